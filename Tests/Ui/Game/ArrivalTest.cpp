@@ -27,8 +27,8 @@
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmDoll.h"
 
-// Files of models that nobody in view has are read on the side, while the figure is there already. Whatever it is told
-// meanwhile has to show on it afterwards as it does when its model is read at once.
+// Files of models that no visible agent uses are read asynchronously, while the character already exists. Changes made
+// to the character before its model is loaded have to show on the model exactly as if it had been read synchronously.
 
 using namespace IAgentView;
 
@@ -37,7 +37,7 @@ namespace {
 constexpr u32 CREATURE = 901, PERSON = 902, CHEST = 903, BAG = 904, FORM = 905;
 constexpr u32 SWORD = 9001;
 constexpr u32 PERSON_DEFINITION = CHAR_DEFINITION_PLAYER + 7;
-constexpr u32 CREATURE_FILE = 940'901, FORM_FILE = 940'902;    // that nobody else has
+constexpr u32 CREATURE_FILE = 940'901, FORM_FILE = 940'902;    // used by no other character
 constexpr u32 SALUTE = 0x31939CBB, TRANSFORMING = 0x30022D0D, POSED = 0x33BBD495;
 
 ModelFile MakeCreature() {
@@ -52,22 +52,23 @@ ModelFile MakeCreature() {
     return model;
 }
 
-// What one sees of a model: its size, what it plays, its effects, and what hangs from it.
-std::string LookOf(const CModel& model) {
+// Describes what is visible of a model: its size, sequence, effects and attached models.
+std::string DescribeModel(const CModel& model) {
     if (!model.IsLoaded())
         return "nothing";
-    std::string look = StrFormat("%08x scale %g", model.primary.sequence->id, model.scale);
+    std::string description = StrFormat("%08x scale %g", model.primary.sequence->id, model.scale);
     for (u32 i = 0; i < std::size(model.effects) && model.effects[i]; ++i)
-        look += StrFormat(" effect %u", model.effects[i]);
+        description += StrFormat(" effect %u", model.effects[i]);
     for (const MdlLocationState& location : model.locations)
         for (const CModel* child : location.children)
-            look += " [" + std::to_string(FileNameToId(child->definition->name.c_str())) + " " + LookOf(*child) + "]";
-    return look;
+            description += " [" + std::to_string(FileNameToId(child->definition->name.c_str())) + " " +
+                           DescribeModel(*child) + "]";
+    return description;
 }
 
-class Arrivals : public testing::Test {
+class AsyncModelLoadingTest : public testing::Test {
 protected:
-    Arrivals() {
+    AsyncModelLoadingTest() {
         player.EnterWorld();
         player.net.Do([] {
             const std::vector<u8> creature = ModelWrite(MakeCreature());
@@ -90,22 +91,22 @@ protected:
             ServerAddAgent(link, CHEST, AG_GADGET, 77, {-110, 60}, 0);
             ServerAddAgent(link, BAG, AG_GADGET, 77, {-130, 60}, 0);
         });
-        Frames(5, false);
+        RunFrames(5, false);
     }
 
-    // All models are read at once, or aside.
-    void Do(bool aside, const std::function<void()>& what) {
+    // Runs an action while models are loaded asynchronously or synchronously.
+    void Run(bool isAsync, const std::function<void()>& action) {
         player.net.Do([&] {
-            g_view.framesDrawn = aside ? 100 : 0;
-            ModelEnableAsyncLoading(aside);
-            what();
+            g_view.framesDrawn = isAsync ? 100 : 0;
+            ModelEnableAsyncLoading(isAsync);
+            action();
         });
     }
-    void Frames(u32 count, bool aside, const std::function<void()>& look = [] {}) {
+    void RunFrames(u32 count, bool isAsync, const std::function<void()>& inspect = [] {}) {
         for (u32 i = 0; i < count; ++i) {
-            Do(aside, [] {});
+            Run(isAsync, [] {});
             player.net.AdvanceTime(20);
-            player.net.Do(look);
+            player.net.Do(inspect);
         }
     }
 
@@ -114,16 +115,16 @@ protected:
 
 }  // namespace
 
-TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
-    constexpr u32 everybody[] = {CREATURE, PERSON, CHEST, BAG};
-    const auto leave = [] {
+TEST_F(AsyncModelLoadingTest, ShowsChangesMadeWhileLoading) {
+    constexpr u32 agents[] = {CREATURE, PERSON, CHEST, BAG};
+    const auto destroyAgents = [] {
         for (u32 agent : {CREATURE, PERSON})
             AgentViewDestroyChar(agent);
         for (u32 agent : {CHEST, BAG})
             AgentViewDestroyGadget(agent);
         ModelFlushCaches();
     };
-    const auto come = [] {
+    const auto createAgents = [] {
         AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
         AgentViewCreatePlayerChar(PERSON, PERSON_DEFINITION, 7);
         AgentViewCreateGadget(CHEST, {THING_CHEST, 2, 100});
@@ -131,9 +132,9 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
     };
     struct {
         const char* name;
-        void (*tell)(u32 agent);
-        bool isBefore = false;
-    } told[] = {
+        void (*change)(u32 agent);
+        bool isChangedBeforeCreation = false;
+    } cases[] = {
         {"nothing", [](u32) {}},
         {"glow", [](u32 agent) { AgentViewCharSetGlow(agent, 3); }},
         {"used", [](u32 agent) { AgentViewCharStateFlags(agent, AV_STATE_USED); }},
@@ -154,27 +155,28 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
         {"open", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING); }},
         {"loop", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING | AV_GADGET_LOOPS); }},
     };
-    for (const auto& [name, tell, isBefore] : told) {
-        std::map<u32, std::vector<std::string>> seen[2];
-        for (bool aside : {false, true}) {
-            Do(aside, [&] {
-                leave();
-                const HandlePtr<HModel> known(ModelCreate(FileIdToName(THING_GATHERING), {}, 0));
-                if (!isBefore)
-                    come();
-                std::ranges::for_each(everybody, tell);
-                if (isBefore)
-                    come();
+    for (const auto& [name, change, isChangedBeforeCreation] : cases) {
+        std::map<u32, std::vector<std::string>> appearances[2];
+        for (bool isAsync : {false, true}) {
+            Run(isAsync, [&] {
+                destroyAgents();
+                const HandlePtr<HModel> cachedModel(ModelCreate(FileIdToName(THING_GATHERING), {}, 0));
+                if (!isChangedBeforeCreation)
+                    createAgents();
+                std::ranges::for_each(agents, change);
+                if (isChangedBeforeCreation)
+                    createAgents();
             });
-            Frames(75, aside, [&] {
-                for (u32 agent : everybody) {
+            RunFrames(75, isAsync, [&] {
+                for (u32 agent : agents) {
                     const CAgent& view = *FindAgent(agent);
                     const CModel& model = *MdlGet(view.Model());
-                    const std::string look =
-                        LookOf(model) + StrFormat(" %g high, %x", view.Height(), model.primary.flags);
-                    std::vector<std::string>& looks = seen[aside][agent];
-                    if (view.drawn.count && model.IsLoaded() && (looks.empty() || looks.back() != look))
-                        looks.push_back(look);
+                    const std::string appearance =
+                        DescribeModel(model) + StrFormat(" %g high, %x", view.Height(), model.primary.flags);
+                    std::vector<std::string>& agentAppearances = appearances[isAsync][agent];
+                    if (view.drawn.count && model.IsLoaded() &&
+                        (agentAppearances.empty() || agentAppearances.back() != appearance))
+                        agentAppearances.push_back(appearance);
                 }
             });
             player.net.Do([] {
@@ -183,18 +185,18 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
                     AgentViewCharStateFlags(agent, 0);
             });
         }
-        for (u32 agent : everybody)
-            EXPECT_EQ(seen[true][agent], seen[false][agent]) << agent << ": " << name;
+        for (u32 agent : agents)
+            EXPECT_EQ(appearances[true][agent], appearances[false][agent]) << agent << ": " << name;
     }
 }
 
-// What somebody does when further animations come goes on; what he couldn't do until then begins.
-TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
+// When the file with more animations arrives, a sequence that is playing continues, and one that was missing begins.
+TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
     constexpr u32 BORROWER_FILE = 940'906, MOVES_FILE = 940'907, fullSize = 100 << 24, name = 100'901;
     constexpr u32 DANCE = 0x31939CBB, DEAD = SeqAppendLetter(0x30213BC4, 'u'), FIRST = 0, loops = 0x10;
     constexpr u32 SITTING_DOWN = SeqAppendLetter(0x300025FB, 'u'), CHEER = 0x3730E013;
-    const auto add = [](u32 file, ModelFile model, bool basic) {
-        std::erase_if(model.sequences, [=](const ModelSequence& s) { return CharacterIsBasic(s.id) != basic; });
+    const auto writeModel = [](u32 file, ModelFile model, bool isBasic) {
+        std::erase_if(model.sequences, [=](const ModelSequence& s) { return CharacterIsBasic(s.id) != isBasic; });
         const std::vector<u8> bytes = ModelWritePacked(model);
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
@@ -202,97 +204,98 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
         link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
                   ServerCoded(name).c_str());
     });
-    Frames(5, false);
+    RunFrames(5, false);
     player.net.Do([&] {
         ModelFile creature = MakeCreature();
-        add(MOVES_FILE, creature, false);
+        writeModel(MOVES_FILE, creature, false);
         creature.animations = {MOVES_FILE};
-        add(BORROWER_FILE, creature, true);
+        writeModel(BORROWER_FILE, creature, true);
     });
-    const auto nothing = [] {};
+    const auto doNothing = [] {};
     const auto dance = [] { AgentViewCharNamedSequence(CREATURE, DANCE, loops, 0); };
     const struct {
         const char* name;
-        std::function<void()> tell;
-        u32 before, after;
-        std::function<void()> then;
+        std::function<void()> act;
+        u32 sequenceBefore, sequenceAfter;
+        std::function<void()> actAgain;
     } cases[] = {
-        {"stands", nothing, CHARACTER_IDLE, CHARACTER_IDLE, nothing},
-        {"dances", dance, CHARACTER_IDLE, DANCE, nothing},
+        {"stands", doNothing, CHARACTER_IDLE, CHARACTER_IDLE, doNothing},
+        {"dances", dance, CHARACTER_IDLE, DANCE, doNothing},
         {"cheers after a dance", dance, CHARACTER_IDLE, CHARACTER_IDLE,
          [] { AgentViewCharNamedSequence(CREATURE, CHEER, 0, 0); }},
         {"sits down after a dance", dance, FIRST, SITTING_DOWN,
          [] { AgentViewCharStateFlagsQueued(CREATURE, AV_STATE_RESTING); }},
-        {"is dead", [] { AgentViewCharStateFlags(CREATURE, AV_STATE_DEAD); }, FIRST, DEAD, nothing},
+        {"is dead", [] { AgentViewCharStateFlags(CREATURE, AV_STATE_DEAD); }, FIRST, DEAD, doNothing},
     };
-    for (const auto& c : cases) {
-        std::optional<DelayedFile> moves;
-        const auto expect = [&](u32 sequence, const char* when) {
+    for (const auto& testCase : cases) {
+        std::optional<DelayedFile> delayedMoves;
+        const auto expectSequence = [&](u32 sequence, const char* when) {
             player.net.Do([&] {
                 const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
                 ASSERT_TRUE(model.IsLoaded());
-                EXPECT_EQ(model.primary.sequence->id, sequence) << c.name << " " << when;
+                EXPECT_EQ(model.primary.sequence->id, sequence) << testCase.name << " " << when;
             });
         };
-        Do(false, [&] {
+        Run(false, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
-            moves.emplace(MOVES_FILE);
+            delayedMoves.emplace(MOVES_FILE);
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
         });
-        Frames(10, false);
-        Do(false, c.tell);
-        Frames(10, false);
-        Do(false, c.then);
-        Frames(100, false);
-        expect(c.before, "before");
-        Do(false, [&] { moves->Arrive(); });
-        Frames(10, false);
-        expect(c.after, "after");
+        RunFrames(10, false);
+        Run(false, testCase.act);
+        RunFrames(10, false);
+        Run(false, testCase.actAgain);
+        RunFrames(100, false);
+        expectSequence(testCase.sequenceBefore, "before");
+        Run(false, [&] { delayedMoves->Arrive(); });
+        RunFrames(10, false);
+        expectSequence(testCase.sequenceAfter, "after");
     }
 }
 
-// Also in a form that they have taken before; a new one ends what they did. In their own they hold what belongs to it.
-TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
+// Characters also dance in a form that they took before. Taking a new form ends the dance. Only in their original form
+// do they hold the emote's props.
+TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
     constexpr u32 loopsWithProps = 0x11;
     const auto dance = [] { AgentViewCharNamedSequence(CREATURE, SALUTE, loopsWithProps, 0); };
-    const auto change = [] { AgentViewCharSetComposite(CREATURE, CHAR_DEFINITION_NPC + FORM); };
+    const auto transform = [] { AgentViewCharSetComposite(CREATURE, CHAR_DEFINITION_NPC + FORM); };
     const struct {
-        std::vector<std::function<void()>> told;
-        bool dances;
-    } cases[] = {{{dance}, true}, {{change, dance}, true}, {{dance, change}, false}};
-    for (const auto& c : cases) {
+        std::vector<std::function<void()>> actions;
+        bool isDancing;
+    } cases[] = {{{dance}, true}, {{transform, dance}, true}, {{dance, transform}, false}};
+    for (const auto& testCase : cases) {
         std::vector<DelayedFile> files;
-        Do(false, [&] {
+        Run(false, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
             for (u32 file : {CREATURE_FILE, FORM_FILE})
                 files.emplace_back(file);
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
         });
-        for (const auto& tell : c.told) {
-            Do(false, tell);
-            Frames(3, false);
+        for (const auto& act : testCase.actions) {
+            Run(false, act);
+            RunFrames(3, false);
         }
-        Do(false, [&] {
-            AgentViewCharRestartState(CREATURE);   // as at a cinematic's end: it ends what that has begun
+        Run(false, [&] {
+            AgentViewCharRestartState(CREATURE);   // as at the end of a cinematic, to stop what that has started
             for (const DelayedFile& file : files)
                 file.Arrive();
         });
-        Frames(3, false);
+        RunFrames(3, false);
         player.net.Do([&] {
             const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
-            EXPECT_EQ(model.primary.sequence->id == SALUTE, c.dances) << &c - cases;
-            EXPECT_EQ(LookOf(model).find('[') != std::string::npos, &c == cases) << &c - cases;
+            EXPECT_EQ(model.primary.sequence->id == SALUTE, testCase.isDancing) << &testCase - cases;
+            EXPECT_EQ(DescribeModel(model).find('[') != std::string::npos, &testCase == cases) << &testCase - cases;
         });
     }
 }
 
-// The download of what nobody would see any more holds up nothing.
-TEST_F(Arrivals, NobodyWaitsForWhatIsNotShownAnyMore) {
-    Do(false, [] {
+// Files that are no longer needed don't delay others.
+TEST_F(AsyncModelLoadingTest, StopsRequestingFilesThatAreNoLongerShown) {
+    Run(false, [] {
         constexpr u32 effect = 940'908, prop = AV_FILE_STATE_PROP;
-        const DelayedFile late(prop);
+        const DelayedFile delayedProp(prop);
         GhostQueue({.file = effect, .position = Vec3{}});
         AgentViewCharStateFlags(CREATURE, AV_STATE_PROP);
         AgentViewTick(0.1f);
@@ -307,10 +310,10 @@ TEST_F(Arrivals, NobodyWaitsForWhatIsNotShownAnyMore) {
     });
 }
 
-// Each has its own size and pieces, whichever file comes when.
-TEST_F(Arrivals, AFormLeavesNothingBehind) {
-    constexpr u32 SKELETON_FILE = 940'903, TORSO_FILE = 940'904, LEGS_FILE = 940'905, madeOfPieces = CHAR_COMPOSITE;
-    const auto add = [](u32 file, const ModelFile& model) {
+// Each form has its own size and parts, in whichever order the files arrive.
+TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
+    constexpr u32 SKELETON_FILE = 940'903, TORSO_FILE = 940'904, LEGS_FILE = 940'905, isComposite = CHAR_COMPOSITE;
+    const auto writeModel = [](u32 file, const ModelFile& model) {
         const std::vector<u8> bytes = ModelWrite(model);
         const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
         FileWrite(out.get(), bytes.data(), u32(bytes.size()));
@@ -318,98 +321,99 @@ TEST_F(Arrivals, AFormLeavesNothingBehind) {
     player.RunOnServer([&](ServerLink& link) {
         constexpr u32 fullSize = 100 << 24, halfSize = 50 << 24, name = 100'901;
         for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
-            link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, madeOfPieces, 0, 5, ServerCoded(name).c_str());
+            link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5, ServerCoded(name).c_str());
     });
-    Frames(5, false);
+    RunFrames(5, false);
     player.net.Do([&] {
         ModelFile skeleton;
         CharacterAddSkeleton(skeleton);
         skeleton.isForParts = true;
-        add(SKELETON_FILE, skeleton);
+        writeModel(SKELETON_FILE, skeleton);
         for (const auto& [file, part] : {std::pair{TORSO_FILE, CharacterPart::Torso}, {LEGS_FILE, CharacterPart::Legs}})
-            add(file, {.meshes = CharacterMakePart(part, {}, true), .materials = {{940'011}}});
+            writeModel(file, {.meshes = CharacterMakePart(part, {}, true), .materials = {{940'011}}});
         CharCliStoreNpcComposites(CREATURE, std::array{TORSO_FILE});
         CharCliStoreNpcComposites(FORM, std::array{TORSO_FILE, LEGS_FILE});
     });
-    const auto look = [] {
+    const auto describe = [] {
         const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
         const size_t bytes = model.IsLoaded() ? model.geometry->geosets[0].vertices.size() : 0;
-        return LookOf(model) + StrFormat(" %zu bytes of vertices", bytes);
+        return DescribeModel(model) + StrFormat(" %zu bytes of vertices", bytes);
     };
-    std::string own, form;
-    for (const std::vector<u32>& late : {std::vector<u32>{}, {SKELETON_FILE}, {TORSO_FILE}, {LEGS_FILE, TORSO_FILE}}) {
+    std::string originalDescription, formDescription;
+    for (const std::vector<u32>& delayedFiles :
+         {std::vector<u32>{}, {SKELETON_FILE}, {TORSO_FILE}, {LEGS_FILE, TORSO_FILE}}) {
         std::vector<DelayedFile> files;
-        Do(false, [&] {
+        Run(false, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
-            for (u32 file : late)
+            for (u32 file : delayedFiles)
                 files.emplace_back(file);
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
             CharCliSetShownDefinition(CREATURE, FORM);
         });
         for (const DelayedFile& file : files) {
-            Frames(3, true);
-            Do(true, [&] { file.Arrive(); });
+            RunFrames(3, true);
+            Run(true, [&] { file.Arrive(); });
         }
-        Frames(60, true);
-        std::string seen[2];
+        RunFrames(60, true);
+        std::string shownForm, shownOriginal;
         player.net.Do([&] {
-            seen[0] = look();
+            shownForm = describe();
             CharCliSetShownDefinition(CREATURE, 0);
         });
-        Frames(60, true);
-        player.net.Do([&] { seen[1] = look(); });
-        if (late.empty()) {
-            form = seen[0];
-            own = seen[1];
-            EXPECT_NE(own, form);
+        RunFrames(60, true);
+        player.net.Do([&] { shownOriginal = describe(); });
+        if (delayedFiles.empty()) {
+            formDescription = shownForm;
+            originalDescription = shownOriginal;
+            EXPECT_NE(originalDescription, formDescription);
         }
-        EXPECT_EQ(seen[0], form) << late.size();
-        EXPECT_EQ(seen[1], own) << late.size();
+        EXPECT_EQ(shownForm, formDescription) << delayedFiles.size();
+        EXPECT_EQ(shownOriginal, originalDescription) << delayedFiles.size();
     }
 }
 
-// The first of its kind
-TEST_F(Arrivals, ArrowsEffectsAndDollsAreSeen) {
-    for (bool aside : {false, true}) {
-        size_t arrows = 0, effects = 0;
+// None of their files is cached before.
+TEST_F(AsyncModelLoadingTest, ShowsFirstArrowEffectAndDoll) {
+    for (bool isAsync : {false, true}) {
+        size_t arrowCount = 0, effectCount = 0;
         HandlePtr<HComposite> composite;
         HandlePtr<HModel> model;
         HFrame doll = 0;
-        Do(aside, [&] {
+        Run(isAsync, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
             ProjLaunch(THING_ARROW, {0, 0, -50}, {400, 0, -50}, 0.3f, 0);
             AgentViewPlayFloatingEffect({50, 50, 0}, EFFECT_FLAMES, 100, 0, 0);
-            HModel shown;
-            HComposite look;
-            AgentViewCharGetModels(CREATURE, &shown, &look);
-            model.reset(shown);
-            composite.reset(look);
+            HModel characterModel;
+            HComposite characterComposite;
+            AgentViewCharGetModels(CREATURE, &characterModel, &characterComposite);
+            model.reset(characterModel);
+            composite.reset(characterComposite);
             doll = FrameCreate(0, DOLL_SAME_HEIGHT, 0x7778, GmDollProc);
             FrameSetRect(doll, {0, 0}, {200, 200});
-            FrameSendMessage(doll, DOLL_SET_COMPOSITE, look);
+            FrameSendMessage(doll, DOLL_SET_COMPOSITE, characterComposite);
         });
-        Frames(20, aside, [&] {
+        RunFrames(20, isAsync, [&] {
             std::vector<HGrModel> models;
             ProjCollectModels(models, 0);
-            arrows = std::max(arrows, models.size());
+            arrowCount = std::max(arrowCount, models.size());
             models.clear();
             GhostCollectModels(models, 0);
-            effects = std::max(effects, models.size());
+            effectCount = std::max(effectCount, models.size());
         });
-        EXPECT_EQ(arrows, 1u) << aside;
-        EXPECT_GE(effects, 1u) << aside;
+        EXPECT_EQ(arrowCount, 1u) << isAsync;
+        EXPECT_GE(effectCount, 1u) << isAsync;
         player.net.Do([&] {
-            EXPECT_NEAR(ModelGetScale(model.get()), 1, 0.01f) << aside;
+            EXPECT_NEAR(ModelGetScale(model.get()), 1, 0.01f) << isAsync;
             FrameDestroy(doll);
         });
     }
 }
 
-TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
-    Do(true, [] {
+TEST_F(AsyncModelLoadingTest, LoadsModelsWhileNothingIsDrawn) {
+    Run(true, [] {
         AgentViewDestroyChar(CREATURE);
         ModelFlushCaches();
         AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
@@ -422,15 +426,15 @@ TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
     });
 }
 
-// What one figure does may have to wait for another's.
-TEST_F(Arrivals, AModelThatTakesLongHoldsNobodyUp) {
+// An action may have to wait for other characters' actions, but only briefly for one whose model is still loading.
+TEST_F(AsyncModelLoadingTest, SlowModelDelaysOtherActionsOnlyBriefly) {
     static bool hasRun;
-    Do(false, [] {
+    Run(false, [] {
         MdlGet(FindAgent(CREATURE)->Model())->isComing = true;
         AgentViewCharGesture(CREATURE, SALUTE, 0);
         hasRun = false;
         AgentViewRunAfterActions([] { hasRun = true; });
-        for (u32 ms = 0; ms < 4500; ms += 100) {       // after five seconds it counts as a congestion
+        for (u32 ms = 0; ms < 4500; ms += 100) {       // actions count as stuck after five seconds
             EXPECT_FALSE(hasRun && ms < 2000);
             AgentViewTick(0.1f);
         }
@@ -438,29 +442,29 @@ TEST_F(Arrivals, AModelThatTakesLongHoldsNobodyUp) {
     });
 }
 
-// Also in the moment in which it becomes another one
-TEST_F(Arrivals, ADollIsAlwaysThere) {
+// The doll is also visible in the frame in which its appearance changes.
+TEST_F(AsyncModelLoadingTest, DollStaysVisibleWhileAppearanceChanges) {
     HFrame doll = 0;
-    const auto wear = [&](u32 sex) {
+    const auto setSex = [&](u32 sex) {
         FrameSendMessage(doll, DOLL_SET_APPEARANCE,
                          CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, sex));
     };
-    const auto isThere = [&] {
-        constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // its chest
+    const auto isDollVisible = [&] {
+        constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // the doll's chest
         player.net.Do([] { g_view.framesDrawn = 100; });
         return StageSaveNextFrame(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
     };
-    Do(true, [&] {
-        doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);       // before black
+    Run(true, [&] {
+        doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);      // on black
         FrameSetRect(doll, {0, 0}, {300, 400});
-        wear(0);
+        setSex(0);
     });
-    Frames(60, true);
-    EXPECT_TRUE(isThere());
-    Do(true, [&] {
+    RunFrames(60, true);
+    EXPECT_TRUE(isDollVisible());
+    Run(true, [&] {
         ModelFlushCaches();
-        wear(1);
+        setSex(1);
     });
     for (u32 frame = 0; frame < 8; ++frame)
-        EXPECT_TRUE(isThere()) << frame;
+        EXPECT_TRUE(isDollVisible()) << frame;
 }

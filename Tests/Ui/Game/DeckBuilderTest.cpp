@@ -13,12 +13,12 @@
 namespace {
 
 using enum SkillPlayer::Skill;
-constexpr u32 OWN = SkillPlayer::OWN;
-constexpr char16_t SOMEBODY[] = {0x100 + 30'001, 0};        // a text that is its own number
+constexpr u32 PLAYER_AGENT = SkillPlayer::PLAYER_AGENT;
+constexpr char16_t NUMBER_AS_NAME[] = {0x100 + 30'001, 0};    // displayed as "30001"
 
 }  // namespace
 
-TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
+TEST(DeckBuilder, SpendsAttributePointsAndEquipsDraggedSkill) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     constexpr u32 illWishing = 7;
@@ -28,24 +28,26 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
     EXPECT_TRUE(player.WaitForText("57 of 60 points"));
     EXPECT_EQ(player.GetBuild().ranks[illWishing], 2u);
 
-    // The answer to an earlier click comes during this one, and takes the points back before it gives them.
+    // The answer to an earlier click arrives during this click. It first resets the free points to 0, then sets them to
+    // 57.
     player.net.Window().Move(raise.x, raise.y);
     player.net.Window().Press();
     player.net.Window().Run();
     player.net.Do([] {
         for (u32 points : {0u, 57u})
-            CharCliAttribSetFreePoints(OWN, points);
+            CharCliAttribSetFreePoints(PLAYER_AGENT, points);
     });
     player.net.Window().Release();
     EXPECT_EQ(player.GetBuild().ranks[illWishing], 3u);
     player.SaveScreenshot("DeckBuilder");
 
-    player.Choose("\"Attributes (");            // closes them; the skill's group has opened with its rank
+    // Collapse the attributes. The skill's group opened when its rank was raised.
+    player.ClickSettled("\"Attributes (");
     player.Drag(player.FindText("\"Creeping Chill"), player.GetDeckSlot(7));
     EXPECT_EQ(player.GetSkills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
 }
 
-TEST(DeckBuilder, PointsComeBackOnAMissionOnceTheServerAllowsIt) {
+TEST(DeckBuilder, LowersRanksOnMissionsOnlyIfServerAllowsIt) {
     SkillPlayer player(SERVER_MEADOW);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     constexpr u32 illWishing = 7, canLower = 1;
@@ -59,45 +61,45 @@ TEST(DeckBuilder, PointsComeBackOnAMissionOnceTheServerAllowsIt) {
     EXPECT_EQ(player.GetBuild().ranks[illWishing], 0u);
 }
 
-TEST(DeckBuilder, ByCostAdrenalineComesBeforeEnergy) {
+TEST(DeckBuilder, GroupingByCostListsAdrenalineBeforeEnergy) {
     SkillPlayer player(SERVER_TOWN);
     player.net.Do([] {
-        const auto group = [](u32 skill) { return SkListGetGroup(SKLIST_GROUP_COST, skill, OWN); };
+        const auto getGroup = [](u32 skill) { return SkListGetGroup(SKLIST_GROUP_COST, skill, PLAYER_AGENT); };
         ASSERT_TRUE(ConstSkillGet(CUT).adrenaline && !ConstSkillGet(CHILL).adrenaline);
-        EXPECT_LT(group(CUT).order, group(CHILL).order);
-        EXPECT_GT(group(CUT).order, 0u);
+        EXPECT_LT(getGroup(CUT).order, getGroup(CHILL).order);
+        EXPECT_GT(getGroup(CUT).order, 0u);
     });
 }
 
-TEST(DeckBuilder, AnotherSecondaryProfessionTakesTheSkillsOfTheOldOneOff) {
+TEST(DeckBuilder, ChangingSecondaryProfessionUnequipsItsSkills) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
-    player.Choose("\"Fighter / Bone mage");
-    player.Choose("\"Fighter / Healer");
-    EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(OWN, 1).skill == 0; }));
+    player.ClickSettled("\"Fighter / Bone mage");
+    player.ClickSettled("\"Fighter / Healer");
+    EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(PLAYER_AGENT, 1).skill == 0; }));
     EXPECT_TRUE(player.WaitForText("\"Mending\""));
     EXPECT_FALSE(IsDrawn("\"Grave Lore\""));
 }
 
-TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
+TEST(DeckBuilder, HeroCanUseAccountSkillsAndWindowSurvivesHeroRemoval) {
     SkillPlayer player(SERVER_TOWN);
     static constexpr u32 agent = 90, hero = 1, level = 12, healer = 3, name = 30'001, points = 20, mend = 3214;
     player.RunOnServer([](ServerLink& link) {
-        constexpr u32 none[SKILLBAR_SLOTS] = {}, skillsOfAccount = 30;
+        constexpr u32 emptySlots[SKILLBAR_SLOTS] = {}, accountSkills = 30;
         u32 unlocked[SKILL_COUNT / 32 + 1] = {};
         unlocked[mend / 32] = 1u << mend % 32;
-        link.Send(skillsOfAccount, std::size(unlocked), unlocked);
+        link.Send(accountSkills, std::size(unlocked), unlocked);
         ServerAddCharacter(link, {agent, name, CHARACTER_GUARD_FILE, {-90, 20}});
         link.Send(MSG_HERO_AVAILABLE, hero, level, healer, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
         link.Send(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
         link.Send(MSG_ATTRIBUTES_BEGIN, agent, points, points);
         link.Send(MSG_PROFESSIONS, agent, healer, 0, 0);
-        link.Send(MSG_SKILL_BAR, agent, std::size(none), none, std::size(none), none, 1);
+        link.Send(MSG_SKILL_BAR, agent, std::size(emptySlots), emptySlots, std::size(emptySlots), emptySlots, 1);
         link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
     });
     player.OpenWindow(GM_WINDOW_DECK_BUILDER, agent);
-    player.Choose("\"Attributes (20 of 20");
-    player.Choose("\"Mending (1)");
+    player.ClickSettled("\"Attributes (20 of 20");
+    player.ClickSettled("\"Mending (1)");
     player.Drag(player.FindText("\"Mending (1)") - Vec2{0, 24}, player.GetDeckSlot(0));
     EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(agent, 0).skill == mend; }));
 
@@ -107,23 +109,23 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
     EXPECT_TRUE(player.WaitForText("Practice's skills\""));
 }
 
-TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {
-    const char* skill = "\"Fleet of Foot\"";
+TEST(DeckBuilder, RemembersScrollPositionOfSkillList) {
+    const char* skillName = "\"Fleet of Foot\"";
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
-    const Vec2 before = player.FindText(skill);
+    const Vec2 before = player.FindText(skillName);
     player.net.Window().Move(before.x, before.y);
     player.net.Window().Wheel(-120);
     player.net.AdvanceTime(300);
-    const f32 scrolled = player.FindText(skill).y;
+    const f32 scrolled = player.FindText(skillName).y;
     EXPECT_GT(scrolled, before.y + 20);
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     player.net.AdvanceTime(300);
-    EXPECT_EQ(player.FindText(skill).y, scrolled);
+    EXPECT_EQ(player.FindText(skillName).y, scrolled);
 }
 
-TEST(DeckBuilder, AnotherGroupingBeginsAtTheTop) {
+TEST(DeckBuilder, ChangingGroupingScrollsToTop) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     player.Settle();
@@ -139,17 +141,17 @@ TEST(DeckBuilder, AnotherGroupingBeginsAtTheTop) {
     }
 }
 
-TEST(DeckBuilder, AGroupStaysUnderThePointerThatOpensIt) {
+TEST(DeckBuilder, OpenedGroupStaysUnderPointer) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
-    player.Choose("\"Fleet of Foot\"");
+    player.ClickSettled("\"Fleet of Foot\"");
     const Vec2 group = player.FindText("\"Field Craft (");
     player.ClickAt(group);
     EXPECT_TRUE(player.WaitForText("\"Catch Your Breath\""));
     EXPECT_EQ(player.FindText("\"Field Craft (").y, group.y);
 }
 
-TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
+TEST(DeckBuilder, NewSkillGoesIntoSelectedSlot) {
     SkillPlayer player(SERVER_TOWN);
     constexpr u32 offersSkill = 130;
     player.Receive(offersSkill, SERVER_WARDEN, CAMP);
@@ -161,33 +163,33 @@ TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
     EXPECT_TRUE(player.WaitForLog("<  66                     7"));
 }
 
-TEST(DeckBuilder, OneOfTheFoesSkillsIsCaptured) {
+TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
     SkillPlayer player(SERVER_MEADOW);
     const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
     player.Receive(216, std::size(skills), skills);
     player.Receive(MSG_SECOND_LIST, std::size(foes), foes);
     player.Receive(MSG_SKILLS_CAPTURE);
-    player.Choose("\"Stand Firm");
+    player.ClickSettled("\"Stand Firm");
     player.SaveScreenshot("SkillCapture");
-    player.Choose("\"Capture\"");
+    player.ClickSettled("\"Capture\"");
     EXPECT_TRUE(player.WaitForLog("<  96                     3212"));
 }
 
-TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
+TEST(CharacterSheet, DisplaysSelectedTitleAndListsFeats) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_ATTRIBUTES);
     EXPECT_TRUE(player.WaitForText("\"4,000 / 10,000\""));
-    player.Choose("\"Titles");
+    player.ClickSettled("\"Titles");
     EXPECT_TRUE(IsDrawn(StrFormat("@%u", UI_FILE_RADIO_MARKS))) << "only one title can be worn";
     player.DoubleClick(player.FindText("\"Stroller"));
     EXPECT_TRUE(player.WaitForLog("<  93"));
-    EXPECT_EQ(player.net.Log().find("<  94"), std::string::npos) << "taken off again";
+    EXPECT_EQ(player.net.Log().find("<  94"), std::string::npos) << "the second click removed the title";
     player.SaveScreenshot("CharacterSheet");
 
     constexpr u32 service = 131, feats = 2, feat = 404, featsEnd = 405, set = 1, today = 0;
     player.Receive(service, SERVER_WARDEN, feats, set);
-    for (u32 place = 0; place < 4; ++place)
-        player.Receive(feat, set, 0, today, place, 1200 - place, SOMEBODY, 0);
+    for (u32 rank = 0; rank < 4; ++rank)
+        player.Receive(feat, set, 0, today, rank, 1200 - rank, NUMBER_AS_NAME, 0);
     player.Receive(featsEnd, set, today);
     for (const char* text : {"\"1,200\"", "\"30001\"", "\"4.\""})
         EXPECT_TRUE(player.WaitForText(text)) << text;

@@ -9,52 +9,53 @@
 
 namespace {
 
-// Many people double-click on everything.
+// Many people double-click on everything, so a double click has to do the same as a single one.
 class DoubleClick : public WorldTest {
 protected:
-    using Ids = std::vector<u32>;                   // of a frame and those around it
+    using Ids = std::vector<u32>;                   // child ids of a frame and all of its parents
 
-    static Ids PathOf(HFrame frame) {
+    static Ids GetPath(HFrame frame) {
         Ids path;
         for (; frame; frame = FrameGetParent(frame))
             path.push_back(FrameGetChildId(frame));
         return path;
     }
     template <typename F>
-    static void Visit(HFrame parent, const F& what) {
+    static void VisitChildren(HFrame parent, const F& visitor) {
         for (HFrame frame = FrameGetRelative(parent, FRAME_FIRST); frame;
              frame = FrameGetRelative(parent, FRAME_NEXT, frame)) {
-            what(frame);
-            Visit(frame, what);
+            visitor(frame);
+            VisitChildren(frame, visitor);
         }
     }
-    static Vec2 Middle(HFrame frame) {
+    static Vec2 GetFrameCentre(HFrame frame) {
         const FrameSize size = FrameGetGeometry(frame).size;
         return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
     }
-    // Whatever the pointer finds in its middle, but for scroll bars, which go on with each press.
-    std::vector<HFrame> Controls(HFrame parent) {
-        std::vector<HFrame> all;
-        std::vector<std::pair<HFrame, Vec2>> frames;
+    // Returns the frames that the pointer hits at their centre. Leaves out scroll bars, which scroll further with each
+    // click.
+    std::vector<HFrame> FindControls(HFrame parent) {
+        std::vector<HFrame> controls;
+        std::vector<std::pair<HFrame, Vec2>> candidates;
         net.Do([&] {
-            Visit(parent, [&](HFrame frame) {
+            VisitChildren(parent, [&](HFrame frame) {
                 if (FrameIsVisible(frame) && !FrameHasProc(frame, CtlScrollProc))
-                    frames.emplace_back(frame, Middle(frame));
+                    candidates.emplace_back(frame, GetFrameCentre(frame));
             });
         });
-        for (const auto& [frame, at] : frames) {
+        for (const auto& [frame, at] : candidates) {
             net.Window().Move(at.x, at.y);
             net.Window().Run();
             if (Query(FrameGetMouseOver) == frame)
-                all.push_back(frame);
+                controls.push_back(frame);
         }
-        return all;
+        return controls;
     }
-    static bool IsTip(const Ids& path) { return std::ranges::count(path, ~0u); }     // comes when its texts are there
-    // The windows and menus that are open after so many quick clicks.
-    std::set<Ids> Opens(HFrame control, u32 clicks) {
+    // Tooltips appear whenever their texts have loaded, so ignore them.
+    static bool IsTooltip(const Ids& path) { return std::ranges::count(path, ~0u); }
+    std::set<Ids> GetWindowsAfterClicks(HFrame control, u32 clicks) {
         std::set<Ids> open;
-        const Vec2 at = Query([=] { return Middle(control); });
+        const Vec2 at = Query([=] { return GetFrameCentre(control); });
         net.Window().Move(at.x, at.y);
         net.Window().Run();
         for (u32 click = 0; click < clicks; ++click) {
@@ -64,18 +65,18 @@ protected:
             net.Window().Run();
         }
         net.Do([&] {
-            Visit(0, [&](HFrame frame) {
-                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW) && FrameIsVisible(frame) && !IsTip(PathOf(frame)))
-                    open.insert(PathOf(frame));
+            VisitChildren(0, [&](HFrame frame) {
+                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW) && FrameIsVisible(frame) && !IsTooltip(GetPath(frame)))
+                    open.insert(GetPath(frame));
             });
             GmViewCloseWindows();
         });
-        PressKey(EvtKeyEscape);                     // a menu
-        net.AdvanceTime(600);                       // the next click is none of these
+        PressKey(EvtKeyEscape);                     // closes a menu
+        net.AdvanceTime(600);                       // so that the next click isn't a double click
         return open;
     }
-    // All that is to be seen after so many quick clicks on a control of a window that has just been opened.
-    std::set<Ids> Shows(u32 window, const Ids& control, u32 clicks) {
+    // Opens a window and returns all visible frames after a number of quick clicks on one of its controls.
+    std::set<Ids> GetFramesAfterClicks(u32 window, const Ids& control, u32 clicks) {
         std::optional<Vec2> at;
         std::set<Ids> shown;
         net.Do([=] {
@@ -84,19 +85,19 @@ protected:
         });
         AdvanceTime(1000);
         net.Do([&] {
-            Visit(GmViewGetWindow(window), [&](HFrame frame) {
-                if (FrameIsVisible(frame) && PathOf(frame) == control)
-                    at = Middle(frame);
+            VisitChildren(GmViewGetWindow(window), [&](HFrame frame) {
+                if (FrameIsVisible(frame) && GetPath(frame) == control)
+                    at = GetFrameCentre(frame);
             });
         });
-        if (!at)                                    // in a group that is closed
+        if (!at)                                    // the control is in a collapsed group
             return {};
         net.Window().Click(at->x, at->y, clicks);
         AdvanceTime(700);
         net.Do([&] {
-            Visit(0, [&](HFrame frame) {
-                if (FrameIsVisible(frame) && !IsTip(PathOf(frame)))
-                    shown.insert(PathOf(frame));
+            VisitChildren(0, [&](HFrame frame) {
+                if (FrameIsVisible(frame) && !IsTooltip(GetPath(frame)))
+                    shown.insert(GetPath(frame));
             });
         });
         return shown;
@@ -105,40 +106,43 @@ protected:
 
 }  // namespace
 
-TEST_F(DoubleClick, OpensWhatAClickOpens) {
+TEST_F(DoubleClick, OpensSameWindowsAsSingleClick) {
     EnterWorld(SERVER_TOWN);
     RunOnServer(SendFollowers);
-    u32 opening = 0;
-    const auto nothing = Opens(GmViewGetFrame(), 0);
-    for (HFrame control : Controls(Query(GmViewGetFrame))) {
+    u32 openingControlCount = 0;
+    const auto windowsBefore = GetWindowsAfterClicks(GmViewGetFrame(), 0);
+    for (HFrame control : FindControls(Query(GmViewGetFrame))) {
         if (!Query([=] { return FrameIsValid(control) && FrameIsVisible(control); }))
             continue;
-        Opens(control, 1);
-        // The list of districts opens once the server has told them. Until then it can't be clicked on.
+        GetWindowsAfterClicks(control, 1);
+        // The list of districts is enabled once the server has sent them.
         EXPECT_TRUE(WaitUntil([=] { return !FrameIsValid(control) || FrameIsEnabled(control); }));
         PressKey(EvtKeyEscape);
-        const auto once = Opens(control, 1);
-        opening += once.size() > nothing.size();
-        EXPECT_EQ(Opens(control, 2), once) << testing::PrintToString(Query([=] { return PathOf(control); }));
+        const auto afterSingleClick = GetWindowsAfterClicks(control, 1);
+        openingControlCount += afterSingleClick.size() > windowsBefore.size();
+        EXPECT_EQ(GetWindowsAfterClicks(control, 2), afterSingleClick)
+            << testing::PrintToString(Query([=] { return GetPath(control); }));
     }
-    EXPECT_GT(opening, 12u);
+    EXPECT_GT(openingControlCount, 12u);
 }
 
-TEST_F(DoubleClick, LeavesAWindowAsAClickDoes) {
+TEST_F(DoubleClick, ChangesWindowLikeSingleClick) {
     EnterWorld(SERVER_TOWN);
     RunOnServer(SendFollowers);
     for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_HELP,
                        GM_WINDOW_INVENTORY, GM_WINDOW_QUESTS}) {
-        Shows(window, {}, 0);
+        GetFramesAfterClicks(window, {}, 0);
         std::vector<Ids> paths;
-        for (HFrame control : Controls(Query([=] { return GmViewGetWindow(window); })))
-            paths.push_back(Query([=] { return PathOf(control); }));
+        for (HFrame control : FindControls(Query([=] { return GmViewGetWindow(window); })))
+            paths.push_back(Query([=] { return GetPath(control); }));
         EXPECT_GT(paths.size(), 3u) << window;
         for (const Ids& control : paths) {
-            Shows(window, control, 1);
-            const auto once = Shows(window, control, 1);        // it may be open and closed in turn
-            Shows(window, control, 1);
-            EXPECT_EQ(Shows(window, control, 2), once) << window << ": " << testing::PrintToString(control);
+            GetFramesAfterClicks(window, control, 1);
+            // A toggle returns to the same state only after every second click.
+            const auto afterSingleClick = GetFramesAfterClicks(window, control, 1);
+            GetFramesAfterClicks(window, control, 1);
+            EXPECT_EQ(GetFramesAfterClicks(window, control, 2), afterSingleClick)
+                << window << ": " << testing::PrintToString(control);
         }
     }
 }

@@ -5,7 +5,7 @@
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Player.h"
 
-constexpr u32 HERO = 90, PET = 91;                  // agents
+constexpr u32 HERO = 90, PET = 91;                  // agent ids
 
 // Adds hero 1 and the pet Pip to the player's party.
 inline void SendFollowers(ServerLink& link) {

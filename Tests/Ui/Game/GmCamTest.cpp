@@ -13,39 +13,39 @@ namespace {
 
 constexpr u32 MOUNTED = 2504;
 
-class Camera : public WorldTest {
+class CameraTest : public WorldTest {
 protected:
-    CameraView View() { return Query(GmCamGetView); }
-    f32 Distance() { return Vec3Length(View().target - View().eye); }
-    f32 Steepness() { return (View().target.z - View().eye.z) / Distance(); }
-    f32 Yaw() {
-        const Vec3 way = View().target - View().eye;
-        return std::atan2(way.y, way.x);
+    CameraView GetView() { return Query(GmCamGetView); }
+    f32 GetDistance() { return Vec3Length(GetView().target - GetView().eye); }
+    f32 GetSteepness() { return (GetView().target.z - GetView().eye.z) / GetDistance(); }
+    f32 GetYaw() {
+        const Vec3 direction = GetView().target - GetView().eye;
+        return std::atan2(direction.y, direction.x);
     }
 };
 
-TEST_F(Camera, LooksAsBeforeWhenTheFallenIsRaised) {
+TEST_F(CameraTest, RestoresAngleAfterRevival) {
     EnterWorld();
     AdvanceTime(1000);
-    const f32 before = Steepness();
+    const f32 before = GetSteepness();
     Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, COMBAT_DEAD);
     AdvanceTime(9000);
-    EXPECT_GT(Steepness(), before + 0.1f);
+    EXPECT_GT(GetSteepness(), before + 0.1f);
     Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, 0);
     AdvanceTime(9000);
-    EXPECT_NEAR(Steepness(), before, 0.02f);
+    EXPECT_NEAR(GetSteepness(), before, 0.02f);
 }
 
-TEST_F(Camera, StopsAtWallsAlsoWhenItLooksBehind) {
+TEST_F(CameraTest, StopsAtWallsWhenLookingBehind) {
     EnterWorld();
-    const f32 inTheOpen = Distance();
+    const f32 distanceInTheOpen = GetDistance();
     Receive(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, WORLD_HUTS[1].x, WORLD_HUTS[1].y - 200, 0);
     net.Do([] { GmCamSetLookBehind(true); });
     AdvanceTime(2000);
-    EXPECT_LT(Distance(), inTheOpen / 2);
+    EXPECT_LT(GetDistance(), distanceInTheOpen / 2);
 }
 
-TEST_F(Camera, StaysOverTheLakeThatHeWadesThrough) {
+TEST_F(CameraTest, StaysAboveWaterWhileCharacterWades) {
     EnterWorld(SERVER_LANDING);
     Vec2 shallows = LANDING_BRIDGE + Vec2{0, 300};
     net.Do([&] {
@@ -56,71 +56,71 @@ TEST_F(Camera, StaysOverTheLakeThatHeWadesThrough) {
     AdvanceTime(1000);
     net.Do([] { GmCamDrag({1125, 410}, false); });      // to the east, and up
     AdvanceTime(2000);
-    EXPECT_LT(View().eye.z, LANDING_WATER - 15) << "up is negative";
+    EXPECT_LT(GetView().eye.z, LANDING_WATER - 15) << "up is negative";
     SaveScreenshot("CameraAtLake");
 }
 
-TEST_F(Camera, KeepsItsFreeLookWhenHeStops) {
+TEST_F(CameraTest, KeepsFreeLookDirectionWhenCharacterStops) {
     EnterWorld();
     net.Do([] {
         GmCamSetFreeLook(true);
         GmCamDrag({500, 0}, false);
     });
     AdvanceTime(1000);
-    const f32 aside = Yaw();
+    const f32 freeLookYaw = GetYaw();
     net.Window().KeyDown('W');
     AdvanceTime(1000);
     net.Window().KeyUp('W');
     AdvanceTime(1000);
-    EXPECT_NEAR(Yaw(), aside, 0.02f);
+    EXPECT_NEAR(GetYaw(), freeLookYaw, 0.02f);
 }
 
-TEST_F(Camera, StaysBehindTheMountWhenAnotherAgentsEffectOfThatNumberEnds) {
-    constexpr u32 effectBegins = 66, effectEnds = 68, number = 77;
-    constexpr f32 riding = WORLD_GROUND - 150;
+TEST_F(CameraTest, StaysBehindMountWhenAnotherAgentsMountEffectEnds) {
+    constexpr u32 effectBegins = 66, effectEnds = 68, effectId = 77;
+    constexpr f32 ridingHeight = WORLD_GROUND - 150;
     EnterWorld();
     net.Do([] { GmCamZoom(20); });              // into first person
     AdvanceTime(1500);
     for (u32 agent : {SERVER_PLAYER_AGENT, SERVER_WARDEN})
-        Receive(effectBegins, agent, MOUNTED, 0, number, 600.0f);
+        Receive(effectBegins, agent, MOUNTED, 0, effectId, 600.0f);
     AdvanceTime(300);
     net.Do([] { GmCamZoom(-20); });
     AdvanceTime(300);
-    Receive(effectEnds, SERVER_WARDEN, number);
+    Receive(effectEnds, SERVER_WARDEN, effectId);
     AdvanceTime(3000);
-    EXPECT_LT(View().target.z, riding) << "up is negative";
+    EXPECT_LT(GetView().target.z, ridingHeight) << "up is negative";
     SaveScreenshot("CameraMounted");
-    Receive(effectEnds, SERVER_PLAYER_AGENT, number);
+    Receive(effectEnds, SERVER_PLAYER_AGENT, effectId);
     AdvanceTime(3000);
     AdvanceTime(3000);
-    EXPECT_GT(View().target.z, riding);
+    EXPECT_GT(GetView().target.z, ridingHeight);
 }
 
-TEST_F(Camera, LooksFromTheMountOnTheNextMapAndFromBeforeAfterTheRide) {
-    constexpr u32 effectBegins = 66, effectEnds = 68, number = 77;
+TEST_F(CameraTest, KeepsMountedViewAfterTravelAndRestoresDistanceAfterRide) {
+    constexpr u32 effectBegins = 66, effectEnds = 68, effectId = 77;
     EnterWorld();
-    const f32 before = Distance();
+    const f32 before = GetDistance();
     net.Do([] { GmCamZoom(2); });
     AdvanceTime(1500);
-    const f32 near = Distance();
-    EXPECT_LT(near, before - 100);
-    Receive(effectBegins, SERVER_PLAYER_AGENT, MOUNTED, 0, number, 600.0f);
+    const f32 distanceOnFoot = GetDistance();
+    EXPECT_LT(distanceOnFoot, before - 100);
+    Receive(effectBegins, SERVER_PLAYER_AGENT, MOUNTED, 0, effectId, 600.0f);
     AdvanceTime(3000);
-    const Vec3 riding = View().target;
-    EXPECT_GT(Distance(), near + 100);
-    net.Do([] {                                 // a new view finds it there
+    const Vec3 ridingTarget = GetView().target;
+    EXPECT_GT(GetDistance(), distanceOnFoot + 100);
+    net.Do([] {                                 // as when the next map's view is created
         GmCamReset();
         GmCamSetFocusAgent(SERVER_PLAYER_AGENT);
     });
     AdvanceTime(3000);
-    EXPECT_NEAR(View().target.z, riding.z, 5);
-    Receive(effectEnds, SERVER_PLAYER_AGENT, number);
+    EXPECT_NEAR(GetView().target.z, ridingTarget.z, 5);
+    Receive(effectEnds, SERVER_PLAYER_AGENT, effectId);
     AdvanceTime(3000);
-    EXPECT_NEAR(Distance(), near, 25);
+    EXPECT_NEAR(GetDistance(), distanceOnFoot, 25);
     net.Do([] { GmCamZoom(-2); });
 }
 
-TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
+TEST_F(CameraTest, FollowsCharacterThatIsRemovedAndAddedAgain) {
     constexpr f32 elsewhere = 300;
     EnterWorld();
     RunOnServer([](ServerLink& link) {
@@ -129,21 +129,21 @@ TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
                        SERVER_PLAYER_GROUP);
     });
     AdvanceTime(1000);
-    EXPECT_NEAR(View().target.x, elsewhere, 1);
+    EXPECT_NEAR(GetView().target.x, elsewhere, 1);
 }
 
-TEST_F(Camera, ShowsDeathWhileTheOneWhoIsFollowedIsDead) {
-    constexpr u32 eyesOf = 173, lookAtMarker = 174, marker = 5, OWN = SERVER_PLAYER_AGENT, OTHER = SERVER_WARDEN;
-    net.Do(PostProcManagerInit);                // an option
+TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
+    constexpr u32 followAgent = 173, lookAtMarker = 174, marker = 5, OWN = SERVER_PLAYER_AGENT, OTHER = SERVER_WARDEN;
+    net.Do(PostProcManagerInit);                // which is done only if an option is set
     EnterWorld();
     Receive(MSG_MARKER, marker, 100.0f, 100.0f, 0, 0, 0, 0, u"");
-    Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0); // where the camera sees much the same
-    const auto sees = [&](u32 agent) { Receive(eyesOf, agent, 0); };
-    const auto falls = [&](u32 agent) {
+    Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0); // where the camera shows much the same
+    const auto follow = [&](u32 agent) { Receive(followAgent, agent, 0); };
+    const auto kill = [&](u32 agent) {
         Receive(MSG_COMBAT_STATE, agent, COMBAT_DEAD);
         AdvanceTime(2000);
     };
-    const auto isSetDownAnew = [&](u32 state) {
+    const auto respawn = [&](u32 state) {
         Receive(MSG_AGENT_REMOVED, OWN);
         Receive(MSG_COMBAT_STATE, OWN, state);
         RunOnServer([](ServerLink& link) {
@@ -153,19 +153,19 @@ TEST_F(Camera, ShowsDeathWhileTheOneWhoIsFollowedIsDead) {
     };
     const struct {
         const char* name;
-        std::function<void()> happens;
+        std::function<void()> act;
         bool isDead;
     } cases[] = {
-        {"raised by being set down anew", [&] { falls(OWN), isSetDownAnew(0); }, false},
-        {"set down dead", [&] { isSetDownAnew(COMBAT_DEAD); }, true},
-        {"sees how another one dies", [&] { sees(OTHER), falls(OTHER); }, true},
-        {"and sees himself again", [&] { sees(OTHER), falls(OTHER), sees(OWN); }, false},
-        {"sees one who has died before", [&] { falls(OTHER), sees(OTHER); }, true},
-        {"is dead and sees one who lives", [&] { falls(OWN), sees(OTHER); }, false},
-        {"is dead and sees himself again", [&] { falls(OWN), sees(OTHER), sees(OWN); }, true},
-        {"is dead and sees a place", [&] { falls(OWN), Receive(lookAtMarker, marker, 0); }, false},
+        {"revived by respawning", [&] { kill(OWN), respawn(0); }, false},
+        {"respawned dead", [&] { respawn(COMBAT_DEAD); }, true},
+        {"follows an agent that dies", [&] { follow(OTHER), kill(OTHER); }, true},
+        {"follows the player again after that", [&] { follow(OTHER), kill(OTHER), follow(OWN); }, false},
+        {"follows an agent that died before", [&] { kill(OTHER), follow(OTHER); }, true},
+        {"is dead and follows a living agent", [&] { kill(OWN), follow(OTHER); }, false},
+        {"is dead and follows the player again", [&] { kill(OWN), follow(OTHER), follow(OWN); }, true},
+        {"is dead and looks at a marker", [&] { kill(OWN), Receive(lookAtMarker, marker, 0); }, false},
     };
-    const auto vividness = [&] {                // of the meadow around him
+    const auto measureSaturation = [&] {        // of the meadow around the character
         f32 colors = 0, light = 0;
         const std::vector<u32> pixels = StageSaveNextFrame(net.Window(), "CameraDeath");
         for (size_t i = pixels.size() / 2; i < pixels.size() * 3 / 4; i += 7) {
@@ -176,15 +176,15 @@ TEST_F(Camera, ShowsDeathWhileTheOneWhoIsFollowedIsDead) {
         return colors / light;
     };
     AdvanceTime(2000);
-    const f32 alive = vividness();
-    for (const auto& [name, happens, isDead] : cases) {
-        happens();
+    const f32 saturationAlive = measureSaturation();
+    for (const auto& [name, act, isDead] : cases) {
+        act();
         AdvanceTime(4000);
         EXPECT_EQ(Query([] { return GmCamGetRequest(GM_CAM_DEAD); }), isDead) << name;
-        EXPECT_EQ(vividness() < alive * 0.7f, isDead) << name;
+        EXPECT_EQ(measureSaturation() < saturationAlive * 0.7f, isDead) << name;
         for (u32 agent : {OWN, OTHER})
             Receive(MSG_COMBAT_STATE, agent, 0);
-        sees(OWN);
+        follow(OWN);
         AdvanceTime(2000);
     }
 }

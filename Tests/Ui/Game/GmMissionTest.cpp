@@ -12,11 +12,11 @@
 
 namespace {
 
-using MissionWindows = WorldTest;
-// Texts that the world doesn't show by itself
+using MissionWindowsTest = WorldTest;
+// Texts that aren't on the screen otherwise.
 const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(100'903);
 
-TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
+TEST_F(MissionWindowsTest, PanelsCountDownWithoutOverlapping) {
     constexpr u32 canJoinAndCancel = 3;
     EnterWorld();
     Receive(MSG_CLOCK_SHOWN, CHOOSE.c_str(), 1);
@@ -28,14 +28,14 @@ TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
 
     Receive(MSG_CLOCK_REMOVED);
     AdvanceTime(5000);
-    EXPECT_TRUE(WaitForText("\"00:00\"")) << "and stays there";
+    EXPECT_TRUE(WaitForText("\"00:00\"")) << "the clock stops at zero";
     EXPECT_FALSE(IsDrawn("Choose a mission"));
     Receive(MSG_MISSION_EVENT, u"", 0, 0, 0);
     AdvanceTime(100);
     EXPECT_FALSE(IsDrawn("\"Join\""));
 }
 
-TEST_F(MissionWindows, CountersComeAndGo) {
+TEST_F(MissionWindowsTest, ProgressBarsAppearAndDisappear) {
     constexpr GrColor green = 0xFF40C040, white = 0xFFFFFFFF;
     EnterWorld();
     Receive(MSG_PROGRESS_BAR, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
@@ -47,13 +47,13 @@ TEST_F(MissionWindows, CountersComeAndGo) {
     EXPECT_FALSE(IsDrawn("Choose a mission"));
     EXPECT_EQ(GetCentre("Any mission").y, first.y);
 
-    Receive(MSG_PROGRESS_BAR_REMOVED, 31);                            // and back while it fades
+    Receive(MSG_PROGRESS_BAR_REMOVED, 31);                            // which is added again while it fades out
     Receive(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
     AdvanceTime(1000);
     EXPECT_TRUE(IsDrawn("Larkfield Market"));
 }
 
-TEST_F(MissionWindows, ANewLevelLeadsToTheAttributes) {
+TEST_F(MissionWindowsTest, LevelUpNoticeOpensDeckBuilder) {
     EnterWorld();
     EXPECT_TRUE(WaitForText("Level 20"));
     EXPECT_FALSE(IsDrawn("gained a level"));
@@ -63,9 +63,9 @@ TEST_F(MissionWindows, ANewLevelLeadsToTheAttributes) {
     EXPECT_FALSE(IsDrawn("gained a level"));
 }
 
-TEST_F(MissionWindows, HitsOfOneSkillAddUpAndFade) {
+TEST_F(MissionWindowsTest, DamageMonitorCombinesHitsOfSameSkill) {
     EnterWorld();
-    AdvanceTime(200);                               // until the monitor knows how many rows it has
+    AdvanceTime(200);                               // until the monitor has its number of rows
     for (u32 skill : {1, 0, 5000, 1, 1})
         Broadcast(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{10, skill});
     EXPECT_TRUE(WaitForText("\"3x\""));
@@ -73,7 +73,7 @@ TEST_F(MissionWindows, HitsOfOneSkillAddUpAndFade) {
     EXPECT_FALSE(IsDrawn("\"3x\""));
 }
 
-TEST_F(MissionWindows, RewardsAreShownForAWhile) {
+TEST_F(MissionWindowsTest, RewardsDisappearAfterAWhile) {
     const Reward ranked[] = {{1, 500, 100, 1}, {9, 1, 1, 1}, {2, 1000, 200, 0}}, plain[] = {{4, 50, 0, 77}};
     EnterWorld();
     Broadcast(UI_MSG_MAP_STATUS_LIST, CompletionMsg{MARKET.c_str(), ranked, 200});
@@ -92,15 +92,16 @@ TEST_F(MissionWindows, RewardsAreShownForAWhile) {
     EXPECT_FALSE(GetChild(GM_CHILD_COMPLETION));
 }
 
-TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
+TEST_F(MissionWindowsTest, PlayerSelectsMissionOrEntersAvailableOne) {
     static std::vector<std::pair<u32, u32>> chosen;
     const FrameProc parent = [](const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == SELECT_MISSION_NOTIFY_CHOSEN)
-            chosen.emplace_back(a.Ref<FrameNotify>().a.Ref<PtMapChoice>().map,
-                                a.Ref<FrameNotify>().a.Ref<PtMapChoice>().value);
+        if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == SELECT_MISSION_NOTIFY_CHOSEN) {
+            const auto& choice = a.Ref<FrameNotify>().a.Ref<PtMapChoice>();
+            chosen.emplace_back(choice.map, choice.value);
+        }
         return FrameDefaultProc(msg, a, b);
     };
-    const auto open = [&](std::vector<u32> maps, std::vector<PartyEntryOption> options) {
+    const auto openSelection = [&](std::vector<u32> maps, std::vector<PartyEntryOption> options) {
         const PartyEntryChoices choices = {maps, options};
         net.Do([&] {
             FrameSetRect(FrameCreate(FrameCreate(0, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, 99, parent), 0, 0,
@@ -109,20 +110,20 @@ TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
         });
     };
     EnterWorld();
-    open({SERVER_MEADOW, SERVER_TOWN}, {{7, 100'900, 100'902}, {8, 100'901, 100'902}});
+    openSelection({SERVER_MEADOW, SERVER_TOWN}, {{7, 100'900, 100'902}, {8, 100'901, 100'902}});
     Click("\"Larkfield Market\"");
     Click("\"Any\"");
     Click("\"Meadow Wisp\"");
     Click("\"Enter\"");
-    open({5000, SERVER_MEADOW}, {{7, 100'900, 100'902}});
+    openSelection({5000, SERVER_MEADOW}, {{7, 100'900, 100'902}});
     Click("\"Enter\"");
-    open({}, {});
+    openSelection({}, {});
     Click("\"Enter\"");
     Click("\"Cancel\"");
     EXPECT_EQ(chosen, (decltype(chosen){{SERVER_TOWN, 8}, {SERVER_MEADOW, 7}}));
 }
 
-TEST_F(MissionWindows, ItsGoalsStandInTheirOrder) {
+TEST_F(MissionWindowsTest, ObjectivesAreListedInOrder) {
     EnterWorld();
     Receive(MSG_OBJECTIVE, 5, 0, CHOOSE.c_str());
     net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
@@ -131,7 +132,7 @@ TEST_F(MissionWindows, ItsGoalsStandInTheirOrder) {
     EXPECT_GT(GetCentre("Any mission").y, GetCentre("Choose a mission").y);
 }
 
-TEST_F(MissionWindows, TheAnimationMonitorHasARowForEachAgent) {
+TEST_F(MissionWindowsTest, AnimationMonitorHasOneRowPerAgent) {
     EnterWorld();
     Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, CHOOSE.c_str(), ANY.c_str(), ANY.c_str()});
     Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, MARKET.c_str(), ANY.c_str(), ANY.c_str()});

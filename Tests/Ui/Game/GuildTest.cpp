@@ -4,13 +4,14 @@
 
 namespace {
 
-class Guild : public ItemStage {
+class GuildWindowTest : public ItemStage {
 protected:
-    Guild() { Open(GM_WINDOW_GUILD); }
+    GuildWindowTest() { Open(GM_WINDOW_GUILD); }
 };
 
-TEST_F(Guild, TabLeadsFromOneNameToTheNext) {
-    player.net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });  // to see both
+TEST_F(GuildWindowTest, TabMovesFocusToNextName) {
+    // Make the window large enough for both names.
+    player.net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });
     const Vec2 plus = player.FindText("\"+\"");
     player.net.Window().Click(plus.x - 60, plus.y);
     player.Type(u"Ida");
@@ -19,7 +20,7 @@ TEST_F(Guild, TabLeadsFromOneNameToTheNext) {
     EXPECT_TRUE(IsDrawn("\"Ida\"") && IsDrawn("\"Hob\""));
 }
 
-TEST_F(Guild, TheMessageIsEditedAgainBeforeTheAnswer) {
+TEST_F(GuildWindowTest, MessageCanBeEditedAgainBeforeServerAnswers) {
     player.Click("\"News\"");
     player.Click("\"Edit\"");
     line.Hold(Relay::GAME);
@@ -32,7 +33,7 @@ TEST_F(Guild, TheMessageIsEditedAgainBeforeTheAnswer) {
     EXPECT_TRUE(player.WaitForLog("lit. Hush! Quiet!"));
 }
 
-TEST_F(Guild, AnInvitationIsAnsweredOnceHoweverSlowTheServerIs) {
+TEST_F(GuildWindowTest, InvitationIsDeclinedOnceDespiteSlowServer) {
     constexpr u8 key[16] = {2};
     constexpr u32 minutes = 0, date = 45'100;
     player.Receive(MSG_NO_GUILD);
@@ -46,7 +47,7 @@ TEST_F(Guild, AnInvitationIsAnsweredOnceHoweverSlowTheServerIs) {
     EXPECT_EQ(TakeSent(GuMsgSendDecline.MsgCode), "1, <16 bytes>, 2");
 }
 
-TEST_F(Guild, AnInvitationThatEndsUnderThePressLeavesTheNextOneAlone) {
+TEST_F(GuildWindowTest, ClickOnEndedInvitationDoesNotDeclineNextOne) {
     constexpr u8 keys[][16] = {{2}, {3}};
     player.Receive(MSG_NO_GUILD);
     for (const auto& key : keys)

@@ -9,10 +9,10 @@
 
 #include <sstream>
 
-// A player in the practice world who moves items with the mouse.
+// Tests in which the player moves items with the mouse in the practice world.
 class ItemStage : public testing::Test {
 protected:
-    // The items that the practice server gives to a character. The first bag contains those from STAFF on.
+    // The items that the practice server gives to a character. Those from STAFF on are in the first bag.
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
@@ -22,9 +22,9 @@ protected:
     }
 
     template <typename F>
-    auto Query(F question) {
-        decltype(question()) answer;
-        player.net.Do([&] { answer = question(); });
+    auto Query(F query) {
+        decltype(query()) answer;
+        player.net.Do([&] { answer = query(); });
         return answer;
     }
     void Settle(u32 frames = 3) {
@@ -48,20 +48,20 @@ protected:
 
     void PointAt(HFrame frame) {
         ASSERT_TRUE(frame);
-        const FramePoint at = Query([=] {
+        const FramePoint centre = Query([=] {
             const FrameSize size = FrameGetGeometry(frame).size;
             return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
         });
-        player.net.Window().Move(at.x, at.y);
+        player.net.Window().Move(centre.x, centre.y);
         Settle(1);
     }
-    void Click(HFrame frame, bool twice = false) {
-        if (twice)
+    void Click(HFrame frame, bool isDoubleClick = false) {
+        if (isDoubleClick)
             Click(frame);
         PointAt(frame);
         player.net.AdvanceTime(350);
         for (bool isSecond : {false, true}) {
-            if (isSecond && !twice)
+            if (isSecond && !isDoubleClick)
                 break;
             player.net.Window().Press(EvtButtonLeft, isSecond);
             Settle(1);
@@ -101,15 +101,16 @@ protected:
         static u32 count = 0;
         player.net.Do([] { ItMsgSend136(++count % 256); });
         player.net.WaitUntil([&] { return Lines(marker).ends_with(std::to_string(count % 256)); });
-        const std::string all = Lines(code), fresh = all.substr(std::exchange(m_read[code], all.size()));
-        return fresh.starts_with("; ") ? fresh.substr(2) : fresh;
+        const std::string allFields = Lines(code),
+                          newFields = allFields.substr(std::exchange(m_read[code], allFields.size()));
+        return newFields.starts_with("; ") ? newFields.substr(2) : newFields;
     }
 
-    // Holds back the server's messages while `what` runs, and until then, the client's requests.
+    // Runs an action while no data passes between the client and the game server.
     template <typename F>
-    void BeforeAnswer(F&& what) {
+    void BeforeAnswer(F&& action) {
         line.Hold(Relay::GAME);
-        what();
+        action();
         line.Restore();
     }
 
@@ -120,12 +121,12 @@ private:
     std::string Lines(u32 code) {
         constexpr size_t fieldsFrom = 31;
         std::istringstream log(player.net.Log());
-        std::string all;
+        std::string fields;
         for (std::string line; std::getline(log, line);) {
             if (line.starts_with(StrFormat("game < %3u ", code)))
-                all += (all.empty() ? "" : "; ") + (line.size() > fieldsFrom ? line.substr(fieldsFrom) : "-");
+                fields += (fields.empty() ? "" : "; ") + (line.size() > fieldsColumn ? line.substr(fieldsColumn) : "-");
         }
-        return all;
+        return fields;
     }
 
     std::map<u32, size_t> m_read;

@@ -11,12 +11,12 @@
 
 namespace {
 
-// Texts that are their own number
+// Texts that are displayed as their number, "30001" and "30002".
 constexpr char16_t FIRST[] = {0x100 + 30'001, 0}, SECOND[] = {0x100 + 30'002, 0};
 
-struct Notices : testing::Test {
-    Notices() { player.EnterWorld(); }
-    void Pass(u32 seconds) {
+struct NoticesTest : testing::Test {
+    NoticesTest() { player.EnterWorld(); }
+    void WaitSeconds(u32 seconds) {
         for (u32 i = 0; i < seconds * 5; ++i)
             player.net.AdvanceTime(200);
     }
@@ -25,79 +25,79 @@ struct Notices : testing::Test {
 
 }  // namespace
 
-TEST_F(Notices, HintsComeOneAfterTheOther) {
+TEST_F(NoticesTest, HintsAppearOneAfterAnother) {
     constexpr u32 hint = 122, firstSkill = 6;
     player.Receive(hint, 1, FIRST, 5, 0, firstSkill);
     player.Receive(hint, 2, SECOND, 0, 0, 0);
     ASSERT_TRUE(player.WaitForText("\"30001\""));
     player.SaveScreenshot("Hint");
     EXPECT_FALSE(IsDrawn("\"30002\""));
-    Pass(6);
+    WaitSeconds(6);
     EXPECT_TRUE(IsDrawn("\"30002\""));
-    Pass(4);
+    WaitSeconds(4);
     EXPECT_FALSE(IsDrawn("\"3000"));
 }
 
-TEST_F(Notices, WhatIsHiddenHoldsNobodyUp) {
+TEST_F(NoticesTest, HiddenNoticesDoNotDelayOthers) {
     constexpr u32 hint = 122;
     player.net.Do([] { GmViewToggleWorldMap(); });
-    Pass(1);
+    WaitSeconds(1);
     player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, SECOND, 0, SECOND);
     player.Receive(hint, 1, FIRST, 2, 0, 0);
-    Pass(4);
+    WaitSeconds(4);
     player.net.Do([] { GmViewToggleWorldMap(); });
-    EXPECT_TRUE(player.WaitForText("\"30001\"")) << "it has waited for the player, what was said has not";
-    Pass(4);
+    EXPECT_TRUE(player.WaitForText("\"30001\"")) << "hints wait until the map is closed, speech doesn't";
+    WaitSeconds(4);
 
-    constexpr u32 notices = 16;                     // their placement
+    constexpr u32 notices = 16;                     // their id in the preferences
     player.net.Do([] { PrSetWindowVisible(notices, false); });
     for (u32 i = 0; i < 3; ++i) {
         player.Receive(MSG_TEXT_NOTICE, FIRST);
         player.Receive(MSG_NOTICE);
     }
     player.Receive(hint, 2, SECOND, 5, 0, 0);
-    Pass(1);
+    WaitSeconds(1);
     EXPECT_TRUE(IsDrawn("\"30002\""));
     player.net.Do([] { PrSetWindowVisible(notices, true); });
 }
 
-TEST_F(Notices, AnEmptyLineHoldsNobodyUp) {
-    constexpr u32 says = 159;
+TEST_F(NoticesTest, EmptySpeechDoesNotDelayNextLine) {
+    constexpr u32 speech = 159;
     constexpr char16_t empty[] = {0x100 + 1, 0};
-    player.Receive(says, SERVER_WARDEN, FIRST, 0, u"");
-    player.Receive(says, SERVER_WARDEN, FIRST, 0, empty);
-    player.Receive(says, SERVER_WARDEN, FIRST, 0, SECOND);
-    Pass(8);
+    player.Receive(speech, SERVER_WARDEN, FIRST, 0, u"");
+    player.Receive(speech, SERVER_WARDEN, FIRST, 0, empty);
+    player.Receive(speech, SERVER_WARDEN, FIRST, 0, SECOND);
+    WaitSeconds(8);
     EXPECT_TRUE(IsDrawn("\"30002\""));
 }
 
-TEST_F(Notices, TheServersLinesStayAWhileAndComeBack) {
-    constexpr u32 line = 186, title = 1, beginsAnew = 2;
+TEST_F(NoticesTest, ServerTextExpiresAndCanStartAgain) {
+    constexpr u32 line = 186, title = 1, startAgain = 2;
     player.Receive(line, FIRST, title);
     player.Receive(line, SECOND, 0);
     EXPECT_TRUE(player.WaitForText("\"30002\""));
     player.SaveScreenshot("Blurb");
-    Pass(17);
+    WaitSeconds(17);
     EXPECT_TRUE(IsDrawn("\"30001\""));
-    Pass(4);
+    WaitSeconds(4);
     EXPECT_FALSE(IsDrawn("\"30001\""));
-    player.Receive(line, SECOND, beginsAnew);
+    player.Receive(line, SECOND, startAgain);
     EXPECT_TRUE(player.WaitForText("\"30002\""));
     EXPECT_FALSE(IsDrawn("\"30001\""));
 }
 
-TEST_F(Notices, EachUnlockHasItsTurn) {
+TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
     constexpr u32 skillUnlocked = 29, mapUnlocked = 154;
     player.Receive(skillUnlocked, 100, 0);
     player.Receive(mapUnlocked, SERVER_MEADOW, 1);
     ASSERT_TRUE(player.WaitForText("\"Skill unlocked\""));
     player.SaveScreenshot("Unlock");
     EXPECT_FALSE(IsDrawn("New place"));
-    Pass(12);
+    WaitSeconds(12);
     EXPECT_TRUE(player.WaitForText("New place"));
 }
 
-TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
+TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
     constexpr u32 announcement = 52, promotion = 21;
     player.Receive(announcement, FIRST);
     EXPECT_TRUE(player.WaitForText("\"30001\""));
@@ -105,55 +105,56 @@ TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
     EXPECT_TRUE(player.WaitForText("\"30002\""));
     EXPECT_FALSE(IsDrawn("\"30001\""));
 
-    const auto find = [&] {
-        FrameGeometry at = {};
+    const auto getOfferGeometry = [&] {
+        FrameGeometry geometry = {};
         player.net.Do([&] {
             if (const HFrame offer = GmViewChildFrame(GM_CHILD_PROMOTION))
-                at = FrameGetGeometry(offer);
+                geometry = FrameGetGeometry(offer);
         });
-        return at;
+        return geometry;
     };
     player.Receive(promotion, 200, 7200, 9000);         // no such edition
     player.Receive(20, 200);
-    EXPECT_EQ(find().size.height, 0);
+    EXPECT_EQ(getOfferGeometry().size.height, 0);
     player.Receive(promotion, 1, 7200, 9000);
     EXPECT_TRUE(player.WaitForText("You can try"));
     player.SaveScreenshot("Promotion");
     player.Click("Visit the store");
     EXPECT_TRUE(player.WaitForText("The store is on the character screen"));
 
-    player.Receive(20, 1);                              // it is over
-    Pass(1);
+    player.Receive(20, 1);                              // the offer has ended
+    WaitSeconds(1);
     player.SaveScreenshot("PromotionEnded");
-    ASSERT_GT(find().size.height, 0);
-    const Vec2 corner = find().position + Vec2{find().size.width, find().size.height};
+    ASSERT_GT(getOfferGeometry().size.height, 0);
+    const Vec2 corner =
+        getOfferGeometry().position + Vec2{getOfferGeometry().size.width, getOfferGeometry().size.height};
     player.net.Window().Click(corner.x - 5, corner.y - 18);
-    EXPECT_EQ(find().size.height, 0) << "by its cross";
+    EXPECT_EQ(getOfferGeometry().size.height, 0) << "the close button closes the offer";
     player.Receive(promotion, 1, 7200, 9000);
     player.Receive(20, 1);
     player.PressKey(EvtKeyEscape);
     EXPECT_EQ(find().size.height, 0);
 }
 
-TEST_F(Notices, OnlyTheOwnBundleCanBeDropped) {
-    const auto Takes = [&](u32 agent) {
-        const AgentValueMsg taken = {agent, 77};
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_BUNDLE_TAKEN, &taken); });
-        Pass(1);
+TEST_F(NoticesTest, OnlyPlayersBundleCanBeDropped) {
+    const auto canDropBundleOf = [&](u32 agent) {
+        const AgentValueMsg bundle = {agent, 77};
+        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_BUNDLE_TAKEN, &bundle); });
+        WaitSeconds(1);
         return std::ranges::any_of(GetDrawnLines(),
                                    [](const std::string& line) { return line.ends_with("\"Drop it\""); });
     };
-    u32 own = 0;
-    player.net.Do([&] { own = CharCliGetOwnAgentId(); });
-    EXPECT_FALSE(Takes(own + 1));
-    EXPECT_TRUE(Takes(own));
+    u32 playerAgent = 0;
+    player.net.Do([&] { playerAgent = CharCliGetOwnAgentId(); });
+    EXPECT_FALSE(canDropBundleOf(playerAgent + 1));
+    EXPECT_TRUE(canDropBundleOf(playerAgent));
 }
 
-TEST_F(Notices, TheHelpGuideFollowsWhatWasSeenAndSearchesTheWiki) {
+TEST_F(NoticesTest, HelpGuideListsSeenSkillsAndSearchesWiki) {
     player.net.Do([] {
         GmViewToggleWindow(GM_WINDOW_HELP);
-        FrameSetRect(GmViewGetWindow(GM_WINDOW_HELP), {60, 150}, {400, 520});   // to see all of it
-        GmHelpGuideNoteSkill(1);                        // it is on the bar
+        FrameSetRect(GmViewGetWindow(GM_WINDOW_HELP), {60, 150}, {400, 520});   // large enough for all of it
+        GmHelpGuideNoteSkill(1);                        // skills on the player's bar aren't listed
     });
     ASSERT_TRUE(player.WaitForText("\"Places you have been to\""));
     EXPECT_FALSE(IsDrawn("Skills you have seen"));
@@ -170,7 +171,7 @@ TEST_F(Notices, TheHelpGuideFollowsWhatWasSeenAndSearchesTheWiki) {
     EXPECT_TRUE(player.WaitForText("Open this page in your browser?"));
 }
 
-TEST_F(Notices, DevelopersSeeStylesSoundsAndFigures) {
+TEST_F(NoticesTest, DeveloperWindowsShowStylesSoundsAndStatistics) {
     player.net.Do([] {
         FrameSetRect(FrameCreate(0, 0, 90, DlgDevTextProc), {20, 200}, {400, 500});
         FrameMoveTo(FrameCreate(0, 0, 91, DlgDevSoundProc), {500, 5});

@@ -20,7 +20,7 @@
 #include "Ui/Game/Party/PtFrame.h"
 #include "Ui/UiGame.h"
 
-// Watching matches, the battle guide, and tournaments.
+// Observing matches, the battle guide, and tournaments.
 
 namespace {
 
@@ -33,28 +33,28 @@ enum : u32 {
 enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
-bool Sends(Player& player, u32 code, const char* fields) {
+bool WaitForRequest(Player& player, u32 code, const char* fields) {
     return player.WaitForLog(StrFormat("game < %3u %-20s%s", code, ServerNameMessage("game", '<', code), fields));
 }
-void Opens(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
+void OpenWindow(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
 bool IsOpen(Player& player, u32 window) {
     bool isOpen = false;
     player.net.Do([&] { isOpen = GmViewGetWindow(window); });
     return isOpen;
 }
 
-void HearsMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
-    std::u16string a, b;
+void ReceiveMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
+    std::u16string codedFirst, codedSecond;
     player.net.Do([&] {
-        a = TextEncodePlain(first);
-        b = TextEncodePlain(second);
+        codedFirst = TextEncodePlain(first);
+        codedSecond = TextEncodePlain(second);
     });
     player.Receive(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
-                   a.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, b.c_str());
+                   codedFirst.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, codedSecond.c_str());
 }
 
-// In its second round of four, on three grounds.
-void HearsTournament(Player& player, u32 id, u32 name) {
+// Receives a tournament on three maps, in the second of its four rounds.
+void ReceiveTournament(Player& player, u32 id, u32 name) {
     constexpr u32 start = 800'000'000, playing = 2, threeNames = 88057;
     player.Receive(TOURNAMENT, id, 0, name, threeNames, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0,
                    0, 5, 0, 0, 0, playing);
@@ -62,65 +62,67 @@ void HearsTournament(Player& player, u32 id, u32 name) {
 
 }  // namespace
 
-TEST(ObPicker, TakesEachMatchOnceAndNeverTheSameTwiceInARow) {
+TEST(ObPicker, PicksNewMatchesFirstAndNoneTwiceInARow) {
     ObPicker picker;
     EXPECT_EQ(picker.Pick({}), 0u);
     picker.SetOffered({1, 2, 3, 4});
     EXPECT_EQ(picker.Pick({1, 2, 3, 4}), 0u);
     std::set<u32> picked;
-    u32 last = 0;
+    u32 previous = 0;
     for (u32 i = 0; i < 3; ++i) {
-        picked.insert(last = picker.Pick({4}));
+        previous = picker.Pick({4});
+        picked.insert(previous);
         picker.SetOffered({1, 2, 3, 4});
     }
     EXPECT_EQ(picked, (std::set<u32>{1, 2, 3}));
     for (u32 i = 0; i < 50; ++i) {
         const u32 next = picker.Pick({4});
         EXPECT_TRUE(picked.contains(next));
-        EXPECT_NE(std::exchange(last, next), next);
+        EXPECT_NE(next, previous);
+        previous = next;
     }
-    picker.SetOffered({last});
+    picker.SetOffered({previous});
     EXPECT_EQ(picker.Pick({}), 0u);
 }
 
-TEST(Observe, TheListFollowsTheServerAndTheChosenMatchIsAskedFor) {
+TEST(Observe, ListFollowsServerAndSelectedMatchIsRequested) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    Opens(player, GM_WINDOW_OBSERVE);
+    OpenWindow(player, GM_WINDOW_OBSERVE);
     EXPECT_TRUE(player.WaitForText("Nobody is playing"));
-    HearsMatch(player, 11, 2, 12, u"Otters", u"Herons");
-    HearsMatch(player, 12, 2, 5, u"Larks", u"Moles");
-    HearsMatch(player, 13, 3, 7, u"Foxes", u"Hares");
+    ReceiveMatch(player, 11, 2, 12, u"Otters", u"Herons");
+    ReceiveMatch(player, 12, 2, 5, u"Larks", u"Moles");
+    ReceiveMatch(player, 13, 3, 7, u"Foxes", u"Hares");
     player.Receive(MATCHES_END);
-    EXPECT_TRUE(player.WaitForText("\"Larks\"")) << "the youngest match of the first group is on the card";
+    EXPECT_TRUE(player.WaitForText("\"Larks\"")) << "the card shows the newest match of the first group";
     player.SaveScreenshot("Observe");
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_OBSERVE); });
-    Opens(player, GM_WINDOW_OBSERVE);
+    OpenWindow(player, GM_WINDOW_OBSERVE);
     player.net.Window().Run();
-    EXPECT_FALSE(IsDrawn("Nobody is playing")) << "the list is recent, so that the server isn't asked again";
+    EXPECT_FALSE(IsDrawn("Nobody is playing")) << "a recent list isn't requested again";
 
-    HearsMatch(player, 13, 3, 8, u"Foxes", u"Hares");
-    HearsMatch(player, 14, 2, 1, u"Wrens", u"Voles");
+    ReceiveMatch(player, 13, 3, 8, u"Foxes", u"Hares");
+    ReceiveMatch(player, 14, 2, 1, u"Wrens", u"Voles");
     player.Receive(MATCHES_END);
     EXPECT_TRUE(player.WaitForText("\"Wrens\""));
     EXPECT_FALSE(IsDrawn("Otters"));
 
     player.Click("Foxes against Hares");
     player.Click("\"Observe\"");
-    EXPECT_TRUE(Sends(player, WATCH, "13")) << player.net.Log();
-    for (u32 i = 0; i < 100; ++i)                  // in which nobody answers
+    EXPECT_TRUE(WaitForRequest(player, WATCH, "13")) << player.net.Log();
+    for (u32 i = 0; i < 100; ++i)                  // until the request times out
         player.net.AdvanceTime(100);
     player.Click("Wrens against Voles");
     player.Click("\"Observe\"");
-    EXPECT_TRUE(Sends(player, WATCH, "14")) << player.net.Log();
+    EXPECT_TRUE(WaitForRequest(player, WATCH, "14")) << player.net.Log();
 }
 
-TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
+TEST(Observe, AutomaticChoiceSkipsCollapsedGroups) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    Opens(player, GM_WINDOW_OBSERVE);
-    HearsMatch(player, 21, 2, 1, u"Otters", u"Herons");
-    HearsMatch(player, 22, 1, 1, u"Larks", u"Moles");
+    OpenWindow(player, GM_WINDOW_OBSERVE);
+    ReceiveMatch(player, 21, 2, 1, u"Otters", u"Herons");
+    ReceiveMatch(player, 22, 1, 1, u"Larks", u"Moles");
     player.Receive(MATCHES_END);
     player.Click("The Champions' Ring");
     player.net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagMatchGroup4Closed)); });
@@ -128,30 +130,30 @@ TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
     EXPECT_TRUE(player.WaitForText("Next match in 00:1"));
     for (u32 i = 0; i < 170; ++i)
         player.net.AdvanceTime(100);
-    EXPECT_TRUE(Sends(player, WATCH, "22")) << player.net.Log();
+    EXPECT_TRUE(WaitForRequest(player, WATCH, "22")) << player.net.Log();
 }
 
-TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
+TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    HearsTournament(player, 7, SPRING_CUP);
+    ReceiveTournament(player, 7, SPRING_CUP);
     player.Receive(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
     player.Receive(BATTLE, 2, 3, u"", 0, 0, 0);
     player.Receive(BATTLE, 3, 7, u"", 0, 0, 7);
-    player.Receive(BATTLE, 4, 6, u"", 0, 0, 99);    // of no tournament
+    player.Receive(BATTLE, 4, 6, u"", 0, 0, 99);    // its tournament hasn't been received yet
     player.Receive(BATTLE, 5, 200, u"", 0, 0, 0);
     player.Receive(BATTLE, 6, 0, u"", 0, 0, 0);
     player.Receive(LEADER, 1);
     player.Receive(BATTLE_ENTERED, 0);
-    Opens(player, GM_WINDOW_PARTY_BATTLE);
+    OpenWindow(player, GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.WaitForText("<a=1>Otters"));
-    HearsTournament(player, 99, AUTUMN_CUP);
+    ReceiveTournament(player, 99, AUTUMN_CUP);
     EXPECT_TRUE(player.WaitForText("The Autumn Cup"));
 
     player.Click("The Spring Cup");
     player.Click("\"Play\"");
     EXPECT_TRUE(player.WaitForText("Is your team ready"));
-    player.Receive(BATTLES_BEGIN);                  // the same ones anew
+    player.Receive(BATTLES_BEGIN);                  // the same battles are sent again
     player.Receive(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
     player.Receive(BATTLE, 2, 3, u"", 0, 0, 0);
     player.Receive(BATTLE, 3, 7, u"", 0, 0, 7);
@@ -164,26 +166,26 @@ TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
 
     player.Click("Challenge a team");
     player.Click("\"Challenge\"");
-    ASSERT_TRUE(IsOpen(player, GM_WINDOW_PARTY_BATTLE)) << "nobody is named yet";
+    ASSERT_TRUE(IsOpen(player, GM_WINDOW_PARTY_BATTLE)) << "no opponent is named yet";
     player.net.Do([] { FrameSetFocus(FrameGetChild(GmViewGetWindow(GM_WINDOW_PARTY_BATTLE), 4)); });
     player.Type(u"Bo");
     player.SaveScreenshot("BattleGuide");
     player.PressKey(EvtKeyEnter);
     EXPECT_FALSE(IsOpen(player, GM_WINDOW_PARTY_BATTLE));
-    EXPECT_TRUE(Sends(player, JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
+    EXPECT_TRUE(WaitForRequest(player, JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
 
-    Opens(player, GM_WINDOW_PARTY_BATTLE);
-    EXPECT_TRUE(player.WaitForText("\"Bo\"")) << "the kind of battle and the name are remembered";
+    OpenWindow(player, GM_WINDOW_PARTY_BATTLE);
+    EXPECT_TRUE(player.WaitForText("\"Bo\"")) << "the window remembers the type of battle and the name";
 }
 
-TEST(BattleGuide, WhoEntersHisTeamLaterJoinsNoBattleOfBefore) {
+TEST(BattleGuide, EnteringTeamLaterDoesNotJoinEarlierBattle) {
     constexpr u32 party = 1, key = 77;
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &GuCliGetOwnHallLocation()); });
     ASSERT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
     player.Receive(BATTLE, party, 4, u"Otters", 1200, key, 0);
-    const auto joins = [&] {
+    const auto sendsJoinRequest = [&] {
         player.Receive(BATTLE_ENTERED, 0);
         player.RunOnServer([](ServerLink&) {});
         return player.net.Log().find(StrFormat("game < %u", JOIN_BATTLE)) != std::string::npos;
@@ -191,16 +193,16 @@ TEST(BattleGuide, WhoEntersHisTeamLaterJoinsNoBattleOfBefore) {
     player.Receive(LEADER, 0);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
     player.Receive(LEADER, 1);
-    EXPECT_FALSE(joins()) << "he wasn't the leader then";
+    EXPECT_FALSE(sendsJoinRequest()) << "the player wasn't the leader when choosing the battle";
     player.Receive(BATTLE_LEFT);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
     for (u32 second = 0; second <= u32(ANSWER_TIMEOUT_SECONDS); ++second)
         player.net.AdvanceTime(1000);
     player.Click("\"Challenge a guild\"");
-    EXPECT_FALSE(joins());
+    EXPECT_FALSE(sendsJoinRequest());
 }
 
-TEST(Tournaments, PairsAreMutualOpponents) {
+TEST(Tournaments, OnlyMutualOpponentsArePaired) {
     const auto party = [](u32 opponent, bool isActive = true, u32 status = 0) {
         return MsCliTournamentParty{.opponent = opponent, .isActive = isActive, .status = status};
     };
@@ -216,15 +218,15 @@ TEST(Tournaments, PairsAreMutualOpponents) {
     EXPECT_EQ(AtnPlaceParties(parties, false, false).size(), parties.size());
 }
 
-TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
+TEST(Tournaments, OpensAtPlayersRoundAndClosesWhenTournamentIsRemoved) {
     constexpr u32 id = 4'000'000'000;
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { PrSetInt(PrIntAutoTournPartySort, 0); });
-    HearsTournament(player, 7, SPRING_CUP);
-    HearsTournament(player, id, AUTUMN_CUP);
+    ReceiveTournament(player, 7, SPRING_CUP);
+    ReceiveTournament(player, id, AUTUMN_CUP);
     player.Receive(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
-    Opens(player, GM_WINDOW_TOURNAMENTS);
+    OpenWindow(player, GM_WINDOW_TOURNAMENTS);
     player.Click("You are taking part");
     EXPECT_TRUE(player.WaitForText("The Threshing Floor, The Sheepfold and The Goose Green"));
     player.SaveScreenshot("Tournaments");
@@ -247,16 +249,16 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     player.Receive(TOURNAMENT_REMOVED, id);
     EXPECT_TRUE(player.WaitForText("Choose a tournament"));
     EXPECT_FALSE(IsDrawn("The Autumn Cup"));
-    player.Click("\"Standings\"");                  // of the one that is left, which is chosen now
+    player.Click("\"Standings\"");                  // of the remaining tournament, which is selected now
     EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("Choose a tournament"); }));
 }
 
-TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
-    constexpr u32 parties = 60, list = 6;
+TEST(Tournaments, KeepsSelectedRoundAndScrollPosition) {
+    constexpr u32 partyCount = 60, list = 6;
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    HearsTournament(player, 7, SPRING_CUP);
-    Opens(player, GM_WINDOW_TOURNAMENTS);
+    ReceiveTournament(player, 7, SPRING_CUP);
+    OpenWindow(player, GM_WINDOW_TOURNAMENTS);
     player.Click("\"Standings\"");
     player.Click("\"Round 1\"");
     player.Click("\"Round 2\"");
@@ -266,15 +268,15 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
     player.Receive(TOURNAMENT_ENTRY, 7, 2, 0, u"Otters");
     EXPECT_TRUE(player.WaitForText("Round 2 (yours)"));
 
-    const auto tells = [&](u32 points) {
-        for (u32 i = 0; i < parties; ++i)
+    const auto receiveParties = [&](u32 points) {
+        for (u32 i = 0; i < partyCount; ++i)
             player.Receive(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0,
                            3);
         player.Receive(TOURNAMENT_ROUND, 7, 2, points);
         player.net.AdvanceTime(100);
         player.net.AdvanceTime(100);
     };
-    const auto place = [&] {
+    const auto getScrollPosition = [&] {
         s32 position = 0;
         player.net.Do([&] {
             const HFrame page = FrameGetChild(GmViewGetWindow(GM_WINDOW_TOURNAMENTS), 0);
@@ -282,18 +284,18 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
         });
         return position;
     };
-    tells(1);
-    const Vec2 row = player.FindText("Otters") + Vec2{0, 32};     // above the last one, which may be cut off
+    receiveParties(1);
+    const Vec2 row = player.FindText("Otters") + Vec2{0, 32};     // above the last row, which may be cut off
     player.net.Window().Move(row.x, row.y);
     player.net.Window().Wheel(-1200);
     player.net.Window().Run();
-    const s32 before = place();
+    const s32 before = getScrollPosition();
     EXPECT_GT(before, 50);
-    tells(2);
-    EXPECT_EQ(place(), before);
+    receiveParties(2);
+    EXPECT_EQ(getScrollPosition(), before);
 }
 
-TEST(Observe, TheTeamsInViewStandSideBySide) {
+TEST(Observe, ShowsVisibleTeamsSideBySide) {
     enum : u32 { LOAD_MAP = 407, INSTANCE = 411, TEAMS = 416, TEAM = 430, HENCHMAN = 448, PARTY = 467, OBSERVED = 473 };
     Player player;
     player.EnterWorld();
@@ -308,42 +310,42 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
         player.Receive(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
         player.Receive(PARTY, team);
         player.Receive(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
-        for (u32 unseen = 500; unseen < 507; ++unseen)
-            player.Receive(HENCHMAN, team, unseen, ServerCoded(834).c_str(), 1, 20);
+        for (u32 missingAgent = 500; missingAgent < 507; ++missingAgent)
+            player.Receive(HENCHMAN, team, missingAgent, ServerCoded(834).c_str(), 1, 20);
     }
     player.Receive(OBSERVED);
-    const auto tells = [&](std::vector<u32> keys) {
+    const auto receiveVisibleTeams = [&](std::vector<u32> keys) {
         const IdListMsg inView = {keys};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_OBSERVED_TEAMS, &inView); });
         player.net.Window().Run();
     };
     player.net.Window().Move(500, 500);
-    tells({60, 99, 50});
+    receiveVisibleTeams({60, 99, 50});
     EXPECT_TRUE(player.WaitForText("Otters"));
     EXPECT_TRUE(player.WaitForText("Herons"));
     player.SaveScreenshot("Observing");
     player.net.Do([] {
         const HFrame panel = FrameGetChild(FrameGetChild(GmViewGetFrame(), GM_CHILD_OBSERVED_PARTIES), 0);
         const FrameSize size = FrameGetGeometry(panel).size;
-        EXPECT_EQ(size.height, FrameGetDesiredSize(panel, {size.width, 0}).height) << "all eight of them";
+        EXPECT_EQ(size.height, FrameGetDesiredSize(panel, {size.width, 0}).height) << "all eight members fit";
     });
-    tells({50});
+    receiveVisibleTeams({50});
     EXPECT_FALSE(IsDrawn("Herons"));
 
-    Opens(player, GM_WINDOW_MISSION_MAP);
+    OpenWindow(player, GM_WINDOW_MISSION_MAP);
     for (u32 i = 0; i < 20; ++i)
         player.net.AdvanceTime(100);
-    const Vec2 own = player.FindText("@50465"), foe = own + Vec2{4, 4};
-    player.net.Window().Click(foe.x, foe.y);
+    const Vec2 playerMarker = player.FindText("@50465"), foeMarker = playerMarker + Vec2{4, 4};
+    player.net.Window().Click(foeMarker.x, foeMarker.y);
     player.net.Window().Run();
     player.net.Do([] { EXPECT_EQ(AgentViewGetSelection(), SERVER_FOE); });
 
     player.Click("Guided camera");
-    EXPECT_TRUE(Sends(player, 37, ""));
+    EXPECT_TRUE(WaitForRequest(player, 37, ""));
 
     player.PressKey(EvtKeyEnter);
     player.Type(u"Well played");
     player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("%Well played")) << "nobody is around him";
-    player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntChatTab), 0) << "nor does he speak to his allies afterwards"; });
+    EXPECT_TRUE(player.WaitForLog("%Well played")) << "nobody is near the player";
+    player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntChatTab), 0) << "the selected chat tab stays the same"; });
 }

@@ -22,8 +22,8 @@
 
 using namespace IAgentView;
 
-// What a newcomer does first. The pictures are for a person to look at.
-TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
+// Plays the first minutes of a new player. The screenshots are for visual inspection.
+TEST(Play, NewCharacterCompletesFirstQuest) {
     Player player;
     player.LogIn(u"new@practice");
     for (const char* title :
@@ -36,25 +36,25 @@ TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
     ASSERT_TRUE(player.WaitForWorld()) << player.net.Log();
     player.SaveScreenshot("PlayBegin");
 
-    const auto talks = [&] { player.net.Do([] { CharCliSendAgentAction2(SERVER_WARDEN, false); }); };
-    talks();
+    const auto talkToWarden = [&] { player.net.Do([] { CharCliSendAgentAction2(SERVER_WARDEN, false); }); };
+    talkToWarden();
     player.Click("What about the wisp?");
     ASSERT_TRUE(player.WaitForText("I will see to it."));
     player.SaveScreenshot("PlayOffer");
     player.Click("I will see to it.");
     EXPECT_TRUE(player.WaitForText("New quest: The Restless Wisp"));
 
-    const auto has = [&](u32 counter, u32 least) {
-        return player.WaitUntil([=] { return CharCliGetCounter(counter) >= least; });
+    const auto waitForCounter = [&](u32 counter, u32 minimum) {
+        return player.WaitUntil([=] { return CharCliGetCounter(counter) >= minimum; });
     };
     player.net.Do([] {
         AgentViewSelect(SERVER_FOE);
         CharCliSendAgentAction(SERVER_FOE, false);
     });
     EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetHealthBar(SERVER_PLAYER_AGENT).fraction < 1; }))
-        << "it strikes back";
+        << "the foe fights back";
     player.SaveScreenshot("PlayFight");
-    EXPECT_TRUE(has(COUNTER_EXPERIENCE, 2260)) << "it has fallen";
+    EXPECT_TRUE(waitForCounter(COUNTER_EXPERIENCE, 2260)) << "the foe is dead";
     player.SaveScreenshot("PlayLoot");
     for (u32 found = 0; found < 2; ++found) {
         u32 item = 0;
@@ -64,14 +64,14 @@ TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
     }
     EXPECT_TRUE(player.WaitUntil([] { return ItCliGetGoldCharacter() == 1270 && ItCliGetBagItems(0)[7]; }));
 
-    talks();
+    talkToWarden();
     player.Click("Take the reward");
     EXPECT_TRUE(player.WaitForText("You receive 500 experience and 200 gold"));
     player.SaveScreenshot("PlayReward");
-    EXPECT_TRUE(has(COUNTER_EXPERIENCE, 2760));
+    EXPECT_TRUE(waitForCounter(COUNTER_EXPERIENCE, 2760));
 }
 
-TEST(Play, WhoFallsComesBack) {
+TEST(Play, PlayerRevivesAfterDeath) {
     Player player;
     player.EnterWorld();
     player.RunOnServer([](ServerLink& link) {
@@ -79,84 +79,87 @@ TEST(Play, WhoFallsComesBack) {
         ServerHurtFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
-    EXPECT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); })) << "it has killed the player";
+    EXPECT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); })) << "the foe kills the player";
     player.SaveScreenshot("PlayDead");
     EXPECT_TRUE(
         player.WaitUntil([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_PLAYER_AGENT) == Vec2(); }));
 }
 
-TEST(Play, ThingsDoInAFightWhatTheySay) {
+TEST(Play, EquipmentAffectsDamageAndEnergy) {
     enum : u32 { SWORD = 3, STAFF = 8, SHIELD, RAIN_MAKING = 11 };
-    const struct { u32 weapon, rank, upgrade; s32 least, most; } cases[] = {
+    const struct { u32 weapon, rank, upgrade; s32 minimum, maximum; } cases[] = {
         {SWORD, 0, 0, 12, 16}, {SWORD, 0, ITEM_PREFIX, 18, 22}, {SWORD, 0, ITEM_SUFFIX, 22, 26},
         {STAFF, 3, 0, 14, 22}, {STAFF, 2, 0, 7, 11}};
     Player player;
     player.EnterWorld();
     player.RunOnServer([&](ServerLink& link) {
         ServerClerk clerk(link);
-        for (const auto& [weapon, rank, upgrade, least, most] : cases) {
+        for (const auto& [weapon, rank, upgrade, minimum, maximum] : cases) {
             clerk.Equip(weapon);
             clerk.Find(weapon)->info.flags |= upgrade;
             link.world.Build().ranks[RAIN_MAKING] = rank;
             std::set<s32> damages;
             for (u32 i = 0; i < 200; ++i)
                 damages.insert(ServerRollDamage(link, SERVER_PLAYER_AGENT));
-            EXPECT_EQ(std::pair(*damages.begin(), *damages.rbegin()), std::pair(least, most));
+            EXPECT_EQ(std::pair(*damages.begin(), *damages.rbegin()), std::pair(minimum, maximum));
         }
         clerk.Equip(SHIELD);
         ServerHurtFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetEnergyBar(SERVER_PLAYER_AGENT).maximum == 25 + 10; }));
-    f32 left = 1;
-    EXPECT_TRUE(player.WaitUntil([&] { return (left = AgentViewGetHealthBar(SERVER_PLAYER_AGENT).fraction) < 1; }));
-    EXPECT_NEAR((1 - left) * SERVER_HEALTH, 70 - 24 - 12, 0.1) << "without the armour's part and the shield's";
+    f32 health = 1;
+    EXPECT_TRUE(player.WaitUntil([&] {
+        health = AgentViewGetHealthBar(SERVER_PLAYER_AGENT).fraction;
+        return health < 1;
+    }));
+    EXPECT_NEAR((1 - health) * SERVER_HEALTH, 70 - 24 - 12, 0.1) << "reduced by the armour and the shield";
 
     player.RunOnServer([](ServerLink& link) { link.visit.health = 300; });
     player.PressKey(EvtKey0 + 1);
-    EXPECT_TRUE(player.WaitForLog("harm or healing     55, 1, 1, 0.125")) << "60 of 480, by catching his breath";
+    EXPECT_TRUE(player.WaitForLog("harm or healing     55, 1, 1, 0.125")) << "Catch Your Breath heals 60 of 480";
 }
 
-TEST(Play, CompanionsFightUntilTheFoeFalls) {                  // which changes its form meanwhile
-    constexpr u32 seeker = 20, companions[] = {SERVER_HERO, SERVER_HIRELING, 100 + seeker};
+TEST(Play, CompanionsFightUntilFoeDies) {                      // the foe changes its form during the fight
+    constexpr u32 otherPlayer = 20, companions[] = {SERVER_HERO, SERVER_HIRELING, 100 + otherPlayer};
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.RunOnServer([](ServerLink& link) {
-        link.company = {.hasHireling = true, .players = {seeker}};
+        link.company = {.hasHireling = true, .players = {otherPlayer}};
         link.world.Build().hasHero = true;
     });
     player.TravelTo(SERVER_MEADOW);
-    std::set<u32> strike;
-    const auto allStrike = [&] {
+    std::set<u32> attackers;
+    const auto haveAllAttacked = [&] {
         for (u32 agent : companions)
-            if (const CChar* figure = Find<CChar>(agent); figure && SlotGet(figure->Slot()).flags & SLOT_ARMS)
-                strike.insert(agent);
-        return strike.size() == std::size(companions);
+            if (const CChar* character = Find<CChar>(agent); character && SlotGet(character->Slot()).flags & SLOT_ARMS)
+                attackers.insert(agent);
+        return attackers.size() == std::size(companions);
     };
-    f32 usual = 0;
-    player.net.Do([&] { usual = AgentViewGetHeight(SERVER_FOE); });
+    f32 usualHeight = 0;
+    player.net.Do([&] { usualHeight = AgentViewGetHeight(SERVER_FOE); });
     player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, 1); });
-    EXPECT_TRUE(player.WaitUntil(allStrike));
-    EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) > usual * 1.2f; }));
+    EXPECT_TRUE(player.WaitUntil(haveAllAttacked));
+    EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) > usualHeight * 1.2f; }));
     EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
-    EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) == usual; }));
-    strike.clear();
-    player.net.Do([&] { allStrike(); });
-    EXPECT_TRUE(strike.empty());
+    EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) == usualHeight; }));
+    attackers.clear();
+    player.net.Do([&] { haveAllAttacked(); });
+    EXPECT_TRUE(attackers.empty());
 }
 
-TEST(Play, AHeroStandsBesideTheWellAndNotInIt) {
-    constexpr Vec2 well = {0, 180}, beside = {80, 0};
+TEST(Play, HeroStandsNextToWellNotInside) {
+    constexpr Vec2 well = {0, 180}, offset = {80, 0};
     constexpr f32 wellRadius = 55;
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    player.RunOnServer([=](ServerLink& link) { link.visit.from = link.visit.to = {well.x + beside.x, well.y}; });
+    player.RunOnServer([=](ServerLink& link) { link.visit.from = link.visit.to = {well.x + offset.x, well.y}; });
     player.net.Do([] { CharCliRequestHeroAdd(2); });
     ASSERT_TRUE(player.WaitUntil([] { return AgExists(SERVER_HERO); }));
     player.net.Do([=] { EXPECT_GT(Vec2Length(AgGetPosition2d(SERVER_HERO) - well), wellRadius); });
 }
 
-TEST(Play, AMissionIsWonWithAHeroAlong) {
+TEST(Play, MissionCanBeWonWithHero) {
     Player player;
     player.EnterWorld(SERVER_CAMP);
     player.net.Do([] { CharCliRequestHeroAdd(2); });
@@ -182,7 +185,7 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
     player.SaveScreenshot("PlayWisps");
     player.RunOnServer([](ServerLink& link) {
         ServerHurtFoe(link, 80, SERVER_NPC_HEALTH);
-        EXPECT_TRUE(link.visit.hasBonus) << "it is a wisp like the others";
+        EXPECT_TRUE(link.visit.hasBonus) << "any wisp counts for the bonus objective";
         link.visit.from = link.visit.to = {-200, -2000};
     });
     ASSERT_TRUE(player.WaitForText("You receive 800 experience"));
@@ -193,165 +196,168 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
 
 namespace {
 
-// The server knows where one can walk.
-class OnTheGround : public testing::Test {
+// The server and the client agree on where characters can walk.
+class WalkableAreaTest : public testing::Test {
 protected:
-    void Pass(f32 seconds, const std::function<void()>& look = [] {}) {
+    void Wait(f32 seconds, const std::function<void()>& inspect = [] {}) {
         constexpr u32 frameMs = 40;
         for (f32 ms = 0; ms < seconds * 1000; ms += frameMs) {
             player.net.AdvanceTime(frameMs);
-            look();
+            inspect();
         }
     }
-    void Put(Vec2 at) {
+    void PlacePlayer(Vec2 position) {
         player.RunOnServer([&](ServerLink& link) {
-            link.visit.from = link.visit.to = {at.x, at.y};
-            link.Send(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, at.x, at.y, 0);
+            link.visit.from = link.visit.to = {position.x, position.y};
+            link.Send(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, position.x, position.y, 0);
         });
-        Pass(0.1f);
+        Wait(0.1f);
     }
-    void BeginsMission() {
+    void StartMission() {
         player.EnterWorld(SERVER_CAMP);
         player.RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
         ASSERT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
     }
-    Vec2 Place() {                                  // as the server has it
-        Vec2 at;
-        player.RunOnServer([&](ServerLink& link) { at = ServerGetPlayerPosition(link.visit); });
-        return at;
+    Vec2 GetServerPosition() {
+        Vec2 position;
+        player.RunOnServer([&](ServerLink& link) { position = ServerGetPlayerPosition(link.visit); });
+        return position;
     }
-    Vec3 Seen() {
-        Vec3 at;
-        player.net.Do([&] { at = AgentViewGetPosition(SERVER_PLAYER_AGENT); });
-        return at;
+    Vec3 GetShownPosition() {
+        Vec3 position;
+        player.net.Do([&] { position = AgentViewGetPosition(SERVER_PLAYER_AGENT); });
+        return position;
     }
-    f32 Apart() {
-        const Vec3 seen = Seen();
-        return Vec2Length(Place() - Vec2{seen.x, seen.y});
+    // Returns the distance between the character's positions on the server and on the screen.
+    f32 GetPositionError() {
+        const Vec3 shownPosition = GetShownPosition();
+        return Vec2Length(GetServerPosition() - Vec2{shownPosition.x, shownPosition.y});
     }
 
     Player player;
 };
 
-// The server walks round houses, too: otherwise whoever runs against one comes out behind it.
-TEST_F(OnTheGround, HousesAreInTheWay) {
-    constexpr f32 longest = 100;                    // of the steps from one picture to the next, also of a slow machine
+// The server also routes characters around houses. Otherwise one that runs against a house would appear behind it.
+TEST_F(WalkableAreaTest, HousesBlockMovement) {
+    constexpr f32 maxStep = 100;                    // from one frame to the next, also on a slow machine
     player.EnterWorld();
-    const auto runsAgainst = [&](const Vec2& hut) {
-        Put(hut + Vec2{20, -250});
-        bool wasBeside = false;
-        Vec3 before = Seen();
+    const auto runAgainst = [&](const Vec2& hut) {
+        PlacePlayer(hut + Vec2{20, -250});
+        bool wasNextToHut = false;
+        Vec3 previousPosition = GetShownPosition();
         player.net.Window().KeyDown('W');           // to the north
-        Pass(3, [&] {
-            const Vec2 from = Place() - hut;
-            EXPECT_GT(Vec2Length(from), 70) << "he is inside";
-            wasBeside |= std::fabs(from.y) < 70;
-            const Vec3 now = Seen();
-            EXPECT_LT(Vec3Length(now - std::exchange(before, now)), longest);
+        Wait(3, [&] {
+            const Vec2 offset = GetServerPosition() - hut;
+            EXPECT_GT(Vec2Length(offset), 70) << "the character is inside the house";
+            wasNextToHut |= std::fabs(offset.y) < 70;
+            const Vec3 position = GetShownPosition();
+            EXPECT_LT(Vec3Length(position - previousPosition), maxStep);
+            previousPosition = position;
         });
         player.net.Window().KeyUp('W');
         player.net.AdvanceTime(100);
-        EXPECT_TRUE(wasBeside);
-        EXPECT_GT(Place().y, hut.y) << "he has come past it";
+        EXPECT_TRUE(wasNextToHut);
+        EXPECT_GT(GetServerPosition().y, hut.y) << "the character gets past the house";
     };
     for (const Vec2& hut : WORLD_HUTS)
-        runsAgainst(hut);
+        runAgainst(hut);
     player.TravelTo(SERVER_LANDING);
-    runsAgainst(WORLD_HUTS[1]);
+    runAgainst(WORLD_HUTS[1]);
 }
 
-TEST_F(OnTheGround, TheBridgeBearsWhoeverRunsOverIt) {
+TEST_F(WalkableAreaTest, CharactersRunOnTopOfBridge) {
     constexpr f32 deck = WORLD_GROUND - BRIDGE_HEIGHT;
     player.EnterWorld(SERVER_LANDING);
-    Put(LANDING_BRIDGE + Vec2{300, 10});
+    PlacePlayer(LANDING_BRIDGE + Vec2{300, 10});
     player.net.Do([] { CharCliMoveDirection({-1, 0}, 1, 768, 0, true); });
-    bool wasOnIt = false;
-    Pass(3.5f, [&] {
-        const Vec3 seen = Seen();
-        const f32 fromMiddle = std::fabs(seen.x - LANDING_BRIDGE.x);
-        wasOnIt |= fromMiddle < BRIDGE_HALF_DECK;
-        if (fromMiddle < BRIDGE_HALF_DECK)
-            EXPECT_NEAR(seen.z, deck, 3);
+    bool wasOnBridge = false;
+    Wait(3.5f, [&] {
+        const Vec3 position = GetShownPosition();
+        const f32 distanceFromMiddle = std::fabs(position.x - LANDING_BRIDGE.x);
+        wasOnBridge |= distanceFromMiddle < BRIDGE_HALF_DECK;
+        if (distanceFromMiddle < BRIDGE_HALF_DECK)
+            EXPECT_NEAR(position.z, deck, 3);
     });
-    EXPECT_TRUE(wasOnIt);
-    EXPECT_LT(Apart(), 3);
+    EXPECT_TRUE(wasOnBridge);
+    EXPECT_LT(GetPositionError(), 3);
 }
 
-// The server answers between two of its ticks, too.
-TEST_F(OnTheGround, WhoRunsAndClicksOnSomebodyGoesThereFromWhereHeIs) {
-    constexpr f32 longest = 30;                     // of the steps from one picture to the next; 12 is usual
+// The server also answers requests between two of its ticks.
+TEST_F(WalkableAreaTest, FollowingWhileRunningStartsAtCurrentPosition) {
+    constexpr f32 maxStep = 30;                     // from one frame to the next; 12 is usual
     player.EnterWorld();
     for (u32 i = 0; i < 8; ++i) {
-        Put({0, -400});                             // nothing is in his way
+        PlacePlayer({0, -400});                     // where nothing blocks the character
         player.net.Do([] { CharCliWalkTo({300, -400, 0}); });
-        Pass(0.5f + 0.04f * f32(i));
+        Wait(0.5f + 0.04f * f32(i));
         player.net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); });
-        Vec3 before = Seen();
-        Pass(0.6f, [&] {
-            const Vec3 now = Seen();
-            EXPECT_LT(Vec3Length(now - std::exchange(before, now)), longest) << i;
+        Vec3 previousPosition = GetShownPosition();
+        Wait(0.6f, [&] {
+            const Vec3 position = GetShownPosition();
+            EXPECT_LT(Vec3Length(position - previousPosition), maxStep) << i;
+            previousPosition = position;
         });
     }
 }
 
-TEST_F(OnTheGround, WhoIsKilledInARunLiesWhereHeFell) {
+TEST_F(WalkableAreaTest, CharacterKilledWhileRunningStaysInPlace) {
     player.EnterWorld();
-    Put({120, 440});
+    PlacePlayer({120, 440});
     player.RunOnServer([](ServerLink& link) {
         link.visit.health = 1;
         ServerHurtFoe(link, SERVER_FOE, 1);
     });
-    Pass(1);                                        // it has drawn back
+    Wait(1);                                        // the foe has moved back
     player.net.Do([] { CharCliWalkTo({120, -300, 0}); });
     ASSERT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); }));
-    const Vec3 fallen = Seen();
-    Pass(4);
-    EXPECT_LT(Vec3Length(Seen() - fallen), 10);
+    const Vec3 deathPosition = GetShownPosition();
+    Wait(4);
+    EXPECT_LT(Vec3Length(GetShownPosition() - deathPosition), 10);
 }
 
-TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
+TEST_F(WalkableAreaTest, DeadCharactersDoNotBlockMovement) {
     player.EnterWorld();
     player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
-    Pass(3);
+    Wait(3);
     u32 loot = 0;
     player.RunOnServer([&](ServerLink& link) {
         ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
         loot = link.visit.ground.begin()->first;
     });
     player.net.Do([&] { CharCliSendAgentAction3(loot, false); });
-    Pass(1.5f);
-    EXPECT_LT(Apart(), 3);
+    Wait(1.5f);
+    EXPECT_LT(GetPositionError(), 3);
 }
 
-TEST_F(OnTheGround, WispsKeepApartWhenThePlayerBacksAway) {
-    constexpr f32 least = 40;                       // so that each can be clicked
-    BeginsMission();
+TEST_F(WalkableAreaTest, WispsStayApartWhenPlayerBacksAway) {
+    constexpr f32 minDistance = 40;                 // so that the player can click on each
+    StartMission();
     player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
-    Pass(4);
+    Wait(4);
     for (u32 i = 0; i < 2; ++i) {
         player.net.Window().KeyDown('S');
-        Pass(1);
+        Wait(1);
         player.net.Window().KeyUp('S');
-        Pass(4);
+        Wait(4);
     }
     player.RunOnServer([&](ServerLink& link) {
         ASSERT_EQ(link.visit.foes.size(), 5u);
         for (const auto& [foe, state] : link.visit.foes)
             for (const auto& [other, otherState] : link.visit.foes)
                 if (other != foe)
-                    EXPECT_GT(Vec2Length(link.visit.places[foe] - link.visit.places[other]), least);
+                    EXPECT_GT(Vec2Length(link.visit.places[foe] - link.visit.places[other]), minDistance);
     });
 }
 
-TEST_F(OnTheGround, WispsStayOutOfTheHouseBesideThePlayer) {
-    BeginsMission();
+TEST_F(WalkableAreaTest, WispsStayOutOfHouseNextToPlayer) {
+    StartMission();
     for (const Vec2& hut : WORLD_HUTS) {
-        Put(hut + Vec2{0, -170});
+        PlacePlayer(hut + Vec2{0, -170});
         player.RunOnServer([](ServerLink& link) {
             link.visit.health = SERVER_HEALTH;
             ServerHurtFoe(link, SERVER_FOE, 1);
         });
-        Pass(5);
+        Wait(5);
         player.RunOnServer([&](ServerLink& link) {
             for (const auto& [foe, state] : link.visit.foes)
                 EXPECT_TRUE(ServerIsWalkable(link, link.visit.places[foe])) << foe;

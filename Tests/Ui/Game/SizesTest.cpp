@@ -12,40 +12,40 @@
 
 namespace {
 
-// A screen, in pixels, and how large the player has the interface.
-class Sizes : public WorldTest {
+// Tests the layout on screens of different sizes, with different text sizes.
+class ScreenSizeTest : public WorldTest {
 protected:
-    using Places = std::map<u32, FrameRect>;        // on the screen, by the child's number
+    using Rects = std::map<u32, FrameRect>;         // on the screen, by child id
 
-    void Shows(EvtScreenSize screen, s32 textSize) {
+    void SetScreen(EvtScreenSize screen, s32 textSize) {
         net.Window().Resize(screen.width, screen.height);
         net.Window().Run();
         net.Do([=] { FrameSetTextSize(textSize); });
         AdvanceTime(300);
     }
-    // As the player does while he arranges the interface.
-    void Puts(u32 child, u32 placement, Vec2 corner) {
+    // Moves an element as the player does when arranging the interface.
+    void MoveElement(u32 child, u32 placement, Vec2 corner) {
         net.Do([=] {
-            const HFrame part = GmViewChildFrame(child);
-            const FrameGeometry at = FrameGetGeometry(part);
-            FrameSetAnchoredRect(part, corner, at.size, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM);
+            const HFrame element = GmViewChildFrame(child);
+            const FrameGeometry geometry = FrameGetGeometry(element);
+            FrameSetAnchoredRect(element, corner, geometry.size, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM);
             PrWindowPlacement stored;
-            PrMergeWindowPlacement(placement, FrameGetAnchors(part), &stored);
+            PrMergeWindowPlacement(placement, FrameGetAnchors(element), &stored);
             PrSetWindowPlacement(placement, stored);
         });
         AdvanceTime(100);
     }
-    Places ChildrenOf(HFrame parent) {
+    Rects GetChildRects(HFrame parent) {
         return Query([=] {
-            Places places;
+            Rects rects;
             CtlForEachChild(parent, [&](HFrame child) {
                 const FrameSize size = FrameGetGeometry(child).size;
                 const FrameRect insets = FrameGetInsets(child);
                 const Vec2 at = FrameMapPoint(child, {-insets.left, -insets.bottom}, 0);
                 if (FrameGetChildId(child) < GM_CHILD_AGENT_NUMBERS && FrameIsVisible(child))
-                    places[FrameGetChildId(child)] = {at.x, at.y, at.x + size.width, at.y + size.height};
+                    rects[FrameGetChildId(child)] = {at.x, at.y, at.x + size.width, at.y + size.height};
             });
-            return places;
+            return rects;
         });
     }
     static bool IsWithin(const FrameRect& inner, const FrameRect& outer) {
@@ -53,17 +53,17 @@ protected:
         return inner.left > outer.left - pixel && inner.bottom > outer.bottom - pixel &&
                inner.right < outer.right + pixel && inner.top < outer.top + pixel;
     }
-    // Whether all that was there is there again.
-    static void ExpectBack(const Places& before, Places now) {
-        for (const auto& [child, place] : before)
-            EXPECT_TRUE(IsWithin(place, now[child]) && IsWithin(now[child], place)) << child;
+    // Expects that all previous children are back in their previous positions.
+    static void ExpectRestored(const Rects& before, Rects after) {
+        for (const auto& [child, rect] : before)
+            EXPECT_TRUE(IsWithin(rect, after[child]) && IsWithin(after[child], rect)) << child;
     }
 };
 
 }  // namespace
 
-TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
-    constexpr EvtScreenSize usual = {1024, 768};
+TEST_F(ScreenSizeTest, WindowsFitEveryScreenAndReturnToTheirPositions) {
+    constexpr EvtScreenSize usualScreen = {1024, 768};
     EnterWorld(SERVER_TOWN);
     RunOnServer(SendFollowers);
     net.Do([] {
@@ -78,97 +78,97 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
     AdvanceTime(300);
     const HFrame view = Query(GmViewGetFrame);
     const HFrame bag = Query([] { return FrameGetChild(GmViewGetWindow(GM_WINDOW_INVENTORY), 0); });
-    const Places before = ChildrenOf(view);
+    const Rects before = GetChildRects(view);
     EXPECT_GT(before.size(), 30u);
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{800, 600}, -1}, {{1366, 768}, 2}, {{1280, 1024}, 1}, {{2560, 1080}, 0}, {{3840, 2160}, 2}};
     for (const auto& [screen, textSize] : screens) {
-        Shows(screen, textSize);
+        SetScreen(screen, textSize);
         const FrameSize size = Query(FrameGetScreenSize);
-        const FrameRect all = {0, 0, size.width, size.height};
-        for (const auto& [child, place] : ChildrenOf(view))
-            EXPECT_TRUE(IsWithin(place, all)) << child << " at " << screen.width;
-        for (const auto& [slot, place] : ChildrenOf(bag))
-            EXPECT_TRUE(IsWithin(place, all)) << "slot " << slot << " of the backpack at " << screen.width;
+        const FrameRect screenRect = {0, 0, size.width, size.height};
+        for (const auto& [child, rect] : GetChildRects(view))
+            EXPECT_TRUE(IsWithin(rect, screenRect)) << child << " at " << screen.width;
+        for (const auto& [slot, rect] : GetChildRects(bag))
+            EXPECT_TRUE(IsWithin(rect, screenRect)) << "slot " << slot << " of the backpack at " << screen.width;
     }
-    Shows(usual, 0);
-    ExpectBack(before, ChildrenOf(view));
+    SetScreen(usualScreen, 0);
+    ExpectRestored(before, GetChildRects(view));
 
     // A large screen shows the whole continent, a small one the part where the player is.
     net.Do(GmViewToggleWorldMap);
     AdvanceTime(600);
     const HFrame map = GetChild(GM_CHILD_WORLD_MAP);
-    const Places towns = ChildrenOf(map);
-    Shows({3840, 2160}, 0);
-    Shows(usual, 0);
-    ExpectBack(towns, ChildrenOf(map));
+    const Rects towns = GetChildRects(map);
+    SetScreen({3840, 2160}, 0);
+    SetScreen(usualScreen, 0);
+    ExpectRestored(towns, GetChildRects(map));
 }
 
-TEST_F(Sizes, ALargeInterfaceOnASmallScreenShowsEveryWeaponSet) {
+TEST_F(ScreenSizeTest, SmallScreenWithLargeTextShowsAllWeaponSets) {
     EnterWorld(SERVER_MEADOW);
-    Shows({1024, 768}, 2);
+    SetScreen({1024, 768}, 2);
     const FrameSize size = Query(FrameGetScreenSize);
-    const Places sets = ChildrenOf(GetChild(GM_CHILD_WEAPON_BAR));
+    const Rects sets = GetChildRects(GetChild(GM_CHILD_WEAPON_BAR));
     EXPECT_EQ(sets.size(), 4u);
-    for (const auto& [set, place] : sets)
-        EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << set;
+    for (const auto& [set, rect] : sets)
+        EXPECT_TRUE(IsWithin(rect, {0, 0, size.width, size.height})) << set;
 }
 
-TEST_F(Sizes, TheInventoryLeavesHealthSkillsAndPartyInSight) {
+TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
     EnterWorld(SERVER_MEADOW);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{1024, 768}, 0}, {{1280, 720}, 0}, {{1280, 720}, 1}, {{1366, 768}, 1}, {{1920, 1080}, 0}};
     for (const auto& [screen, textSize] : screens) {
-        Shows(screen, textSize);
-        const Places places = ChildrenOf(g_view.frame);
-        const FrameRect inventory = places.at(GetWindowId(GM_WINDOW_INVENTORY));
-        constexpr f32 border = 6;                   // of the party's window
+        SetScreen(screen, textSize);
+        const Rects rects = GetChildRects(g_view.frame);
+        const FrameRect inventory = rects.at(GetWindowId(GM_WINDOW_INVENTORY));
+        constexpr f32 border = 6;                   // of the party window
         for (u32 child : {GM_CHILD_HEALTH, GM_CHILD_SKILL_BAR, GM_CHILD_PARTY}) {
-            const FrameRect part = places.at(child);
-            const bool isBeside = inventory.left >= part.right || inventory.right <= part.left + border;
-            EXPECT_TRUE(isBeside || inventory.bottom >= part.top) << child << " at " << screen.width;
+            const FrameRect covered = rects.at(child);
+            const bool isBeside = inventory.left >= covered.right || inventory.right <= covered.left + border;
+            EXPECT_TRUE(isBeside || inventory.bottom >= covered.top) << child << " at " << screen.width;
         }
-        // There a second click on its cross would end the game.
+        // In the top right corner, a second click on the window's close button would close the game.
         const FrameSize size = Query(FrameGetScreenSize);
         EXPECT_TRUE(inventory.right <= size.width - 66 || inventory.top <= size.height - 40) << screen.width;
         for (u32 bag : {1, 0}) {
             net.Do([=] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_SHOW_BAG, bag); });
             AdvanceTime(100);
             EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, inventory.left)
-                << "it flees from the pointer";
+                << "the window keeps its position when bags open and close";
         }
         net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
         net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
         AdvanceTime(100);
         EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, inventory.left)
-            << "as on the screen before";
+            << "the window reopens in the same position";
     }
 }
 
-TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
+TEST_F(ScreenSizeTest, InventoryOnLowScreenCoversNeitherFightNorOtherWindows) {
     EnterWorld(SERVER_MEADOW);
-    Shows({1280, 720}, 0);
+    SetScreen({1280, 720}, 0);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
     AdvanceTime(100);
     const FrameGeometry alone = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY));
-    EXPECT_LT(alone.position.x + alone.size.width, 600) << "the player stands in the middle";
+    EXPECT_LT(alone.position.x + alone.size.width, 600) << "the player's character is in the middle";
     net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
     AdvanceTime(100);
-    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "without a bag, too";
+    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "also with a closed bag";
     net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
     net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); });
     AdvanceTime(100);
     const FrameGeometry skills = GetGeometry(GetWindowId(GM_WINDOW_DECK_BUILDER));
-    const f32 beside = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x;
-    EXPECT_GE(beside, skills.position.x + skills.size.width);
+    const f32 leftNextToSkills = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x;
+    EXPECT_GE(leftNextToSkills, skills.position.x + skills.size.width);
     net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
     AdvanceTime(100);
-    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, beside)
-        << "a second click on that cross would meet an item";
-    for (const bool isFirst : {true, false}) {
+    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, leftNextToSkills)
+        << "otherwise a second click on the skills' close button would hit an item";
+    for (const bool isInventoryFirst : {true, false}) {
         net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
-        if (isFirst)
+        if (isInventoryFirst)
             net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
         AdvanceTime(100);
         Receive(MSG_SPEECH, u"\x108\x107" u"Three feathers, please.\x1");
@@ -176,53 +176,53 @@ TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
         net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
         AdvanceTime(100);
         EXPECT_GT(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, GetCentre(GetWindowId(GM_WINDOW_NPC)).x)
-            << "one hides the other";
+            << "the windows don't cover each other";
         Receive(MSG_SPEAKER, SERVER_WARDEN);
     }
 }
 
-TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
+TEST_F(ScreenSizeTest, ElementsFromLargeScreenStayVisibleOnSmallOne) {
     constexpr u32 compass = 6, icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_QUESTS;
     EnterWorld(SERVER_MEADOW);
-    Shows({3840, 2160}, 0);
-    Puts(GM_CHILD_COMPASS, compass, {2500, 1500});
+    SetScreen({3840, 2160}, 0);
+    MoveElement(GM_CHILD_COMPASS, compass, {2500, 1500});
     net.Do([] { GmStartMenuIconPlace(GM_MENU_QUESTS, g_view.frame, icon, {3000, 1300}); });
     AdvanceTime(100);
-    const auto parts = [=, this] {
-        Places places = ChildrenOf(g_view.frame);
-        return Places{{GM_CHILD_COMPASS, places.at(GM_CHILD_COMPASS)}, {icon, places.at(icon)}};
+    const auto getRects = [=, this] {
+        Rects rects = GetChildRects(g_view.frame);
+        return Rects{{GM_CHILD_COMPASS, rects.at(GM_CHILD_COMPASS)}, {icon, rects.at(icon)}};
     };
-    const Places before = parts();
-    Shows({1024, 768}, 0);
-    for (const auto& [child, place] : parts())
-        EXPECT_TRUE(IsWithin(place, {0, 0, 1024, 768})) << child;
-    Shows({3840, 2160}, 0);
-    ExpectBack(before, parts());
+    const Rects before = getRects();
+    SetScreen({1024, 768}, 0);
+    for (const auto& [child, rect] : getRects())
+        EXPECT_TRUE(IsWithin(rect, {0, 0, 1024, 768})) << child;
+    SetScreen({3840, 2160}, 0);
+    ExpectRestored(before, getRects());
     net.Do([] { PrResetWindowPlacement(compass); });
 }
 
-TEST_F(Sizes, AllBagsAndTheInventoryStandSideBySideOnceOneOfThemWasMoved) {
+TEST_F(ScreenSizeTest, InventoryAndBagsStaySideBySideAfterOneWasMoved) {
     constexpr u32 windows[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS}, placements[] = {61, 63};
     EnterWorld(SERVER_TOWN);
-    Shows({1366, 768}, 2);
+    SetScreen({1366, 768}, 2);
     for (u32 moved : windows) {
-        for (u32 last : windows) {
+        for (u32 reopened : windows) {
             net.Do([=] {
                 for (u32 window : windows)
                     GmViewOpenWindow(window);
             });
             AdvanceTime(100);
-            const FrameGeometry at = GetGeometry(GetWindowId(moved));
-            const Vec2 caption = at.position + Vec2{40, at.size.height - 10};
+            const FrameGeometry geometry = GetGeometry(GetWindowId(moved));
+            const Vec2 caption = geometry.position + Vec2{40, geometry.size.height - 10};
             Drag(caption, caption - Vec2{40, 0});
-            net.Do([=] { GmViewCloseWindow(last); });
+            net.Do([=] { GmViewCloseWindow(reopened); });
             AdvanceTime(100);
-            net.Do([=] { GmViewOpenWindow(last); });
+            net.Do([=] { GmViewOpenWindow(reopened); });
             AdvanceTime(100);
-            const Places places = ChildrenOf(g_view.frame);
-            const FrameRect inventory = places.at(GetWindowId(GM_WINDOW_INVENTORY)),
-                            bags = places.at(GetWindowId(GM_WINDOW_BAGS));
-            EXPECT_TRUE(inventory.left >= bags.right || bags.left >= inventory.right) << moved << ", " << last;
+            const Rects rects = GetChildRects(g_view.frame);
+            const FrameRect inventory = rects.at(GetWindowId(GM_WINDOW_INVENTORY)),
+                            bags = rects.at(GetWindowId(GM_WINDOW_BAGS));
+            EXPECT_TRUE(inventory.left >= bags.right || bags.left >= inventory.right) << moved << ", " << reopened;
             net.Do([=] {
                 std::ranges::for_each(windows, GmViewCloseWindow);
                 std::ranges::for_each(placements, PrResetWindowPlacement);
@@ -231,26 +231,26 @@ TEST_F(Sizes, AllBagsAndTheInventoryStandSideBySideOnceOneOfThemWasMoved) {
     }
 }
 
-TEST_F(Sizes, WhatHasNoRoomOpensElsewhere) {
+TEST_F(ScreenSizeTest, MenuAndHeroEffectsOpenWhereThereIsSpace) {
     constexpr u32 menu = 25;
     EnterWorld(SERVER_MEADOW);
     RunOnServer(SendFollowers);
-    Puts(GM_CHILD_START_MENU, menu, {900, 370});
+    MoveElement(GM_CHILD_START_MENU, menu, {900, 370});
     Click("\"Menu\"");
     const FrameGeometry button = GetGeometry(GM_CHILD_START_MENU);
     EXPECT_LE(FindText("\"Help\"").x, button.position.x)
-        << "beside the button, which would take the release for a choice";
+        << "above the button, releasing the mouse would select an entry";
     Click("\"Menu\"");
     net.Do([] { PrResetWindowPlacement(menu); });
 
     constexpr u32 effects = HERO_MODES + 1, window = GM_WINDOW_HERO_COMMANDER;
     net.Do([] { FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1); });
     Receive(MSG_BUFF_ADDED, HERO, SERVER_FOE, 2, 0, 5);
-    const FrameGeometry at = GetGeometry(GetWindowId(window));
-    const Vec2 caption = at.position + Vec2{40, at.size.height - 10};
-    Drag(caption, {caption.x, at.size.height - 10});
+    const FrameGeometry geometry = GetGeometry(GetWindowId(window));
+    const Vec2 caption = geometry.position + Vec2{40, geometry.size.height - 10};
+    Drag(caption, {caption.x, geometry.size.height - 10});
     AdvanceTime(300);
-    const Places parts = ChildrenOf(Query([] { return GmViewGetWindow(window); }));
-    EXPECT_GT(parts.at(effects).bottom, GetGeometry(GetWindowId(window)).size.height - 1)
-        << "of a hero at the lower edge";
+    const Rects rects = GetChildRects(Query([] { return GmViewGetWindow(window); }));
+    EXPECT_GT(rects.at(effects).bottom, GetGeometry(GetWindowId(window)).size.height - 1)
+        << "the effects are above the window if it is at the lower edge";
 }

@@ -21,50 +21,50 @@
 namespace {
 
 using enum SkillPlayer::Skill;
-constexpr u32 OWN = SkillPlayer::OWN;
+constexpr u32 PLAYER_AGENT = SkillPlayer::PLAYER_AGENT;
 
 }  // namespace
 
-TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
+TEST(SkillBar, KeyUsesSkillAndShowsItsEffect) {
     SkillPlayer player(SERVER_MEADOW);
     player.PointAt(player.GetSlot(1));
     EXPECT_TRUE(player.WaitForText("\"Creeping Chill\""));
 
     player.PressKey(EvtKey0 + 3);
-    EXPECT_TRUE(player.WaitUntil([] { return CharCliSkillbarGetRecharge(OWN, 2) > 0; }));
+    EXPECT_TRUE(player.WaitUntil([] { return CharCliSkillbarGetRecharge(PLAYER_AGENT, 2) > 0; }));
     player.PointAt(player.GetFirstIcon(GM_CHILD_EFFECTS));
     EXPECT_TRUE(player.WaitForText("\"Fleet of Foot\""));
-    EXPECT_TRUE(player.WaitForText("#FF4E9C49")) << "the bar of its time, in the colour of its type";
+    EXPECT_TRUE(player.WaitForText("#FF4E9C49")) << "the bar of the remaining time, in the colour of the skill's type";
 
     constexpr u32 morale = 157, adrenaline = 208;
-    player.Receive(morale, OWN, 85);
-    player.Receive(adrenaline, OWN, 50);
-    player.Receive(MSG_FLOAT_PROPERTY, PROPERTY_ACTIVATION, OWN, 8.f);
-    player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, OWN, OWN, REST);
+    player.Receive(morale, PLAYER_AGENT, 85);
+    player.Receive(adrenaline, PLAYER_AGENT, 50);
+    player.Receive(MSG_FLOAT_PROPERTY, PROPERTY_ACTIVATION, PLAYER_AGENT, 8.f);
+    player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, PLAYER_AGENT, PLAYER_AGENT, REST);
     player.PressKey(EvtKeyTab);
-    player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, SERVER_FOE, OWN, SPARK);
+    player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, SERVER_FOE, PLAYER_AGENT, SPARK);
     player.PointAt(player.GetSlot(1));
     for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
         EXPECT_TRUE(player.WaitForText(text)) << text;
     player.SaveScreenshot("SkillBar");
 }
 
-TEST(SkillBar, ANewSkillHidesTheNameOfTheLastOne) {
+TEST(SkillBar, NewSkillReplacesNameOfPreviousOne) {
     SkillPlayer player(SERVER_MEADOW);
-    player.net.Do([] { AgentViewSelect(SERVER_FOE); });
-    for (u32 agent : {OWN, u32(SERVER_FOE)}) {      // in the casting bar, and below the target
-        const auto starts = [&](u32 skill) {
+    player.net.Do([] { AgentViewSelect(SERVER_FOE);     });
+    for (u32 agent : {PLAYER_AGENT, u32(SERVER_FOE)}) { // in the casting bar, and below the target
+        const auto startSkill = [&](u32 skill) {
             player.net.Do([=] { NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, skill, 2, 2}); });
         };
-        starts(REST);
+        startSkill(REST);
         EXPECT_TRUE(player.WaitForText("\"Catch Your Breath\"")) << agent;
-        starts(CHILL);
+        startSkill(CHILL);
         EXPECT_TRUE(player.WaitForText("\"Creeping Chill\"")) << agent;
         EXPECT_FALSE(IsDrawn("\"Catch Your Breath\"")) << agent;
     }
 }
 
-TEST(SkillBar, BelowTheTargetNoOldSkillOutlastsTheNewOne) {
+TEST(SkillBar, ReplacedSkillBelowTargetDisappears) {
     SkillPlayer player(SERVER_MEADOW);
     for (const auto& [skill, seconds] : {std::pair(REST, 4.f), {CHILL, 0.5f}})
         player.net.Do([=] {
@@ -78,11 +78,11 @@ TEST(SkillBar, BelowTheTargetNoOldSkillOutlastsTheNewOne) {
     });
 }
 
-TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {
+TEST(SkillBar, SpellWithoutValidTargetCostsNothing) {
     SkillPlayer player(SERVER_MEADOW, {.lagMs = 300});
-    constexpr u32 slot = 4, fallen = SERVER_FOE;
+    constexpr u32 slot = 4, deadFoe = SERVER_FOE;
     player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH); });
-    for (u32 target : {0u, SERVER_WARDEN, fallen}) {
+    for (u32 target : {0u, SERVER_WARDEN, deadFoe}) {
         player.net.Do([=] { AgentViewSelect(target); });
         player.net.ClearLog();
         player.PressKey(EvtKey0 + 1 + slot);
@@ -90,52 +90,52 @@ TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {
         player.Settle();
         player.RunOnServer([=](ServerLink& link) { EXPECT_TRUE(link.visit.busySkills.empty()) << target; });
         player.net.Do([=] {
-            EXPECT_FALSE(CharCliSkillbarIsSlotPending(OWN, slot)) << target;
-            EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, slot), 0u) << target;
-            EXPECT_EQ(AgentViewGetEnergyBar(OWN).fraction, 1) << target;
+            EXPECT_FALSE(CharCliSkillbarIsSlotPending(PLAYER_AGENT, slot)) << target;
+            EXPECT_EQ(CharCliSkillbarGetRecharge(PLAYER_AGENT, slot), 0u) << target;
+            EXPECT_EQ(AgentViewGetEnergyBar(PLAYER_AGENT).fraction, 1) << target;
         });
     }
     EXPECT_TRUE(player.WaitForText("\"Choose a foe first.\""));
 }
 
-TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedForOnce) {
+TEST(SkillBar, WeaponSetShowsItsWeaponAndIsRequestedOnce) {
     SkillPlayer player(SERVER_MEADOW);
-    const Vec2 first = player.GetFirstIcon(GM_CHILD_WEAPON_BAR), third = first + Vec2{84, 0};
-    player.PointAt(first);
+    const Vec2 firstSet = player.GetFirstIcon(GM_CHILD_WEAPON_BAR), thirdSet = firstSet + Vec2{84, 0};
+    player.PointAt(firstSet);
     EXPECT_TRUE(player.WaitForText("\"Wayfarer's Blade"));
-    constexpr u32 burden = 9005;
-    player.net.Do([] { ItCliOnItem(burden, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
-    player.Receive(MSG_EQUIPMENT_PIECE, OWN, 0, burden);
-    player.DoubleClick(third);
+    constexpr u32 bundle = 9005;
+    player.net.Do([] { ItCliOnItem(bundle, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
+    player.Receive(MSG_EQUIPMENT_PIECE, PLAYER_AGENT, 0, bundle);
+    player.DoubleClick(thirdSet);
     EXPECT_TRUE(player.WaitForLog("<  56 weapon set          2"));
-    EXPECT_EQ(player.net.Log().find("<  52"), std::string::npos) << "he only drops a burden with the set that he has";
+    EXPECT_EQ(player.net.Log().find("<  52"), std::string::npos) << "only a click on the current set drops a bundle";
 }
 
-TEST(SkillBar, TheLastWeaponSetThatWasAskedForCounts) {
-    const auto keepsSilent = [](ServerLink& link, const u32* record) {
+TEST(SkillBar, LastRequestedWeaponSetWins) {
+    const auto ignoreWeaponSets = [](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Game && record[0] == REQUEST_WEAPON_SET;
     };
-    SkillPlayer player(SERVER_MEADOW, {.answer = keepsSilent});
+    SkillPlayer player(SERVER_MEADOW, {.answer = ignoreWeaponSets});
     for (u32 set : {1, 2, 0})
         player.PressKey(EvtKeyF1 + set);
     player.RunOnServer([](ServerLink&) {});
-    const auto has = [&](const char* set) {
+    const auto wasRequested = [&](const char* set) {
         return player.net.Log().find(std::string("<  56 weapon set          ") + set) != std::string::npos;
     };
-    EXPECT_TRUE(has("1") && !has("0")) << "one at a time";
+    EXPECT_TRUE(wasRequested("1") && !wasRequested("0")) << "requests are sent one at a time";
     player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 1);
     EXPECT_TRUE(player.WaitForLog("<  56 weapon set          0"));
-    EXPECT_FALSE(has("2"));
+    EXPECT_FALSE(wasRequested("2"));
     player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 0);
     player.PressKey(EvtKeyF1 + 1);
     player.net.ClearLog();
     for (u32 i = 0; i < 6; ++i)
         player.Settle();
     player.PressKey(EvtKeyF1 + 1);
-    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          1")) << "none has ever come";
+    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          1")) << "the previous request was never answered";
 }
 
-TEST(SkillBar, AWeaponThatIsGoneLeavesItsSet) {
+TEST(SkillBar, RemovedWeaponDisappearsFromItsSet) {
     SkillPlayer player(SERVER_MEADOW);
     u32 weapon = 0;
     player.net.Do([&] { weapon = ItCliGetWeaponSet(0).mainHand; });
@@ -147,99 +147,99 @@ TEST(SkillBar, AWeaponThatIsGoneLeavesItsSet) {
     EXPECT_FALSE(IsDrawn("\"Wayfarer's Blade\"")) << drawn << "-----" << GetDrawing();
 }
 
-TEST(SkillBar, ManyEffectsStayInTheirPlace) {
+TEST(SkillBar, ManyEffectsFitWithoutOverlapping) {
     SkillPlayer player(SERVER_MEADOW);
     for (u32 count = 1; count <= 12; ++count) {
-        player.Receive(MSG_BUFF_ADDED, OWN, SERVER_FOE, REST + count, 0, count);
+        player.Receive(MSG_BUFF_ADDED, PLAYER_AGENT, SERVER_FOE, REST + count, 0, count);
         player.net.Window().Run();
         player.net.Do([&] {
             const HFrame effects = FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS);
-            const FrameSize room = FrameGetGeometry(effects).size;
-            u32 inside = 0;
+            const FrameSize available = FrameGetGeometry(effects).size;
+            u32 visibleCount = 0;
             std::set<std::pair<f32, f32>> corners;
             CtlForEachChild(effects, [&](HFrame icon) {
                 const auto [at, size, parent, anchors] = FrameGetGeometry(icon);
-                inside += size.width == 52 && at.x >= 0 && at.y >= 0 && at.x + size.width <= room.width &&
-                          at.y + size.height <= room.height;
+                visibleCount += size.width == 52 && at.x >= 0 && at.y >= 0 && at.x + size.width <= available.width &&
+                                at.y + size.height <= available.height;
                 corners.emplace(at.x, at.y);
             });
-            EXPECT_EQ(inside, count);
+            EXPECT_EQ(visibleCount, count);
             EXPECT_EQ(corners.size(), count);
         });
     }
     player.SaveScreenshot("ManyEffects");
 }
 
-TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
-    constexpr u32 cursed = 8, first = 8, image = 0, duration = 2, pop = 3;
+TEST(SkillBar, EffectIconShowsRemainingTimeOfLongestEffect) {
+    constexpr u32 rank = 8, first = 8, image = 0, duration = 2, pop = 3;
     SkillPlayer player(SERVER_MEADOW);
-    player.Receive(MSG_TIMED_BUFF_ADDED, OWN, CHILL, cursed, first, 40.f);
-    player.Receive(MSG_TIMED_BUFF_ADDED, OWN, CHILL, cursed, first + 1, 20.f);
+    player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, CHILL, rank, first, 40.f);
+    player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, CHILL, rank, first + 1, 20.f);
     HFrame icon = 0;
     player.net.Do([&] { icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST); });
-    player.Receive(MSG_TIMED_BUFF_ADDED, OWN, SPARK, cursed, first + 2,
-                   40.f);    // one that is renewed passes it, and swells
+    // A renewed effect moves past this one, and swells.
+    player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, SPARK, rank, first + 2, 40.f);
     for (u32 i = 0; i < 10; ++i)
         player.Settle();
-    const auto shows = [&](s32 expected, bool swells) {
+    const auto expectIcon = [&](s32 expected, bool isSwelling) {
         player.net.Do([=] {
             const HFrame bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
             EXPECT_NEAR(CtlGetMsg(bar, CTL_PROGRESS_GET_VALUE), expected, 100);
-            EXPECT_EQ(FrameGetChild(icon, pop) != 0, swells);
+            EXPECT_EQ(FrameGetChild(icon, pop) != 0, isSwelling);
         });
     };
-    player.Receive(MSG_BUFF_REMOVED, OWN, first);
-    shows(5000, false);                                 // ten of its twenty seconds
-    player.Receive(MSG_TIMED_BUFF_ADDED, SERVER_WARDEN, CHILL, cursed, first + 1, 20.f);
-    player.Receive(MSG_BUFF_RENEWED, SERVER_WARDEN,   cursed, first + 1, 5.f);
-    shows(5000, false);                               // another's effects have the same numbers
-    player.Receive(MSG_BUFF_RENEWED, OWN, cursed,   first + 1, 5.f);
-    shows(10000, true);                             // all of what is fewer than before
+    player.Receive(MSG_BUFF_REMOVED, PLAYER_AGENT, first);
+    expectIcon(5000, false);                            // ten of its twenty seconds
+    player.Receive(MSG_TIMED_BUFF_ADDED, SERVER_WARDEN, CHILL, rank, first + 1, 20.f);
+    player.Receive(MSG_BUFF_RENEWED, SERVER_WARDEN, rank, first + 1, 5.f);
+    expectIcon(5000, false);                          // other agents' effects may have the same ids
+    player.Receive(MSG_BUFF_RENEWED, PLAYER_AGENT, rank, first + 1, 5.f);
+    expectIcon(10000, true);                                 // all of the new, shorter duration
 }
 
-TEST(SkillBar, AdrenalineThatHasFadedIsSeenAgainWhenItChanges) {
+TEST(SkillBar, AdrenalineReappearsWhenItChanges) {
     SkillPlayer player(SERVER_MEADOW);
-    const auto isSeen = [&] {                       // as a second part of the flames
+    const auto isAdrenalineVisible = [&] {          // the flames then have a second part
         player.Settle();
         return std::ranges::count_if(GetDrawnLines(),
                                      [](const std::string& line) { return line.ends_with("@143772"); }) > 1;
     };
-    player.Receive(MSG_ADRENALINE_GAINED, OWN, 50);
-    EXPECT_TRUE(isSeen());
+    player.Receive(MSG_ADRENALINE_GAINED, PLAYER_AGENT, 50);
+    EXPECT_TRUE(isAdrenalineVisible());
     for (u32 i = 0; i < 25; ++i)
         player.Settle();
-    EXPECT_FALSE(isSeen());
-    player.Receive(MSG_ADRENALINE, OWN, ONWARD, 0, 25);
-    EXPECT_TRUE(isSeen());
+    EXPECT_FALSE(isAdrenalineVisible());
+    player.Receive(MSG_ADRENALINE, PLAYER_AGENT, ONWARD, 0, 25);
+    EXPECT_TRUE(isAdrenalineVisible());
 }
 
-TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
+TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     SkillPlayer player(SERVER_MEADOW);
-    const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first one lies where the screen's edge is near
+    const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first icon is at the edge of the screen
     const Vec2 firstUpkeep{upkeep.right - 20, upkeep.top - 20};
     player.ClickAt(player.GetSlot(6));
-    EXPECT_TRUE(player.WaitForLog("43, 1, 0.04\n")) << "it costs one of the four arrows in the energy bar";
+    EXPECT_TRUE(player.WaitForLog("43, 1, 0.04\n")) << "the effect costs one of the four arrows in the energy bar";
     player.PointAt(firstUpkeep);
     EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
     player.net.ClearLog();
     player.DoubleClick(firstUpkeep);
     EXPECT_TRUE(player.WaitForLog("<  47"));
-    EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "that arrow has returned";
+    EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
 }
 
-TEST(SkillBar, EachQuickClickOnAnOwnSkillCounts) {
+TEST(SkillBar, QuickClicksOnPlayersSkillsCountSeparately) {
     SkillPlayer player(SERVER_MEADOW);
     const Vec2 fleet = player.GetSlot(2);
-    player.Receive(MSG_SKILL_DISABLED, OWN, FLEET, 0);
+    player.Receive(MSG_SKILL_DISABLED, PLAYER_AGENT, FLEET, 0);
     player.net.Window().Click(fleet.x, fleet.y);
-    player.Receive(MSG_SKILL_READY, OWN, FLEET, 0);
+    player.Receive(MSG_SKILL_READY, PLAYER_AGENT, FLEET, 0);
     player.net.ClearLog();
     player.net.Window().Press(EvtButtonLeft, 1);
     player.net.Window().Release();
-    EXPECT_TRUE(player.WaitForLog("<  76")) << "it was ready for the second one";
+    EXPECT_TRUE(player.WaitForLog("<  76")) << "the skill was ready for the second click";
 }
 
-TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
+TEST(SkillBar, DoubleClickOrdersHeroSkillOnce) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 bar = 219, heroBar = 5;
     const u32 skills[SKILLBAR_SLOTS] = {SPARK}, copies[SKILLBAR_SLOTS] = {};
@@ -262,7 +262,7 @@ TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
     EXPECT_EQ(log.find("game <  33 "), log.npos) << log;
 }
 
-TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
+TEST(SkillBar, ClickInTownOpensDeckBuilderForDraggingSkills) {
     SkillPlayer player(SERVER_TOWN);
     player.ClickAt(player.GetSlot(0));
     ASSERT_TRUE(player.WaitForWindow(GM_WINDOW_DECK_BUILDER));
@@ -274,39 +274,39 @@ TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
     EXPECT_EQ(player.GetBuild().bar, expected);
 }
 
-TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
+TEST(SkillBar, ChangesRightAfterLoadingBuildAreKept) {
     SkillPlayer player(SERVER_TOWN);
     constexpr u32 tactics = 3, unknown = 700;
     const struct { const char* name; void (*change)(); SkillPlayer::Bar bar; } cases[] = {
-        {"nothing", [] {}, {REST, GLOW}},
-        {"a skill is placed", [] { CharCliSkillbarChangeSlot(OWN, 3, SPARK, 0); }, {REST, GLOW, 0, SPARK}},
-        {"one is taken away", [] { CharCliSkillbarChangeSlot(OWN, 0, 0, 0); }, {0, GLOW}},
-        {"one is moved", [] { CharCliSkillbarMoveSlot(OWN, 0, 5); }, {0, GLOW, 0, 0, 0, REST}},
-        {"one is refused", [] { CharCliSkillbarChangeSlot(OWN, 3, unknown, 0); }, {REST, GLOW}},
-        {"one that is refused is moved",
+        {"no change", [] {}, {REST, GLOW}},
+        {"add a skill", [] { CharCliSkillbarChangeSlot(PLAYER_AGENT, 3, SPARK, 0); }, {REST, GLOW, 0, SPARK}},
+        {"remove a skill", [] { CharCliSkillbarChangeSlot(PLAYER_AGENT, 0, 0, 0); }, {0, GLOW}},
+        {"move a skill", [] { CharCliSkillbarMoveSlot(PLAYER_AGENT, 0, 5); }, {0, GLOW, 0, 0, 0, REST}},
+        {"add a skill that is rejected", [] { CharCliSkillbarChangeSlot(PLAYER_AGENT, 3, unknown, 0); }, {REST, GLOW}},
+        {"move a skill that is rejected",
          [] {
-             CharCliSkillbarChangeAll(OWN, std::array<u32, SKILLBAR_SLOTS>{REST, unknown});
-             CharCliSkillbarMoveSlot(OWN, 1, 5);
+             CharCliSkillbarChangeAll(PLAYER_AGENT, std::array<u32, SKILLBAR_SLOTS>{REST, unknown});
+             CharCliSkillbarMoveSlot(PLAYER_AGENT, 1, 5);
          },
          {REST}},
-        {"one that is refused is exchanged",
+        {"swap a skill that is rejected",
          [] {
-             CharCliSkillbarChangeAll(OWN, std::array<u32, SKILLBAR_SLOTS>{REST, unknown, GLOW});
-             CharCliSkillbarMoveSlot(OWN, 1, 2);
+             CharCliSkillbarChangeAll(PLAYER_AGENT, std::array<u32, SKILLBAR_SLOTS>{REST, unknown, GLOW});
+             CharCliSkillbarMoveSlot(PLAYER_AGENT, 1, 2);
          },
          {REST, GLOW}},
-        {"another one is placed after one that is refused",
+        {"add another skill after one that is rejected",
          [] {
-             CharCliSkillbarChangeSlot(OWN, 3, unknown, 0);
-             CharCliSkillbarChangeSlot(OWN, 4, SPARK, 0);
+             CharCliSkillbarChangeSlot(PLAYER_AGENT, 3, unknown, 0);
+             CharCliSkillbarChangeSlot(PLAYER_AGENT, 4, SPARK, 0);
          },
          {REST, GLOW, 0, 0, SPARK}},
     };
     for (const auto& [name, change, bar] : cases) {
         player.net.Do([&] {
             constexpr u32 build[SKILLBAR_SLOTS] = {REST, GLOW};
-            CharCliSendRequest71(OWN, tactics);
-            CharCliSkillbarChangeAll(OWN, build);
+            CharCliSendRequest71(PLAYER_AGENT, tactics);
+            CharCliSkillbarChangeAll(PLAYER_AGENT, build);
             change();
         });
         EXPECT_EQ(player.GetBuild().bar, bar) << name;
@@ -314,27 +314,27 @@ TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
     }
 }
 
-TEST(SkillBar, ARefusalIsHeardAfterARequestThatHadNoAnswer) {
+TEST(SkillBar, RejectionIsHandledAfterUnansweredRequest) {
     std::atomic<bool> isSilent = false;
     SkillPlayer player(SERVER_TOWN, {.answer = [&](ServerLink& link, const u32* record) {
                            return isSilent && link.Kind() == ServerKind::Game && record[0] == REQUEST_SKILL_BAR;
                        }});
     const SkillPlayer::Bar bar = player.GetSkills();
     isSilent = true;
-    player.net.Do([&] { CharCliSkillbarChangeAll(OWN, bar); });
+    player.net.Do([&] { CharCliSkillbarChangeAll(PLAYER_AGENT, bar); });
     player.Settle();
     isSilent = false;
     constexpr u32 unknown = 700;
-    player.net.Do([] { CharCliSkillbarChangeSlot(OWN, 7, unknown, 0); });
+    player.net.Do([] { CharCliSkillbarChangeSlot(PLAYER_AGENT, 7, unknown, 0); });
     player.Settle();
     EXPECT_EQ(player.GetSkills(), bar);
 }
 
-// A curse can make it longer than it usually is. It shines once it can be used again, which the server tells.
-TEST(SkillBar, TheClockOfARechargeRunsUntilItsEnd) {
+// A curse can make a recharge longer than usual. The skill shines once the server reports that it can be used again.
+TEST(SkillBar, RechargeClockRunsUntilRechargeEnds) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 recharge = 233, slot = 1, clock = 4, shine = 7;
-    const auto shows = [&](u32 overlay) {
+    const auto isOverlayShown = [&](u32 overlay) {
         bool isShown = false;
         player.net.Do([&] {
             const HFrame bar = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR);
@@ -342,20 +342,20 @@ TEST(SkillBar, TheClockOfARechargeRunsUntilItsEnd) {
         });
         return isShown;
     };
-    EXPECT_TRUE(shows(shine));
-    player.Receive(recharge, OWN, CHILL, 0, 3, 8.f);
-    EXPECT_TRUE(shows(clock));
+    EXPECT_TRUE(isOverlayShown(shine));
+    player.Receive(recharge, PLAYER_AGENT, CHILL, 0, 3, 8.f);
+    EXPECT_TRUE(isOverlayShown(clock));
     for (u32 i = 0; i < 5; ++i)
         player.Settle();
-    EXPECT_TRUE(shows(clock)) << "after five seconds";
+    EXPECT_TRUE(isOverlayShown(clock)) << "after five seconds";
     for (u32 i = 0; i < 5; ++i)
         player.Settle();
-    EXPECT_FALSE(shows(clock) || shows(shine));
-    player.Receive(MSG_SKILL_READY, OWN, CHILL, 0);
-    EXPECT_TRUE(shows(shine));
+    EXPECT_FALSE(isOverlayShown(clock) || isOverlayShown(shine));
+    player.Receive(MSG_SKILL_READY, PLAYER_AGENT, CHILL, 0);
+    EXPECT_TRUE(isOverlayShown(shine));
 }
 
-TEST(SkillBar, DescriptionsFollowTheRank) {
+TEST(SkillBar, DescriptionsDependOnRank) {
     SkillPlayer player(SERVER_MEADOW);
     player.net.Do([&] {
         const struct { const char16_t* coded; std::string part; } cases[] = {
@@ -364,15 +364,15 @@ TEST(SkillBar, DescriptionsFollowTheRank) {
             {GmSkGetDescriptionRange(CHILL, false), "Your foe takes"},
             {GmSkGetDescriptionAt(VIGIL, 0), "Elite Blessing"},
         };
-        std::vector<std::u16string> kept;           // coded texts are temporary
-        for (const auto& row : cases)
-            kept.push_back(row.coded);
-        for (size_t i = 0; i < kept.size(); ++i)
-            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.DecodeText(kept[i].c_str()));
+        std::vector<std::u16string> codedTexts;     // the returned pointers are temporary
+        for (const auto& testCase : cases)
+            codedTexts.push_back(testCase.coded);
+        for (size_t i = 0; i < codedTexts.size(); ++i)
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.DecodeText(codedTexts[i].c_str()));
     });
 }
 
-TEST(SkillBar, IconsThatNobodyShowsGoInTheOrderOfTheirLastUse) {
+TEST(SkillBar, EvictsUnusedIconsInOrderOfLastUse) {
     SkillPlayer player(SERVER_MEADOW);
     player.net.Do([] {
         constexpr u32 shown = 915'001, older = 915'002, newer = 915'003;

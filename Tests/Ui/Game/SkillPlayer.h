@@ -13,7 +13,7 @@ struct SkillPlayer : Player {
         REST = 1, CHILL = 100, FLEET = 3201, GLOW, SPARK, ONWARD, VIGIL, CAMP, CUT = 3211, STAND_FIRM,
     };
     using Bar = std::array<u32, SKILLBAR_SLOTS>;
-    static constexpr u32 OWN = SERVER_PLAYER_AGENT;
+    static constexpr u32 PLAYER_AGENT = SERVER_PLAYER_AGENT;
 
     explicit SkillPlayer(u32 map, ServerOptions server = {}) : Player(0, std::move(server)) {
         EnterWorld(map);
@@ -26,27 +26,28 @@ struct SkillPlayer : Player {
     bool WaitForWindow(u32 window, bool isOpen = true) {
         return WaitUntil([=] { return (GmViewGetWindow(window) != 0) == isOpen; });
     }
-    void Settle() {                                 // texts are loaded, and the next click isn't a double one
+    // Waits until texts are loaded and the next click can't count as the second of a double click.
+    void Settle() {
         for (u32 i = 0; i < 4; ++i) {
             RunOnServer([](ServerLink&) {});
             net.Do([] { TextTick(1); });
             net.AdvanceTime(250);
         }
     }
-    void PointAt(Vec2 at) {
-        net.Window().Move(at.x, at.y);
+    void PointAt(Vec2 position) {
+        net.Window().Move(position.x, position.y);
         Settle();
     }
-    void ClickAt(Vec2 at) {
-        net.Window().Click(at.x, at.y);
+    void ClickAt(Vec2 position) {
+        net.Window().Click(position.x, position.y);
         Settle();
     }
-    void Choose(const std::string& text) {
+    void ClickSettled(const std::string& text) {
         Settle();
         ClickAt(FindText(text));
     }
-    void DoubleClick(Vec2 at) {
-        net.Window().Click(at.x, at.y);
+    void DoubleClick(Vec2 position) {
+        net.Window().Click(position.x, position.y);
         net.AdvanceTime(100);                       // the first click may have replaced the frame
         net.Window().Run();
         net.Window().Press(EvtButtonLeft, true);
@@ -60,18 +61,18 @@ struct SkillPlayer : Player {
         return build;
     }
     FrameRect GetRect(u32 viewChild) {
-        FrameRect place;
+        FrameRect rect;
         net.Do([&] {
             const HFrame child = FrameGetChild(GmViewGetFrame(), viewChild);
             const FramePoint corner = FrameMapPoint(child, {0, 0}, 0);
             const FrameSize size = FrameGetGeometry(child).size;
-            place = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+            rect = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
         });
-        return place;
+        return rect;
     }
     Vec2 GetFirstIcon(u32 viewChild) {
-        const FrameRect place = GetRect(viewChild);
-        return {place.left + 20, place.top - 20};
+        const FrameRect rect = GetRect(viewChild);
+        return {rect.left + 20, rect.top - 20};
     }
     Vec2 GetSlot(u32 slot, u32 viewChild = GM_CHILD_SKILL_BAR, f32 margin = 0, f32 height = 28) {
         const FrameRect bar = GetRect(viewChild);
@@ -79,14 +80,14 @@ struct SkillPlayer : Player {
         return {bar.left + margin + (f32(slot) + 0.5f) * width, bar.bottom + height};
     }
     Vec2 GetDeckSlot(u32 slot) { return GetSlot(slot, GM_CHILD_WINDOW + u32(GM_WINDOW_DECK_BUILDER), 15, 45); }
-    void SwapSlots(u32 a, u32 b) {
-        net.Do([=] { CharCliSkillbarMoveSlot(OWN, a, b); });
+    void SwapSlots(u32 from, u32 to) {
+        net.Do([=] { CharCliSkillbarMoveSlot(PLAYER_AGENT, from, to); });
     }
     Bar GetSkills() {
         Bar bar;
         net.Do([&] {
             for (u32 slot = 0; slot < bar.size(); ++slot)
-                bar[slot] = CharCliGetSkillbarSlot(OWN, slot).skill;
+                bar[slot] = CharCliGetSkillbarSlot(PLAYER_AGENT, slot).skill;
         });
         return bar;
     }

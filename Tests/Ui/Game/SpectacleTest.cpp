@@ -16,7 +16,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/UiContentFiles.h"
 
-// What the practice world has little of, or none: things that change by themselves, and a sight that does.
+// Draws effects that the practice world lacks or has few of: animated objects and materials, and screen effects.
 
 namespace {
 
@@ -28,7 +28,7 @@ void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
     FileWrite(out.get(), bytes.data(), u32(bytes.size()));
 }
 
-// In place of the well. The effect that it has is a box that hops, as another file tells it.
+// Replaces the well's model. Its effect is a box that hops; the animation is in another file.
 void WriteFullModel() {
     ModelFile hopper;
     hopper.bones = {{}};
@@ -45,8 +45,8 @@ void WriteFullModel() {
     Write(HOPS, MDL_STREAM_PACKED, ModelWritePacked(hops));
 
     std::vector<u8> definition = FullModelDefinition(false);
-    constexpr f32 neverAPicture = 5'000;
-    std::memcpy(&definition[offsetof(MdlDefinitionHeader, impostorDistance)], &neverAPicture, sizeof neverAPicture);
+    constexpr f32 beyondView = 5'000;
+    std::memcpy(&definition[offsetof(MdlDefinitionHeader, impostorDistance)], &beyondView, sizeof beyondView);
     Write(WELL, MDL_STREAM_BLOATED_MODEL,
           FullModelFile(FullModelGeometry(false), definition,
                         {FileIdToName(PROP_IMAGE).text, FileIdToName(SOUND_FIRE).text, FileIdToName(HOPPER).text}));
@@ -60,7 +60,7 @@ void UseMaterialFile(ModelGeometry& geometry, u32 file) {
     geometry.programs = {{.stageCount = 1}};
 }
 
-// The rocks are red and blue in turn, by the first pass of their material; the second one adds green.
+// Makes the rocks alternate between red and blue in the first pass of their material. The second pass adds green.
 MdlLoaded PaintRocks() {
     GrMatWritePass first = {.stages = {{}}, .pixel = {"ps_1_1\n tex t0\n mov r0, c0", {{"Glimmer", 0, 1}}}};
     first.words = {0};
@@ -84,54 +84,55 @@ MdlLoaded PaintRocks() {
 }
 
 constexpr u32 WIDTH = 1024;                   // of the window
-template <typename Place>
-f32 RednessOf(const std::vector<u32>& pixels, const Place& place) {
+template <typename Area>
+f32 GetRedness(const std::vector<u32>& pixels, const Area& area) {
     f32 sum = 0;
-    for (u32 y = place.y; y < place.y + place.height; ++y)
-        for (u32 x = place.x; x < place.x + place.width; ++x)
-            sum += f32(pixels[y * WIDTH + x] >> 16 & 0xFF) - place.lessBlue * f32(pixels[y * WIDTH + x] & 0xFF);
-    return sum / f32(place.width * place.height);
+    for (u32 y = area.y; y < area.y + area.height; ++y)
+        for (u32 x = area.x; x < area.x + area.width; ++x)
+            sum += f32(pixels[y * WIDTH + x] >> 16 & 0xFF) - area.lessBlue * f32(pixels[y * WIDTH + x] & 0xFF);
+    return sum / f32(area.width * area.height);
 }
 
 }  // namespace
 
-TEST(Spectacle, ThingsMoveGlowAndChange) {
+TEST(VisualEffects, DrawsAnimatedObjectsAndMaterials) {
     Player player;
-    MdlLoaded rock;                               // it keeps what is done to it
+    MdlLoaded rock;                               // keeps the changed model in memory
     player.net.Do([&] {
         WriteFullModel();
         rock = PaintRocks();
     });
     player.EnterWorld();
     StageSaveScreenshot(player.net.Window(), "Spectacle");
-    constexpr struct {                            // places that change
-        const char* what;
+    constexpr struct {                            // areas that change
+        const char* name;
         u32 x, y, width, height;
         f32 change, lessBlue = 0;
-    } places[] = {
-        {"the wall that comes and goes", 530, 360, 20, 40, 30}, {"its light, which turns red", 565, 395, 30, 10, 5, 2},
+    } areas[] = {
+        {"the wall that appears and disappears", 530, 360, 20, 40, 30},
+        {"the wall's light, which turns red", 565, 395, 30, 10, 5, 2},
         {"the rocks' colour", 850, 500, 20, 20, 150},           {"the box", 550, 300, 8, 8, 30},
         {"sparks", 543, 328, 10, 12, 30},                       {"bolts", 500, 325, 30, 20, 10},
     };
-    std::vector<f32> seen[std::size(places)];
+    std::vector<f32> redness[std::size(areas)];
     for (u32 tenth = 0; tenth < 12; ++tenth) {
         player.net.AdvanceTime(100);
         const std::vector<u32> pixels = StageSaveNextFrame(player.net.Window(), "Spectacle-" + std::to_string(tenth));
-        for (u32 i = 0; i < std::size(places); ++i)
-            seen[i].push_back(RednessOf(pixels, places[i]));
+        for (u32 i = 0; i < std::size(areas); ++i)
+            redness[i].push_back(GetRedness(pixels, areas[i]));
         EXPECT_NEAR(pixels[510 * WIDTH + 860] >> 8 & 0xFF, 128, 16) << "the rocks' second pass";
     }
-    for (u32 i = 0; i < std::size(places); ++i) {
-        const auto [least, most] = std::ranges::minmax(seen[i]);
-        EXPECT_GT(most - least, places[i].change) << places[i].what;
+    for (u32 i = 0; i < std::size(areas); ++i) {
+        const auto [minimum, maximum] = std::ranges::minmax(redness[i]);
+        EXPECT_GT(maximum - minimum, areas[i].change) << areas[i].name;
     }
     constexpr f32 ground = 147;                   // brighter than the wall
-    EXPECT_NEAR(f32(std::ranges::count_if(seen[0], [](f32 red) { return red > ground; })), 6, 2) << "half the time";
+    EXPECT_NEAR(f32(std::ranges::count_if(redness[0], [](f32 red) { return red > ground; })), 6, 2) << "half the time";
     player.net.Do([&] { rock = {}; });
 }
 
-// Its material is a file, and another one takes that one's place meanwhile.
-TEST(Spectacle, AChestIsBrighterUnderThePointer) {
+// While the pointer is on the chest, its material file is replaced by a brighter one.
+TEST(VisualEffects, ChestIsBrighterUnderPointer) {
     static constexpr u32 chest = 7;
     constexpr u32 name = 100'901, plain = 0xE0'0000, bright = 0xE0'0001, underPointer = 5, add = 3;
     Player player;
@@ -143,27 +144,27 @@ TEST(Spectacle, AChestIsBrighterUnderThePointer) {
         ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
         model = MdlLoadModelFile(FileIdToName(THING_CHEST), MDL_WANT_BOTH);
         UseMaterialFile(*model.geometry, plain);
-        PostProcManagerShutdown();                  // with a graphics card its glow would add light
+        PostProcManagerShutdown();                  // on a graphics card, its glow would add light
     });
     player.EnterWorld();
     player.Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
     player.RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {90, 60}, 0); });
-    const auto greenOf = [&](const std::string& picture) {
-        return StageSaveScreenshot(player.net.Window(), "Chest-" + picture)[440 * WIDTH + 660] >> 8 & 0xFF;
+    const auto getGreen = [&](const std::string& suffix) {
+        return StageSaveScreenshot(player.net.Window(), "Chest-" + suffix)[440 * WIDTH + 660] >> 8 & 0xFF;
     };
-    const u32 before = greenOf("Before");
-    player.net.Window().Move(650, 332);             // from below
-    EXPECT_NEAR(greenOf("Pointed"), 2 * before, 4);
+    const u32 before = getGreen("Before");
+    player.net.Window().Move(650, 332);             // measured from the bottom
+    EXPECT_NEAR(getGreen("Pointed"), 2 * before, 4);
     player.net.Window().Move(100, 700);
-    EXPECT_EQ(greenOf("After"), before);
+    EXPECT_EQ(getGreen("After"), before);
     player.net.Do([&] { model = {}; });
 }
 
-TEST(Spectacle, TheSightIsBlurredForAWhile) {
+TEST(VisualEffects, ScreenEffectBlursViewTemporarily) {
     Player player;
-    player.net.Do(PostProcManagerInit);             // an option
+    player.net.Do(PostProcManagerInit);             // usually called only if an option is set
     player.EnterWorld();
-    const auto sharpnessOf = [](const std::vector<u32>& pixels) {
+    const auto getSharpness = [](const std::vector<u32>& pixels) {
         u32 sum = 0;                                // of a rock and flowers
         for (u32 y = 420; y < 560; ++y)
             for (u32 x = 700; x < 1'000; ++x) {
@@ -175,7 +176,7 @@ TEST(Spectacle, TheSightIsBlurredForAWhile) {
     const std::vector<u32> before = StageSaveScreenshot(player.net.Window(), "Sight-Before");
     player.Receive(MSG_SCREEN_EFFECT, 5, 4);
     for (u32 i = 0; i < 60; ++i) {
-        StageEnableRendering(i >= 40);              // the last picture shines through
+        StageEnableRendering(i >= 40);              // the previous frame shows through, so draw several
         player.net.AdvanceTime(50);
     }
     const std::vector<u32> blurred = StageSaveNextFrame(player.net.Window(), "Sight-Blurred");
@@ -183,8 +184,8 @@ TEST(Spectacle, TheSightIsBlurredForAWhile) {
     for (u32 i = 0; i < 60; ++i)
         player.net.AdvanceTime(50);
     const std::vector<u32> after = StageSaveNextFrame(player.net.Window(), "Sight-After");
-    EXPECT_LT(sharpnessOf(blurred), sharpnessOf(before) * 0.6f);
+    EXPECT_LT(getSharpness(blurred), getSharpness(before) * 0.6f);
     constexpr size_t sky = 30 * WIDTH + 450;
-    EXPECT_LT(blurred[sky] & 0xFF, (before[sky] & 0xFF) - 30) << "it is yellow";
-    EXPECT_NEAR(sharpnessOf(after), sharpnessOf(before), sharpnessOf(before) * 0.1f);
+    EXPECT_LT(blurred[sky] & 0xFF, (before[sky] & 0xFF) - 30) << "the effect is yellow";
+    EXPECT_NEAR(getSharpness(after), getSharpness(before), getSharpness(before) * 0.1f);
 }

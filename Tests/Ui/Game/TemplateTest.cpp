@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr u32 OWN = SkillPlayer::OWN;
+constexpr u32 PLAYER_AGENT = SkillPlayer::PLAYER_AGENT;
 
 struct Templates : testing::Test {
     template <typename Record>
@@ -19,75 +19,78 @@ struct Templates : testing::Test {
 
 }  // namespace
 
-TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
+TEST_F(Templates, BuildCanBeSavedLoadedRenamedAndDeleted) {
     constexpr u32 brawn = 17;
     const SkillPlayer::Bar saved = player.GetSkills();
-    player.net.Do([] { CharCliAttribRaise(OWN, brawn); });
-    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
+    player.net.Do([] { CharCliAttribRaise(PLAYER_AGENT, brawn); });
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     EXPECT_TRUE(player.WaitForText("/Templates/Skills/"));
     player.Type(u"First");
-    player.Choose("\"Save\"");
+    player.ClickSettled("\"Save\"");
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL, false));
 
     player.SwapSlots(0, 7);
-    player.net.Do([] { CharCliAttribLower(OWN, brawn); });
+    player.net.Do([] { CharCliAttribLower(PLAYER_AGENT, brawn); });
     ASSERT_NE(player.GetSkills(), saved);
-    Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, OWN});
-    player.Choose("\"First\"");
+    Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
+    player.ClickSettled("\"First\"");
     player.SaveScreenshot("TemplateLoad");
-    player.Choose("\"Refresh\"");                   // it stays chosen
-    player.Choose("\"Load\"");
+    player.ClickSettled("\"Refresh\"");             // keeps the selection
+    player.ClickSettled("\"Load\"");
     EXPECT_EQ(player.GetBuild().bar, saved);
     EXPECT_EQ(player.GetBuild().ranks[brawn], 1u);
 
     Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
-    player.Choose("\"First\"");
-    player.Choose("\"Rename\"");
+    player.ClickSettled("\"First\"");
+    player.ClickSettled("\"Rename\"");
     player.Type(u"Second");
     player.SaveScreenshot("TemplateManage");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("is now called \"Second\""));
-    player.Choose("\"Second\"");
-    player.Choose("\"Delete\"");
+    player.ClickSettled("\"Second\"");
+    player.ClickSettled("\"Delete\"");
     player.net.Do([] {
         u32 id = 0;
         EXPECT_FALSE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\", id));
     });
 }
 
-TEST_F(Templates, TheLastRowInSightIsLoadedByADoubleClick) {
+TEST_F(Templates, DoubleClickLoadsLastVisibleRow) {
     player.net.Do([] {
         for (char16_t name[] = u"\\A"; name[1] <= u'Z'; ++name[1])
-            EXPECT_EQ(TemplatesSave(name, TemplatesCapture(OWN, TEMPLATE_SKILLS)), TEMPLATE_OK);
+            EXPECT_EQ(TemplatesSave(name, TemplatesCapture(PLAYER_AGENT, TEMPLATE_SKILLS)), TEMPLATE_OK);
     });
-    Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, OWN});
-    char last = 'Z';
-    while (!IsDrawn("\"" + std::string(1, last) + "\""))
-        --last;
-    player.DoubleClick(player.FindText("\"" + std::string(1, --last) + "\""));     // the one below it is cut
-    EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_LOAD_SKILL, false)) << last;
+    Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
+    char lastRow = 'Z';
+    while (!IsDrawn("\"" + std::string(1, lastRow) + "\""))
+        --lastRow;
+    --lastRow;                                      // the last row is cut off
+    player.DoubleClick(player.FindText("\"" + std::string(1, lastRow) + "\""));
+    EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_LOAD_SKILL, false)) << lastRow;
 }
 
-TEST_F(Templates, AFolderIsOpenedByItsName) {
-    const auto opensSave = [&] { Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN}); };
-    opensSave();
+TEST_F(Templates, TypingFolderNameOpensFolder) {
+    const auto openSaveWindow = [&] {
+        Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
+    };
+    openSaveWindow();
     player.Type(u"Sets\\Inner");
-    player.Choose("\"Save\"");
-    opensSave();
+    player.ClickSettled("\"Save\"");
+    openSaveWindow();
     player.Type(u"sets\\");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("/Templates/Skills/Sets/"));
     player.Type(u"inner");
-    player.Choose("\"Save\"");
+    player.ClickSettled("\"Save\"");
     player.net.Do([] {
         u32 id = 0, count = 0;
         while (AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\Sets\\", id))
             ++count;
-        EXPECT_EQ(count, 1u) << "the same one is written anew";
+        EXPECT_EQ(count, 1u) << "the existing template is overwritten";
     });
 }
 
-TEST_F(Templates, AnOpenListShowsTheFolderOfANewOne) {
+TEST_F(Templates, OpenListShowsFolderOfNewTemplate) {
     Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
     player.net.Do([] { EXPECT_EQ(AcctCliTemplateSaveSkill(u"Kits\\Water\\Healer", {}), TEMPLATE_OK); });
     player.DoubleClick(player.FindText("\"Kits\""));
@@ -95,30 +98,32 @@ TEST_F(Templates, AnOpenListShowsTheFolderOfANewOne) {
     EXPECT_TRUE(player.WaitForText("\"Healer\""));
 }
 
-TEST_F(Templates, WhatHeTypesAndChangesIsSaved) {
-    const auto opensSave = [&] { Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN}); };
-    const auto find = [&](const char16_t* name, SkillTemplate* build = nullptr) {
-        bool isThere = false;
+TEST_F(Templates, SavesCurrentSkillsUnderTypedName) {
+    const auto openSaveWindow = [&] {
+        Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
+    };
+    const auto findTemplate = [&](const char16_t* name, SkillTemplate* build = nullptr) {
+        bool isFound = false;
         player.net.Do([&] {
             const u32 id = AcctCliTemplateFind(TEMPLATE_SKILLS, name);
-            isThere = id && (!build || AcctCliTemplateLoadSkill(id, *build));
+            isFound = id && (!build || AcctCliTemplateLoadSkill(id, *build));
         });
-        return isThere;
+        return isFound;
     };
-    opensSave();
+    openSaveWindow();
     player.Type(u"Sets\\First");
-    player.Choose("\"Save\"");
-    opensSave();
+    player.ClickSettled("\"Save\"");
+    openSaveWindow();
     player.Type(u"Sets\\Wa?ter");                   // the folder exists now
-    const u32 last = player.GetSkills()[7];
+    const u32 lastSkill = player.GetSkills()[7];
     player.SwapSlots(0, 7);
-    player.Choose("\"Save\"");
+    player.ClickSettled("\"Save\"");
     SkillTemplate saved;
-    ASSERT_TRUE(find(u"\\Sets\\Water", &saved));
-    EXPECT_EQ(saved.skills[0], last);
+    ASSERT_TRUE(findTemplate(u"\\Sets\\Water", &saved));
+    EXPECT_EQ(saved.skills[0], lastSkill);
     EXPECT_TRUE(player.WaitForText("\"Sets\\Water\" was saved"));
 
-    // A name that is there already goes into the folder that is opened afterwards; a double click overwrites nothing.
+    // A typed name is kept when a folder is opened. A double click overwrites no template.
     opensSave();
     player.Type(u"Mine");
     player.DoubleClick(player.FindText("\"Sets\""));
@@ -127,36 +132,36 @@ TEST_F(Templates, WhatHeTypesAndChangesIsSaved) {
     player.SwapSlots(0, 7);
     player.DoubleClick(player.FindText("\"Water\""));
     ASSERT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
-    ASSERT_TRUE(find(u"\\Sets\\Water", &saved));
-    EXPECT_EQ(saved.skills[0], last);
+    ASSERT_TRUE(findTemplate(u"\\Sets\\Water", &saved));
+    EXPECT_EQ(saved.skills[0], lastSkill);
 }
 
-TEST_F(Templates, OnlyACodeThatSuitsTheCharacterIsLoaded) {
+TEST_F(Templates, LoadsOnlyCodesThatSuitCharacter) {
     player.SwapSlots(0, 7);
     const SkillPlayer::Bar before = player.GetSkills();
-    const struct { const char16_t* code; bool suits; } cases[] = {
+    const struct { const char16_t* code; bool isLoaded; } cases[] = {
         {u"!", false}, {u"OwAAAAAAAAAAAAAA", false}, {u"OQQAQBAkBByCyDyEyFyAAA", true},
     };
-    for (const auto& [code, suits] : cases) {
+    for (const auto& [code, isLoaded] : cases) {
         Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, code, u"Mine"});
-        player.Choose("\"Load\"");
-        EXPECT_EQ(player.GetSkills() != before, suits);
+        player.ClickSettled("\"Load\"");
+        EXPECT_EQ(player.GetSkills() != before, isLoaded);
     }
 }
 
-TEST_F(Templates, BackIsNotSave) {
-    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
+TEST_F(Templates, DoubleClickOnBackDoesNotSave) {
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     player.Type(u"Sets\\First");
-    player.Choose("\"Save\"");
-    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
+    player.ClickSettled("\"Save\"");
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     player.Type(u"Sets\\Water");
-    player.Choose("\"..\"");
+    player.ClickSettled("\"..\"");
     player.DoubleClick(player.FindText("\"Back\""));
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
     EXPECT_TRUE(player.WaitForText("Templates/Skills/\""));
 }
 
-TEST_F(Templates, TabLeadsFromTheNameToTheCode) {
+TEST_F(Templates, TabMovesFocusFromNameToCode) {
     Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"", u"Mine"});
     player.ClickAt(player.FindText("\"Name\"") + Vec2{100, 0});
     player.PressKey(EvtKeyTab);
@@ -164,11 +169,11 @@ TEST_F(Templates, TabLeadsFromTheNameToTheCode) {
     EXPECT_TRUE(player.WaitForText("\"!code\""));
 }
 
-TEST_F(Templates, ADoubleClickPutsTheCodeIntoTheChatOnce) {
+TEST_F(Templates, DoubleClickAddsCodeToChatOnce) {
     Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"OQQAQBAkBByCyDyEyFyAAA", u"Mine"});
     player.Click("\"Send to chat\"", 2);
     player.Settle();
-    for (u32 i = 0; i < 2; ++i)                     // into the line, and off it goes
+    for (u32 i = 0; i < 2; ++i)                     // one for the chat line, one to send it
         player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForLog("\"![Mine;OQQAQBAkBByCyDyEyFyAAA]\"")) << player.net.Log();
 }

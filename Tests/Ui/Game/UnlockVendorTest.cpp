@@ -12,12 +12,12 @@ namespace {
 using enum SkillPlayer::Skill;
 enum Message : u32 { LIST = 132, ITEMS = 133, OFFER = 196, VENDOR = 197, RESULT = 199, DONE = 205, REPLACED = 207 };
 
-struct Unlocks : testing::Test {
+struct UnlockVendorTest : testing::Test {
     void Offer(VendorKind kind) {
         player.Receive(VENDOR, SERVER_TUTOR);
         player.Receive(OFFER, kind, 0);
     }
-    // Its name is its number.
+    // Sends an upgrade whose name is displayed as its id.
     void SendUpgrade(u32 item, u32 tag, u32 profession, u32 cost) {
         const char16_t name[] = {char16_t(0x100 + item), 0};
         const u32 modifiers[] = {603 << 20 | tag << 8, 614 << 20 | cost};
@@ -29,25 +29,25 @@ struct Unlocks : testing::Test {
 
 }  // namespace
 
-TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
+TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
     player.RunOnServer(ServerTutorOffers);
-    player.Choose("\"Sweeping Cut");
+    player.ClickSettled("\"Sweeping Cut");
     player.SaveScreenshot("Trainer");
-    player.Choose("\"Learn\"");
+    player.ClickSettled("\"Learn\"");
     EXPECT_TRUE(player.WaitUntil([] { return CharCliIsSkillUnlocked(CUT); }));
     player.net.ClearLog();
-    player.Choose("\"Learn\"");                     // the other half of a double click
+    player.ClickSettled("\"Learn\"");               // as the second half of a double click
     EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos);
     constexpr u32 copies = 222;
     player.Receive(copies, CUT, 0);
-    player.Choose("\"Learn\"");
-    EXPECT_TRUE(player.WaitForLog("<  65 ")) << "he no longer knows it";
+    player.ClickSettled("\"Learn\"");
+    EXPECT_TRUE(player.WaitForLog("<  65 ")) << "the character no longer has the skill";
 
-    player.Choose("\"Unlock skills");
-    player.Choose("\"Stand Firm");
+    player.ClickSettled("\"Unlock skills");
+    player.ClickSettled("\"Stand Firm");
     EXPECT_TRUE(player.WaitForText("\"Cost: 3,000 arena points"));
     player.SaveScreenshot("UnlockSkill");
-    player.Choose("\"Unlock\"");
+    player.ClickSettled("\"Unlock\"");
     EXPECT_TRUE(player.WaitForText("\"Your arena points: 1,000"));
     EXPECT_FALSE(IsDrawn("\"Cost: 3,000"));
 
@@ -55,7 +55,7 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     player.Receive(unlocked, noSkill, 0);
     constexpr u32 accountFeature = 16, skillUnlocks = 2;
     player.Receive(accountFeature, skillUnlocks, 3, 0);
-    player.Choose("\"Sweeping Cut");
+    player.ClickSettled("\"Sweeping Cut");
     EXPECT_TRUE(player.WaitForText("\"Cost: 1 free unlock"));
 
     const Vec2 title = player.FindText("\"Fighter skills");
@@ -63,41 +63,41 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     EXPECT_TRUE(player.WaitForText("\"Long Shot"));
 }
 
-TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
-    constexpr u32 own = 30'001, others = 30'002, unlocked = 30'003, armor = 0;
-    SendUpgrade(own, armor, 1, 200);
-    SendUpgrade(others, armor, 2, 200);
-    SendUpgrade(unlocked, armor, 1, 0);
+TEST_F(UnlockVendorTest, UnlockedUpgradeTakesPositionOfLockedOne) {
+    constexpr u32 fighterUpgrade = 30'001, otherUpgrade = 30'002, unlockedUpgrade = 30'003, armor = 0;
+    SendUpgrade(fighterUpgrade, armor, 1, 200);
+    SendUpgrade(otherUpgrade, armor, 2, 200);
+    SendUpgrade(unlockedUpgrade, armor, 1, 0);
     Offer(VENDOR_UNLOCK_ITEM);
-    const u32 items[] = {own, others};
+    const u32 items[] = {fighterUpgrade, otherUpgrade};
     player.Receive(LIST, std::size(items), items);
     player.Receive(ITEMS, VENDOR_UNLOCK_ITEM);
-    player.Choose("\"30001");
-    EXPECT_FALSE(IsDrawn("\"30002"));               // its group is closed
+    player.ClickSettled("\"30001");
+    EXPECT_FALSE(IsDrawn("\"30002"));               // its group is collapsed
     EXPECT_TRUE(player.WaitForText("\"Cost: 200 arena points"));
     player.SaveScreenshot("UnlockItem");
 
-    player.Choose("\"Unlock\"");
+    player.ClickSettled("\"Unlock\"");
     EXPECT_TRUE(player.WaitForLog("<  83"));
     player.Receive(DONE, VENDOR_UNLOCK_ITEM);
     player.net.ClearLog();
-    player.Choose("\"Unlock\"");                    // the other half of a double click
-    player.Receive(REPLACED, own, unlocked);
+    player.ClickSettled("\"Unlock\"");              // as the second half of a double click
+    player.Receive(REPLACED, fighterUpgrade, unlockedUpgrade);
     EXPECT_EQ(player.net.Log().find("<  83"), std::string::npos);
     player.Settle();
     EXPECT_TRUE(IsDrawn("\"30003") && IsDrawn("\"Unlocked\""));
     EXPECT_FALSE(IsDrawn("\"30001") || IsDrawn("\"Cost:"));
 
-    // Others have got the numbers.
-    SendUpgrade(own, armor, 1, 200);
+    // The ids now belong to other upgrades.
+    SendUpgrade(fighterUpgrade, armor, 1, 200);
     player.Receive(LIST, std::size(items), items);
     player.Receive(ITEMS, VENDOR_UNLOCK_ITEM);
-    player.Choose("\"30001");
-    player.Choose("\"Unlock\"");
+    player.ClickSettled("\"30001");
+    player.ClickSettled("\"Unlock\"");
     EXPECT_TRUE(player.WaitForLog("<  83"));
 }
 
-TEST_F(Unlocks, ADoubleClickOnTheLastUpgradeInViewBuysIt) {
+TEST_F(UnlockVendorTest, DoubleClickBuysLastVisibleUpgrade) {
     constexpr u32 first = 30'001, count = 16, armor = 0;
     std::vector<u32> items;
     for (u32 item = first; item < first + count; ++item) {
@@ -114,45 +114,46 @@ TEST_F(Unlocks, ADoubleClickOnTheLastUpgradeInViewBuysIt) {
         const HFrame tabs = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), pages);
         bottom = FrameMapPoint(FrameGetChild(HFrame(CtlGetMsg(tabs, CTL_PAGE_GET)), list), {0, 0}, 0).y;
     });
-    Vec2 last;
+    Vec2 lastVisible;
     for (u32 item = first; player.FindText(StrFormat("\"%u", item)).y > bottom + 10; ++item)
-        last = player.FindText(StrFormat("\"%u", item));
-    player.DoubleClick(last);
-    EXPECT_TRUE(player.WaitForLog("<  83")) << "the pane that describes it has opened elsewhere";
+        lastVisible = player.FindText(StrFormat("\"%u", item));
+    player.DoubleClick(lastVisible);
+    EXPECT_TRUE(player.WaitForLog("<  83")) << "the upgrade's description must not open under the pointer";
 }
 
-TEST_F(Unlocks, ATraderOfRunesDealsInThoseThatThePlayerSees) {
+TEST_F(UnlockVendorTest, RuneTraderQuotesOnlyVisibleRunes) {
     enum : u32 { PRICES = 134, COSTS = 217, TRADER = 206, QUOTE = 248 };
-    constexpr u32 others = 30'001, own = 30'002, runes = 257, items[] = {others, own}, costs[] = {100, 200};
-    SendUpgrade(others, 0, 2, 0);
-    SendUpgrade(own, 0, 1, 0);
+    constexpr u32 hiddenRune = 30'001, visibleRune = 30'002, runeType = 257, items[] = {hiddenRune, visibleRune},
+                  costs[] = {100, 200};
+    SendUpgrade(hiddenRune, 0, 2, 0);
+    SendUpgrade(visibleRune, 0, 1, 0);
     player.Receive(VENDOR, SERVER_TUTOR);
-    player.Receive(TRADER, VENDOR_TRADER_BUY, runes, 1, 0);
+    player.Receive(TRADER, VENDOR_TRADER_BUY, runeType, 1, 0);
     player.Receive(LIST, std::size(items), items);
     player.Receive(COSTS, std::size(costs), costs);
     player.Receive(PRICES, VENDOR_TRADER_BUY);
-    player.Choose("\"Ask the price\"");
+    player.ClickSettled("\"Ask the price\"");
     EXPECT_FALSE(IsDrawn("\"30001"));
-    EXPECT_EQ(player.net.Log().find("<  82"), std::string::npos) << "the first one was chosen, and is hidden";
-    player.Choose("\"30002");
+    EXPECT_EQ(player.net.Log().find("<  82"), std::string::npos) << "the first rune is selected, but hidden";
+    player.ClickSettled("\"30002");
     player.SaveScreenshot("RuneTrader");
-    player.Choose("\"Ask the price\"");
+    player.ClickSettled("\"Ask the price\"");
     EXPECT_TRUE(player.WaitForLog("<  82"));
 }
 
-TEST_F(Unlocks, AHeroIsAskedForOnceAndOnlyWithEnoughPoints) {
-    constexpr u32 heroes = 120, cheap = 1, dear = 2, unknown = 900;
+TEST_F(UnlockVendorTest, HeroIsRequestedOnceAndOnlyWithEnoughPoints) {
+    constexpr u32 heroes = 120, cheapHero = 1, expensiveHero = 2, unknownHero = 900;
     Offer(VENDOR_UNLOCK_HERO);
-    player.Receive(heroes, VENDOR_UNLOCK_HERO, 3, dear, 1, CHARACTER_VILLAGER_FILE, 0, 0, unknown, 1, 0, 0, 0, cheap,
+    player.Receive(heroes, VENDOR_UNLOCK_HERO, 3, expensiveHero, 1, CHARACTER_VILLAGER_FILE, 0, 0, unknownHero, 1, 0, 0, 0, cheapHero,
                    77, 0, 0, 0);
-    player.Choose("\"6,000\"");
+    player.ClickSettled("\"6,000\"");
     player.SaveScreenshot("UnlockHeroFigure");
-    player.Choose("\"Unlock\"");
-    player.Choose("\"3,000\"");
+    player.ClickSettled("\"Unlock\"");
+    player.ClickSettled("\"3,000\"");
     player.SaveScreenshot("UnlockHero");
     player.net.ClearLog();
     for (u32 click = 0; click < 2; ++click) {
-        player.Choose("\"Unlock\"");
+        player.ClickSettled("\"Unlock\"");
         player.net.AdvanceTime(6'000);
     }
     player.Receive(DONE, VENDOR_UNLOCK_HERO);

@@ -7,8 +7,8 @@
 // A player with access to the game view.
 class WorldTest : public testing::Test, protected Player {
 protected:
-    // Resets the camera, which keeps its distance and height in the next world, which may be that of another test: moves
-    // it to its limits, and from there to the default position.
+    // Resets the camera, which would keep its distance and height in the next test: moves it to its limits, and from
+    // there to the default position.
     ~WorldTest() override {
         net.Do([] {
             for (f32 clicks : {-100.0f, 5.3333f})
@@ -19,9 +19,9 @@ protected:
     }
 
     template <typename F>
-    auto Query(F question) {
-        decltype(question()) answer = {};
-        net.Do([&] { answer = question(); });
+    auto Query(F query) {
+        decltype(query()) answer = {};
+        net.Do([&] { answer = query(); });
         return answer;
     }
     template <typename T>
@@ -36,16 +36,16 @@ protected:
         return Query([=] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), id)); });
     }
     Vec2 GetCentre(u32 id) {
-        const FrameGeometry at = GetGeometry(id);
-        return at.position + Vec2{at.size.width, at.size.height} * 0.5f;
+        const FrameGeometry geometry = GetGeometry(id);
+        return geometry.position + Vec2{geometry.size.width, geometry.size.height} * 0.5f;
     }
     Vec2 GetCentre(const std::string& text) {
         EXPECT_TRUE(WaitForText(text)) << text;
-        FrameRect at = {};
+        FrameRect rect = {};
         for (const std::string& line : GetDrawnLines())
             if (line.find(text) != line.npos)
-                std::sscanf(line.c_str(), "%f %f %f %f", &at.left, &at.bottom, &at.right, &at.top);
-        return {(at.left + at.right) / 2, (at.bottom + at.top) / 2};
+                std::sscanf(line.c_str(), "%f %f %f %f", &rect.left, &rect.bottom, &rect.right, &rect.top);
+        return {(rect.left + rect.right) / 2, (rect.bottom + rect.top) / 2};
     }
 
     void AdvanceTime(u32 ms) {
@@ -54,10 +54,13 @@ protected:
     }
     void Drag(Vec2 from, Vec2 to, u32 button = EvtButtonLeft) {
         Stage& window = net.Window();
-        for (f32 part : {0.0f, 0.5f, 1.0f}) {
-            window.Move(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
+        for (f32 fraction : {0.0f, 0.5f, 1.0f}) {
+            window.Move(std::lerp(from.x, to.x, fraction), std::lerp(from.y, to.y, fraction));
             window.Run();
-            part == 0 ? window.Press(button) : part == 1 ? window.Release(button) : void();
+            if (fraction == 0)
+                window.Press(button);
+            else if (fraction == 1)
+                window.Release(button);
             window.Run();
         }
     }
