@@ -118,8 +118,8 @@ TEST(Book, PickingUpItemDoesNotRebuildDevicePage) {
         const HFrame before = getPage();
         ASSERT_TRUE(before);
         const u32 sword = ItCliFindItemByModel(ITEM_MODEL_SWORD, 0);
+        NotifyWindows(UI_MSG_ITEM_ADDED, ItemSlotMsg{ItCliGetInventoryAgent(), sword});
         EXPECT_EQ(getPage(), before) << "the page may be scrolled, or its button held down";
-        EXPECT_EQ(page(), before) << "it may be scrolled, or its button be held";
     });
 }
 

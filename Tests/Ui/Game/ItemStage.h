@@ -97,12 +97,13 @@ protected:
 
     // Returns the fields of all messages with this code that the server has received since the last call.
     std::string TakeSent(u32 code) {
-        constexpr u32 marker = 136;
+        constexpr u32 marker = 136;                 // once it arrives, all earlier messages have arrived, too
         static u32 count = 0;
         player.net.Do([] { ItMsgSend136(++count % 256); });
-        player.net.WaitUntil([&] { return Lines(marker).ends_with(std::to_string(count % 256)); });
-        const std::string allFields = Lines(code),
-                          newFields = allFields.substr(std::exchange(m_read[code], allFields.size()));
+        player.net.WaitUntil([&] { return GetSentFields(marker).ends_with(std::to_string(count % 256)); });
+        const std::string allFields = GetSentFields(code);
+        const std::string newFields = allFields.substr(m_readLengths[code]);
+        m_readLengths[code] = allFields.size();
         return newFields.starts_with("; ") ? newFields.substr(2) : newFields;
     }
 
@@ -118,8 +119,8 @@ protected:
     Player player;
 
 private:
-    std::string Lines(u32 code) {
-        constexpr size_t fieldsFrom = 31;
+    std::string GetSentFields(u32 code) {
+        constexpr size_t fieldsColumn = 31;
         std::istringstream log(player.net.Log());
         std::string fields;
         for (std::string line; std::getline(log, line);) {
@@ -129,5 +130,5 @@ private:
         return fields;
     }
 
-    std::map<u32, size_t> m_read;
+    std::map<u32, size_t> m_readLengths;             // by message code
 };

@@ -133,7 +133,7 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
     player.Receive(promotion, 1, 7200, 9000);
     player.Receive(20, 1);
     player.PressKey(EvtKeyEscape);
-    EXPECT_EQ(find().size.height, 0);
+    EXPECT_EQ(getOfferGeometry().size.height, 0);
 }
 
 TEST_F(NoticesTest, OnlyPlayersBundleCanBeDropped) {

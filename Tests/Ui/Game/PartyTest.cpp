@@ -323,7 +323,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     player.Receive(playersParty, SERVER_PARTY, 1);    // creates a new window, as travelling does
     EXPECT_EQ(GetHeight(), heightAlone + 50);
     resize(fullHeight + 300);
-    GetHeight();
+    Wait(200);
     player.Receive(MSG_HIRELINGS_CLEARED, SERVER_PARTY);
     addHenchmen(50);
     EXPECT_EQ(GetHeight(), fullHeight) << "the window is as high as its rows again";
@@ -332,7 +332,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     player.TravelTo(SERVER_TOWN);
     addHenchmen(50);
     resize(GetHeight() - 50);
-    GetHeight();
+    Wait(200);
     const Vec2 search = player.FindText("\"Search\"");
     player.RunOnServer([](ServerLink& link) {
         link.Send(MSG_PARTY, 9);
@@ -340,7 +340,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
         link.Send(MSG_INVITED_BY_PARTY, 9);
     });
     EXPECT_TRUE(player.WaitForText("\"Decline\""));
-    GetHeight();
+    Wait(200);
     EXPECT_EQ(player.FindText("\"Search\""), search);
 }
 

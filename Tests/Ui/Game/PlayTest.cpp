@@ -120,7 +120,8 @@ TEST(Play, EquipmentAffectsDamageAndEnergy) {
     EXPECT_TRUE(player.WaitForLog("harm or healing     55, 1, 1, 0.125")) << "Catch Your Breath heals 60 of 480";
 }
 
-TEST(Play, CompanionsFightUntilFoeDies) {                      // the foe changes its form during the fight
+// The foe changes its form during the fight.
+TEST(Play, CompanionsFightUntilFoeDies) {
     constexpr u32 otherPlayer = 20, companions[] = {SERVER_HERO, SERVER_HIRELING, 100 + otherPlayer};
     Player player;
     player.EnterWorld(SERVER_TOWN);
@@ -130,7 +131,8 @@ TEST(Play, CompanionsFightUntilFoeDies) {                      // the foe change
     });
     player.TravelTo(SERVER_MEADOW);
     std::set<u32> attackers;
-    const auto haveAllAttacked = [&] {
+    // Adds the companions that are attacking. Returns true once each of them has attacked.
+    const auto updateAttackers = [&] {
         for (u32 agent : companions)
             if (const CChar* character = Find<CChar>(agent); character && SlotGet(character->Slot()).flags & SLOT_ARMS)
                 attackers.insert(agent);
@@ -139,12 +141,12 @@ TEST(Play, CompanionsFightUntilFoeDies) {                      // the foe change
     f32 usualHeight = 0;
     player.net.Do([&] { usualHeight = AgentViewGetHeight(SERVER_FOE); });
     player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, 1); });
-    EXPECT_TRUE(player.WaitUntil(haveAllAttacked));
+    EXPECT_TRUE(player.WaitUntil(updateAttackers));
     EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) > usualHeight * 1.2f; }));
     EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
     EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) == usualHeight; }));
     attackers.clear();
-    player.net.Do([&] { haveAllAttacked(); });
+    player.net.Do([&] { updateAttackers(); });
     EXPECT_TRUE(attackers.empty());
 }
 

@@ -239,7 +239,7 @@ TEST_F(ScreenSizeTest, MenuAndHeroEffectsOpenWhereThereIsSpace) {
     Click("\"Menu\"");
     const FrameGeometry button = GetGeometry(GM_CHILD_START_MENU);
     EXPECT_LE(FindText("\"Help\"").x, button.position.x)
-        << "above the button, releasing the mouse would select an entry";
+        << "otherwise releasing the mouse would select an entry";
     Click("\"Menu\"");
     net.Do([] { PrResetWindowPlacement(menu); });
 

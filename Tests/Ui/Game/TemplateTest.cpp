@@ -124,7 +124,7 @@ TEST_F(Templates, SavesCurrentSkillsUnderTypedName) {
     EXPECT_TRUE(player.WaitForText("\"Sets\\Water\" was saved"));
 
     // A typed name is kept when a folder is opened. A double click overwrites no template.
-    opensSave();
+    openSaveWindow();
     player.Type(u"Mine");
     player.DoubleClick(player.FindText("\"Sets\""));
     EXPECT_TRUE(player.WaitForText("/Templates/Skills/Sets/"));
