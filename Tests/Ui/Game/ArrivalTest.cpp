@@ -94,7 +94,7 @@ protected:
         RunFrames(5, false);
     }
 
-    // Runs an action while models are loaded asynchronously or synchronously.
+    // Runs an action with asynchronous or synchronous loading of models.
     void Run(bool isAsync, const std::function<void()>& action) {
         player.net.Do([&] {
             g_view.framesDrawn = isAsync ? 100 : 0;
@@ -190,7 +190,7 @@ TEST_F(AsyncModelLoadingTest, ShowsChangesMadeWhileLoading) {
     }
 }
 
-// When the file with more animations arrives, a sequence that is playing continues, and one that was missing begins.
+// When a file with more sequences arrives, the playing one continues, unless a missing one was requested.
 TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
     constexpr u32 BORROWER_FILE = 940'906, MOVES_FILE = 940'907, fullSize = 100 << 24, name = 100'901;
     constexpr u32 DANCE = 0x31939CBB, DEAD = SeqAppendLetter(0x30213BC4, 'u'), FIRST = 0, loops = 0x10;
@@ -278,7 +278,7 @@ TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
             RunFrames(3, false);
         }
         Run(false, [&] {
-            AgentViewCharRestartState(CREATURE);   // as at the end of a cinematic, to stop what that has started
+            AgentViewCharRestartState(CREATURE);   // as when a cinematic ends
             for (const DelayedFile& file : files)
                 file.Arrive();
         });
@@ -292,7 +292,7 @@ TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
 }
 
 // Files that are no longer needed don't delay others.
-TEST_F(AsyncModelLoadingTest, StopsRequestingFilesThatAreNoLongerShown) {
+TEST_F(AsyncModelLoadingTest, StopsRequestingFilesNoLongerShown) {
     Run(false, [] {
         constexpr u32 effect = 940'908, prop = AV_FILE_STATE_PROP;
         const DelayedFile delayedProp(prop);
@@ -373,7 +373,7 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
     }
 }
 
-// None of their files is cached before.
+// None of the files is cached yet.
 TEST_F(AsyncModelLoadingTest, ShowsFirstArrowEffectAndDoll) {
     for (bool isAsync : {false, true}) {
         size_t arrowCount = 0, effectCount = 0;
@@ -449,13 +449,13 @@ TEST_F(AsyncModelLoadingTest, DollStaysVisibleWhileAppearanceChanges) {
         FrameSendMessage(doll, DOLL_SET_APPEARANCE,
                          CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, sex));
     };
-    const auto isDollVisible = [&] {
-        constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // the doll's chest
+    const auto isDollVisible = [&] {                // the background is black
+        constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // a point on the chest
         player.net.Do([] { g_view.framesDrawn = 100; });
         return StageSaveNextFrame(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
     };
     Run(true, [&] {
-        doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);      // on black
+        doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);
         FrameSetRect(doll, {0, 0}, {300, 400});
         setSex(0);
     });

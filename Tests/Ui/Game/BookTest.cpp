@@ -10,6 +10,7 @@
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerQuest.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Book/BkTurn.h"
 #include "Ui/Game/GmView.h"
@@ -94,7 +95,7 @@ TEST(Book, BookWithAnotherLayoutReplacesOpenBook) {
     OpenBook(player, BOOK_LETTER, 1);
     EXPECT_TRUE(player.WaitForText("Nobody has walked"));
     player.net.Do([] { ItCliOnBookOpen(ItCliFindItemByModel(ITEM_MODEL_SWORD, 0), 0); });
-    EXPECT_TRUE(player.WaitForText("Nobody has walked")) << "a sword is no book";
+    EXPECT_TRUE(player.WaitForText("Nobody has walked")) << "a sword isn't a book, so the letter stays open";
     player.SaveScreenshot("BookLetter");
     OpenBook(player, BOOK_DEVICE, 0);
     EXPECT_TRUE(player.WaitForText("Drop something here"));
@@ -148,10 +149,11 @@ TEST(Book, DoubleClickAddsItemToAlbumOnce) {
     const Vec2 title = player.FindText("A Stone");
     player.net.ClearLog();
     player.net.Window().Click(title.x - 35, title.y, 2);      // the plus in front of the title
-    EXPECT_TRUE(player.WaitForLog("< 107"));
+    const std::string request = RequestLine(REQUEST_ADD_TO_BOOK);
+    EXPECT_TRUE(player.WaitForLog(request));
     player.net.AdvanceTime(500);
     const std::string log = player.net.Log();
-    EXPECT_EQ(log.find("< 107"), log.rfind("< 107")) << log;
+    EXPECT_EQ(log.find(request), log.rfind(request)) << log;
 }
 
 TEST(Credits, RollAndCloseAtTheEnd) {

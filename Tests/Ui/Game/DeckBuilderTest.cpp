@@ -5,6 +5,7 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
@@ -28,8 +29,7 @@ TEST(DeckBuilder, SpendsAttributePointsAndEquipsDraggedSkill) {
     EXPECT_TRUE(player.WaitForText("57 of 60 points"));
     EXPECT_EQ(player.GetBuild().ranks[illWishing], 2u);
 
-    // The answer to an earlier click arrives during this click. It first resets the free points to 0, then sets them to
-    // 57.
+    // The answer to an earlier click arrives during this one. It sets the free points first to 0, then to 57.
     player.net.Window().Move(raise.x, raise.y);
     player.net.Window().Press();
     player.net.Window().Run();
@@ -42,7 +42,7 @@ TEST(DeckBuilder, SpendsAttributePointsAndEquipsDraggedSkill) {
     player.SaveScreenshot("DeckBuilder");
 
     // Collapse the attributes. The skill's group opened when its rank was raised.
-    player.ClickSettled("\"Attributes (");
+    player.ClickText("\"Attributes (");
     player.Drag(player.FindText("\"Creeping Chill"), player.GetDeckSlot(7));
     EXPECT_EQ(player.GetSkills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
 }
@@ -74,8 +74,8 @@ TEST(DeckBuilder, GroupingByCostListsAdrenalineBeforeEnergy) {
 TEST(DeckBuilder, ChangingSecondaryProfessionUnequipsItsSkills) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
-    player.ClickSettled("\"Fighter / Bone mage");
-    player.ClickSettled("\"Fighter / Healer");
+    player.ClickText("\"Fighter / Bone mage");
+    player.ClickText("\"Fighter / Healer");
     EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(PLAYER_AGENT, 1).skill == 0; }));
     EXPECT_TRUE(player.WaitForText("\"Mending\""));
     EXPECT_FALSE(IsDrawn("\"Grave Lore\""));
@@ -85,10 +85,10 @@ TEST(DeckBuilder, HeroCanUseAccountSkillsAndWindowSurvivesHeroRemoval) {
     SkillPlayer player(SERVER_TOWN);
     static constexpr u32 agent = 90, hero = 1, level = 12, healer = 3, name = 30'001, points = 20, mend = 3214;
     player.RunOnServer([](ServerLink& link) {
-        constexpr u32 emptySlots[SKILLBAR_SLOTS] = {}, accountSkills = 30;
+        constexpr u32 emptySlots[SKILLBAR_SLOTS] = {};
         u32 unlocked[SKILL_COUNT / 32 + 1] = {};
         unlocked[mend / 32] = 1u << mend % 32;
-        link.Send(accountSkills, std::size(unlocked), unlocked);
+        link.Send(MSG_UNLOCKED_SKILLS, std::size(unlocked), unlocked);
         ServerAddCharacter(link, {agent, name, CHARACTER_GUARD_FILE, {-90, 20}});
         link.Send(MSG_HERO_AVAILABLE, hero, level, healer, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
         link.Send(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
@@ -98,8 +98,8 @@ TEST(DeckBuilder, HeroCanUseAccountSkillsAndWindowSurvivesHeroRemoval) {
         link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
     });
     player.OpenWindow(GM_WINDOW_DECK_BUILDER, agent);
-    player.ClickSettled("\"Attributes (20 of 20");
-    player.ClickSettled("\"Mending (1)");
+    player.ClickText("\"Attributes (20 of 20");
+    player.ClickText("\"Mending (1)");
     player.Drag(player.FindText("\"Mending (1)") - Vec2{0, 24}, player.GetDeckSlot(0));
     EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(agent, 0).skill == mend; }));
 
@@ -144,7 +144,7 @@ TEST(DeckBuilder, ChangingGroupingScrollsToTop) {
 TEST(DeckBuilder, OpenedGroupStaysUnderPointer) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
-    player.ClickSettled("\"Fleet of Foot\"");
+    player.ClickText("\"Fleet of Foot\"");
     const Vec2 group = player.FindText("\"Field Craft (");
     player.ClickAt(group);
     EXPECT_TRUE(player.WaitForText("\"Catch Your Breath\""));
@@ -153,47 +153,49 @@ TEST(DeckBuilder, OpenedGroupStaysUnderPointer) {
 
 TEST(DeckBuilder, NewSkillGoesIntoSelectedSlot) {
     SkillPlayer player(SERVER_TOWN);
-    constexpr u32 offersSkill = 130;
-    player.Receive(offersSkill, SERVER_WARDEN, CAMP);
+    constexpr u32 skillOffered = 130, chooseSlot = 66;
+    player.Receive(skillOffered, SERVER_WARDEN, CAMP);
     const Vec2 take = player.FindText("\"Take\"");
     player.ClickAt({take.x + 120, take.y + 76});
     player.SaveScreenshot("SkillPlace");
     player.ClickAt(take);
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_SKILL_PLACE, false));
-    EXPECT_TRUE(player.WaitForLog("<  66                     7"));
+    EXPECT_TRUE(player.WaitForLog(RequestLine(chooseSlot, "7")));
 }
 
 TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
     SkillPlayer player(SERVER_MEADOW);
+    constexpr u32 skillList = 216, captureSkill = 96;
     const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
-    player.Receive(216, std::size(skills), skills);
+    player.Receive(skillList, std::size(skills), skills);
     player.Receive(MSG_SECOND_LIST, std::size(foes), foes);
     player.Receive(MSG_SKILLS_CAPTURE);
-    player.ClickSettled("\"Stand Firm");
+    player.ClickText("\"Stand Firm");
     player.SaveScreenshot("SkillCapture");
-    player.ClickSettled("\"Capture\"");
-    EXPECT_TRUE(player.WaitForLog("<  96                     3212"));
+    player.ClickText("\"Capture\"");
+    EXPECT_TRUE(player.WaitForLog(RequestLine(captureSkill, "3212")));
 }
 
 TEST(CharacterSheet, DisplaysSelectedTitleAndListsFeats) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_ATTRIBUTES);
     EXPECT_TRUE(player.WaitForText("\"4,000 / 10,000\""));
-    player.ClickSettled("\"Titles");
+    player.ClickText("\"Titles");
     EXPECT_TRUE(IsDrawn(StrFormat("@%u", UI_FILE_RADIO_MARKS))) << "only one title can be worn";
     player.DoubleClick(player.FindText("\"Stroller"));
-    EXPECT_TRUE(player.WaitForLog("<  93"));
-    EXPECT_EQ(player.net.Log().find("<  94"), std::string::npos) << "the second click removed the title";
+    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAR_TITLE)));
+    EXPECT_EQ(player.net.Log().find(RequestLine(REQUEST_REMOVE_TITLE)), std::string::npos)
+        << "the second click must not remove the title";
     player.SaveScreenshot("CharacterSheet");
 
-    constexpr u32 service = 131, feats = 2, feat = 404, featsEnd = 405, set = 1, today = 0;
-    player.Receive(service, SERVER_WARDEN, feats, set);
+    constexpr u32 featsService = 2, set = 1, today = 0;
+    player.Receive(MSG_SERVICE_OPENED, SERVER_WARDEN, featsService, set);
     for (u32 rank = 0; rank < 4; ++rank)
-        player.Receive(feat, set, 0, today, rank, 1200 - rank, NUMBER_AS_NAME, 0);
-    player.Receive(featsEnd, set, today);
+        player.Receive(MSG_FEAT, set, 0, today, rank, 1200 - rank, NUMBER_AS_NAME, 0);
+    player.Receive(MSG_FEATS_END, set, today);
     for (const char* text : {"\"1,200\"", "\"30001\"", "\"4.\""})
         EXPECT_TRUE(player.WaitForText(text)) << text;
-    player.Receive(service, SERVER_WARDEN, feats, set + 1);
+    player.Receive(MSG_SERVICE_OPENED, SERVER_WARDEN, featsService, set + 1);
     player.Settle();
     EXPECT_FALSE(IsDrawn("\"1,200\""));
 }

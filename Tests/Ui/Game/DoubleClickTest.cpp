@@ -10,7 +10,7 @@
 namespace {
 
 // Many people double-click on everything, so a double click has to do the same as a single one.
-class DoubleClick : public WorldTest {
+class DoubleClickTest : public WorldTest {
 protected:
     using Ids = std::vector<u32>;                   // child ids of a frame and all of its parents
 
@@ -32,8 +32,7 @@ protected:
         const FrameSize size = FrameGetGeometry(frame).size;
         return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
     }
-    // Returns the frames that the pointer hits at their centre. Leaves out scroll bars, which scroll further with each
-    // click.
+    // Returns the frames that the pointer hits at their centre, except scroll bars, which each click scrolls further.
     std::vector<HFrame> FindControls(HFrame parent) {
         std::vector<HFrame> controls;
         std::vector<std::pair<HFrame, Vec2>> candidates;
@@ -106,7 +105,7 @@ protected:
 
 }  // namespace
 
-TEST_F(DoubleClick, OpensSameWindowsAsSingleClick) {
+TEST_F(DoubleClickTest, OpensSameWindowsAsSingleClick) {
     EnterWorld(SERVER_TOWN);
     RunOnServer(SendFollowers);
     u32 openingControlCount = 0;
@@ -126,7 +125,7 @@ TEST_F(DoubleClick, OpensSameWindowsAsSingleClick) {
     EXPECT_GT(openingControlCount, 12u);
 }
 
-TEST_F(DoubleClick, ChangesWindowLikeSingleClick) {
+TEST_F(DoubleClickTest, ChangesWindowLikeSingleClick) {
     EnterWorld(SERVER_TOWN);
     RunOnServer(SendFollowers);
     for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_HELP,

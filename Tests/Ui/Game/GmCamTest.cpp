@@ -75,36 +75,36 @@ TEST_F(CameraTest, KeepsFreeLookDirectionWhenCharacterStops) {
     EXPECT_NEAR(GetYaw(), freeLookYaw, 0.02f);
 }
 
-TEST_F(CameraTest, StaysBehindMountWhenAnotherAgentsMountEffectEnds) {
-    constexpr u32 effectBegins = 66, effectEnds = 68, effectId = 77;
+TEST_F(CameraTest, StaysBehindMountWhenAnotherAgentDismounts) {
+    constexpr u32 effectId = 77;
     constexpr f32 ridingHeight = WORLD_GROUND - 150;
     EnterWorld();
     net.Do([] { GmCamZoom(20); });              // into first person
     AdvanceTime(1500);
     for (u32 agent : {SERVER_PLAYER_AGENT, SERVER_WARDEN})
-        Receive(effectBegins, agent, MOUNTED, 0, effectId, 600.0f);
+        Receive(MSG_TIMED_BUFF_ADDED, agent, MOUNTED, 0, effectId, 600.0f);
     AdvanceTime(300);
     net.Do([] { GmCamZoom(-20); });
     AdvanceTime(300);
-    Receive(effectEnds, SERVER_WARDEN, effectId);
+    Receive(MSG_BUFF_REMOVED, SERVER_WARDEN, effectId);
     AdvanceTime(3000);
     EXPECT_LT(GetView().target.z, ridingHeight) << "up is negative";
     SaveScreenshot("CameraMounted");
-    Receive(effectEnds, SERVER_PLAYER_AGENT, effectId);
+    Receive(MSG_BUFF_REMOVED, SERVER_PLAYER_AGENT, effectId);
     AdvanceTime(3000);
     AdvanceTime(3000);
     EXPECT_GT(GetView().target.z, ridingHeight);
 }
 
 TEST_F(CameraTest, KeepsMountedViewAfterTravelAndRestoresDistanceAfterRide) {
-    constexpr u32 effectBegins = 66, effectEnds = 68, effectId = 77;
+    constexpr u32 effectId = 77;
     EnterWorld();
     const f32 before = GetDistance();
     net.Do([] { GmCamZoom(2); });
     AdvanceTime(1500);
     const f32 distanceOnFoot = GetDistance();
     EXPECT_LT(distanceOnFoot, before - 100);
-    Receive(effectBegins, SERVER_PLAYER_AGENT, MOUNTED, 0, effectId, 600.0f);
+    Receive(MSG_TIMED_BUFF_ADDED, SERVER_PLAYER_AGENT, MOUNTED, 0, effectId, 600.0f);
     AdvanceTime(3000);
     const Vec3 ridingTarget = GetView().target;
     EXPECT_GT(GetDistance(), distanceOnFoot + 100);
@@ -114,7 +114,7 @@ TEST_F(CameraTest, KeepsMountedViewAfterTravelAndRestoresDistanceAfterRide) {
     });
     AdvanceTime(3000);
     EXPECT_NEAR(GetView().target.z, ridingTarget.z, 5);
-    Receive(effectEnds, SERVER_PLAYER_AGENT, effectId);
+    Receive(MSG_BUFF_REMOVED, SERVER_PLAYER_AGENT, effectId);
     AdvanceTime(3000);
     EXPECT_NEAR(GetDistance(), distanceOnFoot, 25);
     net.Do([] { GmCamZoom(-2); });
@@ -134,7 +134,7 @@ TEST_F(CameraTest, FollowsCharacterThatIsRemovedAndAddedAgain) {
 
 TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
     constexpr u32 followAgent = 173, lookAtMarker = 174, marker = 5, OWN = SERVER_PLAYER_AGENT, OTHER = SERVER_WARDEN;
-    net.Do(PostProcManagerInit);                // which is done only if an option is set
+    net.Do(PostProcManagerInit);                // usually depends on an option
     EnterWorld();
     Receive(MSG_MARKER, marker, 100.0f, 100.0f, 0, 0, 0, 0, u"");
     Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0); // where the camera shows much the same

@@ -13,7 +13,7 @@
 namespace {
 
 using MissionWindowsTest = WorldTest;
-// Texts that aren't on the screen otherwise.
+// Texts that are only on the screen if a test shows them.
 const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(100'903);
 
 TEST_F(MissionWindowsTest, PanelsCountDownWithoutOverlapping) {
@@ -47,7 +47,7 @@ TEST_F(MissionWindowsTest, ProgressBarsAppearAndDisappear) {
     EXPECT_FALSE(IsDrawn("Choose a mission"));
     EXPECT_EQ(GetCentre("Any mission").y, first.y);
 
-    Receive(MSG_PROGRESS_BAR_REMOVED, 31);                            // which is added again while it fades out
+    Receive(MSG_PROGRESS_BAR_REMOVED, 31);                            // and is added again while it fades out
     Receive(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
     AdvanceTime(1000);
     EXPECT_TRUE(IsDrawn("Larkfield Market"));
@@ -65,7 +65,7 @@ TEST_F(MissionWindowsTest, LevelUpNoticeOpensDeckBuilder) {
 
 TEST_F(MissionWindowsTest, DamageMonitorCombinesHitsOfSameSkill) {
     EnterWorld();
-    AdvanceTime(200);                               // until the monitor has its number of rows
+    AdvanceTime(200);                               // until the monitor has laid out its rows
     for (u32 skill : {1, 0, 5000, 1, 1})
         Broadcast(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{10, skill});
     EXPECT_TRUE(WaitForText("\"3x\""));
@@ -92,7 +92,7 @@ TEST_F(MissionWindowsTest, RewardsDisappearAfterAWhile) {
     EXPECT_FALSE(GetChild(GM_CHILD_COMPLETION));
 }
 
-TEST_F(MissionWindowsTest, PlayerSelectsMissionOrEntersAvailableOne) {
+TEST_F(MissionWindowsTest, EntersSelectedMissionOrRandomAvailableOne) {
     static std::vector<std::pair<u32, u32>> chosen;
     const FrameProc parent = [](const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == SELECT_MISSION_NOTIFY_CHOSEN) {

@@ -6,6 +6,7 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/Game/GmCamRig.h"
 
@@ -91,11 +92,12 @@ TEST_F(WalkTest, ClickingFoeWhileRunningAttacksIt) {
     net.Window().Run();
     net.Window().Release();
     net.Window().KeyUp(EvtKeyControl);
-    EXPECT_TRUE(WaitForLog("<  44"));
-    EXPECT_TRUE(WaitForLog("<  40")) << "Ctrl also calls the target";
+    EXPECT_TRUE(WaitForLog(RequestLine(REQUEST_ATTACK)));
+    EXPECT_TRUE(WaitForLog(RequestLine(REQUEST_ANNOUNCE_TARGET))) << "Ctrl also calls the target";
     AdvanceTime(500);
     const std::string log = net.Log();
-    EXPECT_EQ(log.find("<  67", log.find("<  44")), std::string::npos) << log;
+    const size_t attack = log.find(RequestLine(REQUEST_ATTACK));
+    EXPECT_EQ(log.find(RequestLine(REQUEST_WALK_DIRECTION), attack), std::string::npos) << log;
 }
 
 TEST_F(WalkTest, QuickClicksOnDifferentCharactersAreNotADoubleClick) {
@@ -113,9 +115,9 @@ TEST_F(WalkTest, QuickClicksOnDifferentCharactersAreNotADoubleClick) {
     net.ClearLog();
     clickWardenAgain();
     EXPECT_EQ(Query(AgentViewGetSelection), SERVER_WARDEN);
-    EXPECT_EQ(net.Log().find("<  63"), std::string::npos) << net.Log();
+    EXPECT_EQ(net.Log().find(RequestLine(REQUEST_TALK)), std::string::npos) << net.Log();
     clickWardenAgain();
-    EXPECT_TRUE(WaitForLog("<  63")) << net.Log();
+    EXPECT_TRUE(WaitForLog(RequestLine(REQUEST_TALK))) << net.Log();
 }
 
 TEST_F(WalkTest, TurnsAtFullSpeedBeforeFirstStep) {
@@ -130,11 +132,12 @@ TEST_F(WalkTest, TurnsAtFullSpeedBeforeFirstStep) {
 
 TEST_F(WalkTest, StopsTurningWhenKilledOrHalted) {
     const auto getDirection = [&] { return Query([] { return AgGetDirection(SERVER_PLAYER_AGENT); }); };
+    const std::string turnMessage = StrFormat("game > %3u", u32(MSG_AGENT_TURN));
     for (bool isKilled : {true, false}) {
         net.ClearLog();
         net.Window().KeyDown(TURN_LEFT);
         AdvanceTime(300);
-        EXPECT_TRUE(WaitForLog(">  47")) << "others see the character turn";
+        EXPECT_TRUE(WaitForLog(turnMessage)) << "others see the character turn";
         isKilled ? SetState(COMBAT_DEAD) : SetHalted(true);
         const Vec2 directionWhenStopped = getDirection();
         AdvanceTime(500);
@@ -143,7 +146,7 @@ TEST_F(WalkTest, StopsTurningWhenKilledOrHalted) {
         EXPECT_EQ(getDirection(), directionWhenStopped) << isKilled;
         net.ClearLog();
         isKilled ? SetState(0) : SetHalted(false);
-        EXPECT_TRUE(WaitForLog(">  47")) << "others see that the character has stopped";
+        EXPECT_TRUE(WaitForLog(turnMessage)) << "others see that the character has stopped";
         AdvanceTime(1000);
         EXPECT_LT(Vec2Length(getDirection() - directionWhenStopped), 0.7f) << isKilled;
     }

@@ -62,16 +62,15 @@ TEST_F(NoticesTest, HiddenNoticesDoNotDelayOthers) {
 }
 
 TEST_F(NoticesTest, EmptySpeechDoesNotDelayNextLine) {
-    constexpr u32 speech = 159;
     constexpr char16_t empty[] = {0x100 + 1, 0};
-    player.Receive(speech, SERVER_WARDEN, FIRST, 0, u"");
-    player.Receive(speech, SERVER_WARDEN, FIRST, 0, empty);
-    player.Receive(speech, SERVER_WARDEN, FIRST, 0, SECOND);
+    player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, FIRST, 0, u"");
+    player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, FIRST, 0, empty);
+    player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, FIRST, 0, SECOND);
     WaitSeconds(8);
     EXPECT_TRUE(IsDrawn("\"30002\""));
 }
 
-TEST_F(NoticesTest, ServerTextExpiresAndCanStartAgain) {
+TEST_F(NoticesTest, ServerTextsExpireAndCanBeShownAgain) {
     constexpr u32 line = 186, title = 1, startAgain = 2;
     player.Receive(line, FIRST, title);
     player.Receive(line, SECOND, 0);
@@ -87,8 +86,8 @@ TEST_F(NoticesTest, ServerTextExpiresAndCanStartAgain) {
 }
 
 TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
-    constexpr u32 skillUnlocked = 29, mapUnlocked = 154;
-    player.Receive(skillUnlocked, 100, 0);
+    constexpr u32 mapUnlocked = 154;
+    player.Receive(MSG_UNLOCKED_SKILL, 100, 0);
     player.Receive(mapUnlocked, SERVER_MEADOW, 1);
     ASSERT_TRUE(player.WaitForText("\"Skill unlocked\""));
     player.SaveScreenshot("Unlock");
@@ -98,7 +97,7 @@ TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
 }
 
 TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
-    constexpr u32 announcement = 52, promotion = 21;
+    constexpr u32 announcement = 52, promotion = 21, promotionEnded = 20;
     player.Receive(announcement, FIRST);
     EXPECT_TRUE(player.WaitForText("\"30001\""));
     player.Receive(announcement, SECOND);
@@ -113,8 +112,8 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
         });
         return geometry;
     };
-    player.Receive(promotion, 200, 7200, 9000);         // no such edition
-    player.Receive(20, 200);
+    player.Receive(promotion, 200, 7200, 9000);         // an edition that doesn't exist
+    player.Receive(promotionEnded, 200);
     EXPECT_EQ(getOfferGeometry().size.height, 0);
     player.Receive(promotion, 1, 7200, 9000);
     EXPECT_TRUE(player.WaitForText("You can try"));
@@ -122,7 +121,7 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
     player.Click("Visit the store");
     EXPECT_TRUE(player.WaitForText("The store is on the character screen"));
 
-    player.Receive(20, 1);                              // the offer has ended
+    player.Receive(promotionEnded, 1);
     WaitSeconds(1);
     player.SaveScreenshot("PromotionEnded");
     ASSERT_GT(getOfferGeometry().size.height, 0);
@@ -131,12 +130,12 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
     player.net.Window().Click(corner.x - 5, corner.y - 18);
     EXPECT_EQ(getOfferGeometry().size.height, 0) << "the close button closes the offer";
     player.Receive(promotion, 1, 7200, 9000);
-    player.Receive(20, 1);
+    player.Receive(promotionEnded, 1);
     player.PressKey(EvtKeyEscape);
     EXPECT_EQ(getOfferGeometry().size.height, 0);
 }
 
-TEST_F(NoticesTest, OnlyPlayersBundleCanBeDropped) {
+TEST_F(NoticesTest, PlayerCanDropOnlyOwnBundle) {
     const auto canDropBundleOf = [&](u32 agent) {
         const AgentValueMsg bundle = {agent, 77};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_BUNDLE_TAKEN, &bundle); });

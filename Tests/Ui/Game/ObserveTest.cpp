@@ -12,6 +12,7 @@
 #include "Game/Client/PendingChange.h"
 #include "Practice/World.h"
 #include "Practice/ServerText.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
@@ -34,7 +35,7 @@ enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
 bool WaitForRequest(Player& player, u32 code, const char* fields) {
-    return player.WaitForLog(StrFormat("game < %3u %-20s%s", code, ServerNameMessage("game", '<', code), fields));
+    return player.WaitForLog(RequestLine(code, fields));
 }
 void OpenWindow(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
 bool IsOpen(Player& player, u32 window) {
@@ -62,7 +63,7 @@ void ReceiveTournament(Player& player, u32 id, u32 name) {
 
 }  // namespace
 
-TEST(ObPicker, PicksNewMatchesFirstAndNoneTwiceInARow) {
+TEST(ObPicker, PrefersNewMatchesAndNeverRepeatsImmediately) {
     ObPicker picker;
     EXPECT_EQ(picker.Pick({}), 0u);
     picker.SetOffered({1, 2, 3, 4});
@@ -341,7 +342,7 @@ TEST(Observe, ShowsVisibleTeamsSideBySide) {
     player.net.Do([] { EXPECT_EQ(AgentViewGetSelection(), SERVER_FOE); });
 
     player.Click("Guided camera");
-    EXPECT_TRUE(WaitForRequest(player, 37, ""));
+    EXPECT_TRUE(WaitForRequest(player, REQUEST_GUIDED_CAMERA, ""));
 
     player.PressKey(EvtKeyEnter);
     player.Type(u"Well played");

@@ -13,6 +13,7 @@
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
@@ -147,29 +148,29 @@ TEST_F(PartyWindowTest, DoubleClickInPartySearchCountsOnce) {
 }
 
 TEST_F(PartyWindowTest, PartySearchSelectsTopmostParty) {
-    constexpr u32 listing = 478, lower = 0, upper = 2, first = 57;
+    constexpr u32 lower = 0, upper = 2, first = 57;
     player.EnterWorld(SERVER_TOWN);
     for (const auto& [id, category] : {std::pair{first, upper}, {50u, lower}})
-        player.Receive(listing, id, 1, category, 0, 0, 1, 0, u"", u"Ida Corrin", 3, 0, 12, 1);
+        player.Receive(MSG_LISTING, id, 1, category, 0, 0, 1, 0, u"", u"Ida Corrin", 3, 0, 12, 1);
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
     player.Click("\"Join\"");
     EXPECT_TRUE(player.WaitForLog("\"\", 57"));
 }
 
 TEST_F(PartyWindowTest, WithdrawAndDeclineButtonsDoNotReplaceJoinButton) {
-    constexpr u32 listing = 478, playersListing = 480, request = 476, requestEnded = 477, ownId = 6, id = 7;
+    constexpr u32 ownId = 6, id = 7;
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
-    player.Receive(listing, id, 1, 2, 0, 0, 1, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+    player.Receive(MSG_LISTING, id, 1, 2, 0, 0, 1, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
     player.Click("A wolf");
     const Vec2 join = player.FindText("\"Join\"");
-    player.Receive(listing, ownId, 1, 2, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
-    player.Receive(playersListing, ownId);
-    player.Receive(request, ownId, id);
+    player.Receive(MSG_LISTING, ownId, 1, 2, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+    player.Receive(MSG_OWN_LISTING, ownId);
+    player.Receive(MSG_SEARCH_REQUEST, ownId, id);
     EXPECT_TRUE(player.WaitForText("\"Withdraw\""));
     EXPECT_EQ(player.FindText("\"Join\""), join);
-    player.Receive(requestEnded, ownId, id);
-    player.Receive(request, id, ownId);
+    player.Receive(MSG_SEARCH_REQUEST_ENDED, ownId, id);
+    player.Receive(MSG_SEARCH_REQUEST, id, ownId);
     EXPECT_TRUE(player.WaitForText("\"Decline\""));
     EXPECT_NEAR(player.FindText("\"Accept\"").x, join.x, 5);
 }
@@ -278,13 +279,12 @@ TEST_F(PartyWindowTest, PartySearchUpdatesLevelsOfHirelings) {
 }
 
 TEST_F(PartyWindowTest, KeepsHeightWhenLanguageChanges) {
-    constexpr u32 playersParty = 435;
     player.EnterWorld();
     const f32 before = GetHeight();
     for (u32 language : {TextGerman, TextEnglish}) {
         player.net.Do([=] { UiLanguageSet(language, UI_LANGUAGE_TEXT); });
         EXPECT_EQ(GetHeight(), before);
-        player.Receive(playersParty, SERVER_PARTY, 1);
+        player.Receive(MSG_OWN_PARTY, SERVER_PARTY, 1);
         EXPECT_EQ(GetHeight(), before) << "the next map's window doesn't treat it as chosen by the player";
     }
 }
@@ -300,7 +300,7 @@ TEST_F(PartyWindowTest, TitleShowsCurrentKey) {
 }
 
 TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
-    constexpr u32 henchmen = 6, playersParty = 435;
+    constexpr u32 henchmen = 6;
     player.EnterWorld();
     const auto addHenchmen = [&](u32 first) {
         for (u32 agent = first; agent < first + henchmen; ++agent)
@@ -320,7 +320,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     EXPECT_EQ(GetHeight(), heightAlone + 50);
     addHenchmen(60);
     EXPECT_EQ(GetHeight(), heightAlone + 50);
-    player.Receive(playersParty, SERVER_PARTY, 1);    // creates a new window, as travelling does
+    player.Receive(MSG_OWN_PARTY, SERVER_PARTY, 1);    // creates a new window, as travelling does
     EXPECT_EQ(GetHeight(), heightAlone + 50);
     resize(fullHeight + 300);
     Wait(200);
@@ -328,7 +328,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     addHenchmen(50);
     EXPECT_EQ(GetHeight(), fullHeight) << "the window is as high as its rows again";
 
-    // An invitation takes no space from the existing buttons, because it would appear under the pointer.
+    // An invitation must not move the existing buttons: its own would appear under the pointer.
     player.TravelTo(SERVER_TOWN);
     addHenchmen(50);
     resize(GetHeight() - 50);
@@ -356,7 +356,7 @@ TEST_F(PartyWindowTest, InvitationCannotBeDeclinedBeforeItIsRead) {
     });
     const Vec2 decline = player.FindText("\"Decline\"");
     ClickAt(decline);
-    EXPECT_TRUE(player.WaitForLog("< 164 "));
+    EXPECT_TRUE(player.WaitForLog(RequestLine(PyMsgSendDecline.MsgCode)));
     Wait(600);
     player.Receive(MSG_INVITATION_ENDED, 8);
     player.net.Window().Press();                    // on an invitation that has only just appeared
@@ -403,12 +403,12 @@ TEST_F(PartyWindowTest, UnansweredRequestsCanBeRepeated) {
 }
 
 TEST_F(PartyWindowTest, TargetKeyIsShownAtLastCalledTarget) {
-    constexpr u32 companion = 2, isPresent = 1, targetCalled = 53;
+    constexpr u32 companion = 2, isPresent = 1;
     player.EnterWorld();
     player.Receive(MSG_PLAYER_JOINED, SERVER_PARTY, companion, isPresent);
-    player.Receive(targetCalled, SERVER_PLAYER, SERVER_FOE);
+    player.Receive(MSG_CALLED_TARGET, SERVER_PLAYER, SERVER_FOE);
     const Vec2 playersKey = player.FindText("\"T\"");
-    player.Receive(targetCalled, companion, SERVER_WARDEN);
+    player.Receive(MSG_CALLED_TARGET, companion, SERVER_WARDEN);
     Wait(200);
     EXPECT_LT(player.FindText("\"T\"").y, playersKey.y);
     player.Receive(MSG_PLAYER_LEFT, SERVER_PARTY, companion);

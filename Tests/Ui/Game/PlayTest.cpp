@@ -198,7 +198,7 @@ TEST(Play, MissionCanBeWonWithHero) {
 
 namespace {
 
-// The server and the client agree on where characters can walk.
+// Tests in which the server has to know where characters can walk.
 class WalkableAreaTest : public testing::Test {
 protected:
     void Wait(f32 seconds, const std::function<void()>& inspect = [] {}) {
@@ -309,7 +309,7 @@ TEST_F(WalkableAreaTest, CharacterKilledWhileRunningStaysInPlace) {
         link.visit.health = 1;
         ServerHurtFoe(link, SERVER_FOE, 1);
     });
-    Wait(1);                                        // the foe has moved back
+    Wait(1);                                        // until the foe has moved back
     player.net.Do([] { CharCliWalkTo({120, -300, 0}); });
     ASSERT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); }));
     const Vec3 deathPosition = GetShownPosition();

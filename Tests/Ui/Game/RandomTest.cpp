@@ -31,7 +31,8 @@ protected:
     // Clears the search path, so that links can't open a browser.
     RandomInputTest() {
         setenv("PATH", "", 1);
-        if (m_isSearch) {                          // a folder with the dump's name saves the time to write one
+        if (m_isSearch) {
+            // Writing a crash dump takes seconds. A folder with its name prevents that.
             const std::string home = std::getenv("XDG_DATA_HOME");
             std::filesystem::create_directories(home + "/Tolvane/Crash.dmp");
             PrintStep("folder " + home);
@@ -176,9 +177,15 @@ protected:
     // Returns false if the client has exited.
     bool DoRandomAction() {
         enum Action : u32 { CLICK, DOUBLE_CLICK, DRAG, SCROLL, HOVER, PRESS_KEY, TYPE_OR_RESIZE };
-        constexpr Action actions[] = {          // frequent ones several times
-            CLICK, CLICK,        CLICK,        CLICK, CLICK, CLICK, CLICK,  CLICK, DOUBLE_CLICK, DOUBLE_CLICK,
-            DRAG,  DRAG,         DRAG,         SCROLL, HOVER, HOVER, PRESS_KEY, PRESS_KEY, PRESS_KEY, TYPE_OR_RESIZE,
+        // Frequent actions are listed several times.
+        constexpr Action actions[] = {
+            CLICK, CLICK, CLICK, CLICK, CLICK, CLICK, CLICK, CLICK,
+            DOUBLE_CLICK, DOUBLE_CLICK,
+            DRAG, DRAG, DRAG,
+            SCROLL,
+            HOVER, HOVER,
+            PRESS_KEY, PRESS_KEY, PRESS_KEY,
+            TYPE_OR_RESIZE,
         };
         Stage& window = Window();
         const Action action = actions[Random(std::size(actions))];

@@ -129,7 +129,7 @@ TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
             const bool isBeside = inventory.left >= covered.right || inventory.right <= covered.left + border;
             EXPECT_TRUE(isBeside || inventory.bottom >= covered.top) << child << " at " << screen.width;
         }
-        // In the top right corner, a second click on the window's close button would close the game.
+        // In the top right corner of the screen, a second click on the window's close button would close the game.
         const FrameSize size = Query(FrameGetScreenSize);
         EXPECT_TRUE(inventory.right <= size.width - 66 || inventory.top <= size.height - 40) << screen.width;
         for (u32 bag : {1, 0}) {

@@ -5,10 +5,12 @@
 #include "Game/Client/NotifyWindows.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
+#include "Net/Conn/CharMsg.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
@@ -36,9 +38,8 @@ TEST(SkillBar, KeyUsesSkillAndShowsItsEffect) {
     EXPECT_TRUE(player.WaitForText("\"Fleet of Foot\""));
     EXPECT_TRUE(player.WaitForText("#FF4E9C49")) << "the bar of the remaining time, in the colour of the skill's type";
 
-    constexpr u32 morale = 157, adrenaline = 208;
-    player.Receive(morale, PLAYER_AGENT, 85);
-    player.Receive(adrenaline, PLAYER_AGENT, 50);
+    player.Receive(MSG_MORALE, PLAYER_AGENT, 85);
+    player.Receive(MSG_ADRENALINE_GAINED, PLAYER_AGENT, 50);
     player.Receive(MSG_FLOAT_PROPERTY, PROPERTY_ACTIVATION, PLAYER_AGENT, 8.f);
     player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, PLAYER_AGENT, PLAYER_AGENT, REST);
     player.PressKey(EvtKeyTab);
@@ -86,7 +87,7 @@ TEST(SkillBar, SpellWithoutValidTargetCostsNothing) {
         player.net.Do([=] { AgentViewSelect(target); });
         player.net.ClearLog();
         player.PressKey(EvtKey0 + 1 + slot);
-        EXPECT_TRUE(player.WaitForLog("<  76")) << target;
+        EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_USE_SKILL))) << target;
         player.Settle();
         player.RunOnServer([=](ServerLink& link) { EXPECT_TRUE(link.visit.busySkills.empty()) << target; });
         player.net.Do([=] {
@@ -107,8 +108,9 @@ TEST(SkillBar, WeaponSetShowsItsWeaponAndIsRequestedOnce) {
     player.net.Do([] { ItCliOnItem(bundle, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
     player.Receive(MSG_EQUIPMENT_PIECE, PLAYER_AGENT, 0, bundle);
     player.DoubleClick(thirdSet);
-    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          2"));
-    EXPECT_EQ(player.net.Log().find("<  52"), std::string::npos) << "only a click on the current set drops a bundle";
+    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAPON_SET, "2")));
+    EXPECT_EQ(player.net.Log().find(RequestLine(REQUEST_DROP_BUNDLE)), std::string::npos)
+        << "only a click on the current set drops a bundle";
 }
 
 TEST(SkillBar, LastRequestedWeaponSetWins) {
@@ -120,11 +122,11 @@ TEST(SkillBar, LastRequestedWeaponSetWins) {
         player.PressKey(EvtKeyF1 + set);
     player.RunOnServer([](ServerLink&) {});
     const auto wasRequested = [&](const char* set) {
-        return player.net.Log().find(std::string("<  56 weapon set          ") + set) != std::string::npos;
+        return player.net.Log().find(RequestLine(REQUEST_WEAPON_SET, set)) != std::string::npos;
     };
     EXPECT_TRUE(wasRequested("1") && !wasRequested("0")) << "requests are sent one at a time";
     player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 1);
-    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          0"));
+    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAPON_SET, "0")));
     EXPECT_FALSE(wasRequested("2"));
     player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 0);
     player.PressKey(EvtKeyF1 + 1);
@@ -132,7 +134,7 @@ TEST(SkillBar, LastRequestedWeaponSetWins) {
     for (u32 i = 0; i < 6; ++i)
         player.Settle();
     player.PressKey(EvtKeyF1 + 1);
-    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          1")) << "the previous request was never answered";
+    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAPON_SET, "1"))) << "the previous request was never answered";
 }
 
 TEST(SkillBar, RemovedWeaponDisappearsFromItsSet) {
@@ -177,7 +179,7 @@ TEST(SkillBar, EffectIconShowsRemainingTimeOfLongestEffect) {
     player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, CHILL, rank, first + 1, 20.f);
     HFrame icon = 0;
     player.net.Do([&] { icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST); });
-    // A renewed effect moves past this one, and swells.
+    // If the first effect is renewed, its icon moves past this one and swells.
     player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, SPARK, rank, first + 2, 40.f);
     for (u32 i = 0; i < 10; ++i)
         player.Settle();
@@ -223,7 +225,7 @@ TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
     player.net.ClearLog();
     player.DoubleClick(firstUpkeep);
-    EXPECT_TRUE(player.WaitForLog("<  47"));
+    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_END_EFFECT)));
     EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
 }
 
@@ -236,15 +238,15 @@ TEST(SkillBar, QuickClicksOnPlayersSkillsCountSeparately) {
     player.net.ClearLog();
     player.net.Window().Press(EvtButtonLeft, 1);
     player.net.Window().Release();
-    EXPECT_TRUE(player.WaitForLog("<  76")) << "the skill was ready for the second click";
+    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_USE_SKILL))) << "the skill was ready for the second click";
 }
 
 TEST(SkillBar, DoubleClickOrdersHeroSkillOnce) {
     SkillPlayer player(SERVER_MEADOW);
-    constexpr u32 bar = 219, heroBar = 5;
+    constexpr u32 heroBar = 5;
     const u32 skills[SKILLBAR_SLOTS] = {SPARK}, copies[SKILLBAR_SLOTS] = {};
     player.RunOnServer(SendFollowers);
-    player.Receive(bar, HERO, std::size(skills), skills, std::size(copies), copies, 1);
+    player.Receive(MSG_SKILL_BAR, HERO, std::size(skills), skills, std::size(copies), copies, 1);
     player.net.Do([] { NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1); });
     player.Settle();
     Vec2 slot;
@@ -256,10 +258,10 @@ TEST(SkillBar, DoubleClickOrdersHeroSkillOnce) {
     player.net.ClearLog();
     player.DoubleClick(slot);
     const std::string log = player.net.Log();
-    const size_t order = log.find("game <  32 ");
+    const size_t order = log.find(RequestLine(REQUEST_HERO_USE_SKILL));
     EXPECT_NE(order, log.npos) << log;
-    EXPECT_EQ(log.find("game <  32 ", order + 1), log.npos) << log;
-    EXPECT_EQ(log.find("game <  33 "), log.npos) << log;
+    EXPECT_EQ(log.find(RequestLine(REQUEST_HERO_USE_SKILL), order + 1), log.npos) << log;
+    EXPECT_EQ(log.find(RequestLine(CharMsgSend33.MsgCode)), log.npos) << "the second click must not cancel the order";
 }
 
 TEST(SkillBar, ClickInTownOpensDeckBuilderForDraggingSkills) {

@@ -42,7 +42,8 @@ struct SkillPlayer : Player {
         net.Window().Click(position.x, position.y);
         Settle();
     }
-    void ClickSettled(const std::string& text) {
+    // Like Click, but settles before and after it.
+    void ClickText(const std::string& text) {
         Settle();
         ClickAt(FindText(text));
     }

@@ -12,7 +12,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/UiContentFiles.h"
 
-// Runs the whole client with a sound output that records the samples. All other tests are silent.
+// Runs the client with a sound output that records the samples. In all other tests, the client is silent.
 class SoundOutputTest : public testing::Test, protected Player {
 protected:
     SoundOutputTest() {
@@ -136,7 +136,7 @@ TEST_F(SoundOutputTest, CombatHasItsOwnMusic) {
         EXPECT_GT(loudest, 1000);
 }
 
-// The script plays three tones. Each one swells, and stops at its loudest.
+// The script plays three tones. Each of them swells and stops at its loudest.
 TEST_F(SoundOutputTest, PlaysSoundScripts) {
     constexpr u32 tone = 0xE0'0000, program = 0xE0'0001;
     constexpr u8 get = 0, set = 1, push = 2, subtract = 5, jumpNotZero = 8, end = 10, wait = 11, play = 13,

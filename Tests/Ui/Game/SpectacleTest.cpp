@@ -144,7 +144,7 @@ TEST(VisualEffects, ChestIsBrighterUnderPointer) {
         ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
         model = MdlLoadModelFile(FileIdToName(THING_CHEST), MDL_WANT_BOTH);
         UseMaterialFile(*model.geometry, plain);
-        PostProcManagerShutdown();                  // on a graphics card, its glow would add light
+        PostProcManagerShutdown();                  // on a graphics card, it would add a glow
     });
     player.EnterWorld();
     player.Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
@@ -162,7 +162,7 @@ TEST(VisualEffects, ChestIsBrighterUnderPointer) {
 
 TEST(VisualEffects, ScreenEffectBlursViewTemporarily) {
     Player player;
-    player.net.Do(PostProcManagerInit);             // usually called only if an option is set
+    player.net.Do(PostProcManagerInit);             // usually depends on an option
     player.EnterWorld();
     const auto getSharpness = [](const std::vector<u32>& pixels) {
         u32 sum = 0;                                // of a rock and flowers

@@ -8,7 +8,7 @@ namespace {
 
 constexpr u32 PLAYER_AGENT = SkillPlayer::PLAYER_AGENT;
 
-struct Templates : testing::Test {
+struct TemplatesTest : testing::Test {
     template <typename Record>
     void Open(u32 event, const Record& record) {
         player.net.Do([&] { FrameBroadcastMessage(event, &record); });
@@ -19,43 +19,43 @@ struct Templates : testing::Test {
 
 }  // namespace
 
-TEST_F(Templates, BuildCanBeSavedLoadedRenamedAndDeleted) {
+TEST_F(TemplatesTest, BuildCanBeSavedLoadedRenamedAndDeleted) {
     constexpr u32 brawn = 17;
     const SkillPlayer::Bar saved = player.GetSkills();
     player.net.Do([] { CharCliAttribRaise(PLAYER_AGENT, brawn); });
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     EXPECT_TRUE(player.WaitForText("/Templates/Skills/"));
     player.Type(u"First");
-    player.ClickSettled("\"Save\"");
+    player.ClickText("\"Save\"");
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL, false));
 
     player.SwapSlots(0, 7);
     player.net.Do([] { CharCliAttribLower(PLAYER_AGENT, brawn); });
     ASSERT_NE(player.GetSkills(), saved);
     Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
-    player.ClickSettled("\"First\"");
+    player.ClickText("\"First\"");
     player.SaveScreenshot("TemplateLoad");
-    player.ClickSettled("\"Refresh\"");             // keeps the selection
-    player.ClickSettled("\"Load\"");
+    player.ClickText("\"Refresh\"");             // keeps the selection
+    player.ClickText("\"Load\"");
     EXPECT_EQ(player.GetBuild().bar, saved);
     EXPECT_EQ(player.GetBuild().ranks[brawn], 1u);
 
     Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
-    player.ClickSettled("\"First\"");
-    player.ClickSettled("\"Rename\"");
+    player.ClickText("\"First\"");
+    player.ClickText("\"Rename\"");
     player.Type(u"Second");
     player.SaveScreenshot("TemplateManage");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("is now called \"Second\""));
-    player.ClickSettled("\"Second\"");
-    player.ClickSettled("\"Delete\"");
+    player.ClickText("\"Second\"");
+    player.ClickText("\"Delete\"");
     player.net.Do([] {
         u32 id = 0;
         EXPECT_FALSE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\", id));
     });
 }
 
-TEST_F(Templates, DoubleClickLoadsLastVisibleRow) {
+TEST_F(TemplatesTest, DoubleClickLoadsLastVisibleRow) {
     player.net.Do([] {
         for (char16_t name[] = u"\\A"; name[1] <= u'Z'; ++name[1])
             EXPECT_EQ(TemplatesSave(name, TemplatesCapture(PLAYER_AGENT, TEMPLATE_SKILLS)), TEMPLATE_OK);
@@ -69,19 +69,19 @@ TEST_F(Templates, DoubleClickLoadsLastVisibleRow) {
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_LOAD_SKILL, false)) << lastRow;
 }
 
-TEST_F(Templates, TypingFolderNameOpensFolder) {
+TEST_F(TemplatesTest, TypingFolderNameOpensFolder) {
     const auto openSaveWindow = [&] {
         Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     };
     openSaveWindow();
     player.Type(u"Sets\\Inner");
-    player.ClickSettled("\"Save\"");
+    player.ClickText("\"Save\"");
     openSaveWindow();
     player.Type(u"sets\\");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("/Templates/Skills/Sets/"));
     player.Type(u"inner");
-    player.ClickSettled("\"Save\"");
+    player.ClickText("\"Save\"");
     player.net.Do([] {
         u32 id = 0, count = 0;
         while (AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\Sets\\", id))
@@ -90,7 +90,7 @@ TEST_F(Templates, TypingFolderNameOpensFolder) {
     });
 }
 
-TEST_F(Templates, OpenListShowsFolderOfNewTemplate) {
+TEST_F(TemplatesTest, OpenListShowsFolderOfNewTemplate) {
     Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
     player.net.Do([] { EXPECT_EQ(AcctCliTemplateSaveSkill(u"Kits\\Water\\Healer", {}), TEMPLATE_OK); });
     player.DoubleClick(player.FindText("\"Kits\""));
@@ -98,7 +98,7 @@ TEST_F(Templates, OpenListShowsFolderOfNewTemplate) {
     EXPECT_TRUE(player.WaitForText("\"Healer\""));
 }
 
-TEST_F(Templates, SavesCurrentSkillsUnderTypedName) {
+TEST_F(TemplatesTest, SavesCurrentSkillsUnderTypedName) {
     const auto openSaveWindow = [&] {
         Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     };
@@ -112,12 +112,12 @@ TEST_F(Templates, SavesCurrentSkillsUnderTypedName) {
     };
     openSaveWindow();
     player.Type(u"Sets\\First");
-    player.ClickSettled("\"Save\"");
+    player.ClickText("\"Save\"");
     openSaveWindow();
     player.Type(u"Sets\\Wa?ter");                   // the folder exists now
     const u32 lastSkill = player.GetSkills()[7];
     player.SwapSlots(0, 7);
-    player.ClickSettled("\"Save\"");
+    player.ClickText("\"Save\"");
     SkillTemplate saved;
     ASSERT_TRUE(findTemplate(u"\\Sets\\Water", &saved));
     EXPECT_EQ(saved.skills[0], lastSkill);
@@ -136,7 +136,7 @@ TEST_F(Templates, SavesCurrentSkillsUnderTypedName) {
     EXPECT_EQ(saved.skills[0], lastSkill);
 }
 
-TEST_F(Templates, LoadsOnlyCodesThatSuitCharacter) {
+TEST_F(TemplatesTest, LoadsOnlyCodesThatSuitCharacter) {
     player.SwapSlots(0, 7);
     const SkillPlayer::Bar before = player.GetSkills();
     const struct { const char16_t* code; bool isLoaded; } cases[] = {
@@ -144,24 +144,24 @@ TEST_F(Templates, LoadsOnlyCodesThatSuitCharacter) {
     };
     for (const auto& [code, isLoaded] : cases) {
         Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, code, u"Mine"});
-        player.ClickSettled("\"Load\"");
+        player.ClickText("\"Load\"");
         EXPECT_EQ(player.GetSkills() != before, isLoaded);
     }
 }
 
-TEST_F(Templates, DoubleClickOnBackDoesNotSave) {
+TEST_F(TemplatesTest, DoubleClickOnBackDoesNotSave) {
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     player.Type(u"Sets\\First");
-    player.ClickSettled("\"Save\"");
+    player.ClickText("\"Save\"");
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     player.Type(u"Sets\\Water");
-    player.ClickSettled("\"..\"");
+    player.ClickText("\"..\"");
     player.DoubleClick(player.FindText("\"Back\""));
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
     EXPECT_TRUE(player.WaitForText("Templates/Skills/\""));
 }
 
-TEST_F(Templates, TabMovesFocusFromNameToCode) {
+TEST_F(TemplatesTest, TabMovesFocusFromNameToCode) {
     Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"", u"Mine"});
     player.ClickAt(player.FindText("\"Name\"") + Vec2{100, 0});
     player.PressKey(EvtKeyTab);
@@ -169,7 +169,7 @@ TEST_F(Templates, TabMovesFocusFromNameToCode) {
     EXPECT_TRUE(player.WaitForText("\"!code\""));
 }
 
-TEST_F(Templates, DoubleClickAddsCodeToChatOnce) {
+TEST_F(TemplatesTest, DoubleClickAddsCodeToChatOnce) {
     Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"OQQAQBAkBByCyDyEyFyAAA", u"Mine"});
     player.Click("\"Send to chat\"", 2);
     player.Settle();

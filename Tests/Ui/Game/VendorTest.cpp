@@ -77,8 +77,8 @@ TEST_F(VendorTest, MovedItemStaysSelected) {
     player.Click("\"Linen\"");
     player.Receive(MSG_ITEM_NEW_SLOT, OWN, LINEN, FIRST_BAG_ID, 15);
     player.Receive(MSG_ITEM_NEW_SLOT, OWN, LINEN, FIRST_BAG_ID + 1, 3);
-    constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
-    player.Receive(exchanged, OWN, pouch, backpack);
+    constexpr u32 backpack = 0, pouch = 1;
+    player.Receive(MSG_BAGS_SWAPPED, OWN, pouch, backpack);
     Settle();
     player.Click("\"Sell\"");
     EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL_QUANTITIES), FormatSale("13", 32));
@@ -392,17 +392,17 @@ TEST_F(VendorTest, CustomisingProtectedItemNeedsConfirmation) {
     EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL), "4, 10, [3], 0, []");
 }
 
-TEST_F(VendorTest, CollapsedBagSlotStaysCollapsedWhenBagsAreExchanged) {
-    constexpr u32 backpack = 0, pouch = 1, freeSlot = 2, bagsExchanged = 335;
+TEST_F(VendorTest, CollapsedBagSlotStaysCollapsedWhenBagsAreSwapped) {
+    constexpr u32 backpack = 0, pouch = 1, freeSlot = 2;
     player.net.Do([] { PrSetFlag(VnBagPrefFlagId(pouch), false); });
     player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
     player.Receive(MSG_OFFER_PRICE, VENDOR_CUSTOMIZE, 10);
     ASSERT_TRUE(player.WaitForText("\"Backpack"));
     EXPECT_FALSE(IsDrawn("\"Belt Pouch"));
-    player.Receive(bagsExchanged, OWN, backpack, pouch);
+    player.Receive(MSG_BAGS_SWAPPED, OWN, backpack, pouch);
     EXPECT_TRUE(player.WaitForText("\"Belt Pouch"));
     EXPECT_FALSE(IsDrawn("\"Backpack"));
-    player.Receive(bagsExchanged, OWN, backpack, freeSlot);
+    player.Receive(MSG_BAGS_SWAPPED, OWN, backpack, freeSlot);
     EXPECT_TRUE(player.WaitForText("\"Belt Pouch"));
 }
 
