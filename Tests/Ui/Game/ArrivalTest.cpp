@@ -68,6 +68,8 @@ std::string DescribeModel(const CModel& model) {
 
 class AsyncModelLoadingTest : public testing::Test {
 protected:
+    enum Loading : bool { SYNC, ASYNC };            // of models
+
     AsyncModelLoadingTest() {
         player.EnterWorld();
         player.net.Do([] {
@@ -91,20 +93,20 @@ protected:
             ServerAddAgent(link, CHEST, AG_GADGET, 77, {-110, 60}, 0);
             ServerAddAgent(link, BAG, AG_GADGET, 77, {-130, 60}, 0);
         });
-        RunFrames(5, false);
+        RunFrames(5, SYNC);
     }
 
-    // Runs an action with asynchronous or synchronous loading of models.
-    void Run(bool isAsync, const std::function<void()>& action) {
+    void Run(Loading loading, const std::function<void()>& action) {
         player.net.Do([&] {
-            g_view.framesDrawn = isAsync ? 100 : 0;
-            ModelEnableAsyncLoading(isAsync);
+            // The game view enables asynchronous loading once it has drawn some frames.
+            g_view.framesDrawn = loading == ASYNC ? 100 : 0;
+            ModelEnableAsyncLoading(loading == ASYNC);
             action();
         });
     }
-    void RunFrames(u32 count, bool isAsync, const std::function<void()>& inspect = [] {}) {
+    void RunFrames(u32 count, Loading loading, const std::function<void()>& inspect = [] {}) {
         for (u32 i = 0; i < count; ++i) {
-            Run(isAsync, [] {});
+            Run(loading, [] {});
             player.net.AdvanceTime(20);
             player.net.Do(inspect);
         }
@@ -157,8 +159,8 @@ TEST_F(AsyncModelLoadingTest, ShowsChangesMadeWhileLoading) {
     };
     for (const auto& [name, change, isChangedBeforeCreation] : cases) {
         std::map<u32, std::vector<std::string>> appearances[2];
-        for (bool isAsync : {false, true}) {
-            Run(isAsync, [&] {
+        for (Loading loading : {SYNC, ASYNC}) {
+            Run(loading, [&] {
                 destroyAgents();
                 const HandlePtr<HModel> cachedModel(ModelCreate(FileIdToName(THING_GATHERING), {}, 0));
                 if (!isChangedBeforeCreation)
@@ -167,13 +169,13 @@ TEST_F(AsyncModelLoadingTest, ShowsChangesMadeWhileLoading) {
                 if (isChangedBeforeCreation)
                     createAgents();
             });
-            RunFrames(75, isAsync, [&] {
+            RunFrames(75, loading, [&] {
                 for (u32 agent : agents) {
                     const CAgent& view = *FindAgent(agent);
                     const CModel& model = *MdlGet(view.Model());
                     const std::string appearance =
                         DescribeModel(model) + StrFormat(" %g high, %x", view.Height(), model.primary.flags);
-                    std::vector<std::string>& agentAppearances = appearances[isAsync][agent];
+                    std::vector<std::string>& agentAppearances = appearances[loading][agent];
                     if (view.drawn.count && model.IsLoaded() &&
                         (agentAppearances.empty() || agentAppearances.back() != appearance))
                         agentAppearances.push_back(appearance);
@@ -186,7 +188,7 @@ TEST_F(AsyncModelLoadingTest, ShowsChangesMadeWhileLoading) {
             });
         }
         for (u32 agent : agents)
-            EXPECT_EQ(appearances[true][agent], appearances[false][agent]) << agent << ": " << name;
+            EXPECT_EQ(appearances[ASYNC][agent], appearances[SYNC][agent]) << agent << ": " << name;
     }
 }
 
@@ -204,7 +206,7 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
         link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
                   ServerCoded(name).c_str());
     });
-    RunFrames(5, false);
+    RunFrames(5, SYNC);
     player.net.Do([&] {
         ModelFile creature = MakeCreature();
         writeModel(MOVES_FILE, creature, false);
@@ -236,20 +238,20 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
                 EXPECT_EQ(model.primary.sequence->id, sequence) << testCase.name << " " << when;
             });
         };
-        Run(false, [&] {
+        Run(SYNC, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
             delayedMoves.emplace(MOVES_FILE);
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
         });
-        RunFrames(10, false);
-        Run(false, testCase.act);
-        RunFrames(10, false);
-        Run(false, testCase.actAgain);
-        RunFrames(100, false);
+        RunFrames(10, SYNC);
+        Run(SYNC, testCase.act);
+        RunFrames(10, SYNC);
+        Run(SYNC, testCase.actAgain);
+        RunFrames(100, SYNC);
         expectSequence(testCase.sequenceBefore, "before");
-        Run(false, [&] { delayedMoves->Arrive(); });
-        RunFrames(10, false);
+        Run(SYNC, [&] { delayedMoves->Arrive(); });
+        RunFrames(10, SYNC);
         expectSequence(testCase.sequenceAfter, "after");
     }
 }
@@ -266,7 +268,7 @@ TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
     } cases[] = {{{dance}, true}, {{transform, dance}, true}, {{dance, transform}, false}};
     for (const auto& testCase : cases) {
         std::vector<DelayedFile> files;
-        Run(false, [&] {
+        Run(SYNC, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
             for (u32 file : {CREATURE_FILE, FORM_FILE})
@@ -274,15 +276,15 @@ TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
         });
         for (const auto& act : testCase.actions) {
-            Run(false, act);
-            RunFrames(3, false);
+            Run(SYNC, act);
+            RunFrames(3, SYNC);
         }
-        Run(false, [&] {
-            AgentViewCharRestartState(CREATURE);   // as when a cinematic ends
+        Run(SYNC, [&] {
+            AgentViewCharRestartState(CREATURE);    // as when a cinematic ends
             for (const DelayedFile& file : files)
                 file.Arrive();
         });
-        RunFrames(3, false);
+        RunFrames(3, SYNC);
         player.net.Do([&] {
             const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
             EXPECT_EQ(model.primary.sequence->id == SALUTE, testCase.isDancing) << &testCase - cases;
@@ -293,7 +295,7 @@ TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
 
 // Files that are no longer needed don't delay others.
 TEST_F(AsyncModelLoadingTest, StopsRequestingFilesNoLongerShown) {
-    Run(false, [] {
+    Run(SYNC, [] {
         constexpr u32 effect = 940'908, prop = AV_FILE_STATE_PROP;
         const DelayedFile delayedProp(prop);
         GhostQueue({.file = effect, .position = Vec3{}});
@@ -323,7 +325,7 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
         for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
             link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5, ServerCoded(name).c_str());
     });
-    RunFrames(5, false);
+    RunFrames(5, SYNC);
     player.net.Do([&] {
         ModelFile skeleton;
         CharacterAddSkeleton(skeleton);
@@ -343,7 +345,7 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
     for (const std::vector<u32>& delayedFiles :
          {std::vector<u32>{}, {SKELETON_FILE}, {TORSO_FILE}, {LEGS_FILE, TORSO_FILE}}) {
         std::vector<DelayedFile> files;
-        Run(false, [&] {
+        Run(SYNC, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
             for (u32 file : delayedFiles)
@@ -352,16 +354,16 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
             CharCliSetShownDefinition(CREATURE, FORM);
         });
         for (const DelayedFile& file : files) {
-            RunFrames(3, true);
-            Run(true, [&] { file.Arrive(); });
+            RunFrames(3, ASYNC);
+            Run(ASYNC, [&] { file.Arrive(); });
         }
-        RunFrames(60, true);
+        RunFrames(60, ASYNC);
         std::string shownForm, shownOriginal;
         player.net.Do([&] {
             shownForm = describe();
             CharCliSetShownDefinition(CREATURE, 0);
         });
-        RunFrames(60, true);
+        RunFrames(60, ASYNC);
         player.net.Do([&] { shownOriginal = describe(); });
         if (delayedFiles.empty()) {
             formDescription = shownForm;
@@ -375,12 +377,12 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
 
 // None of the files is cached yet.
 TEST_F(AsyncModelLoadingTest, ShowsFirstArrowEffectAndDoll) {
-    for (bool isAsync : {false, true}) {
+    for (Loading loading : {SYNC, ASYNC}) {
         size_t arrowCount = 0, effectCount = 0;
         HandlePtr<HComposite> composite;
         HandlePtr<HModel> model;
         HFrame doll = 0;
-        Run(isAsync, [&] {
+        Run(loading, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
@@ -395,7 +397,7 @@ TEST_F(AsyncModelLoadingTest, ShowsFirstArrowEffectAndDoll) {
             FrameSetRect(doll, {0, 0}, {200, 200});
             FrameSendMessage(doll, DOLL_SET_COMPOSITE, characterComposite);
         });
-        RunFrames(20, isAsync, [&] {
+        RunFrames(20, loading, [&] {
             std::vector<HGrModel> models;
             ProjCollectModels(models, 0);
             arrowCount = std::max(arrowCount, models.size());
@@ -403,17 +405,17 @@ TEST_F(AsyncModelLoadingTest, ShowsFirstArrowEffectAndDoll) {
             GhostCollectModels(models, 0);
             effectCount = std::max(effectCount, models.size());
         });
-        EXPECT_EQ(arrowCount, 1u) << isAsync;
-        EXPECT_GE(effectCount, 1u) << isAsync;
+        EXPECT_EQ(arrowCount, 1u) << loading;
+        EXPECT_GE(effectCount, 1u) << loading;
         player.net.Do([&] {
-            EXPECT_NEAR(ModelGetScale(model.get()), 1, 0.01f) << isAsync;
+            EXPECT_NEAR(ModelGetScale(model.get()), 1, 0.01f) << loading;
             FrameDestroy(doll);
         });
     }
 }
 
 TEST_F(AsyncModelLoadingTest, LoadsModelsWhileNothingIsDrawn) {
-    Run(true, [] {
+    Run(ASYNC, [] {
         AgentViewDestroyChar(CREATURE);
         ModelFlushCaches();
         AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
@@ -429,12 +431,12 @@ TEST_F(AsyncModelLoadingTest, LoadsModelsWhileNothingIsDrawn) {
 // An action may have to wait for other characters' actions, but only briefly for one whose model is still loading.
 TEST_F(AsyncModelLoadingTest, SlowModelDelaysOtherActionsOnlyBriefly) {
     static bool hasRun;
-    Run(false, [] {
+    Run(SYNC, [] {
         MdlGet(FindAgent(CREATURE)->Model())->isComing = true;
         AgentViewCharGesture(CREATURE, SALUTE, 0);
         hasRun = false;
         AgentViewRunAfterActions([] { hasRun = true; });
-        for (u32 ms = 0; ms < 4500; ms += 100) {       // actions count as stuck after five seconds
+        for (u32 ms = 0; ms < 4500; ms += 100) {    // actions count as stuck after five seconds
             EXPECT_FALSE(hasRun && ms < 2000);
             AgentViewTick(0.1f);
         }
@@ -454,14 +456,14 @@ TEST_F(AsyncModelLoadingTest, DollStaysVisibleWhileAppearanceChanges) {
         player.net.Do([] { g_view.framesDrawn = 100; });
         return StageSaveNextFrame(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
     };
-    Run(true, [&] {
+    Run(ASYNC, [&] {
         doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);
         FrameSetRect(doll, {0, 0}, {300, 400});
         setSex(0);
     });
-    RunFrames(60, true);
+    RunFrames(60, ASYNC);
     EXPECT_TRUE(isDollVisible());
-    Run(true, [&] {
+    Run(ASYNC, [&] {
         ModelFlushCaches();
         setSex(1);
     });

@@ -79,7 +79,7 @@ TEST_F(CameraTest, StaysBehindMountWhenAnotherAgentDismounts) {
     constexpr u32 effectId = 77;
     constexpr f32 ridingHeight = WORLD_GROUND - 150;
     EnterWorld();
-    net.Do([] { GmCamZoom(20); });              // into first person
+    net.Do([] { GmCamZoom(20); });                  // into first person
     AdvanceTime(1500);
     for (u32 agent : {SERVER_PLAYER_AGENT, SERVER_WARDEN})
         Receive(MSG_TIMED_BUFF_ADDED, agent, MOUNTED, 0, effectId, 600.0f);
@@ -108,7 +108,7 @@ TEST_F(CameraTest, KeepsMountedViewAfterTravelAndRestoresDistanceAfterRide) {
     AdvanceTime(3000);
     const Vec3 ridingTarget = GetView().target;
     EXPECT_GT(GetDistance(), distanceOnFoot + 100);
-    net.Do([] {                                 // as when the next map's view is created
+    net.Do([] {                                     // as when the next map's view is created
         GmCamReset();
         GmCamSetFocusAgent(SERVER_PLAYER_AGENT);
     });
@@ -134,10 +134,10 @@ TEST_F(CameraTest, FollowsCharacterThatIsRemovedAndAddedAgain) {
 
 TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
     constexpr u32 followAgent = 173, lookAtMarker = 174, marker = 5, OWN = SERVER_PLAYER_AGENT, OTHER = SERVER_WARDEN;
-    net.Do(PostProcManagerInit);                // usually depends on an option
+    net.Do(PostProcManagerInit);                    // usually depends on an option
     EnterWorld();
     Receive(MSG_MARKER, marker, 100.0f, 100.0f, 0, 0, 0, 0, u"");
-    Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0); // where the camera shows much the same
+    Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0);    // where the camera shows much the same
     const auto follow = [&](u32 agent) { Receive(followAgent, agent, 0); };
     const auto kill = [&](u32 agent) {
         Receive(MSG_COMBAT_STATE, agent, COMBAT_DEAD);
@@ -165,7 +165,7 @@ TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
         {"is dead and follows the player again", [&] { kill(OWN), follow(OTHER), follow(OWN); }, true},
         {"is dead and looks at a marker", [&] { kill(OWN), Receive(lookAtMarker, marker, 0); }, false},
     };
-    const auto measureSaturation = [&] {        // of the meadow around the character
+    const auto measureSaturation = [&] {            // of the meadow around the character
         f32 colors = 0, light = 0;
         const std::vector<u32> pixels = StageSaveNextFrame(net.Window(), "CameraDeath");
         for (size_t i = pixels.size() / 2; i < pixels.size() * 3 / 4; i += 7) {

@@ -47,7 +47,7 @@ TEST_F(MissionWindowsTest, ProgressBarsAppearAndDisappear) {
     EXPECT_FALSE(IsDrawn("Choose a mission"));
     EXPECT_EQ(GetCentre("Any mission").y, first.y);
 
-    Receive(MSG_PROGRESS_BAR_REMOVED, 31);                            // and is added again while it fades out
+    Receive(MSG_PROGRESS_BAR_REMOVED, 31);          // and is added again while it fades out
     Receive(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
     AdvanceTime(1000);
     EXPECT_TRUE(IsDrawn("Larkfield Market"));

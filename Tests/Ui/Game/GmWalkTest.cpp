@@ -181,7 +181,7 @@ TEST_F(WalkTest, KeepsRunningWhileOneOfTwoForwardKeysIsHeld) {
     net.Window().KeyUp(EvtKeyUp);
     AdvanceTime(200);
     EXPECT_TRUE(Query(IsRunning));
-    TravelTo(SERVER_TOWN);                      // through the portal
+    TravelTo(SERVER_TOWN);                          // through the portal
     EXPECT_TRUE(WaitUntil(IsRunning));
     net.Window().KeyUp(FORWARD);
     AdvanceTime(300);
@@ -225,7 +225,7 @@ TEST_F(WalkTest, StaysInCornerUntilCharacterTurns) {
     AdvanceTime(800);
     EXPECT_LT(Vec2Length(Query([] { return AgGetPosition2d(SERVER_PLAYER_AGENT); }) - Vec2{cliff, cliff}), 5);
     for (u32 turn = 0; turn < 2; ++turn) {
-        window.Move(900, 500);                  // turns the character further each time while the button is down
+        window.Move(900, 500);                      // turns the character further each time while the button is down
         window.Run();
     }
     EXPECT_TRUE(WaitUntil([&] { return AgGetPosition2d(SERVER_PLAYER_AGENT).y < cliff - 150; }));

@@ -130,5 +130,5 @@ private:
         return fields;
     }
 
-    std::map<u32, size_t> m_readLengths;             // by message code
+    std::map<u32, size_t> m_readLengths;            // by message code
 };

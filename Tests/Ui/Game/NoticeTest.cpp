@@ -112,7 +112,7 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
         });
         return geometry;
     };
-    player.Receive(promotion, 200, 7200, 9000);         // an edition that doesn't exist
+    player.Receive(promotion, 200, 7200, 9000);     // an edition that doesn't exist
     player.Receive(promotionEnded, 200);
     EXPECT_EQ(getOfferGeometry().size.height, 0);
     player.Receive(promotion, 1, 7200, 9000);
@@ -153,7 +153,7 @@ TEST_F(NoticesTest, HelpGuideListsSeenSkillsAndSearchesWiki) {
     player.net.Do([] {
         GmViewToggleWindow(GM_WINDOW_HELP);
         FrameSetRect(GmViewGetWindow(GM_WINDOW_HELP), {60, 150}, {400, 520});   // large enough for all of it
-        GmHelpGuideNoteSkill(1);                        // skills on the player's bar aren't listed
+        GmHelpGuideNoteSkill(1);                    // skills on the player's bar aren't listed
     });
     ASSERT_TRUE(player.WaitForText("\"Places you have been to\""));
     EXPECT_FALSE(IsDrawn("Skills you have seen"));

@@ -111,7 +111,7 @@ TEST(Observe, ListFollowsServerAndSelectedMatchIsRequested) {
     player.Click("Foxes against Hares");
     player.Click("\"Observe\"");
     EXPECT_TRUE(WaitForRequest(player, WATCH, "13")) << player.net.Log();
-    for (u32 i = 0; i < 100; ++i)                  // until the request times out
+    for (u32 i = 0; i < 100; ++i)                   // until the request times out
         player.net.AdvanceTime(100);
     player.Click("Wrens against Voles");
     player.Click("\"Observe\"");

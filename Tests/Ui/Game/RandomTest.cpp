@@ -222,7 +222,7 @@ protected:
                 else
                     window.Move(0, FrameGetScreenSize().height);    // shrinks a window to its minimum size
             }
-            if (!Random(6))                     // a key may close what is being dragged
+            if (!Random(6))                         // a key may close what is being dragged
                 PressRandomKey();
             run();
             window.Release(button);

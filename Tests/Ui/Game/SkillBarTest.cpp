@@ -53,7 +53,7 @@ TEST(SkillBar, KeyUsesSkillAndShowsItsEffect) {
 TEST(SkillBar, NewSkillReplacesNameOfPreviousOne) {
     SkillPlayer player(SERVER_MEADOW);
     player.net.Do([] { AgentViewSelect(SERVER_FOE);     });
-    for (u32 agent : {PLAYER_AGENT, u32(SERVER_FOE)}) { // in the casting bar, and below the target
+    for (u32 agent : {PLAYER_AGENT, u32(SERVER_FOE)}) {    // in the casting bar, and below the target
         const auto startSkill = [&](u32 skill) {
             player.net.Do([=] { NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, skill, 2, 2}); });
         };
@@ -191,12 +191,12 @@ TEST(SkillBar, EffectIconShowsRemainingTimeOfLongestEffect) {
         });
     };
     player.Receive(MSG_BUFF_REMOVED, PLAYER_AGENT, first);
-    expectIcon(5000, false);                            // ten of its twenty seconds
+    expectIcon(5000, false);                        // ten of its twenty seconds
     player.Receive(MSG_TIMED_BUFF_ADDED, SERVER_WARDEN, CHILL, rank, first + 1, 20.f);
     player.Receive(MSG_BUFF_RENEWED, SERVER_WARDEN, rank, first + 1, 5.f);
-    expectIcon(5000, false);                          // other agents' effects may have the same ids
+    expectIcon(5000, false);                        // other agents' effects may have the same ids
     player.Receive(MSG_BUFF_RENEWED, PLAYER_AGENT, rank, first + 1, 5.f);
-    expectIcon(10000, true);                                 // all of the new, shorter duration
+    expectIcon(10000, true);                        // all of the new, shorter duration
 }
 
 TEST(SkillBar, AdrenalineReappearsWhenItChanges) {

@@ -83,7 +83,7 @@ MdlLoaded PaintRocks() {
     return rock;
 }
 
-constexpr u32 WIDTH = 1024;                   // of the window
+constexpr u32 WIDTH = 1024;                         // of the window
 template <typename Area>
 f32 GetRedness(const std::vector<u32>& pixels, const Area& area) {
     f32 sum = 0;
@@ -97,14 +97,14 @@ f32 GetRedness(const std::vector<u32>& pixels, const Area& area) {
 
 TEST(VisualEffects, DrawsAnimatedObjectsAndMaterials) {
     Player player;
-    MdlLoaded rock;                               // keeps the changed model in memory
+    MdlLoaded rock;                                 // keeps the changed model in memory
     player.net.Do([&] {
         WriteFullModel();
         rock = PaintRocks();
     });
     player.EnterWorld();
     StageSaveScreenshot(player.net.Window(), "Spectacle");
-    constexpr struct {                            // areas that change
+    constexpr struct {                              // areas that change
         const char* name;
         u32 x, y, width, height;
         f32 change, lessBlue = 0;
@@ -126,7 +126,7 @@ TEST(VisualEffects, DrawsAnimatedObjectsAndMaterials) {
         const auto [minimum, maximum] = std::ranges::minmax(redness[i]);
         EXPECT_GT(maximum - minimum, areas[i].change) << areas[i].name;
     }
-    constexpr f32 ground = 147;                   // brighter than the wall
+    constexpr f32 ground = 147;                     // brighter than the wall
     EXPECT_NEAR(f32(std::ranges::count_if(redness[0], [](f32 red) { return red > ground; })), 6, 2) << "half the time";
     player.net.Do([&] { rock = {}; });
 }

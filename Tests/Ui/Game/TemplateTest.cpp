@@ -35,7 +35,7 @@ TEST_F(TemplatesTest, BuildCanBeSavedLoadedRenamedAndDeleted) {
     Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
     player.ClickText("\"First\"");
     player.SaveScreenshot("TemplateLoad");
-    player.ClickText("\"Refresh\"");             // keeps the selection
+    player.ClickText("\"Refresh\"");                // keeps the selection
     player.ClickText("\"Load\"");
     EXPECT_EQ(player.GetBuild().bar, saved);
     EXPECT_EQ(player.GetBuild().ranks[brawn], 1u);

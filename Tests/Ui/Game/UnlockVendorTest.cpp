@@ -37,7 +37,7 @@ TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
     player.ClickText("\"Learn\"");
     EXPECT_TRUE(player.WaitUntil([] { return CharCliIsSkillUnlocked(CUT); }));
     player.net.ClearLog();
-    player.ClickText("\"Learn\"");               // as the second half of a double click
+    player.ClickText("\"Learn\"");                  // as the second half of a double click
     EXPECT_EQ(player.net.Log().find(RequestLine(REQUEST_ANSWER)), std::string::npos);
     constexpr u32 copies = 222;
     player.Receive(copies, CUT, 0);
@@ -82,7 +82,7 @@ TEST_F(UnlockVendorTest, UnlockedUpgradeTakesPositionOfLockedOne) {
     EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_VENDOR_DEAL_QUANTITIES)));
     player.Receive(MSG_DEAL_DONE, VENDOR_UNLOCK_ITEM);
     player.net.ClearLog();
-    player.ClickText("\"Unlock\"");              // as the second half of a double click
+    player.ClickText("\"Unlock\"");                 // as the second half of a double click
     player.Receive(UPGRADE_REPLACED, fighterUpgrade, unlockedUpgrade);
     EXPECT_EQ(player.net.Log().find(RequestLine(REQUEST_VENDOR_DEAL_QUANTITIES)), std::string::npos);
     player.Settle();
