@@ -158,7 +158,8 @@ TEST_F(SoundOutputTest, PlaysSoundScripts) {
         }
     });
     std::vector<s32> volumes;
-    for (u32 time = 0; time < 2; ++time) {      // the first time, the sound starts only after its files have been read
+    // The first time, the sound starts only after its files have been read. So measure the second time.
+    for (u32 time = 0; time < 2; ++time) {
         net.Do([] { SndPlay(FileIdToName(program), SND_EFFECT | SND_NO_HANDLE); });
         volumes = MeasureVolume(30);
     }
