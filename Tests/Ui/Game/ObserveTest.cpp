@@ -168,7 +168,10 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     player.Click("Challenge a team");
     player.Click("\"Challenge\"");
     ASSERT_TRUE(IsOpen(player, GM_WINDOW_PARTY_BATTLE)) << "no opponent is named yet";
-    player.net.Do([] { FrameSetFocus(FrameGetChild(GmViewGetWindow(GM_WINDOW_PARTY_BATTLE), 4)); });
+    player.net.Do([] {
+        constexpr u32 opponentName = 4;
+        FrameSetFocus(FrameGetChild(GmViewGetWindow(GM_WINDOW_PARTY_BATTLE), opponentName));
+    });
     player.Type(u"Bo");
     player.SaveScreenshot("BattleGuide");
     player.PressKey(EvtKeyEnter);
