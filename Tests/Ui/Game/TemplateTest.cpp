@@ -173,7 +173,7 @@ TEST_F(TemplatesTest, DoubleClickAddsCodeToChatOnce) {
     Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"OQQAQBAkBByCyDyEyFyAAA", u"Mine"});
     player.Click("\"Send to chat\"", 2);
     player.Settle();
-    for (u32 i = 0; i < 2; ++i)                     // one for the chat line, one to send it
+    for (u32 i = 0; i < 2; ++i)                     // the first one moves to the chat line, the second one sends it
         player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForLog("\"![Mine;OQQAQBAkBByCyDyEyFyAAA]\"")) << player.net.Log();
 }
