@@ -14,12 +14,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The client as a separate process, started in its own folder.
+// Runs the client as a separate process in a folder of its own.
 class ClientProcess {
 public:
     enum World {
-        Nothing,
-        Alone,                              // installed, but its servers aren't running
+        Nothing,                            // not installed
+        Alone,                              // installed, but without running servers
         WithServers,
         ByScript,                           // started by ./play, as on a new machine
     };
@@ -31,26 +31,26 @@ public:
 
     explicit ClientProcess(std::vector<std::string> arguments) : ClientProcess(std::move(arguments), Setup()) {}
     ClientProcess(std::vector<std::string> arguments, const Setup& setup) {
-        const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        const std::filesystem::path buildFolder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         if (setup.world == ByScript) {
-            const std::filesystem::path own = folder.native;
-            std::filesystem::create_directories(own / "build");
-            std::filesystem::create_directories(own / "tools");
-            for (const char* tool : {"setup", "build"})       // these tools have nothing to do
-                std::filesystem::create_symlink("/bin/true", own / "tools" / tool);
+            const std::filesystem::path project = folder.native;
+            std::filesystem::create_directories(project / "build");
+            std::filesystem::create_directories(project / "tools");
+            for (const char* tool : {"setup", "build"})       // stubs: there is nothing to set up or build
+                std::filesystem::create_symlink("/bin/true", project / "tools" / tool);
             for (const char* file : {"Tv", "PracticeServer", "Practice.dat", "Practice.key"})
-                std::filesystem::copy_file(built / file, own / "build" / file);
-            std::filesystem::copy_file(built.parent_path() / "play", own / "play");
-            m_log = "build/play/server.log";
-            arguments.insert(arguments.begin(), own / "play");
+                std::filesystem::copy_file(buildFolder / file, project / "build" / file);
+            std::filesystem::copy_file(buildFolder.parent_path() / "play", project / "play");
+            m_logName = "build/play/server.log";
+            arguments.insert(arguments.begin(), project / "play");
             m_pid = Start(std::move(arguments), STDERR_FILENO, "output");
             return;
         }
         const std::string program = folder.native + "/Tv";
-        std::filesystem::copy_file(built / "Tv", program);
-        std::filesystem::copy_file(built / "Practice.dat", program + ".dat");
+        std::filesystem::copy_file(buildFolder / "Tv", program);
+        std::filesystem::copy_file(buildFolder / "Practice.dat", program + ".dat");
         if (setup.world != Nothing)
-            folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + Escaped(program) +
+            folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + PathToSetting(program) +
                                                  "\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n" + setup.settings);
         if (setup.server) {
             const HandlePtr<HArchive> archive(
@@ -58,17 +58,18 @@ public:
             FileSetDefaultArchive(archive.get());
             FcStoreClientPort(setup.server->Port());
         } else if (setup.world != Nothing) {
-            m_server = Start({built.string() + "/PracticeServer", "0", program + ".dat"}, STDOUT_FILENO, "server");
+            m_server =
+                Start({buildFolder.string() + "/PracticeServer", "0", program + ".dat"}, STDOUT_FILENO, "server");
             WaitForServerLog("listening");
             if (setup.world == Alone)
-                End(m_server);
+                Kill(m_server);
         }
         arguments.insert(arguments.begin(), program);
         m_pid = Start(std::move(arguments), STDERR_FILENO, "output");
     }
     ~ClientProcess() {
-        End(m_pid);
-        End(m_server);
+        Kill(m_pid);
+        Kill(m_server);
     }
 
     bool IsAsleep() const {
@@ -85,12 +86,12 @@ public:
     // Waits for this text in the servers' log, at most a minute.
     bool WaitForServerLog(const std::string& text) const {
         for (u32 ms = 0; ms < 60'000; ++ms, HostSleep(1))
-            if (folder.Read(m_log).find(text) != std::string::npos)
+            if (folder.Read(m_logName).find(text) != std::string::npos)
                 return true;
         return false;
     }
 
-    // Returns the exit code, or -1 if a signal or this test ended it.
+    // Returns the exit code, or -1 if the process was killed or is still running after a minute.
     int Wait() {
         int status = 0;
         for (u32 ms = 0; waitpid(m_pid, &status, WNOHANG) == 0; ++ms) {
@@ -105,19 +106,19 @@ public:
     const TestFolder folder;
 
 private:
-    static void End(pid_t& process) {
+    static void Kill(pid_t& process) {
         if (!process)
             return;
         kill(-process, SIGKILL);
         waitpid(std::exchange(process, 0), nullptr, 0);
     }
 
-    // A path as written in the settings.
-    static std::string Escaped(const std::string& path) {
-        std::string text;
+    // Converts a path to the format of the settings.
+    static std::string PathToSetting(const std::string& path) {
+        std::string setting;
         for (char c : path)
-            text += c == '/' ? std::string("\\\\") : std::string(1, c);
-        return text;
+            setting += c == '/' ? std::string("\\\\") : std::string(1, c);
+        return setting;
     }
 
     pid_t Start(std::vector<std::string> arguments, int stream, const char* outputName) const {
@@ -126,9 +127,9 @@ private:
             setpgid(process, process);
             return process;
         }
-        setpgid(0, 0);                          // child processes end with it,
-        prctl(PR_SET_PDEATHSIG, SIGTERM);       // and it ends with the test, even if that is killed
-        signal(SIGINT, SIG_DFL);                // shells ignore it for background tests
+        setpgid(0, 0);                          // its child processes join its group, which is killed as a whole
+        prctl(PR_SET_PDEATHSIG, SIGTERM);       // ends it when the test ends, even if that was killed
+        signal(SIGINT, SIG_DFL);                // shells let background processes ignore it
         dup2(open((folder.native + "/" + outputName).c_str(), O_CREAT | O_WRONLY, 0600), stream);
         std::vector<char*> argv;
         for (std::string& argument : arguments)
@@ -139,5 +140,5 @@ private:
     }
 
     pid_t m_pid = 0, m_server = 0;
-    std::string m_log = "server";
+    std::string m_logName = "server";
 };

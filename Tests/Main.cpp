@@ -5,11 +5,12 @@
 
 #include <string_view>
 
-// Tests run without a display. An argument can give them one: "x11" or "wayland".
+// Runs the tests. They have no display unless the first argument is "x11" or "wayland".
 int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
     testing::InitGoogleTest(&argc, argv);
-    // A forked copy of a process with threads can hang in a lock that one of them held.
+    // A forked process with threads can deadlock on a lock that another thread held. This style starts a new one
+    // instead.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     std::optional<HostTestDesktop> desktop;
     if (argc > 1)

@@ -14,50 +14,55 @@
 
 namespace {
 
+// Returns whether the condition is true for every entry of a folder in which the entries' names are numbers.
 template <typename F>
-bool EachEntry(const char* folder, F&& isSo) {
+bool IsTrueForAll(const char* folder, F&& condition) {
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder), closedir);
     while (const dirent* entry = entries ? readdir(entries.get()) : nullptr)
-        if (entry->d_name[0] != '.' && !isSo(dirfd(entries.get()), std::atoi(entry->d_name)))
+        if (entry->d_name[0] != '.' && !condition(dirfd(entries.get()), std::atoi(entry->d_name)))
             return false;
     return true;
 }
 
-// How often the other threads have stopped running.
-long Stops() {
-    rusage all, own;
-    getrusage(RUSAGE_SELF, &all);
-    getrusage(RUSAGE_THREAD, &own);
-    return all.ru_nvcsw + all.ru_nivcsw - own.ru_nvcsw - own.ru_nivcsw;
+// Returns how often the other threads of the process have stopped running.
+long CountStops() {
+    rusage process, thisThread;
+    getrusage(RUSAGE_SELF, &process);
+    getrusage(RUSAGE_THREAD, &thisThread);
+    return process.ru_nvcsw + process.ru_nivcsw - thisThread.ru_nvcsw - thisThread.ru_nivcsw;
 }
 
-// Unlike its state, which is set a little before, this tells whether it has stopped running indeed.
-bool Sleeps(int folder, int thread) {
-    char first = 0;                                     // of "running", or of the number of the call in which it waits
-    const int file = openat(folder, (std::to_string(thread) + "/syscall").c_str(), O_RDONLY | O_CLOEXEC);
+// Returns true if the thread is asleep or has ended. The thread's state can't be used for this: it changes slightly
+// before the thread stops running.
+bool IsAsleep(int threadsFolder, int thread) {
+    char firstCharacter = 0;                            // of "running", or of the number of the current system call
+    const int file = openat(threadsFolder, (std::to_string(thread) + "/syscall").c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0)
-        return true;                                    // it has ended
-    [[maybe_unused]] const ssize_t count = read(file, &first, 1);
+        return true;                                    // the thread has ended
+    [[maybe_unused]] const ssize_t count = read(file, &firstCharacter, 1);
     close(file);
-    return first != 'r';
+    return firstCharacter != 'r';
 }
 
-// What was sent on this machine has arrived, but for what the system holds back to send it together with more.
-bool HasSentAll(int file) {
+// Returns whether everything that the socket has sent has arrived. Both ends are on this machine, so only data that the
+// system holds back to combine it with more can be missing.
+bool HasNoUnsentData(int file) {
     int unsent = 0;
     return ioctl(file, SIOCOUTQNSD, &unsent) != 0 || !unsent;
 }
 
 }  // namespace
 
-// They are looked at one after another. Whoever was woken by one that was still to be looked at is seen to run, or has
-// stopped again since.
+// The threads are checked one after another. One that was found asleep can be woken by one that isn't checked yet. That
+// one is then found running, or it has stopped since and has changed the number of stops.
 void WaitForThreads() {
-    const int own = gettid();
+    const int thisThread = gettid();
     for (;; std::this_thread::yield()) {
-        const long stops = Stops();
-        if (EachEntry("/proc/self/task", [=](int folder, int id) { return id == own || Sleeps(folder, id); }) &&
-            EachEntry("/proc/self/fd", [](int, int file) { return HasSentAll(file); }) && stops == Stops())
+        const long stopCount = CountStops();
+        if (IsTrueForAll("/proc/self/task",
+                         [=](int folder, int thread) { return thread == thisThread || IsAsleep(folder, thread); }) &&
+            IsTrueForAll("/proc/self/fd", [](int, int file) { return HasNoUnsentData(file); }) &&
+            stopCount == CountStops())
             return;
     }
 }

@@ -7,7 +7,7 @@ RecorderDesktop& RecorderGetDesktop() {
     return desktop;
 }
 
-// In place of the real ones.
+// These functions replace the real ones of the same names.
 std::u16string OsClipboardGetText(u32) { return RecorderGetDesktop().clipboard; }
 bool OsInputIsShiftDown(u32) { return RecorderGetDesktop().isShiftDown; }
 char16_t OsInputKeyToChar(u32 key) {

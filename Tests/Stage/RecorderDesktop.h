@@ -1,10 +1,10 @@
 #pragma once
 #include <string>
 
-// The desktop that windows see while the recorder replaces the renderer. Tests can change it.
+// The desktop's state as windows see it while the recorder replaces the renderer. Tests can change it.
 struct RecorderDesktop {
     std::u16string clipboard;
-    bool isFrench = false;                          // A and Q are swapped
-    bool isShiftDown = false;                       // either one, right now
+    bool isFrench = false;                          // swaps A and Q, as on a French keyboard
+    bool isShiftDown = false;                       // either Shift key
 };
 RecorderDesktop& RecorderGetDesktop();

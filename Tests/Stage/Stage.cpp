@@ -16,22 +16,21 @@
 #include <atomic>
 #include <deque>
 
-// The worker pool, the real clock and the window's input as the stage plays them. Each takes the place of the program's
-// own function of that name, for it is linked first.
+// Replaces the worker pool, the real clock and the window's input. The linker finds these functions before the
+// program's own ones of the same names.
 
 namespace {
 
-struct World {
+struct StageState {
     ExePollProc poll = nullptr;
-    bool quit = false;
     std::deque<OsInputRecord> input;
     Stage::Options options;
-    u32 beganMs = 0;                            // the frame, by the machine's clock
+    u32 frameStartMs = 0;                       // by the machine's clock
     PropTable* table = nullptr;
     HGrDevice device = nullptr;
 };
-World s_world;
-std::atomic<u32> s_now, s_machineAhead;
+StageState s_state;
+std::atomic<u32> s_nowMs, s_machineAheadMs;
 bool s_timePasses = false;
 
 void OnShutdown(const EvtDispatchInfo&, const void*) {
@@ -40,47 +39,47 @@ void OnShutdown(const EvtDispatchInfo&, const void*) {
 }
 
 void OnStart(const EvtDispatchInfo&, const void*) {
-    s_world.table = PropGetThreadTable();
+    s_state.table = PropGetThreadTable();
     EvtSetFrameRate(0);
-    if (s_world.options.frames) {
+    if (s_state.options.frames) {
         EvtSetHandler(EvtTypeShutdown, OnShutdown, 0);
-        s_world.device = GrDevCreate(0, 0, nullptr);
-        GrDevSetProfileSetting(s_world.device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, s_world.options.width);
-        GrDevSetProfileSetting(s_world.device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, s_world.options.height);
-        GrDevSetProfile(s_world.device, GR_PROFILE_WINDOWED);
-        GrDevValidate(s_world.device);
-        GrDevSetDefault(s_world.device);
-        FrameSystemInit(s_world.device);
-        HandleClose(s_world.device);
+        s_state.device = GrDevCreate(0, 0, nullptr);
+        GrDevSetProfileSetting(s_state.device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, s_state.options.width);
+        GrDevSetProfileSetting(s_state.device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, s_state.options.height);
+        GrDevSetProfile(s_state.device, GR_PROFILE_WINDOWED);
+        GrDevValidate(s_state.device);
+        GrDevSetDefault(s_state.device);
+        FrameSystemInit(s_state.device);
+        HandleClose(s_state.device);
     }
-    if (s_world.options.start)
-        s_world.options.start();
+    if (s_state.options.start)
+        s_state.options.start();
 }
 
 constexpr u32 WORKER = 1;
 
 }  // namespace
 
-void ExePollAdd(ExePollProc proc) { s_world.poll = proc; }
-void ExePollRemove(ExePollProc) { s_world.poll = nullptr; }
+void ExePollAdd(ExePollProc proc) { s_state.poll = proc; }
+void ExePollRemove(ExePollProc) { s_state.poll = nullptr; }
 void ExePollWake() {}
-void ExeQuit() { s_world.quit = true; }
+void ExeQuit() {}
 void ExeSleep(u32 ms) {
     const PropTable* table = PropGetThreadTable();
-    if (table && table == s_world.table)            // who waits within a frame waits for the others
+    if (table && table == s_state.table)            // code inside the context, which blocks the stage's frames
         StageMoveClock(ms);
 }
-// The servers' machine has been up for weeks: that many milliseconds are more than an int holds.
-ServerTime ServerNow() { return ServerTime(std::chrono::days(25) + std::chrono::milliseconds(s_now)); }
-u32 HostClockMs() { return u32(HostClockCounter() / 1'000'000) + s_machineAhead; }
-u32 TimeGetRealMs() { return s_now + (s_timePasses ? HostClockMs() - s_world.beganMs : 0); }
+// Simulates servers that have been running for 25 days: an int can't hold that many milliseconds.
+ServerTime ServerNow() { return ServerTime(std::chrono::days(25) + std::chrono::milliseconds(s_nowMs)); }
+u32 HostClockMs() { return u32(HostClockCounter() / 1'000'000) + s_machineAheadMs; }
+u32 TimeGetRealMs() { return s_nowMs + (s_timePasses ? HostClockMs() - s_state.frameStartMs : 0); }
 
 bool OsInputPumpMessage(bool&) { return false; }
 bool OsInputGetRecord(OsInputRecord* out) {
-    if (s_world.input.empty())
+    if (s_state.input.empty())
         return false;
-    *out = s_world.input.front();
-    s_world.input.pop_front();
+    *out = s_state.input.front();
+    s_state.input.pop_front();
     return true;
 }
 bool OsInputBeginRelativeMouse() { return true; }
@@ -89,10 +88,10 @@ void OsInputEndRelativeMouse() {}
 Stage::Stage() : Stage(Options{}) {}
 
 Stage::Stage(const Options& options) : m_size{options.width, options.height} {
-    constexpr u32 start = 1000;
-    s_world = {};
-    s_now = start;
-    s_world.options = options;
+    constexpr u32 startMs = 1000;
+    s_state = {};
+    s_nowMs = startMs;
+    s_state.options = options;
     if (options.replay) {
         EvtRunPlayback(OnStart, options.replay);
     } else {
@@ -106,43 +105,44 @@ Stage::Stage(const Options& options) : m_size{options.width, options.height} {
 Stage::~Stage() { End(); }
 
 bool Stage::Run(u32 ms) {
-    if (!s_world.poll)
+    if (!s_state.poll)
         return false;
     StageMoveClock(ms);
-    s_world.poll(s_now, WORKER);
-    return s_world.poll;
+    s_state.poll(s_nowMs, WORKER);
+    return s_state.poll;
 }
 
 void Stage::End() {
-    if (s_world.poll)
+    if (s_state.poll)
         Do([] { EvtCloseContext(); });
     while (Run()) {
     }
 }
 
 void StageMoveClock(u32 ms) {
-    const auto& wake = s_world.options.wake;
+    const auto& wake = s_state.options.wake;
     if (wake && ms)
         WaitForThreads();
-    for (const u32 end = std::max(s_now + ms, TimeGetRealMs()); s_now != end;) {
-        ++s_now;
+    const u32 endMs = std::max(s_nowMs + ms, TimeGetRealMs());
+    while (s_nowMs != endMs) {
+        ++s_nowMs;
         if (wake && wake())
             WaitForThreads();
     }
-    s_world.beganMs = HostClockMs();
+    s_state.frameStartMs = HostClockMs();
 }
 
-void StageMoveMachineClock(u32 ms) { s_machineAhead += ms; }
+void StageMoveMachineClock(u32 ms) { s_machineAheadMs += ms; }
 
 void StageLetTimePass() {
     s_timePasses = true;
-    s_world.beganMs = HostClockMs();
+    s_state.frameStartMs = HostClockMs();
 }
 
-void Stage::Enter() { PropSetThreadTable(s_world.table); }
+void Stage::Enter() { PropSetThreadTable(s_state.table); }
 void Stage::Leave() { PropSetThreadTable(nullptr); }
 
-void Stage::Input(u32 kind, s32 a, s32 b, u32 c, u32 d) { s_world.input.push_back({kind, a, b, c, d, nullptr}); }
+void Stage::Input(u32 kind, s32 a, s32 b, u32 c, u32 d) { s_state.input.push_back({kind, a, b, c, d, nullptr}); }
 void Stage::Resize(u32 width, u32 height) {
     m_size = {width, height};
     Input(OsInputSize, s32(width), s32(height));
@@ -156,11 +156,11 @@ void Stage::Move(f32 x, f32 y) {
 void Stage::Press(u32 button, u32 doubleClick) { Input(OsInputButtonDown, m_x, m_y, button, doubleClick); }
 void Stage::Release(u32 button) { Input(OsInputButtonUp, m_x, m_y, button); }
 void Stage::Click(f32 x, f32 y, u32 times) {
-    constexpr u32 pauseMs = 350;                    // sooner after the last one it would be a double click
+    constexpr u32 pauseMs = 350;                    // any sooner, it would be a double click with the previous one
     Move(x, y);
     Run(pauseMs);
     for (u32 click = 0; click < times; ++click) {
-        Press(EvtButtonLeft, click ? 2 - click % 2 : 0);
+        Press(EvtButtonLeft, click ? 2 - click % 2 : 0);    // 1 and 2 as in EvtMouse::doubleClick
         Run();
         Release();
         Run();
@@ -179,5 +179,5 @@ void Stage::Compose(const std::u16string& text, u32 caret) {
     auto* block = static_cast<ImeComposition*>(MemAlloc(sizeof(ImeComposition) + bytes));
     *block = {.caret = caret, .textSize = bytes};
     MemCopy(block + 1, text.data(), bytes);
-    s_world.input.push_back({OsInputComposition, 0, 0, 0, 0, block});
+    s_state.input.push_back({OsInputComposition, 0, 0, 0, 0, block});
 }

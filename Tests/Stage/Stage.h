@@ -22,7 +22,7 @@ public:
         const char16_t* replay = nullptr;           // plays them again, and nothing else
         bool frames = true;                         // starts the frame system
         std::function<void()> start;                // runs inside the context once it has started
-        std::function<bool()> wake;                 // runs whatever else uses the stage's clock; false: nothing was due
+        std::function<bool()> wake;                 // runs what else uses the stage's clock; false if nothing was due
     };
     Stage();
     explicit Stage(const Options& options);
@@ -40,23 +40,23 @@ public:
     void KeyUp(u32 key);
     void Key(u32 key);
     void Type(char16_t character);
-    void Compose(const std::u16string& text, u32 caret);    // the text that an input method is composing
+    void Compose(const std::u16string& text, u32 caret);    // simulates text that an input method is composing
     void Input(u32 kind, s32 a = 0, s32 b = 0, u32 c = 0, u32 d = 0);
     void Resize(u32 width, u32 height);
 
     // Runs code inside the context. All access to frames must happen there.
     template <typename F>
-    void Do(F&& what) {
+    void Do(F&& action) {
         Enter();
-        what();
+        action();
         Leave();
     }
     void Enter();                                   // stays inside until Leave
     void Leave();
 
 private:
-    EvtScreenSize m_size;                           // pixels
-    s32 m_x = 0, m_y = 0;
+    EvtScreenSize m_size;                           // in pixels
+    s32 m_x = 0, m_y = 0;                           // of the mouse, in pixels from the top-left corner
 };
 
 // For messages of failed expectations.
@@ -68,9 +68,9 @@ u32  LiveGraphics();                                // the number of the recorde
 bool IsInputMethodOn();                             // as set in the recorder
 bool IsPlainTextTyped();                            // typing without an input method
 extern std::string g_stageMissingTexture;           // the recorder treats this file as missing
-// Advances the clock before the next frame, as frames do by themselves. First waits until no messages are in transit,
-// and runs what the practice servers do at certain times.
+// Advances the clock before the next frame. Frames do this themselves. First waits until no messages are in transit,
+// then runs what the practice servers have scheduled.
 void StageMoveClock(u32 ms);
-void StageMoveMachineClock(u32 ms);                 // for the file cache and everything else with its own threads
+void StageMoveMachineClock(u32 ms);                 // for code with its own threads, such as the file cache
 void StageLetTimePass();                            // lets time pass during frames, too, for benchmarks
-void StageEndDrawing();                             // the recorder or watcher releases its objects
+void StageEndDrawing();                             // makes the recorder or watcher release its objects

@@ -12,9 +12,9 @@
 
 #include <gtest/gtest.h>
 
-// The linker leads calls of the function through Watched..., which reaches it as Real.... The build looks for these
-// lines. When the function takes something else, its second name changes, and the linker misses "__real_" with the old
-// one: `nm build/Tv | grep GrDevClear` tells the new one.
+// The linker redirects the calls of each function to Watched..., which calls the original function as Real....
+// CMakeLists.txt reads the following lines. If a function's parameters change, its symbol does, too, and the linker
+// reports that "__real_" with the old symbol is missing. `nm build/Tv | grep GrDevClear` prints the new one.
 #define WATCH(function, symbol) \
     decltype(function) Real##function asm("__real_" symbol), Watched##function asm("__wrap_" symbol)
 
@@ -35,17 +35,18 @@ bool g_stageHasFullScreen = true;
 
 namespace {
 
-// A named object is kept, or another one could come to lie in its place.
-struct Named {
+// A named texture or material. The reference keeps the object alive, because another one could otherwise get the same
+// address, and its name.
+struct NamedObject {
     GrRef<CRefObject> object;
     std::string name;
 };
-std::map<const void*, Named> s_names;
+std::map<const void*, NamedObject> s_names;
 
-// By the name of their type.
+// Counts the open handles by the name of their type.
 struct Handles {
     std::mutex lock;
-    std::map<std::string, s32> open;
+    std::map<std::string, s32> openCounts;
 
     // Never destroyed: other static objects may close their handles later.
     static Handles& Get() {
@@ -54,16 +55,16 @@ struct Handles {
     }
     static void Count(const HandleRecord& handle, s32 change) {
         const std::lock_guard guard(Get().lock);
-        Get().open[handle.typeName] += change;
+        Get().openCounts[handle.typeName] += change;
     }
 };
 
-bool s_drawsToTexture, s_makesPixels;
-std::vector<u32>* s_picture;
+bool s_isDrawingToTexture, s_rendersPixels;
+std::vector<u32>* s_screenshot;
 
-void Name(CRefObject* object, std::string name) { s_names[object] = {object, std::move(name)}; }
+void SetName(CRefObject* object, std::string name) { s_names[object] = {object, std::move(name)}; }
 
-std::string NameOf(const CIGrMaterial& material) {
+std::string GetMaterialName(const CIGrMaterial& material) {
     if (const auto found = s_names.find(static_cast<const CRefObject*>(&material)); found != s_names.end())
         return found->second.name;
     std::string names;
@@ -74,18 +75,18 @@ std::string NameOf(const CIGrMaterial& material) {
     return names;
 }
 
-void WriteDown(CGrModel& model) {
+void RecordModel(CGrModel& model) {
     if (!model.snapshot || !(model.snapshot->projection.flags & GR_MATRIX_ORTHOGRAPHIC) || model.parts.empty())
         return;
     const CGrModel::Part& part = model.parts[0];
     if (!part.enabled || !part.material || !part.geometry)
         return;
     const GrBounds& bounds = part.geometry->GetGroupBounds(0);
-    const auto OnScreen = [&](const Vec3& point) {
+    const auto toScreen = [&](const Vec3& point) {
         return model.snapshot->view.TransformPoint(model.GetPartMatrices(0)[0].TransformPoint(point));
     };
-    const Vec3 low = OnScreen(bounds.centre - bounds.half), high = OnScreen(bounds.centre + bounds.half);
-    g_drawing.lines += DrawnNumbers(low.x, low.y, high.x, high.y) + " " + NameOf(*part.material);
+    const Vec3 low = toScreen(bounds.centre - bounds.half), high = toScreen(bounds.centre + bounds.half);
+    g_drawing.lines += FormatDrawnRect(low.x, low.y, high.x, high.y) + " " + GetMaterialName(*part.material);
     if (const u32 alpha = part.color >> 24; alpha != 255)
         g_drawing.lines += " a=" + std::to_string(alpha);
     g_drawing.lines += "\n";
@@ -93,7 +94,7 @@ void WriteDown(CGrModel& model) {
 
 }  // namespace
 
-void StageEnableRendering(bool on) { s_makesPixels = on; }
+void StageEnableRendering(bool on) { s_rendersPixels = on; }
 
 void StageEndDrawing() {
     s_names.clear();
@@ -101,9 +102,9 @@ void StageEndDrawing() {
 }
 
 std::vector<u32> StageSaveScreenshot(Stage& stage, const std::string& name) {
-    // A few textures come in a frame; fades take up to two seconds.
+    // Only a few textures are loaded per frame, and fades take up to two seconds.
     for (u32 frame = 0; frame < 100; ++frame) {
-        s_makesPixels = frame % 32 == 0;
+        s_rendersPixels = frame % 32 == 0;
         stage.Run(20);
     }
     return StageSaveNextFrame(stage, name);
@@ -113,18 +114,18 @@ std::vector<u32> StageSaveNextFrame(Stage& stage, const std::string& name) {
     EvtScreenSize size;
     stage.Do([&] { size = EvtGetScreenSize(); });
     std::vector<u32> pixels(size_t(size.width) * size.height);
-    s_makesPixels = true;
-    s_picture = &pixels;
+    s_rendersPixels = true;
+    s_screenshot = &pixels;
     stage.Run(1);
-    s_makesPixels = false;
-    EXPECT_FALSE(std::exchange(s_picture, nullptr)) << "no frame was drawn";
+    s_rendersPixels = false;
+    EXPECT_FALSE(std::exchange(s_screenshot, nullptr)) << "no frame was drawn";
     SaveImage(name, size.width, size.height, pixels.data());
     return pixels;
 }
 
 std::map<std::string, s32> StageHandles() {
     const std::lock_guard guard(Handles::Get().lock);
-    return Handles::Get().open;
+    return Handles::Get().openCounts;
 }
 
 HandleRecord* WatchedHandleCreateRecord(CRefObject* object, const char* typeName, u32 accessKey,
@@ -146,39 +147,40 @@ void WatchedHandleClose(HandleRecord* handle) {
 }
 
 void WatchedGrDevBeginFrame(HGrDevice device) {
-    if (s_picture) {
+    if (s_screenshot) {
         const EvtScreenSize size = EvtGetScreenSize();
-        u8* level = reinterpret_cast<u8*>(std::exchange(s_picture, nullptr)->data());
+        u8* level = reinterpret_cast<u8*>(std::exchange(s_screenshot, nullptr)->data());
         EXPECT_TRUE(GrDevSaveScreenshot(device, IMG_ARGB_8888, {size.width, size.height}, &level));
     }
-    DrawnEndFrame();
+    EndDrawnFrame();
     GrDevGet(device)->skipPresent = true;
     RealGrDevBeginFrame(device);
-    if (s_makesPixels)
+    if (s_rendersPixels)
         RealGrDevClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF000000);
 }
 
 void WatchedGrDevSetRenderTarget(HGrDevice device, HGrTexture texture, bool withDepth) {
-    // A picture that is kept has to be made; those of post-processing are made anew for each frame.
-    s_drawsToTexture = texture && texture != PostProcGetTarget(1) && texture != PostProcGetTarget(2) &&
-                       texture != PostProcGetTarget(POST_PROC_SCENE);
+    // Textures that are used again have to be drawn. Those of post-processing are drawn anew for each frame, so they
+    // can be skipped unless the pixels are needed.
+    s_isDrawingToTexture = texture && texture != PostProcGetTarget(1) && texture != PostProcGetTarget(2) &&
+                           texture != PostProcGetTarget(POST_PROC_SCENE);
     RealGrDevSetRenderTarget(device, texture, withDepth);
 }
 
 void WatchedGrDevClear(HGrDevice device, u32 flags, GrColor color) {
-    if (s_makesPixels || s_drawsToTexture)
+    if (s_rendersPixels || s_isDrawingToTexture)
         RealGrDevClear(device, flags, color);
 }
 
 void WatchedGrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass) {
-    constexpr u32 shadows = 1;                      // so are they
-    if (s_makesPixels || (s_drawsToTexture && pass != shadows))
+    constexpr u32 shadows = 1;                      // also drawn anew for each frame
+    if (s_rendersPixels || (s_isDrawingToTexture && pass != shadows))
         RealGrDevRenderModels(device, count, models, pass);
-    if (s_drawsToTexture)
+    if (s_isDrawingToTexture)
         return;
-    g_drawing.models += count;
+    g_drawing.modelCount += count;
     for (u32 i = 0; i < count && IsDrawingRecorded(); ++i)
-        WriteDown(*GrModelGet(models[i]));
+        RecordModel(*GrModelGet(models[i]));
 }
 
 bool WatchedGrDevValidate(HGrDevice device) {
@@ -197,19 +199,19 @@ HGrModel WatchedGrFontBuildModel(HGrFont font, const char16_t* text, u32 count, 
                                  const GrRect& clip, GrColor color, u32 effects) {
     HGrModel model = RealGrFontBuildModel(font, text, count, size, at, clip, color, effects);
     if (const auto& parts = GrModelGet(model)->parts; !parts.empty())
-        Name(parts[0].material.Get(), "\"" + DrawnText(text, count) + "\"");
+        SetName(parts[0].material.Get(), "\"" + FormatDrawnText(text, count) + "\"");
     return model;
 }
 
 HGrMaterial WatchedGrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
     HGrMaterial material = RealGrMaterialCreateSolid(color, materialFlags, textureFlags);
-    Name(HandleGet(material, HandleKey("grmt")), DrawnColor(color));
+    SetName(HandleGet(material, HandleKey("grmt")), FormatDrawnColor(color));
     return material;
 }
 
 HGrTexture WatchedGrTextureCreateFromFile(const char16_t* name, u32 flags) {
     HGrTexture texture = RealGrTextureCreateFromFile(name, flags);
     if (texture)
-        Name(HandleGet(texture, HandleKey("grtx"))->GetData(), "@" + std::to_string(FileNameToId(name)));
+        SetName(HandleGet(texture, HandleKey("grtx"))->GetData(), "@" + std::to_string(FileNameToId(name)));
     return texture;
 }

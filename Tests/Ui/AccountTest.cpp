@@ -1,11 +1,12 @@
 #include "Base/Platform/Pr.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Pregame/ActAccount.h"
 #include "Ui/Pregame/ActPage.h"
 
-TEST(AccountWindows, ItsWindowStandsInForTheCharactersAndLeadsBack) {
+TEST(AccountWindows, CancellingReturnsToCharacters) {
     Player player;
     player.LogIn();
     player.Click("Account\"");
@@ -15,7 +16,7 @@ TEST(AccountWindows, ItsWindowStandsInForTheCharactersAndLeadsBack) {
     EXPECT_TRUE(player.WaitForText("\"Ada Practice\""));
 }
 
-TEST(AccountWindows, ANewOneNeedsEveryPageComplete) {
+TEST(AccountWindows, CreationRequiresEveryPageToBeComplete) {
     Player player;
     player.Click("Create an account");
     player.Click("make a new account");
@@ -26,7 +27,7 @@ TEST(AccountWindows, ANewOneNeedsEveryPageComplete) {
         player.Type(text);
         player.PressKey(EvtKeyTab);
     }
-    player.Click("\"Next\"");                     // no country yet
+    player.Click("\"Next\"");                     // no country is selected yet
     player.Click("Choose a country");
     player.Click("Canada");
     player.SaveScreenshot("AccountAddress");
@@ -40,11 +41,11 @@ TEST(AccountWindows, ANewOneNeedsEveryPageComplete) {
     player.Click("\"Back\"");
     EXPECT_TRUE(player.WaitForText("Where can we reach"));
     player.Click("\"Next\"");
-    player.Click("\"Create\"");                   // blanks that were pasted do no harm
-    EXPECT_TRUE(player.WaitForText("\"OK\"")) << "the answer";
+    player.Click("\"Create\"");                   // spaces around the pasted address are ignored
+    EXPECT_TRUE(player.WaitForText("\"OK\"")) << "the server has not answered";
 }
 
-TEST(AccountWindows, TheShortDescriptionsAreOfferedWithASample) {
+TEST(AccountWindows, ConciseSkillTextsAreOfferedWithExample) {
     Player player;
     player.LogIn();
     player.net.Do([] { FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActDlgConciseSkillTextOfferProc); });
@@ -54,7 +55,7 @@ TEST(AccountWindows, TheShortDescriptionsAreOfferedWithASample) {
     EXPECT_TRUE(player.WaitUntil([] { return PrGetFlag(PrFlagConciseSkillText); }));
 }
 
-TEST(AccountWindows, WhatAnAccountHoldsIsListed) {
+TEST(AccountWindows, ContentPageListsPurchases) {
     Player player;
     player.LogIn();
     player.net.Do([] {
@@ -64,22 +65,22 @@ TEST(AccountWindows, WhatAnAccountHoldsIsListed) {
     player.SaveScreenshot("AccountContent");
 }
 
-TEST(AccountWindows, TheNameOfAnAccountIsTypedAgainBeforeItIsSent) {
+TEST(AccountWindows, NameIsSentOnlyAfterConfirmationByLivingCharacter) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    player.Receive(197, SERVER_MERCHANT);
+    player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
     const u32 nothing = 0;
-    player.Receive(132, 1, &nothing);
-    player.Receive(198, VENDOR_ACCOUNT_NAME, u"");
+    player.Receive(MSG_FIRST_LIST, 1, &nothing);
+    player.Receive(MSG_OFFER_ITEMS, VENDOR_ACCOUNT_NAME, u"");
     player.Click("Use this name");
     ASSERT_TRUE(player.WaitForText("to make it"));
     player.Type(u"Ada Practice");
     player.SaveScreenshot("AccountName");
 
-    constexpr u32 state = 241, dead = 0x10;       // they ask for nothing, and may do so later
-    player.Receive(state, SERVER_PLAYER_AGENT, dead);
+    constexpr u32 dead = 0x10;                    // a dead character can't use the vendor
+    player.Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, dead);
     player.PressKey(EvtKeyEnter);
-    player.Receive(state, SERVER_PLAYER_AGENT, 0);
+    player.Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, 0);
     EXPECT_EQ(player.net.Log().find("<  84"), std::string::npos);
     player.Click("Use this name");
     ASSERT_TRUE(player.WaitForText("to make it"));

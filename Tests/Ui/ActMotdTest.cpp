@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(ActMotd, NewsAreForThoseTheyName) {
+TEST(ActMotd, NewsIsShownForMatchingLanguageAndRegion) {
     constexpr u32 englishInEurope = 0x1 | 0x40000;
     const struct { const char16_t *exact, *partial; bool isShown; } cases[] = {
         {u"", u"", true},
@@ -24,7 +24,7 @@ TEST(ActMotd, NewsAreForThoseTheyName) {
     EXPECT_FALSE(MotdParseFlags(u"LangEnglish Lang", &mask));
 }
 
-TEST(ActMotd, EventsComeEachYear) {
+TEST(ActMotd, EventsRepeatEveryYear) {
     const struct { OsCalendarTime time; u32 row; bool isOn; } cases[] = {
         {{2026, 12, 12, 0, 19, 0, 0}, 3, false}, {{2026, 12, 31, 0, 23, 0, 0}, 3, true},
         {{2027, 1, 1, 0, 10, 0, 0}, 3, false},   {{2027, 1, 1, 0, 10, 0, 0}, 4, true},

@@ -7,31 +7,32 @@
 
 namespace {
 
-// Presses a key in the window that was there first; whoever isn't content with that finds all windows closed.
-struct Hand : COsWindow {
-    explicit Hand(u32 key) : COsWindow(u"Hand", 4, 4, true), key(key) {}
+// Presses a key while the alert is open. If that doesn't close the alert, quits the message loop, which closes all
+// windows.
+struct KeyPresser : COsWindow {
+    explicit KeyPresser(u32 key) : COsWindow(u"KeyPresser", 4, 4, true), key(key) {}
     void Idle() override {
-        if (++idles == 1)
+        if (++idleCount == 1)
             for (const bool isDown : {true, false})
                 HostTestKey(OsWindowGetCurrent(), key, isDown);
-        if (idles == 9)
+        if (idleCount == 9)
             HostMessageQuit();
     }
     const u32 key;
-    u32 idles = 0;
+    u32 idleCount = 0;
 };
 
 }  // namespace
 
-TEST(Alert, EnterAnswersAndOpensNoPage) {
+TEST(Alert, EnterAndSpaceConfirmWithoutOpeningWebPage) {
     WindowRecorder recorder("dummy");
-    recorder.Read();                                // what earlier tests have left
+    recorder.Read();                                // discards the messages of earlier tests
     unsetenv("HOST_BATCH");
     OsUrlSetLanguage(0);
-    setenv("PATH", "", 1);                          // no browser
+    setenv("PATH", "", 1);                          // so that no browser is found
     struct { u32 key; bool answer; } cases[] = {{13, true}, {' ', true}, {'X', false}};
     for (const auto& [key, answer] : cases) {
-        Hand hand(key);
+        KeyPresser keyPresser(key);
         EXPECT_EQ(AlertAsk("It may not work.", "Go on?", 1), answer) << key;
     }
 }

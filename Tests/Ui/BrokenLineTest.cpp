@@ -8,24 +8,26 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiDistrictCounts.h"
 
-// The line to the servers breaks, wherever the player is. He is told, and is in the game again once it is back.
+// Tests for lost connections. At any moment, the player is notified, and can return to the game once the connection is
+// restored.
 
 namespace {
 
-enum class Moment { LogsIn, Characters, Loads, Plays };
-struct Break {
+enum class Moment { LoggingIn, SelectingCharacter, Loading, Playing };
+struct Interruption {
     const char* name;
     Moment moment;
-    u32 lines;
-    u32 heldMs;                                     // 0: it is cut
-    const char* told;                               // at last when he wants to go on
+    u32 connections;                                // as in Relay
+    u32 holdMs;                                     // how long their data is held back; 0: the connections are cut
+    const char* expectedText;                       // shown before the player is back in the game
 };
 
-class BrokenLine : protected Relay, protected Player {
+// A player whose connections to the servers can be interrupted.
+class RelayedPlayer : protected Relay, protected Player {
 protected:
-    BrokenLine() : Player(Relay::Port()) { ConnectTo(net.server.Port()); }
+    RelayedPlayer() : Player(Relay::Port()) { ConnectTo(net.server.Port()); }
 
-    void Pass(u32 ms) {
+    void AdvanceTime(u32 ms) {
         for (u32 passed = 0; passed < ms; passed += 100)
             net.AdvanceTime(100);
     }
@@ -35,124 +37,129 @@ protected:
         return isPlaying;
     }
 
-    void Reaches(Moment moment) {
-        if (moment == Moment::Plays)
+    void GoTo(Moment moment) {
+        if (moment == Moment::Playing)
             return EnterWorld();
-        if (moment == Moment::LogsIn)
-            return GoesOn();
+        if (moment == Moment::LoggingIn)
+            return TakeNextStep();
         LogIn();
-        if (moment == Moment::Loads) {
+        if (moment == Moment::Loading) {
             Click("\"Play\"");
             ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
         }
     }
 
-    // Does what the screen offers, as soon as it offers anything.
-    void GoesOn() {
+    // Does what the screen offers, once it offers anything.
+    void TakeNextStep() {
         constexpr u32 countdownMs = 4000;           // before a question can be answered
-        const auto offers = [](const char* text) { return IsDrawn("\"" + std::string(text) + "\""); };
+        const auto isOffered = [](const char* text) { return IsDrawn("\"" + std::string(text) + "\""); };
         net.WaitUntil([&] {
-            return IsPlaying() || (!offers("Connecting") && !offers("Loading")) || offers("Yes") || offers("OK");
+            const bool isWaiting = isOffered("Connecting") || isOffered("Loading");
+            return IsPlaying() || !isWaiting || isOffered("Yes") || isOffered("OK");
         });
-        Pass(countdownMs);
-        m_way += "\nscreen " + std::to_string(GetScreen()) + "\n" + GetDrawing();
+        AdvanceTime(countdownMs);
+        m_history += "\nscreen " + std::to_string(GetScreen()) + "\n" + GetDrawing();
         if (IsPlaying())
             return;
-        if (offers("Please log in again")) {
+        if (isOffered("Please log in again")) {
             Type(u"secret77");
             PressKey(EvtKeyEnter);
-        } else if (offers("Yes")) {
+        } else if (isOffered("Yes")) {
             Click("\"Yes\"");
-        } else if (offers("OK")) {
+        } else if (isOffered("OK")) {
             Click("\"OK\"");
         } else if (GetScreen() == UI_SCREEN_LOGIN) {
             TypeLogin(u"ann@practice");
             // The system may take longer to refuse a connection than the stage's clock runs.
-            net.WaitUntil([&] { return offers("Connecting") || offers("OK") || GetScreen() != UI_SCREEN_LOGIN; });
+            net.WaitUntil([&] { return isOffered("Connecting") || isOffered("OK") || GetScreen() != UI_SCREEN_LOGIN; });
         } else if (GetScreen() == UI_SCREEN_CHARACTERS) {
             Click("\"Play\"");
         }
     }
-    bool GetsBack() {
-        constexpr u32 steps = 10;
-        for (u32 step = 0; step < steps && !IsPlaying(); ++step)
-            GoesOn();
+    bool ReturnToGame() {
+        constexpr u32 maxSteps = 10;
+        for (u32 step = 0; step < maxSteps && !IsPlaying(); ++step)
+            TakeNextStep();
         return IsPlaying();
     }
 
-    std::string m_way;                              // what he saw
+    std::string m_history;                          // the screens that the player has seen
 };
 
-class BrokenAt : public testing::TestWithParam<Break>, protected BrokenLine {};
-class BrokenLogin : public testing::Test, protected BrokenLine {};
-class BrokenAfter : public testing::TestWithParam<u32>, protected BrokenLine {};
+class ConnectionInterrupted : public testing::TestWithParam<Interruption>, protected RelayedPlayer {};
+class ConnectionLost : public testing::Test, protected RelayedPlayer {};
+class ConnectionCutAfterBytes : public testing::TestWithParam<u32>, protected RelayedPlayer {};
 
-TEST_P(BrokenAt, IsToldAndGetsBack) {
-    const Break& c = GetParam();
-    Reaches(c.moment);
-    c.heldMs ? Hold(c.lines) : Cut(c.lines);
-    Pass(c.heldMs);
-    if (!c.heldMs)                                  // he tries while it is still broken
-        for (u32 tries = 0; tries < 2; ++tries)
-            GoesOn();
+TEST_P(ConnectionInterrupted, PlayerIsNotifiedAndReturnsToGame) {
+    const Interruption& c = GetParam();
+    GoTo(c.moment);
+    if (c.holdMs) {
+        Hold(c.connections);
+        AdvanceTime(c.holdMs);
+    } else {
+        Cut(c.connections);
+        for (u32 tries = 0; tries < 2; ++tries)     // while the connection is still cut
+            TakeNextStep();
+    }
     Restore();
-    EXPECT_TRUE(GetsBack()) << m_way;
-    EXPECT_NE(m_way.find(c.told), m_way.npos) << m_way;
+    EXPECT_TRUE(ReturnToGame()) << m_history;
+    EXPECT_NE(m_history.find(c.expectedText), m_history.npos) << m_history;
 }
 
-// Hellos, keys, accounts, characters, maps: whatever has been said half.
-TEST_P(BrokenAfter, GetsBack) {
+// The connection can be cut in the middle of any message about keys, accounts, characters or maps.
+TEST_P(ConnectionCutAfterBytes, PlayerReturnsToGame) {
     CutAfter(GetParam());
     for (u32 step = 0; step < 10 && !IsCut() && !IsPlaying(); ++step)
-        GoesOn();
-    EXPECT_TRUE(IsCut()) << "all has been said before";
-    GoesOn();
+        TakeNextStep();
+    EXPECT_TRUE(IsCut()) << "the player was in the game before that many bytes";
+    TakeNextStep();
     Restore();
-    EXPECT_TRUE(GetsBack()) << m_way;
+    EXPECT_TRUE(ReturnToGame()) << m_history;
 }
 
-TEST_F(BrokenLogin, LosesNoOption) {
+TEST_F(ConnectionLost, KeepsChangedOptions) {
     LogIn();
     Cut(Relay::AUTH);
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
-    Pass(4000);
+    AdvanceTime(4000);
     Restore();
-    ASSERT_TRUE(GetsBack()) << m_way;
-    ASSERT_NE(m_way.find("Please log in again"), m_way.npos) << m_way;
+    ASSERT_TRUE(ReturnToGame()) << m_history;
+    ASSERT_NE(m_history.find("Please log in again"), m_history.npos) << m_history;
     PressKey(EvtKeyF1 + 11);
     Click("\"Yes\"");
     LogIn();
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
-// The list of districts logs in by itself.
-TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
+// The list of districts logs in again without asking for a password.
+TEST_F(ConnectionLost, KeepsChangedOptionsWithAutomaticLogin) {
     EnterWorld();
     Cut(Relay::AUTH);
-    static constexpr DistrictCountsKey one = {SERVER_TOWN, 0}, other = {SERVER_TOWN, 2};
+    static constexpr DistrictCountsKey first = {SERVER_TOWN, 0}, second = {SERVER_TOWN, 2};
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
-    Pass(4000);
+    AdvanceTime(4000);
     net.ClearLog();
-    net.Do([] { DistrictCountsRequest(one); });     // too early
+    net.Do([] { DistrictCountsRequest(first); });   // fails, because the connection is still cut
     net.WaitForEvent(GcEventLogin);
     Restore();
-    net.Do([] { DistrictCountsRequest(one), DistrictCountsRequest(other); });
-    ASSERT_TRUE(WaitUntil([] { return DistrictCountsAreFresh(one) && DistrictCountsAreFresh(other); }));
-    Pass(1000);
+    net.Do([] { DistrictCountsRequest(first), DistrictCountsRequest(second); });
+    ASSERT_TRUE(WaitUntil([] { return DistrictCountsAreFresh(first) && DistrictCountsAreFresh(second); }));
+    AdvanceTime(1000);
     PressKey(EvtKeyF1 + 11);
     Click("\"Yes\"");
     LogIn();
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
-TEST_F(BrokenLogin, LosesNoCharacterThatIsBeingMade) {
+TEST_F(ConnectionLost, KeepsUnfinishedNewCharacter) {
     LogIn(u"new@practice");
-    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
         Click("\"Next\"", 2);
         ASSERT_TRUE(WaitForText(title)) << GetDrawing();
     }
     Cut(Relay::AUTH);
-    Pass(1000);
+    AdvanceTime(1000);
     Restore();
     Type(u"Nell Harrow");
     PressKey(EvtKeyEnter);
@@ -163,51 +170,52 @@ TEST_F(BrokenLogin, LosesNoCharacterThatIsBeingMade) {
         << GetScreen() << GetDrawing() << net.Log();
 }
 
-// Nobody tells the client whether what it said last has arrived.
-TEST_F(BrokenLogin, LosesNoSettingOfTheCharacter) {
-    const auto showsSet = [] { return PrGetFlag(PrFlagWeaponSet3Shown) != 0; };
+// When the connection is lost, the client can't know whether its last data has arrived.
+TEST_F(ConnectionLost, KeepsCharacterSettings) {
+    const auto isSetShown = [] { return PrGetFlag(PrFlagWeaponSet3Shown) != 0; };
     EnterWorld();
-    for (const bool shown : {false, true}) {
+    for (const bool isShown : {false, true}) {
         Hold(Relay::GAME);
-        net.Do([=] { PrSetFlag(PrFlagWeaponSet3Shown, shown); });
-        Pass(4000);                                 // it is sent by now
+        net.Do([=] { PrSetFlag(PrFlagWeaponSet3Shown, isShown); });
+        AdvanceTime(4000);                          // the setting is sent by then
         Cut(Relay::GAME);
-        Pass(1000);
+        AdvanceTime(1000);
         Restore();
-        ASSERT_TRUE(GetsBack()) << m_way;
-        net.Do([&] { EXPECT_EQ(showsSet(), shown); });
-        Pass(4000);
+        ASSERT_TRUE(ReturnToGame()) << m_history;
+        net.Do([&] { EXPECT_EQ(isSetShown(), isShown); });
+        AdvanceTime(4000);
         PressKey(EvtKeyF1 + 11);
         Click("\"Change character\"");
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
-        Pass(1000);                                 // the screens fade
+        AdvanceTime(1000);                          // until the screens have faded
         PlayCharacter("Ada Practice");
-        net.Do([&] { EXPECT_EQ(showsSet(), shown) << "that is what the server has"; });
+        net.Do([&] { EXPECT_EQ(isSetShown(), isShown) << "the server has stored another setting"; });
     }
 }
 
-constexpr u32 SHORT = 1000, LONG = 10'000;
-const char* const LOST = "The connection to the game was lost";
-const char* const NO_SERVER = "There is no connection to the server";
-const Break BREAKS[] = {
-    {"LoginCut", Moment::LogsIn, Relay::ALL, 0, NO_SERVER},
-    {"LoginHeldShort", Moment::LogsIn, Relay::ALL, SHORT, ""},
-    {"LoginHeldLong", Moment::LogsIn, Relay::ALL, LONG, ""},
-    {"CharactersCutFromAuth", Moment::Characters, Relay::AUTH, 0, NO_SERVER},
-    {"CharactersCut", Moment::Characters, Relay::ALL, 0, NO_SERVER},
-    {"CharactersHeldLong", Moment::Characters, Relay::ALL, LONG, ""},
-    {"LoadingCutFromAuth", Moment::Loads, Relay::AUTH, 0, ""},
-    {"LoadingCutFromGame", Moment::Loads, Relay::GAME, 0, LOST},
-    {"LoadingCut", Moment::Loads, Relay::ALL, 0, LOST},
-    {"LoadingHeldShort", Moment::Loads, Relay::ALL, SHORT, ""},
-    {"LoadingHeldLong", Moment::Loads, Relay::GAME, LONG, ""},
-    {"GameCutFromAuth", Moment::Plays, Relay::AUTH, 0, ""},
-    {"GameCutFromGame", Moment::Plays, Relay::GAME, 0, LOST},
-    {"GameCut", Moment::Plays, Relay::ALL, 0, LOST},
-    {"GameHeldShort", Moment::Plays, Relay::ALL, SHORT, ""},
-    {"GameHeldLong", Moment::Plays, Relay::GAME, LONG, ""},
+constexpr u32 SHORT_MS = 1000, LONG_MS = 10'000;
+const char* const LOST_TEXT = "The connection to the game was lost";
+const char* const NO_SERVER_TEXT = "There is no connection to the server";
+const Interruption INTERRUPTIONS[] = {
+    {"LoginCut", Moment::LoggingIn, Relay::ALL, 0, NO_SERVER_TEXT},
+    {"LoginHeldShort", Moment::LoggingIn, Relay::ALL, SHORT_MS, ""},
+    {"LoginHeldLong", Moment::LoggingIn, Relay::ALL, LONG_MS, ""},
+    {"CharactersCutFromAuth", Moment::SelectingCharacter, Relay::AUTH, 0, NO_SERVER_TEXT},
+    {"CharactersCut", Moment::SelectingCharacter, Relay::ALL, 0, NO_SERVER_TEXT},
+    {"CharactersHeldLong", Moment::SelectingCharacter, Relay::ALL, LONG_MS, ""},
+    {"LoadingCutFromAuth", Moment::Loading, Relay::AUTH, 0, ""},
+    {"LoadingCutFromGame", Moment::Loading, Relay::GAME, 0, LOST_TEXT},
+    {"LoadingCut", Moment::Loading, Relay::ALL, 0, LOST_TEXT},
+    {"LoadingHeldShort", Moment::Loading, Relay::ALL, SHORT_MS, ""},
+    {"LoadingHeldLong", Moment::Loading, Relay::GAME, LONG_MS, ""},
+    {"GameCutFromAuth", Moment::Playing, Relay::AUTH, 0, ""},
+    {"GameCutFromGame", Moment::Playing, Relay::GAME, 0, LOST_TEXT},
+    {"GameCut", Moment::Playing, Relay::ALL, 0, LOST_TEXT},
+    {"GameHeldShort", Moment::Playing, Relay::ALL, SHORT_MS, ""},
+    {"GameHeldLong", Moment::Playing, Relay::GAME, LONG_MS, ""},
 };
-INSTANTIATE_TEST_SUITE_P(, BrokenAt, testing::ValuesIn(BREAKS), [](const auto& info) { return info.param.name; });
-INSTANTIATE_TEST_SUITE_P(, BrokenAfter, testing::Values(2, 50, 200, 400, 600, 1000, 1500, 2500, 4000));
+INSTANTIATE_TEST_SUITE_P(, ConnectionInterrupted, testing::ValuesIn(INTERRUPTIONS),
+                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(, ConnectionCutAfterBytes, testing::Values(2, 50, 200, 400, 600, 1000, 1500, 2500, 4000));
 
 }  // namespace

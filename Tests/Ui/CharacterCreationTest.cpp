@@ -13,16 +13,16 @@
 
 namespace {
 
-size_t Count(const std::string& log, const std::string& part) {
+size_t CountOccurrences(const std::string& log, const std::string& text) {
     size_t count = 0;
-    for (size_t at = log.find(part); at != log.npos; at = log.find(part, at + 1))
+    for (size_t position = log.find(text); position != log.npos; position = log.find(text, position + 1))
         ++count;
     return count;
 }
 
-void Next(Player& player, const std::string& title) {
+void ClickNext(Player& player, const std::string& nextTitle) {
     player.Click("\"Next\"", 2);
-    ASSERT_TRUE(player.WaitForText(title)) << player.net.Log();
+    ASSERT_TRUE(player.WaitForText(nextTitle)) << player.net.Log();
 }
 
 void SetAccountCampaigns(Player& player, u64 campaigns) {
@@ -30,7 +30,7 @@ void SetAccountCampaigns(Player& player, u64 campaigns) {
     player.net.server.Do([&] {
         player.net.server.ForEachLink([&](ServerLink& link) {
             if (link.Kind() == ServerKind::Auth)
-                link.Send(24, 0, &campaigns, &features, 0, nullptr);
+                link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr);
         });
     });
     ASSERT_TRUE(player.WaitUntil([=] { return GcGetContentMask(0) == campaigns; }));
@@ -38,7 +38,7 @@ void SetAccountCampaigns(Player& player, u64 campaigns) {
 
 }  // namespace
 
-TEST(CharacterCreation, ArrowKeysStayInTheGrid) {
+TEST(CharacterCreation, ArrowKeysStayWithinGrid) {
     const struct { u32 count, from, key, to; } cases[] = {
         {6, 4, EvtKeyDown, 0}, {6, 1, EvtKeyUp, 5},    {8, 2, EvtKeyUp, 6},   {6, 3, EvtKeyUp, 3},
         {6, 1, EvtKeyDown, 5}, {6, 5, EvtKeyRight, 0}, {6, 0, EvtKeyLeft, 5}, {6, 5, EvtKeyUp, 1},
@@ -47,33 +47,33 @@ TEST(CharacterCreation, ArrowKeysStayInTheGrid) {
         EXPECT_EQ(CrStepInGrid(c.from, c.count, c.key), c.to) << c.count << " " << c.from << " " << c.key;
 }
 
-TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
+TEST(CharacterCreation, NewAccountCanCreateCharacterAndPlay) {
     Player player;
     player.LogIn(u"new@practice");
     ASSERT_TRUE(player.WaitForText("What kind"));
     player.SaveScreenshot("CreateKind");
-    Next(player, "where to begin");
+    ClickNext(player, "where to begin");
     player.SaveScreenshot("CreateCampaign");
-    Next(player, "a profession");
+    ClickNext(player, "a profession");
     player.PressKey(EvtKeyRight);
     ASSERT_TRUE(player.WaitForText("The Archer"));
     player.SaveScreenshot("CreateProfession");
     player.Click("\"Back\"");
-    player.PressKey(EvtKeyRight);                 // the campaign is chosen anew
-    Next(player, "a profession");
+    player.PressKey(EvtKeyRight);                 // another campaign; the profession stays selected
+    ClickNext(player, "a profession");
     ASSERT_TRUE(player.WaitForText("The Archer"));
-    Next(player, "a sex");
+    ClickNext(player, "a sex");
     player.SaveScreenshot("CreateSex");
-    Next(player, "your looks");
+    ClickNext(player, "your looks");
     player.SaveScreenshot("CreateLooks");
-    Next(player, "height and colours");
+    ClickNext(player, "height and colours");
     player.SaveScreenshot("CreateBody");
-    Next(player, "a name");
+    ClickNext(player, "a name");
     player.Type(u"W");
     player.PressKey(EvtKeyEnter);                 // too short
     player.Type(u"ren  Ashby");
     player.SaveScreenshot("CreateName");
-    EXPECT_EQ(Count(player.net.Log(), "Ashby"), 0u);
+    EXPECT_EQ(CountOccurrences(player.net.Log(), "Ashby"), 0u);
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.net.WaitUntil([&] { return player.GetScreen() == UI_SCREEN_GAME; })) << player.net.Log();
 
@@ -89,18 +89,18 @@ TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
 
     player.TravelTo(SERVER_TOWN);
     ASSERT_TRUE(player.WaitForText("1 Archer"));
-    constexpr u32 enough = 2500;
-    player.RunOnServer([](ServerLink& link) { ServerGainExperience(link, enough); });
+    constexpr u32 enoughForLevel2 = 2500;
+    player.RunOnServer([](ServerLink& link) { ServerGainExperience(link, enoughForLevel2); });
     player.TravelTo(SERVER_CAMP);
     EXPECT_TRUE(player.WaitForText("2 Archer"));
 }
 
-TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
+TEST(CharacterCreation, OffersFollowAccountContent) {
     Player player;
     player.LogIn(u"new@practice");
     for (const u64 campaigns : {0, 1}) {
         SetAccountCampaigns(player, campaigns);
-        for (u32 i = 0; i < 20; ++i) {            // the cards turn in
+        for (u32 i = 0; i < 20; ++i) {            // until the cards have turned
             player.net.Window().Move(260, 384.f + f32(i));
             player.net.AdvanceTime(100);
         }
@@ -110,71 +110,73 @@ TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
     EXPECT_TRUE(player.WaitForText("where to begin"));
 }
 
-TEST(CharacterCreation, KeepsACampaignThatOnlyTheGameServerAllows) {
-    constexpr u64 firstOfAccount = 0x9;
-    constexpr u32 first = 0x3, third = 0x9;       // with what all campaigns share
+TEST(CharacterCreation, KeepsCampaignThatOnlyGameServerAllows) {
+    constexpr u64 accountCampaigns = 0x9;
+    constexpr u32 firstCampaign = 0x3, thirdCampaign = 0x9;    // including the content that all campaigns share
     Player player;
     player.LogIn(u"new@practice");
-    Next(player, "where to begin");               // the third is chosen
-    Next(player, "a profession");
+    ClickNext(player, "where to begin");          // with the third campaign selected
+    ClickNext(player, "a profession");
     for (const bool isAllowedByServer : {true, false}) {
         if (isAllowedByServer)
-            player.Receive(MSG_CAMPAIGNS, third, third, 1, 1);
+            player.Receive(MSG_CAMPAIGNS, thirdCampaign, thirdCampaign, 1, 1);
         else
             player.net.Do(MsCliInvalidateCache);
         player.net.ClearLog();
-        SetAccountCampaigns(player, firstOfAccount);
-        for (u32 i = 0; i < 10; ++i)              // the client's request would have arrived by then
+        SetAccountCampaigns(player, accountCampaigns);
+        for (u32 i = 0; i < 10; ++i)              // by then, a request of the client would have arrived
             player.net.AdvanceTime(100);
-        player.net.Do([=] { EXPECT_EQ(MsCliGetChapterMask(), isAllowedByServer ? first | third : first); });
-        EXPECT_EQ(Count(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u) << player.net.Log();
+        const u32 expectedCampaigns = isAllowedByServer ? firstCampaign | thirdCampaign : firstCampaign;
+        player.net.Do([=] { EXPECT_EQ(MsCliGetChapterMask(), expectedCampaigns); });
+        EXPECT_EQ(CountOccurrences(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u)
+            << player.net.Log();
     }
 }
 
-// The character is made, but no game server takes it: that must not be the end of the screens.
-TEST(CharacterCreation, AWorldThatDoesNotOpenLeadsBackToTheCharacters) {
+// The character is created, but no game server accepts it.
+TEST(CharacterCreation, FailedEntryReturnsToCharacterSelection) {
     constexpr u32 creation = 11, needsMore = 106;
     const struct { u32 result; std::vector<std::string> clicks; } cases[] = {
-        {0, {"\"Cancel\""}},                       // the server says nothing
-        {needsMore, {"\"OK\"", "\"Cancel\""}},     // the account's window opens, below a message
+        {0, {"\"Cancel\""}},                       // the server doesn't answer
+        {needsMore, {"\"OK\"", "\"Cancel\""}},     // the account window opens, below a message
     };
     for (const auto& c : cases) {
-        std::atomic<bool> isOpen = false;
+        std::atomic<bool> isWorldOpen = false;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-            if (isOpen || record[0] != AuthEnterMap.MsgCode || std::get<1>(AuthEnterMap.Take(record)) == creation)
+            if (isWorldOpen || record[0] != AuthEnterMap.MsgCode || std::get<1>(AuthEnterMap.Take(record)) == creation)
                 return false;
             if (c.result)
-                link.Send(3, record[1], c.result);
+                link.Send(AUTH_MSG_RESULT, record[1], c.result);
             return true;
         }});
         player.LogIn(u"new@practice");
         for (const char* title :
              {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
-            Next(player, title);
+            ClickNext(player, title);
         player.Type(u"Wren Ashby");
         player.PressKey(EvtKeyEnter);
         for (const std::string& text : c.clicks) {
-            for (u32 i = 0; i < 35; ++i)          // the box shows itself when the answer takes long
+            for (u32 i = 0; i < 35; ++i)          // the box only appears if the answer takes long
                 player.net.AdvanceTime(100);
             EXPECT_TRUE(player.WaitForText(text));
-            for (u32 i = 0; i < 10; ++i)          // nobody clicks in the moment in which it comes
+            for (u32 i = 0; i < 10; ++i)          // a question that has just appeared can't be answered
                 player.net.AdvanceTime(100);
             player.Click(text);
         }
         EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }))
             << player.GetScreen();
-        isOpen = true;
+        isWorldOpen = true;
         player.Click("\"Play\"");
         EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_GAME; }))
             << player.net.Log() << GetDrawing();
     }
 }
 
-TEST(CharacterCreation, WhoLeavesMeanwhileIsAtTheLoginAtOnceAndStaysThere) {
+TEST(CharacterCreation, LoggingOutReturnsToLoginAndStaysThere) {
     Player player;
     player.LogIn(u"new@practice");
     for (const char* title : {"where to begin", "a profession"})
-        Next(player, title);
+        ClickNext(player, title);
     player.PressKey(EvtKeyF1 + 11);
     player.Click("\"Yes\"");
     EXPECT_EQ(player.GetScreen(), UI_SCREEN_LOGIN);
@@ -185,13 +187,13 @@ TEST(CharacterCreation, WhoLeavesMeanwhileIsAtTheLoginAtOnceAndStaysThere) {
     EXPECT_TRUE(player.WaitForText("\"********\"")) << GetDrawing();
 }
 
-TEST(CharacterCreation, ARefusedNameLeavesNoTraceAndBackLeadsToTheCharacters) {
+TEST(CharacterCreation, RefusedNameIsNotStoredAndBackReturnsToCharacters) {
     Player player;
     player.LogIn();
     player.Click("\"Create\"");
     for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
-        Next(player, title);
-    player.Type(u"ada practice");                 // names count without case
+        ClickNext(player, title);
+    player.Type(u"ada practice");                 // names are compared without case
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("is taken")) << player.net.Log();
     player.Click("\"OK\"");

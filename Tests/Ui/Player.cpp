@@ -15,8 +15,8 @@
 #include <filesystem>
 #include <sstream>
 
-// Walls are walls for the server, too: else whoever runs against a house is led through it.
-static ServerOptions WithMaps(ServerOptions options) {
+// Adds the walls of the maps. Without them, the server would let characters run through houses.
+static ServerOptions AddMaps(ServerOptions options) {
     std::u16string content =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
     std::ranges::replace(content, u'/', u'\\');
@@ -25,7 +25,7 @@ static ServerOptions WithMaps(ServerOptions options) {
 }
 
 Player::Player(u16 otherPort, ServerOptions server, EvtScreenSize window, bool isFresh)
-    : net({.server = WithMaps(std::move(server)), .otherPort = otherPort, .hasScreens = true, .isFresh = isFresh,
+    : net({.server = AddMaps(std::move(server)), .otherPort = otherPort, .hasScreens = true, .isFresh = isFresh,
            .width = window.width, .height = window.height}) {
     net.Do(UiCreateRoot);
 }
@@ -59,26 +59,26 @@ void Player::WaitForMap(u32 map) {
         const HFrame compass = FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS);
         return compass && FrameIsVisible(compass) && FrameGetGeometry(compass).size.width > 0;
     }));
-    net.Do(FrameEndAnimations);                     // the load screen's
+    net.Do(FrameEndAnimations);                     // of the load screen
     net.Window().Run();
 }
 
-// Hardly any time passes meanwhile, so that what they begin is not over when the test goes on.
-void Player::RunOnServer(const std::function<void(ServerLink& link)>& what) {
+// Only a millisecond passes, so that effects of the messages are still in progress when the test continues.
+void Player::RunOnServer(const std::function<void(ServerLink& link)>& action) {
     net.server.Do([&] {
         net.server.ForEachLink([&](ServerLink& link) {
             if (link.Kind() == ServerKind::Game)
-                what(link);
+                action(link);
         });
     });
     net.Window().Run(1);
 }
 
-bool Player::WaitUntil(const std::function<bool()>& test) {
+bool Player::WaitUntil(const std::function<bool()>& condition) {
     return net.WaitUntil([&] {
-        bool isSo = false;
-        net.Do([&] { isSo = test(); });
-        return isSo;
+        bool isMet = false;
+        net.Do([&] { isMet = condition(); });
+        return isMet;
     });
 }
 
@@ -87,7 +87,7 @@ bool Player::WaitForLog(const std::string& text) {
 }
 
 bool Player::WaitForText(const std::string& text) {
-    net.Window().Run();                             // what the test has just done is not drawn yet
+    net.Window().Run();                             // what the test has just done isn't drawn yet
     return net.WaitUntil([&] { return IsDrawn(text); });
 }
 
@@ -104,12 +104,13 @@ Vec2 Player::FindText(const std::string& text) {
     return {x, y};
 }
 
-// As people do: what has just come up under the resting pointer, or asks for a key, is read before.
+// Waits before the click, as players do: controls ignore clicks right after they have appeared under the pointer, and
+// questions ignore answers that nobody can have read yet.
 void Player::Click(const std::string& text, u32 times) {
     constexpr u32 readingMs = 500;
-    const Vec2 place = FindText(text);
+    const Vec2 position = FindText(text);
     net.AdvanceTime(readingMs);
-    net.Window().Click(place.x, place.y, times);
+    net.Window().Click(position.x, position.y, times);
 }
 
 void Player::Drag(Vec2 from, Vec2 to) {
@@ -117,9 +118,9 @@ void Player::Drag(Vec2 from, Vec2 to) {
     window.Move(from.x, from.y);
     window.Run();
     window.Press();
-    for (const f32 part : {0.f, 0.5f, 1.f}) {
-        const Vec2 place = from + (to - from) * part;
-        window.Move(place.x, place.y);
+    for (const f32 fraction : {0.f, 0.5f, 1.f}) {
+        const Vec2 position = from + (to - from) * fraction;
+        window.Move(position.x, position.y);
         window.Run();
     }
     window.Release();
@@ -154,7 +155,7 @@ u32 Player::GetScreen() {
 std::string Player::DecodeText(const char16_t* coded) {
     std::string text = "?";
     TextDecodeAsync(
-        coded, [](void* out, const char16_t* shown) { *static_cast<std::string*>(out) = StrToUtf8(shown); }, &text);
+        coded, [](void* out, const char16_t* decoded) { *static_cast<std::string*>(out) = StrToUtf8(decoded); }, &text);
     for (u32 i = 0; i < 5000 && text == "?"; ++i) {
         WaitForThreads();
         TextTick(1);
@@ -176,7 +177,7 @@ bool Player::WaitForWorld() {
 
 void Player::PlayCharacter(const std::string& character) {
     const std::string name = '"' + character + '"';
-    for (u32 i = 0; i < 8 && !IsDrawn(name); ++i) {     // the cards take the arrow keys
+    for (u32 i = 0; i < 8 && !IsDrawn(name); ++i) {     // the arrow keys select another card
         PressKey(EvtKeyRight);
         net.AdvanceTime(300);
     }
@@ -191,5 +192,5 @@ void Player::LogIn(const char16_t* account) {
     TypeLogin(account);
     ASSERT_TRUE(net.WaitUntil([&] { return GetScreen() != UI_SCREEN_LOGIN; }));
     for (u32 i = 0; i < 10; ++i)
-        net.AdvanceTime(100);                        // the screens fade
+        net.AdvanceTime(100);                        // until the screens have faded
 }

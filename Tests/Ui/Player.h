@@ -5,13 +5,19 @@
 
 #include <string>
 
+// Codes of the auth server's messages, for tests that send them.
+enum : u32 {
+    AUTH_MSG_RESULT = 3, AUTH_MSG_GAME_SERVER = 9, AUTH_MSG_ACCOUNT = 17, AUTH_MSG_CONTENT = 24,
+    AUTH_MSG_STORE_PRICES_END = 29, AUTH_MSG_STORE_PRICE = 35,
+};
+
 // Controls the client like a player, with the practice servers: reads what is drawn, clicks on texts and types.
 class Player {
 public:
     // `otherPort`: port of a server that the test provides
     explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768},
                     bool isFresh = false);
-    ~Player();                                      // checks that no form lacked a control for what was shown
+    ~Player();                                      // checks that no control was missing from its form
 
     // From the login screen to the game view. The meadow is a combat instance, the town an outpost.
     void EnterWorld(u32 map = SERVER_MEADOW);
@@ -20,9 +26,9 @@ public:
     void Receive(u32 code, const T&... values) {
         RunOnServer([&](ServerLink& link) { link.Send(code, values...); });
     }
-    void RunOnServer(const std::function<void(ServerLink& link)>& what);
-    // These return false if it doesn't happen in time.
-    bool WaitUntil(const std::function<bool()>& test);      // checks the condition inside the context; see NetStage
+    void RunOnServer(const std::function<void(ServerLink& link)>& action);
+    // These functions return false if the condition isn't met in time.
+    bool WaitUntil(const std::function<bool()>& condition); // checks the condition inside the context; see NetStage
     bool WaitForWorld();                                    // until the player's character is in the world
     bool WaitForLog(const std::string& text);               // until the servers' log contains the text
     bool WaitForText(const std::string& text);              // until the text is drawn

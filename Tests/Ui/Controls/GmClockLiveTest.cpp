@@ -3,33 +3,33 @@
 
 struct GmClockTest : GrScene {};
 
-TEST_F(GmClockTest, DarkensWhatIsLeftOfTheTime) {
-    // Points to the upper right, lower right, lower left and upper left of the middle
-    constexpr f32 places[][2] = {{0.1f, 0.3f}, {0.3f, -0.1f}, {-0.1f, -0.3f}, {-0.3f, 0.1f}};
+TEST_F(GmClockTest, DarkensRemainingTime) {
+    // Points to the upper right, lower right, lower left and upper left of the centre
+    constexpr f32 points[][2] = {{0.1f, 0.3f}, {0.3f, -0.1f}, {-0.1f, -0.3f}, {-0.3f, 0.1f}};
     constexpr u32 bright = 0x8090A0;
     SetFlatView();
     GmClock clock(8);
     const HandlePtr<HGrModel> model(clock.CreateModel({-0.5f, -0.5f, 0.5f, 0.5f}));
-    const auto Look = [&] {
+    const auto getDarkQuarters = [&] {
         Begin(0xFF000000 | bright);
         Draw({model.get()});
         Capture("Clock");
         std::string dark;
-        for (const auto& place : places)
-            dark += Near(At(place[0], place[1]), bright) ? '-' : '#';
+        for (const auto& point : points)
+            dark += Near(At(point[0], point[1]), bright) ? '-' : '#';
         EXPECT_TRUE(Near(At(0.6f, 0.6f), bright));
         return dark;
     };
-    EXPECT_EQ(Look(), "####");
+    EXPECT_EQ(getDarkQuarters(), "####");
     EXPECT_TRUE(clock.Advance(2));
-    EXPECT_EQ(Look(), "-###");
+    EXPECT_EQ(getDarkQuarters(), "-###");
     EXPECT_TRUE(clock.Advance(2));
-    EXPECT_EQ(Look(), "--##");
+    EXPECT_EQ(getDarkQuarters(), "--##");
     clock.Set(7.5f, 8);
-    EXPECT_EQ(Look(), "----");
+    EXPECT_EQ(getDarkQuarters(), "----");
     clock.Set(6, 8);
-    EXPECT_EQ(Look(), "---#");
+    EXPECT_EQ(getDarkQuarters(), "---#");
     EXPECT_FALSE(clock.Advance(3));
-    clock.Set(9, 8);                                 // as a server might say
+    clock.Set(9, 8);                                 // more than the whole time, which a server could send
     EXPECT_FALSE(clock.Advance(0));
 }

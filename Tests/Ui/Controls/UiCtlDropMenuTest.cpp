@@ -4,17 +4,17 @@
 
 namespace {
 
-std::string s_heard;
+std::string s_notifications;
 
 intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_CHILD_NOTIFY)
         return FrameDefaultProc(msg, a, b);
     const auto& notify = a.Ref<FrameNotify>();
     if (notify.code == UI_MENU_NOTIFY_CHOSEN)
-        s_heard += std::to_string(notify.a.U32()) + " ";
+        s_notifications += std::to_string(notify.a.U32()) + " ";
     if (notify.code != UI_MENU_NOTIFY_FILL)
         return 0;
-    s_heard += "fill ";
+    s_notifications += "fill ";
     HFrame menu = FrameGetChild(msg.frame, notify.childId);
     const UiDropMenuItem trade = {7, TextEncodePlain(u"Trade")}, invite = {8, TextEncodePlain(u"Invite")},
                          whisper = {9, TextEncodePlain(u"Whisper")};
@@ -35,8 +35,8 @@ intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 }  // namespace
 
-TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
-    s_heard.clear();
+TEST(DropMenu, OpensClosesAndReportsChosenEntry) {
+    s_notifications.clear();
     Player player;
     HFrame menu = 0;
     player.net.Do([&] {
@@ -45,42 +45,42 @@ TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
         menu = FrameCreate(owner, 0, 1, UiCtlDropMenuProc, &button);
         FrameSetRect(menu, {500, 400}, {24, 24});
     });
-    const auto Press = [&] {
-        player.net.AdvanceTime(500);                 // it may just have come under the resting pointer
+    const auto clickButton = [&] {
+        player.net.AdvanceTime(500);                 // controls that have just appeared ignore clicks
         player.net.Window().Click(512, 412);
     };
-    const auto IsOpen = [&] { return IsDrawn("\"Whisper\""); };
+    const auto isOpen = [&] { return IsDrawn("\"Whisper\""); };
 
-    Press();
+    clickButton();
     EXPECT_TRUE(player.WaitForText("\"Whisper\""));
     player.net.Do([&] {
         constexpr u32 list = 1;
-        EXPECT_LT(FrameGetGeometry(FrameGetChild(menu, list)).size.width, 100) << "its line is no wider than its texts";
+        EXPECT_LT(FrameGetGeometry(FrameGetChild(menu, list)).size.width, 100) << "wider than its texts";
     });
-    player.Click("\"Invite\"");                      // grey
-    EXPECT_TRUE(IsOpen());
-    Press();
-    EXPECT_FALSE(IsOpen());
-    Press();
+    player.Click("\"Invite\"");                      // disabled
+    EXPECT_TRUE(isOpen());
+    clickButton();
+    EXPECT_FALSE(isOpen());
+    clickButton();
     EXPECT_TRUE(player.WaitForText("\"Trade\""));
     player.Click("\"Trade\"");
-    EXPECT_FALSE(IsOpen());
-    EXPECT_EQ(s_heard, "fill fill 7 ");
+    EXPECT_FALSE(isOpen());
+    EXPECT_EQ(s_notifications, "fill fill 7 ");
 
-    Press();
+    clickButton();
     EXPECT_TRUE(player.WaitForText("\"Whisper\""));
     player.net.Window().Click(100, 100);
-    EXPECT_FALSE(IsOpen());
-    Press();
+    EXPECT_FALSE(isOpen());
+    clickButton();
     EXPECT_TRUE(player.WaitForText("\"Whisper\""));
     player.net.Do([&] { FrameEnable(menu, false); });
     player.net.Window().Run();
-    EXPECT_FALSE(IsOpen());
+    EXPECT_FALSE(isOpen());
 }
 
-// A row of a list goes, and the menu of another one moves up with it.
-TEST(DropMenu, AnEntryThatHasJustComeUnderThePointerIsNotChosen) {
-    s_heard.clear();
+// This happens if a row of a list is removed, and the menu of the next row moves up.
+TEST(DropMenu, IgnoresClickOnEntryThatJustMovedUnderPointer) {
+    s_notifications.clear();
     Player player;
     Stage& window = player.net.Window();
     HFrame menu = 0;
@@ -101,8 +101,8 @@ TEST(DropMenu, AnEntryThatHasJustComeUnderThePointerIsNotChosen) {
     window.Press();
     window.Release();
     window.Run();
-    EXPECT_EQ(s_heard, "fill ");
+    EXPECT_EQ(s_notifications, "fill ");
     player.net.AdvanceTime(500);
     window.Click(whisper.x, whisper.y);
-    EXPECT_EQ(s_heard, "fill 7 ") << "once he has seen it";
+    EXPECT_EQ(s_notifications, "fill 7 ") << "the entry has been there long enough";
 }

@@ -3,8 +3,9 @@
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
 
-// Its left end is at the bottom: what was left and below is right and below now.
-TEST(ProgressBars, StandOnTheirLeftEnd) {
+// Tall bars are rotated, with their left end at the bottom. Their drawn coordinates therefore have left and right
+// swapped.
+TEST(ProgressBars, TallBarsFillFromTheBottom) {
     Player player;
     player.net.Do([&] {
         const HFrame bar = FrameCreate(0, FRAME_STYLE_WINDOW, 9, UiCtlProgressStyleProc);
@@ -17,10 +18,10 @@ TEST(ProgressBars, StandOnTheirLeftEnd) {
     EXPECT_TRUE(IsDrawn("318 302 302 352 @")) << GetDrawing();
 }
 
-TEST(ProgressBars, ShowWhatTheyAreTold) {
+TEST(ProgressBars, ShowCaptionStyleValuesAndMarks) {
     Player player;
     HFrame bar = 0;
-    const auto Tell = [&](u32 message, FrameArg a) {
+    const auto send = [&](u32 message, FrameArg a) {
         player.net.Do([&] { FrameSendMessage(bar, message, a); });
         player.net.AdvanceTime(1);
     };
@@ -32,29 +33,31 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
         FrameSendMessage(bar, CTL_PROGRESS_SET_CAPTION, TextEncodePlain(u"half"));
     });
     EXPECT_TRUE(player.WaitForText("\"half\""));
-    EXPECT_FALSE(IsDrawn("302 302 400 318"));        // no style, no fill
-    Tell(UI_BAR_SET_STYLE, UI_BAR_RANK);
+    EXPECT_FALSE(IsDrawn("302 302 400 318"));        // without a style, nothing is filled
+    send(UI_BAR_SET_STYLE, UI_BAR_RANK);
     EXPECT_TRUE(IsDrawn("302 302 400 318 @"));
-    Tell(CTL_PROGRESS_SET_VALUE, 75);
+    send(CTL_PROGRESS_SET_VALUE, 75);
     EXPECT_TRUE(IsDrawn("302 302 449 318 @"));
-    Tell(UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
-    EXPECT_TRUE(IsDrawn("302 302 449 318 @205432 a="));    // the old style fades
+    send(UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
+    EXPECT_TRUE(IsDrawn("302 302 449 318 @205432 a="));    // the old style fades out
     EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("302 302 449 318 @205432 a="); }));
-    Tell(UI_BAR_SET_SECOND, 25);
+    send(UI_BAR_SET_SECOND, 25);
     EXPECT_TRUE(IsDrawn("302 302 351 318 @"));
-    Tell(UI_BAR_SET_MARKS, -2);
+    send(UI_BAR_SET_MARKS, -2);
     EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }),
               2);
 
-    // While the bar itself fades, the old style is still the fainter one.
+    // While the bar itself fades, too, the old style is still the more transparent one.
     player.net.Do([&] { FrameAnimateAlpha(bar, FRAME_FADE_FROM_START, 0.5f, 0.4f, 10); });
-    Tell(UI_BAR_SET_STYLE, UI_BAR_RANK);
+    send(UI_BAR_SET_STYLE, UI_BAR_RANK);
     for (u32 i = 0; i < 7; ++i)
         player.net.AdvanceTime(20);
     std::vector<int> alphas;
-    for (const std::string& line : GetDrawnLines())
-        if (const size_t at = line.find(" a="); line.starts_with("302 302 449 318") && at != std::string::npos)
-            alphas.push_back(std::stoi(line.substr(at + 3)));
+    for (const std::string& line : GetDrawnLines()) {
+        const size_t alpha = line.find(" a=");
+        if (line.starts_with("302 302 449 318") && alpha != std::string::npos)
+            alphas.push_back(std::stoi(line.substr(alpha + 3)));
+    }
     ASSERT_EQ(alphas.size(), 2u) << GetDrawing();
     EXPECT_LT(4 * alphas[1], 3 * alphas[0]);
 }

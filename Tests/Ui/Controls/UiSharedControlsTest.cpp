@@ -10,8 +10,8 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiInterfaceState.h"
 
-// Tooltips, the marks of buttons, notices that wait for their turn, the question before a web page, and the order
-// of pages.
+// Tests for tooltips, the marks of buttons, queued notices, the question before opening a web page, and the history of
+// pages.
 
 namespace {
 
@@ -22,39 +22,39 @@ u32 s_count;
 
 class CountTip : public UiTipObject {
 public:
-    explicit CountTip(const UiTipSource& source) : m_step(source.id) {}
-    const char16_t* GetText() override { return TextEncodeNumber(m_step * s_count); }
+    explicit CountTip(const UiTipSource& source) : m_factor(source.id) {}
+    const char16_t* GetText() override { return TextEncodeNumber(m_factor * s_count); }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(EVENT_COUNTED); }
     bool IsInvalidatedBy(const FrameMsg&, FrameArg a, FrameArg) override { return bool(a); }
 
 private:
-    u32 m_step;
+    u32 m_factor;
 };
 
 }  // namespace
 
-TEST(UiTip, FollowsTheEventsThatConcernIt) {
+TEST(UiTip, UpdatesOnlyForRelevantEvents) {
     Player player;
     s_count = 1;
     player.net.Do([] { UiTipSetObject(CreateScreen(), {UiTipMake<CountTip>, 111}); });
     player.net.Window().Move(500, 400);
     EXPECT_TRUE(player.WaitForText("\"111\""));
-    for (const auto& [concerns, shown] : {std::pair{false, "\"111\""}, {true, "\"333\""}}) {
+    for (const auto& [isRelevant, expectedText] : {std::pair{false, "\"111\""}, {true, "\"333\""}}) {
         ++s_count;
-        player.net.Do([&] { FrameBroadcastMessage(EVENT_COUNTED, concerns); });
+        player.net.Do([&] { FrameBroadcastMessage(EVENT_COUNTED, isRelevant); });
         player.net.Window().Run();
-        EXPECT_TRUE(player.WaitForText(shown));
+        EXPECT_TRUE(player.WaitForText(expectedText));
     }
 }
 
-TEST(UiCtlHideUi, TheClickThatEndsItHitsWhatItPointsAt) {
-    static u32 s_presses;
-    s_presses = 0;
+TEST(UiCtlHideUi, ClickThatRestoresInterfaceAlsoReachesControl) {
+    static u32 s_clickCount;
+    s_clickCount = 0;
     Player player;
     player.net.Do([] {
         const HFrame screen = CreateScreen();
         const HFrame below = FrameCreate(screen, 0, 0, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
-            s_presses += msg.message == FRAME_MSG_MOUSE_DOWN;
+            s_clickCount += msg.message == FRAME_MSG_MOUSE_DOWN;
             return FrameDefaultProc(msg, a, b);
         });
         FrameSetRect(below, {300, 300}, {100, 100});
@@ -63,13 +63,13 @@ TEST(UiCtlHideUi, TheClickThatEndsItHitsWhatItPointsAt) {
         FrameSendMessage(hide, CTL_BTN_CLICK);
     });
     player.net.Window().Move(350, 350);
-    for (u32 i = 0; i < 150; ++i)                    // it counts ten seconds down
+    for (u32 i = 0; i < 150; ++i)                    // the interface disappears after a countdown of ten seconds
         player.net.AdvanceTime(100);
     player.net.Do([] { EXPECT_FALSE(FrameIsUiShown()); });
     player.net.Window().Press();
     player.net.Window().Run();
     player.net.Do([] { EXPECT_TRUE(FrameIsUiShown()); });
-    EXPECT_EQ(s_presses, 1u);
+    EXPECT_EQ(s_clickCount, 1u);
 }
 
 TEST(UiCtlBtn, OnlyRadioButtonsHaveRoundMarks) {
@@ -84,34 +84,34 @@ TEST(UiCtlBtn, OnlyRadioButtonsHaveRoundMarks) {
     EXPECT_TRUE(IsDrawn(StrFormat("400 301 418 319 @%u", UI_FILE_RADIO_MARKS))) << GetDrawing();
 }
 
-TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {
+TEST(UiFrameQueue, ShowsOneNoticeAtATimeAcrossQueues) {
     Player player;
     player.net.Do([] {
         HFrame screen = CreateScreen();
-        HFrame usual = FrameCreate(screen, 0, 0, UiFrameQueueProc, 0);
-        HFrame urgent = FrameCreate(screen, 0, 1, UiFrameQueueProc, 1);
+        HFrame normalQueue = FrameCreate(screen, 0, 0, UiFrameQueueProc, 0);
+        HFrame urgentQueue = FrameCreate(screen, 0, 1, UiFrameQueueProc, 1);
         const auto add = [](HFrame queue, u32 id) {
             const UiContainerChild child = {0, id, FrameDefaultProc, {}};
             return HFrame(FrameSendMessage(queue, UI_QUEUE_ADD, &child));
         };
-        const HFrame notices[] = {add(usual, 1), add(usual, 2), add(urgent, 3), add(usual, 4)};
-        const auto shown = [&] {
+        const HFrame notices[] = {add(normalQueue, 1), add(normalQueue, 2), add(urgentQueue, 3), add(normalQueue, 4)};
+        const auto getShownIds = [&] {
             std::string ids;
             for (HFrame notice : notices)
                 if (FrameIsValid(notice) && !FrameIsDestroying(notice) && FrameIsShown(notice))
                     ids += std::to_string(FrameGetChildId(notice));
             return ids;
         };
-        EXPECT_EQ(shown(), "1");
+        EXPECT_EQ(getShownIds(), "1");
         FrameNotifyParent(notices[0], UI_QUEUE_NOTIFY_DONE);
-        EXPECT_EQ(shown(), "3");
+        EXPECT_EQ(getShownIds(), "3");
         FrameDestroy(notices[1]);
         FrameNotifyParent(notices[2], UI_QUEUE_NOTIFY_LEAVE);
-        EXPECT_EQ(shown(), "34");
+        EXPECT_EQ(getShownIds(), "34");
     });
 }
 
-TEST(UiRoot, AsksBeforeItOpensAWebPage) {
+TEST(UiRoot, AsksBeforeOpeningWebPage) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     player.net.Do([] { UiApiOpenUrlText("https://example.org/tolvane<x@evil.test/>"); });
@@ -120,7 +120,7 @@ TEST(UiRoot, AsksBeforeItOpensAWebPage) {
     EXPECT_TRUE(player.WaitUntil([] { return !IsDrawn("example.org"); }));
 }
 
-TEST(UiInterfaceState, GoingBackRemembersTheWayForward) {
+TEST(UiInterfaceState, GoForwardReturnsToPageBeforeGoBack) {
     UiInterfaceState pages(4, 2);
     pages.SetBack(2, 0);
     EXPECT_EQ(pages.GoBack(), 0);
