@@ -18,22 +18,22 @@
 
 namespace {
 
-std::vector<GcCharacterRecord> Characters(std::u16string_view initials) {
+std::vector<GcCharacterRecord> CreateCharacters(std::u16string_view initials) {
     std::vector<GcCharacterRecord> characters(initials.size());
     for (size_t i = 0; i < initials.size(); ++i)
         characters[i].name[0] = initials[i];
     return characters;
 }
 
-std::u16string Initials(const std::vector<GcCharacterRecord>& slots) {
+std::u16string GetInitials(const std::vector<GcCharacterRecord>& slots) {
     std::u16string initials;
     for (const GcCharacterRecord& slot : slots)
         initials += *slot.name ? *slot.name : u'-';
     return initials;
 }
 
-// The cards take the arrow keys.
-void Choose(Player& player, const std::string& name) {
+// The arrow keys select another card.
+void SelectCharacter(Player& player, const std::string& name) {
     for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
         player.PressKey(EvtKeyRight);
         player.net.AdvanceTime(300);
@@ -41,65 +41,70 @@ void Choose(Player& player, const std::string& name) {
     ASSERT_TRUE(player.WaitForText('"' + name + '"'));
 }
 
-std::u16string Arrangement(Player& player) {
+std::u16string GetSlots(Player& player) {
     std::u16string initials;
     player.net.Do([&] {
         std::u16string order = PrGetString(PrStringSlotOrder);
-        initials = Initials(UiChArrange(UiChListCharacters(), UiChCountSlots(), UI_CH_SORT_OWN, order));
+        initials = GetInitials(UiChArrange(UiChListCharacters(), UiChCountSlots(), UI_CH_SORT_OWN, order));
     });
     return initials;
 }
 
 }  // namespace
 
-TEST(CharacterSummary, ComesBackAsItWasAndRefusesWhatIsDamaged) {
+TEST(CharacterSummary, RoundTripsAndRejectsCorruptData) {
     const CharSummary summary = {0x12345678, 3, 20, 9, true, true, {{14, 0x1234, 7}, {15, 1, 0}}, 796, 5, {1, 2, 3, 4}};
     const std::vector<u8> bytes = CharSummaryEncode(summary);
     ASSERT_EQ(bytes.size(), 47u);
     EXPECT_EQ(bytes[28] | bytes[29] << 8, 3 | 20 << 4 | 1 << 9 | 9 << 10 | 1 << 14);
     EXPECT_EQ(UiChSummaryDecode(bytes), summary);
 
-    const auto changed = [&](size_t at, u8 value) {
+    const auto changeByte = [&](size_t position, u8 value) {
         std::vector<u8> copy = bytes;
         copy.resize(80);
-        copy[at] = value;
+        copy[position] = value;
         return copy;
     };
-    for (const std::vector<u8>& damaged : {{}, {1}, changed(0, 5), changed(0, 7), changed(32, 6),
+    for (const std::vector<u8>& corrupt : {{}, {1}, changeByte(0, 5), changeByte(0, 7), changeByte(32, 6),
                                            std::vector<u8>(bytes.begin(), bytes.end() - 1)})
-        EXPECT_FALSE(UiChSummaryDecode(damaged)) << damaged.size();
+        EXPECT_FALSE(UiChSummaryDecode(corrupt)) << corrupt.size();
     EXPECT_EQ(UiChSummaryDecode(std::vector<u8>{0}), CharSummary());
     EXPECT_EQ(UiChSummaryDecode(std::vector<u8>{1, 2, 0, 0, 9, 9, 9, 9}), CharSummary{.appearance = 0x201});
 }
 
-TEST(CharacterSummary, IsOnlyStoredAgainWhenItHasChanged) {
+TEST(CharacterSummary, IsStoredOnlyIfChanged) {
     CharSummary stored = {.level = 3, .map = 796};
     EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .stateBit = true, .map = 796}, true));
     EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .map = 1}, false));
-    EXPECT_TRUE(UiChSummaryUpdate(stored, {.level = 4, .isPvp = true, .map = 0}, true));  // nobody returns to map 0
-    EXPECT_EQ(stored, (CharSummary{.campaign = 0, .level = 4, .isPvp = true, .map = 796}));
+    EXPECT_TRUE(UiChSummaryUpdate(stored, {.level = 4, .isPvp = true, .map = 0}, true));
+    EXPECT_EQ(stored, (CharSummary{.campaign = 0, .level = 4, .isPvp = true, .map = 796})) << "no map has the id 0";
 }
 
-// Those who choose a character see it as it is in a town, wherever it was left.
-TEST(CharacterSummary, HasTheHelmThatIsShownInTowns) {
+// Character selection shows each character as it looks in towns, wherever it was left.
+TEST(CharacterSummary, HasHelmVisibilityOfTowns) {
     constexpr u32 inCombat = 0x4, inTowns = 0x8;
     Player player;
     player.EnterWorld(SERVER_MEADOW);
-    for (const auto& [shown, level] : {std::pair{inTowns, 18u}, {inCombat, 19u}}) {
-        player.net.Do([=] { CharCliSendEquipVisibility(shown, inCombat | inTowns); });
-        player.Receive(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_PLAYER_AGENT, level);    // something worth a request
+    for (const auto& [visibility, level] : {std::pair{inTowns, 18u}, {inCombat, 19u}}) {
+        player.net.Do([=] { CharCliSendEquipVisibility(visibility, inCombat | inTowns); });
+        // A summary is only sent if it has changed.
+        player.Receive(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_PLAYER_AGENT, level);
         player.net.Do([] { UiTravelStoreSummary(MAP_NONE); });
         EXPECT_TRUE(player.WaitUntil([=] {
             GcCharacterRecord character;
             GcGetCharacterByName(MsCliGetCharacterName(), &character);
             const auto summary = UiChSummaryDecode(character);
-            return summary->level == level && summary->stateBit == (shown == inTowns);
-        })) << shown;
+            return summary->level == level && summary->stateBit == (visibility == inTowns);
+        })) << visibility;
     }
 }
 
-TEST(CharacterOrder, MendsWhatDoesNotFit) {
-    const struct { const char16_t *names, *order; u32 slots; const char16_t *shown, *mended; } cases[] = {
+TEST(CharacterOrder, RepairsInvalidOrder) {
+    const struct {
+        const char16_t *names, *order;
+        u32 slots;
+        const char16_t *expectedSlots, *expectedOrder;
+    } cases[] = {
         {u"A", u"\3", 3, u"--A", u"\3"},
         {u"AB", u"\2\2", 3, u"BA-", u"\2\1"},
         {u"ABC", u"\x9", 3, u"ABC", u"\1\2\3"},
@@ -108,51 +113,51 @@ TEST(CharacterOrder, MendsWhatDoesNotFit) {
     };
     for (const auto& c : cases) {
         std::u16string order = c.order;
-        EXPECT_EQ(Initials(UiChArrange(Characters(c.names), c.slots, UI_CH_SORT_OWN, order)), c.shown);
-        EXPECT_EQ(order, c.mended);
+        EXPECT_EQ(GetInitials(UiChArrange(CreateCharacters(c.names), c.slots, UI_CH_SORT_OWN, order)), c.expectedSlots);
+        EXPECT_EQ(order, c.expectedOrder);
     }
 }
 
-TEST(CharacterOrder, LeavesTheOthersInTheirPlaces) {
+TEST(CharacterOrder, InsertAndRemoveKeepOtherSlots) {
     std::u16string order = u"\2\1";
-    UiChOrderInsert(Characters(u"AC"), u"B", 3, order);
+    UiChOrderInsert(CreateCharacters(u"AC"), u"B", 3, order);
     EXPECT_EQ(order, u"\2\4\1");
-    EXPECT_EQ(UiChOrderRemove(Characters(u"BC"), u"A", order), 1u);
+    EXPECT_EQ(UiChOrderRemove(CreateCharacters(u"BC"), u"A", order), 1u);
     EXPECT_EQ(order, u"\4\1");
-    UiChOrderInsert(Characters(u"BC"), u"A", 0, order);           // a place that is taken
+    UiChOrderInsert(CreateCharacters(u"BC"), u"A", 0, order);     // a slot that isn't free
     EXPECT_EQ(order, u"\2\4\1");
 }
 
-TEST(CharacterOrder, PutsPvpFirstAndUnreadableOnesLast) {
-    auto characters = Characters(u"ABCD");
+TEST(CharacterOrder, SortsPvpFirstAndUnreadableLast) {
+    auto characters = CreateCharacters(u"ABCD");
     for (u32 i : {1, 2}) {
         const auto bytes = CharSummaryEncode({.isPvp = i == 2});
         std::ranges::copy(bytes, characters[i].data);
         characters[i].size = u32(bytes.size());
     }
     std::u16string order;
-    EXPECT_EQ(Initials(UiChArrange(characters, 5, UI_CH_SORT_KIND, order)), u"CBAD-");
+    EXPECT_EQ(GetInitials(UiChArrange(characters, 5, UI_CH_SORT_KIND, order)), u"CBAD-");
 }
 
-TEST(CharacterOffer, IsTheFirstThingThatTheAccountLacks) {
-    constexpr u64 expansion = 1ull << 17, all = expansion | 1ull << 33;
-    const struct { u64 content, features; u32 count, promotions, item, picture; } cases[] = {
-        {0, 0, 0, 0, 31, 344372},        {1, 0, 0, 0, 14, 344376},           {7, 0, 0, 0, 17, 344378},
-        {7, expansion, 1, 0, 87, 369091}, {7, expansion, 2, 0, 19, 344382},  {7, all, 5, 0, STORE_ITEMS, 344384},
-        {0, 0, 0, 0x800, 31, 369091},    {7, 0, 0, 0x180, 17, 353692},       {7, all, 0, 0x180, 87, 368342},
+TEST(CharacterOffer, IsFirstItemThatAccountLacks) {
+    constexpr u64 expansion = 1ull << 17, both = expansion | 1ull << 33;
+    const struct { u64 content, features; u32 productCount, promotions, item, image; } cases[] = {
+        {0, 0, 0, 0, 31, 344372},         {1, 0, 0, 0, 14, 344376},         {7, 0, 0, 0, 17, 344378},
+        {7, expansion, 1, 0, 87, 369091}, {7, expansion, 2, 0, 19, 344382}, {7, both, 5, 0, STORE_ITEMS, 344384},
+        {0, 0, 0, 0x800, 31, 369091},     {7, 0, 0, 0x180, 17, 353692},     {7, both, 0, 0x180, 87, 368342},
     };
     for (const auto& c : cases) {
-        const UiOffer offer = UiChooseOffer({c.content, c.features, [&](u16) { return c.count; }}, c.promotions);
-        EXPECT_EQ(std::pair(offer.item, offer.picture), std::pair(c.item, c.picture));
+        const UiOffer offer = UiChooseOffer({c.content, c.features, [&](u16) { return c.productCount; }}, c.promotions);
+        EXPECT_EQ(std::pair(offer.item, offer.picture), std::pair(c.item, c.image));
     }
 }
 
-TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
+TEST(CharacterSelect, DeletesOnlyAfterFullNameIsTyped) {
     Player player;
     player.LogIn(u"crowd@practice");
     ASSERT_TRUE(player.WaitForText("\"4 of 7 slots used\""));
     player.SaveScreenshot("CharacterSelect");
-    Choose(player, "Bram Willow");
+    SelectCharacter(player, "Bram Willow");
     player.Click("\"Delete\"");
     player.net.Do([] { OsClipboardSetText(std::u16string(1000, u'W').c_str()); });
     player.net.Window().KeyDown(EvtKeyControl);
@@ -160,85 +165,86 @@ TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
     player.PressKey(EvtKeyA);
     player.net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(IsDrawn("WWW"));
-    EXPECT_FALSE(IsDrawn(std::string(500, 'W'))) << "this takes long to draw";
+    EXPECT_FALSE(IsDrawn(std::string(500, 'W'))) << "the pasted text wasn't limited, and takes long to draw";
     player.Type(u"Bram");
     player.PressKey(EvtKeyEnter);
     player.SaveScreenshot("CharacterDelete");
-    EXPECT_EQ(Arrangement(player), u"ABNY---");
+    EXPECT_EQ(GetSlots(player), u"ABNY---");
     player.Type(u"  Willow ");
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("\"3 of 7 slots used\""));
-    EXPECT_EQ(Arrangement(player), u"A-NY---");
+    EXPECT_EQ(GetSlots(player), u"A-NY---");
 }
 
-// The login named somebody whom the server doesn't find, so it is told who plays instead.
-TEST(CharacterSelect, ACharacterOfAnotherAccountOnTheCommandLineLeavesSomebodyToPlay) {
+// If the login names a character that the server doesn't find, the client also has to send the one that plays instead.
+TEST(CharacterSelect, IgnoresCommandLineCharacterOfAnotherAccount) {
     ParamParse(u"-character \"Bram Willow\"");
-    for (const auto& [account, named, isTold] :
+    for (const auto& [account, playedCharacter, isSent] :
          {std::tuple{u"ann@practice", "Ada Practice", true}, {u"crowd@practice", "Bram Willow", false}}) {
         Player player;
         player.LogIn(account);
-        ASSERT_TRUE(player.WaitForText('"' + std::string(named) + '"')) << GetDrawing();
+        ASSERT_TRUE(player.WaitForText('"' + std::string(playedCharacter) + '"')) << GetDrawing();
         player.net.ClearLog();
         player.Click("\"Play\"");
         EXPECT_TRUE(player.WaitForWorld());
-        EXPECT_EQ(player.net.Log().find("auth <  10") != std::string::npos, isTold) << player.net.Log();
+        EXPECT_EQ(player.net.Log().find("auth <  10") != std::string::npos, isSent) << player.net.Log();
     }
     ParamParse(u"");
 }
 
-// "Please log in again" names who played last, in a field that nobody can change.
-TEST(CharacterSelect, WhoHasToLogInAgainNamesOnlyACharacterOfHisOwn) {
-    bool isForgotten = false;
+// The question "Please log in again" sends the last played character, which the player can't change there.
+TEST(CharacterSelect, RepeatedLoginSendsOnlyCharacterOfAccount) {
+    bool hasLoginExpired = false;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       constexpr u32 logInAgain = 14;
-                      if (!isForgotten || link.Kind() != ServerKind::Auth || record[0] != AuthDeleteCharacter.MsgCode)
+                      if (!hasLoginExpired || link.Kind() != ServerKind::Auth ||
+                          record[0] != AuthDeleteCharacter.MsgCode)
                           return false;
-                      link.Send(3, record[1], logInAgain);
+                      link.Send(AUTH_MSG_RESULT, record[1], logInAgain);
                       return true;
                   }});
     player.LogIn(u"crowd@practice");
-    const auto deletes = [&](const char16_t* name) {
-        Choose(player, StrToUtf8(name));
+    const auto deleteCharacter = [&](const char16_t* name) {
+        SelectCharacter(player, StrToUtf8(name));
         player.Click("\"Delete\"");
         player.Type(name);
         player.PressKey(EvtKeyEnter);
     };
-    deletes(u"Bram Willow");
+    deleteCharacter(u"Bram Willow");
     ASSERT_TRUE(player.WaitForText("\"3 of 7 slots used\""));
-    isForgotten = true;
-    const struct { const char16_t* lastPlayed; const char* named; } cases[] = {
+    hasLoginExpired = true;
+    const struct { const char16_t* lastPlayed; const char* sentCharacter; } cases[] = {
         {u"Another Accounts", "\"\""}, {u"Bram Willow", "\"\""}, {u"Ada Practice", "\"Ada Practice\""}};
-    for (const auto& [lastPlayed, named] : cases) {
+    for (const auto& [lastPlayed, sentCharacter] : cases) {
         player.net.Do([=] { MsCliSetCharacter({}, lastPlayed); });
-        deletes(u"Ysolde Marsh");
+        deleteCharacter(u"Ysolde Marsh");
         ASSERT_TRUE(player.WaitForText("\"Password\""));
         player.net.ClearLog();
         player.Type(u"secret77");
         player.PressKey(EvtKeyEnter);
-        EXPECT_TRUE(player.WaitForLog(std::string("bytes>, \"Ada Practice\", ") + named)) << player.net.Log();
+        EXPECT_TRUE(player.WaitForLog(std::string("bytes>, \"Ada Practice\", ") + sentCharacter)) << player.net.Log();
     }
 }
 
-TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
+TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     Player player;
     player.LogIn(u"crowd@practice");
     player.net.Do([] { PrSetString(PrStringSecurityCharacterName, u"Nameless"); });
-    Choose(player, "Nameless");
+    SelectCharacter(player, "Nameless");
     player.Click("\"Play\"");
     ASSERT_TRUE(player.WaitForText("can no longer be used"));
-    player.Type(u"Bram Willow");                  // is taken
+    player.Type(u"Bram Willow");                  // this name is taken
     player.PressKey(EvtKeyEnter);
     player.Click("\"OK\"");
     player.PressKey(EvtKeyHome);
     player.Type(u"Zed ");
     player.PressKey(EvtKeyEnter);
-    ASSERT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABZY---"; }));
+    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABZY---"; }));
 
-    const auto atServer = [&](const auto& what) {
-        player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { what(link.world); }); });
+    const auto runAtServer = [&](const auto& action) {
+        player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { action(link.world); }); });
     };
-    atServer([](ServerWorld& world) { world.inventories[u"Zed Bram Willow"].gold = 77; });
+    runAtServer([](ServerWorld& world) { world.inventories[u"Zed Bram Willow"].gold = 77; });
     player.Click("\"Rename\"");
     player.Type(u"Zed Bram Willow");
     player.PressKey(EvtKeyTab);
@@ -247,63 +253,69 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("renames now?"));
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
-    player.Click("Several spaces");                // beside the question
+    player.Click("Several spaces");                // a click next to the question
     player.Click("\"Yes\"");
-    ASSERT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
+    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
         << player.net.Log() << GetDrawing();
-    atServer([](ServerWorld& world) { EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "what he owned"; });
+    runAtServer([](ServerWorld& world) {
+        EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "the character's belongings are lost";
+    });
     player.net.Do([] { EXPECT_EQ(PrGetString(PrStringSecurityCharacterName), std::u16string(u"Aaron Oak")); });
 }
 
-// The server does what it was told all the same, only later.
-TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
-    for (const bool makesAnother : {false, true}) {
-        constexpr u32 deleteCharacter = 7;
-        u32 serial = 0;
+// The server completes the deletion, although the player has stopped waiting for it.
+TEST(CharacterSelect, CancelledDeletionIsShownIfServerCompletesIt) {
+    for (const bool isCreatingAnother : {false, true}) {
+        u32 requestId = 0;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-            return link.Kind() == ServerKind::Auth && record[0] == deleteCharacter && (serial = record[1]);
+            if (link.Kind() != ServerKind::Auth || record[0] != AuthDeleteCharacter.MsgCode)
+                return false;
+            requestId = record[1];
+            return true;
         }});
-        const auto goes = [&](const char* button, std::initializer_list<const char*> titles) {
+        const auto clickThroughPages = [&](const char* button, std::initializer_list<const char*> titles) {
             for (const char* title : titles) {
                 player.Click(button);
                 ASSERT_TRUE(player.WaitForText(title)) << GetDrawing();
             }
         };
         player.LogIn(u"crowd@practice");
-        Choose(player, "Bram Willow");
+        SelectCharacter(player, "Bram Willow");
         player.Click("\"Delete\"");
         player.Type(u"Bram Willow");
         player.PressKey(EvtKeyEnter);
         player.Click("\"Cancel\"");
-        ASSERT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABNY---"; }));
-        if (makesAnother) {
+        ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABNY---"; }));
+        if (isCreatingAnother) {
             player.Click("\"Create\"");
-            goes("\"Next\"", {"where to begin", "a profession", "a sex", "your looks"});
+            clickThroughPages("\"Next\"", {"where to begin", "a profession", "a sex", "your looks"});
         }
         player.net.server.Do([&] {
             player.net.server.ForEachLink([&](ServerLink& link) {
                 if (link.Kind() == ServerKind::Auth)
-                    link.Send(3, serial, 0);
+                    link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk));
             });
         });
-        EXPECT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
-        if (makesAnother) {
-            goes("\"Next\"", {"height and colours"});
-            goes("\"Back\"", {"your looks", "a sex", "a profession", "where to begin", "What kind"});
+        EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"A-NY---"; })) << player.net.Log();
+        if (isCreatingAnother) {
+            clickThroughPages("\"Next\"", {"height and colours"});
+            clickThroughPages("\"Back\"", {"your looks", "a sex", "a profession", "where to begin", "What kind"});
             player.Click("\"Back\"");
         }
         EXPECT_TRUE(player.WaitForText("\"3 of 7 slots used\"")) << GetDrawing();
     }
 }
 
-TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {
-    constexpr u32 rename = 42;
-    u32 serial = 0;
+TEST(CharacterSelect, CancelledRenameIsShownIfServerCompletesIt) {
+    u32 requestId = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-        return link.Kind() == ServerKind::Auth && record[0] == rename && (serial = record[1]);
+        if (link.Kind() != ServerKind::Auth || record[0] != AuthRenameCharacter.MsgCode)
+            return false;
+        requestId = record[1];
+        return true;
     }});
     player.LogIn(u"crowd@practice");
-    Choose(player, "Nameless");
+    SelectCharacter(player, "Nameless");
     player.Click("\"Play\"");
     ASSERT_TRUE(player.WaitForText("can no longer be used"));
     player.Type(u"Zed Willow");
@@ -313,14 +325,15 @@ TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {
     ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("\"Connecting"); }));
     player.Click("\"Cancel\"");
     ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("can no longer be used"); }));
-    ASSERT_EQ(Arrangement(player), u"ABNY---");
+    ASSERT_EQ(GetSlots(player), u"ABNY---");
     player.net.server.Do([&] {
-        player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); });
+        player.net.server.ForEachLink(
+            [&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk)); });
     });
-    EXPECT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABZY---"; })) << player.net.Log();
+    EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABZY---"; })) << player.net.Log();
 }
 
-TEST(CharacterSelect, AnOfferThatNeverComesHoldsNobodyUp) {
+TEST(CharacterSelect, MissingOfferDoesNotPreventPlaying) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Auth && record[0] == AuthGetOffer.MsgCode;
     }});
@@ -329,32 +342,32 @@ TEST(CharacterSelect, AnOfferThatNeverComesHoldsNobodyUp) {
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << player.net.Log();
 }
 
-TEST(CharacterSelect, AsksTheServerBeforeAnotherCharacterPlays) {
+TEST(CharacterSelect, EnterSendsSelectedCharacterToServer) {
     Player player;
     player.LogIn(u"crowd@practice");
-    Choose(player, "Ysolde Marsh");
+    SelectCharacter(player, "Ysolde Marsh");
     EXPECT_TRUE(player.WaitForText("\"PvP character\""));
     player.net.ClearLog();
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.net.WaitUntil([&] { return player.net.Log().find("\"Ysolde Marsh\"") != std::string::npos; }));
 }
 
-TEST(CharacterSelect, HearsThatACampaignWasBoughtElsewhere) {
+TEST(CharacterSelect, UpdatesAfterCampaignIsBoughtElsewhere) {
     Player player;
     player.LogIn();
-    const auto own = [&](u64 campaigns) {
+    const auto sendCampaigns = [&](u64 campaigns) {
         constexpr u64 features = 0;
         player.net.server.Do([&] {
             player.net.server.ForEachLink([&](ServerLink& link) {
                 if (link.Kind() == ServerKind::Auth)
-                    link.Send(24, 0, &campaigns, &features, 0, nullptr);
+                    link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr);
             });
         });
     };
     constexpr char refusal[] = "needs the campaign Hearthvale";
-    own(0x24);
+    sendCampaigns(0x24);
     EXPECT_TRUE(player.WaitForText(refusal));
-    own(0x2D);
+    sendCampaigns(0x2D);
     EXPECT_TRUE(player.net.WaitUntil([&] { return !IsDrawn(refusal) && IsDrawn("\"The Salt Isles\""); }))
         << GetDrawing();
 }

@@ -12,40 +12,41 @@
 #include <set>
 #include <sstream>
 
-// Every version that was sent, in lines such as "file >   5 file  33554433, 4114, 812, 1739512".
-static std::vector<std::string> ListSent(const std::string& log) {
-    constexpr std::string_view start = "file >   5 file ";
+// Returns the versions of all files that were sent. The log has lines such as
+//     file >   5 file  33554433, 4114, 812, 1739512
+static std::vector<std::string> GetSentVersions(const std::string& log) {
+    constexpr std::string_view prefix = "file >   5 file ";
     std::vector<std::string> versions;
     std::istringstream lines(log);
     for (std::string line; std::getline(lines, line);) {
-        std::istringstream numbers(line.starts_with(start) ? line.substr(start.size()) : "");
+        std::istringstream numbers(line.starts_with(prefix) ? line.substr(prefix.size()) : "");
         if (std::string version; numbers >> version)
             versions.push_back(version);
     }
     return versions;
 }
 
-// A new player has no content. What the login needs comes first, and the world fills while he is in it.
-TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
-    std::u16string content =
+// A new player has no content. Files for the login are downloaded first, and the world's while the player is there.
+TEST(FreshStart, WorldIsDownloadedWhilePlaying) {
+    std::u16string archive =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
-    std::ranges::replace(content, u'/', u'\\');
-    const std::vector<ServerFile> files = ContentReadFiles(content.c_str());
+    std::ranges::replace(archive, u'/', u'\\');
+    const std::vector<ServerFile> files = ContentReadFiles(archive.c_str());
     Player player(
         0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 3'000},
         {1024, 768}, true);
-    const size_t beforeLogin = ListSent(player.net.Log()).size();
-    EXPECT_GT(beforeLogin, 50u);
-    EXPECT_LT(beforeLogin, 200u);
+    const size_t countBeforeLogin = GetSentVersions(player.net.Log()).size();
+    EXPECT_GT(countBeforeLogin, 50u);
+    EXPECT_LT(countBeforeLogin, 200u);
     player.EnterWorld();
     player.SaveScreenshot("FreshStart-Early");
-    // Other maps lie there as they came until somebody travels.
+    // Other maps stay compressed, as received, until the player travels there.
     const auto isComplete = [&] {
-        HostSleep(20);                              // files are unpacked in real time
-        constexpr u8 content = 0, asItCame = 255;
+        HostSleep(20);                              // files are decompressed in real time
+        constexpr u8 content = 0, received = 255;   // streams of a file
         return std::ranges::all_of(files, [](const ServerFile& file) {
             return FileArchiveHasStream(nullptr, file.fileId, content) ||
-                FileArchiveHasStream(nullptr, file.versionId, asItCame);
+                FileArchiveHasStream(nullptr, file.versionId, received);
         });
     };
     EXPECT_TRUE(player.WaitUntil(isComplete));
@@ -54,10 +55,10 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
         ModelCollisionData bridge, tree;
         PropsReadFileOutlines(FileIdToName(BRIDGE), bridge);
         PropsReadFileOutlines(FileIdToName(FIR), tree);
-        EXPECT_FALSE(bridge.points.empty()) << "nobody can walk on it";
-        EXPECT_TRUE(std::ranges::count(tree.bounds, 1u, &ModelBounds::index)) << "its trunk stops nobody";
+        EXPECT_FALSE(bridge.points.empty()) << "characters can't walk on the bridge";
+        EXPECT_TRUE(std::ranges::count(tree.bounds, 1u, &ModelBounds::index)) << "the trunk doesn't block characters";
     });
-    const std::vector<std::string> versions = ListSent(player.net.Log());
-    EXPECT_EQ(versions.size(), files.size() + 1) << "with the list of them";
-    EXPECT_EQ(std::set(versions.begin(), versions.end()).size(), versions.size()) << "some came twice";
+    const std::vector<std::string> versions = GetSentVersions(player.net.Log());
+    EXPECT_EQ(versions.size(), files.size() + 1) << "expected every file and their list";
+    EXPECT_EQ(std::set(versions.begin(), versions.end()).size(), versions.size()) << "some files were sent twice";
 }
