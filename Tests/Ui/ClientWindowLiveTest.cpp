@@ -45,9 +45,9 @@ public:
                                                    << ".png. Different pixels: " << differentPixels << "\n"
                                                    << client->folder.Read("output");
             HostSleep(200);
-            desktop->RunCommand("import -window root \"" + screenshot + "\"");
-            differentPixels = desktop->RunCommand("compare -metric AE -fuzz 8% \"" + screenshot + "[" + part + "]\" \"" +
-                                                  expected + "\" null:");
+            differentPixels =
+                desktop->RunCommand("import -window root \"" + screenshot + "\"; compare -metric AE -fuzz 8% \"" +
+                                    screenshot + "[" + part + "]\" \"" + expected + "\" null:");
         }
         return testing::AssertionSuccess();
     }

@@ -24,33 +24,35 @@
 #include <arpa/inet.h>
 #include <unistd.h>
 
-// What late, doubled and missing answers do to the way from map to map: the player always has a way on.
+// Tests for travelling between maps. Whether answers are late, missing or sent twice, the player can always continue.
 
 namespace {
 
-constexpr u32 TRANSFER = 422, INSTANCE_ENDS = 400, LOAD_MAP = 407, INSTANCE = 411;
+constexpr u32 MSG_INSTANCE_ENDED = 400, MSG_TRANSFER = 422;
 
-class Journey : public WorldTest {
+class Travel : public WorldTest {
 protected:
-    void TransfersTo(u32 address, u32 times = 1) {
+    // Makes the game server transfer the player to the town, on a server with this address.
+    void SendTransfer(u32 address, u32 times = 1) {
         const HostAddress server = {AF_INET, 0, htonl(address), {}};
         net.server.Do([&] {
             net.server.ForEachLink([&](ServerLink& link) {
                 for (u32 i = 0; i < times && link.Kind() == ServerKind::Game; ++i)
-                    link.Send(TRANSFER, &server, 1, 0, SERVER_TOWN, 0, SERVER_TOWN);
+                    link.Send(MSG_TRANSFER, &server, 1, 0, SERVER_TOWN, 0, SERVER_TOWN);
             });
         });
     }
 };
 
-TEST_F(Journey, AnAnnouncedTransferThatNeverComesEndsWithAQuestion) {
+TEST_F(Travel, MissingTransferIsReportedAsLostConnection) {
     EnterWorld();
-    Receive(INSTANCE_ENDS);
+    Receive(MSG_INSTANCE_ENDED);
     RunOnServer([](ServerLink& link) { link.Close(); });
     EXPECT_TRUE(WaitForText("was lost")) << GetDrawing();
 }
 
-// A game server at another address of this machine. It says nothing, or takes the player but never names the map.
+// A game server at another address of this machine. It either accepts no connections, or accepts a player but never
+// sends a map.
 class SilentServer {
 public:
     static constexpr u32 ADDRESS = INADDR_LOOPBACK + 1;
@@ -61,32 +63,32 @@ public:
         EXPECT_EQ(listen(m_listener, 8), 0);
     }
     ~SilentServer() {
-        for (int line : m_lines)
-            close(line);
+        for (int connection : m_connections)
+            close(connection);
         close(m_listener);
     }
-    void Takes(Player& player) {
+    void Accept(Player& player) {
         constexpr u8 key[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof key};
-        int line = -1;
-        ASSERT_TRUE(player.net.WaitUntil([&] { return (line = accept(m_listener, nullptr, nullptr)) >= 0; }));
-        m_lines.push_back(line);
-        ASSERT_EQ(send(line, key, sizeof key, 0), ssize_t(sizeof key));
+        int connection = -1;
+        ASSERT_TRUE(player.net.WaitUntil([&] { return (connection = accept(m_listener, nullptr, nullptr)) >= 0; }));
+        m_connections.push_back(connection);
+        ASSERT_EQ(send(connection, key, sizeof key, 0), ssize_t(sizeof key));
         ASSERT_TRUE(player.WaitUntil(MsCliHasConnection));
     }
 
 private:
     const int m_listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
-    std::vector<int> m_lines;
+    std::vector<int> m_connections;
 };
 
-TEST_F(Journey, TheWayToASilentServerCanBeGivenUp) {
+TEST_F(Travel, TransferToSilentServerCanBeCancelled) {
     SilentServer silent(net.server.Port());
     EnterWorld();
-    for (const bool takesHim : {true, false}) {
-        TransfersTo(silent.ADDRESS);
+    for (const bool isAccepted : {true, false}) {
+        SendTransfer(silent.ADDRESS);
         ASSERT_TRUE(WaitUntil([] { return !GmViewGetFrame(); }));
-        if (takesHim)
-            silent.Takes(*this);
+        if (isAccepted)
+            silent.Accept(*this);
         AdvanceTime(3000);
         Click("\"Cancel\"");
         EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }))
@@ -96,53 +98,55 @@ TEST_F(Journey, TheWayToASilentServerCanBeGivenUp) {
     }
 }
 
-// The auth server names it while isNamed.
-class ToSilentServer : public testing::Test {
+// While `isRedirecting` is set, the auth server sends the player to a silent game server.
+class SilentServerTest : public testing::Test {
 protected:
-    bool isNamed = false;
+    bool isRedirecting = false;
     Player player{0, {.answer = [this](ServerLink& link, const u32* record) {
-                      const HostAddress elsewhere = {AF_INET, 0, htonl(SilentServer::ADDRESS), {}};
-                      if (!isNamed || link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
+                      const HostAddress address = {AF_INET, 0, htonl(SilentServer::ADDRESS), {}};
+                      if (!isRedirecting || link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
                           return false;
-                      link.Send(9, record[1], 1, 0, &elsewhere, 0);
+                      link.Send(AUTH_MSG_GAME_SERVER, record[1], 1, 0, &address, 0);
                       return true;
                   }}};
     SilentServer silent{player.net.server.Port()};
 
-    void Waits(const char* begin) {
-        isNamed = true;
-        player.Click(begin);
-        silent.Takes(player);
+    // Clicks on a button that enters a map, and waits until the player can cancel the connection to the silent server.
+    void ConnectToSilentServer(const char* button) {
+        isRedirecting = true;
+        player.Click(button);
+        silent.Accept(player);
         for (u32 i = 0; i < 35; ++i)
             player.net.AdvanceTime(100);
-        isNamed = false;
+        isRedirecting = false;
         EXPECT_TRUE(player.WaitForText("\"Connecting\"")) << GetDrawing();
     }
 };
 
-TEST_F(ToSilentServer, WhoCancelsIsAmongHisCharacters) {
+TEST_F(SilentServerTest, CancellingReturnsToPreviousScreen) {
     player.LogIn();
     player.Click("\"Create\"");
-    Waits("\"Next\"");
+    ConnectToSilentServer("\"Next\"");
     player.Click("\"Cancel\"");
-    player.Click("\"Next\"");                       // the old line is still closing
-    player.net.Do([] { TestGameServer(TestGameServer::Beside{}).Send(MSG_CREATION_READY); });     // over that one
+    // The connection to the silent server is still closing. A message that arrives from there must have no effect.
+    player.Click("\"Next\"");
+    player.net.Do([] { TestGameServer(TestGameServer::Beside{}).Send(MSG_CREATION_READY); });
     EXPECT_EQ(player.GetScreen(), UI_SCREEN_CHARACTER_KIND);
     EXPECT_TRUE(player.WaitForText("where to begin")) << GetDrawing();
     for (const char* title : {"What kind", "Ada Practice"}) {
         player.Click("\"Back\"");
         EXPECT_TRUE(player.WaitForText(title)) << GetDrawing();
     }
-    Waits("\"Play\"");
+    ConnectToSilentServer("\"Play\"");
     player.Click("\"Cancel\"");
     player.net.Do([] { EXPECT_EQ(FriendGetOwnStatus(), FRIEND_OFFLINE); });
     player.Click("\"Play\"");
     EXPECT_TRUE(player.WaitForWorld()) << GetDrawing();
 }
 
-TEST_F(ToSilentServer, WhoLogsOutCanLogInAgain) {
+TEST_F(SilentServerTest, LoggingOutAllowsNewLogin) {
     player.LogIn();
-    Waits("\"Play\"");
+    ConnectToSilentServer("\"Play\"");
     player.PressKey(EvtKeyF1 + 11);
     player.Click("\"Yes\"");
     player.LogIn();
@@ -150,40 +154,39 @@ TEST_F(ToSilentServer, WhoLogsOutCanLogInAgain) {
     EXPECT_TRUE(player.WaitForWorld()) << GetDrawing();
 }
 
-TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
-    constexpr u32 creationEnded = 395;
+TEST_F(Travel, ConnectionLossIsReportedAfterCharacterCreation) {
     EnterWorld();
-    Receive(creationEnded);
+    Receive(MSG_CREATION_ENDED);
     RunOnServer([](ServerLink& link) { link.Close(); });
     EXPECT_TRUE(WaitForText("was lost")) << GetDrawing();
 }
 
-TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
-    constexpr u32 pictureOfGuards = 940'012;          // here as large as real ones, which are read on the side
-    constexpr u32 pictureOfProps = 940'035;           // still to be downloaded
-    std::optional<DelayedFile> late;
+TEST_F(Travel, GuardsAndHousesAreVisibleWhenLoadScreenEnds) {
+    constexpr u32 guardTexture = 940'012;             // made so large that it is loaded in the background
+    constexpr u32 propTexture = 940'035;              // still to be downloaded
+    std::optional<DelayedFile> delayedTexture;
     LogIn();
     net.Do([&] {
-        late.emplace(pictureOfProps);
+        delayedTexture.emplace(propTexture);
         ArtCanvas purple(1024, 1024);
         for (u32 i = 0; i < purple.pixels.size(); ++i)
             purple.pixels[i] = ArtRgb(0xC800C8 + i * 7919 % 50);
         const std::vector<u8> bytes = purple.ToTga();
-        const HandlePtr<HFile> file(FileOpenInArchive(nullptr, pictureOfGuards, 0, ExeFileWrite));
+        const HandlePtr<HFile> file(FileOpenInArchive(nullptr, guardTexture, 0, ExeFileWrite));
         FileWrite(file.get(), bytes.data(), u32(bytes.size()));
     });
     Click("\"Play\"");
     ASSERT_TRUE(WaitForWorld());
     net.Do(FrameEndAnimations);
-    const std::vector<u32> first = StageSaveNextFrame(net.Window(), "Arrival");
-    EXPECT_GT(std::ranges::count_if(first, [](u32 pixel) {
-        const Color32 c = Color32::FromArgb(pixel);
-        return c.r > 2 * c.g && c.b > 2 * c.g;
-    }), 300) << "nobody stands there";
-    EXPECT_LT(std::ranges::count(first, 0xFF000000), 20'000) << "black houses";
+    const std::vector<u32> firstFrame = StageSaveNextFrame(net.Window(), "Arrival");
+    EXPECT_GT(std::ranges::count_if(firstFrame, [](u32 pixel) {
+        const Color32 color = Color32::FromArgb(pixel);
+        return color.r > 2 * color.g && color.b > 2 * color.g;
+    }), 300) << "the guards are missing";
+    EXPECT_LT(std::ranges::count(firstFrame, 0xFF000000), 20'000) << "the houses are black";
 }
 
-TEST_F(Journey, WhoAgreesIsTakenWhereTheQuestionWasAbout) {
+TEST_F(Travel, RetryQuestionClosesWhenPlayerTravelsElsewhere) {
     constexpr u32 askRetry = 485;
     EnterWorld();
     std::u16string question;
@@ -196,14 +199,14 @@ TEST_F(Journey, WhoAgreesIsTakenWhereTheQuestionWasAbout) {
     EXPECT_FALSE(IsDrawn("Leave them behind?"));
 }
 
-TEST_F(Journey, ASecondTransferTakesThePlaceOfTheFirst) {
+TEST_F(Travel, SecondTransferReplacesFirst) {
     EnterWorld();
-    TransfersTo(INADDR_LOOPBACK, 2);
+    SendTransfer(INADDR_LOOPBACK, 2);
     EXPECT_TRUE(WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }))
         << GetScreen() << GetDrawing();
 }
 
-TEST_F(Journey, FriendsHearThatThePlayerIsBackAmongTheCharacters) {
+TEST_F(Travel, ReturningToCharactersSetsStatusOffline) {
     EnterWorld();
     net.ClearLog();
     PressKey(EvtKeyF1 + 11);
@@ -212,12 +215,12 @@ TEST_F(Journey, FriendsHearThatThePlayerIsBackAmongTheCharacters) {
     EXPECT_TRUE(WaitForLog("online status       0")) << net.Log();
 }
 
-TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
+TEST_F(Travel, LoginOffersReturnToCharacterStillInGame) {
     EnterWorld();
-    net.Do([] {                                     // the practice servers call everybody so
+    net.Do([] {                                     // all players have this id on the practice servers
         MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName());
     });
-    TransfersTo(INADDR_LOOPBACK);
+    SendTransfer(INADDR_LOOPBACK);
     ASSERT_TRUE(WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
     PressKey(EvtKeyF1 + 11);
     Click("\"Yes\"");
@@ -228,7 +231,7 @@ TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
     EXPECT_TRUE(WaitUntil([] { return GmViewGetFrame() != 0; })) << GetScreen() << GetDrawing();
 }
 
-TEST_F(Journey, NobodyGoesBackToWhereCharactersAreMade) {
+TEST_F(Travel, LoginOffersNoReturnToCharacterCreation) {
     EnterWorld();
     net.Do([] { MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName()); });
     PressKey(EvtKeyF1 + 11);
@@ -239,37 +242,37 @@ TEST_F(Journey, NobodyGoesBackToWhereCharactersAreMade) {
     PressKey(EvtKeyF1 + 11);
     Click("\"Yes\"");
     LogIn();
-    Click("\"Play\"");                              // no question is in the way
+    Click("\"Play\"");                              // without a question that blocks it
     EXPECT_TRUE(WaitForWorld()) << GetScreen() << GetDrawing();
 }
 
-TEST_F(Journey, TheLoadScreenKeepsThePointerFromWhatNobodySeesYet) {
+TEST_F(Travel, LoadScreenBlocksMouseFromGameView) {
     LogIn();
-    Click("\"Play\"");                              // where the skills come
+    Click("\"Play\"");                              // the skill bar will appear under the mouse
     ASSERT_TRUE(WaitUntil([] { return GmViewGetFrame() && FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR); }));
-    const auto isOnView = [&] {
+    const auto isMouseOverView = [&] {
         net.Window().Run();
-        bool is = false;
-        net.Do([&] { is = FrameGetMouseOver() && FrameContains(GmViewGetFrame(), FrameGetMouseOver()); });
-        return is;
+        bool isOver = false;
+        net.Do([&] { isOver = FrameGetMouseOver() && FrameContains(GmViewGetFrame(), FrameGetMouseOver()); });
+        return isOver;
     };
-    EXPECT_FALSE(isOnView());
+    EXPECT_FALSE(isMouseOverView());
     net.Do(FrameEndAnimations);
-    EXPECT_TRUE(isOnView());
+    EXPECT_TRUE(isMouseOverView());
 }
 
-TEST_F(Journey, ASecondMapTakesThePlaceOfTheFirst) {
+TEST_F(Travel, SecondMapReplacesFirst) {
     EnterWorld(SERVER_TOWN);
     net.ClearLog();
-    Receive(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    Receive(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     EXPECT_TRUE(WaitForLog("game < 141"));
     EXPECT_TRUE(WaitForWorld()) << GetDrawing();
 }
 
-TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
+TEST_F(Travel, MissingCinematicEndsLoadingAfterTimeout) {
     EnterWorld(SERVER_TOWN);
     net.ClearLog();
-    Receive(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
+    Receive(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
     ASSERT_TRUE(WaitForLog("game < 141"));
     ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     const auto isLoading = [] { return FrameGetChild(FrameGetParent(GmViewGetFrame()), 0) != 0; };
@@ -281,10 +284,10 @@ TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
     EXPECT_FALSE(Query(isLoading));
     EXPECT_TRUE(Query(hasCompass));
     EXPECT_FALSE(IsDrawn("0 0 1024 768 #FF000000")) << GetDrawing();
-    SaveScreenshot("JourneyWithoutCinematic");
+    SaveScreenshot("ArrivalWithoutCinematic");
 }
 
-TEST(LateAnswers, TheDistrictsAreOfferedWithoutThem) {
+TEST(DistrictTravel, OffersDistrictsWithoutPlayerCounts) {
     Player player(0, {.answer = [](ServerLink&, const u32* record) {
         return record[0] == AuthDistrictCounts.MsgCode;
     }});
@@ -295,18 +298,18 @@ TEST(LateAnswers, TheDistrictsAreOfferedWithoutThem) {
     EXPECT_TRUE(player.WaitForText("Other districts"));
 }
 
-TEST(LateAnswers, WhoIsNotTakenToADistrictMayAskAgain) {
+TEST(DistrictTravel, CanBeRequestedAgainAfterFailure) {
     for (const bool isRefused : {true, false}) {
-        std::atomic<bool> travels = true;
+        std::atomic<bool> isServerWorking = true;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                          if (travels || link.Kind() != ServerKind::Game || record[0] != REQUEST_TRAVEL)
+                          if (isServerWorking || link.Kind() != ServerKind::Game || record[0] != REQUEST_TRAVEL)
                               return false;
                           if (isRefused)
                               link.Send(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
                           return true;
                       }});
         player.EnterWorld(SERVER_TOWN);
-        travels = false;
+        isServerWorking = false;
         for (u32 i = 0; i < 2; ++i) {
             player.net.ClearLog();
             player.Click("district 1");
@@ -319,38 +322,38 @@ TEST(LateAnswers, WhoIsNotTakenToADistrictMayAskAgain) {
     }
 }
 
-TEST(LateAnswers, WhatIsChangedJustBeforeLoggingOutIsKept) {
+TEST(Logout, KeepsOptionsChangedJustBefore) {
     Player player;
     player.LogIn();
-    const u32 kept = 1 - (PrGetFlag(PrFlagInvertMouse) != 0);
-    player.net.Do([=] { PrSetFlag(PrFlagInvertMouse, kept); });
+    const u32 isInverted = 1 - (PrGetFlag(PrFlagInvertMouse) != 0);
+    player.net.Do([=] { PrSetFlag(PrFlagInvertMouse, isInverted); });
     player.Click("\"Log out\"");
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     player.LogIn();
-    player.net.Do([=] { EXPECT_EQ(PrGetFlag(PrFlagInvertMouse) != 0, kept != 0); });
+    player.net.Do([=] { EXPECT_EQ(PrGetFlag(PrFlagInvertMouse) != 0, isInverted != 0); });
 }
 
-TEST_F(Journey, AMapThatBeginsWhileThePlayerLeavesIsNotEntered) {
+TEST_F(Travel, MapIsIgnoredWhileLeavingServer) {
     EnterWorld();
     net.Do([=] {
         GcLeaveGameServer();
-        TestGameServer(TestGameServer::Beside{}).Send(INSTANCE, SERVER_PLAYER, SERVER_TOWN, MS_OUTPOST, 1, 0, 0);
+        TestGameServer(TestGameServer::Beside{}).Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_TOWN, MS_OUTPOST, 1, 0, 0);
         EXPECT_EQ(MsCliGetMapId(), SERVER_MEADOW);
     });
 }
 
-TEST_F(Journey, AnObserverMayHavePlayedNowhereYet) {
+TEST_F(Travel, ObserverCanTravelWithoutHavingPlayed) {
     constexpr u32 observes = 1;
     net.Do([=] {
         TestGameServer(TestGameServer::Beside{})
-            .Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
+            .Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
         EXPECT_TRUE(GuildMayTravel());
     });
 }
 
 }  // namespace
 
-TEST_F(Journey, EachHourTellsOfTheTimePlayed) {
+TEST_F(Travel, TimePlayedIsShownEveryHour) {
     constexpr u32 hourMs = 3'600'000;
     EnterWorld(SERVER_TOWN);
     UiContextGet().playStart -= hourMs;
@@ -359,7 +362,7 @@ TEST_F(Journey, EachHourTellsOfTheTimePlayed) {
     EXPECT_TRUE(WaitForText("You have been playing for 1 hour")) << GetDrawing();
 }
 
-TEST(TimePlayed, DoesNotGoOnAtTheLogin) {
+TEST(TimePlayed, StopsAtLoginScreen) {
     constexpr u32 minuteMs = 60'000;
     Player player;
     player.LogIn();

@@ -30,55 +30,56 @@
 #include <random>
 #include <set>
 
-// A player who is faster than the download: the archive still lacks what is to be shown.
+// Tests for content that is still missing from the archive when it has to be shown.
 
 namespace {
 
-std::vector<u8> s_map;
-u32 s_version;
-std::atomic<bool> s_isHeldBack;
-std::atomic<u32> s_requests;
+std::vector<u8> s_mapData;
+u32 s_mapVersion;
+std::atomic<bool> s_isMapHeldBack;
+std::atomic<u32> s_mapRequestCount;
 
-bool AnswerFile(ServerLink& link, const FcHeader* message) {
+bool AnswerMapRequest(ServerLink& link, const FcHeader* message) {
     u32 version = 0;
     if (message->type == FC_REQUEST)
         std::memcpy(&version, message + 1, sizeof version);
-    if (version != s_version)
+    if (version != s_mapVersion)
         return false;
-    ++s_requests;
-    if (!s_isHeldBack)
-        ServerFileSend(link, message->sequence, version, s_map, ServerFileChecksum(version, s_map));
+    ++s_mapRequestCount;
+    if (!s_isMapHeldBack)
+        ServerFileSend(link, message->sequence, version, s_mapData, ServerFileChecksum(version, s_mapData));
     return true;
 }
 
-class LateMap : public testing::Test, protected Player {
+// Removes the map of the practice world from the archive, so that the client has to request it from the file server.
+class DelayedMap : public testing::Test, protected Player {
 protected:
-    LateMap() : Player(0, {.answerFile = AnswerFile}) {
+    DelayedMap() : Player(0, {.answerFile = AnswerMapRequest}) {
         EXPECT_TRUE(DnArchiveOpen(NetPath(u"Tv.dat").c_str()));
         DnEnable(true);
         net.Do([&] {
             u32 id;
-            ASSERT_TRUE(FileArchiveGetInfo(nullptr, WORLD_MAP, &id, &s_version));
+            ASSERT_TRUE(FileArchiveGetInfo(nullptr, WORLD_MAP, &id, &s_mapVersion));
             const HandlePtr<HFile> file(FileOpenId(WORLD_MAP, ExeFileLoad));
             u32 size;
             u8* bytes = static_cast<u8*>(FileLoad(file.get(), &size));
-            s_map.assign(bytes, bytes + size);
+            s_mapData.assign(bytes, bytes + size);
             FileFreeLoaded(file.get(), bytes);
             FileArchiveDelete(nullptr, WORLD_MAP);
-            FileArchiveDelete(nullptr, s_version);
+            FileArchiveDelete(nullptr, s_mapVersion);
             FcStoreClientPort(net.server.Port());
             EXPECT_TRUE(DnRun({}));
         });
-        s_requests = 0;
+        s_mapRequestCount = 0;
     }
-    ~LateMap() {
+    ~DelayedMap() {
         net.Do(DnClearRequests);
         net.Window().End();
         DnShutdown();
     }
 
-    void ChoosesACharacter(bool mapIsHeldBack) {
-        s_isHeldBack = mapIsHeldBack;
+    void StartPlaying(bool isMapHeldBack) {
+        s_isMapHeldBack = isMapHeldBack;
         LogIn(u"ann@practice");
         Click("\"Play\"");
     }
@@ -86,99 +87,99 @@ protected:
 
 }  // namespace
 
-TEST_F(LateMap, IsWaitedFor) {
-    ChoosesACharacter(false);
+TEST_F(DelayedMap, IsLoadedBeforeWorldOpens) {
+    StartPlaying(false);
     ASSERT_TRUE(WaitForWorld()) << GetDrawing();
-    EXPECT_EQ(s_requests, 1u);
-    net.Do([] { EXPECT_GT(PropsGetCount(*MapGetCurrent()->props), 0u) << "an empty plain"; });
+    EXPECT_EQ(s_mapRequestCount, 1u);
+    net.Do([] { EXPECT_GT(PropsGetCount(*MapGetCurrent()->props), 0u) << "the map is empty"; });
 }
 
-TEST_F(LateMap, CanBeGivenUp) {
-    ChoosesACharacter(true);
+TEST_F(DelayedMap, LoadingCanBeCancelled) {
+    StartPlaying(true);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
     for (u32 i = 0; i < 200; ++i)
         net.AdvanceTime(100);
     ASSERT_TRUE(WaitForText("\"Cancel\""));
-    net.Window().Click(100, 100);                   // beside the box
+    net.Window().Click(100, 100);                   // next to the box
     Click("\"Cancel\"");
     EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
-    net.Do([] { EXPECT_EQ(FcGetRequestState(0), FcState::Done) << "it is still fetched"; });
+    net.Do([] { EXPECT_EQ(FcGetRequestState(0), FcState::Done) << "the download wasn't cancelled"; });
 }
 
-TEST(LateLicence, CanBeAcceptedOnceItHasCome) {
+TEST(DelayedLicence, CanOnlyBeAcceptedOnceLoaded) {
     Player player;
     std::optional<DelayedFile> file;
     player.net.Do([&] { file.emplace(ConstEulaGet(0).files[TextEnglish]); });
     player.TypeLogin(u"licence@practice");
-    const auto TriesToAccept = [&] {
+    const auto tryToAccept = [&] {
         EXPECT_TRUE(player.WaitForText("\"Accept\""));
         for (u32 i = 0; i < 12; ++i)
-            player.net.AdvanceTime(100);            // the time it takes to see what it is
+            player.net.AdvanceTime(100);            // a question that has just appeared can't be answered
         player.Click("\"Accept\"");
     };
-    TriesToAccept();
-    EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_LOGIN)) << "nobody can have read it";
+    tryToAccept();
+    EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_LOGIN)) << "the licence was accepted before it was loaded";
     player.net.Do([&] { file->Arrive(); });
     EXPECT_TRUE(player.WaitForText("They come with"));
     player.net.Do([] { FrameSetTextSize(-1); });
     player.net.AdvanceTime(100);
-    EXPECT_TRUE(player.WaitForText("They come with")) << "no line is cut";
+    EXPECT_TRUE(player.WaitForText("They come with")) << "a line is cut off";
     player.net.Do([] { FrameSetTextSize(0); });
-    TriesToAccept();
+    tryToAccept();
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
 }
 
-TEST_F(LateMap, OffersOneWayBackWhenTheLineBreaksToo) {
-    const auto LosesPatience = [&] {
+TEST_F(DelayedMap, LostConnectionReplacesDownloadQuestion) {
+    const auto waitForQuestion = [&] {
         for (u32 i = 0; i < 200; ++i)
             net.AdvanceTime(100);
     };
-    ChoosesACharacter(true);
+    StartPlaying(true);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
-    LosesPatience();
+    waitForQuestion();
     ASSERT_TRUE(WaitForText("still to be downloaded"));
     net.Do([] { GcPost(GcEventGameServerClosed, u32(GcResultLinkLost)); });
     ASSERT_TRUE(WaitForText("was lost"));
-    LosesPatience();
+    waitForQuestion();
     EXPECT_FALSE(IsDrawn("still to be downloaded")) << GetDrawing();
 }
 
-// Words in a font whose glyphs are missing are blanks, until the glyphs have come.
-TEST(LateFonts, BringTheirWords) {
+// Texts are blank until the glyphs of their font are loaded.
+TEST(DelayedFonts, ShowTextsOnceLoaded) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
-    const auto countWords = [&](const std::string& name) {      // their pixels: nothing else is as bright
+    const auto countTextPixels = [&](const std::string& name) {     // nothing else is as bright
         const std::vector<u32> pixels = StageSaveScreenshot(player.net.Window(), "Fonts-" + name);
         return f64(std::ranges::count_if(pixels, [](u32 pixel) { return (pixel & 0xFF) > 0xC0; }));
     };
-    const f64 whole = countWords("Whole");
+    const f64 expectedCount = countTextPixels("Complete");
     std::vector<DelayedFile> files;
     player.net.Do([&] {
         for (u32 height = 0; height < std::size(ConstFontHeights); ++height)
             for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
                 files.emplace_back(ConstFontGetFile(height, range));
-        FrameSetTextSize(FrameGetTextSize());       // as if they had been missing from the start
+        FrameSetTextSize(FrameGetTextSize());       // reloads the fonts
     });
-    EXPECT_LT(countWords("Late-Before"), whole / 2);
+    EXPECT_LT(countTextPixels("Missing"), expectedCount / 2);
     player.net.Do([&] {
         for (const DelayedFile& file : files)
             file.Arrive();
     });
-    EXPECT_NEAR(countWords("Late"), whole, whole / 50);
+    EXPECT_NEAR(countTextPixels("Loaded"), expectedCount, expectedCount / 50);
 }
 
-// What lies beside a text makes room for it when it comes.
-TEST(LateTexts, StandWhereTheyWouldHaveStood) {
+// When a text is loaded, the controls next to it make room for it.
+TEST(DelayedTexts, HaveSamePositionsOnceLoaded) {
     for (const char16_t* account : {u"", u"mail@practice"}) {       // the news, and a question
-        std::vector<std::string> shown[2];
-        for (const bool isLate : {false, true}) {
+        std::vector<std::string> drawnTexts[2];
+        for (const bool isDelayed : {false, true}) {
             Player player;
             ASSERT_TRUE(player.WaitForText("\"Account\""));
-            std::vector<DelayedFile> late;
+            std::vector<DelayedFile> delayedFiles;
             player.net.Do([&] {
-                if (isLate)
+                if (isDelayed)
                     for (const char16_t* name : ConstTextGetLanguageFiles(TextSpanish))
-                        late.emplace_back(FileNameToId(name));
+                        delayedFiles.emplace_back(FileNameToId(name));
                 UiLanguageSet(TextSpanish, UI_LANGUAGE_TEXT);
             });
             if (*account) {
@@ -189,81 +190,85 @@ TEST(LateTexts, StandWhereTheyWouldHaveStood) {
             }
             player.net.AdvanceTime(1'000);
             player.net.Do([&] {
-                for (const DelayedFile& file : late)
+                for (const DelayedFile& file : delayedFiles)
                     file.Arrive();
             });
             for (u32 i = 0; i < 10; ++i)
                 player.net.AdvanceTime(100);
-            shown[isLate] = GetDrawnLines();
-            std::erase_if(shown[isLate], [](const std::string& line) { return line.find('"') == line.npos; });
-            std::ranges::sort(shown[isLate]);
+            drawnTexts[isDelayed] = GetDrawnLines();
+            std::erase_if(drawnTexts[isDelayed], [](const std::string& line) { return line.find('"') == line.npos; });
+            std::ranges::sort(drawnTexts[isDelayed]);
             player.net.Do([] { UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT); });
         }
-        EXPECT_GT(shown[0].size(), 5u);
-        EXPECT_EQ(shown[0], shown[1]);
+        EXPECT_GT(drawnTexts[0].size(), 5u);
+        EXPECT_EQ(drawnTexts[0], drawnTexts[1]);
     }
 }
 
-// What a window shows comes before the world, but not when it is closed.
-TEST(LateWindow, HoldsUpNothingOnceItIsClosed) {
-    constexpr u32 files[] = {ITEM_FILE_COINS, ITEM_MODEL_BACKPACK};      // a picture of its own, and an item's
+// Files that an open window needs are downloaded before those of the world. That ends when the window closes.
+TEST(DelayedImages, HaveNoPriorityAfterWindowCloses) {
+    constexpr u32 files[] = {ITEM_FILE_COINS, ITEM_MODEL_BACKPACK};
     Player player;
     player.EnterWorld();
-    const std::vector<DelayedFile> late(std::begin(files), std::end(files));
+    const std::vector<DelayedFile> delayedFiles(std::begin(files), std::end(files));
     for (const bool isOpen : {true, false}) {
         player.net.Do([] { GmViewToggleWindow(GM_WINDOW_INVENTORY); });
         player.net.AdvanceTime(1'000);
-        player.net.Do(StageEndDrawing);             // it keeps the pictures that it has seen
+        player.net.Do(StageEndDrawing);             // the watcher keeps the images that it has seen in use
         player.net.AdvanceTime(20);
         for (const u32 file : files)
             player.net.Do([=] { EXPECT_EQ(FileGetPriority(file) >= FILE_USE_REQUESTED, isOpen) << file; });
     }
 }
 
-// All that the login doesn't need comes while one stands in the world, in any order. At the end it looks as if
-// everything had been there from the start.
-TEST(LateContent, LooksAsIfItHadBeenThere) {
-    constexpr u32 steps = 20, visible = 24, fewPixels = 2'000;      // figures stand a little differently
+// All files that the login doesn't need arrive in random order while the player is in the world. In the end, the world
+// looks as if they had been there from the start.
+TEST(DelayedContent, LooksTheSameOnceLoaded) {
+    constexpr u32 stepCount = 20;
+    constexpr s32 visibleDifference = 24;
+    constexpr u32 maxDifferentPixels = 2'000;       // characters may stand slightly differently
     std::u16string archive =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
     std::ranges::replace(archive, u'/', u'\\');
-    std::set<u32> first(ConstManifestGet(0).begin(), ConstManifestGet(0).end());
-    first.insert(WORLD_MAP);
+    std::set<u32> requiredFiles(ConstManifestGet(0).begin(), ConstManifestGet(0).end());
+    requiredFiles.insert(WORLD_MAP);
     std::vector<ServerFile> files = ContentReadFiles(archive.c_str());
-    std::erase_if(files, [&](const ServerFile& file) { return first.contains(file.fileId); });
+    std::erase_if(files, [&](const ServerFile& file) { return requiredFiles.contains(file.fileId); });
     std::ranges::shuffle(files, std::mt19937(TestSeed()));
-    std::vector<u32> pictures[2];
-    for (const bool isLate : {false, true}) {
+    std::vector<u32> screenshots[2];
+    for (const bool isDelayed : {false, true}) {
         Player player;
         player.LogIn();
-        std::vector<DelayedFile> late;
-        if (isLate)
+        std::vector<DelayedFile> delayedFiles;
+        if (isDelayed)
             player.net.Do([&] {
                 FileArchiveSetAutoFlush(nullptr, false);
                 for (const ServerFile& file : files)
-                    late.emplace_back(file.fileId);
+                    delayedFiles.emplace_back(file.fileId);
             });
         player.Click("\"Play\"");
         ASSERT_TRUE(player.WaitForWorld());
         player.net.Do(FrameEndAnimations);
-        for (u32 i = 0; i < steps; ++i) {
+        for (u32 i = 0; i < stepCount; ++i) {
             player.net.Do([&] {
-                for (size_t file = late.size() * i / steps; file < late.size() * (i + 1) / steps; ++file)
-                    late[file].Arrive();
+                const size_t end = delayedFiles.size() * (i + 1) / stepCount;
+                for (size_t file = delayedFiles.size() * i / stepCount; file < end; ++file)
+                    delayedFiles[file].Arrive();
             });
             player.net.AdvanceTime(100);
         }
-        for (u32 i = 0; i < 60; ++i)                // what has come fades in
+        for (u32 i = 0; i < 60; ++i)                // until new models and textures have faded in
             player.net.AdvanceTime(100);
-        pictures[isLate] = StageSaveScreenshot(player.net.Window(), isLate ? "Late-Content" : "Late-ContentBefore");
+        screenshots[isDelayed] =
+            StageSaveScreenshot(player.net.Window(), isDelayed ? "Content-Delayed" : "Content-Complete");
     }
-    u32 different = 0;
-    for (size_t i = 0; i < pictures[0].size(); ++i) {
-        u32 most = 0;
+    u32 differentPixels = 0;
+    for (size_t i = 0; i < screenshots[0].size(); ++i) {
+        s32 maxDifference = 0;                      // of the pixel's colour channels
         for (u32 shift : {0, 8, 16})
-            most =
-                std::max(most, u32(std::abs(s32(pictures[0][i] >> shift & 255) - s32(pictures[1][i] >> shift & 255))));
-        different += most > visible;
+            maxDifference = std::max(maxDifference, std::abs(s32(screenshots[0][i] >> shift & 255) -
+                                                             s32(screenshots[1][i] >> shift & 255)));
+        differentPixels += maxDifference > visibleDifference;
     }
-    EXPECT_LT(different, fewPixels);
+    EXPECT_LT(differentPixels, maxDifferentPixels);
 }
