@@ -8,14 +8,14 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiPage.h"
 
-// Each account name makes the practice servers want something else.
-TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
+// The practice servers react differently to each of these account names.
+TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
     const struct {
         const char16_t* account;
-        const char16_t* code;                       // typed when the first click is due
+        const char16_t* code;                       // typed before the first click
         std::vector<std::string> clicks;
         u32 screen;
-        const char* said;                           // by the client, after the login
+        const char* expectedLog;                    // in the servers' log, after the login
     } cases[] = {
         {u"ann@practice", u"", {}, UI_SCREEN_CHARACTERS, "online status"},
         {u" ann@practice ", u"", {}, UI_SCREEN_CHARACTERS, "online status"},
@@ -44,17 +44,17 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
         for (const std::string& text : c.clicks) {
             EXPECT_TRUE(player.WaitForText(text));
             for (u32 i = 0; i < 12; ++i)
-                player.net.AdvanceTime(100);         // the time it takes to see what it is
+                player.net.AdvanceTime(100);         // a question that has just appeared can't be answered
             player.Click(text);
         }
         EXPECT_TRUE(player.net.WaitUntil([&] {
-            return player.GetScreen() == c.screen && player.net.Log().find(c.said) != std::string::npos;
+            return player.GetScreen() == c.screen && player.net.Log().find(c.expectedLog) != std::string::npos;
         })) << player.GetScreen() << "\n" << player.net.Log() << GetDrawing();
         EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.WaitForText("\"Forgotten password\""));
     }
 }
 
-TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
+TEST(LoginScreen, SecondEnterDoesNotAnswerNewQuestion) {
     const std::pair<const char16_t*, const char*> cases[] = {
         {u"licence@practice", "\"Accept\""}, {u"many@practice", "\"Practice 2\""}, {u"mail@practice", "\"Next\""}};
     for (const auto& [account, question] : cases) {
@@ -72,11 +72,11 @@ TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
         player.net.Window().Key(EvtKeyEnter);
         for (u32 i = 0; i < 20; ++i)
             player.net.AdvanceTime(100);
-        EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_CHARACTERS)) << "nobody has chosen who plays";
+        EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_CHARACTERS)) << "the player hasn't selected a character yet";
     }
 }
 
-TEST(LoginScreen, AfterANewAddressTheKeyboardIsInTheLogin) {
+TEST(LoginScreen, LoginHasFocusAfterAddressChange) {
     Player player;
     player.TypeLogin(u"mail@practice");
     player.Click("\"Change the address");
@@ -91,7 +91,7 @@ TEST(LoginScreen, AfterANewAddressTheKeyboardIsInTheLogin) {
     EXPECT_TRUE(player.WaitForText("\"ann@practice\"")) << GetDrawing();
 }
 
-TEST(LoginScreen, EscapeLeavesTheKeyboardInItsField) {
+TEST(LoginScreen, EscapeKeepsFocus) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     player.Type(u"ann");
@@ -100,37 +100,37 @@ TEST(LoginScreen, EscapeLeavesTheKeyboardInItsField) {
     EXPECT_TRUE(player.WaitForText("\"ann@practice\""));
 }
 
-TEST(LoginScreen, ADoubleClickOpensOrClosesTheNewsOnce) {
+TEST(LoginScreen, DoubleClickTogglesNewsOnce) {
     Player player;
     ASSERT_TRUE(player.WaitForText("Log in with any address"));
-    player.SaveScreenshot("News");                  // nothing moves any more
+    player.SaveScreenshot("News");                  // waits until nothing moves any more
     player.Click("\"Welcome to the practice world\"", 2);
     EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("Log in with any address"); }));
 }
 
-TEST(LoginScreen, TheCommandLineCanLogIn) {
+TEST(LoginScreen, LogsInWithCommandLineOptions) {
     ParamParse(u"-email ann@practice -password secret77");
     Player player;
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
     ParamParse(u"");
 }
 
-TEST(LoginScreen, AnAccountWithoutARegionIsAskedForItsData) {
+TEST(LoginScreen, AccountWithoutRegionOpensAccountPage) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
         constexpr u32 noRegion = ~0u;
-        constexpr u8 nobody[16] = {};
+        constexpr u8 noId[16] = {};
         constexpr u64 campaigns = 0x3F, features = 0;
         if (record[0] != AuthLogin.MsgCode)
             return false;
-        link.Send(17, record[1], noRegion, 0, &campaigns, &features, nobody, nobody, 0, 0, nullptr, 17, 0);
-        link.Send(3, record[1], GcResultOk);
+        link.Send(AUTH_MSG_ACCOUNT, record[1], noRegion, 0, &campaigns, &features, noId, noId, 0, 0, nullptr, 17, 0);
+        link.Send(AUTH_MSG_RESULT, record[1], GcResultOk);
         return true;
     }});
     player.LogIn();
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_ACCOUNT; })) << player.GetScreen();
 }
 
-TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
+TEST(LoginScreen, CodeCanBeRequestedTwice) {
     Player player;
     player.TypeLogin(u"code@practice");
     ASSERT_TRUE(player.WaitForText("\"Code\""));
@@ -142,14 +142,14 @@ TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
 }
 
-TEST(LoginScreen, AServerThatNeverKnowsTheAccountIsNotAskedForEver) {
-    u32 logins = 0;
+TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
+    u32 loginCount = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         constexpr u32 logInAgain = 14;
-        const bool isLogin = record[0] == AuthLogin.MsgCode, isEntry = record[0] == AuthEnterMap.MsgCode;
-        if (link.Kind() != ServerKind::Auth || !(isEntry || (isLogin && ++logins > 1)))
+        const bool isLogin = record[0] == AuthLogin.MsgCode, isEnteringMap = record[0] == AuthEnterMap.MsgCode;
+        if (link.Kind() != ServerKind::Auth || !(isEnteringMap || (isLogin && ++loginCount > 1)))
             return false;
-        link.Send(3, record[1], isEntry ? logInAgain : u32(GcResultPortalManyAccounts));
+        link.Send(AUTH_MSG_RESULT, record[1], isEnteringMap ? logInAgain : u32(GcResultPortalManyAccounts));
         return true;
     }});
     player.LogIn();
@@ -158,18 +158,18 @@ TEST(LoginScreen, AServerThatNeverKnowsTheAccountIsNotAskedForEver) {
     player.Type(u"secret77");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("\"OK\"")) << GetDrawing();
-    EXPECT_EQ(logins, 3u);
+    EXPECT_EQ(loginCount, 3u);
 }
 
-TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
+TEST(LoginScreen, EntersWorldAfterRepeatedLogin) {
     for (const bool hasManyAccounts : {false, true}) {
-        bool isForgotten = true;
+        bool hasLoginExpired = true;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
             constexpr u32 logInAgain = 14;
-            if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode ||
-                !std::exchange(isForgotten, false))
+            if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode || !hasLoginExpired)
                 return false;
-            link.Send(3, record[1], logInAgain);
+            hasLoginExpired = false;
+            link.Send(AUTH_MSG_RESULT, record[1], logInAgain);
             return true;
         }});
         player.TypeLogin(hasManyAccounts ? u"many@practice" : u"ann@practice");
@@ -185,22 +185,24 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
     }
 }
 
-TEST(LoginScreen, AnotherAccountOfTheSameAddressHasOtherSkills) {
+TEST(LoginScreen, UnlockedSkillsAreResetForOtherAccount) {
     constexpr u32 skill = 100;
+    // Both accounts have the same address, and only differ in their id.
     u8 account = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         if (link.Kind() != ServerKind::Auth || record[0] != AuthLogin.MsgCode)
             return false;
         constexpr u64 campaigns = 0x3F, features = 0;
-        constexpr u32 region = 0, kind = 0, licence = 17, renamesUsed = 0;
-        const u8 id[16] = {account}, nobody[16] = {};
-        link.Send(17, record[1], region, 0, &campaigns, &features, id, nobody, kind, 0, nullptr, licence, renamesUsed);
-        link.Send(3, record[1], 0);
+        constexpr u32 region = 0, type = 0, licence = 17, renamesUsed = 0;
+        const u8 id[16] = {account}, noId[16] = {};
+        link.Send(AUTH_MSG_ACCOUNT, record[1], region, 0, &campaigns, &features, id, noId, type, 0, nullptr, licence,
+                  renamesUsed);
+        link.Send(AUTH_MSG_RESULT, record[1], u32(GcResultOk));
         return true;
     }});
     for (account = 1; account <= 2; ++account) {
         player.TypeLogin(u"ann@practice");
-        player.Click("\"Back\"");                   // where the first character would be made
+        player.Click("\"Back\"");                   // leaves the creation of the first character
         player.net.Do([] {
             EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(skill));
             AcctCliOnSkillUnlocked(skill, true);
@@ -209,7 +211,7 @@ TEST(LoginScreen, AnotherAccountOfTheSameAddressHasOtherSkills) {
     }
 }
 
-TEST(LoginScreen, EscapeOrAQuestionBringsTheHiddenInterfaceBack) {
+TEST(LoginScreen, EscapeOrQuestionRestoresHiddenInterface) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     Stage& window = player.net.Window();

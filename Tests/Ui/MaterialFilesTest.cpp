@@ -7,15 +7,16 @@
 
 #include <cstring>
 
-// The layers of a surface stand in the model's file, as all of the practice world's do, or in a file of their own.
+// The material layers of a surface are stored in the model's file, as in the practice world, or in a file of their own.
+// Both have to look the same.
 
 namespace {
 
-constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, SLIDES = 1;
+constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, SLIDE_ANIMATION = 1;
 struct Layer {
     u32 op, flags;
-    s32 coordinates;
-    bool isSliding = false;
+    s32 coordinates;                              // set of texture coordinates; negative: calculated from the camera
+    bool isSliding = false;                       // moves across the surface
 };
 constexpr u32 FIRST_PROP = 940'041, FIRST_FILE = 0xE0'0000;
 const std::vector<Layer> SURFACES[] = {           // of the meadow's firs, oaks, rocks, huts and well
@@ -26,13 +27,14 @@ const std::vector<Layer> SURFACES[] = {           // of the meadow's firs, oaks,
     {{GR_BLEND_REPLACE, LIT, 0, true}, {GR_BLEND_ADD, 0, 1, true}},
 };
 
-void AddCoordinates(MdlGeoset& geoset) {
+// Adds a second set of texture coordinates, which depend on the position.
+void AddTextureCoordinates(MdlGeoset& geoset) {
     const u32 size = GrFvfGetVertexSize(geoset.format);
     std::vector<u8> vertices;
     for (auto vertex = geoset.vertices.begin(); vertex != geoset.vertices.end(); vertex += size) {
-        Vec3 at;
-        std::memcpy(&at, &*vertex, sizeof at);
-        const Vec2 coordinates{(at.x + at.y) / 60, at.z / 60};
+        Vec3 position;
+        std::memcpy(&position, &*vertex, sizeof position);
+        const Vec2 coordinates{(position.x + position.y) / 60, position.z / 60};
         const u8* bytes = reinterpret_cast<const u8*>(&coordinates);
         vertices.insert(vertices.end(), vertex, vertex + size);
         vertices.insert(vertices.end(), bytes, bytes + sizeof coordinates);
@@ -41,8 +43,9 @@ void AddCoordinates(MdlGeoset& geoset) {
     geoset.format |= GR_FVF_TEX1;
 }
 
+// Writes the layers to a material file.
 void WriteMaterial(u32 file, const std::vector<Layer>& layers) {
-    // As such files count them
+    // Values as such files store them
     constexpr u16 isLit = 0x2, hasCameraVectors = 0x40, isTranslucent = 0x180;
     constexpr u32 modulatedByLight = 0x12, transformed = 0x400, opaqueOrder = 1, translucentOrder = 8;
     const bool isGlass = layers[0].op == GR_BLEND_BY_ALPHA;
@@ -59,24 +62,25 @@ void WriteMaterial(u32 file, const std::vector<Layer>& layers) {
                                .texture = s32(desc.layers.size())});
     }
     const std::vector<u8> data = GrMaterialWriteData(desc);
-    const HandlePtr<HFile> out(FileOpenId(file, ExeFileWrite));
-    FileWrite(out.get(), data.data(), u32(data.size()));
+    const HandlePtr<HFile> material(FileOpenId(file, ExeFileWrite));
+    FileWrite(material.get(), data.data(), u32(data.size()));
 }
 
-void Paint(const MdlLoaded& model, const std::vector<Layer>& layers, u32 fileOrNone) {
+// Replaces the layers of a model. `fileOrNone` is a material file that contains them, or 0 to store them in the model.
+void SetLayers(const MdlLoaded& model, const std::vector<Layer>& layers, u32 fileOrNone) {
     ModelGeometry& geometry = *model.geometry;
     for (MdlGeoset& geoset : geometry.geosets)
-        AddCoordinates(geoset);
-    auto file = std::make_shared<MdlDefinitionFile>(*model.definition->file);
-    file->texAnimKeys = {{{0.5f, 0.5f, 0}, {{0}, {{0.3f, 0, 0}}}, {}}};
-    model.definition->skeleton.texAnims = file->skeleton.texAnims = {{MDL_TEXANIM_CLOCK, SLIDES, 0}};
-    model.definition->file = file;
+        AddTextureCoordinates(geoset);
+    auto definitionFile = std::make_shared<MdlDefinitionFile>(*model.definition->file);
+    definitionFile->texAnimKeys = {{{0.5f, 0.5f, 0}, {{0}, {{0.3f, 0, 0}}}, {}}};
+    model.definition->skeleton.texAnims = definitionFile->skeleton.texAnims = {{MDL_TEXANIM_CLOCK, SLIDE_ANIMATION, 0}};
+    model.definition->file = definitionFile;
 
     geometry.materials.clear();
     geometry.stages.clear();
     MdlProgram program{.flags = GR_MATERIAL_TWO_SIDED, .stageCount = u32(layers.size())};
     for (const Layer& layer : layers) {
-        const u32 animation = layer.isSliding ? SLIDES : 0;
+        const u32 animation = layer.isSliding ? SLIDE_ANIMATION : 0;
         const bool isMoved = layer.isSliding || layer.coordinates < 0;
         geometry.flags |= layer.coordinates < 0 ? u32(MDL_GEO_REMAP_TRANSFORM) : 0;
         if (fileOrNone)
@@ -97,29 +101,30 @@ void Paint(const MdlLoaded& model, const std::vector<Layer>& layers, u32 fileOrN
     }
 }
 
-std::vector<u32> Look(bool isFile) {
+// Returns a screenshot of the meadow with the layers of `SURFACES`.
+std::vector<u32> SaveMeadowScreenshot(bool usesFiles) {
     Player player;
-    std::vector<MdlLoaded> models;                // they keep what is done to them
+    std::vector<MdlLoaded> models;                // keeps the changed models loaded
     player.net.Do([&] {
         for (u32 i = 0; i < std::size(SURFACES); ++i) {
             WriteMaterial(FIRST_FILE + i, SURFACES[i]);
             models.push_back(MdlLoadModelFile(FileIdToName(FIRST_PROP + i), MDL_WANT_BOTH));
-            Paint(models.back(), SURFACES[i], isFile ? FIRST_FILE + i : 0);
+            SetLayers(models.back(), SURFACES[i], usesFiles ? FIRST_FILE + i : 0);
         }
     });
     player.EnterWorld();
-    std::vector<u32> pixels = StageSaveScreenshot(player.net.Window(), isFile ? "Materials-Files" : "Materials");
+    std::vector<u32> pixels = StageSaveScreenshot(player.net.Window(), usesFiles ? "Materials-Files" : "Materials");
     player.net.Do([&] { models.clear(); });
     return pixels;
 }
 
 }  // namespace
 
-TEST(MaterialFiles, LookLikeTheLayersThatTheyHold) {
-    const std::vector<u32> expected = Look(false), shown = Look(true);
-    size_t differences = 0;
+TEST(MaterialFiles, LookTheSameAsLayersInModelFiles) {
+    const std::vector<u32> expected = SaveMeadowScreenshot(false), actual = SaveMeadowScreenshot(true);
+    size_t differentValues = 0;
     for (size_t i = 0; i < expected.size(); ++i)
         for (u32 shift = 0; shift < 24; shift += 8)
-            differences += std::abs(s32(expected[i] >> shift & 0xFF) - s32(shown[i] >> shift & 0xFF)) > 16;
-    EXPECT_LT(differences, expected.size() / 500) << "some are blinking";
+            differentValues += std::abs(s32(expected[i] >> shift & 0xFF) - s32(actual[i] >> shift & 0xFF)) > 16;
+    EXPECT_LT(differentValues, expected.size() / 500) << "only blinking objects may differ";
 }

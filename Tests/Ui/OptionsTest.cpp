@@ -9,7 +9,7 @@
 #include "Ui/UiLanguage.h"
 #include "Ui/UiStart.h"
 
-TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
+TEST(Options, SmallWindowStartsWithSmallestTextSize) {
     Player player(0, {}, {800, 600});
     player.Click("\"Options\"");
     player.net.Do([] { EXPECT_EQ(FrameGetTextSize(), -1); });
@@ -17,7 +17,7 @@ TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
     EXPECT_TRUE(player.WaitForText("\"Defaults\""));
 }
 
-TEST(Options, GiveTheKeyboardBack) {
+TEST(Options, ClosingRestoresFocus) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     player.Type(u"ann");
@@ -42,16 +42,16 @@ TEST(Options, GiveTheKeyboardBack) {
     player.PressKey(EvtKeyEscape);
     player.PressKey(EvtKeyF1 + 10);
     ASSERT_TRUE(player.WaitForText("\"Sound\""));
-    player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "he can walk meanwhile"; });
+    player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "the keys should still move the character"; });
 }
 
-TEST(Options, AreThoseOfWhoHasLoggedIn) {
+TEST(Options, CloseWhenPlayerLogsInOrOut) {
     Player player;
     player.Click("\"Options\"");
     ASSERT_TRUE(player.WaitForText("Text language"));
-    player.net.Window().Click(860, 537);            // the account's field, beside them
+    player.net.Window().Click(860, 537);            // the account field, next to the options
     player.LogIn();
-    EXPECT_FALSE(IsDrawn("Text language")) << "they were nobody's";
+    EXPECT_FALSE(IsDrawn("Text language")) << "the options from before the login are still open";
 
     player.PressKey(EvtKeyF1 + 10);
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_URL, "https://practice.localhost"); });
@@ -63,50 +63,51 @@ TEST(Options, AreThoseOfWhoHasLoggedIn) {
     EXPECT_FALSE(IsDrawn("Open this page"));
 }
 
-TEST(Options, TheirWindowKeepsItsSizeAndCannotBeTooSmall) {
+TEST(Options, WindowKeepsSizeAndHasMinimum) {
     Player player;
-    const auto Place = [&] {
-        FrameRect place;
+    const auto getWindowRect = [&] {
+        FrameRect rect;
         player.net.Do([&] {
             const HFrame window = FrameGetChild(FrameGetChild(0, 0), 0);
-            const FrameGeometry at = FrameGetGeometry(window);
-            place = {at.position.x, at.position.y, at.position.x + at.size.width, at.position.y + at.size.height};
+            const FrameGeometry geometry = FrameGetGeometry(window);
+            const FramePoint corner = geometry.position;
+            rect = {corner.x, corner.y, corner.x + geometry.size.width, corner.y + geometry.size.height};
         });
-        return place;
+        return rect;
     };
     player.Click("\"Options\"");
     player.Click("\"Sound\"");
     ASSERT_TRUE(player.WaitForText("\"Defaults\""));
-    const FrameRect first = Place();
-    const Vec2 corner = {first.right - 4, first.bottom + 4};
+    const FrameRect firstRect = getWindowRect();
+    const Vec2 corner = {firstRect.right - 4, firstRect.bottom + 4};
     player.Drag(corner, corner + Vec2{-60, 40});
-    const FrameRect smaller = Place();
-    EXPECT_EQ(smaller, (FrameRect{first.left, first.bottom + 40, first.right - 60, first.top}));
+    const FrameRect smallerRect = getWindowRect();
+    EXPECT_EQ(smallerRect, (FrameRect{firstRect.left, firstRect.bottom + 40, firstRect.right - 60, firstRect.top}));
     player.PressKey(EvtKeyF1 + 10);
     player.PressKey(EvtKeyF1 + 10);
     ASSERT_TRUE(player.WaitForText("\"Defaults\""));
-    EXPECT_EQ(Place(), smaller);
+    EXPECT_EQ(getWindowRect(), smallerRect);
 
-    player.Drag({smaller.right - 4, smaller.bottom + 4}, {smaller.left, smaller.top});
-    EXPECT_GT(Place().Width(), 300);
+    player.Drag({smallerRect.right - 4, smallerRect.bottom + 4}, {smallerRect.left, smallerRect.top});
+    EXPECT_GT(getWindowRect().Width(), 300);
     EXPECT_TRUE(player.WaitForText("\"Music\""));
-    constexpr u32 placement = 69;
-    player.net.Do([] { PrResetWindowPlacement(placement); });
+    constexpr u32 optionsWindow = 69;
+    player.net.Do([] { PrResetWindowPlacement(optionsWindow); });
 }
 
-// It is the system's where no other is allowed.
-TEST(Options, ALanguageThatNobodyCanChooseIsNotKept) {
+// When no other language is allowed, the system's language is used without storing it.
+TEST(Options, UnselectableLanguageIsNotStored) {
     NetStage net({.hasScreens = true});
     net.Do([] {
-        const s32 kept = PrGetInt(PrIntLanguage);
+        const s32 storedLanguage = PrGetInt(PrIntLanguage);
         UiLanguageSet(TextChineseSimplified, UI_LANGUAGE_TEXT);
         EXPECT_EQ(TextGetLanguage(), TextChineseSimplified);
-        EXPECT_EQ(PrGetInt(PrIntLanguage), kept);
+        EXPECT_EQ(PrGetInt(PrIntLanguage), storedLanguage);
         UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT);
     });
 }
 
-TEST(Options, EachPageChangesWhatItSays) {
+TEST(Options, PagesChangeTheirSettings) {
     Player player;
     player.Click("\"Options\"");
     player.Click("\"General\"");
@@ -123,14 +124,14 @@ TEST(Options, EachPageChangesWhatItSays) {
     player.SaveScreenshot("OptionsSound");
 }
 
-TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
-    static constexpr char closes[] = "the options are closed";
-    const struct { bool works; const char* answer; u32 seconds, profile; } cases[] = {
+TEST(Options, ScreenModeRevertsUnlessConfirmed) {
+    static constexpr char closeOptions[] = "the options are closed";
+    const struct { bool isSupported; const char* answer; u32 waitSeconds, expectedProfile; } cases[] = {
         {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
         {true, "\"Revert\"", 0, GR_PROFILE_WINDOWED},
         {true, nullptr, 15, GR_PROFILE_WINDOWED},
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
-        {true, closes, 0, GR_PROFILE_WINDOWED},
+        {true, closeOptions, 0, GR_PROFILE_WINDOWED},
     };
     for (const auto& c : cases) {
         g_stageHasFullScreen = true;
@@ -139,44 +140,44 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
         player.Click("\"Graphics\"");
         player.Click("\"Window\"");
         EXPECT_FALSE(IsDrawn("640x480"));
-        g_stageHasFullScreen = c.works;
+        g_stageHasFullScreen = c.isSupported;
         player.Click("\"1024x768\"");
-        if (c.answer == closes)
+        if (c.answer == closeOptions)
             player.PressKey(EvtKeyF1 + 10);
         else if (c.answer)
             player.Click(c.answer);
-        for (u32 second = 0; second < c.seconds; ++second) {
+        for (u32 second = 0; second < c.waitSeconds; ++second) {
             EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_FULL_SCREEN) << second;
             player.net.AdvanceTime(1000);
             player.net.AdvanceTime(1);
         }
-        EXPECT_EQ(GrDevGetProfile(nullptr), c.profile) << GetDrawing();
+        EXPECT_EQ(GrDevGetProfile(nullptr), c.expectedProfile) << GetDrawing();
     }
     g_stageHasFullScreen = true;
 }
 
-TEST(Options, WhatIsChangedBeforeTheAnswerBelongsToTheQuestion) {
+TEST(Options, RevertAlsoUndoesLaterChanges) {
     g_stageHasFullScreen = true;
     Player player;
-    const auto Chooses = [&](const char* from, const char* to) {
-        player.Click(from);
-        player.Click(to);
+    const auto changeOption = [&](const char* oldValue, const char* newValue) {
+        player.Click(oldValue);
+        player.Click(newValue);
     };
     player.Click("\"Options\"");
     player.Click("\"Graphics\"");
-    Chooses("\"Window\"", "\"1024x768\"");
-    Chooses("\"Off\"", "\"4 samples\"");
+    changeOption("\"Window\"", "\"1024x768\"");
+    changeOption("\"Off\"", "\"4 samples\"");
     player.Click("\"Revert\"");
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
     EXPECT_TRUE(player.WaitForText("\"Off\""));
 
-    Chooses("\"Window\"", "\"1024x768\"");
-    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE), 0u) << "the monitor's usual one";
-    Chooses("\"1024x768\"", "\"Window\"");
+    changeOption("\"Window\"", "\"1024x768\"");
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE), 0u) << "not the monitor's default rate";
+    changeOption("\"1024x768\"", "\"Window\"");
     EXPECT_FALSE(IsDrawn("\"Revert\""));
 }
 
-TEST(Options, AModeThatTheWindowsButtonChoseStays) {
+TEST(Options, KeepScreenModeSetByWindowButton) {
     g_stageHasFullScreen = true;
     Player player;
     player.Click("\"Options\"");
@@ -191,10 +192,10 @@ TEST(Options, AModeThatTheWindowsButtonChoseStays) {
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
 }
 
-TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
+TEST(Options, TitleFollowsLanguageAndKeys) {
     constexpr u32 f10 = EvtKeyF1 + 9, f11 = f10 + 1;
     Player player;
-    const auto Changes = [&](u32 language) {
+    const auto changeLanguageAndSwapKeys = [&](u32 language) {
         player.net.Do([=] {
             std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
             std::swap(keys[f10], keys[f11]);
@@ -204,16 +205,16 @@ TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
     };
     player.Click("\"Options\"");
     EXPECT_TRUE(player.WaitForText("\"Options  [F11]\""));
-    Changes(TextGerman);
+    changeLanguageAndSwapKeys(TextGerman);
     EXPECT_TRUE(player.WaitForText("\"Optionen  [F10]\"")) << GetDrawing();
     player.Click("\"Deutsch\"");
     player.Click("\"English\"");
     EXPECT_TRUE(player.WaitForText("\"Options  [F10]\"")) << GetDrawing();
-    Changes(TextEnglish);
+    changeLanguageAndSwapKeys(TextEnglish);
 }
 
-// In what is read from the picture, ? stands for each letter beyond ASCII.
-TEST(Options, LanguagesHaveBothOfTheirNames) {
+// In the record of what is drawn, ? replaces each character that isn't ASCII.
+TEST(Options, LanguagesAreListedInEnglishAndNatively) {
     Player player;
     player.Click("\"Options\"");
     player.Click("\"Same as text\"");
@@ -221,9 +222,9 @@ TEST(Options, LanguagesHaveBothOfTheirNames) {
     EXPECT_TRUE(player.WaitForText("\"Simplified Chinese ????\"")) << GetDrawing();
 }
 
-TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
+TEST(Options, WindowSizeIsRestoredAfterBorderlessMode) {
     Player player(0, {}, {900, 700});
-    const auto Size = [] {
+    const auto getSize = [] {
         return EvtScreenSize{GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     };
     player.Click("\"Options\"");
@@ -234,15 +235,15 @@ TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
     player.Click("\"Borderless window\"");
     player.Click("\"Window\"");
     player.net.AdvanceTime(100);
-    EXPECT_EQ(Size().width, 900u);
-    EXPECT_EQ(Size().height, 700u);
+    EXPECT_EQ(getSize().width, 900u);
+    EXPECT_EQ(getSize().height, 700u);
 }
 
-TEST(Options, AWindowHasItsPlaceAgainAlsoFromTheFullScreen) {
+TEST(Options, WindowPositionIsRestoredAfterFullScreen) {
     Player player(0, {}, {900, 700});
-    const auto Column = [] { return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_X); };
-    constexpr u32 before = 60;
-    player.net.Do([] { PrSetInt(PrIntWindowPosX, before); });
+    const auto getLeft = [] { return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_X); };
+    constexpr u32 left = 60;
+    player.net.Do([] { PrSetInt(PrIntWindowPosX, left); });
     player.Click("\"Options\"");
     player.Click("\"Graphics\"");
     player.Click("\"Window\"");
@@ -253,34 +254,34 @@ TEST(Options, AWindowHasItsPlaceAgainAlsoFromTheFullScreen) {
     player.Click("\"Borderless window\"");
     player.Click("\"Window\"");
     player.net.AdvanceTime(100);
-    EXPECT_EQ(Column(), before);
+    EXPECT_EQ(getLeft(), left);
 }
 
-TEST(Options, AKeyDoesWhatThePlayerSays) {
-    constexpr u32 follow = 204, capture = 8, f5 = EvtKeyF1 + 4;
+TEST(Options, KeysCanBeAssignedAndRemoved) {
+    constexpr u32 followCommand = 204, captureField = 8, f5 = EvtKeyF1 + 4;
     Player player;
     HFrame page = 0;
-    const auto Focus = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, capture)); }); };
-    const auto Does = [&](u32 key) {
+    const auto focusCaptureField = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, captureField)); }); };
+    const auto getCommand = [&](u32 key) {
         u32 command = 0;
         player.net.Do([&] { command = PrGetKeyMap()[key]; });
         return command;
     };
     player.net.Do([&] { page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptKeysProc); });
-    const u32 before = Does(f5);
+    const u32 oldCommand = getCommand(f5);
     player.Click("\"Go to the target\"");
-    Focus();
+    focusCaptureField();
     player.PressKey(f5);
     EXPECT_TRUE(player.WaitForText("\"Now: Backpack\""));
     player.Click("\"Assign\"");
-    EXPECT_EQ(Does(f5), follow);
+    EXPECT_EQ(getCommand(f5), followCommand);
     player.Click("\"F5\"");
     player.Click("\"Remove\"");
-    EXPECT_EQ(Does(f5), f5);
+    EXPECT_EQ(getCommand(f5), f5);
     player.Click("\"Undo\"");
-    EXPECT_EQ(Does(f5), before);
+    EXPECT_EQ(getCommand(f5), oldCommand);
 
-    Focus();
+    focusCaptureField();
     player.PressKey(EvtKeyEscape);
     EXPECT_TRUE(player.WaitForText("\"Now: Cancel\""));
     player.PressKey(EvtKeyBackspace);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr u32 PINK = 0xFFFF00FF, MATERIAL_FLAT = 0x3E0;
 
-intptr_t Plate(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t PlateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT) {
         const HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(PINK, MATERIAL_FLAT, 0));
         FrameAddImageQuad(msg.frame, a.Ref<FrameContentMsg>().client, material.get(), {1, 1}, {0, 0}, 4);
@@ -19,8 +19,8 @@ intptr_t Plate(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 }  // namespace
 
-// The pixels in and around the corners of a plate that hangs from the upper edge of the screen.
-TEST(Pointer, HitsThePixelsThatShowTheFrame) {
+// Tests pixels in and around the corners of a plate at the upper edge of the screen.
+TEST(Pointer, HitsExactlyThePixelsOfTheFrame) {
     constexpr s32 left = 100, right = 140, bottom = 30;
     for (const EvtScreenSize window : {EvtScreenSize{800, 600}, {1024, 768}}) {
         Player player(0, {}, window);
@@ -30,7 +30,7 @@ TEST(Pointer, HitsThePixelsThatShowTheFrame) {
             HFrame plate = 0;
             player.net.Do([&] {
                 FrameSetTextSize(textSize);
-                plate = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Plate);
+                plate = FrameCreate(0, FRAME_STYLE_WINDOW, 0, PlateProc);
                 const f32 pixel = FrameGetPixelSize();
                 FrameSetRect(plate, Vec2{left, f32(window.height) - bottom} * pixel,
                              {(right - left) * pixel, bottom * pixel});

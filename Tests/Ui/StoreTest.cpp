@@ -25,7 +25,7 @@ namespace {
 
 using enum StoreStatus;
 
-StoreCart CartOf(u64 content, std::map<u16, u32> products = {}) {
+StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}) {
     StoreCart cart;
     cart.account = [=] {
         return StoreAccount{content, 0,
@@ -34,7 +34,8 @@ StoreCart CartOf(u64 content, std::map<u16, u32> products = {}) {
     return cart;
 }
 
-void Opens(Player& player, StoreOpening opening = {.offersPriced = true}, const char16_t* account = u"ann@practice") {
+void OpenStore(Player& player, StoreOpening opening = {.offersPriced = true},
+               const char16_t* account = u"ann@practice") {
     constexpr u32 game = 2, pregame = 5;
     player.LogIn(account);
     player.net.Do([&] {
@@ -43,28 +44,28 @@ void Opens(Player& player, StoreOpening opening = {.offersPriced = true}, const 
     });
 }
 
-// What slides in is clicked when it stands still.
-void Clicks(Player& player, const std::string& text) {
+// Waits until animations have ended, and clicks on the text.
+void ClickWhenStill(Player& player, const std::string& text) {
     ASSERT_TRUE(player.WaitForText(text)) << text;
     player.SaveScreenshot("Store");
     player.Click(text);
 }
 
-void Fills(Player& player, std::initializer_list<const char16_t*> fields) {
+void FillFields(Player& player, std::initializer_list<const char16_t*> fields) {
     for (const char16_t* text : fields) {
         player.Type(text);
         player.PressKey(EvtKeyTab);
     }
 }
 
-void ChecksOutASlot(Player& player) {
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
+void CheckOutCharacterSlot(Player& player) {
+    ClickWhenStill(player, "\"Character slot\"");
+    ClickWhenStill(player, "Add to cart");
     player.Click("\"Checkout\"");
 }
 
-void LogsInToStore(Player& player) {
-    Clicks(player, "I have one");
+void LogInToStore(Player& player) {
+    ClickWhenStill(player, "I have one");
     player.Type(u"ann");
     player.PressKey(EvtKeyTab);
     player.Type(u"hunter22");
@@ -72,30 +73,31 @@ void LogsInToStore(Player& player) {
     player.Click("\"Next\"");
 }
 
-void FillsInCheckout(Player& player) {
+void FillInCheckout(Player& player) {
     ASSERT_TRUE(player.WaitForText("$5.49")) << player.net.Log();
     player.SaveScreenshot("Store");
-    Fills(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
+    FillFields(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
     player.Click("Choose a country");
     player.Click("Canada");
 }
 
-struct Break { const char *name, *button, *answer, *told = "no connection"; };
-class StoreBrokenAt : public testing::TestWithParam<Break> {};
-constexpr Break LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
-                ORDER = {"Order", "\"Buy\"", "48201", "may have been carried out"};
+struct Interruption { const char *name, *button, *answer, *expectedError = "no connection"; };
+class StoreConnectionCutDuring : public testing::TestWithParam<Interruption> {};
+constexpr Interruption LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
+                       ORDER = {"Order", "\"Buy\"", "48201", "may have been carried out"};
 
-struct Silence {
+struct UnansweredRequest {
     const char* name;
-    u32 request;                                  // that the server never answers
-    std::vector<const char*> way, wayOut;         // what the player clicks on before and after
+    u32 request;                                  // the client's message
+    std::vector<const char*> clicksBefore;        // texts that lead to the request
+    std::vector<const char*> clicksAfter;         // texts that lead out of the store after the player has cancelled it
 };
-class StoreSilentAt : public testing::TestWithParam<Silence> {};
+class StoreServerSilentDuring : public testing::TestWithParam<UnansweredRequest> {};
 
 }  // namespace
 
-TEST(StoreRules, WhatBuildsOnACampaignComesAndGoesWithIt) {
-    StoreCart cart = CartOf(0);
+TEST(StoreRules, ItemsRequireAndFollowTheirCampaign) {
+    StoreCart cart = CreateCart(0);
     EXPECT_FALSE(cart.IsListed(19));
     EXPECT_EQ(cart.Status(19), NeedsCampaign);
     EXPECT_EQ(cart.Status(37), NeedsFirstCampaign);
@@ -106,7 +108,7 @@ TEST(StoreRules, WhatBuildsOnACampaignComesAndGoesWithIt) {
         cart.Add(entry);
     }
     EXPECT_EQ(cart.Status(0), Refused);
-    cart.SetQuantity(31, 1);                      // a line is no reason against itself
+    cart.SetQuantity(31, 1);                      // an item's own entry in the cart doesn't count against it
     EXPECT_TRUE(cart.IsReady());
     cart.Remove(31);
     EXPECT_TRUE(cart.Lines().empty());
@@ -115,14 +117,14 @@ TEST(StoreRules, WhatBuildsOnACampaignComesAndGoesWithIt) {
     EXPECT_TRUE(cart.Lines().empty());
 }
 
-TEST(StoreRules, LimitsCountWhatTheAccountHas) {
-    EXPECT_EQ(CartOf(3, {{1, 5}}).Limit(19), ConstStoreGetItem(19).maximum - 3u);
-    EXPECT_EQ(CartOf(1, {{101, 1}, {110, 1}, {129, 1}}).Status(99), MayAdd);
-    EXPECT_EQ(CartOf(1, {{101, 1}, {110, 1}, {129, 1}, {130, 1}}).Status(99), Refused);
-    EXPECT_EQ(CartOf(1, {{98, 1}}).Status(70), MayAdd);
-    EXPECT_EQ(CartOf(1, {{102, 1}}).Status(73), Refused);
+TEST(StoreRules, LimitsIncludeOwnedProducts) {
+    EXPECT_EQ(CreateCart(3, {{1, 5}}).Limit(19), ConstStoreGetItem(19).maximum - 3u);
+    EXPECT_EQ(CreateCart(1, {{101, 1}, {110, 1}, {129, 1}}).Status(99), MayAdd);
+    EXPECT_EQ(CreateCart(1, {{101, 1}, {110, 1}, {129, 1}, {130, 1}}).Status(99), Refused);
+    EXPECT_EQ(CreateCart(1, {{98, 1}}).Status(70), MayAdd);
+    EXPECT_EQ(CreateCart(1, {{102, 1}}).Status(73), Refused);
 
-    StoreCart cart = CartOf(1);
+    StoreCart cart = CreateCart(1);
     EXPECT_EQ(cart.Limit(88), 2u);
     for (u32 i = 0; i < 3; ++i)
         cart.Add(87);
@@ -130,15 +132,15 @@ TEST(StoreRules, LimitsCountWhatTheAccountHas) {
     EXPECT_EQ(cart.Status(89), Refused);
     for (u32 quantity : {5, 6, 8}) {
         cart.SetQuantity(87, quantity);
-        EXPECT_EQ(cart.Quantity(87), quantity) << "the line doesn't count against itself";
+        EXPECT_EQ(cart.Quantity(87), quantity) << "an entry shouldn't count against itself";
     }
     for (u32 i = 0; i < 125; ++i)
         cart.Add(19);
     EXPECT_EQ(cart.Status(61), CartFull);
 }
 
-TEST(StoreRules, TheSecondCampaignIsHalfPrice) {
-    StoreCart cart = CartOf(0);
+TEST(StoreRules, SecondCampaignIsHalfPrice) {
+    StoreCart cart = CreateCart(0);
     cart.promotions = 0x4;
     const auto list =
         std::make_unique<GcStorePricesResult>(GcStorePricesResult{.currency = 2, .count = 2, .codes = {18, 13}});
@@ -155,7 +157,7 @@ TEST(StoreRules, TheSecondCampaignIsHalfPrice) {
     EXPECT_EQ(StoreRegularPrice(2, 4.95f), 0);
 }
 
-TEST(StoreRules, OfAccountsBannersAndLinks) {
+TEST(StoreRules, ChecksAgeAndPasswordAndChoosesBannerAndLink) {
     EXPECT_TRUE(StoreIsOldEnough({2010, 5, 17}, {2023, 5, 17}));
     EXPECT_FALSE(StoreIsOldEnough({2010, 5, 18}, {2023, 5, 17}));
     EXPECT_FALSE(StoreIsOldEnough({1990, 2, 31}, {2023, 5, 17}));
@@ -169,31 +171,31 @@ TEST(StoreRules, OfAccountsBannersAndLinks) {
     EXPECT_EQ(StorePhoneLink(u"h", u"terms", 49, 0, false) + StorePhoneLink(u"", u"terms", 19, 0, false), u"");
 }
 
-TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
+TEST(Store, SellsSlotsByCardWithoutLoggingSecrets) {
     Player player;
-    Opens(player);
+    OpenStore(player);
     ASSERT_TRUE(player.WaitForText("Never travel")) << player.net.Log();
     player.SaveScreenshot("StoreStart");
-    Clicks(player, "\"Cart\"");
-    Clicks(player, "\"Close\"");
-    Clicks(player, "\"Cart\"");
-    Clicks(player, "\"Checkout\"");               // with nothing in the cart
-    Clicks(player, "\"Common skills\"");
-    Clicks(player, "Show the skills");
+    ClickWhenStill(player, "\"Cart\"");
+    ClickWhenStill(player, "\"Close\"");
+    ClickWhenStill(player, "\"Cart\"");
+    ClickWhenStill(player, "\"Checkout\"");       // the cart is empty
+    ClickWhenStill(player, "\"Common skills\"");
+    ClickWhenStill(player, "Show the skills");
     player.SaveScreenshot("StoreSkills");
-    Clicks(player, "\"Back\"");
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
-    player.net.Window().Press(EvtButtonLeft, true);               // a double click takes one
+    ClickWhenStill(player, "\"Back\"");
+    ClickWhenStill(player, "\"Character slot\"");
+    ClickWhenStill(player, "Add to cart");
+    player.net.Window().Press(EvtButtonLeft, true);               // a double click adds only one
     player.net.Window().Release();
     player.SaveScreenshot("StoreCatalog");
     player.Click("\"Checkout\"");
-    LogsInToStore(player);
+    LogInToStore(player);
 
     ASSERT_TRUE(player.WaitForText("$5.49")) << player.net.Log();
     player.SaveScreenshot("Store");
-    Fills(player, {u"Ann <Smith>", u"4111-1111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
-    player.Click("\"Buy\"");                      // no country yet
+    FillFields(player, {u"Ann <Smith>", u"4111-1111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
+    player.Click("\"Buy\"");                      // no country is selected yet
     player.Click("Choose a country");
     player.Click("Canada");
     player.SaveScreenshot("StoreCheckout");
@@ -203,19 +205,19 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.SaveScreenshot("StoreDatedCard");
     player.Click("\"Bank card\"");
     player.Click("\"Credit card\"");
-    // The number's digits are drawn one by one, so that no text of the renderer holds it.
+    // The digits of the card number are drawn one by one, so that no text of the renderer contains the number.
     const auto hasNumber = [&](const char16_t* number) {
         return player.WaitUntil([=] { return CtlEditGetText(FrameGetFocus()) == number; });
     };
     EXPECT_TRUE(player.WaitForText("\"Ann Smith\"") && hasNumber(u"41111111"));
     player.SaveScreenshot("Store");
-    player.net.Do([] { OsClipboardSetText(u"4222 2222"); });      // the number is another card's
+    player.net.Do([] { OsClipboardSetText(u"4222 2222"); });      // the card number is replaced with another one
     player.net.Window().KeyDown(EvtKeyControl);
     player.PressKey(EvtKeyA + 'V' - 'A');
     player.net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(hasNumber(u"42222222"));
     player.Click("\"1\"");
-    player.Type(u"2");                            // the quantity: the total that is shown no longer holds
+    player.Type(u"2");                            // the quantity, which makes the total invalid
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("$10.98"));
     EXPECT_EQ(player.net.Log().find("auth <  54"), std::string::npos);
@@ -229,29 +231,29 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     EXPECT_TRUE(player.WaitForText("\"Ada Practice\""));
 }
 
-TEST(Store, TheSceneBehindItMayComeLate) {
+TEST(Store, BackgroundSceneAppearsOnceLoaded) {
     Player player;
     std::optional<DelayedFile> scene;
     player.net.Do([&] { scene.emplace(STORE_FILE_FIRST_MODEL); });
-    Opens(player);
+    OpenStore(player);
     ASSERT_TRUE(player.WaitForText("Never travel"));
-    const auto picture = [&](const char* name) {
+    const auto saveScreenshot = [&](const char* name) {
         for (u32 i = 0; i < 50; ++i)
             player.net.AdvanceTime(100);
         return StageSaveScreenshot(player.net.Window(), name);
     };
-    const std::vector<u32> before = picture("StoreLateBefore");
-    ASSERT_EQ(picture("StoreLateBefore"), before) << "nothing else moves";
+    const std::vector<u32> before = saveScreenshot("StoreLateBefore");
+    ASSERT_EQ(saveScreenshot("StoreLateBefore"), before) << "something else moves";
     player.net.Do([&] { scene->Arrive(); });
-    EXPECT_NE(picture("StoreLate"), before);
+    EXPECT_NE(saveScreenshot("StoreLate"), before);
 }
 
-TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
+TEST(Store, RefusalKeepsCartAndAllowsRetry) {
     Player player;
-    Opens(player, {.offersPriced = true}, u"poor@practice");
-    ChecksOutASlot(player);
-    Clicks(player, "I have one");
-    Fills(player, {u"ann", u"wrong"});
+    OpenStore(player, {.offersPriced = true}, u"poor@practice");
+    CheckOutCharacterSlot(player);
+    ClickWhenStill(player, "I have one");
+    FillFields(player, {u"ann", u"wrong"});
     player.Click("\"Next\"");
     ASSERT_TRUE(player.WaitForText("no such store account")) << player.net.Log();
     player.SaveScreenshot("StoreWrongLogin");
@@ -262,7 +264,7 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
         player.PressKey(EvtKeyBackspace);
     player.Type(u"hunter22");
     player.Click("\"Next\"");
-    FillsInCheckout(player);
+    FillInCheckout(player);
     player.Click("\"Buy\"");
     ASSERT_TRUE(player.WaitForLog("auth <  54"));
     ASSERT_TRUE(player.WaitForText("card was declined")) << player.net.Log();
@@ -272,34 +274,34 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     player.SaveScreenshot("StoreAfterRefusal");
 }
 
-TEST(Store, WhoComesBackToTheCheckoutWasNotIdleThere) {
+TEST(Store, LeavingCheckoutResetsIdleTimeout) {
     Player player;
-    Opens(player);
-    ChecksOutASlot(player);
-    LogsInToStore(player);
-    FillsInCheckout(player);
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    FillInCheckout(player);
     player.Click("\"Back\"");
     for (u32 i = 0; i < 580; ++i)
         player.net.AdvanceTime(1000);
-    Clicks(player, "\"Checkout\"");
+    ClickWhenStill(player, "\"Checkout\"");
     for (u32 i = 0; i < 30; ++i)
         player.net.AdvanceTime(1000);
     EXPECT_TRUE(player.WaitForText("$5.49"));
     EXPECT_FALSE(IsDrawn("Nothing has happened")) << GetDrawing();
 }
 
-TEST(Store, PricesAndLimitsFollowTheAccount) {
+TEST(Store, PricesAndLimitsFollowAccount) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
-        constexpr u32 codeOfSlots = 3, dollars = 1;
-        constexpr f32 ofThisAccount[4] = {0, 8.25f}, byPhone[4] = {};
+        constexpr u32 slotCode = 3, dollars = 1;
+        constexpr f32 accountPrices[4] = {0, 8.25f}, phonePrices[4] = {};
         if (record[0] != AuthStorePrices.MsgCode)
             return false;
-        link.Send(35, record[1], codeOfSlots, ofThisAccount, byPhone, byPhone, u"");
-        link.Send(29, record[1], 0, dollars);
+        link.Send(AUTH_MSG_STORE_PRICE, record[1], slotCode, accountPrices, phonePrices, phonePrices, u"");
+        link.Send(AUTH_MSG_STORE_PRICES_END, record[1], 0, dollars);
         return true;
     }});
-    Opens(player);
-    Clicks(player, "\"Character slot\"");
+    OpenStore(player);
+    ClickWhenStill(player, "\"Character slot\"");
     for (const u16 slots : {200, 5}) {
         player.net.Do([=] {
             g_account.products = {{1, slots}};
@@ -308,57 +310,57 @@ TEST(Store, PricesAndLimitsFollowTheAccount) {
         player.SaveScreenshot("StoreLimit");
         EXPECT_EQ(IsDrawn("You have this already"), slots == 200);
     }
-    Clicks(player, "Add to cart");
+    ClickWhenStill(player, "Add to cart");
     player.Click("\"Checkout\"");
-    LogsInToStore(player);
-    ASSERT_TRUE(player.WaitForText("$5.49")) << "the total is the server's";
+    LogInToStore(player);
+    ASSERT_TRUE(player.WaitForText("$5.49")) << "the total should be the server's";
     player.Click("\"Back\"");
-    Clicks(player, "\"Cart\"");
+    ClickWhenStill(player, "\"Cart\"");
     EXPECT_TRUE(player.WaitForText("$8.25"));
     EXPECT_FALSE(IsDrawn("$4.99"));
 }
 
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.
-TEST(Store, WithoutAQuoteThereIsAWayOut) {
-    std::atomic<u32> quotes = 0;                     // counted by the server's thread
+TEST(Store, CheckoutCanBeLeftWithoutQuote) {
+    std::atomic<u32> quoteCount = 0;                 // counted on the server's thread
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         constexpr u32 refused = 179;
-        if (record[0] == AuthStoreQuote.MsgCode && !quotes++)
-            link.Send(3, record[1], refused);
+        if (record[0] == AuthStoreQuote.MsgCode && !quoteCount++)
+            link.Send(AUTH_MSG_RESULT, record[1], refused);
         return record[0] == AuthStoreQuote.MsgCode;
     }});
-    Opens(player);
-    ChecksOutASlot(player);
-    LogsInToStore(player);
-    Clicks(player, "\"OK\"");
-    Clicks(player, "\"Checkout\"");
-    ASSERT_TRUE(player.net.WaitUntil([&] { return quotes == 2; }));
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    ClickWhenStill(player, "\"OK\"");
+    ClickWhenStill(player, "\"Checkout\"");
+    ASSERT_TRUE(player.net.WaitUntil([&] { return quoteCount == 2; }));
     player.SaveScreenshot("StoreNoQuote");
     EXPECT_FALSE(IsDrawn("$0.00"));
     player.Click("\"Back\"");
-    Clicks(player, "\"Leave\"");
-    Clicks(player, "\"Yes\"");
+    ClickWhenStill(player, "\"Leave\"");
+    ClickWhenStill(player, "\"Yes\"");
     player.Click("\"Play\"");
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
 }
 
-// Whatever the server still owed is told, and can be had once the line is back.
-TEST_P(StoreBrokenAt, GoesOn) {
-    const Break& c = GetParam();
-    const auto is = [&](const Break& other) { return c.name == other.name; };
+// The player is notified that the answer is missing, and can request it again once the connection is restored.
+TEST_P(StoreConnectionCutDuring, RequestCanBeRepeated) {
+    const Interruption& c = GetParam();
+    const auto isCutDuring = [&](const Interruption& other) { return c.name == other.name; };
     Relay relay;
     Player player(relay.Port());
     relay.ConnectTo(player.net.server.Port());
-    Opens(player);
-    ChecksOutASlot(player);
-    if (is(LOGIN)) {
-        Clicks(player, "I have one");
-        Fills(player, {u"ann", u"hunter22"});
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    if (isCutDuring(LOGIN)) {
+        ClickWhenStill(player, "I have one");
+        FillFields(player, {u"ann", u"hunter22"});
     } else {
-        LogsInToStore(player);
-        FillsInCheckout(player);
+        LogInToStore(player);
+        FillInCheckout(player);
     }
-    if (is(QUOTE))
+    if (isCutDuring(QUOTE))
         player.Click("\"Back\"");
 
     player.SaveScreenshot("Store");
@@ -366,105 +368,110 @@ TEST_P(StoreBrokenAt, GoesOn) {
     player.Click(c.button);
     player.SaveScreenshot("StoreHeld" + std::string(c.name));
     relay.Cut(Relay::ALL);
-    ASSERT_TRUE(player.WaitForText(c.told));
+    ASSERT_TRUE(player.WaitForText(c.expectedError));
     player.SaveScreenshot("StoreCut" + std::string(c.name));
     relay.Restore();
     player.Click("\"OK\"");
-    Clicks(player, c.button);
+    ClickWhenStill(player, c.button);
     ASSERT_TRUE(player.WaitForText("Please log in again"));
     player.Type(u"secret77");
     player.PressKey(EvtKeyEnter);
-    if (is(ORDER)) {
-        Clicks(player, "Billing address");
+    if (isCutDuring(ORDER)) {
+        ClickWhenStill(player, "Billing address");
         const std::string log = player.net.Log(), order = "auth <  54";
-        EXPECT_EQ(log.find(order), log.rfind(order)) << "nobody pays by logging in";
+        EXPECT_EQ(log.find(order), log.rfind(order)) << "logging in repeated the order";
         player.Click(c.button);
     }
     EXPECT_TRUE(player.WaitForText(c.answer)) << GetDrawing() << player.net.Log();
     player.SaveScreenshot("StoreAgain" + std::string(c.name));
 }
-INSTANTIATE_TEST_SUITE_P(, StoreBrokenAt, testing::Values(LOGIN, QUOTE, ORDER),
+INSTANTIATE_TEST_SUITE_P(, StoreConnectionCutDuring, testing::Values(LOGIN, QUOTE, ORDER),
                          [](const auto& info) { return info.param.name; });
 
-// What takes long can be cancelled. The player is where he was, and can leave and play.
-TEST_P(StoreSilentAt, LetsGo) {
-    const Silence& c = GetParam();
+// The player can cancel a request that takes long, continue from the same screen, leave the store and play.
+TEST_P(StoreServerSilentDuring, PlayerCanCancelAndLeave) {
+    const UnansweredRequest& c = GetParam();
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Auth && record[0] == c.request;
     }});
-    Opens(player);
-    for (const char* text : c.way)
-        Clicks(player, text);
-    if (c.way.size() > 1) {
-        Fills(player, {u"ann", u"hunter22"});
+    OpenStore(player);
+    for (const char* text : c.clicksBefore)
+        ClickWhenStill(player, text);
+    if (c.clicksBefore.size() > 1) {
+        FillFields(player, {u"ann", u"hunter22"});
         player.Click("\"Next\"");
     }
     if (c.request == AuthStorePhoneOption.MsgCode)
-        Clicks(player, "Make a call");
+        ClickWhenStill(player, "Make a call");
     ASSERT_TRUE(player.WaitForLog(StrFormat("auth < %3u", c.request)));
     player.net.AdvanceTime(4000);
     player.SaveScreenshot("StoreSilent" + std::string(c.name));
     player.Click("\"Cancel\"");
-    for (const char* text : c.wayOut)
-        Clicks(player, text);
-    Clicks(player, "\"Play\"");
+    for (const char* text : c.clicksAfter)
+        ClickWhenStill(player, text);
+    ClickWhenStill(player, "\"Play\"");
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << GetDrawing() << player.net.Log();
 }
-INSTANTIATE_TEST_SUITE_P(, StoreSilentAt, testing::Values(
-    Silence{"Opening", AuthStoreOpen.MsgCode, {}, {}}, Silence{"FirstPrices", AuthStoreGuestPrices.MsgCode, {}, {}},
-    Silence{"Login", AuthStoreLink.MsgCode, {"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"},
-            {"\"Cancel\"", "\"Leave\"", "\"Yes\""}},
-    Silence{"Prices", AuthStorePrices.MsgCode, {"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"},
-            {"\"Cancel\"", "\"Leave\"", "\"Yes\""}},
-    Silence{"Phone", AuthStorePhoneOption.MsgCode, {"\"Character slot\"", "Pay by phone", "I have one"}, {"\"Leave\""}}),
+INSTANTIATE_TEST_SUITE_P(, StoreServerSilentDuring, testing::Values(
+    UnansweredRequest{"Opening", AuthStoreOpen.MsgCode, {}, {}},
+    UnansweredRequest{"FirstPrices", AuthStoreGuestPrices.MsgCode, {}, {}},
+    UnansweredRequest{"Login", AuthStoreLink.MsgCode,
+                      {"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"},
+                      {"\"Cancel\"", "\"Leave\"", "\"Yes\""}},
+    UnansweredRequest{"Prices", AuthStorePrices.MsgCode,
+                      {"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"},
+                      {"\"Cancel\"", "\"Leave\"", "\"Yes\""}},
+    UnansweredRequest{"Phone", AuthStorePhoneOption.MsgCode, {"\"Character slot\"", "Pay by phone", "I have one"},
+                      {"\"Leave\""}}),
                          [](const auto& info) { return info.param.name; });
 
-TEST(Store, WhoseOrderIsNeverAnsweredIsToldAndLetGo) {
+TEST(Store, UnansweredOrderIsReportedAfterTenMinutes) {
     Player player(0, {.answer = [](ServerLink&, const u32* record) { return record[0] == AuthStorePay.MsgCode; }});
-    Opens(player);
-    ChecksOutASlot(player);
-    LogsInToStore(player);
-    FillsInCheckout(player);
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    FillInCheckout(player);
     player.Click("\"Buy\"");
     for (u32 i = 0; i < 601; ++i)
         player.net.AdvanceTime(1000);
     EXPECT_TRUE(player.WaitForText("may have been carried out"));
     player.SaveScreenshot("StoreUnanswered");
     player.Click("\"OK\"");
-    Clicks(player, "\"Play\"");
+    ClickWhenStill(player, "\"Play\"");
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
 }
 
 TEST(Store, SellsByPhone) {
     Player player;
-    Opens(player);
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Pay by phone");
-    LogsInToStore(player);
-    Clicks(player, "Make a call");
+    OpenStore(player);
+    ClickWhenStill(player, "\"Character slot\"");
+    ClickWhenStill(player, "Pay by phone");
+    LogInToStore(player);
+    ClickWhenStill(player, "Make a call");
     ASSERT_TRUE(player.WaitForText("555 0142")) << player.net.Log();
     player.SaveScreenshot("StorePhone");
     player.Type(u"9876");
     player.Click("How does this");
     player.SaveScreenshot("StorePhoneHelp");
     player.Click("\"Close\"");
-    Clicks(player, "\"Send\"");
+    ClickWhenStill(player, "\"Send\"");
     EXPECT_TRUE(player.WaitForText("48201")) << player.net.Log();
 }
 
-TEST(Store, MakesAnAccountAndAsksBeforeAFullCartIsLeft) {
+TEST(Store, CreatesAccountAndAsksBeforeDiscardingCart) {
     Player player;
-    Opens(player, {.showsPromotion = true, .offersPriced = true});
+    OpenStore(player, {.showsPromotion = true, .offersPriced = true});
     ASSERT_TRUE(player.WaitForText("lantern fair"));
     player.SaveScreenshot("StorePromotion");
-    Clicks(player, "\"Extras\"");
-    Clicks(player, "Add to cart");
-    Clicks(player, "\"Checkout\"");
-    Clicks(player, "a new one");
+    ClickWhenStill(player, "\"Extras\"");
+    ClickWhenStill(player, "Add to cart");
+    ClickWhenStill(player, "\"Checkout\"");
+    ClickWhenStill(player, "a new one");
     player.Click("\"Next\"");
     ASSERT_TRUE(player.WaitForText("Who is buying"));
     player.SaveScreenshot("Store");
-    Fills(player, {u"Ann", u"Smith", u"High Street", u"", u"Leeds", u"LS1", u"0113 ab4960000", u"ann@example.org"});
+    FillFields(player,
+               {u"Ann", u"Smith", u"High Street", u"", u"Leeds", u"LS1", u"0113 ab4960000", u"ann@example.org"});
     player.net.Do([] {
         for (u32 dayMonthAndYear : {8, 9, 10})
             FrameSendMessage(FrameGetChild(FrameGetParent(FrameGetFocus()), dayMonthAndYear), CTL_DROP_LIST_SELECT, 5);
@@ -475,12 +482,12 @@ TEST(Store, MakesAnAccountAndAsksBeforeAFullCartIsLeft) {
     player.Click("\"Next\"");
     ASSERT_TRUE(player.WaitForText("Security question"));
     player.SaveScreenshot("Store");
-    Fills(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
+    FillFields(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
     player.SaveScreenshot("StoreLogin");
     player.Click("\"Next\"");
     ASSERT_TRUE(player.WaitForText("Billing address")) << player.net.Log();
     player.Click("\"Back\"");
-    Clicks(player, "\"Leave\"");
-    Clicks(player, "\"Yes\"");
+    ClickWhenStill(player, "\"Leave\"");
+    ClickWhenStill(player, "\"Yes\"");
     EXPECT_TRUE(player.WaitForText("\"Ada Practice\""));
 }

@@ -5,24 +5,24 @@
 
 namespace {
 
-struct Shown {
+struct DecodedError {
     std::string text;
     u32 code;
 };
 template <typename Record>
-Shown Show(Player& player, u32 event, const Record& record) {
-    Shown shown;
+DecodedError DecodeError(Player& player, u32 event, const Record& data) {
+    DecodedError decoded;
     player.net.Do([&] {
-        const UiErrorText error = UiErrorGetText(event, &record);
-        shown.code = error.code;
-        shown.text = player.DecodeText(error.text);
+        const UiErrorText error = UiErrorGetText(event, &data);
+        decoded.code = error.code;
+        decoded.text = player.DecodeText(error.text);
     });
-    return shown;
+    return decoded;
 }
 
 }  // namespace
 
-TEST(UiError, SaysWhatTheServerMeant) {
+TEST(UiError, TextExplainsServerResult) {
     Player player;
     const HostAddress address = {2, 0x8D17, 0x0100007F, {}};         // 127.0.0.1, port 6029
     GcLoginResult login = {};
@@ -50,19 +50,20 @@ TEST(UiError, SaysWhatTheServerMeant) {
     for (const auto& c : logins) {
         login = {.result = c.result, .accountName = u"ann@practice", .address = c.hasAddress ? address : HostAddress{},
                  .region = 2, .suspensionMinutes = c.minutes, .suspensionReason = c.reason};
-        const Shown shown = Show(player, GcEventLogin, login);
-        EXPECT_EQ(shown.text, c.text);
-        EXPECT_EQ(shown.code, c.result);
+        const DecodedError error = DecodeError(player, GcEventLogin, login);
+        EXPECT_EQ(error.text, c.text);
+        EXPECT_EQ(error.code, c.result);
     }
     login = {.result = 6, .portalStatus = {5, 7, 9, 0xFFFF}};
-    EXPECT_EQ(Show(player, GcEventLogin, login).text,
+    EXPECT_EQ(DecodeError(player, GcEventLogin, login).text,
               "The account name or the password is wrong.\n\n[5:7:9:-1]");
 
-    // The store's reasons: 1050 is none.
-    EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).text, "Something went wrong.");
-    EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).code, 1'751'050u);
-    EXPECT_EQ(Show(player, GcEventStore, GcNumberResult{179, 1346}).text, "The store refused this.");
-    EXPECT_EQ(Show(player, GcEventPaidRename, GcRenameResult{232, u"Ada", u"Eve"}).text, "The name Ada is taken.");
-    EXPECT_EQ(Show(player, GcEventAccountCreated, u32(GcResultNotPossible)).text,
+    // Reasons of the store; 1050 is unknown
+    EXPECT_EQ(DecodeError(player, GcEventStorePaid, GcNumberResult{175, 1050}).text, "Something went wrong.");
+    EXPECT_EQ(DecodeError(player, GcEventStorePaid, GcNumberResult{175, 1050}).code, 1'751'050u);
+    EXPECT_EQ(DecodeError(player, GcEventStore, GcNumberResult{179, 1346}).text, "The store refused this.");
+    EXPECT_EQ(DecodeError(player, GcEventPaidRename, GcRenameResult{232, u"Ada", u"Eve"}).text,
+              "The name Ada is taken.");
+    EXPECT_EQ(DecodeError(player, GcEventAccountCreated, u32(GcResultNotPossible)).text,
               "Accounts can only be created on the website.");
 }

@@ -4,64 +4,64 @@
 #include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/UiApi.h"
 
-// Whose settings are in force, and with whom they are kept.
+// Tests which settings are used for which account and character, and where they are stored.
 
 namespace {
 
-class OwnSettings : public WorldTest {
+class Settings : public WorldTest {
 protected:
-    void ReturnsToCharacters() {
+    void ReturnToCharacters() {
         PressKey(EvtKeyF1 + 11);
         Click("\"Change character\"");
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
     }
-    void LogsOut() {
-        net.Do([] { PrSetString(PrStringEmail, u""); });    // the next one types his own
+    void LogOut() {
+        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field for the next login
         Click("\"Log out\"");
         ASSERT_TRUE(WaitForText("\"Account\""));
     }
-    // The first is "1", the second "2" and so on.
-    std::string WeaponSets() {
+    // Returns the numbers of the weapon sets that are shown, such as "124".
+    std::string GetShownWeaponSets() {
         return Query([] {
-            std::string shown;
+            std::string numbers;
             for (u32 set = 0; set < 4; ++set)
                 if (PrGetFlag(PrFlagWeaponSet1Shown + set))
-                    shown += char('1' + set);
-            return shown;
+                    numbers += char('1' + set);
+            return numbers;
         });
     }
 };
 
-TEST_F(OwnSettings, EachCharacterHasHisOwn) {
-    constexpr u32 minions = 92;
-    const auto minionsAreMoved = [] { return !PrIsWindowPlacementDefault(minions); };
+TEST_F(Settings, AreSeparateForEachCharacter) {
+    constexpr u32 minionWindow = 92;
+    const auto isMinionWindowMoved = [] { return !PrIsWindowPlacementDefault(minionWindow); };
     LogIn(u"crowd@practice");
     PlayCharacter("Ada Practice");
     net.Do([] {
         PrSetFlag(PrFlagWeaponSet3Shown, false);
         PrSetFlag(PrFlagLevelGained, true);
-        PrSetWindowPlacement(minions, {PrPlacementShown | PrPlacementLeft | PrPlacementTop, 10, 200, 110, 20});
+        PrSetWindowPlacement(minionWindow, {PrPlacementShown | PrPlacementLeft | PrPlacementTop, 10, 200, 110, 20});
     });
-    ReturnsToCharacters();
-    PlayCharacter("Ysolde Marsh");                  // who has never played
-    EXPECT_EQ(WeaponSets(), "1234");
+    ReturnToCharacters();
+    PlayCharacter("Ysolde Marsh");                  // a character that has never been played
+    EXPECT_EQ(GetShownWeaponSets(), "1234");
     EXPECT_FALSE(Query([] { return PrGetFlag(PrFlagLevelGained); }));
-    EXPECT_FALSE(Query(minionsAreMoved));
+    EXPECT_FALSE(Query(isMinionWindowMoved));
     net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown, false); });
-    ReturnsToCharacters();
+    ReturnToCharacters();
     PlayCharacter("Ada Practice");
-    EXPECT_EQ(WeaponSets(), "124");
+    EXPECT_EQ(GetShownWeaponSets(), "124");
     EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagLevelGained); }));
-    EXPECT_TRUE(Query(minionsAreMoved));
-    ReturnsToCharacters();
+    EXPECT_TRUE(Query(isMinionWindowMoved));
+    ReturnToCharacters();
     PlayCharacter("Ysolde Marsh");
-    EXPECT_EQ(WeaponSets(), "234");
+    EXPECT_EQ(GetShownWeaponSets(), "234");
 }
 
-TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) {
+TEST_F(Settings, NewCharacterStartsWithOneWeaponSet) {
     LogIn();
     PlayCharacter("Ada Practice");
-    ReturnsToCharacters();
+    ReturnToCharacters();
     Click("\"Create\"");
     Click("\"Next\"");
     for (const char* title : {"where to begin", "What kind", "\"Ada Practice\""}) {
@@ -70,9 +70,9 @@ TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) 
             Click("\"Back\"");
     }
     PlayCharacter("Ada Practice");
-    EXPECT_EQ(WeaponSets(), "1234");
+    EXPECT_EQ(GetShownWeaponSets(), "1234");
 
-    ReturnsToCharacters();
+    ReturnToCharacters();
     Click("\"Create\"");
     for (const char* title :
          {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
@@ -84,33 +84,33 @@ TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) 
     ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     net.Do(FrameEndAnimations);
     net.Window().Run();
-    EXPECT_EQ(WeaponSets(), "1");
+    EXPECT_EQ(GetShownWeaponSets(), "1");
     for (const char* name : {"Ada Practice", "Wren Ashby"}) {
-        ReturnsToCharacters();
+        ReturnToCharacters();
         PlayCharacter(name);
-        EXPECT_EQ(WeaponSets(), *name == 'A' ? "1234" : "1");
+        EXPECT_EQ(GetShownWeaponSets(), *name == 'A' ? "1234" : "1");
     }
 }
 
 // The options can be opened at any time.
-TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsAcceptedIsAddedToTheAccounts) {
+TEST_F(Settings, OptionsChangedBeforeAcceptingLicenceAreAddedToAccount) {
     for (const u32 flag : {PrFlagInvertMouse, PrFlagKeepOnEscape}) {
         TypeLogin(u"licence@practice");
         ASSERT_TRUE(WaitForText("\"Accept\""));
         net.Do([=] { PrSetFlag(flag, true); });
-        AdvanceTime(4000);                          // it is stored by now
+        AdvanceTime(4000);                          // the option is stored by then
         Click("\"Accept\"");
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
-        EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagInvertMouse); })) << "that was chosen first";
+        EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagInvertMouse); })) << "the first change is lost";
         AdvanceTime(1000);
-        LogsOut();
+        LogOut();
         LogIn(u"ann@practice");
         EXPECT_FALSE(Query([=] { return PrGetFlag(flag); }));
-        LogsOut();
+        LogOut();
     }
 }
 
-TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsDeclinedIsKept) {
+TEST_F(Settings, OptionsChangedBeforeDecliningLicenceAreKept) {
     TypeLogin(u"licence@practice");
     ASSERT_TRUE(WaitForText("\"Decline\""));
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
@@ -122,9 +122,9 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsDeclinedIsKept) {
     EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagInvertMouse); }));
 }
 
-// Another one is known by his address.
-TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
-    const auto replaces = [&](const std::string& address) {
+// If another address was remembered or typed before, the options were changed by another player.
+TEST_F(Settings, OptionsChangedBeforeLoginBelongToFirstAddress) {
+    const auto selectAddress = [&](const std::string& address) {
         if (address.empty())
             return;
         Click('"' + address + '"');
@@ -133,7 +133,7 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
         net.Window().KeyUp(EvtKeyControl);
     };
     enum : u32 { OFF, NORMAL, HIGH };
-    const struct { std::string remembered, refused, account; u32 filter, kept; } cases[] = {
+    const struct { std::string remembered, refused, account; u32 filter, expectedFilter; } cases[] = {
         {"", "", "licence@practice", HIGH, HIGH},
         {"", "fail@practice", "ann@practice", HIGH, NORMAL},
         {"bea@practice", "", "cid@practice", HIGH, NORMAL},
@@ -143,32 +143,33 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.account);
         LogIn(u"eve@practice");
-        EXPECT_EQ(Query(PrGetChatFilterLevel), u32(NORMAL)) << "whoever was there before";
+        EXPECT_EQ(Query(PrGetChatFilterLevel), u32(NORMAL)) << "settings of the previous player are used";
         net.Do([&] { PrSetString(PrStringEmail, StrFromUtf8(c.remembered.c_str()).c_str()); });
         Click("\"Log out\"");
         ASSERT_TRUE(WaitForText("\"Account\""));
         net.Do([&] {
             PrSetChatFilterLevel(c.filter);
             PrSetFlag(PrFlagInvertMouse, true);
-            for (const bool keeps : {true, false})  // he thinks better of it
-                PrSetFlag(PrFlagKeepOnEscape, keeps);
+            for (const bool isSet : {true, false})  // the player changes it back
+                PrSetFlag(PrFlagKeepOnEscape, isSet);
         });
-        replaces(c.remembered);
+        selectAddress(c.remembered);
         if (!c.refused.empty()) {
             TypeLogin(StrFromUtf8(c.refused.c_str()));
             Click("\"OK\"");
-            replaces(c.refused);
+            selectAddress(c.refused);
         }
         TypeLogin(StrFromUtf8(c.account.c_str()));
         if (c.account.starts_with("licence"))
             Click("\"Accept\"");
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
-        EXPECT_EQ(Query(PrGetChatFilterLevel), c.kept);
-        EXPECT_EQ(Query([] { return PrGetFlag(PrFlagInvertMouse) != 0; }), c.kept != NORMAL);
-        EXPECT_EQ(Query([] { return PrGetFlag(PrFlagKeepOnEscape) != 0; }), c.filter == OFF) << "as his account has it";
+        EXPECT_EQ(Query(PrGetChatFilterLevel), c.expectedFilter);
+        EXPECT_EQ(Query([] { return PrGetFlag(PrFlagInvertMouse) != 0; }), c.expectedFilter != NORMAL);
+        EXPECT_EQ(Query([] { return PrGetFlag(PrFlagKeepOnEscape) != 0; }), c.filter == OFF)
+            << "the account's setting should be used";
         net.Do([] { PrSetFlag(PrFlagKeepOnEscape, true); });
-        AdvanceTime(1000);                          // the screens fade
-        LogsOut();
+        AdvanceTime(1000);                          // until the screens have faded
+        LogOut();
     }
 }
 
