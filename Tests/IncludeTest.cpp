@@ -6,7 +6,7 @@
 
 namespace {
 
-// The files that each part of the source may include. A file follows the first rule whose `files` its path begins with.
+// Says what files may include if their path begins with `files`. The first rule that matches a file applies.
 struct IncludeRule { std::string files; std::vector<std::string> allowed; };
 const std::string EVENTS = "Engine/Frame/Evt", EVERYTHING = "";
 const std::vector<std::string> ALL_BUT_WINDOWS = {"Host/", "Base/", "Engine/", "Net/", "Game/", "Item/"};
@@ -19,7 +19,7 @@ const std::vector<std::string> DRAWING = {"Host/", "Base/", "Engine/Graphics/", 
 const std::vector<IncludeRule> INCLUDE_RULES = {
     {"Host/", {"Host/", "Base/rtl/Types.h"}},
 
-    // The start-up and update code
+    // Code that starts or updates the program
     {"Base/Patcher/", {EVERYTHING}},
     {"Base/Platform/Main", {EVERYTHING}},
     {"Base/Platform/Pr.", {EVERYTHING}},

@@ -9,8 +9,7 @@
 int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
     testing::InitGoogleTest(&argc, argv);
-    // A forked process with threads can deadlock on a lock that another thread held. This style starts a new one
-    // instead.
+    // Start a new process for each death test: a fork can deadlock on a lock that another thread held.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     std::optional<HostTestDesktop> desktop;
     if (argc > 1)

@@ -3,6 +3,6 @@
 
 #include <string>
 
-// Writes "pictures/NAME.png" next to the test program, to look at. Pixels are 0xAARRGGBB, top row first; alpha is
+// Writes an image to "pictures/NAME.png", next to the test program. Pixels are 0xAARRGGBB, top row first; alpha is
 // ignored.
 void SaveImage(const std::string& name, u32 width, u32 height, const u32* pixels);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Returns whether the condition is true for every entry of a folder in which the entries' names are numbers.
+// Returns whether the condition is true for each entry of a folder. The entries' names are numbers, such as thread ids.
 template <typename F>
 bool IsTrueForAll(const char* folder, F&& condition) {
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder), closedir);
@@ -44,8 +44,8 @@ bool IsAsleep(int threadsFolder, int thread) {
     return firstCharacter != 'r';
 }
 
-// Returns whether everything that the socket has sent has arrived. Both ends are on this machine, so only data that the
-// system holds back to combine it with more can be missing.
+// Returns false if the system holds back data of the socket to combine it with more. All other data has arrived,
+// because both ends are on this machine.
 bool HasNoUnsentData(int file) {
     int unsent = 0;
     return ioctl(file, SIOCOUTQNSD, &unsent) != 0 || !unsent;
@@ -53,8 +53,8 @@ bool HasNoUnsentData(int file) {
 
 }  // namespace
 
-// The threads are checked one after another. One that was found asleep can be woken by one that isn't checked yet. That
-// one is then found running, or it has stopped since and has changed the number of stops.
+// The threads are checked one after another, so one that was asleep can be woken by one that is checked later. Then the
+// later one is found running, or it has stopped in the meantime, which changes the number of stops.
 void WaitForThreads() {
     const int thisThread = gettid();
     for (;; std::this_thread::yield()) {

@@ -66,7 +66,7 @@ void ExePollWake() {}
 void ExeQuit() {}
 void ExeSleep(u32 ms) {
     const PropTable* table = PropGetThreadTable();
-    if (table && table == s_state.table)            // code inside the context, which blocks the stage's frames
+    if (table && table == s_state.table)            // the caller blocks the stage's frames, which advance the clock
         StageMoveClock(ms);
 }
 // Simulates servers that have been running for 25 days: an int can't hold that many milliseconds.

@@ -34,7 +34,7 @@ public:
     void Move(f32 x, f32 y);
     void Press(u32 button = EvtButtonLeft, u32 doubleClick = 0);    // the values of EvtMouse
     void Release(u32 button = EvtButtonLeft);
-    void Click(f32 x, f32 y, u32 times = 1);        // one frame for each step; 2: a double click
+    void Click(f32 x, f32 y, u32 times = 1);        // runs frames, too; 2 times: a double click
     void Wheel(s32 delta);
     void KeyDown(u32 key, bool repeat = false);
     void KeyUp(u32 key);
@@ -59,7 +59,7 @@ private:
     s32 m_x = 0, m_y = 0;                           // of the mouse, in pixels from the top-left corner
 };
 
-// For messages of failed expectations.
+// Prints a rectangle in the messages of failed expectations.
 inline void PrintTo(const FrameRect& r, std::ostream* out) {
     *out << "{" << r.left << ", " << r.bottom << ", " << r.right << ", " << r.top << "}";
 }

@@ -160,7 +160,7 @@ void WatchedGrDevBeginFrame(HGrDevice device) {
 }
 
 void WatchedGrDevSetRenderTarget(HGrDevice device, HGrTexture texture, bool withDepth) {
-    // Textures that are used again have to be drawn. Those of post-processing are drawn anew for each frame, so they
+    // Textures that later frames use have to be drawn. Those of post-processing are drawn again for each frame, so they
     // can be skipped unless the pixels are needed.
     s_isDrawingToTexture = texture && texture != PostProcGetTarget(1) && texture != PostProcGetTarget(2) &&
                            texture != PostProcGetTarget(POST_PROC_SCENE);
@@ -173,7 +173,7 @@ void WatchedGrDevClear(HGrDevice device, u32 flags, GrColor color) {
 }
 
 void WatchedGrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass) {
-    constexpr u32 shadows = 1;                      // also drawn anew for each frame
+    constexpr u32 shadows = 1;                      // also drawn again for each frame
     if (s_rendersPixels || (s_isDrawingToTexture && pass != shadows))
         RealGrDevRenderModels(device, count, models, pass);
     if (s_isDrawingToTexture)

@@ -192,7 +192,8 @@ TEST(CharacterSelect, IgnoresCommandLineCharacterOfAnotherAccount) {
     ParamParse(u"");
 }
 
-// The question "Please log in again" sends the last played character, which the player can't change there.
+// The question "Please log in again" also sends the last played character. The player can't change it there, so it must
+// be one of the account's.
 TEST(CharacterSelect, RepeatedLoginSendsOnlyCharacterOfAccount) {
     bool hasLoginExpired = false;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
@@ -253,7 +254,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("renames now?"));
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
-    player.Click("Several spaces");                // a click next to the question
+    player.Click("Several spaces");                // a text outside the question, which stays open
     player.Click("\"Yes\"");
     ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
         << player.net.Log() << GetDrawing();

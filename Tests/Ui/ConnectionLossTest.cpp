@@ -17,7 +17,7 @@ enum class Moment { LoggingIn, SelectingCharacter, Loading, Playing };
 struct Interruption {
     const char* name;
     Moment moment;
-    u32 connections;                                // as in Relay
+    u32 connections;                                // a mask of Relay::Connections
     u32 holdMs;                                     // how long their data is held back; 0: the connections are cut
     const char* expectedText;                       // shown before the player is back in the game
 };
@@ -111,7 +111,7 @@ TEST_P(ConnectionCutAfterBytes, PlayerReturnsToGame) {
     CutAfter(GetParam());
     for (u32 step = 0; step < 10 && !IsCut() && !IsPlaying(); ++step)
         TakeNextStep();
-    EXPECT_TRUE(IsCut()) << "the player was in the game before that many bytes";
+    EXPECT_TRUE(IsCut()) << "the player was in the game before the connection was cut";
     TakeNextStep();
     Restore();
     EXPECT_TRUE(ReturnToGame()) << m_history;

@@ -214,7 +214,7 @@ TEST(DelayedImages, HaveNoPriorityAfterWindowCloses) {
     for (const bool isOpen : {true, false}) {
         player.net.Do([] { GmViewToggleWindow(GM_WINDOW_INVENTORY); });
         player.net.AdvanceTime(1'000);
-        player.net.Do(StageEndDrawing);             // the watcher keeps the images that it has seen in use
+        player.net.Do(StageEndDrawing);             // otherwise, the watcher keeps the window's images loaded
         player.net.AdvanceTime(20);
         for (const u32 file : files)
             player.net.Do([=] { EXPECT_EQ(FileGetPriority(file) >= FILE_USE_REQUESTED, isOpen) << file; });
@@ -226,7 +226,7 @@ TEST(DelayedImages, HaveNoPriorityAfterWindowCloses) {
 TEST(DelayedContent, LooksTheSameOnceLoaded) {
     constexpr u32 stepCount = 20;
     constexpr s32 visibleDifference = 24;
-    constexpr u32 maxDifferentPixels = 2'000;       // characters may stand slightly differently
+    constexpr u32 maxDifferentPixels = 2'000;       // animated characters may differ slightly
     std::u16string archive =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
     std::ranges::replace(archive, u'/', u'\\');

@@ -26,7 +26,7 @@ static std::vector<std::string> GetSentVersions(const std::string& log) {
     return versions;
 }
 
-// A new player has no content. Files for the login are downloaded first, and the world's while the player is there.
+// A new player has no content. The login's files are downloaded first, and all others while the player is in the world.
 TEST(FreshStart, WorldIsDownloadedWhilePlaying) {
     std::u16string archive =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();

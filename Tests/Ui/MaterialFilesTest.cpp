@@ -45,7 +45,7 @@ void AddTextureCoordinates(MdlGeoset& geoset) {
 
 // Writes the layers to a material file.
 void WriteMaterial(u32 file, const std::vector<Layer>& layers) {
-    // Values as such files store them
+    // Flags and other values of the file format
     constexpr u16 isLit = 0x2, hasCameraVectors = 0x40, isTranslucent = 0x180;
     constexpr u32 modulatedByLight = 0x12, transformed = 0x400, opaqueOrder = 1, translucentOrder = 8;
     const bool isGlass = layers[0].op == GR_BLEND_BY_ALPHA;

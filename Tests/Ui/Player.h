@@ -34,7 +34,7 @@ public:
     bool WaitForText(const std::string& text);              // until the text is drawn
 
     Vec2 FindText(const std::string& text);                 // the centre of the last drawn text that contains it
-    void Click(const std::string& text, u32 times = 1);     // on that text; 2: a double click
+    void Click(const std::string& text, u32 times = 1);     // on the text; 2 times: a double click
     void Drag(Vec2 from, Vec2 to);
     void Type(std::u16string_view text);
     void PressKey(u32 key);

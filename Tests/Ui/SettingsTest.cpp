@@ -92,7 +92,7 @@ TEST_F(Settings, NewCharacterStartsWithOneWeaponSet) {
     }
 }
 
-// The options can be opened at any time.
+// The options can be opened at any time, even while the player has to accept a licence.
 TEST_F(Settings, OptionsChangedBeforeAcceptingLicenceAreAddedToAccount) {
     for (const u32 flag : {PrFlagInvertMouse, PrFlagKeepOnEscape}) {
         TypeLogin(u"licence@practice");

@@ -157,13 +157,16 @@ TEST(StoreRules, SecondCampaignIsHalfPrice) {
     EXPECT_EQ(StoreRegularPrice(2, 4.95f), 0);
 }
 
-TEST(StoreRules, ChecksAgeAndPasswordAndChoosesBannerAndLink) {
+TEST(StoreRules, NewAccountsNeedMinimumAgeAndGoodPassword) {
     EXPECT_TRUE(StoreIsOldEnough({2010, 5, 17}, {2023, 5, 17}));
     EXPECT_FALSE(StoreIsOldEnough({2010, 5, 18}, {2023, 5, 17}));
     EXPECT_FALSE(StoreIsOldEnough({1990, 2, 31}, {2023, 5, 17}));
     EXPECT_TRUE(StoreIsGoodPassword(u"abcdefg1"));
     EXPECT_FALSE(StoreIsGoodPassword(u"abcdefgh") || StoreIsGoodPassword(u"1bcdefgh") ||
                  StoreIsGoodPassword(u"abcdef1"));
+}
+
+TEST(StoreRules, BannerAndPhoneLinkMatchAccountAndEntry) {
     EXPECT_EQ(StoreChooseBanner(0x100, 0).entry, 17u);
     EXPECT_EQ(StoreChooseBanner(0x100, 0x20000).entry, STORE_NO_ENTRY);
     EXPECT_EQ(StoreChooseBanner(0x24, 0).kind, 1u);

@@ -58,7 +58,7 @@ TEST(UiError, TextExplainsServerResult) {
     EXPECT_EQ(DecodeError(player, GcEventLogin, login).text,
               "The account name or the password is wrong.\n\n[5:7:9:-1]");
 
-    // Reasons of the store; 1050 is unknown
+    // Errors of the store have a second number, the reason. There is no text for 1050.
     EXPECT_EQ(DecodeError(player, GcEventStorePaid, GcNumberResult{175, 1050}).text, "Something went wrong.");
     EXPECT_EQ(DecodeError(player, GcEventStorePaid, GcNumberResult{175, 1050}).code, 1'751'050u);
     EXPECT_EQ(DecodeError(player, GcEventStore, GcNumberResult{179, 1346}).text, "The store refused this.");
