@@ -72,14 +72,15 @@ public:
         Kill(m_server);
     }
 
+    // Returns whether the client has started its worker threads.
     bool IsAsleep() const {
-        std::string tasks;
-        for (const auto& task : std::filesystem::directory_iterator("/proc/" + std::to_string(m_pid) + "/task")) {
-            std::string name, line;
-            std::getline(std::ifstream(task.path() / "comm"), name);
-            tasks += name + " ";
+        std::string threadNames;
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/" + std::to_string(m_pid) + "/task")) {
+            std::string name;
+            std::getline(std::ifstream(thread.path() / "comm"), name);
+            threadNames += name + " ";
         }
-        return tasks.find("W9xWorker") != std::string::npos;
+        return threadNames.find("W9xWorker") != std::string::npos;
     }
     void Signal(int signal) { kill(m_pid, signal); }
 

@@ -400,7 +400,7 @@ TEST_P(StoreServerSilentDuring, PlayerCanCancelAndLeave) {
     OpenStore(player);
     for (const char* text : c.clicksBefore)
         ClickWhenStill(player, text);
-    if (c.clicksBefore.size() > 1) {
+    if (c.clicksBefore.size() > 1) {              // the last one has opened the login
         FillFields(player, {u"ann", u"hunter22"});
         player.Click("\"Next\"");
     }
