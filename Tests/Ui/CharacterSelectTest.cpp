@@ -18,6 +18,7 @@
 
 namespace {
 
+// Creates characters whose names are single letters.
 std::vector<GcCharacterRecord> CreateCharacters(std::u16string_view initials) {
     std::vector<GcCharacterRecord> characters(initials.size());
     for (size_t i = 0; i < initials.size(); ++i)
@@ -25,6 +26,7 @@ std::vector<GcCharacterRecord> CreateCharacters(std::u16string_view initials) {
     return characters;
 }
 
+// Returns the first letter of the name in each slot, or - if the slot is empty.
 std::u16string GetInitials(const std::vector<GcCharacterRecord>& slots) {
     std::u16string initials;
     for (const GcCharacterRecord& slot : slots)
@@ -41,7 +43,8 @@ void SelectCharacter(Player& player, const std::string& name) {
     ASSERT_TRUE(player.WaitForText('"' + name + '"'));
 }
 
-std::u16string GetSlots(Player& player) {
+// Returns the initials in the order in which the character selection displays them.
+std::u16string GetSlotInitials(Player& player) {
     std::u16string initials;
     player.net.Do([&] {
         std::u16string order = PrGetString(PrStringSlotOrder);
@@ -169,11 +172,11 @@ TEST(CharacterSelect, DeletesOnlyAfterFullNameIsTyped) {
     player.Type(u"Bram");
     player.PressKey(EvtKeyEnter);
     player.SaveScreenshot("CharacterDelete");
-    EXPECT_EQ(GetSlots(player), u"ABNY---");
+    EXPECT_EQ(GetSlotInitials(player), u"ABNY---");
     player.Type(u"  Willow ");
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("\"3 of 7 slots used\""));
-    EXPECT_EQ(GetSlots(player), u"A-NY---");
+    EXPECT_EQ(GetSlotInitials(player), u"A-NY---");
 }
 
 // If the login names a character that the server doesn't find, the client also has to send the one that plays instead.
@@ -240,7 +243,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     player.PressKey(EvtKeyHome);
     player.Type(u"Zed ");
     player.PressKey(EvtKeyEnter);
-    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABZY---"; }));
+    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABZY---"; }));
 
     const auto runAtServer = [&](const auto& action) {
         player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { action(link.world); }); });
@@ -256,7 +259,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
     player.Click("Several spaces");                // a text outside the question, which stays open
     player.Click("\"Yes\"");
-    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
+    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
         << player.net.Log() << GetDrawing();
     runAtServer([](ServerWorld& world) {
         EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "the character's belongings are lost";
@@ -286,7 +289,7 @@ TEST(CharacterSelect, CancelledDeletionIsShownIfServerCompletesIt) {
         player.Type(u"Bram Willow");
         player.PressKey(EvtKeyEnter);
         player.Click("\"Cancel\"");
-        ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABNY---"; }));
+        ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABNY---"; }));
         if (isCreatingAnother) {
             player.Click("\"Create\"");
             clickThroughPages("\"Next\"", {"where to begin", "a profession", "a sex", "your looks"});
@@ -297,7 +300,7 @@ TEST(CharacterSelect, CancelledDeletionIsShownIfServerCompletesIt) {
                     link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk));
             });
         });
-        EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"A-NY---"; })) << player.net.Log();
+        EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"A-NY---"; })) << player.net.Log();
         if (isCreatingAnother) {
             clickThroughPages("\"Next\"", {"height and colours"});
             clickThroughPages("\"Back\"", {"your looks", "a sex", "a profession", "where to begin", "What kind"});
@@ -326,12 +329,12 @@ TEST(CharacterSelect, CancelledRenameIsShownIfServerCompletesIt) {
     ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("\"Connecting"); }));
     player.Click("\"Cancel\"");
     ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("can no longer be used"); }));
-    ASSERT_EQ(GetSlots(player), u"ABNY---");
+    ASSERT_EQ(GetSlotInitials(player), u"ABNY---");
     player.net.server.Do([&] {
         player.net.server.ForEachLink(
             [&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk)); });
     });
-    EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlots(player) == u"ABZY---"; })) << player.net.Log();
+    EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABZY---"; })) << player.net.Log();
 }
 
 TEST(CharacterSelect, MissingOfferDoesNotPreventPlaying) {

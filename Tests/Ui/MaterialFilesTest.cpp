@@ -55,6 +55,7 @@ void WriteMaterial(u32 file, const std::vector<Layer>& layers) {
     for (const Layer& layer : layers) {
         const bool isMoved = layer.isSliding || layer.coordinates < 0;
         desc.flags |= layer.coordinates < 0 ? hasCameraVectors : 0;
+        // In material files, the values from GR_BLEND_BY_ALPHA on are smaller by 1.
         desc.layers.push_back({.op = layer.op < GR_BLEND_BY_ALPHA ? layer.op : layer.op - 1,
                                .texArray = layer.coordinates,
                                .transform = isMoved ? s32(desc.transformCount++) : -1,
