@@ -14,8 +14,8 @@ const std::vector<std::string> ALL_BUT_WINDOWS = {"Host/", "Base/", "Engine/", "
 const std::string MAP_QUERY = "Engine/Map/MapQuery.h", TERRAIN_TYPES = "Engine/Terrain/TrnTypes.h";
 const std::string MODELS = "Engine/Model/M";                    // without composite character models
 const std::string EFFECTS = "Engine/AgentView/Gr", POST_PROCESSING = "Engine/AgentView/PostProc.h";
-const std::vector<std::string> DRAWING = {"Host/", "Base/", "Engine/Graphics/", "Engine/AgentView/AvDraw.h", EFFECTS,
-                                          "Engine/AgentView/PostProc"};
+const std::vector<std::string> DRAWING = {
+    "Host/", "Base/", "Engine/Graphics/", "Engine/AgentView/AvDraw.h", EFFECTS, "Engine/AgentView/PostProc"};
 const std::vector<IncludeRule> INCLUDE_RULES = {
     {"Host/", {"Host/", "Base/rtl/Types.h"}},
 

@@ -265,9 +265,10 @@ TEST(DelayedContent, LooksTheSameOnceLoaded) {
     u32 differentPixels = 0;
     for (size_t i = 0; i < screenshots[0].size(); ++i) {
         s32 maxDifference = 0;                      // of the pixel's colour channels
-        for (u32 shift : {0, 8, 16})
-            maxDifference = std::max(maxDifference, std::abs(s32(screenshots[0][i] >> shift & 255) -
-                                                             s32(screenshots[1][i] >> shift & 255)));
+        for (u32 shift : {0, 8, 16}) {
+            const s32 complete = screenshots[0][i] >> shift & 255, delayed = screenshots[1][i] >> shift & 255;
+            maxDifference = std::max(maxDifference, std::abs(complete - delayed));
+        }
         differentPixels += maxDifference > visibleDifference;
     }
     EXPECT_LT(differentPixels, maxDifferentPixels);

@@ -46,7 +46,7 @@ TEST(FreshStart, WorldIsDownloadedWhilePlaying) {
         constexpr u8 content = 0, received = 255;   // streams of a file
         return std::ranges::all_of(files, [](const ServerFile& file) {
             return FileArchiveHasStream(nullptr, file.fileId, content) ||
-                FileArchiveHasStream(nullptr, file.versionId, received);
+                   FileArchiveHasStream(nullptr, file.versionId, received);
         });
     };
     EXPECT_TRUE(player.WaitUntil(isComplete));
