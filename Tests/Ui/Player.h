@@ -1,15 +1,10 @@
 #pragma once
 #include "Base/rtl/Log.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <string>
-
-// Codes of the auth server's messages, for tests that send them.
-enum : u32 {
-    AUTH_MSG_RESULT = 3, AUTH_MSG_GAME_SERVER = 9, AUTH_MSG_ACCOUNT = 17, AUTH_MSG_CONTENT = 24,
-    AUTH_MSG_STORE_PRICES_END = 29, AUTH_MSG_STORE_PRICE = 35,
-};
 
 // Controls the client like a player, with the practice servers: reads what is drawn, clicks on texts and types.
 class Player {

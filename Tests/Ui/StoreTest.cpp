@@ -299,8 +299,8 @@ TEST(Store, PricesAndLimitsFollowAccount) {
         constexpr f32 accountPrices[4] = {0, 8.25f}, phonePrices[4] = {};
         if (record[0] != AuthStorePrices.MsgCode)
             return false;
-        link.Send(AUTH_MSG_STORE_PRICE, record[1], slotCode, accountPrices, phonePrices, phonePrices, u"");
-        link.Send(AUTH_MSG_STORE_PRICES_END, record[1], 0, dollars);
+        link.Send(AUTH_MSG_PRICE, record[1], slotCode, accountPrices, phonePrices, phonePrices, u"");
+        link.Send(AUTH_MSG_PRICES_END, record[1], 0, dollars);
         return true;
     }});
     OpenStore(player);
