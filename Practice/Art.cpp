@@ -10,8 +10,8 @@ using Canvas = ArtCanvas;
 constexpr Color Rgb(u32 color, f32 alpha = 1) { return ArtRgb(color, alpha); }
 constexpr u32 DARK = 0x241A14, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, GLOW = 0xFFF2CF, INK = 0x0E0A08;
 
-// Distance from a box with round corners that keeps `inset` from the picture's edge.
-auto RoundBox(f32 width, f32 height, f32 inset, f32 radius) {
+// Returns the distance from a rounded box that keeps `inset` pixels from the image's edges.
+auto RoundedBox(f32 width, f32 height, f32 inset, f32 radius) {
     return [=](f32 x, f32 y) {
         const f32 dx = std::abs(x - width / 2) - (width / 2 - inset - radius);
         const f32 dy = std::abs(y - height / 2) - (height / 2 - inset - radius);
@@ -19,195 +19,207 @@ auto RoundBox(f32 width, f32 height, f32 inset, f32 radius) {
     };
 }
 
-void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& color) {
-    auto p = [&](f32 x, f32 y) { return Point{at.x + x * size, at.y + y * size}; };
-    const f32 pen = std::max(1.5f, size / 9);
-    auto line = [&](Point a, Point b) { canvas.Line(color, a, b, pen); };
+void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color& color) {
+    // Converts a point in the icon's square, from 0 to 1, to pixels.
+    auto p = [&](f32 x, f32 y) { return Point{corner.x + x * size, corner.y + y * size}; };
+    const f32 thickness = std::max(1.5f, size / 9);
+    auto line = [&](Point a, Point b) { canvas.Line(color, a, b, thickness); };
     auto frame = [&] {
         line(p(.2f, .2f), p(.8f, .2f)), line(p(.8f, .2f), p(.8f, .8f));
         line(p(.8f, .8f), p(.2f, .8f)), line(p(.2f, .8f), p(.2f, .2f));
     };
-    auto circle = [&](f32 radius, f32 thickness) {
+    auto circle = [&](f32 radius, f32 lineWidth) {
         canvas.Fill(color, [&, centre = p(.5f, .5f)](f32 x, f32 y) {
-            return std::abs(std::hypot(x - centre.x, y - centre.y) - size * radius) - thickness / 2;
+            return std::abs(std::hypot(x - centre.x, y - centre.y) - size * radius) - lineWidth / 2;
         });
     };
-    auto ring = [&] { circle(.36f, pen / 1.5f); };
-    auto dot = [&](Point a) { canvas.Line(color, a, a, pen * 1.2f); };
-    switch (sign) {
-    case ArtSign::None: break;
-    case ArtSign::Info: ring(), dot(p(.5f, .33f)), line(p(.5f, .48f), p(.5f, .68f)); break;
-    case ArtSign::Question:
+    auto ring = [&] { circle(.36f, thickness / 1.5f); };
+    auto dot = [&](Point point) { canvas.Line(color, point, point, thickness * 1.2f); };
+    switch (icon) {
+    case ArtIcon::None: break;
+    case ArtIcon::Info: ring(), dot(p(.5f, .33f)), line(p(.5f, .48f), p(.5f, .68f)); break;
+    case ArtIcon::Question:
         ring(), dot(p(.5f, .7f)), line(p(.41f, .37f), p(.5f, .31f)), line(p(.5f, .31f), p(.58f, .4f));
         line(p(.58f, .4f), p(.5f, .5f)), line(p(.5f, .5f), p(.5f, .56f));
         break;
-    case ArtSign::Warning: ring(), line(p(.5f, .3f), p(.5f, .54f)), dot(p(.5f, .69f)); break;
-    case ArtSign::Cross: line(p(.28f, .28f), p(.72f, .72f)), line(p(.72f, .28f), p(.28f, .72f)); break;
-    case ArtSign::Close: line(p(.28f, .09f), p(.72f, .53f)), line(p(.72f, .09f), p(.28f, .53f)); break;
-    case ArtSign::Up: canvas.Polygon(color, {p(.5f, .28f), p(.78f, .68f), p(.22f, .68f)}); break;
-    case ArtSign::Down: canvas.Polygon(color, {p(.22f, .32f), p(.78f, .32f), p(.5f, .72f)}); break;
-    case ArtSign::Left: canvas.Polygon(color, {p(.28f, .5f), p(.68f, .22f), p(.68f, .78f)}); break;
-    case ArtSign::Right: canvas.Polygon(color, {p(.32f, .22f), p(.72f, .5f), p(.32f, .78f)}); break;
-    case ArtSign::TickedBox: frame(); [[fallthrough]];
-    case ArtSign::Tick: line(p(.3f, .5f), p(.45f, .66f)), line(p(.45f, .66f), p(.72f, .32f)); break;
-    case ArtSign::Box: frame(); break;
-    case ArtSign::ChosenCircle: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .36f); [[fallthrough]];
-    case ArtSign::Circle: circle(.33f, pen); break;
-    case ArtSign::Dot: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .4f); break;
-    case ArtSign::Minimise: line(p(.28f, .7f), p(.72f, .7f)); break;
-    case ArtSign::Restore: line(p(.3f, .4f), p(.7f, .4f)); frame(); break;
+    case ArtIcon::Warning: ring(), line(p(.5f, .3f), p(.5f, .54f)), dot(p(.5f, .69f)); break;
+    case ArtIcon::Cross: line(p(.28f, .28f), p(.72f, .72f)), line(p(.72f, .28f), p(.28f, .72f)); break;
+    case ArtIcon::Close: line(p(.28f, .09f), p(.72f, .53f)), line(p(.72f, .09f), p(.28f, .53f)); break;
+    case ArtIcon::Up: canvas.Polygon(color, {p(.5f, .28f), p(.78f, .68f), p(.22f, .68f)}); break;
+    case ArtIcon::Down: canvas.Polygon(color, {p(.22f, .32f), p(.78f, .32f), p(.5f, .72f)}); break;
+    case ArtIcon::Left: canvas.Polygon(color, {p(.28f, .5f), p(.68f, .22f), p(.68f, .78f)}); break;
+    case ArtIcon::Right: canvas.Polygon(color, {p(.32f, .22f), p(.72f, .5f), p(.32f, .78f)}); break;
+    case ArtIcon::TickedBox: frame(); [[fallthrough]];
+    case ArtIcon::Tick: line(p(.3f, .5f), p(.45f, .66f)), line(p(.45f, .66f), p(.72f, .32f)); break;
+    case ArtIcon::Box: frame(); break;
+    case ArtIcon::SelectedCircle: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .36f); [[fallthrough]];
+    case ArtIcon::Circle: circle(.33f, thickness); break;
+    case ArtIcon::Dot: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .4f); break;
+    case ArtIcon::Minimise: line(p(.28f, .7f), p(.72f, .7f)); break;
+    case ArtIcon::Restore: line(p(.3f, .4f), p(.7f, .4f)); frame(); break;
     }
 }
 
 }  // namespace
 
-static Canvas DrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
+static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
     Canvas canvas(width, height);
     const f32 w = f32(width), h = f32(height);
     const f32 radius = std::min(w, h) / 8;
-    if (look == ArtBox::Highlight || look == ArtBox::Mark || look == ArtBox::Hover) {
-        const f32 rim = look == ArtBox::Highlight ? 1 : 2;
-        canvas.Fill(Rgb(GLOW, .16f), RoundBox(w, h, rim, radius));
-        if (look != ArtBox::Hover)
+    if (style == ArtBox::Highlight || style == ArtBox::Mark || style == ArtBox::Hover) {
+        const f32 inset = style == ArtBox::Highlight ? 1 : 2;
+        canvas.Fill(Rgb(GLOW, .16f), RoundedBox(w, h, inset, radius));
+        if (style != ArtBox::Hover)
             canvas.Fill(Rgb(GLOW, .8f),
-                        [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, rim + .5f, radius)(x, y)) - .5f; });
+                        [&](f32 x, f32 y) { return std::abs(RoundedBox(w, h, inset + .5f, radius)(x, y)) - .5f; });
         return canvas;
     }
-    if (look == ArtBox::Edge) {
-        canvas.Fill(Rgb(EDGE), [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, 1, radius)(x, y)) - .5f; });
+    if (style == ArtBox::Edge) {
+        canvas.Fill(Rgb(EDGE), [&](f32 x, f32 y) { return std::abs(RoundedBox(w, h, 1, radius)(x, y)) - .5f; });
         return canvas;
     }
-    if (look == ArtBox::Glow) {
+    if (style == ArtBox::Glow) {
         canvas.Fill(Rgb(0x808080), [](f32, f32) { return -1.f; });
-        canvas.Fill(Rgb(0xA89E90), RoundBox(w, h, 1, radius));
+        canvas.Fill(Rgb(0xA89E90), RoundedBox(w, h, 1, radius));
         return canvas;
     }
-    const bool isPanel = look <= ArtBox::Field;
-    const u32 face = isPanel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
-    const u32 edge = look < ArtBox::Field ? EDGE : look == ArtBox::Raised ? 0xB4946A : LIGHT;
-    canvas.Fill(Rgb(INK, .9f), RoundBox(w, h, 0, radius + 1));
-    canvas.Fill(Rgb(edge), RoundBox(w, h, 1, radius));
-    canvas.Fill(Rgb(face), RoundBox(w, h, 2, radius - 1));
-    // Dialogs let a little of the world through; buttons catch light on their upper half.
+    const bool isPanel = style <= ArtBox::Field;
+    const u32 face = isPanel ? DARK : style == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
+    const u32 edge = style < ArtBox::Field ? EDGE : style == ArtBox::Raised ? 0xB4946A : LIGHT;
+    canvas.Fill(Rgb(INK, .9f), RoundedBox(w, h, 0, radius + 1));
+    canvas.Fill(Rgb(edge), RoundedBox(w, h, 1, radius));
+    canvas.Fill(Rgb(face), RoundedBox(w, h, 2, radius - 1));
+    // Panels are slightly transparent. Buttons are brighter in their upper half.
     if (isPanel)
         for (u32 y = 4; y < height - 4; ++y)
             for (u32 x = 4; x < width - 4; ++x) {
                 f32& alpha = canvas.pixels[y * width + x].a;
-                alpha = std::min(alpha, look == ArtBox::Veil ? .6f : .98f);
+                alpha = std::min(alpha, style == ArtBox::Veil ? .6f : .98f);
             }
     else
         canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
-            return std::max(RoundBox(w, h, 2, radius - 1)(x, y), y - h / 2);
+            return std::max(RoundedBox(w, h, 2, radius - 1)(x, y), y - h / 2);
         });
     const f32 size = h * .6f;
-    DrawSign(canvas, sign, {w - h / 2 - size, (h - size) / 2}, size, Rgb(LIGHT));
+    DrawIcon(canvas, icon, {w - h / 2 - size, (h - size) / 2}, size, Rgb(LIGHT));
     return canvas;
 }
 
-ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign, u32 above) {
-    const Canvas box = DrawBox(width, height - above, look, sign);
+ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon, u32 emptyRows) {
+    const Canvas box = DrawBox(width, height - emptyRows, style, icon);
     Canvas canvas(width, height);
-    std::ranges::copy(box.pixels, canvas.pixels.begin() + above * width);
+    std::ranges::copy(box.pixels, canvas.pixels.begin() + emptyRows * width);
     return canvas.ToTga();
 }
 
-ArtFile ArtDrawButton(ArtBox look) {
-    constexpr u32 side = 32, rim = 2, edge = 3;
-    Canvas canvas = DrawBox(side, side, look, ArtSign::None);
+ArtFile ArtDrawButton(ArtBox style) {
+    constexpr u32 side = 32, inset = 2, edge = 3;
+    Canvas canvas = DrawBox(side, side, style, ArtIcon::None);
     canvas.Fill(Rgb(INK, .5f), [](f32 x, f32 y) {
-        return std::max(RoundBox(side, side, rim, side / 8 - 1)(x, y), f32(side - rim - edge) - y);
+        return std::max(RoundedBox(side, side, inset, side / 8 - 1)(x, y), f32(side - inset - edge) - y);
     });
     return canvas.ToTga();
 }
 
-ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>& cells) {
+ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtCell>& cells) {
     Canvas canvas(width, height);
-    const u32 columns = width / cell;
+    const u32 columns = width / cellSize;
     for (u32 i = 0; i < cells.size(); ++i) {
-        const Point at = {f32(i % columns * cell), f32(i / columns * cell)};
-        DrawSign(canvas, cells[i].sign, {at.x + .8f, at.y + .8f}, f32(cell), Rgb(INK, .7f));      // a shadow
-        DrawSign(canvas, cells[i].sign, at, f32(cell), Rgb(cells[i].lit ? GLOW : LIGHT));
+        const Point corner = {f32(i % columns * cellSize), f32(i / columns * cellSize)};
+        DrawIcon(canvas, cells[i].icon, {corner.x + .8f, corner.y + .8f}, f32(cellSize), Rgb(INK, .7f));    // a shadow
+        DrawIcon(canvas, cells[i].icon, corner, f32(cellSize), Rgb(cells[i].isHighlighted ? GLOW : LIGHT));
     }
     return canvas.ToTga();
 }
 
-ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filled, bool isClear) {
+ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filledColumns, bool isTranslucent) {
     Canvas canvas(width, height);
     for (u32 y = 0; y < height; ++y) {
-        const f32 light = 1.15f - .6f * std::abs(f32(y) / f32(height) - .3f);
-        Color c = Rgb(color);
-        c = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), isClear ? .4f : 1.f};
-        std::fill_n(canvas.pixels.begin() + y * width, width, Rgb(INK, isClear ? 0 : .7f));
-        std::fill_n(canvas.pixels.begin() + y * width, filled, c);
+        const f32 brightness = 1.15f - .6f * std::abs(f32(y) / f32(height) - .3f);
+        Color fillColor = Rgb(color);
+        fillColor = {std::min(fillColor.r * brightness, 1.f), std::min(fillColor.g * brightness, 1.f),
+                     std::min(fillColor.b * brightness, 1.f), isTranslucent ? .4f : 1.f};
+        std::fill_n(canvas.pixels.begin() + y * width, width, Rgb(INK, isTranslucent ? 0 : .7f));
+        std::fill_n(canvas.pixels.begin() + y * width, filledColumns, fillColor);
     }
     return canvas.ToTga();
 }
 
-ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
+// Draws the word at the left edge and returns the opacity of each pixel. `wordWidth` gets the width of the word.
+static std::vector<f32> DrawWord(u32 width, u32 height, u32 top, std::string_view word, std::span<const u8> glyphs,
+                                 u32& wordWidth) {
     constexpr char firstGlyph = '!';
-    constexpr u32 spacing = 16, cell = 52;
-    // Coverage of the letters, in a row from the left.
-    std::vector<f32> letters(size_t(width) * height);
-    const u32 top = (height - cell) / 2;
-    u32 right = 0;
+    constexpr u32 spacing = 16;
+    std::vector<f32> opacities(size_t(width) * height);
+    u32 left = 0;
     for (char letter : word) {
         FntRle glyph;
-        std::span<const u8> rest = glyphs;
-        for (char c = firstGlyph; glyph.Open(rest) && c < letter; ++c) {
+        std::span<const u8> remainingGlyphs = glyphs;
+        for (char c = firstGlyph; glyph.Open(remainingGlyphs) && c < letter; ++c) {
             glyph.Skip(~0u);
-            rest = rest.subspan(glyph.End());
+            remainingGlyphs = remainingGlyphs.subspan(glyph.End());
         }
         const FntGlyphHead& head = glyph.Head();
         for (u32 y = 0; y < head.height; ++y)
             for (u32 x = 0; x < head.width; ++x) {
                 u8 value = 0;
                 glyph.ReadPixel(value);
-                if (right + x < width)
-                    letters[(top + head.top + y) * width + right + x] = f32(value) / 255;
+                if (left + x < width)
+                    opacities[(top + head.top + y) * width + left + x] = f32(value) / 255;
             }
-        right += head.width + spacing;
+        left += head.width + spacing;
     }
-    const s32 left = (s32(width) - s32(right - spacing)) / 2;
-    auto coverage = [&](s32 x, s32 y) {
+    wordWidth = left - spacing;
+    return opacities;
+}
+
+ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
+    constexpr u32 fontHeight = 52;
+    const u32 top = (height - fontHeight) / 2;
+    u32 wordWidth = 0;
+    const std::vector<f32> opacities = DrawWord(width, height, top, word, glyphs, wordWidth);
+    const s32 left = (s32(width) - s32(wordWidth)) / 2;
+    auto getOpacity = [&](s32 x, s32 y) {
         x -= left;
-        return x < 0 || y < 0 || x >= s32(width) || y >= s32(height) ? 0.f : letters[size_t(y) * width + size_t(x)];
+        return x < 0 || y < 0 || x >= s32(width) || y >= s32(height) ? 0.f : opacities[size_t(y) * width + size_t(x)];
     };
 
     Canvas canvas(width, height);
-    const f32 middle = f32(height) / 2, reach = f32(right - spacing) / 2;
-    for (f32 side : {-1.f, 1.f}) {                // a line and a stud on each side
-        const f32 from = f32(width) / 2 + side * (reach + 20), to = f32(width) / 2 + side * (f32(width) / 2 - 8);
-        canvas.Line(Rgb(EDGE), {from, middle}, {to, middle}, 2);
-        canvas.Line(Rgb(LIGHT), {from, middle}, {from, middle}, 8);
+    const f32 middle = f32(height) / 2, halfWordWidth = f32(wordWidth) / 2;
+    for (f32 side : {-1.f, 1.f}) {                // a line with a stud at its inner end
+        const f32 inner = f32(width) / 2 + side * (halfWordWidth + 20),
+                  outer = f32(width) / 2 + side * (f32(width) / 2 - 8);
+        canvas.Line(Rgb(EDGE), {inner, middle}, {outer, middle}, 2);
+        canvas.Line(Rgb(LIGHT), {inner, middle}, {inner, middle}, 8);
     }
-    constexpr s32 edge = 3;
+    constexpr s32 outlineWidth = 3;
     for (s32 y = 0; y < s32(height); ++y)
         for (s32 x = 0; x < s32(width); ++x) {
-            f32 around = 0;
-            for (s32 dy = -edge; dy <= edge; ++dy)
-                for (s32 dx = -edge; dx <= edge; ++dx)
-                    around = std::max(around,
-                                      coverage(x + dx, y + dy) * (1 - std::hypot(f32(dx), f32(dy)) / (edge + 2)));
-            const f32 light = std::clamp((f32(y) - f32(top)) / cell, 0.f, 1.f), face = coverage(x, y);
-            const Color gold = {1 - .28f * light, .93f - .4f * light, .74f - .5f * light, 1};
-            auto mix = [&](f32 ink, f32 gold) { return ink + (gold - ink) * face; };
-            const Color ink = Rgb(INK);
-            if (around > 0)
-                canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g),
-                                                                mix(ink.b, gold.b), std::min(around * 1.6f, 1.f)};
+            f32 outline = 0;
+            for (s32 dy = -outlineWidth; dy <= outlineWidth; ++dy)
+                for (s32 dx = -outlineWidth; dx <= outlineWidth; ++dx)
+                    outline = std::max(
+                        outline, getOpacity(x + dx, y + dy) * (1 - std::hypot(f32(dx), f32(dy)) / (outlineWidth + 2)));
+            if (outline <= 0)
+                continue;
+            const f32 depth = std::clamp((f32(y) - f32(top)) / fontHeight, 0.f, 1.f), opacity = getOpacity(x, y);
+            const Color gold = {1 - .28f * depth, .93f - .4f * depth, .74f - .5f * depth, 1}, ink = Rgb(INK);
+            auto mix = [&](f32 from, f32 to) { return from + (to - from) * opacity; };
+            canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b),
+                                                            std::min(outline * 1.6f, 1.f)};
         }
     return canvas.ToTga();
 }
 
 ArtFile ArtDrawPointer(u32 size, u32 color) {
     Canvas canvas(size, size);
-    const f32 s = f32(size) / 32;
-    auto draw = [&](const Color& paint, f32 grow) {
-        // Head and shaft of the arrow; the tip is the hot spot.
-        canvas.Polygon(paint,
-                       {{0 - grow, -1.5f * grow}, {15 * s + 2 * grow, 15 * s + grow}, {0 - grow, 21 * s + 2 * grow}});
-        canvas.Polygon(paint, {{4 * s - grow, 14 * s}, {8 * s + grow, 13 * s}, {13 * s + grow, 24 * s + grow},
-                               {9 * s - grow, 26 * s + grow}});
+    const f32 scale = f32(size) / 32;
+    // Draws the head and the shaft of the arrow. The tip is the hot spot.
+    auto draw = [&](const Color& paint, f32 border) {
+        canvas.Polygon(paint, {{-border, -1.5f * border}, {15 * scale + 2 * border, 15 * scale + border},
+                               {-border, 21 * scale + 2 * border}});
+        canvas.Polygon(paint, {{4 * scale - border, 14 * scale}, {8 * scale + border, 13 * scale},
+                               {13 * scale + border, 24 * scale + border}, {9 * scale - border, 26 * scale + border}});
     };
     draw(Rgb(INK), 1.5f);
     draw(Rgb(color), 0);

@@ -5,34 +5,36 @@
 #include <string_view>
 #include <vector>
 
-// The pictures of the practice interface, drawn in code: frames, signs, bars and the pointer. All as uncompressed
-// 32-bit TGA files, top row first.
+// Draws the images of the practice interface: boxes, icons, bars and the mouse pointer. All are uncompressed 32-bit TGA
+// files with the top row first.
 
 using ArtFile = std::vector<u8>;
 
-enum class ArtSign {
+enum class ArtIcon {
     None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore, Info, Question, Warning,
-    Circle, ChosenCircle,
-    Close,                                        // a cross in line with a window's title, whose cell lies lower
+    Circle, SelectedCircle,
+    Close,                                        // a cross at the height of a window's title, in a cell that reaches
+                                                  // lower
 };
-// A veil is a panel for a coloured ground, a field one that is being typed in, a mark a highlight that is laid two
-// pixels around its row, and Hover a mark without its outline. A glow lightens what it is laid over: middle grey leaves
-// it as it is.
+// Veil: a translucent panel above a coloured background. Field: a panel in which text is being typed. Mark: a highlight
+// that reaches two pixels beyond its row. Hover: a Mark without the outline. Glow: lightens what is below it, where
+// middle grey changes nothing.
 enum class ArtBox { Panel, Veil, Field, Raised, Pressed, Highlight, Mark, Hover, Glow, Edge };
-// To be drawn in nine parts. The sign stands at the right end; so many rows above the box are empty.
-ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign = ArtSign::None, u32 above = 0);
-// A box with a dark lower edge. Labels of buttons are in the middle of the part above it.
-ArtFile ArtDrawButton(ArtBox look);
+// Draws a box that can be stretched in nine parts. The icon is at the right end. The top `emptyRows` rows stay empty.
+ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon = ArtIcon::None, u32 emptyRows = 0);
+// Draws a box with a dark lower edge. A label is centred in the part above the edge.
+ArtFile ArtDrawButton(ArtBox style);
 
 struct ArtCell {
-    ArtSign sign;
-    bool lit = false;                             // as under the pointer
+    ArtIcon icon;
+    bool isHighlighted = false;
 };
-// Cells from left to right, then down.
-ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>& cells);
+// Draws square cells with sides of `cellSize` pixels, row by row.
+ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtCell>& cells);
 
-// 0xRRGGBB up to a column; what is behind it is dark, or clear as the bar itself is.
-ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filled, bool isClear = false);
+// Draws a bar with the colour 0xRRGGBB in the first `filledColumns` columns. The others are dark, or transparent if
+// `isTranslucent`.
+ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filledColumns, bool isTranslucent = false);
 ArtFile ArtDrawPointer(u32 size, u32 color);
-// A word in gold capitals, from the glyphs of a font file that begins with "!".
+// Draws a word in gold capitals. `glyphs` is a font file whose first character is "!".
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs);

@@ -6,9 +6,9 @@
 
 namespace {
 
-// The function gets places from -1 to 1.
+// Calls `colorAt(x, y)` for each pixel, with coordinates from -1 to 1.
 template <typename ColorAt>
-ArtFile Shade(u32 size, ColorAt colorAt) {
+ArtFile PaintPixels(u32 size, ColorAt colorAt) {
     ArtCanvas canvas(size, size);
     for (u32 y = 0; y < size; ++y)
         for (u32 x = 0; x < size; ++x)
@@ -17,11 +17,13 @@ ArtFile Shade(u32 size, ColorAt colorAt) {
     return canvas.ToTga();
 }
 
-f32 Bump(f32 at, f32 middle, f32 halfWidth) {
-    const f32 t = std::clamp(1 - std::fabs(at - middle) / halfWidth, 0.0f, 1.0f);
+// Returns a smooth curve that is 1 in the middle, and 0 from `halfWidth` away.
+f32 Bump(f32 position, f32 middle, f32 halfWidth) {
+    const f32 t = std::clamp(1 - std::fabs(position - middle) / halfWidth, 0.0f, 1.0f);
     return t * t * (3 - 2 * t);
 }
 
+// Returns the distance from the box, negative inside it.
 f32 RoundedBox(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
     const f32 dx = std::max(left + radius - x, x - right + radius),
               dy = std::max(top + radius - y, y - bottom + radius);
@@ -51,7 +53,7 @@ ArtFile DrawPointer() {
     return canvas.ToTga();
 }
 
-// How deep a print is, from 0 to 1, at a place of the texture. It has 4 x 2 of them.
+// Returns the depth of a footprint, from 0 to 1, at a point of the texture. The texture has 4 x 2 footprints.
 f32 FootprintDepth(f32 x, f32 y) {
     const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
     const f32 sole = Bump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
@@ -59,17 +61,17 @@ f32 FootprintDepth(f32 x, f32 y) {
     return std::min(2 * (sole + heel), 1.0f);
 }
 
-// Middle grey leaves the ground as it is.
+// Middle grey leaves the ground unchanged.
 ArtFile DrawFootprints() {
-    return Shade(128, [](f32 x, f32 y) {
+    return PaintPixels(128, [](f32 x, f32 y) {
         const f32 grey = 0.5f - (y < 0 ? 0.28f : 0.2f) * FootprintDepth(x, y);
         return ArtColor{grey, grey, grey, 1};
     });
 }
 
-// The same as slopes: red and green are the normal along the texture's coordinates.
+// Returns the slopes of the footprints as a normal map: red and green are the normal along the texture's coordinates.
 ArtFile DrawFootprintBumps() {
-    return Shade(128, [](f32 x, f32 y) {
+    return PaintPixels(128, [](f32 x, f32 y) {
         constexpr f32 step = 1.0f / 64, steepness = 0.6f;
         const f32 right = (FootprintDepth(x + step, y) - FootprintDepth(x, y)) * steepness;
         const f32 down = (FootprintDepth(x, y + step) - FootprintDepth(x, y)) * steepness;
@@ -91,36 +93,38 @@ ArtFile DrawBalloon() {
     return canvas.ToTga();
 }
 
-ArtFile DrawPanel() {
+ArtFile DrawNamePanel() {
     ArtCanvas canvas(32, 32);
     canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return RoundedBox(x, y, 2, 4, 30, 28, 4); });
     canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return RoundedBox(x, y, 3, 5, 29, 27, 3); });
     return canvas.ToTga();
 }
 
-ArtFile DrawPeople() {
+ArtFile DrawPartyIcon() {
     ArtCanvas canvas(16, 16);
-    for (const auto& [at, color] : {std::pair(5.5f, 0xA0A0A0u), {10.5f, 0xFFFFFFu}})
-        canvas.Fill(ArtRgb(color), [at](f32 x, f32 y) {
-            return std::min(std::hypot(x - at, y - 5) - 2.4f, std::max(std::hypot(x - at, y - 13) - 4.5f, y - 14));
+    for (const auto& [middle, color] : {std::pair(5.5f, 0xA0A0A0u), {10.5f, 0xFFFFFFu}})
+        canvas.Fill(ArtRgb(color), [middle](f32 x, f32 y) {
+            return std::min(std::hypot(x - middle, y - 5) - 2.4f,
+                            std::max(std::hypot(x - middle, y - 13) - 4.5f, y - 14));
         });
     return canvas.ToTga();
 }
 
-ArtFile DrawMark() {
+ArtFile DrawNameMarker() {
     ArtCanvas canvas(32, 32);
     canvas.Polygon(ArtRgb(0x201000), {{16, 3}, {29, 16}, {16, 29}, {3, 16}});
     canvas.Polygon(ArtRgb(0xF0C040), {{16, 6}, {26, 16}, {16, 26}, {6, 16}});
     return canvas.ToTga();
 }
 
-// Strokes from (0, 0) to (2, 4), in the middle half of their cells, since those overlap.
+// The digits, a minus and a plus. Their strokes go from (0, 0) to (2, 4), and fill only the middle half of their cells,
+// because the cells overlap on the screen.
 ArtFile DrawDigits(u32 color) {
     using Stroke = std::vector<ArtPoint>;
-    const auto arc = [](f32 y, f32 height, f32 fromTurn, f32 toTurn, Stroke stroke = {}) {
+    const auto arc = [](f32 middle, f32 height, f32 fromTurn, f32 toTurn, Stroke stroke = {}) {
         for (u32 i = 0; i <= 16; ++i) {
             const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / 16);
-            stroke.push_back({1 + std::sin(angle), y - height * std::cos(angle)});
+            stroke.push_back({1 + std::sin(angle), middle - height * std::cos(angle)});
         }
         return stroke;
     };
@@ -142,11 +146,11 @@ ArtFile DrawDigits(u32 color) {
     ArtCanvas sheet(4 * CELL, 4 * CELL);
     for (u32 glyph = 0; glyph < std::size(glyphs); ++glyph) {
         ArtCanvas cell(CELL, CELL);
-        const auto place = [](ArtPoint p) { return ArtPoint{22 + 10 * p.x, 12 + 10 * p.y}; };
+        const auto toCell = [](ArtPoint p) { return ArtPoint{22 + 10 * p.x, 12 + 10 * p.y}; };
         for (const auto& [ink, thickness] : {std::pair(0x000000u, 11.0f), {color, 6.0f}})
             for (const Stroke& stroke : glyphs[glyph])
                 for (size_t i = 1; i < stroke.size(); ++i)
-                    cell.Line(ArtRgb(ink), place(stroke[i - 1]), place(stroke[i]), thickness);
+                    cell.Line(ArtRgb(ink), toCell(stroke[i - 1]), toCell(stroke[i]), thickness);
         for (u32 y = 0; y < CELL; ++y)
             std::copy_n(&cell.pixels[y * CELL], CELL,
                         &sheet.pixels[(glyph / 4 * CELL + y) * sheet.width + glyph % 4 * CELL]);
@@ -154,7 +158,8 @@ ArtFile DrawDigits(u32 color) {
     return sheet.ToTga();
 }
 
-// What metal mirrors where a map says nothing: sky above and grass below, as the camera stands
+// Returns the reflection on metal for maps without one of their own: sky above and grass below. Directions are relative
+// to the camera.
 ArtFile DrawReflection() {
     return ArtComputeCube(16, [](const Vec3& direction) {
         return ArtMix(ArtRgb(0x465A3C), ArtRgb(0xE6C8A0), std::clamp(0.4f + 0.8f * direction.y, 0.f, 1.f));
@@ -165,26 +170,26 @@ ArtFile DrawReflection() {
 
 void ContentAddAgentArt(std::vector<ContentFile>& files) {
     constexpr u32 reflection = 296939;
-    constexpr f32 ring = 0.55f;                   // the name stands over it, in the same colour
+    constexpr f32 ringOpacity = 0.55f;            // the same colour as the name above it
     files.push_back({{reflection}, DrawReflection()});
-    files.push_back({{AV_FILE_SHADOW}, Shade(64, [](f32 x, f32 y) {
+    files.push_back({{AV_FILE_SHADOW}, PaintPixels(64, [](f32 x, f32 y) {
                          const f32 shade = Bump(std::hypot(x, y), 0, 0.95f);
                          return ArtColor{shade, shade, shade, 1};
                      })});
-    files.push_back({{AV_FILE_RING}, Shade(128, [](f32 x, f32 y) {
-                         return ArtRgb(0xFFFFFF, ring * Bump(std::hypot(x, y), 0.84f, 0.11f));
+    files.push_back({{AV_FILE_RING}, PaintPixels(128, [](f32 x, f32 y) {
+                         return ArtRgb(0xFFFFFF, ringOpacity * Bump(std::hypot(x, y), 0.84f, 0.11f));
                      })});
-    files.push_back({{AV_FILE_RING_HOSTILE}, Shade(128, [](f32 x, f32 y) {
+    files.push_back({{AV_FILE_RING_HOSTILE}, PaintPixels(128, [](f32 x, f32 y) {
                          const f32 tooth = std::max(std::cos(6 * std::atan2(y, x)), 0.0f) * 0.1f;
-                         return ArtRgb(0xFFFFFF, ring * Bump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
+                         return ArtRgb(0xFFFFFF, ringOpacity * Bump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
                      })});
     files.push_back({{AV_FILE_BAR}, DrawBar()});
     files.push_back({{AV_FILE_POINTER}, DrawPointer()});
     files.push_back({{AV_FILE_FOOTPRINTS}, DrawFootprints()});
     files.push_back({{AV_FILE_FOOTPRINT_BUMPS}, DrawFootprintBumps()});
-    files.push_back({{AV_FILE_PARTY_ICON}, DrawPeople()});
-    files.push_back({{AV_FILE_NAME_MARK}, DrawMark()});
-    files.push_back({{AV_FILE_NAME_PANEL}, DrawPanel()});
+    files.push_back({{AV_FILE_PARTY_ICON}, DrawPartyIcon()});
+    files.push_back({{AV_FILE_NAME_MARK}, DrawNameMarker()});
+    files.push_back({{AV_FILE_NAME_PANEL}, DrawNamePanel()});
     files.push_back({{AV_FILE_BALLOON}, DrawBalloon()});
     files.push_back({{AV_FILE_DIGITS_HEALED}, DrawDigits(0x60E8F0)});
     files.push_back({{AV_FILE_DIGITS_OTHER}, DrawDigits(0xFFFFFF)});

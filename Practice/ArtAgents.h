@@ -1,5 +1,5 @@
 #pragma once
 #include "Practice/Content.h"
 
-// The pictures around figures: shadows, rings, bars, footprints, balloons and rising numbers.
+// Adds the images around characters: shadows, rings, bars, footprints, speech balloons and damage numbers.
 void ContentAddAgentArt(std::vector<ContentFile>& files);

@@ -9,96 +9,106 @@
 #include "Ui/Controls/UiMapImage.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
-// The pictures of the continents, for every piece that the constant tables name. Places are pixels of the first one,
-// and the other lies east of it.
+// Draws the images of the continents, one for each tile that the constant tables name. Positions are pixels on the map
+// of the first continent. The other continent is to the east of it.
 
 namespace {
 
 constexpr struct Land {
     u32  world;
-    Vec2 corner, middle, reach;
+    Vec2 corner, middle, radii;
 } LANDS[] = {{0, {0, 0}, {3900, 4300}, {4300, 4900}}, {2, {20'480, 0}, {23'600, 2300}, {3400, 2700}}};
 constexpr f32 SEA_LEVEL = 0.42f;
 
-ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
-    t = std::clamp(t, 0.f, 1.f);
-    return {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, 1};
+ArtColor Mix(const ArtColor& from, const ArtColor& to, f32 amount) {
+    amount = std::clamp(amount, 0.f, 1.f);
+    return {from.r + (to.r - from.r) * amount, from.g + (to.g - from.g) * amount, from.b + (to.b - from.b) * amount, 1};
 }
 
-const Land& LandAt(Vec2 at) { return LANDS[at.x >= LANDS[1].corner.x]; }
-// Where a map's middle lies: the practice ground is 64 pixels wide and begins at the corner of the map's rectangle.
-Vec2 Home(u32 map = SERVER_MEADOW) {
+const Land& FindLand(Vec2 position) { return LANDS[position.x >= LANDS[1].corner.x]; }
+// Returns the centre of a practice map. Its ground is 64 pixels wide and begins at the corner of the map's rectangle.
+Vec2 GetMapCentre(u32 map = SERVER_MEADOW) {
     constexpr f32 half = 32;
     const MapRecord& record = ConstMissionGet(map);
     return LANDS[record.world == LANDS[1].world].corner + Vec2{f32(record.first.left), f32(record.first.top)} +
            Vec2{half, half};
 }
 
-// Land in the middle of the world and around the practice ground, sea at the edges.
-f32 Height(Vec2 at, u32 octaves) {
-    static const Vec2 homes[] = {Home(), Home(SERVER_LANDING)};
-    const Land& land = LandAt(at);
-    const Vec2 home = homes[&land - LANDS];
-    const f32 inland = 1 - Vec2LengthSq((at - land.middle) / land.reach);
-    const f32 nearHome = std::exp(-Vec2LengthSq(at - home) / (330 * 330));
-    const f32 far = 0.2f + 0.3f * inland + 0.25f * std::exp(-Vec2LengthSq(at - home - Vec2{400, 400}) / (900 * 900)) +
-                    0.6f * (ArtNoise(at.x / 800, at.y / 800, octaves) - 0.5f);
-    return far + (0.5f - far) * nearHome;
+// Returns the height of the terrain: land in the middle of each continent and around the practice maps, sea at the
+// edges.
+f32 GetHeight(Vec2 position, u32 octaves) {
+    static const Vec2 mapCentres[] = {GetMapCentre(), GetMapCentre(SERVER_LANDING)};
+    const Land& land = FindLand(position);
+    const Vec2 mapCentre = mapCentres[&land - LANDS];
+    const f32 inland = 1 - Vec2LengthSq((position - land.middle) / land.radii);
+    const f32 nearness = std::exp(-Vec2LengthSq(position - mapCentre) / (330 * 330));
+    const f32 natural = 0.2f + 0.3f * inland +
+                        0.25f * std::exp(-Vec2LengthSq(position - mapCentre - Vec2{400, 400}) / (900 * 900)) +
+                        0.6f * (ArtNoise(position.x / 800, position.y / 800, octaves) - 0.5f);
+    return natural + (0.5f - natural) * nearness;
 }
 
-// The green of the practice ground in its ring of trees, wherever a map has the same ground.
-ArtColor AddHome(const ArtColor& color, Vec2 at) {
-    static const Vec2 homes[] = {Home(), Home(SERVER_TOWN), Home(SERVER_CAMP), Home(SERVER_LANDING)};
-    const Vec2 home = *std::ranges::min_element(homes, {}, [&](Vec2 one) { return Vec2LengthSq(at - one); });
-    const Vec2 place = (at - home) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
-    const f32 away = Vec2Length(place);
-    if (away > 6000)
+// Returns the colour of the village green and the ring of trees around it near a practice map, and `color` elsewhere.
+ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
+    static const Vec2 mapCentres[] = {GetMapCentre(), GetMapCentre(SERVER_TOWN), GetMapCentre(SERVER_CAMP),
+                                      GetMapCentre(SERVER_LANDING)};
+    const Vec2 mapCentre =
+        *std::ranges::min_element(mapCentres, {}, [&](Vec2 centre) { return Vec2LengthSq(position - centre); });
+    const Vec2 mapPosition = (position - mapCentre) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
+    const f32 distance = Vec2Length(mapPosition);
+    if (distance > 6000)
         return color;
-    if (const f32 depth = MeadowLandingHeight(place) - LANDING_WATER; home == Home(SERVER_LANDING) && depth > 0)
-        return Mix(ArtRgb(0x78AAA8), ArtRgb(0x34647C), depth / 100);
+    const f32 waterDepth =
+        mapCentre == GetMapCentre(SERVER_LANDING) ? MeadowLandingHeight(mapPosition) - LANDING_WATER : 0;
+    if (waterDepth > 0)
+        return Mix(ArtRgb(0x78AAA8), ArtRgb(0x34647C), waterDepth / 100);
     for (Vec2 hut : WORLD_HUTS)
-        if (std::max(std::abs(place.x - hut.x), std::abs(place.y - hut.y)) < 140)
+        if (std::max(std::abs(mapPosition.x - hut.x), std::abs(mapPosition.y - hut.y)) < 140)
             return ArtRgb(0x9A5238);
-    const f32 crowns = ArtNoise(at.x / 2.2f, at.y / 2.2f, 1);
-    const ArtColor wood = Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), crowns);
-    ArtColor ground = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(at.x / 4, at.y / 4, 2));
-    ground = Mix(Mix(ground, wood, (away - 1700 + 700 * crowns) / 250), color, (away - 4500 + 1500 * crowns) / 1000);
-    f32 trodden = 0;
+    const f32 treetops = ArtNoise(position.x / 2.2f, position.y / 2.2f, 1);
+    const ArtColor forest = Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), treetops);
+    ArtColor ground = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(position.x / 4, position.y / 4, 2));
+    ground = Mix(Mix(ground, forest, (distance - 1700 + 700 * treetops) / 250), color,
+                 (distance - 4500 + 1500 * treetops) / 1000);
+    f32 pathOpacity = 0;
     for (f32 halfWidth : {50, 80, 110})
-        trodden += MeadowIsOnPath(place, halfWidth) ? 0.3f : 0;
-    return Mix(ground, ArtRgb(0xC0A070), trodden);
+        pathOpacity += MeadowIsOnPath(mapPosition, halfWidth) ? 0.3f : 0;
+    return Mix(ground, ArtRgb(0xC0A070), pathOpacity);
 }
 
-ArtColor Explored(Vec2 at, f32 height, f32 slope) {
+ArtColor GetExploredColor(Vec2 position, f32 height, f32 slope) {
     if (height < SEA_LEVEL)
         return Mix(ArtRgb(0x5C9CA8), ArtRgb(0x24506C), (SEA_LEVEL - height) * 12);
     ArtColor color = Mix(ArtRgb(0xD0C490), ArtRgb(0x789C4C), (height - SEA_LEVEL) * 90);
-    color = Mix(color, Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), ArtNoise(at.x / 2.3f, at.y / 2.3f, 1)),
-                std::min((ArtNoise(at.x / 110, at.y / 110, 4) - 0.53f) * 30, (height - SEA_LEVEL - 0.015f) * 80));
+    color = Mix(
+        color, Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), ArtNoise(position.x / 2.3f, position.y / 2.3f, 1)),
+        std::min((ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30, (height - SEA_LEVEL - 0.015f) * 80));
     color = Mix(color, ArtRgb(0x948C7C), (height - 0.62f) * 14);
-    return AddHome(Mix(color, ArtRgb(slope > 0 ? 0xFFF4D8 : 0x101820), std::min(std::abs(slope) * 260, 0.35f)), at);
+    return AddPracticeGround(
+        Mix(color, ArtRgb(slope > 0 ? 0xFFF4D8 : 0x101820), std::min(std::abs(slope) * 260, 0.35f)), position);
 }
 
-// As on a chart that was drawn from hearsay.
-ArtColor Unexplored(Vec2, f32 height, f32 slope) {
+// Returns the colour of unexplored land, which looks as if it had been drawn from travellers' tales.
+ArtColor GetUnexploredColor(Vec2, f32 height, f32 slope) {
     const ArtColor land = Mix(Mix(ArtRgb(0x8C8460), ArtRgb(0x6C6450), (height - 0.5f) * 4),
                               ArtRgb(slope > 0 ? 0xC0B490 : 0x302C24), std::abs(slope) * 600);
     return Mix(Mix(ArtRgb(0x50686C), ArtRgb(0x2C404C), (SEA_LEVEL - height) * 6), land,
                (height - SEA_LEVEL) * 80 + 0.5f);
 }
 
-// The light comes from the north-west.
-ArtFile Draw(Vec2 corner, f32 side, u32 texels, u32 octaves, ArtColor (*shade)(Vec2 at, f32 height, f32 slope)) {
-    const f32 step = side / f32(texels - 1);
-    std::vector<f32> heights((texels + 1) * (texels + 1));
+// Draws a square part of a continent. The light comes from the north-west.
+ArtFile DrawTile(Vec2 corner, f32 size, u32 pixelCount, u32 octaves,
+                 ArtColor (*getColor)(Vec2 position, f32 height, f32 slope)) {
+    const f32 step = size / f32(pixelCount - 1);
+    std::vector<f32> heights((pixelCount + 1) * (pixelCount + 1));
     for (u32 i = 0; i < heights.size(); ++i)
-        heights[i] = Height(corner + Vec2{f32(i % (texels + 1)), f32(i / (texels + 1))} * step, octaves);
-    ArtCanvas canvas(texels, texels);
-    for (u32 y = 0; y < texels; ++y)
-        for (u32 x = 0; x < texels; ++x) {
-            const f32* height = &heights[y * (texels + 1) + x];
-            canvas.pixels[y * texels + x] =
-                shade(corner + Vec2{f32(x), f32(y)} * step, *height, (height[texels + 2] - *height) / step);
+        heights[i] = GetHeight(corner + Vec2{f32(i % (pixelCount + 1)), f32(i / (pixelCount + 1))} * step, octaves);
+    ArtCanvas canvas(pixelCount, pixelCount);
+    for (u32 y = 0; y < pixelCount; ++y)
+        for (u32 x = 0; x < pixelCount; ++x) {
+            const f32* height = &heights[y * (pixelCount + 1) + x];
+            canvas.pixels[y * pixelCount + x] =
+                getColor(corner + Vec2{f32(x), f32(y)} * step, *height, (height[pixelCount + 2] - *height) / step);
         }
     return canvas.ToTga();
 }
@@ -110,26 +120,27 @@ void ContentAddContinent(std::vector<ContentFile>& files) {
         const WorldRecord& world = ConstWorldGet(land.world);
         const struct {
             WorldGrid grid;
-            FileStreamName (*name)(u32 world, u32 column, u32 row);
-            u32 texels, octaves;
-            ArtColor (*shade)(Vec2, f32, f32);
-        } levels[] = {{world.tiles, ConstWorldMapGetTileName, MAP_TILE, 7, Explored},
-                      {world.bases, ConstWorldMapGetBaseName, 128, 5, Unexplored},
-                      {world.fogs, ConstWorldMapGetFogName, 256, 5, Explored}};
+            FileStreamName (*getName)(u32 world, u32 column, u32 row);
+            u32 pixelCount, octaves;
+            ArtColor (*getColor)(Vec2, f32, f32);
+        } levels[] = {{world.tiles, ConstWorldMapGetTileName, MAP_TILE, 7, GetExploredColor},
+                      {world.bases, ConstWorldMapGetBaseName, 128, 5, GetUnexploredColor},
+                      {world.fogs, ConstWorldMapGetFogName, 256, 5, GetExploredColor}};
         for (const auto& level : levels) {
-            const f32 side = f32(world.tiles.columns * MAP_TILE / level.grid.columns);
+            const f32 tileSize = f32(world.tiles.columns * MAP_TILE / level.grid.columns);
             for (u32 row = 0; row < level.grid.rows; ++row)
                 for (u32 column = 0; column < level.grid.columns; ++column)
-                    if (const FileStreamName name = level.name(land.world, column, row); *name.text)
+                    if (const FileStreamName name = level.getName(land.world, column, row); *name.text)
                         files.push_back({{FileNameToId(name)},
-                                         Draw(land.corner + Vec2{f32(column), f32(row)} * side, side, level.texels,
-                                              level.octaves, level.shade)});
+                                         DrawTile(land.corner + Vec2{f32(column), f32(row)} * tileSize, tileSize,
+                                                  level.pixelCount, level.octaves, level.getColor)});
         }
     }
     files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).imageFile},
-                     Draw(Home() - Vec2{24, 24}, 48, 128, 7, Explored)});
+                     DrawTile(GetMapCentre() - Vec2{24, 24}, 48, 128, 7, GetExploredColor)});
     files.push_back({{ConstMissionGet(SERVER_LANDING).imageFile},
-                     Draw(Home(SERVER_LANDING) - Vec2{24, 24}, 48, 128, 7, Explored)});
-    // What observers see of it
-    files.push_back({{ConstMissionGet(SERVER_MEADOW).localImage}, Draw(Home() - Vec2{32, 32}, 64, 64, 7, Explored)});
+                     DrawTile(GetMapCentre(SERVER_LANDING) - Vec2{24, 24}, 48, 128, 7, GetExploredColor)});
+    // The image that the compass and the map show in place of the continent
+    files.push_back({{ConstMissionGet(SERVER_MEADOW).localImage},
+                     DrawTile(GetMapCentre() - Vec2{32, 32}, 64, 64, 7, GetExploredColor)});
 }

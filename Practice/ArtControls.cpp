@@ -7,38 +7,38 @@
 
 namespace {
 
-ArtFile Separator(f32 opacity) {
+ArtFile DrawSeparator(f32 opacity) {
     ArtCanvas canvas(32, 4);
     for (u32 i = 0; i < canvas.pixels.size(); ++i)
         canvas.pixels[i] = ArtRgb(0xB4946A, opacity * std::min(1.f, f32(std::min(i % 32, 31 - i % 32) + 1) / 4));
     return canvas.ToTga();
 }
 
-ArtFile SeparatorBar() {
+ArtFile DrawSeparatorBar() {
     ArtCanvas canvas(32, 16);
-    canvas.Line(ArtRgb(0x0E0A08, .7f), {6, 8}, {26, 8}, 12);     // also the ground of titles
+    canvas.Line(ArtRgb(0x0E0A08, .7f), {6, 8}, {26, 8}, 12);     // also the background of titles
     canvas.Line(ArtRgb(0x8E7350), {5, 14}, {27, 14}, 2);
     return canvas.ToTga();
 }
 
-ArtFile Bullets() {
+ArtFile DrawBullets() {
     ArtCanvas canvas(32, 16);
     canvas.Line(ArtRgb(0x6A6258), {6.5f, 6.5f}, {6.5f, 6.5f}, 8);
     canvas.Line(ArtRgb(0xE8D3A6), {19.5f, 6.5f}, {19.5f, 6.5f}, 8);
     return canvas.ToTga();
 }
 
-// An arrow to the left and one to the right, in cells of 10 x 16
-ArtFile BarMarks() {
+// An arrow to the left and one to the right, in cells of 10 x 16.
+ArtFile DrawBarArrows() {
     ArtCanvas canvas(32, 16);
     canvas.Polygon(ArtRgb(0xE8D3A6), {{1, 6.5f}, {8, 1}, {8, 12}});
     canvas.Polygon(ArtRgb(0xE8D3A6), {{12, 1}, {19, 6.5f}, {12, 12}});
     return canvas.ToTga();
 }
 
-// Two sparks with tails above, a steady glow below; both fade inwards, to black, since they are added to what they lie
-// on.
-ArtFile RunningLight() {
+// The upper half has two sparks with tails, the lower half a steady glow. Both fade inwards to black, because the
+// texture is added to what is below it.
+ArtFile DrawRunningLight() {
     ArtCanvas canvas(64, 16);
     for (u32 y = 0; y < 16; ++y)
         for (u32 x = 0; x < 64; ++x) {
@@ -49,26 +49,25 @@ ArtFile RunningLight() {
     return canvas.ToTga();
 }
 
-// A groove, and the knob that runs in it
-ArtFile SliderTrack(u32 edge) {
+ArtFile DrawSliderTrack(u32 edge) {
     ArtCanvas canvas(32, 16);
     canvas.Line(ArtRgb(edge), {4, 8}, {28, 8}, 8);
     canvas.Line(ArtRgb(0x0E0A08), {4, 8}, {28, 8}, 5);
     return canvas.ToTga();
 }
-ArtFile SliderThumb(u32 edge, u32 face) {
+ArtFile DrawSliderThumb(u32 edge, u32 face) {
     ArtCanvas canvas(32, 32);
     for (const auto& [color, size] : {std::pair{0x0E0A08u, 20.f}, {edge, 17.f}, {face, 12.f}})
         canvas.Line(ArtRgb(color), {16, 16}, {16, 16}, size);
     return canvas.ToTga();
 }
 
-// The bar begins and ends 7 columns inside, between two caps.
-ArtFile BarBorder() {
+// Caps take up the outer 7 columns on both sides. The bar fills the columns in between.
+ArtFile DrawBarBorder() {
     ArtCanvas canvas(32, 32);
     canvas.Fill(ArtRgb(0x2A1F18), [](f32 x, f32) { return std::min(x - 7, 25 - x); });
-    for (f32 at : {0.75f, 31.25f})
-        for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{at, 0}, {at, 32}}, {{0, at}, {32, at}}})
+    for (f32 edge : {0.75f, 31.25f})
+        for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{edge, 0}, {edge, 32}}, {{0, edge}, {32, edge}}})
             canvas.Line(ArtRgb(0x8E7350), from, to, 1.5f);
     for (f32 x : {6.5f, 25.5f})
         canvas.Line(ArtRgb(0x8E7350), {x, 0}, {x, 32}, 1);
@@ -78,17 +77,17 @@ ArtFile BarBorder() {
 }  // namespace
 
 void ContentAddControlArt(std::vector<ContentFile>& files) {
-    files.push_back({{UI_FILE_SEPARATOR}, Separator(.9f)});
-    files.push_back({{UI_FILE_SEPARATOR_FAINT}, Separator(.4f)});
-    files.push_back({{UI_FILE_SEPARATOR_BAR}, SeparatorBar()});
-    files.push_back({{UI_FILE_BULLETS}, Bullets()});
-    files.push_back({{UI_FILE_BAR_BORDER_OPEN}, BarBorder()});
-    files.push_back({{UI_FILE_BAR_MARKS}, BarMarks()});
+    files.push_back({{UI_FILE_SEPARATOR}, DrawSeparator(.9f)});
+    files.push_back({{UI_FILE_SEPARATOR_FAINT}, DrawSeparator(.4f)});
+    files.push_back({{UI_FILE_SEPARATOR_BAR}, DrawSeparatorBar()});
+    files.push_back({{UI_FILE_BULLETS}, DrawBullets()});
+    files.push_back({{UI_FILE_BAR_BORDER_OPEN}, DrawBarBorder()});
+    files.push_back({{UI_FILE_BAR_MARKS}, DrawBarArrows()});
     files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Raised)});
     constexpr u32 gold = 0xE8D3A6, brass = 0x8E7350, grey = 0x5A5248, dark = 0x3A332C;
-    files.push_back({{UI_FILE_SLIDER_TRACK}, SliderTrack(brass)});
-    files.push_back({{UI_FILE_SLIDER_THUMB}, SliderThumb(gold, brass)});
-    files.push_back({{UI_FILE_SLIDER_TRACK_DISABLED}, SliderTrack(dark)});
-    files.push_back({{UI_FILE_SLIDER_THUMB_DISABLED}, SliderThumb(grey, dark)});
-    files.push_back({{UI_FILE_ANIM_SELECTION}, RunningLight()});
+    files.push_back({{UI_FILE_SLIDER_TRACK}, DrawSliderTrack(brass)});
+    files.push_back({{UI_FILE_SLIDER_THUMB}, DrawSliderThumb(gold, brass)});
+    files.push_back({{UI_FILE_SLIDER_TRACK_DISABLED}, DrawSliderTrack(dark)});
+    files.push_back({{UI_FILE_SLIDER_THUMB_DISABLED}, DrawSliderThumb(grey, dark)});
+    files.push_back({{UI_FILE_ANIM_SELECTION}, DrawRunningLight()});
 }

@@ -1,4 +1,5 @@
 #pragma once
 #include "Practice/Content.h"
 
-void ContentAddControlArt(std::vector<ContentFile>& files);       // separators, bullets, the running selection
+// Adds separators, bullets, sliders, borders of bars and the moving light of a selection.
+void ContentAddControlArt(std::vector<ContentFile>& files);

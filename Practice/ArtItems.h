@@ -2,7 +2,7 @@
 #include "Practice/Character.h"
 #include "Practice/Things.h"
 
-// The pictures of the item windows, and the practice world's items: each a model file with its icon.
+// The images of the item windows, and the practice world's items. Each item is a model file with an icon.
 
 enum PracticeItemFile : u32 {
     ITEM_MODEL_SWORD = THING_SWORD, ITEM_MODEL_BOW, ITEM_MODEL_STAFF, ITEM_MODEL_SHIELD,
@@ -11,9 +11,9 @@ enum PracticeItemFile : u32 {
     ITEM_MODEL_TIMBER, ITEM_MODEL_CLOTH, ITEM_MODEL_INGOT, ITEM_MODEL_FEATHER, ITEM_MODEL_GEM, ITEM_MODEL_BOOK,
     ITEM_MODEL_GOLD, ITEM_MODEL_EDGE, ITEM_MODEL_LOUPE, ITEM_MODEL_ALBUM, ITEM_MODEL_PRIMER,
 };
-constexpr u32 ARMOR_CLOTH = 0xA04830;               // red, which is what the dyes are made for
+constexpr u32 ARMOR_CLOTH = 0xA04830;               // red, the colour that dyes start from
 
 void ContentAddItemArt(std::vector<ContentFile>& files);
 
-// Gives the model file of a piece of armour its icon.
+// Adds an icon to the model file of a piece of armour.
 void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part);

@@ -10,7 +10,8 @@ namespace {
 
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
 
-constexpr struct { u32 zenith, glow, sun, far, near; f32 rugged; bool hasTrees, hasWater; } LANDS[] = {
+// The landscapes, in the order of `ArtLand`
+constexpr struct { u32 zenith, glow, sun, far, near; f32 ruggedness; bool hasTrees, hasWater; } LANDS[] = {
     {0x4F7FB0, 0xF6DFA6, 0xFFF6D8, 0x8FA88A, 0x24401F, 0.5f, true, false},
     {0x2C6E96, 0xCFEFE6, 0xFFFFF0, 0x6FA5AC, 0x17434E, 0.9f, false, true},
     {0x3A2758, 0xF2A060, 0xFFE2A8, 0xB87056, 0x3C1E1C, 0.35f, false, false},
@@ -20,14 +21,14 @@ constexpr struct { u32 zenith, glow, sun, far, near; f32 rugged; bool hasTrees, 
     {0x3C6A64, 0xD8E4A8, 0xFCFFD8, 0x6C9470, 0x12281A, 0.7f, true, false},
 };
 
-// Strokes in a square from -1 to 1, y downwards.
+// Draws strokes in a square from -1 to 1, with y pointing down.
 class Pen {
 public:
-    Pen(ArtCanvas& canvas, ArtColor color, ArtPoint centre, f32 radius, f32 extra)
-        : m_canvas(canvas), m_color(color), m_centre(centre), m_radius(radius), m_extra(extra) {}
+    Pen(ArtCanvas& canvas, ArtColor color, ArtPoint centre, f32 radius, f32 border)
+        : m_canvas(canvas), m_color(color), m_centre(centre), m_radius(radius), m_border(border) {}
 
     void Stroke(std::initializer_list<ArtPoint> points, f32 width = 0.1f) { Draw({points}, width); }
-    void Dot(ArtPoint at, f32 size) { Draw({at, at}, 2 * size); }
+    void Dot(ArtPoint centre, f32 radius) { Draw({centre, centre}, 2 * radius); }
     void Arc(ArtPoint centre, f32 radius, f32 from, f32 to, f32 width = 0.1f) {
         constexpr u32 steps = 20;
         std::vector<ArtPoint> points;
@@ -37,41 +38,43 @@ public:
         }
         Draw(points, width);
     }
-    void Solid(std::vector<ArtPoint> clockwise) {
-        std::vector<ArtPoint> corners;
-        for (ArtPoint point : clockwise)
-            corners.push_back(At(point));
-        m_canvas.Polygon(m_color, corners);
-        clockwise.push_back(clockwise[0]);
-        Draw(clockwise, 0.02f);
+    // Fills a convex shape. Its corners are in clockwise order.
+    void Solid(std::vector<ArtPoint> corners) {
+        std::vector<ArtPoint> canvasCorners;
+        for (ArtPoint corner : corners)
+            canvasCorners.push_back(ToCanvas(corner));
+        m_canvas.Polygon(m_color, canvasCorners);
+        corners.push_back(corners[0]);
+        Draw(corners, 0.02f);
     }
     void Blade(ArtPoint pommel, ArtPoint tip, f32 width) {
-        const ArtPoint way = {tip.x - pommel.x, tip.y - pommel.y};
-        const f32 length = std::hypot(way.x, way.y);
-        const auto at = [&](f32 along, f32 aside) {
-            return ArtPoint{pommel.x + way.x * along - way.y / length * aside,
-                            pommel.y + way.y * along + way.x / length * aside};
+        const ArtPoint direction = {tip.x - pommel.x, tip.y - pommel.y};
+        const f32 length = std::hypot(direction.x, direction.y);
+        const auto pointOnBlade = [&](f32 along, f32 sideways) {
+            return ArtPoint{pommel.x + direction.x * along - direction.y / length * sideways,
+                            pommel.y + direction.y * along + direction.x / length * sideways};
         };
-        Solid({at(0.28f, -width), at(0.86f, -width), tip, at(0.86f, width), at(0.28f, width)});
-        Stroke({at(0.24f, -3 * width), at(0.24f, 3 * width)}, width);
-        Stroke({pommel, at(0.24f, 0)}, width);
+        Solid({pointOnBlade(0.28f, -width), pointOnBlade(0.86f, -width), tip, pointOnBlade(0.86f, width),
+               pointOnBlade(0.28f, width)});
+        Stroke({pointOnBlade(0.24f, -3 * width), pointOnBlade(0.24f, 3 * width)}, width);
+        Stroke({pommel, pointOnBlade(0.24f, 0)}, width);
         Dot(pommel, width);
     }
 
 private:
-    ArtPoint At(ArtPoint p) const { return {m_centre.x + p.x * m_radius, m_centre.y + p.y * m_radius}; }
+    ArtPoint ToCanvas(ArtPoint p) const { return {m_centre.x + p.x * m_radius, m_centre.y + p.y * m_radius}; }
     void Draw(const std::vector<ArtPoint>& points, f32 width) {
         for (size_t i = 1; i < points.size(); ++i)
-            m_canvas.Line(m_color, At(points[i - 1]), At(points[i]), width * m_radius + m_extra);
+            m_canvas.Line(m_color, ToCanvas(points[i - 1]), ToCanvas(points[i]), width * m_radius + m_border);
     }
 
     ArtCanvas& m_canvas;
     const ArtColor m_color;
     const ArtPoint m_centre;
-    const f32 m_radius, m_extra;
+    const f32 m_radius, m_border;
 };
 
-void Trace(Pen pen, ArtEmblem emblem) {
+void DrawEmblem(Pen pen, ArtEmblem emblem) {
     switch (emblem) {
     case ArtEmblem::Sword: return pen.Blade({0, 0.9f}, {0, -1}, 0.11f);
     case ArtEmblem::Swords:
@@ -127,7 +130,7 @@ void Trace(Pen pen, ArtEmblem emblem) {
     case ArtEmblem::Plus:
         pen.Stroke({{-0.55f, 0}, {0.55f, 0}}, 0.14f);
         return pen.Stroke({{0, -0.55f}, {0, 0.55f}}, 0.14f);
-    case ArtEmblem::Figure:
+    case ArtEmblem::Person:
         pen.Dot({0, -0.45f}, 0.34f);
         return pen.Solid({{-0.45f, 0.05f}, {0.45f, 0.05f}, {0.7f, 0.75f}, {-0.7f, 0.75f}});
     case ArtEmblem::Chest:
@@ -145,43 +148,48 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
             std::lerp(from.a, to.a, t)};
 }
 
-void ArtPaintLand(ArtCanvas& canvas, ArtLand which, u32 seed, f32 horizon) {
+void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
     constexpr u32 ridges = 5;
-    const auto& land = LANDS[u32(which)];
+    const auto& land = LANDS[u32(landType)];
     CRandomLcg random(seed * 7919 + 13);
     const f32 width = f32(canvas.width), height = f32(canvas.height), unit = std::sqrt(width * height);
-    const f32 line = horizon * height;
-    const ArtPoint sun = {width * (0.2f + 0.6f * random.NextFloat()), line - 0.2f * unit};
+    const f32 horizonRow = horizon * height;
+    const ArtPoint sun = {width * (0.2f + 0.6f * random.NextFloat()), horizonRow - 0.2f * unit};
     for (u32 y = 0; y < canvas.height; ++y)
         for (u32 x = 0; x < canvas.width; ++x) {
-            const f32 u = f32(x) / unit, v = f32(y) / unit, away = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
+            const f32 u = f32(x) / unit, v = f32(y) / unit,
+                      sunDistance = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
             const f32 cloud = std::sin(26 * v + 2 * std::sin(5 * u + f32(seed))) * std::sin(4 * u + 9 * v + f32(seed));
-            ArtColor sky = ArtMix(ArtRgb(land.zenith), ArtRgb(land.glow), std::pow(f32(y) / line, 1.8f));
+            ArtColor sky = ArtMix(ArtRgb(land.zenith), ArtRgb(land.glow), std::pow(f32(y) / horizonRow, 1.8f));
             sky = ArtMix(sky, ArtRgb(land.glow), 0.25f * cloud * cloud * cloud);
-            canvas.pixels[y * canvas.width + x] =
-                ArtMix(sky, ArtRgb(land.sun), 0.6f * std::exp(-7 * away) + std::max((0.05f - away) * unit, 0.f));
+            const f32 sunlight = 0.6f * std::exp(-7 * sunDistance) + std::max((0.05f - sunDistance) * unit, 0.f);
+            canvas.pixels[y * canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), sunlight);
         }
 
     for (u32 ridge = 0; ridge < ridges; ++ridge) {
         const f32 nearness = f32(ridge) / (ridges - 1), phase = 100 * random.NextFloat();
-        const f32 base = line + (height - line) * 0.8f * nearness * nearness;
+        const f32 base = horizonRow + (height - horizonRow) * 0.8f * nearness * nearness;
         const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), nearness);
         for (u32 x = 0; x < canvas.width; ++x) {
             const f32 u = f32(x) / unit;
-            f32 rise = 0;
+            f32 elevation = 0;
             for (f32 wave = 1; wave < 20; wave *= 2.3f)
-                rise += (0.64f - std::abs(std::sin(wave * (2.6f * u + phase)))) / wave;
-            f32 top = base - rise * unit * 0.11f * land.rugged * (1 - 0.6f * nearness);
-            if (const f32 tree = u * (34 - 20 * nearness) + phase; land.hasTrees && ridge >= 3)
-                top -= (0.5f - std::abs(tree - std::floor(tree) - 0.5f)) * unit * 0.16f * nearness
-                       * std::max(std::sin(std::floor(tree) * 2.1f) + 0.4f, 0.f);
+                elevation += (0.64f - std::abs(std::sin(wave * (2.6f * u + phase)))) / wave;
+            f32 top = base - elevation * unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
+            if (land.hasTrees && ridge >= 3) {
+                const f32 tree = u * (34 - 20 * nearness) + phase;       // its whole part is the tree's number
+                top -= (0.5f - std::abs(tree - std::floor(tree) - 0.5f)) * unit * 0.16f * nearness *
+                       std::max(std::sin(std::floor(tree) * 2.1f) + 0.4f, 0.f);
+            }
             for (u32 y = u32(std::max(top, 0.f)); y < canvas.height; ++y) {
                 const f32 depth = (f32(y) - top) / unit;
                 ArtColor ground = ArtMix(color, ArtRgb(land.glow), (1 - nearness) * depth * 2.5f);
-                if (land.hasWater && f32(y) > base && ridge + 1 < ridges)
-                    ground =
-                        ArtMix(ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), (f32(y) - line) / (height - line) * 2),
-                               ArtRgb(land.sun), 0.2f * std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u)));
+                if (land.hasWater && f32(y) > base && ridge + 1 < ridges) {
+                    const ArtColor reflectedSky = ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith),
+                                                         (f32(y) - horizonRow) / (height - horizonRow) * 2);
+                    const f32 waves = std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u));
+                    ground = ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
+                }
                 ArtColor& pixel = canvas.pixels[y * canvas.width + x];
                 pixel = ArtMix(pixel, ground, f32(y) + 1 - top);
             }
@@ -190,30 +198,30 @@ void ArtPaintLand(ArtCanvas& canvas, ArtLand which, u32 seed, f32 horizon) {
 }
 
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color) {
-    // Drawn on a patch of its own size, for every stroke visits all pixels of its canvas.
+    // Strokes visit all pixels of their canvas, so draw on a small one first.
     const u32 size = u32(2.4f * radius) + 4;
     const s32 left = s32(centre.x) - s32(size / 2), top = s32(centre.y) - s32(size / 2);
     const ArtPoint middle = {centre.x - f32(left), centre.y - f32(top)};
     ArtCanvas patch(size, size);
-    Trace({patch, ArtRgb(INK), middle, radius, 2.5f}, emblem);
-    Trace({patch, ArtRgb(color), middle, radius, 0}, emblem);
+    DrawEmblem({patch, ArtRgb(INK), middle, radius, 2.5f}, emblem);
+    DrawEmblem({patch, ArtRgb(color), middle, radius, 0}, emblem);
     for (u32 y = 0; y < size; ++y)
         for (u32 x = 0; x < size; ++x) {
-            const u32 toX = u32(left) + x, toY = u32(top) + y;
-            if (toX >= canvas.width || toY >= canvas.height)
+            const u32 canvasX = u32(left) + x, canvasY = u32(top) + y;
+            if (canvasX >= canvas.width || canvasY >= canvas.height)
                 continue;
             const ArtColor over = patch.pixels[y * size + x];
             const f32 light = 1 - 0.3f * f32(y) / f32(size);
-            ArtColor& under = canvas.pixels[toY * canvas.width + toX];
+            ArtColor& under = canvas.pixels[canvasY * canvas.width + canvasX];
             under = ArtMix(under, {over.r * light, over.g * light * light, over.b * light * light * light, 1}, over.a);
         }
 }
 
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius) {
-    const auto away = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
-    canvas.Fill(ArtRgb(INK, 0.72f), [&](f32 x, f32 y) { return away(x, y) - radius; });
-    canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) { return std::abs(away(x, y) - radius) - radius / 40 - 0.3f; });
-    canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) { return std::abs(away(x, y) - radius * 0.9f) - 0.2f; });
+    const auto distance = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
+    canvas.Fill(ArtRgb(INK, 0.72f), [&](f32 x, f32 y) { return distance(x, y) - radius; });
+    canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) { return std::abs(distance(x, y) - radius) - radius / 40 - 0.3f; });
+    canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) { return std::abs(distance(x, y) - radius * 0.9f) - 0.2f; });
     ArtPaintEmblem(canvas, emblem, centre, radius * 0.72f);
 }
 
@@ -240,9 +248,11 @@ void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height) 
         for (size_t i = 0; i < digits.size(); ++i) {
             const std::vector<ArtPoint>& stroke = ArtGetDigit(u32(digits[i] - '0'));
             const ArtPoint corner = {left + 11 * scale * f32(i), centre.y - 10 * scale};
-            const auto at = [&](ArtPoint p) { return ArtPoint{corner.x + p.x * scale, corner.y + p.y * scale}; };
+            const auto toCanvas = [&](ArtPoint point) {
+                return ArtPoint{corner.x + point.x * scale, corner.y + point.y * scale};
+            };
             for (size_t point = 1; point < stroke.size(); ++point)
-                canvas.Line(ArtRgb(color), at(stroke[point - 1]), at(stroke[point]), width * scale);
+                canvas.Line(ArtRgb(color), toCanvas(stroke[point - 1]), toCanvas(stroke[point]), width * scale);
         }
     }
 }
@@ -277,8 +287,8 @@ ArtFile ArtCompress(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXT5,
 ArtFile ArtCompressIcon(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXTL, "atex"); }
 
 ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direction)>& colorAt) {
-    constexpr u32 headerBytes = 128, caps2At = 112, isCubeWithAllFaces = 0xFE00;
-    // Where the face lies, and which way its picture goes to the right and down
+    constexpr u32 headerSize = 128, caps2Offset = 112, cubeWithAllFaces = 0xFE00;
+    // The middle of each face, and the directions to the right and down in its image
     constexpr Vec3 faces[][3] = {{{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
                                  {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
                                  {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
@@ -293,8 +303,8 @@ ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direct
         const u8* level = pixels.data();
         TArray<u8> file;
         GrImageSaveMemory(file, "dds", &level, nullptr, IMG_ARGB_8888, {side, side}, 1);
-        cube.insert(cube.end(), file.Data() + (cube.empty() ? 0 : headerBytes), file.Data() + file.Count());
+        cube.insert(cube.end(), file.Data() + (cube.empty() ? 0 : headerSize), file.Data() + file.Count());
     }
-    cube[caps2At + 1] = isCubeWithAllFaces >> 8;
+    cube[caps2Offset + 1] = cubeWithAllFaces >> 8;
     return cube;
 }

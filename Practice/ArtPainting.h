@@ -4,10 +4,10 @@
 
 #include <functional>
 
-// Larger pictures: landscapes in a few colours, and signs of gold to lay over them.
+// Paints larger images: landscapes in a few colours, and golden emblems on them.
 
 enum class ArtLand { Vale, Isles, Dusk, Snow, Embers, Night, Forest, Count };
-// Fills the canvas. The horizon is a fraction of the height, from the top.
+// Fills the canvas with a landscape. `horizon` is a fraction of the height, from the top.
 void ArtPaintLand(ArtCanvas& canvas, ArtLand land, u32 seed, f32 horizon = 0.6f);
 
 enum class ArtEmblem {
@@ -16,15 +16,16 @@ enum class ArtEmblem {
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = 0xF4DFA8);
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius);
 
-// Digits, for pictures that are to be told apart. The stroke of one lies in a square of 20.
+// Returns the stroke of a digit in a square of 20 x 20. Digits make images distinguishable.
 const std::vector<ArtPoint>& ArtGetDigit(u32 digit);
 void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height);
 
-// Darkens from nothing at one row to that opacity at another and beyond, for texts to stand on.
+// Darkens the background of texts. The opacity rises from 0 at `fromRow` to `opacity` at `toRow`, and stays the same
+// beyond it.
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity);
 void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom);
 
-// A picture from the colour of each place; both coordinates go from 0 to 1.
+// Calls `colorAt(u, v)` for each pixel, with coordinates from 0 to 1.
 template <typename ColorAt>
 ArtCanvas ArtCompute(u32 width, u32 height, ColorAt colorAt) {
     ArtCanvas canvas(width, height);
@@ -35,9 +36,10 @@ ArtCanvas ArtCompute(u32 width, u32 height, ColorAt colorAt) {
 }
 ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
 
-// With all its levels, for textures that others are laid into: only compressed ones can be blended.
+// Returns a compressed texture with all mipmap levels. Textures that are combined with others have to be compressed:
+// only those can be blended.
 ArtFile ArtCompress(const ArtCanvas& canvas);
-// An opaque picture whose brightness stands in its alpha, as skills have them.
+// Returns an opaque image that has its brightness in the alpha, as icons of skills do.
 ArtFile ArtCompressIcon(const ArtCanvas& canvas);
-// What is seen all around, for what mirrors it
+// Returns a cube map, which reflections use. `colorAt` gets the direction from the centre.
 ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direction)>& colorAt);

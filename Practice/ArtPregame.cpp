@@ -14,67 +14,68 @@ namespace {
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A, GOLD = 0xF4DFA8;
 constexpr ArtLand CAMPAIGN_LANDS[] = {ArtLand::Vale, ArtLand::Isles, ArtLand::Dusk};
 
-ArtCanvas Land(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon = 0.6f) {
+ArtCanvas PaintLand(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon = 0.6f) {
     ArtCanvas canvas(width, height);
     ArtPaintLand(canvas, land, seed, horizon);
     return canvas;
 }
 
-f32 Soft(f32 t) {
+f32 SmoothStep(f32 t) {
     t = std::clamp(t, 0.f, 1.f);
     return t * t * (3 - 2 * t);
 }
 
 void AddCards(std::vector<ContentFile>& files) {
-    // Wood along the four sides, lit from above; the top is at the lower edge.
+    // A wooden frame, lit from above. The image is upside down: its lower edge is the top.
     files.push_back({{UI_FILE_CARD_FRAME}, ArtCompute(256, 256, [](f32 u, f32 v) {
         constexpr f32 inner = 0.357f, outer = 0.41f;
-        const f32 out = std::max(std::abs(u - 0.4958f), std::abs(v - 0.5115f));
-        const f32 light = std::sin(PI * std::clamp((out - inner) / (outer - inner), 0.f, 1.f)) * (0.65f + 0.4f * v);
-        return ArtMix(ArtRgb(0x2A1C10), ArtRgb(0xE2C488), light * light);
+        const f32 distance = std::max(std::abs(u - 0.4958f), std::abs(v - 0.5115f));
+        const f32 brightness =
+            std::sin(PI * std::clamp((distance - inner) / (outer - inner), 0.f, 1.f)) * (0.65f + 0.4f * v);
+        return ArtMix(ArtRgb(0x2A1C10), ArtRgb(0xE2C488), brightness * brightness);
     }).ToTga()});
 
     ArtCanvas empty = ArtCompute(128, 128, [](f32 u, f32 v) {
         return ArtMix(ArtRgb(0x43342A), ArtRgb(0x17110D), 1.6f * std::hypot(u - 0.5f, v - 0.45f));
     });
-    ArtPaintEmblem(empty, ArtEmblem::Figure, {64, 62}, 44, 0x54432F);
+    ArtPaintEmblem(empty, ArtEmblem::Person, {64, 62}, 44, 0x54432F);
     ArtPaintEmblem(empty, ArtEmblem::Plus, {96, 96}, 22, 0xD8BC84);
     files.push_back({{UI_FILE_CARD_EMPTY}, empty.ToTga()});
 
-    // Region 21 is that of the practice map.
+    // Region 21 is the practice map's.
     for (u32 file : std::set(std::begin(UI_FILES_REGION), std::end(UI_FILES_REGION))) {
         const ArtLand land = file == UI_FILES_REGION[21] ? ArtLand::Vale : ArtLand(file / 2 % u32(ArtLand::Count));
-        files.push_back({{file}, Land(128, 128, land, file).ToTga()});
+        files.push_back({{file}, PaintLand(128, 128, land, file).ToTga()});
     }
 
-    const auto add = [&](u32 file, ArtLand land, std::optional<ArtEmblem> emblem) {
-        ArtCanvas card = Land(256, 256, land, file, 0.55f);
+    const auto addCard = [&](u32 file, ArtLand land, std::optional<ArtEmblem> emblem) {
+        ArtCanvas card = PaintLand(256, 256, land, file, 0.55f);
         ArtShade(card, 180, 250, 0.75f);
         if (emblem)
             ArtPaintMedallion(card, *emblem, {128, 110}, 58);
         files.push_back({{file}, card.ToTga()});
     };
-    add(UI_FILE_CARD_ROLEPLAY, ArtLand::Vale, ArtEmblem::Book);
-    add(UI_FILE_CARD_PVP, ArtLand::Embers, ArtEmblem::Swords);
+    addCard(UI_FILE_CARD_ROLEPLAY, ArtLand::Vale, ArtEmblem::Book);
+    addCard(UI_FILE_CARD_PVP, ArtLand::Embers, ArtEmblem::Swords);
     for (u32 i = 0; i < std::size(CAMPAIGN_LANDS); ++i) {
-        add(UI_FILES_CAMPAIGN_CARD[i], CAMPAIGN_LANDS[i], {});
-        ArtCanvas poster = Land(512, 256, CAMPAIGN_LANDS[i], i);
+        addCard(UI_FILES_CAMPAIGN_CARD[i], CAMPAIGN_LANDS[i], {});
+        ArtCanvas poster = PaintLand(512, 256, CAMPAIGN_LANDS[i], i);
         ArtShade(poster, 150, 250, 0.8f);
         ArtPaintBorder(poster, 0, 0, 399, 256);
         files.push_back({{UI_FILES_CAMPAIGN_POSTER[i]}, poster.ToTga()});
     }
 
-    // Of these 115 x 449 are shown.
+    // Only 115 x 449 pixels of these are visible.
     using enum ArtLand;
-    constexpr ArtLand homes[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
-    for (u32 i = 0; i < std::size(homes); ++i) {
-        ArtCanvas card = Land(128, 512, homes[i], i, 0.45f);
+    constexpr ArtLand lands[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
+    for (u32 i = 0; i < std::size(lands); ++i) {
+        ArtCanvas card = PaintLand(128, 512, lands[i], i, 0.45f);
         ArtShade(card, 230, 440, 0.7f);
         ArtPaintMedallion(card, ArtEmblem(i), {57.5f, 352}, 47);
         files.push_back({{UI_FILES_PROFESSION_CARD[i]}, card.ToTga()});
     }
     for (u32 sex = 0; sex < 2; ++sex)
-        files.push_back({{UI_FILES_SEX_CARD[sex]}, Land(128, 256, sex ? Dusk : Forest, sex, 0.55f).ToTga()});
+        files.push_back({{UI_FILES_SEX_CARD[sex]}, PaintLand(128, 256, sex ? Dusk : Forest, sex, 0.55f).ToTga()});
 }
 
 void AddOffers(std::vector<ContentFile>& files) {
@@ -82,12 +83,12 @@ void AddOffers(std::vector<ContentFile>& files) {
     const struct { std::vector<u32> files; f32 inset; ArtLand land; ArtEmblem emblem; } offers[] = {
         {{344372, 344374, 344376, 344378, 344370}, 48, ArtLand::Snow, Star},
         {{344380}, 48, ArtLand::Night, Book},
-        {{344382, 350610, 350612}, 48, ArtLand::Dusk, Figure},
+        {{344382, 350610, 350612}, 48, ArtLand::Dusk, Person},
         {{369091, 354845}, 6, ArtLand::Isles, Chest},
         {{344384}, 20, ArtLand::Vale, Star},
     };
     for (const auto& offer : offers) {
-        ArtCanvas canvas = Land(256, 256, offer.land, offer.files[0], 0.5f);
+        ArtCanvas canvas = PaintLand(256, 256, offer.land, offer.files[0], 0.5f);
         const bool hasTextAtTop = offer.inset == 48;
         ArtShade(canvas, 100, 200, 0.7f);
         if (hasTextAtTop)
@@ -99,37 +100,39 @@ void AddOffers(std::vector<ContentFile>& files) {
 }
 
 void AddOrnaments(std::vector<ContentFile>& files) {
-    const auto shade = [&](u32 file, u32 width, u32 height, auto opacity) {
+    const auto addShade = [&](u32 file, u32 width, u32 height, auto opacity) {
         files.push_back(
             {{file}, ArtCompute(width, height, [&](f32 u, f32 v) { return ArtRgb(INK, opacity(u, v)); }).ToTga()});
     };
-    shade(UI_FILE_SELECTOR_BAND, 512, 256, [](f32, f32 v) { return 0.8f * Soft((1 - v) * 1.5f); });
-    shade(UI_FILE_BOTTOM_SHADOW, 64, 64, [](f32, f32 v) { return 0.85f * Soft(v * 1.2f); });
-    shade(UI_FILE_INFO_SHADOW, 128, 128,
-          [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.8f) * Soft(v * 5) * Soft((1 - v) * 8); });
-    shade(UI_FILE_LABEL_BACKGROUND, 256, 64,
-          [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.5f) * Soft(u * 30) * Soft(v * 3) * Soft((1 - v) * 4); });
-    shade(UI_FILE_SIZE_BAND, 32, 32,
-          [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * Soft(v * 4) * Soft(4 - v * 4); });
+    addShade(UI_FILE_SELECTOR_BAND, 512, 256, [](f32, f32 v) { return 0.8f * SmoothStep((1 - v) * 1.5f); });
+    addShade(UI_FILE_BOTTOM_SHADOW, 64, 64, [](f32, f32 v) { return 0.85f * SmoothStep(v * 1.2f); });
+    addShade(UI_FILE_INFO_SHADOW, 128, 128, [](f32 u, f32 v) {
+        return 0.7f * SmoothStep((1 - u) * 1.8f) * SmoothStep(v * 5) * SmoothStep((1 - v) * 8);
+    });
+    addShade(UI_FILE_LABEL_BACKGROUND, 256, 64, [](f32 u, f32 v) {
+        return 0.7f * SmoothStep((1 - u) * 1.5f) * SmoothStep(u * 30) * SmoothStep(v * 3) * SmoothStep((1 - v) * 4);
+    });
+    addShade(UI_FILE_SIZE_BAND, 32, 32,
+             [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * SmoothStep(v * 4) * SmoothStep(4 - v * 4); });
 
-    // Titles: a band and a line below it, which fade out at both ends
+    // Titles have a band with a line below it. Both fade out at their ends.
     files.push_back({{UI_FILE_TITLE_BANNER}, ArtCompute(512, 32, [](f32 u, f32 v) {
-        const f32 fade = Soft(3 * u) * Soft(3 - 3 * u);
+        const f32 opacity = SmoothStep(3 * u) * SmoothStep(3 - 3 * u);
         const bool isLine = std::abs(v - 0.95f) < 0.02f;
-        return isLine ? ArtRgb(BRASS, fade) : ArtRgb(INK, 0.7f * fade * Soft(3 * v));
+        return isLine ? ArtRgb(BRASS, opacity) : ArtRgb(INK, 0.7f * opacity * SmoothStep(3 * v));
     }).ToTga()});
 
-    ArtCanvas signs(64, 64);
+    ArtCanvas conditions(64, 64);
     for (const auto& [y, color] : {std::pair{16.f, 0x3E8A3Cu}, {48.f, 0xA43C30u}}) {
-        signs.Line(ArtRgb(INK), {48, y}, {48, y}, 29);
-        signs.Line(ArtRgb(color), {48, y}, {48, y}, 25);
+        conditions.Line(ArtRgb(INK), {48, y}, {48, y}, 29);
+        conditions.Line(ArtRgb(color), {48, y}, {48, y}, 25);
     }
     for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{41, 16}, {46, 22}}, {{46, 22}, {55, 11}},
                                    {{43, 43}, {53, 53}}, {{53, 43}, {43, 53}}})
-        signs.Line(ArtRgb(0xFFFFFF), from, to, 3.4f);
-    files.push_back({{UI_FILE_CONDITION_ICONS}, signs.ToTga()});
+        conditions.Line(ArtRgb(0xFFFFFF), from, to, 3.4f);
+    files.push_back({{UI_FILE_CONDITION_ICONS}, conditions.ToTga()});
 
-    // The second cell marks a step that is done, the third is any step.
+    // The second cell is for completed steps, the third one for any step.
     ArtCanvas dots(64, 64);
     dots.Line(ArtRgb(GOLD), {48, 16}, {48, 16}, 10);
     for (const auto& [color, size] : {std::pair{INK, 21.f}, {BRASS, 18.f}, {0x241A14u, 15.f}})
@@ -145,9 +148,9 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_OPTION_FRAME}, border.ToTga()});
     files.push_back({{UI_FILE_OPTION_BACKGROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
 
-    // A line that fades in towards the figure's head, and a knob at its other end.
+    // A line that fades in towards the character's head, with a knob at the other end
     ArtCanvas track =
-        ArtCompute(256, 32, [](f32 u, f32 v) { return ArtRgb(GOLD, Soft(u * 3) * (std::abs(v - 0.5f) < 0.04f)); });
+        ArtCompute(256, 32, [](f32 u, f32 v) { return ArtRgb(GOLD, std::abs(v - 0.5f) < 0.04f ? SmoothStep(u * 3) : 0); });
     for (const auto& [color, size] : {std::pair{INK, 26.f}, {GOLD, 22.f}, {0x6B4F33u, 14.f}})
         track.Line(ArtRgb(color), {240, 16}, {240, 16}, size);
     files.push_back({{UI_FILE_SIZE_TRACK}, track.ToTga()});
@@ -170,7 +173,8 @@ void AddOrnaments(std::vector<ContentFile>& files) {
 
 void AddAccountArt(std::vector<ContentFile>& files) {
     files.push_back({{ACT_FILE_BANNER, ACT_FILE_BANNER_SECOND}, ArtCompute(64, 64, [](f32 u, f32 v) {
-        return ArtRgb(0xB06A30, 0.4f * Soft(1 - 3 * v) * Soft(3 * u) * Soft(3 - 3 * u) * Soft(8 * v));
+        return ArtRgb(0xB06A30,
+                      0.4f * SmoothStep(1 - 3 * v) * SmoothStep(3 * u) * SmoothStep(3 - 3 * u) * SmoothStep(8 * v));
     }).ToTga()});
     ArtCanvas welcome(512, 64);
     for (f32 side : {-1.f, 1.f})
@@ -180,12 +184,13 @@ void AddAccountArt(std::vector<ContentFile>& files) {
     files.push_back({{ACT_FILE_MATRIX_CELL}, ArtDrawBox(32, 32, ArtBox::Edge)});
 }
 
-// What only some countries see: the logo in other colours, and a rating whose cells are numbered
+// Adds the images that are only used in some countries: the logo in other colours, and an age rating with numbered
+// cells.
 void AddCountries(std::vector<ContentFile>& files) {
     for (const auto& [file, land] : {std::pair(UI_FILE_LOGO_CHT, ArtLand::Dusk), {UI_FILE_LOGO_CHS, ArtLand::Isles}}) {
         ArtCanvas logo(512, 256);
         ArtPaintMedallion(logo, land == ArtLand::Dusk ? ArtEmblem::Moon : ArtEmblem::Star, {256, 68},
-                          42);         // all above the login
+                          42);         // entirely above the login
         files.push_back({{file}, logo.ToTga()});
     }
     ArtCanvas rating(256, 128);
@@ -197,13 +202,13 @@ void AddCountries(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_RATING}, rating.ToTga()});
 }
 
-// Chest, legs, head, boots and gloves, from the third cell on
+// Adds the icons of armour slots, from the third cell on: chest, legs, head, boots and gloves.
 void AddSlotIcons(std::vector<ContentFile>& files) {
-    constexpr ArtEmblem signs[] = {ArtEmblem::Figure, ArtEmblem::Banner, ArtEmblem::Moon, ArtEmblem::Leaf,
-                                   ArtEmblem::Plus};
+    constexpr ArtEmblem emblems[] = {ArtEmblem::Person, ArtEmblem::Banner, ArtEmblem::Moon, ArtEmblem::Leaf,
+                                     ArtEmblem::Plus};
     ArtCanvas icons(128, 64);
-    for (u32 i = 0; i < std::size(signs); ++i)
-        ArtPaintEmblem(icons, signs[i], {f32((i + 2) % 4 * 32 + 16), f32((i + 2) / 4 * 32 + 16)}, 12);
+    for (u32 i = 0; i < std::size(emblems); ++i)
+        ArtPaintEmblem(icons, emblems[i], {f32((i + 2) % 4 * 32 + 16), f32((i + 2) / 4 * 32 + 16)}, 12);
     files.push_back({{UI_FILE_SLOT_ICONS}, icons.ToTga()});
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "Practice/Content.h"
 
-// Cards, backdrops and ornaments of the screens on which characters are chosen and made.
+// Adds cards, backdrops and ornaments of the screens where characters are selected and created.
 void ContentAddPregameArt(std::vector<ContentFile>& files);
 void ContentAddStoreArt(std::vector<ContentFile>& files);

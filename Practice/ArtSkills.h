@@ -1,4 +1,5 @@
 #pragma once
 #include "Practice/Content.h"
 
-void ContentAddSkillArt(std::vector<ContentFile>& files);  // icons, what lies over them, and the signs of their windows
+// Adds the icons of skills, their overlays, and the icons of the skill windows.
+void ContentAddSkillArt(std::vector<ContentFile>& files);

@@ -14,41 +14,43 @@
 namespace {
 
 constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, DARK = 0x1A1410, GREY = 0x6A6258, GREEN = 0x7CD070, RED = 0xE06050;
-using E = ArtEmblem;
+using enum ArtEmblem;
 
-// One cell of a sheet, with shapes around its middle.
+// One cell of a sheet. Positions are relative to its middle.
 struct Cell : ArtCanvas {
     using ArtCanvas::ArtCanvas;
-    ArtPoint At(f32 x, f32 y) const { return {f32(width) / 2 + x, f32(height) / 2 + y}; }
+    ArtPoint ToCell(f32 x, f32 y) const { return {f32(width) / 2 + x, f32(height) / 2 + y}; }
 
-    void Plate(u32 edge, u32 ground = DARK, f32 opacity = 1) {
+    void Plate(u32 edge, u32 background = DARK, f32 opacity = 1) {
         auto depth = [&](f32 x, f32 y) {
-            constexpr f32 round = 4;
-            const f32 dx = std::abs(x - At(0, 0).x) - At(0, 0).x + round,
-                      dy = std::abs(y - At(0, 0).y) - At(0, 0).y + round;
-            return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) - round;
+            constexpr f32 radius = 4;
+            const f32 dx = std::abs(x - ToCell(0, 0).x) - ToCell(0, 0).x + radius,
+                      dy = std::abs(y - ToCell(0, 0).y) - ToCell(0, 0).y + radius;
+            return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) - radius;
         };
-        Fill(ArtRgb(ground, opacity), depth);
+        Fill(ArtRgb(background, opacity), depth);
         Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(depth(x, y) + 1) - 0.7f; });
     }
     void Stroke(u32 color, std::initializer_list<ArtPoint> points, f32 thickness = 2.2f) {
-        for (const ArtPoint* to = points.begin() + 1; to < points.end(); ++to)
-            Line(ArtRgb(color), At(to[-1].x, to[-1].y), At(to->x, to->y), thickness);
+        for (const ArtPoint* point = points.begin() + 1; point < points.end(); ++point)
+            Line(ArtRgb(color), ToCell(point[-1].x, point[-1].y), ToCell(point->x, point->y), thickness);
     }
-    void Dot(u32 color, f32 size, f32 x = 0, f32 y = 0) { Line(ArtRgb(color), At(x, y), At(x, y), size); }
-    void Arrow(u32 color, f32 way, f32 x = 0) {
-        Stroke(color, {{x - 2 * way, -4}, {x + 2 * way, 0}, {x - 2 * way, 4}});
+    void Dot(u32 color, f32 size, f32 x = 0, f32 y = 0) { Line(ArtRgb(color), ToCell(x, y), ToCell(x, y), size); }
+    void Arrow(u32 color, f32 direction, f32 centreX = 0) {
+        Stroke(color, {{centreX - 2 * direction, -4}, {centreX + 2 * direction, 0}, {centreX - 2 * direction, 4}});
     }
-    void Emblem(E emblem, u32 color = GOLD) { ArtPaintEmblem(*this, emblem, At(0, 0), f32(height) * 0.36f, color); }
+    void Emblem(ArtEmblem emblem, u32 color = GOLD) {
+        ArtPaintEmblem(*this, emblem, ToCell(0, 0), f32(height) * 0.36f, color);
+    }
 };
 
 template <typename Draw>
-ArtFile Sheet(ImgSize size, ImgSize cellSize, u32 count, Draw draw) {
+ArtFile PaintSheet(ImgSize size, ImgSize cellSize, u32 count, Draw paint) {
     ArtCanvas sheet(size.width, size.height);
     const u32 columns = size.width / cellSize.width;
     for (u32 index = 0; index < count; ++index) {
         Cell cell(cellSize.width, cellSize.height);
-        draw(cell, index);
+        paint(cell, index);
         const u32 left = index % columns * cell.width, top = index / columns * cell.height;
         for (u32 i = 0; i < cell.pixels.size(); ++i)
             sheet.pixels[(top + i / cell.width) * size.width + left + i % cell.width] = cell.pixels[i];
@@ -56,18 +58,18 @@ ArtFile Sheet(ImgSize size, ImgSize cellSize, u32 count, Draw draw) {
     return sheet.ToTga();
 }
 
-ArtFile Plate(u32 edge, u32 ground, f32 opacity) {
-    return Sheet({32, 32}, {32, 32}, 1, [=](Cell& cell, u32) { cell.Plate(edge, ground, opacity); });
+ArtFile PaintPlate(u32 edge, u32 background, f32 opacity) {
+    return PaintSheet({32, 32}, {32, 32}, 1, [=](Cell& cell, u32) { cell.Plate(edge, background, opacity); });
 }
 
 void AddWindowArt(std::vector<ContentFile>& files) {
-    auto add = [&](u32 id, ImgSize size, ImgSize cell, u32 count, auto draw) {
-        files.push_back({{id}, Sheet(size, cell, count, draw)});
+    auto add = [&](u32 id, ImgSize sheetSize, ImgSize cellSize, u32 count, auto paint) {
+        files.push_back({{id}, PaintSheet(sheetSize, cellSize, count, paint)});
     };
     Cell hover(32, 32);
     hover.Plate(0xFFFFFF, GOLD, 0.2f);
     files.push_back({{GM_FILE_DOLL_HOVER}, hover.ToGlow().ToTga()});
-    files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, Plate(BRONZE, 0x2A2018, 0.85f)});
+    files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, PaintPlate(BRONZE, 0x2A2018, 0.85f)});
     add(UI_FILE_ROW_MENU, {64, 32}, {32, 16}, 3, [](Cell& cell, u32 state) {
         cell.Plate(state == 2 ? GREY : BRONZE);
         cell.Stroke(state == 2 ? GREY : state ? 0xFFFFFF : GOLD, {{-4, -2}, {0, 2}, {4, -2}});
@@ -81,9 +83,9 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     });
     add(GM_FILE_CONDITIONS, {32, 32}, {16, 16}, 4, [](Cell& cell, u32 index) {
         constexpr u32 colors[] = {GOLD, 0xE09040, 0xC070E0, 0x70C0F0};
-        const f32 way = index == 1 || index == 2 ? 1 : -1;
+        const f32 direction = index == 1 || index == 2 ? 1 : -1;
         for (const auto& [color, thickness] : {std::pair{DARK, 5.f}, {colors[index], 2.6f}})
-            cell.Stroke(color, {{-4, -2 * way}, {0, 3 * way}, {4, -2 * way}}, thickness);
+            cell.Stroke(color, {{-4, -2 * direction}, {0, 3 * direction}, {4, -2 * direction}}, thickness);
     });
     add(GM_FILE_MARKERS, {64, 16}, {16, 16}, 3, [](Cell& cell, u32 index) {
         cell.Dot(DARK, 11);
@@ -95,17 +97,17 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     for (u32 file : {GM_FILE_HERO_MODES, GM_FILE_PET_MODES})
         add(file, {128, 64}, {32, 32}, 6, [file](Cell& cell, u32 index) {
             const bool isPet = file == GM_FILE_PET_MODES;
-            const E modes[] = {isPet ? E::Daggers : E::Swords, E::Banner, isPet ? E::Moon : E::Leaf};
+            const ArtEmblem modes[] = {isPet ? Daggers : Swords, Banner, isPet ? Moon : Leaf};
             cell.Plate(index % 2 ? GOLD : BRONZE, index % 2 ? 0x4A3826 : DARK);
             cell.Emblem(modes[index / 2], index % 2 ? GOLD : BRONZE);
         });
     add(GM_FILE_HERO_TARGET, {128, 32}, {32, 32}, 4, [](Cell& cell, u32 index) {
         constexpr u32 colors[] = {GOLD, RED, GREY, GOLD};
         cell.Plate(BRONZE);
-        cell.Emblem(index == 3 ? E::Chest : E::Eye, colors[index]);
+        cell.Emblem(index == 3 ? Chest : Eye, colors[index]);
     });
     add(GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}, 26, [](Cell& cell, u32 index) {
-        cell.Emblem(E(index / 2), index % 2 ? 0xFFFFFF : GOLD);
+        cell.Emblem(ArtEmblem(index / 2), index % 2 ? 0xFFFFFF : GOLD);
     });
     add(GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}, 22,
         [](Cell& cell, u32 index) { cell.Arrow(index % 2 ? 0xFFFFFF : GOLD, 1); });
@@ -117,17 +119,17 @@ void AddWindowArt(std::vector<ContentFile>& files) {
             cell.Arrow(GOLD, 1, 5);
     });
     add(PT_FILE_MODES, PT_MODES.size, PT_MODES.cell, 6, [](Cell& cell, u32 index) {
-        enum { FREE, CHOSEN, DISABLED };
+        enum { NORMAL, SELECTED, DISABLED };
         const u32 state = index % 3;
-        cell.Plate(state == CHOSEN ? GOLD : BRONZE, state == CHOSEN ? 0x4A3826 : DARK);
-        cell.Emblem(index / 3 ? E::Lightning : E::Leaf, state == CHOSEN ? GOLD : state == DISABLED ? GREY : BRONZE);
+        cell.Plate(state == SELECTED ? GOLD : BRONZE, state == SELECTED ? 0x4A3826 : DARK);
+        cell.Emblem(index / 3 ? Lightning : Leaf, state == SELECTED ? GOLD : state == DISABLED ? GREY : BRONZE);
     });
-    add(PT_FILE_ICONS, PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1, [](Cell& cell, u32 sign) {
-        cell.Plate(sign == PT_ICON_INVITE_DOWN ? GOLD : BRONZE, sign == PT_ICON_INVITE_DOWN ? 0x4A3826 : DARK);
-        if (sign >= PT_ICON_READY)
-            cell.Stroke(sign == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
+    add(PT_FILE_ICONS, PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1, [](Cell& cell, u32 icon) {
+        cell.Plate(icon == PT_ICON_INVITE_DOWN ? GOLD : BRONZE, icon == PT_ICON_INVITE_DOWN ? 0x4A3826 : DARK);
+        if (icon >= PT_ICON_READY)
+            cell.Stroke(icon == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
         else
-            cell.Emblem(E::Plus, sign == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
+            cell.Emblem(Plus, icon == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
     });
     add(PT_FILE_ASSIST, {64, 32}, {32, 16}, 4, [](Cell& cell, u32 index) {
         cell.Plate(BRONZE);
@@ -137,38 +139,39 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         cell.Plate(isOpen ? GOLD : BRONZE, isOpen ? 0x4A3826 : DARK);
     });
     add(PT_FILE_TEAM, {128, 64}, {32, 32}, 6, [](Cell& cell, u32 index) {
-        constexpr u32 edges[] = {BRONZE, GOLD, GREY, 0xFFFFFF, BRONZE, GOLD};   // plain, chosen, pressed, pointed at
+        // Normal, selected, pressed, highlighted; then an arrow in two colours
+        constexpr u32 edges[] = {BRONZE, GOLD, GREY, 0xFFFFFF, BRONZE, GOLD};
         cell.Plate(edges[index], DARK, index >= 4);
         if (index >= 4)
             cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});
     });
 
     add(VN_FILE_SERVICE_ICONS, {256, 256}, {64, 64}, 14, [](Cell& cell, u32 index) {
-        constexpr E signs[] = {E::Chest, E::Moon, E::Leaf,   E::Star,   E::Book, E::Drum,    E::Eye,
-                               E::Staff, E::Figure, E::Sword, E::Banner, E::Plus, E::Bow, E::Daggers};
-        ArtPaintMedallion(cell, signs[index], cell.At(0, 0), 30);
+        constexpr ArtEmblem emblems[] = {Chest, Moon,   Leaf,  Star,   Book, Drum, Eye,
+                                         Staff, Person, Sword, Banner, Plus, Bow,  Daggers};
+        ArtPaintMedallion(cell, emblems[index], cell.ToCell(0, 0), 30);
     });
     add(VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}, 3, [](Cell& cell, u32 index) {
-        if (index == 1)                             // the light alone: the border lies over it
+        if (index == 1)                             // only the light, with the border drawn over it
             return cell.Fill(ArtRgb(GOLD, 0.4f), [](f32, f32) { return -1.f; });
         cell.Plate(BRONZE, DARK, index == 2);
     });
 }
 
-// Capes lie on their side: their top is at the right. All are red, which the designs then turn into other hues.
+// Textures of capes are rotated: their top is at the right. All are red, and the designs turn that into other hues.
 
 constexpr u32 CLOTH = 0xB03028;
 
-// How far up from the bottom a cut begins, at a place across the cloth from -1 to 1.
-f32 Hem(u32 cut, f32 across) {
+// Returns how far above the bottom a cut ends, as a fraction of the cape's length. `across` goes from -1 to 1.
+f32 GetHemHeight(u32 cut, f32 across) {
     const f32 side = std::abs(across);
     const f32 hems[] = {0, side, 1 - side, side * side, 1 - side * side, std::abs(2 * side - 1), (across + 1) / 2,
                         std::abs(std::sin(across * 4.7f)) / 2, side > 0.4f ? 0.8f : 0};
     return 0.01f + 0.18f * hems[cut];
 }
 
-// Whether a pattern covers a place; `down` goes from 0 at the top to 1.
-bool IsPatterned(u32 pattern, f32 across, f32 down) {
+// Returns true if the pattern covers a point. `down` goes from 0 at the top to 1 at the bottom.
+bool IsPatternAt(u32 pattern, f32 across, f32 down) {
     const f32 side = std::abs(across);
     const bool covers[] = {across > 0, down > 0.6f, side < 0.4f, side > 0.7f, (across > 0) != (down > 0.35f),
                            down > 0.55f + side * 0.25f, std::abs(across * 0.4f + 0.5f - down) < 0.12f,
@@ -176,38 +179,39 @@ bool IsPatterned(u32 pattern, f32 across, f32 down) {
     return covers[(pattern - 1) % std::size(covers)];
 }
 
-// The layers of a cape are put together block by block.
+// Compresses each layer, because the layers of a cape are combined block by block.
 template <typename ColorAt>
-ArtFile Cape(ColorAt colorAt) {
+ArtFile PaintCape(ColorAt colorAt) {
     return ArtCompress(ArtCompute(256, 128, [&](f32 u, f32 v) { return colorAt(2 * v - 1, 1 - u); }));
 }
 
 void AddCapes(std::vector<ContentFile>& files) {
     for (u32 cut = 0; cut < ConstGuildGetPatternCount(); ++cut) {
-        auto inside = [=](f32 across, f32 down) { return (1 - down - Hem(cut, across)) * 256; };
-        files.push_back({{ConstGuildGetPattern(cut).baseFile}, Cape([&](f32 across, f32 down) {
-            return ArtRgb(CLOTH, std::clamp(inside(across, down), 0.f, 1.f));
+        auto getDepth = [=](f32 across, f32 down) { return (1 - down - GetHemHeight(cut, across)) * 256; };
+        files.push_back({{ConstGuildGetPattern(cut).baseFile}, PaintCape([&](f32 across, f32 down) {
+            return ArtRgb(CLOTH, std::clamp(getDepth(across, down), 0.f, 1.f));
         })});
-        files.push_back({{ConstGuildGetPattern(cut).trimFile}, Cape([&](f32 across, f32 down) {
-            const f32 depth = inside(across, down);
+        files.push_back({{ConstGuildGetPattern(cut).trimFile}, PaintCape([&](f32 across, f32 down) {
+            const f32 depth = getDepth(across, down);
             return ArtRgb(CLOTH, depth > 0 && (depth < 9 || std::abs(across) > 0.88f));
         })});
     }
     for (u32 pattern = 1; const u32 file = ConstGuildGetTabardFile(pattern); ++pattern)
-        files.push_back(
-            {{file}, Cape([=](f32 across, f32 down) { return ArtRgb(CLOTH, IsPatterned(pattern, across, down)); })});
-    files.push_back({{UI_FILE_TABARD_FOLDS}, Cape([](f32 across, f32 down) {
+        files.push_back({{file}, PaintCape([=](f32 across, f32 down) {
+            return ArtRgb(CLOTH, IsPatternAt(pattern, across, down));
+        })});
+    files.push_back({{UI_FILE_TABARD_FOLDS}, PaintCape([](f32 across, f32 down) {
         const f32 light = 1 - (0.08f + 0.2f * down) * (1 + std::sin(across * 11 + down * 2)) / 2;
         return ArtColor{light, light, light, 1};
     })});
 
     constexpr u32 size = 128;
     for (u32 emblem = 1; const u32 file = ConstGuildGetEmblem(emblem); ++emblem) {
-        ArtCanvas upright(size, size), lying(size, size);
-        ArtPaintEmblem(upright, E(emblem - 1), {size / 2, size / 2}, 46, CLOTH);
+        ArtCanvas upright(size, size), rotated(size, size);
+        ArtPaintEmblem(upright, ArtEmblem(emblem - 1), {size / 2, size / 2}, 46, CLOTH);
         for (u32 i = 0; i < size * size; ++i)
-            lying.pixels[i] = upright.pixels[(size - 1 - i % size) * size + i / size];
-        files.push_back({{file}, ArtCompress(lying)});
+            rotated.pixels[i] = upright.pixels[(size - 1 - i % size) * size + i / size];
+        files.push_back({{file}, ArtCompress(rotated)});
     }
 }
 

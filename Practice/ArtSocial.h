@@ -1,4 +1,5 @@
 #pragma once
 #include "Practice/Content.h"
 
-void ContentAddSocialArt(std::vector<ContentFile>& files);        // chat, parties, commanders, guilds and their capes
+// Adds the images for chat, parties, commanders, guilds and their capes.
+void ContentAddSocialArt(std::vector<ContentFile>& files);

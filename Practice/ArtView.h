@@ -1,4 +1,5 @@
 #pragma once
 #include "Practice/Content.h"
 
-void ContentAddViewArt(std::vector<ContentFile>& files);          // the load screen, the start menu, small lights
+// Adds the loading screens, the start menu and small indicators.
+void ContentAddViewArt(std::vector<ContentFile>& files);
