@@ -44,7 +44,7 @@ public:
         });
     }
     void Ring(u32 color, ArtPoint centre, f32 radius, f32 width) {
-        Box(color, {c.x - radius, c.y - radius}, {c.x + radius, c.y + radius}, radius, width);
+        Box(color, {centre.x - radius, centre.y - radius}, {centre.x + radius, centre.y + radius}, radius, width);
     }
     void Path(u32 color, const std::vector<ArtPoint>& points, f32 width) {
         for (size_t i = 1; i < points.size(); ++i)

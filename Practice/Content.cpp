@@ -106,7 +106,7 @@ void AddArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN}, ArtDrawButton(ArtBox::Pressed)});
     files.push_back({{UI_FILE_BUTTON_DISABLED}, ArtDrawButton(ArtBox::Panel)});
     // The labels of tabs are low, and even lower if another tab is selected.
-    out.push_back({{UI_FILE_TAB_CURRENT}, ArtDrawBox(32, 32, ArtBox::Raised, None, 6)});
+    files.push_back({{UI_FILE_TAB_CURRENT}, ArtDrawBox(32, 32, ArtBox::Raised, None, 6)});
     files.push_back({{UI_FILE_TAB}, ArtDrawBox(32, 32, ArtBox::Panel, None, 9)});
     files.push_back({{UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1,
                       UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4, UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB_AREA},
