@@ -468,7 +468,7 @@ void AddSmallItemModel(std::vector<ContentFile>& files, u32 file, u32 color) {
     ModelFile model = {.meshes = {{}}, .materials = {{texture}}, .bones = {{}}, .sequences = {{1, 0, {}}}};
     model.radius = model.height = 12;
     ShapeAddRound(model.meshes[0], 0, {{{0, 0, -7}, 4, 4}, {{0, 0, -4}, 4, 4}}, {}, 8, 2);
-    files.push_back(ContentModel({file}, model));
+    files.push_back(ContentMakeModel({file}, model));
 }
 
 void AddItems(std::vector<ContentFile>& files) {

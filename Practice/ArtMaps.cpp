@@ -149,8 +149,9 @@ void AddLocationIcons(std::vector<ContentFile>& files) {
         for (u32 i = 0; i < std::size(colors); ++i) {
             const f32 r = 17 - 2 * f32(i);
             canvas.Polygon(ArtRgb(colors[i]),
-                           {{centre.x - r, centre.y - r}, {centre.x + r, centre.y - r}, {centre.x + r, centre.y + r / 2},
-                            {centre.x, centre.y + r * 1.3f}, {centre.x - r, centre.y + r / 2}});
+                           {{centre.x - r, centre.y - r}, {centre.x + r, centre.y - r},
+                            {centre.x + r, centre.y + r / 2}, {centre.x, centre.y + r * 1.3f},
+                            {centre.x - r, centre.y + r / 2}});
         }
         Star(canvas, ArtRgb(LIGHT), centre, 4, 4, 10);
     })});

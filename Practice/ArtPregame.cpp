@@ -149,8 +149,9 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_OPTION_BACKGROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
 
     // A line that fades in towards the character's head, with a knob at the other end
-    ArtCanvas track =
-        ArtCompute(256, 32, [](f32 u, f32 v) { return ArtRgb(GOLD, std::abs(v - 0.5f) < 0.04f ? SmoothStep(u * 3) : 0); });
+    ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) {
+        return ArtRgb(GOLD, std::abs(v - 0.5f) < 0.04f ? SmoothStep(u * 3) : 0);
+    });
     for (const auto& [color, size] : {std::pair{INK, 26.f}, {GOLD, 22.f}, {0x6B4F33u, 14.f}})
         track.Line(ArtRgb(color), {240, 16}, {240, 16}, size);
     files.push_back({{UI_FILE_SIZE_TRACK}, track.ToTga()});

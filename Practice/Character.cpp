@@ -262,7 +262,7 @@ constexpr u32 SKIN_ROWS = 2, CLOTH_ROWS = 4;      // the one for skin is half as
 
 }  // namespace
 
-std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyle& style, bool forOneFile) {
+std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyle& style, bool isSingleFile) {
     std::vector<ModelMesh> meshes;
     Sculptor sculptor(meshes);
     switch (part) {
@@ -278,13 +278,13 @@ std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyl
     const u32 column = square % COLUMNS, row = square / COLUMNS;
     for (ModelMesh& mesh : meshes) {
         const bool isSkin = mesh.material == CHARACTER_SKIN;
-        const u32 first = isSkin && forOneFile ? SKIN_ROWS : 0, rows = isSkin && !forOneFile ? SKIN_ROWS : CLOTH_ROWS;
+        const u32 first = isSkin && isSingleFile ? SKIN_ROWS : 0, rows = isSkin && !isSingleFile ? SKIN_ROWS : CLOTH_ROWS;
         for (ModelVertex& vertex : mesh.vertices) {
             constexpr f32 edge = 0.02f;           // neighbours must not shine through
             const Vec2 uv = vertex.texture * (1 - 2 * edge) + Vec2{edge, edge};
             vertex.texture = {(f32(column) + uv.x) / COLUMNS, (f32(first + row) + uv.y) / f32(rows)};
         }
-        if (forOneFile)
+        if (isSingleFile)
             mesh.material = 0;
     }
     return meshes;
@@ -343,7 +343,7 @@ void CharacterAddSkeleton(ModelFile& model) {
 
 ModelCloth CharacterMakeCape() {
     constexpr u32 across = 5, DOWN = 7;           // vertices
-    ModelCloth cape{.held = across};
+    ModelCloth cape{.heldVertexCount = across};
     for (u32 row = 0; row < DOWN; ++row)
         for (u32 column = 0; column < across; ++column) {
             const f32 down = f32(row) / (DOWN - 1), side = 2 * f32(column) / (across - 1) - 1;
@@ -355,8 +355,8 @@ ModelCloth CharacterMakeCape() {
                     cape.mesh.indices.push_back(u16(corner));
         }
     constexpr u32 halfCylinder = 0, plane = 1;
-    cape.bodies = {{plane, CHEST, {0, -4, -50}, {0, -1, 0}}, {plane, HIPS, {0, -5, -36}, {0, -1, 0}}};
+    cape.colliders = {{plane, CHEST, {0, -4, -50}, {0, -1, 0}}, {plane, HIPS, {0, -5, -36}, {0, -1, 0}}};
     for (const u32 thigh : {THIGH_1, THIGH_2})
-        cape.bodies.push_back({halfCylinder, thigh, SKELETON[thigh].pivot, {0, 0, 1}, 5});
+        cape.colliders.push_back({halfCylinder, thigh, SKELETON[thigh].pivot, {0, 0, 1}, 5});
     return cape;
 }

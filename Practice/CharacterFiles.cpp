@@ -54,7 +54,7 @@ public:
         return m_next++;
     }
     u32 Add(const ModelFile& model) {
-        m_files.push_back(ContentModel({m_next}, model));
+        m_files.push_back(ContentMakeModel({m_next}, model));
         return m_next++;
     }
     // Each texture has a second one of half the size behind it.

@@ -2,14 +2,16 @@
 #include "Practice/Content.h"
 #include "Practice/Character.h"
 
-// The figures of the practice world, and the list of pieces that characters are put together from.
+// The characters of the practice world, and the list of pieces that they are assembled from.
 
-constexpr u32 CHARACTER_VILLAGER_FILE = 940'001;    // a person in one file, for the game's own characters
+// Whole characters in one model file each, for those that the server controls
+constexpr u32 CHARACTER_VILLAGER_FILE = 940'001;
 constexpr u32 CHARACTER_GUARD_FILE = 940'002;
 constexpr u32 CHARACTER_SPIRIT_FILE = 940'003;
-constexpr u32 CHARACTER_MOVES_FILE = 940'004;     // animations for all of them
+constexpr u32 CHARACTER_MOVES_FILE = 940'004;     // animations that they all share
 
 void ContentAddCharacters(std::vector<ContentFile>& files);
 
-// What a profession (1 to 10) can wear on that part of the body, as an item's model: anything but Face and Hair.
+// Returns the armour of a profession (1 to 10) for a part of the body, as the model of an item. There is none for the
+// face and the hair.
 u32 CharacterGetArmor(u32 profession, CharacterPart part);

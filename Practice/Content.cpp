@@ -169,7 +169,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     // content always results in the same archive.
     constexpr void (*painters[])(std::vector<ContentFile>&) = {
         ContentAddCharacters, ContentAddItemArt, ContentAddScenery, ContentAddAgentArt,
-        ContentAddThings, ContentAddPregameArt, ContentAddStoreArt, ContentAddWorld,
+        ContentAddObjects, ContentAddPregameArt, ContentAddStoreArt, ContentAddWorld,
         ContentAddMapArt, ContentAddContinent, ContentAddBookArt, ContentAddMatchArt,
         ContentAddControlArt, ContentAddSocialArt, ContentAddViewArt, ContentAddSkillArt};
     std::vector<std::future<std::vector<ContentFile>>> results;

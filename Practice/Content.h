@@ -4,13 +4,16 @@
 #include <string>
 #include <vector>
 
-// The files of the practice archive, always the same ones.
+// A file of the practice world's content archive.
 struct ContentFile {
-    std::vector<u32> ids;                         // all numbers under which it is found
+    std::vector<u32> ids;                         // all numbers of the file
     std::vector<u8> bytes;
     u8 stream = 0;
-    std::vector<u8> packed = {};                  // what file servers send in place of it; alone, it is kept so, too
+    // What file servers send instead of `bytes`. If `bytes` is empty, the client stores the packed version, too.
+    std::vector<u8> packed = {};
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
+// Returns the signed login library as a content file.
 ContentFile ContentLoginLibrary(const std::string& path);
-std::vector<std::string> ContentListFolder(const std::string& folder);       // of texts, sorted; none of an editor
+// Returns the paths of the data files in a folder, sorted. Files that an editor has left there are ignored.
+std::vector<std::string> ContentListFolder(const std::string& folder);

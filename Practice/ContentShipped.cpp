@@ -8,7 +8,7 @@
 #include <map>
 #include <set>
 
-ContentFile ContentModel(std::vector<u32> ids, const ModelFile& model) {
+ContentFile ContentMakeModel(std::vector<u32> ids, const ModelFile& model) {
     return {std::move(ids), ModelWrite(model), MDL_STREAM_BLOATED_MODEL, ModelWritePacked(model)};
 }
 

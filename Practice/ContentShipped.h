@@ -2,12 +2,13 @@
 #include "Practice/Content.h"
 #include "Practice/ModelFile.h"
 
-// A model as the client keeps it, expanded, and as file servers send it.
-ContentFile ContentModel(std::vector<u32> ids, const ModelFile& model);
+// Returns a model file in both versions: expanded, as the client stores it, and packed, as file servers send it.
+ContentFile ContentMakeModel(std::vector<u32> ids, const ModelFile& model);
 
-// Adds what file servers send of the files that the client keeps in several streams: all of them in one container.
+// The client stores some files in several streams. Adds the versions of these files that file servers send, each with
+// all its streams in one container.
 void ContentAddShipped(std::vector<ContentFile>& files);
 
-// The same files as in an archive that a file server has filled: each has its own place, under its number and its
-// version's, and the list of them all is there. The version changes with the bytes.
+// Returns the files as if a file server had delivered them to the archive. Each file has its own entry, under its
+// number and that of its version. The file list is included. A version's number depends on the file's bytes.
 std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files);

@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Graphics/FntRle.h"
 
-// The stream of a picture of `width` x `height` coverage values; empty rows above and below it are left out. For glyphs
-// drawn from an outline font. Sixteen levels.
+// Appends the stream of a glyph. `pixels` has `width` x `height` coverage values from an outline font, which are
+// reduced to sixteen levels. Empty rows at the top and at the bottom are left out.
 void GlyphWrite(std::vector<u8>& out, const u8* pixels, u32 width, u32 height);

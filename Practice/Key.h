@@ -4,6 +4,9 @@
 #include <string>
 #include <vector>
 
-// The key for which the practice world's programs are signed. It proves nothing outside of it: everybody has it.
-std::string PracticePublicKey();                        // as the settings hold it
-void PracticeSign(std::vector<u8>& image, const u32* build = nullptr, u32 release = 1);      // of a program: its number
+// The key that signs the programs of the practice world. It protects nothing, because anybody can read it here.
+
+// Returns the public key in the form that the settings use.
+std::string PracticePublicKey();
+// Appends the signature. For a program, `build` is its build number.
+void PracticeSign(std::vector<u8>& image, const u32* build = nullptr, u32 release = 1);

@@ -85,7 +85,7 @@ Vec3 Paint(Texture texture, const Patch& p) {
 
 // ---- The land ----
 
-Texture TextureAt(MeadowForm* height, const Vec2& at) {
+Texture TextureAt(MeadowHeightFunction* height, const Vec2& at) {
     constexpr f32 steep = 0.5f, beach = LANDING_WATER - 8;
     const auto rise = [&](const Vec2& step) { return height(at + step) - height(at - step); };
     if (MeadowIsOnPath(at, 62) || (height == MeadowLandingHeight && height(at) > beach))
@@ -99,7 +99,7 @@ Texture TextureAt(MeadowForm* height, const Vec2& at) {
     return wood > 0.88f ? MOSS : wood < 0.62f && Noise(at * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
 }
 
-bool IsShaded(const MeadowShade& shade, f32 base, const Vec2& at, f32 ground, f32 run) {
+bool IsShaded(const MeadowShadow& shade, f32 base, const Vec2& at, f32 ground, f32 run) {
     constexpr u32 slices = 12;
     const f32 widest = std::max(shade.lowRadius, shade.highRadius);
     const f32 reach = std::max(ground - base + std::max(shade.low, shade.high), 0.0f) * run;
@@ -162,10 +162,10 @@ bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
     return std::min(Vec2Length(at - well), Vec2Length(at - clearing)) < yard + halfWidth;
 }
 
-GroundFile MeadowDescribe(const Rect& rect, MeadowForm* height, f32 sunAngle, std::vector<MeadowShade> shades) {
+GroundFile MeadowDescribe(const Rect& rect, MeadowHeightFunction* height, f32 sunAngle, std::vector<MeadowShadow> shades) {
     constexpr u8 soft = 4, hard = 8, stone = 12, bare = 0x2;
     std::vector<f32> bases;
-    for (const MeadowShade& shade : shades)
+    for (const MeadowShadow& shade : shades)
         bases.push_back(height(shade.at));
     const auto isInShadow = [=, run = 1 / std::tan(sunAngle)](const Vec2& at) {
         const f32 ground = height(at);

@@ -3,18 +3,23 @@
 #include "Practice/Content.h"
 #include "Practice/Ground.h"
 
-// The ground of the practice maps: a level green with trodden paths, in a bowl of wooded hills. At the landing, a lake
-// lies in their west.
+// The ground of the practice maps: a level village green with footpaths, surrounded by wooded hills. At the landing,
+// there is a lake in the west.
 
-struct MeadowShade {                              // what throws a shadow: an upright cone or cylinder
-    Vec2 at;
-    f32  low, high;                               // above the ground
+// An upright cone or cylinder that throws a shadow.
+struct MeadowShadow {
+    Vec2 position;
+    f32  low, high;                               // relative to the ground
     f32  lowRadius, highRadius;
 };
-using MeadowForm = f32(const Vec2& at);            // the height
-MeadowForm MeadowHeight, MeadowLandingHeight;
-GroundFile MeadowDescribe(const Rect& rect, MeadowForm* height, f32 sunAngle, std::vector<MeadowShade> shades);
-bool MeadowIsOnPath(const Vec2& at, f32 halfWidth);
+// Returns the height of the ground at a position.
+using MeadowHeightFunction = f32(const Vec2& position);
+MeadowHeightFunction MeadowHeight, MeadowLandingHeight;
+// Returns the ground with its textures and shadows. `shadows` has everything that throws one.
+GroundFile MeadowDescribe(const Rect& rect, MeadowHeightFunction* height, f32 sunAngle,
+                          std::vector<MeadowShadow> shadows);
+// Returns true if a footpath is at most `halfWidth` away.
+bool MeadowIsOnPath(const Vec2& position, f32 halfWidth);
 
 MapNames MeadowTextureNames();
 void MeadowAddTextures(std::vector<ContentFile>& files);

@@ -15,13 +15,13 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     constexpr u32 geosets = 0x8, positionGroupNormalTexture = 0x17;
     const u32 materials = u32(model.materials.size());        // with one texture each
     ModelChunkWriter out(riff, MDL_GEOMETRY);
-    out.Words(MDL_FORMAT_VERSION, 0, geosets, model.signature, model.signature, 0);
-    out.Words(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
-    out.Words(ModelClassFlags(model));
+    out.PutValues(MDL_FORMAT_VERSION, 0, geosets, model.signature, model.signature, 0);
+    out.PutValues(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
+    out.PutValues(ModelGetClassFlags(model));
     const size_t emitters = model.emitters.size();
-    out.Zeros(12);
-    out.Words(ModelEmitterBytes(model), emitters, emitters, 0);
-    out.Words(model.meshes.size(), 0, model.surfaces.size(), 0);
+    out.PutZeros(12);
+    out.PutValues(ModelGetEmitterSize(model), emitters, emitters, 0);
+    out.PutValues(model.meshes.size(), 0, model.surfaces.size(), 0);
     ModelWriteMaterials(out, model);
 
     for (const ModelMesh& mesh : model.meshes) {
@@ -29,8 +29,8 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
         for (const ModelVertex& vertex : mesh.vertices)
             if (std::find(bones.begin(), bones.end(), vertex.bone) == bones.end())
                 bones.push_back(vertex.bone);
-        out.Words(mesh.material, mesh.indices.size(), mesh.indices.size(), mesh.indices.size(), mesh.vertices.size(),
-                  positionGroupNormalTexture, bones.size(), bones.size(), 0);
+        out.PutValues(mesh.material, mesh.indices.size(), mesh.indices.size(), mesh.indices.size(), mesh.vertices.size(),
+                      positionGroupNormalTexture, bones.size(), bones.size(), 0);
         for (u16 index : mesh.indices)
             out.Put(index);
         for (ModelVertex vertex : mesh.vertices) {
@@ -38,9 +38,9 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
             out.Put(vertex);
         }
         for (size_t i = 0; i < bones.size(); ++i)
-            out.Words(1);
+            out.PutValues(1);
         for (u32 bone : bones)
-            out.Words(bone);
+            out.PutValues(bone);
     }
     ModelWriteSurfaces(out, model);
     ModelWriteEmitters(out, model);
@@ -50,14 +50,14 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_DEFINITION);
     ModelWriteDefinitionHeader(out, model, 0);
-    out.Words(model.bones.size(), skeleton.words.back(), model.locations.size());
+    out.PutValues(model.bones.size(), skeleton.words.back(), model.locations.size());
     const u32 tracks = u32(model.emitters.size());              // of colours, and of sizes
-    out.Words(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, tracks, tracks);
+    out.PutValues(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, tracks, tracks);
     ModelWriteSizes(out, model);
     ModelWriteLocations(out, model);
     for (u32 i = 0; i < model.bones.size(); ++i) {
         out.Put(model.bones[i].pivot);
-        out.Words(skeleton.words[i]);
+        out.PutValues(skeleton.words[i]);
     }
     for (u32 bone = 0; bone < model.bones.size(); ++bone) {
         const ModelKeys keys(model, bone);
@@ -78,9 +78,9 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
         ModelWriteSequence(out, model, i);
     }
     for (const ModelSound& sound : model.sounds)
-        out.Words(sound.sequence);
+        out.PutValues(sound.sequence);
     for (u32 i = 0; i < model.sounds.size(); ++i) {
-        out.Words(0, i, 0);                       // at once, and as far as usual
+        out.PutValues(0, i, 0);                   // at once, and as far as usual
         out.Put(std::array<s16, 3>{});
     }
     ModelWriteColorTracks(out, model);
@@ -117,18 +117,18 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
     const u32 count = u32(model.materials.size());
     for (u32 i = 0; i < count; ++i) {
         const ModelMaterial& material = model.materials[i];
-        const u8 flags = material.isOfParticles ? bothSides | keepsDepth : material.isGroundCover ? bothSides : 0;
-        out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
+        const u8 flags = material.isForParticles ? bothSides | keepsDepth : material.isGroundCover ? bothSides : 0;
+        out.Put(std::array<u8, 8>{flags, 0, u8(material.isForParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
-        out.Put(u16(!material.isLit          ? 0
-                    : material.isOfParticles ? modulatedByLight | vertexAlpha
-                    : material.isGroundCover ? alphaTested
-                    : material.isCutOut      ? modulatedByLight | clamped
+        out.Put(u16(!material.isLit           ? 0
+                    : material.isForParticles ? modulatedByLight | vertexAlpha
+                    : material.isGroundCover  ? alphaTested
+                    : material.isCutOut       ? modulatedByLight | clamped
                                              : modulatedByLight));
-    out.Zeros(count * 5);                         // coordinates and animation
+    out.PutZeros(count * 5);                      // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isOfParticles   ? material.isLit ? addedByAlpha : added
+        out.Put(material.isForParticles  ? material.isLit ? addedByAlpha : added
                 : material.isGroundCover ? blendedByAlpha
                 : material.isCutOut      ? cutOutByAlpha
                                          : u8(0));
@@ -142,14 +142,14 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
             out.Put(u8(material.slot | (material.mask ? MDL_BLIT_PAIRED : 0)));
 }
 
-u32 ModelClassFlags(const ModelFile& model) {
+u32 ModelGetClassFlags(const ModelFile& model) {
     constexpr u32 SWAYS = 0x1000;
-    return model.classFlags | (model.sways ? SWAYS : 0);
+    return model.classFlags | (model.swaysInWind ? SWAYS : 0);
 }
 
 void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelSurface& surface : model.surfaces) {
-        out.Words(surface.indices.size(), surface.corners.size());
+        out.PutValues(surface.indices.size(), surface.corners.size());
         for (u16 index : surface.indices)
             out.Put(index);
         for (const Vec3& corner : surface.corners)
@@ -157,7 +157,7 @@ void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
     }
 }
 
-u32 ModelEmitterBytes(const ModelFile& model) {
+u32 ModelGetEmitterSize(const ModelFile& model) {
     return u32(model.emitters.size() * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)));
 }
 // Their tracks have the numbers of their materials, from 1.
@@ -169,34 +169,34 @@ void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelEmitter& e : model.emitters)
         out.Put(MdlEmitterSource{.location = e.location, .shape = e.shape, .interval = e.interval,
                                  .radius = {e.shape ? 0 : e.radius, e.shape ? e.radius : 0}, .velocity = e.velocity,
-                                 .randomSpeed = {0, e.scatter}, .mass = {1, 0}});
+                                 .randomSpeed = {0, e.randomSpeed}, .mass = {1, 0}});
 }
 void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelEmitter& e : model.emitters) {
         const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
-        out.Words(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color,
-                  e.color);
+        out.PutValues(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color,
+                      e.color);
     }
 }
 void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelEmitter& e : model.emitters) {
-        out.Words(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);
+        out.PutValues(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);
         out.Put(std::array{e.size, e.size / 2});
     }
 }
 
-std::vector<u32> ModelSoundFiles(const ModelFile& model) {
+std::vector<u32> ModelListSoundFiles(const ModelFile& model) {
     std::vector<u32> files;
     for (const ModelSound& sound : model.sounds)
         files.push_back(sound.file);
     return files;
 }
 
-void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files) {
+void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     ModelChunkWriter out(riff, chunk);
     if (chunk < MDL_GEOMETRY)
-        out.Words(1);                             // packed lists have a version
-    out.Words(files.size());
+        out.PutValues(1);                         // packed lists have a version
+    out.PutValues(files.size());
     for (u32 file : files) {
         const FileStreamName name = FileIdToName(file);
         for (u32 i = 0; i == 0 || name.text[i - 1]; ++i)
@@ -204,7 +204,7 @@ void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     }
 }
 
-std::vector<u32> ModelTextureFiles(const ModelFile& model) {
+std::vector<u32> ModelListTextureFiles(const ModelFile& model) {
     std::vector<u32> files;
     for (const ModelMaterial& material : model.materials) {
         files.push_back(material.texture);
@@ -216,19 +216,19 @@ std::vector<u32> ModelTextureFiles(const ModelFile& model) {
 
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
     constexpr u32 hasPicture = 2;
-    out.Words(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasPicture : 0),
-              model.signature, model.signature, model.trunk ? 2 : 1, model.sequences.size(), model.kindFlags);
+    out.PutValues(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasPicture : 0),
+                  model.signature, model.signature, model.trunkRadius ? 2 : 1, model.sequences.size(), model.kindFlags);
     out.Put(model.pictureFrom);
-    out.Words(model.attachLocation, 0);
+    out.PutValues(model.attachLocation, 0);
 }
 
 void ModelWriteSizes(ModelChunkWriter& out, const ModelFile& model) {
-    out.Words(0);
+    out.PutValues(0);
     out.Put(Vec3{model.radius, model.height, 0});
-    if (!model.trunk)
+    if (!model.trunkRadius)
         return;
-    out.Words(1);
-    out.Put(Vec3{model.trunk, model.radius, 0});
+    out.PutValues(1);
+    out.Put(Vec3{model.trunkRadius, model.radius, 0});
 }
 
 u32 ModelCountEvents(const ModelFile& model, size_t sequences) {
@@ -241,27 +241,27 @@ u32 ModelCountEvents(const ModelFile& model, size_t sequences) {
 void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelSequence& sequence : model.sequences)
         for (const ModelSequence::Event& event : sequence.events)
-            out.Words(std::lround(event.seconds * MDL_TICKS_PER_SECOND));
+            out.PutValues(std::lround(event.seconds * MDL_TICKS_PER_SECOND));
     for (const ModelSequence& sequence : model.sequences)
         for (const ModelSequence::Event& event : sequence.events)
             out.Put(event.kind);
 }
 
 void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 number) {
-    const ModelSpan span = ModelTimeLine(model)[number];
-    out.Words(model.sequences[number].id, span.start, span.end);
+    const ModelSpan span = ModelGetTimeLine(model)[number];
+    out.PutValues(model.sequences[number].id, span.start, span.end);
     out.Put(u8(ModelCountEvents(model, number)));
     out.Put(u8(ModelCountEvents(model, number + 1)));
-    out.Words(0, 0);
+    out.PutValues(0, 0);
 }
 
 void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model) {
     std::vector<ModelLocation> locations = model.locations;
     std::ranges::stable_sort(locations, {}, &ModelLocation::bone);
     for (const ModelLocation& location : locations) {
-        out.Words(location.key);
+        out.PutValues(location.key);
         out.Put(location.position);
-        out.Words(location.bone, 0);
+        out.PutValues(location.bone, 0);
     }
 }
 
@@ -281,7 +281,7 @@ ModelSkeleton::ModelSkeleton(const ModelFile& model) {
 }
 
 ModelKeys::ModelKeys(const ModelFile& model, u32 bone) {
-    const std::vector<ModelSpan> spans = ModelTimeLine(model);
+    const std::vector<ModelSpan> spans = ModelGetTimeLine(model);
     for (u32 i = 0; i < spans.size(); ++i) {
         const auto& poses = model.sequences[i].poses;
         for (size_t k = 0; k < poses.size(); ++k) {
@@ -293,7 +293,7 @@ ModelKeys::ModelKeys(const ModelFile& model, u32 bone) {
     }
 }
 
-std::vector<ModelSpan> ModelTimeLine(const ModelFile& model) {
+std::vector<ModelSpan> ModelGetTimeLine(const ModelFile& model) {
     constexpr u32 ticks = 100'000, betweenSequences = ticks;
     std::vector<ModelSpan> spans;
     u32 start = 0;
@@ -309,12 +309,12 @@ std::vector<u8> ModelWrite(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
     if (!model.meshes.empty() || !model.emitters.empty()) {
         WriteGeometry(riff.get(), model);
-        ModelWriteNames(riff.get(), MDL_TEXTURES, ModelTextureFiles(model));
+        ModelWriteFileList(riff.get(), MDL_TEXTURES, ModelListTextureFiles(model));
     }
     if (!model.bones.empty())
         WriteDefinition(riff.get(), model);
     if (!model.sounds.empty())
-        ModelWriteNames(riff.get(), MDL_SOUNDS, ModelSoundFiles(model));
+        ModelWriteFileList(riff.get(), MDL_SOUNDS, ModelListSoundFiles(model));
     TArray<u8> bytes;
     RiffWrite(riff.get(), bytes);
     return {bytes.begin(), bytes.end()};

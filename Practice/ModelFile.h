@@ -3,7 +3,8 @@
 
 #include <vector>
 
-// Writes model files: packed, as servers deliver them (stream 0 of a file), or as the client expands them (stream 2).
+// Writes model files: either packed, as file servers deliver them (stream 0 of a file), or expanded, as the client
+// stores them (stream 2).
 
 struct ModelVertex {
     Vec3 position;
@@ -13,42 +14,43 @@ struct ModelVertex {
 };
 struct ModelMesh {
     std::vector<ModelVertex> vertices;
-    std::vector<u16> indices;                     // a triangle's corners go round its front like a clock's hand
+    std::vector<u16> indices;                     // triangles, clockwise as seen from the front
     u32 material = 0;
 };
-// Hangs from its first vertices, which follow the model, and lies on the bodies below. Seen from both sides.
+// A two-sided cloth. It hangs from its first vertices, which follow the model, and slides over the colliders.
 struct ModelCloth {
     ModelMesh mesh;
-    u32 held = 0;
-    struct Body {
-        u32 kind, bone;    // GrClothCollider
+    u32 heldVertexCount = 0;
+    struct Collider {
+        u32 type, bone;                           // type: GrClothCollider
         Vec3 point, direction;
         f32 radius = 0;
     };
-    std::vector<Body> bodies;
+    std::vector<Collider> colliders;
 };
 struct ModelMaterial {
     u32  texture;                                 // file number
-    u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
-    u32  mask = 0;                                // its companion: a file whose alpha tells what dyes colour; 0: none
+    u32  slot = 0;                                // from 1: a texture that the model's owner may replace
+    u32  mask = 0;                                // file of a mask whose alpha says what dyes colour; 0: none
     bool isLit = true;
-    bool isOfParticles = false;                   // added to the picture, as their colours say if it is lit
-    bool isGroundCover = false;                   // two-sided, blended by its alpha; such a model has no other
-    bool isCutOut = false;                        // by its alpha
+    bool isForParticles = false;                  // added to the background; if `isLit`, multiplied by the alpha
+    bool isGroundCover = false;                   // two-sided, blended by alpha; has to be the model's only material
+    bool isCutOut = false;                        // drawn only where its alpha is opaque
 };
 
 struct ModelPose {
-    Vec3 move;                                    // from where the bone rests
-    Vec3 turn;                                    // radians around x, then y, then z, through the pivot
+    Vec3 offset;                                  // from the bone's resting position
+    Vec3 rotation;                                // in radians, around x, then y, then z through the pivot
 };
 struct ModelBone {
     Vec3 pivot;
-    s32  parent = -1;                             // parents stand before their children
+    s32  parent = -1;                             // parents come before their children
 };
 struct ModelSequence {
     u32 id;
     f32 seconds;
-    std::vector<std::vector<ModelPose>> poses;    // evenly over the time, the last one at its end; one for each bone
+    // Poses at even intervals, the last one at the end. Each has an entry for every bone.
+    std::vector<std::vector<ModelPose>> poses;
     struct Event { u8 kind; f32 seconds; };
     std::vector<Event> events;
 };
@@ -58,59 +60,65 @@ struct ModelLocation {
     u32  bone;
 };
 
-// Heard from the model's place.
+// A sound at the model's position
 struct ModelSound {
     u32 file;
-    u32 sequence = 0xFFFF;                        // it begins with this one; or else goes on while the model is there
+    // The index of the sequence that starts the sound. With the default, it plays as long as the model exists.
+    u32 sequence = 0xFFFF;
 };
 
-// Particles that go out from a location, fade and shrink.
+// Particles that start at a location, fade and shrink
 struct ModelEmitter {
     u32  material = 0, location = 0;
     f32  interval = 0.02f, lifetime = 1, size = 8;
-    u32  shape = 3;                               // 0 a ring, 3 a ball
-    f32  radius = 0, scatter = 0;                 // the second is a speed
+    u32  shape = 3;                               // 0: a ring, 3: a ball
+    f32  radius = 0, randomSpeed = 0;
     Vec3 velocity, gravity;
     u32  color = 0xFFFFFF;
 };
 
-struct ModelBolts {                               // of lightning, from and to where the model's owner says
+// Lightning between two points that the model's owner sets
+struct ModelBolts {
     u32 material = 0;
     f32 interval = 0.05f, lifetime = 0.15f, width = 5;
 };
-struct ModelRibbon {                              // left behind in the air between two locations
+// A ribbon that the line between two locations leaves in the air
+struct ModelRibbon {
     u32 material = 0, locations[2] = {};
     f32 seconds = 0.25f;
 };
 
-struct ModelSurface {                             // to be walked on; its outlines lie in the collision stream
+// A walkable surface. Its outline is in the collision stream.
+struct ModelSurface {
     std::vector<Vec3> corners;
     std::vector<u16>  indices;
 };
 
 struct ModelFile {
     std::vector<ModelMesh> meshes;
-    std::vector<ModelCloth> cloths;               // only in packed files
+    std::vector<ModelCloth> cloths;               // in packed files only
     std::vector<ModelSurface> surfaces;
     std::vector<ModelMaterial> materials;
-    std::vector<ModelEmitter> emitters;           // each with a material of its own
-    std::vector<ModelBolts> bolts;                // only in packed files, as the next ones
-    std::vector<ModelRibbon> ribbons;
-    std::vector<ModelSound> sounds;               // by sequence
+    std::vector<ModelEmitter> emitters;           // each needs a material of its own
+    std::vector<ModelBolts> bolts;                // in packed files only
+    std::vector<ModelRibbon> ribbons;             // in packed files only
+    std::vector<ModelSound> sounds;               // sorted by sequence
 
-    std::vector<ModelBone> bones;                 // none: a part for another file's skeleton
-    std::vector<ModelSequence> sequences;         // by id
+    std::vector<ModelBone> bones;                 // if missing, the file is a part for another file's skeleton
+    std::vector<ModelSequence> sequences;         // sorted by id
     std::vector<ModelLocation> locations;
-    std::vector<u32> animations;    // files with further sequences for the same bones; only in packed files
+    std::vector<u32> animations;                  // files with more sequences for these bones; in packed files only
     bool isForParts = false;
-    bool sways = false;                           // ground cover, in the wind
+    bool swaysInWind = false;                     // ground cover only
     u32  kindFlags = 0;                           // MdlKindFlags
-    u32  classFlags = 0;                          // what it is made of, for the sounds of steps and blows
+    u32  classFlags = 0;                          // the material that decides how steps and blows sound
     u32  attachLocation = 0;
-    u32  signature = 1;                           // of the skeleton that parts fit
+    u32  signature = 1;                           // parts only fit skeletons with the same signature
     f32  radius = 24, height = 72;
-    f32 trunk = 0;    // of a tree: the radius of what one runs against
-    f32  pictureFrom = 0;                         // how far away a picture stands in for it; 0: nowhere
+    f32  trunkRadius = 0;                         // of a tree: the radius that characters collide with
+    f32  pictureFrom = 0;                         // distance at which an impostor replaces the model; 0: never
 };
+// Returns the expanded version of the file.
 std::vector<u8> ModelWrite(const ModelFile& model);
+// Returns the packed version of the file.
 std::vector<u8> ModelWritePacked(const ModelFile& model);

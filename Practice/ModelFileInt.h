@@ -4,11 +4,11 @@
 
 #include <array>
 
-// What both forms of a model file have in common.
+// The parts that both versions of a model file have in common
 
 class ModelChunkWriter {
 public:
-    ModelChunkWriter(HRiff riff, u32 chunk) : m_riff(riff), m_chunk(chunk), m_out(RiffBeginChunkWrite(riff, chunk)) {}
+    ModelChunkWriter(HRiff riff, u32 chunk) : m_riff(riff), m_chunk(chunk), m_bytes(RiffBeginChunkWrite(riff, chunk)) {}
     ~ModelChunkWriter() { RiffEndChunkWrite(m_riff, m_chunk); }
     ModelChunkWriter(const ModelChunkWriter&) = delete;
     ModelChunkWriter& operator=(const ModelChunkWriter&) = delete;
@@ -16,51 +16,58 @@ public:
     template <typename T>
     void Put(const T& value) {
         static_assert(std::is_trivially_copyable_v<T>);
-        m_out.AddMany(reinterpret_cast<const u8*>(&value), sizeof(T));
+        m_bytes.AddMany(reinterpret_cast<const u8*>(&value), sizeof(T));
     }
+    // Writes each value as a u32.
     template <typename... T>
-    void Words(T... values) { (Put(u32(values)), ...); }
-    void Zeros(u32 bytes) {
-        while (bytes--)
+    void PutValues(T... values) { (Put(u32(values)), ...); }
+    void PutZeros(u32 count) {
+        while (count--)
             Put(u8(0));
     }
 
 private:
     HRiff m_riff;
     u32   m_chunk;
-    TArray<u8>& m_out;
+    TArray<u8>& m_bytes;
 };
 
 bool ModelHasSlots(const ModelFile& model);
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model);
-void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files);
-std::vector<u32> ModelTextureFiles(const ModelFile& model);
-// The first 44 bytes
+void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files);
+std::vector<u32> ModelListTextureFiles(const ModelFile& model);
+// Writes the first 44 bytes.
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections);
 void ModelWriteSizes(ModelChunkWriter& out, const ModelFile& model);
-u32  ModelCountEvents(const ModelFile& model, size_t sequences = SIZE_MAX);      // of so many from the first on
+// Counts the events of the first `sequenceCount` sequences.
+u32  ModelCountEvents(const ModelFile& model, size_t sequenceCount = SIZE_MAX);
 void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model);
-void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 number);
+void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 index);
 void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model);
-u32  ModelClassFlags(const ModelFile& model);
+u32  ModelGetClassFlags(const ModelFile& model);
 void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model);
-u32  ModelEmitterBytes(const ModelFile& model);
+u32  ModelGetEmitterSize(const ModelFile& model);
 void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model);
-void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model);      // of the emitters, as the next one
+// Colour and size tracks belong to the emitters.
+void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model);
 void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model);
-std::vector<u32> ModelSoundFiles(const ModelFile& model);
+std::vector<u32> ModelListSoundFiles(const ModelFile& model);
 
 struct ModelSkeleton {
     explicit ModelSkeleton(const ModelFile& model);
-    std::vector<u32> words;                       // of each bone, then the one behind them all
+    // MdlBoneFlags for each bone, and then the depth of the transform stack after the last one
+    std::vector<u32> boneFlags;
 };
 
 using ModelQuaternion = std::array<f32, 4>;
+// The keys of one bone in all sequences
 struct ModelKeys {
     ModelKeys(const ModelFile& model, u32 bone);
     std::vector<u32>  times;
-    std::vector<Vec3> moves;
-    std::vector<ModelQuaternion> turns;
+    std::vector<Vec3> offsets;
+    std::vector<ModelQuaternion> rotations;
 };
-struct ModelSpan { u32 start, end; };             // of each sequence on the file's time line
-std::vector<ModelSpan> ModelTimeLine(const ModelFile& model);
+// The ticks where a sequence starts and ends on the time line of the file
+struct ModelSpan { u32 start, end; };
+// Returns an entry for each sequence.
+std::vector<ModelSpan> ModelGetTimeLine(const ModelFile& model);

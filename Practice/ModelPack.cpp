@@ -58,35 +58,35 @@ void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
     constexpr u8 iterations = 6, bendSprings = 1, textureSets = 1;
     constexpr f32 weight = 1.6f;                  // little moves what is heavy
     const ModelMesh& mesh = cloth.mesh;
-    out.Words(1, 1, mesh.material);
+    out.PutValues(1, 1, mesh.material);
     out.Put(u8(MDL_CLOTH_DOUBLE_SIDED));
     out.Put(weight);
     out.Put(std::array{iterations, bendSprings, textureSets});
     out.Put(u16(mesh.vertices.size()));
-    out.Words(mesh.indices.size());
-    out.Put(u16(cloth.held));
-    out.Put(u8(cloth.bodies.size()));
+    out.PutValues(mesh.indices.size());
+    out.Put(u16(cloth.heldVertexCount));
+    out.Put(u8(cloth.colliders.size()));
     out.Put(u16(0));
-    out.Words(1, mesh.vertices[0].bone);
-    out.Zeros(cloth.held * 4);
+    out.PutValues(1, mesh.vertices[0].bone);
+    out.PutZeros(cloth.heldVertexCount * 4);
     for (const ModelVertex& vertex : mesh.vertices) {
         out.Put(vertex.position);
         out.Put(vertex.texture);
     }
     for (u16 index : mesh.indices)
         out.Put(index);
-    for (const ModelCloth::Body& body : cloth.bodies)
+    for (const ModelCloth::Body& body : cloth.colliders)
         out.Put(MdlClothCollider{body.bone, body.kind, body.point, body.direction, body.radius});
 }
 u32 ClothBytes(const ModelCloth& cloth) {
-    return u32(39 + 4 * cloth.held + 20 * cloth.mesh.vertices.size() + 2 * cloth.mesh.indices.size() +
-               sizeof(MdlClothCollider) * cloth.bodies.size());
+    return u32(39 + 4 * cloth.heldVertexCount + 20 * cloth.mesh.vertices.size() + 2 * cloth.mesh.indices.size() +
+               sizeof(MdlClothCollider) * cloth.colliders.size());
 }
 
 // Jagged, and never the same for long. All go from the first location to the first one, unless the owner says otherwise.
 void PutBolts(ModelChunkWriter& out, const std::vector<ModelBolts>& bolts) {
     constexpr u32 betweenGivenEnds = 0x2, ownPhases = 0x4;
-    out.Words(bolts.size(), bolts.size(), bolts.size());
+    out.PutValues(bolts.size(), bolts.size(), bolts.size());
     for (const ModelBolts& b : bolts)
         out.Put(MdlLightning{.flags = betweenGivenEnds | ownPhases, .material = b.material,
                              .shortestLife = b.lifetime / 2, .longestLife = b.lifetime, .reshapeRate = 25,
@@ -99,7 +99,7 @@ void PutBolts(ModelChunkWriter& out, const std::vector<ModelBolts>& bolts) {
 }
 
 void PutRibbons(ModelChunkWriter& out, const std::vector<ModelRibbon>& ribbons) {
-    out.Words(ribbons.size(), ribbons.size());
+    out.PutValues(ribbons.size(), ribbons.size());
     for (const ModelRibbon& r : ribbons)
         out.Put(MdlStreak{.material = r.material, .bone = MDL_NO_BONE});
     for (u32 i = 0; i < ribbons.size(); ++i)
@@ -116,8 +116,8 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     sections |= model.cloths.empty() ? 0 : u32(MDL_SECTION_CLOTHS);
     sections |= model.bolts.empty() ? 0 : u32(MDL_SECTION_LIGHTNING);
     sections |= model.ribbons.empty() ? 0 : u32(MDL_SECTION_STREAKS);
-    out.Words(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materials, materials,
-              ModelHasSlots(model), ModelClassFlags(model));
+    out.PutValues(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materials, materials,
+                  ModelHasSlots(model), ModelGetClassFlags(model));
     out.Put(SECOND_LEVEL);
     out.Put(THIRD_LEVEL);
     ModelWriteMaterials(out, model);
@@ -125,20 +125,20 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
         u32 bytes = 0;
         for (const ModelCloth& cloth : model.cloths)
             bytes += ClothBytes(cloth);
-        out.Words(bytes, model.cloths.size());
+        out.PutValues(bytes, model.cloths.size());
         for (const ModelCloth& cloth : model.cloths)
             PutCloth(out, cloth);
     }
     if (!model.bolts.empty())
         PutBolts(out, model.bolts);
 
-    out.Words(model.meshes.size());
+    out.PutValues(model.meshes.size());
     for (const ModelMesh& mesh : model.meshes) {
         std::vector<u32> bones;
         for (const ModelVertex& vertex : mesh.vertices)
             bones.push_back(vertex.bone);
         const std::vector<Run> groups = FindRuns(bones);
-        out.Words(0, mesh.material, mesh.indices.size(), mesh.vertices.size(), 1, groups.size(), groups.size(), 0);
+        out.PutValues(0, mesh.material, mesh.indices.size(), mesh.vertices.size(), 1, groups.size(), groups.size(), 0);
         for (u16 index : mesh.indices)
             out.Put(index);
         for (const ModelVertex& vertex : mesh.vertices)
@@ -154,13 +154,13 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
             out.Put(u8(group.value));
     }
     if (!model.surfaces.empty())
-        out.Words(model.surfaces.size());
+        out.PutValues(model.surfaces.size());
     ModelWriteSurfaces(out, model);
     if (!model.ribbons.empty())
         PutRibbons(out, model.ribbons);
     if (model.emitters.empty())
         return;
-    out.Words(ModelEmitterBytes(model), model.emitters.size(), model.emitters.size(), 0);
+    out.PutValues(ModelGetEmitterSize(model), model.emitters.size(), model.emitters.size(), 0);
     ModelWriteEmitters(out, model);
 }
 
@@ -201,13 +201,13 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
                                    (model.sounds.empty() ? 0u : MDL_SECTION_SOUNDS) |
                                    (model.emitters.empty() ? 0u : ofParticles));
     ModelWriteSizes(out, model);
-    out.Words(model.locations.size());
+    out.PutValues(model.locations.size());
     ModelWriteLocations(out, model);
-    out.Words(model.bones.size(), skeleton.words.back());
+    out.PutValues(model.bones.size(), skeleton.words.back());
     for (u32 bone = 0; bone < model.bones.size(); ++bone) {
         const ModelKeys keys(model, bone);
         out.Put(model.bones[bone].pivot);
-        out.Words(skeleton.words[bone]);
+        out.PutValues(skeleton.words[bone]);
         for (size_t count : {keys.times.size(), keys.times.size(), size_t(0)})
             out.Put(u16(count));
         PutTimes(out, keys.times);
@@ -223,25 +223,25 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
         }
     }
     if (events)
-        out.Words(events);
+        out.PutValues(events);
     ModelWriteEvents(out, model);
     for (u32 i = 0; i < model.sequences.size(); ++i)
         ModelWriteSequence(out, model, i);
     if (!model.sounds.empty()) {
         constexpr u32 whileThere = 0xD3BDF2C9;
-        out.Words(model.sounds.size(), 0);
+        out.PutValues(model.sounds.size(), 0);
         for (u32 i = 0; i < model.sounds.size(); ++i) {
             const u32 sequence = model.sounds[i].sequence;
-            out.Words(0, sequence < model.sequences.size() ? model.sequences[sequence].id : whileThere);
+            out.PutValues(0, sequence < model.sequences.size() ? model.sequences[sequence].id : whileThere);
             out.Put(u8(0));                       // of the sequences with that id, the first
             out.Put(u8(i));
-            out.Words(0);
+            out.PutValues(0);
             out.Put(std::array<s16, 3>{});
         }
     }
     for (const auto write : {ModelWriteColorTracks, ModelWriteSizeTracks})
         if (!model.emitters.empty()) {
-            out.Words(model.emitters.size());
+            out.PutValues(model.emitters.size());
             write(out, model);
         }
 }
@@ -252,14 +252,14 @@ std::vector<u8> ModelWritePacked(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
     if (!model.meshes.empty() || !model.emitters.empty() || !model.cloths.empty() || !model.bolts.empty()) {
         PackGeometry(riff.get(), model);
-        ModelWriteNames(riff.get(), MDL_PACKED_TEXTURES, ModelTextureFiles(model));
+        ModelWriteFileList(riff.get(), MDL_PACKED_TEXTURES, ModelListTextureFiles(model));
     }
     if (!model.bones.empty())
         PackDefinition(riff.get(), model);
     if (!model.sounds.empty())
-        ModelWriteNames(riff.get(), MDL_PACKED_SOUNDS, ModelSoundFiles(model));
+        ModelWriteFileList(riff.get(), MDL_PACKED_SOUNDS, ModelListSoundFiles(model));
     if (!model.animations.empty())
-        ModelWriteNames(riff.get(), MDL_PACKED_ANIMATIONS, model.animations);
+        ModelWriteFileList(riff.get(), MDL_PACKED_ANIMATIONS, model.animations);
     TArray<u8> bytes;
     RiffWrite(riff.get(), bytes);
     return {bytes.begin(), bytes.end()};

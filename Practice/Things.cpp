@@ -118,7 +118,7 @@ public:
     Thing& Emits(ModelEmitter emitter, const Vec3& at = {}) {
         emitter.material = u32(file.materials.size());
         emitter.location = u32(file.locations.size());
-        file.materials.push_back({.texture = GLOW_FILE, .isOfParticles = true});
+        file.materials.push_back({.texture = GLOW_FILE, .isForParticles = true});
         file.locations.push_back({0, at, 0});
         file.emitters.push_back(emitter);
         return *this;
@@ -257,19 +257,19 @@ Thing Particles(f32 seconds, const ModelEmitter& emitter, const Vec3& at = {}) {
 }
 
 Thing Sparks(u32 color, f32 size) {
-    return Particles(0.1f, {.interval = 0.005f, .lifetime = 0.35f, .size = size, .scatter = 130, .gravity = {0, 0, 300},
+    return Particles(0.1f, {.interval = 0.005f, .lifetime = 0.35f, .size = size, .randomSpeed = 130, .gravity = {0, 0, 300},
                             .color = color});
 }
 
 Thing Rising(u32 color, f32 seconds, f32 speed, f32 height) {
-    return Particles(seconds, {.interval = 0.012f, .lifetime = 0.9f, .size = 9, .shape = 0, .radius = 11, .scatter = 8,
+    return Particles(seconds, {.interval = 0.012f, .lifetime = 0.9f, .size = 9, .shape = 0, .radius = 11, .randomSpeed = 8,
                                .velocity = UP * speed, .color = color}, UP * height);
 }
 
 // Rings on the water, under who moves and who stands: dim, as the grains' colours add up
 Thing Wake(u32 color) {
     constexpr u32 moving = 0x58EF8DB8, standing = 0xC45A93E0;
-    Thing wake = Particles(1, {.interval = 0.02f, .lifetime = 0.8f, .size = 14, .shape = 0, .radius = 12, .scatter = 14,
+    Thing wake = Particles(1, {.interval = 0.02f, .lifetime = 0.8f, .size = 14, .shape = 0, .radius = 12, .randomSpeed = 14,
                                .color = color});
     wake.file.sequences.clear();
     wake.Moves(moving, 1, {{}, {}}).Moves(standing, 1, {{}, {}});
@@ -278,18 +278,18 @@ Thing Wake(u32 color) {
 
 }  // namespace
 
-void ContentAddThings(std::vector<ContentFile>& files) {
+void ContentAddObjects(std::vector<ContentFile>& files) {
     files.push_back({{PALETTE_FILE}, DrawPalette()});
     files.push_back({{GLOW_FILE}, DrawGlow()});
     files.push_back({{DYED_FILE}, DrawDyed()});
     files.push_back({{BEAM_FILE}, DrawBeam()});
-    const auto add = [&](u32 id, const Thing& thing) { files.push_back(ContentModel({id}, thing.file)); };
+    const auto add = [&](u32 id, const Thing& thing) { files.push_back(ContentMakeModel({id}, thing.file)); };
 
     add(THING_CHEST, Chest());
     add(THING_SWORD, Sword(36));
     Thing moonlit = Sword(36);
     moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
-    moonlit.file.materials.push_back({.texture = BEAM_FILE, .isOfParticles = true});
+    moonlit.file.materials.push_back({.texture = BEAM_FILE, .isForParticles = true});
     files.push_back({{THING_MOONLIT_BLADE}, {}, MDL_STREAM_BLOATED_MODEL, ModelWritePacked(moonlit.file)});
     add(THING_BOW, Bow());
     add(THING_STAFF, Staff(42, BLUE));
@@ -301,7 +301,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(THING_BAG, Thing(12, 16).Round(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f}, {{0, 0, -12}, 2, 2}, {{0, 0, -8}, 6, 6},
                                                  {{0, 0, -3}, 7.5f, 7.5f}, {{0, 0, 1}, 6, 6}})
                        .Rod(GOLD, -12.6f, -11.4f, 2.6f));
-    files.push_back(ContentModel({THING_ARROW, AV_FILE_NOCKED_ARROW}, Arrow().file));
+    files.push_back(ContentMakeModel({THING_ARROW, AV_FILE_NOCKED_ARROW}, Arrow().file));
     add(AV_FILE_FLAG_PARTY, Flag(GREEN));
     add(AV_FILE_FLAG_1, Flag(RED));
     add(AV_FILE_FLAG_2, Flag(BLUE));
@@ -321,29 +321,29 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(AV_FILE_SPARK_BLOCKED, Sparks(0xB0D0FF, 5));
     add(AV_FILE_SPARK_CRITICAL, Sparks(0xFF8040, 10));
     add(AV_FILE_FIZZLE,
-        Particles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .scatter = 25, .color = 0x707080}, UP * 50));
+        Particles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .randomSpeed = 25, .color = 0x707080}, UP * 50));
     add(AV_FILE_HEALED, Rising(0x60C0FF, 0.5f, 40, 2).Sounds(SOUND_HEALED));
     add(AV_FILE_DRAINED, Rising(0xC02060, 0.4f, -30, 36));
     add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34).Sounds(SOUND_LEVEL));
     add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6).Sounds(SOUND_FIRE, true));
     constexpr u32 beam = 0x200, crack = 107746;             // as when a staff strikes
     files.push_back({{THING_LIGHTNING},
-                     ModelWritePacked({.materials = {{.texture = BEAM_FILE, .isOfParticles = true}}, .bolts = {{}},
+                     ModelWritePacked({.materials = {{.texture = BEAM_FILE, .isForParticles = true}}, .bolts = {{}},
                                        .sounds = {{crack, 0}}, .bones = {{}},
                                        .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
                                        .locations = {{MODEL_AT_MIDDLE, {}, 0}}, .classFlags = beam,
                                        .attachLocation = MODEL_AT_MIDDLE})});
     add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
     add(THING_FIREBALL,
-        Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828})
+        Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .randomSpeed = 25, .color = 0xFF7828})
             .Sounds(SOUND_FIRE, true));
-    Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
+    Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .randomSpeed = 15, .color = 0x80B0FF});
     light.file.attachLocation = LINK_BOTH_HANDS;
     light.Sounds(SOUND_GATHERING, true);
     add(THING_GATHERING, light);
     const Thing halo =
-        Particles(1.5f, {.lifetime = 0.6f, .size = 9, .shape = 0, .radius = 15, .scatter = 6, .color = 0x80B0FF});
-    files.push_back(ContentModel({272495, 272500}, halo.file));    // of two professions that dance
+        Particles(1.5f, {.lifetime = 0.6f, .size = 9, .shape = 0, .radius = 15, .randomSpeed = 6, .color = 0x80B0FF});
+    files.push_back(ContentMakeModel({272495, 272500}, halo.file));    // of two professions that dance
 
     // Weapons that are put away, then those of changed forms: swords, a shield for the arm and one for the hand
     add(153621, Hafted(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));
@@ -391,11 +391,11 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     for (const auto& [file, color] : dust)
         add(file,
             Particles(0.15f,
-                      {.interval = 0.03f, .lifetime = 0.6f, .size = 14, .radius = 9, .scatter = 14, .color = color},
+                      {.interval = 0.03f, .lifetime = 0.6f, .size = 14, .radius = 9, .randomSpeed = 14, .color = color},
                       UP * 3));
     // Splashes and wakes of water and mud, and one more wake
     for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})
-        add(file, Particles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .scatter = 40, .velocity = UP * 90,
+        add(file, Particles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .randomSpeed = 40, .velocity = UP * 90,
                                    .gravity = {0, 0, 260}, .color = color}));
     for (const auto& [file, color] : {std::pair(42631u, 0x080C0Eu), {74046, 0x080604}, {143790, 0x140804}})
         add(file, Wake(color));

@@ -1,7 +1,7 @@
 #pragma once
 #include "Practice/Content.h"
 
-// Small models of the practice world: what is held, dropped, opened, shot and marked with, and sparks.
+// Small models of the practice world: weapons, items on the ground, chests, projectiles, markers and sparks
 
 enum ThingFile : u32 {
     THING_CHEST = 912'100, THING_SWORD, THING_BOW, THING_STAFF, THING_SHIELD, THING_BAG,
@@ -11,4 +11,4 @@ enum ThingFile : u32 {
 enum ThingEffect : u32 { EFFECT_ARROW = 1, EFFECT_FIREBALL, EFFECT_GATHERING, EFFECT_FLAMES,
                          EFFECT_LIGHTNING };     // as in Effects.txt
 
-void ContentAddThings(std::vector<ContentFile>& files);
+void ContentAddObjects(std::vector<ContentFile>& files);

@@ -38,7 +38,7 @@ TArray<u8> WriteSight(u32 variant, const WorldPlace& place) {
     MsChunkWriteTag(MAP_STRIPPED, 255, shipped);
     if (variant == MAP_STRIPPED)
         return shipped;
-    const MapNames names = WorldNameFiles(FIR, MODELS_END);
+    const MapNames names = WorldListFiles(FIR, MODELS_END);
     std::vector<PropSummary> things;
     for (const WorldProp& prop : WorldPlaceProps(place))
         things.push_back({names[prop.model - FIR].c_str(), prop.Position(place), prop.Forward(), {0, 0, -1},
@@ -287,13 +287,13 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
         MapPathWrite(names, list);
         add(type | files, list);
     };
-    const auto addFiles = [&](u32 type, u32 first, u32 end) { addNames(type, WorldNameFiles(first, end)); };
+    const auto addFiles = [&](u32 type, u32 first, u32 end) { addNames(type, WorldListFiles(first, end)); };
     add(header, WriteHeader());
     add(parameters, WriteParams(place));
     add(props, land.props[variant]);
     addFiles(props, FIR, MODELS_END);
     add(zones, land.zones[variant]);
-    addNames(zones, WorldPlantNames());
+    addNames(zones, WorldGetPlantFiles());
     add(collision, WorldWriteOutlines(place));
     add(TERRAIN, land.terrain[variant]);
     MapNames textures = MeadowTextureNames();
@@ -304,7 +304,7 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
     add(environment, WriteEnvironment(place));
-    MapNames pictures = WorldNameFiles(SKY_PICTURE, PROP_IMAGE);
+    MapNames pictures = WorldListFiles(SKY_PICTURE, PROP_IMAGE);
     pictures[0] = FileIdToName(place.sky.file).text;
     pictures.push_back(FileIdToName(WATER_PICTURE).text);
     addNames(environment, pictures);

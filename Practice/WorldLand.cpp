@@ -19,7 +19,7 @@ Collision OutlineProps(const WorldPlace& place) {
         deep.push_back(deep.front());
     }
     for (const WorldProp& prop : WorldPlaceProps(place)) {
-        const WorldBody& body = WorldGetBody(prop.model);
+        const WorldObstacle& body = WorldGetObstacle(prop.model);
         if (!body.corners)
             continue;
         std::vector<CollPoint>& outline = collision.outlines.emplace_back();
@@ -52,10 +52,10 @@ TArray<u8> WriteCollision(const Collision& collision) {
 }
 
 TArray<u8> WriteGround(const WorldPlace& place, std::span<const ZnPlacement> plants) {
-    std::vector<MeadowShade> shades;
+    std::vector<MeadowShadow> shades;
     const auto add = [&](u32 model, const Vec2& at, f32 scale) {
         if (model < MODELS_END)
-            for (const MeadowShade& s : WorldGetBody(model).shades)
+            for (const MeadowShadow& s : WorldGetObstacle(model).shades)
                 shades.push_back({at, s.low * scale, s.high * scale, s.lowRadius * scale, s.highRadius * scale});
     };
     for (const WorldProp& prop : WorldPlaceProps(place))
@@ -174,7 +174,7 @@ TArray<u8> WriteZones(const WorldPlace& place) {
 WorldLand MakeLand(const WorldPlace& place) {
     WorldLand land;
     MsProgress progress;
-    const MapNames models = WorldNameFiles(FIR, MODELS_END);
+    const MapNames models = WorldListFiles(FIR, MODELS_END);
     bool isComplete = true;
     const auto readOutlines = [](const char16_t* model, ModelCollisionData& out) {
         if (FileNameToId(model) == BRIDGE)        // the others are outlined on the map itself
@@ -191,10 +191,10 @@ WorldLand MakeLand(const WorldPlace& place) {
     MapRecord map;
     map.params = {WORLD_RECT, place.type << 24};
     map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
-    map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldPlantNames());
-    for (const std::u16string& name : WorldPlantNames())             // there is no archive yet
+    map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldGetPlantFiles());
+    for (const std::u16string& name : WorldGetPlantFiles())          // there is no archive yet
         if (const u32 model = FileNameToId(name.c_str()); model == FIR || model == OAK)
-            map.zones->singles[name].blockingRadius = WorldGetBody(model).radius;
+            map.zones->singles[name].blockingRadius = WorldGetObstacle(model).radius;
         else
             map.zones->singles[name];
     map.collision = std::make_unique<Collision>(OutlineProps(place));
@@ -223,7 +223,7 @@ WorldLand MakeLand(const WorldPlace& place) {
 } // namespace
 
 const WorldLand& WorldGetLand(const WorldPlace& place) {
-    static std::map<std::tuple<WorldScene, MeadowForm*, f32>, WorldLand> lands;
+    static std::map<std::tuple<WorldScene, MeadowHeightFunction*, f32>, WorldLand> lands;
     const auto [at, isNew] = lands.try_emplace({place.scene, place.height, place.water});
     if (isNew)
         at->second = MakeLand(place);
@@ -232,7 +232,7 @@ const WorldLand& WorldGetLand(const WorldPlace& place) {
 
 TArray<u8> WorldWriteOutlines(const WorldPlace& place) { return WriteCollision(OutlineProps(place)); }
 
-const MapNames& WorldPlantNames() {
+const MapNames& WorldGetPlantFiles() {
     static const MapNames names = [] {
         MapNames list;
         for (u32 id :
@@ -243,7 +243,7 @@ const MapNames& WorldPlantNames() {
     return names;
 }
 
-MapNames WorldNameFiles(u32 first, u32 end) {
+MapNames WorldListFiles(u32 first, u32 end) {
     MapNames names;
     for (u32 id = first; id < end; ++id)
         names.push_back(FileIdToName(id).text);

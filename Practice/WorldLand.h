@@ -9,5 +9,5 @@ const WorldLand& WorldGetLand(const WorldPlace& place);
 TArray<u8> WorldWriteOutlines(const WorldPlace& place);         // of what nobody walks through
 
 // The files that the chunks of plants and props name
-const MapNames& WorldPlantNames();
-MapNames WorldNameFiles(u32 first, u32 end);                    // in the order of their numbers
+const MapNames& WorldGetPlantFiles();
+MapNames WorldListFiles(u32 first, u32 end);                    // in the order of their numbers

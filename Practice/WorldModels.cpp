@@ -14,7 +14,7 @@ constexpr f32 FIR_BRANCHES = 175, OAK_BRANCHES = 200;           // how high the 
 constexpr f32 LAMP_GLOW = 40;
 constexpr f32 CROWNS[] = {66, 110};               // the radius of a fir's and of an oak's
 
-const WorldBody BODIES[MODELS_END - FIR] = {
+const WorldObstacle BODIES[MODELS_END - FIR] = {
     {6, 26, {{{}, 0, FIR_BRANCHES, 9, 6}, {{}, FIR_BRANCHES, FIR_BRANCHES + 250, 62, 4}}},
     {6, 34, {{{}, 0, OAK_BRANCHES, 16, 10}, {{}, OAK_BRANCHES, OAK_BRANCHES + 65, 70, 108},
              {{}, OAK_BRANCHES + 65, OAK_BRANCHES + 165, 108, 35}}},
@@ -42,11 +42,11 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
               std::vector<ModelSurface> surfaces = {}) {
     ModelFile model = Still(radius, height);
     if (id == FIR || id == OAK)
-        model.trunk = BODIES[id - FIR].radius;
+        model.trunkRadius = BODIES[id - FIR].radius;
     model.surfaces = std::move(surfaces);
     model.meshes.push_back(std::move(mesh));
     model.materials = {{PROP_IMAGE}};
-    files.push_back(ContentModel({id}, model));
+    files.push_back(ContentMakeModel({id}, model));
 }
 
 ShapeRing Ring(f32 height, f32 radius) { return {{0, 0, -height}, radius, radius}; }
@@ -167,7 +167,7 @@ void AddModels(std::vector<ContentFile>& files) {
     ModelFile lamp = Still(LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
     lamp.materials = {{PROP_IMAGE},
                       {.texture = PROP_IMAGE, .isLit = false},
-                      {.texture = GLOW, .isLit = false, .isOfParticles = true}};
+                      {.texture = GLOW, .isLit = false, .isForParticles = true}};
     lamp.pictureFrom = 1500;
     lamp.meshes.resize(3);
     ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT - 8, 2.2f), Ring(-8, 4)}, Paint(DARK), 6, 0);
@@ -177,7 +177,7 @@ void AddModels(std::vector<ContentFile>& files) {
     ShapeAddRound(lamp.meshes[1], 0, {Ring(LAMP_HEIGHT + 8, 8), Ring(LAMP_HEIGHT - 9, 5)}, Paint(FLAME), 6, 1);
     lamp.meshes[2].material = 2;
     AddCrossed(lamp.meshes[2], 2 * LAMP_GLOW, LAMP_HEIGHT - LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
-    files.push_back(ContentModel({LAMP}, lamp));
+    files.push_back(ContentMakeModel({LAMP}, lamp));
     AddCollision(files, LAMP, {});                // nothing to be walked on
 }
 
@@ -185,8 +185,8 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
     ModelFile model = Still(width / 2, height);
     AddCrossed(model.meshes.emplace_back(), width, 0, height);
     model.materials = {{.texture = picture, .isGroundCover = true}};
-    model.sways = true;
-    files.push_back(ContentModel({id}, model));
+    model.swaysInWind = true;
+    files.push_back(ContentMakeModel({id}, model));
 }
 
 void AddPlants(std::vector<ContentFile>& files) {
@@ -247,7 +247,7 @@ void AddSolids(std::vector<ContentFile>& files) {
 
 } // namespace
 
-const WorldBody& WorldGetBody(u32 model) { return BODIES[model - FIR]; }
+const WorldObstacle& WorldGetObstacle(u32 model) { return BODIES[model - FIR]; }
 
 // What stops a camera: houses, and as much around them as lies between the eye and the corners of its picture, or these
 // would cut them open. Nobody may walk there, as nothing stops a camera that looks at somebody inside. Trees don't stop

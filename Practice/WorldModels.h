@@ -16,8 +16,8 @@ constexpr WorldHouse HUT_FORM = {4, 118, 135, 98, 205}, HALL_FORM = {8, 250, 290
 constexpr f32 LAMP_HEIGHT = 92;
 
 // What nobody walks through, with room for the walker, and what throws its shadow
-struct WorldBody { u32 corners; f32 radius; std::vector<MeadowShade> shades; };
-const WorldBody& WorldGetBody(u32 model);
+struct WorldObstacle { u32 corners; f32 radius; std::vector<MeadowShadow> shades; };
+const WorldObstacle& WorldGetObstacle(u32 model);
 ModelCollisionShapes WorldListSolids(u32 model);
 // Around it on the ground and around its surface, joined at both ends
 std::vector<ModelCollisionPoint> WorldOutlineBridge();

@@ -42,7 +42,7 @@ std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place) {
     return props;
 }
 
-std::vector<Vec2> WorldTraceWater(MeadowForm* height, const Vec2& middle, f32 level, bool isBank) {
+std::vector<Vec2> WorldTraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, bool isBank) {
     constexpr u32 corners = 90;
     constexpr f32 step = 4, farthest = 3000;
     std::vector<Vec2> outline;

@@ -14,7 +14,7 @@ constexpr f32 NO_WATER = 2000;                    // far below the ground
 enum class WorldScene { Village, Town, Camp, Hall };
 struct WorldSky { u32 file, zenith, middle; };
 struct WorldPlace {
-    MeadowForm* height;
+    MeadowHeightFunction* height;
     u32  sunAngle;                                // 256 to a circle
     u32  sunColor, fogColor;
     u8   hazeHeight;                              // 255 is all of the sky
@@ -58,4 +58,4 @@ constexpr Vec2 GREAT_HALL_PLACE = {-110, 1000}, LAKE_MIDDLE = {-1950, -200};
 std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place);
 // Around a middle, at each angle the outermost place where the ground falls below this height, or, within a bank, the
 // innermost one
-std::vector<Vec2> WorldTraceWater(MeadowForm* height, const Vec2& middle, f32 level, bool isBank);
+std::vector<Vec2> WorldTraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, bool isBank);
