@@ -9,7 +9,7 @@ namespace {
 constexpr u32 SIDES = 16, ROUNDING = 4;
 
 using enum CharacterBones::Bone;
-// Up is negative.
+// The bones with their parents. Up is negative.
 constexpr struct { Vec3 pivot; s32 parent; } SKELETON[BONES] = {
     {{0, 0, -39}, -1},        {{0, 0, -44}, HIPS},       {{0, 0, -60}, CHEST},
     {{-8.5f, 0, -57}, CHEST}, {{-10.5f, 0, -45}, ARM_1}, {{8.5f, 0, -57}, CHEST}, {{10.5f, 0, -45}, ARM_2},
@@ -18,17 +18,19 @@ constexpr struct { Vec3 pivot; s32 parent; } SKELETON[BONES] = {
 
 // ---- Shapes ----
 
+// Collects the shapes of a character in one mesh for skin and one for cloth.
 class Sculptor {
 public:
     explicit Sculptor(std::vector<ModelMesh>& meshes) : m_meshes(meshes) {}
 
-    // The texture goes once around, beginning at the figure's side; its front is at a quarter.
+    // The texture goes around the shape once, starting at the character's side. The front is at a quarter of the
+    // texture.
     void Add(u32 bone, CharacterLayer layer, const std::vector<ShapeRing>& rings, const ShapeSquare& square = {}) {
-        ShapeAddRound(MeshOf(layer), bone, rings, square, SIDES, ROUNDING);
+        ShapeAddRound(GetMesh(layer), bone, rings, square, SIDES, ROUNDING);
     }
 
 private:
-    ModelMesh& MeshOf(CharacterLayer layer) {
+    ModelMesh& GetMesh(CharacterLayer layer) {
         for (ModelMesh& mesh : m_meshes)
             if (mesh.material == layer)
                 return mesh;
@@ -39,111 +41,122 @@ private:
     std::vector<ModelMesh>& m_meshes;
 };
 
-void MakeFace(Sculptor& s, const CharacterStyle& style) {
-    const f32 jaw = style.sex ? 3.1f : 3.5f;
-    s.Add(HEAD, CHARACTER_SKIN, {{{0, 0, -62.5f}, 2.1f, 2.3f}, {{0, 0, -59.5f}, 2.3f, 2.3f}},
-          {0.9f, 0.9f, 0.95f, 0.95f});
-    s.Add(HEAD, CHARACTER_SKIN,
-          {{{0, 0.1f, -68.3f}, 4, 4.5f}, {{0, 0.4f, -66.5f}, 3.9f, 4.5f}, {{0, 0.7f, -64.8f}, jaw, 3.9f}},
-          {0, 0, 1, 0.88f});
-    s.Add(HEAD, CHARACTER_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}},
-          {0.9f, 0.9f, 0.95f, 0.95f});
+void MakeFace(Sculptor& sculptor, const CharacterStyle& style) {
+    const f32 jawWidth = style.sex ? 3.1f : 3.5f;
+    sculptor.Add(HEAD, CHARACTER_SKIN, {{{0, 0, -62.5f}, 2.1f, 2.3f}, {{0, 0, -59.5f}, 2.3f, 2.3f}},
+                 {0.9f, 0.9f, 0.95f, 0.95f});
+    sculptor.Add(HEAD, CHARACTER_SKIN,
+                 {{{0, 0.1f, -68.3f}, 4, 4.5f}, {{0, 0.4f, -66.5f}, 3.9f, 4.5f}, {{0, 0.7f, -64.8f}, jawWidth, 3.9f}},
+                 {0, 0, 1, 0.88f});
+    sculptor.Add(HEAD, CHARACTER_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}},
+                 {0.9f, 0.9f, 0.95f, 0.95f});
     for (f32 side : {-1.0f, 1.0f})
-        s.Add(HEAD, CHARACTER_SKIN, {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}},
-              {0.9f, 0.9f, 0.95f, 0.95f});
+        sculptor.Add(HEAD, CHARACTER_SKIN,
+                     {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}},
+                     {0.9f, 0.9f, 0.95f, 0.95f});
 }
 
-void MakeHair(Sculptor& s, const CharacterStyle& style) {
-    s.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
-    s.Add(HEAD, CHARACTER_CLOTH,
-          {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});    // a fringe
-    if (style.variant == 2)                       // down to the chin, or a crest
+void MakeHair(Sculptor& sculptor, const CharacterStyle& style) {
+    sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
+    sculptor.Add(HEAD, CHARACTER_CLOTH,
+                 {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});    // a fringe
+    if (style.variant == 2)                       // chin-length hair, or a crest
         for (f32 side : {-1.0f, 1.0f})
-            s.Add(HEAD, CHARACTER_CLOTH,
-                  style.sex ? std::vector<ShapeRing>{{{side * 3.4f, -0.6f, -68.5f}, 1.5f, 3.4f},
-                                                     {{side * 3.9f, -0.8f, -63.5f}, 1.3f, 2.8f}}
+            sculptor.Add(HEAD, CHARACTER_CLOTH,
+                         style.sex ? std::vector<ShapeRing>{{{side * 3.4f, -0.6f, -68.5f}, 1.5f, 3.4f},
+                                                            {{side * 3.9f, -0.8f, -63.5f}, 1.3f, 2.8f}}
                             : std::vector<ShapeRing>{{{0, side * 1.6f, -73.2f}, 1, 2.4f},
                                                      {{0, side * 1.6f, -71.5f}, 1.8f, 2.6f}});
     else if (style.variant == 3)                  // two plaits, or a mane
         for (f32 side : {-1.0f, 1.0f})
-            s.Add(HEAD, CHARACTER_CLOTH,
-                  style.sex ? std::vector<ShapeRing>{{{side * 4, -0.8f, -66.5f}, 1.2f, 1.3f},
-                                                     {{side * 4.4f, 2, -60.5f}, 1, 1},
-                                                     {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}}
+            sculptor.Add(HEAD, CHARACTER_CLOTH,
+                         style.sex ? std::vector<ShapeRing>{{{side * 4, -0.8f, -66.5f}, 1.2f, 1.3f},
+                                                            {{side * 4.4f, 2, -60.5f}, 1, 1},
+                                                            {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}}
                             : std::vector<ShapeRing>{{{side * 2.4f, -1.8f, -68}, 2.6f, 3},
                                                      {{side * 2.8f, -2.6f, -62.5f}, 2.2f, 2}});
     else if (style.variant == 1 && style.sex)
-        s.Add(HEAD, CHARACTER_CLOTH,
-              {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
+        sculptor.Add(HEAD, CHARACTER_CLOTH,
+                     {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
     else if (style.variant == 1)
-        s.Add(HEAD, CHARACTER_CLOTH,
-              {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
+        sculptor.Add(HEAD, CHARACTER_CLOTH,
+                     {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
     else if (style.sex)
-        s.Add(HEAD, CHARACTER_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
+        sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
 }
 
-// Flat below, so that it leaves the eyes free. The neck has a guard of its own, which is too wide for hair.
-void MakeHelm(Sculptor& s) {
-    s.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.3f, -70.2f}, 4.5f, 4.9f}, {{0, -0.3f, -69.4f}, 4.7f, 5.1f},
-                                  {{0, -0.1f, -69.3f}, 5.5f, 6}, {{0, -0.1f, -68.8f}, 5.5f, 6},
-                                  {{0, -0.1f, -68.7f}, 0.2f, 0.2f}}, {0, 0, 1, 0.75f});
-    s.Add(HEAD, CHARACTER_CLOTH, {{{0, -1.8f, -68.7f}, 4.6f, 3.8f}, {{0, -3, -64.2f}, 6.2f, 4.6f},
-                                  {{0, -3, -64.1f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
+// The helm is flat at the bottom, so that it doesn't cover the eyes. Its neck guard is a shape of its own, because it
+// is too wide for hair.
+void MakeHelm(Sculptor& sculptor) {
+    sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.3f, -70.2f}, 4.5f, 4.9f}, {{0, -0.3f, -69.4f}, 4.7f, 5.1f},
+                                         {{0, -0.1f, -69.3f}, 5.5f, 6}, {{0, -0.1f, -68.8f}, 5.5f, 6},
+                                         {{0, -0.1f, -68.7f}, 0.2f, 0.2f}}, {0, 0, 1, 0.75f});
+    sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -1.8f, -68.7f}, 4.6f, 3.8f}, {{0, -3, -64.2f}, 6.2f, 4.6f},
+                                         {{0, -3, -64.1f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
 }
 
-void MakeTorso(Sculptor& s, const CharacterStyle& style) {
+void MakeTorso(Sculptor& sculptor, const CharacterStyle& style) {
     const f32 shoulder = style.sex ? 6.9f : 8, waist = style.sex ? 4.6f : 5.6f, bust = style.sex ? 4.9f : 4.4f;
-    s.Add(CHEST, CHARACTER_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
-                                   {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
-    s.Add(HIPS, CHARACTER_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
-          {0, 0.65f, 1, 0.75f});
-    s.Add(HIPS, CHARACTER_CLOTH,
-          {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}}, {0, 0.8f, 1, 1});
+    sculptor.Add(CHEST, CHARACTER_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
+                                          {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
+    sculptor.Add(HIPS, CHARACTER_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
+                 {0, 0.65f, 1, 0.75f});
+    sculptor.Add(HIPS, CHARACTER_CLOTH,
+                 {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}},
+                 {0, 0.8f, 1, 1});
 }
 
-void MakeArms(Sculptor& s, const CharacterStyle& style) {
-    const f32 thin = style.sex ? 0.85f : 1;
+void MakeArms(Sculptor& sculptor, const CharacterStyle& style) {
+    const f32 scale = style.sex ? 0.85f : 1;
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 arm = side < 0 ? ARM_1 : ARM_2, forearm = arm + 1;
-        s.Add(arm, CHARACTER_CLOTH, {{{side * 8.8f, 0, -56.5f}, 2.7f * thin, 2.7f * thin},
-                                     {{side * 10.4f, 0, -46}, 2 * thin, 2 * thin}}, {0, 0, 1, 0.6f});
-        s.Add(forearm, CHARACTER_SKIN, {{{side * 10.5f, 0, -45}, 1.9f * thin, 1.9f * thin},
-                                        {{side * 11.2f, 0.8f, -35.5f}, 1.3f * thin, 1.4f * thin}}, {0, 0, 1, 0.6f});
-        s.Add(forearm, CHARACTER_CLOTH, {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * thin, 2 * thin},
-                                         {{side * 11.2f, 0.8f, -36}, 1.6f * thin, 1.7f * thin}}, {0, 0.7f, 1, 1});
-        s.Add(forearm, CHARACTER_SKIN,
-              {{{side * 11.2f, 0.9f, -35}, 1.2f, 1.8f}, {{side * 11.3f, 1.1f, -32.3f}, 1, 1.7f}}, {0, 0.7f, 1, 1});
+        sculptor.Add(
+            arm, CHARACTER_CLOTH,
+            {{{side * 8.8f, 0, -56.5f}, 2.7f * scale, 2.7f * scale}, {{side * 10.4f, 0, -46}, 2 * scale, 2 * scale}},
+            {0, 0, 1, 0.6f});
+        sculptor.Add(forearm, CHARACTER_SKIN,
+                     {{{side * 10.5f, 0, -45}, 1.9f * scale, 1.9f * scale},
+                      {{side * 11.2f, 0.8f, -35.5f}, 1.3f * scale, 1.4f * scale}},
+                     {0, 0, 1, 0.6f});
+        sculptor.Add(forearm, CHARACTER_CLOTH,
+                     {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * scale, 2 * scale},
+                      {{side * 11.2f, 0.8f, -36}, 1.6f * scale, 1.7f * scale}},
+                     {0, 0.7f, 1, 1});
+        sculptor.Add(forearm, CHARACTER_SKIN,
+                     {{{side * 11.2f, 0.9f, -35}, 1.2f, 1.8f}, {{side * 11.3f, 1.1f, -32.3f}, 1, 1.7f}},
+                     {0, 0.7f, 1, 1});
     }
 }
 
-void MakeLegs(Sculptor& s, const CharacterStyle&) {
+void MakeLegs(Sculptor& sculptor, const CharacterStyle&) {
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 thigh = side < 0 ? THIGH_1 : THIGH_2;
-        s.Add(thigh, CHARACTER_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}},
-              {0, 0, 1, 0.6f});
-        s.Add(thigh + 1, CHARACTER_CLOTH, {{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}},
-              {0, 0.6f, 1, 1});
+        sculptor.Add(thigh, CHARACTER_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}},
+                     {0, 0, 1, 0.6f});
+        sculptor.Add(thigh + 1, CHARACTER_CLOTH,
+                     {{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}}, {0, 0.6f, 1, 1});
     }
 }
 
-void MakeFeet(Sculptor& s, const CharacterStyle&) {
+void MakeFeet(Sculptor& sculptor, const CharacterStyle&) {
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 shin = side < 0 ? SHIN_1 : SHIN_2;
-        s.Add(shin, CHARACTER_CLOTH, {{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}},
-              {0, 0, 1, 0.7f});
-        s.Add(shin, CHARACTER_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}},
-              {0, 0.75f, 1, 1});
+        sculptor.Add(shin, CHARACTER_CLOTH,
+                     {{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}},
+                     {0, 0, 1, 0.7f});
+        sculptor.Add(shin, CHARACTER_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}},
+                     {0, 0.75f, 1, 1});
     }
 }
 
-// ---- Pictures ----
+// ---- Textures ----
 
-// A square of a picture, in which positions run from 0 to 1.
+// A square of a texture, with coordinates from 0 to 1.
 class Patch {
 public:
     Patch(ArtCanvas& canvas, f32 left, f32 top, f32 size) : m_canvas(canvas), m_left(left), m_top(top), m_size(size) {}
 
-    // `distance` is negative inside the shape, in the units of the square.
+    // `distance` is negative inside the shape, in units of the square.
     template <typename Distance>
     void Fill(const ArtColor& color, Distance distance) {
         m_canvas.Fill(color, [&](f32 x, f32 y) {
@@ -151,24 +164,24 @@ public:
             return u < 0 || v < 0 || u >= 1 || v >= 1 ? 1.0f : distance(u, v) * m_size;
         });
     }
-    void Band(const ArtColor& color, f32 from, f32 to) {
-        Fill(color, [=](f32, f32 v) { return std::max(from - v, v - to); });
+    void DrawBand(const ArtColor& color, f32 top, f32 bottom) {
+        Fill(color, [=](f32, f32 v) { return std::max(top - v, v - bottom); });
     }
-    void Dot(const ArtColor& color, f32 u0, f32 v0, f32 width, f32 height) {
+    void DrawDot(const ArtColor& color, f32 centreU, f32 centreV, f32 width, f32 height) {
         Fill(color, [=](f32 u, f32 v) {
-            return (std::hypot((u - u0) / width, (v - v0) / height) - 1) * std::min(width, height);
+            return (std::hypot((u - centreU) / width, (v - centreV) / height) - 1) * std::min(width, height);
         });
     }
-    void Ground(u32 color) {
+    void FillBackground(u32 color) {
         Fill(ArtRgb(color), [](f32, f32) { return -1.0f; });
         Fill(ArtRgb(0x000000, 0.12f), [](f32, f32 v) { return 0.7f - v; });
         Fill(ArtRgb(0xFFFFFF, 0.10f), [](f32, f32 v) { return v - 0.25f; });
     }
-    // Threads or strands from top to bottom
-    void Lines(const ArtColor& color, u32 count, f32 width) {
+    // Draws threads or strands of hair from top to bottom.
+    void DrawLines(const ArtColor& color, u32 count, f32 thickness) {
         Fill(color, [=](f32 u, f32 v) {
-            const f32 at = u * f32(count) + 0.15f * std::sin(9 * v + 5 * u);
-            return (std::fabs(at - std::floor(at) - 0.5f) - width) / f32(count);
+            const f32 position = u * f32(count) + 0.15f * std::sin(9 * v + 5 * u);
+            return (std::fabs(position - std::floor(position) - 0.5f) - thickness) / f32(count);
         });
     }
 
@@ -177,88 +190,90 @@ private:
     f32 m_left, m_top, m_size;
 };
 
-void DrawFace(Patch& p, const CharacterStyle& style) {
-    constexpr f32 front = 0.25f, eyes = 0.47f;
+void DrawFace(Patch& patch, const CharacterStyle& style) {
+    constexpr f32 front = 0.25f, eyeHeight = 0.47f;
     constexpr u32 irises[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
     const ArtColor shade = ArtRgb(0x7A3A28, 0.35f);
-    p.Dot(ArtRgb(0xD06050, 0.18f), front - 0.075f, 0.63f, 0.035f, 0.06f);
-    p.Dot(ArtRgb(0xD06050, 0.18f), front + 0.075f, 0.63f, 0.035f, 0.06f);
+    patch.DrawDot(ArtRgb(0xD06050, 0.18f), front - 0.075f, 0.63f, 0.035f, 0.06f);
+    patch.DrawDot(ArtRgb(0xD06050, 0.18f), front + 0.075f, 0.63f, 0.035f, 0.06f);
     for (f32 side : {-1.0f, 1.0f}) {
         const f32 eye = front + side * 0.052f;
-        p.Dot(shade, eye, eyes, 0.030f, 0.050f);
-        p.Dot(ArtRgb(0xF4F0EA), eye, eyes + 0.004f, 0.022f, 0.030f);
-        p.Dot(ArtRgb(irises[style.variant]), eye, eyes + 0.004f, 0.011f, 0.026f);
-        p.Dot(ArtRgb(0x101010), eye, eyes + 0.004f, 0.005f, 0.013f);
-        p.Dot(ArtRgb(0x40281A, 0.85f), eye, eyes - (style.variant ? 0.075f : 0.065f), 0.030f,
-              style.sex ? 0.008f : 0.014f);
+        patch.DrawDot(shade, eye, eyeHeight, 0.030f, 0.050f);
+        patch.DrawDot(ArtRgb(0xF4F0EA), eye, eyeHeight + 0.004f, 0.022f, 0.030f);
+        patch.DrawDot(ArtRgb(irises[style.variant]), eye, eyeHeight + 0.004f, 0.011f, 0.026f);
+        patch.DrawDot(ArtRgb(0x101010), eye, eyeHeight + 0.004f, 0.005f, 0.013f);
+        patch.DrawDot(ArtRgb(0x40281A, 0.85f), eye, eyeHeight - (style.variant ? 0.075f : 0.065f), 0.030f,
+                      style.sex ? 0.008f : 0.014f);
     }
-    p.Dot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), front, 0.79f, 0.034f, 0.016f);
-    p.Dot(ArtRgb(0x602828, 0.8f), front, 0.79f, 0.032f, 0.004f);
+    patch.DrawDot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), front, 0.79f, 0.034f, 0.016f);
+    patch.DrawDot(ArtRgb(0x602828, 0.8f), front, 0.79f, 0.032f, 0.004f);
     for (f32 side : {-1.0f, 1.0f}) {
         if (style.variant == 2 && style.sex)      // freckles
             for (f32 i = 0; i < 6; ++i)
-                p.Dot(ArtRgb(0x8A4A28, 0.6f), front + side * (0.03f + 0.011f * i), 0.58f + 0.025f * std::sin(4 * i),
-                      0.004f, 0.008f);
-        else if (style.variant == 2)              // a moustache
-            p.Dot(ArtRgb(0x50341F, 0.9f), front + side * 0.024f, 0.735f, 0.028f, 0.02f);
-        else if (style.variant == 3)              // paint
-            p.Dot(ArtRgb(0x2C5890, 0.8f), front + side * 0.066f, 0.6f, 0.034f, 0.014f);
+                patch.DrawDot(ArtRgb(0x8A4A28, 0.6f), front + side * (0.03f + 0.011f * i),
+                              0.58f + 0.025f * std::sin(4 * i), 0.004f, 0.008f);
+        else if (style.variant == 2)                      // a moustache
+            patch.DrawDot(ArtRgb(0x50341F, 0.9f), front + side * 0.024f, 0.735f, 0.028f, 0.02f);
+        else if (style.variant == 3)                      // paint
+            patch.DrawDot(ArtRgb(0x2C5890, 0.8f), front + side * 0.066f, 0.6f, 0.034f, 0.014f);
     }
     if (style.variant == 1 && !style.sex)         // a beard
-        p.Fill(ArtRgb(0x50341F, 0.75f), [=](f32 u, f32 v) {
+        patch.Fill(ArtRgb(0x50341F, 0.75f), [=](f32 u, f32 v) {
             return std::max({0.70f - v, std::fabs(u - front) - 0.13f, 0.035f - std::hypot((u - front), (v - 0.79f))});
         });
 }
 
-void Draw(Patch& p, CharacterPart part, CharacterLayer layer, const CharacterStyle& style) {
+void DrawPart(Patch& patch, CharacterPart part, CharacterLayer layer, const CharacterStyle& style) {
     const ArtColor trim = ArtRgb(style.trim), dark = ArtRgb(0x000000, 0.18f);
     if (layer == CHARACTER_SKIN) {
-        p.Fill(ArtRgb(style.skin), [](f32, f32) { return -1.0f; });
+        patch.Fill(ArtRgb(style.skin), [](f32, f32) { return -1.0f; });
         if (part == CharacterPart::Face)
-            DrawFace(p, style);
+            DrawFace(patch, style);
         return;
     }
-    p.Ground(part == CharacterPart::Hair ? style.hair : part == CharacterPart::Feet ? style.boots : style.cloth);
+    patch.FillBackground(part == CharacterPart::Hair   ? style.hair
+                         : part == CharacterPart::Feet ? style.boots
+                                                       : style.cloth);
     switch (part) {
-        case CharacterPart::Hair: p.Lines(ArtRgb(0x000000, 0.22f), 28, 0.16f); break;
+        case CharacterPart::Hair: patch.DrawLines(ArtRgb(0x000000, 0.22f), 28, 0.16f); break;
         case CharacterPart::Torso:
-            p.Lines(ArtRgb(0x000000, 0.05f), 40, 0.2f);
-            p.Band(trim, 0, 0.13f);               // collar
-            p.Fill(trim, [](f32 u, f32 v) { return std::max(std::fabs(u - 0.25f) - 0.012f, v - 0.6f); });
+            patch.DrawLines(ArtRgb(0x000000, 0.05f), 40, 0.2f);
+            patch.DrawBand(trim, 0, 0.13f);       // collar
+            patch.Fill(trim, [](f32 u, f32 v) { return std::max(std::fabs(u - 0.25f) - 0.012f, v - 0.6f); });
             for (f32 button : {0.2f, 0.3f, 0.4f, 0.5f})
-                p.Dot(ArtRgb(0xD8C070), 0.25f, button, 0.010f, 0.012f);
-            p.Band(trim, 0.63f, 0.77f);           // belt
-            p.Dot(ArtRgb(0xD8C070), 0.25f, 0.70f, 0.030f, 0.035f);
-            p.Band(trim, 0.96f, 1);
+                patch.DrawDot(ArtRgb(0xD8C070), 0.25f, button, 0.010f, 0.012f);
+            patch.DrawBand(trim, 0.63f, 0.77f);           // belt
+            patch.DrawDot(ArtRgb(0xD8C070), 0.25f, 0.70f, 0.030f, 0.035f);
+            patch.DrawBand(trim, 0.96f, 1);
             break;
         case CharacterPart::Arms:
-            p.Lines(ArtRgb(0x000000, 0.05f), 30, 0.2f);
-            p.Band(trim, 0.5f, 0.6f);
-            p.Band(trim, 0.68f, 1);
-            p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.06f);
+            patch.DrawLines(ArtRgb(0x000000, 0.05f), 30, 0.2f);
+            patch.DrawBand(trim, 0.5f, 0.6f);
+            patch.DrawBand(trim, 0.68f, 1);
+            patch.DrawLines(ArtRgb(0x000000, 0.10f), 6, 0.06f);
             break;
         case CharacterPart::Legs:
-            p.Lines(ArtRgb(0x000000, 0.06f), 30, 0.2f);
-            p.Fill(dark, [](f32 u, f32) { return std::fabs(u - 0.5f) - 0.01f; });
+            patch.DrawLines(ArtRgb(0x000000, 0.06f), 30, 0.2f);
+            patch.Fill(dark, [](f32 u, f32) { return std::fabs(u - 0.5f) - 0.01f; });
             break;
         case CharacterPart::Feet:
-            p.Band(trim, 0, 0.24f);               // the rim
-            p.Band(dark, 0.34f, 0.37f);
-            p.Band(ArtRgb(0x000000, 0.45f), 0.93f, 1);
+            patch.DrawBand(trim, 0, 0.24f);       // the rim
+            patch.DrawBand(dark, 0.34f, 0.37f);
+            patch.DrawBand(ArtRgb(0x000000, 0.45f), 0.93f, 1);
             break;
         case CharacterPart::Helm:
-            p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.04f);
-            p.Band(trim, 0.62f, 0.77f);           // the brim
-            for (f32 joint : {0.82f, 0.87f, 0.92f})             // of the neck's guard
-                p.Band(ArtRgb(0x000000, 0.5f), joint, joint + 0.012f);
-            p.Band(trim, 0.96f, 1);
+            patch.DrawLines(ArtRgb(0x000000, 0.10f), 6, 0.04f);
+            patch.DrawBand(trim, 0.62f, 0.77f);    // the brim
+            for (f32 joint : {0.82f, 0.87f, 0.92f})                 // of the neck guard
+                patch.DrawBand(ArtRgb(0x000000, 0.5f), joint, joint + 0.012f);
+            patch.DrawBand(trim, 0.96f, 1);
             break;
         case CharacterPart::Face: break;
     }
 }
 
 constexpr u32 COLUMNS = 4;                        // of squares in the textures
-constexpr u32 SKIN_ROWS = 2, CLOTH_ROWS = 4;      // the one for skin is half as high
+constexpr u32 SKIN_ROWS = 2, CLOTH_ROWS = 4;      // the texture for skin is half as high
 
 }  // namespace
 
@@ -274,15 +289,17 @@ std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyl
         case CharacterPart::Arms: MakeArms(sculptor, style); break;
         case CharacterPart::Helm: MakeHelm(sculptor); break;
     }
-    const u32 square = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);
-    const u32 column = square % COLUMNS, row = square / COLUMNS;
+    const u32 index = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);
+    const u32 column = index % COLUMNS, row = index / COLUMNS;
     for (ModelMesh& mesh : meshes) {
         const bool isSkin = mesh.material == CHARACTER_SKIN;
-        const u32 first = isSkin && isSingleFile ? SKIN_ROWS : 0, rows = isSkin && !isSingleFile ? SKIN_ROWS : CLOTH_ROWS;
+        const u32 firstRow = isSkin && isSingleFile ? SKIN_ROWS : 0;
+        const u32 rows = isSkin && !isSingleFile ? SKIN_ROWS : CLOTH_ROWS;
         for (ModelVertex& vertex : mesh.vertices) {
-            constexpr f32 edge = 0.02f;           // neighbours must not shine through
-            const Vec2 uv = vertex.texture * (1 - 2 * edge) + Vec2{edge, edge};
-            vertex.texture = {(f32(column) + uv.x) / COLUMNS, (f32(first + row) + uv.y) / f32(rows)};
+            constexpr f32 margin = 0.02f;         // so that the colours of neighbours don't show at the edges
+            const Vec2 coordinates = vertex.texture * (1 - 2 * margin) + Vec2{margin, margin};
+            vertex.texture = {(f32(column) + coordinates.x) / COLUMNS,
+                              (f32(firstRow + row) + coordinates.y) / f32(rows)};
         }
         if (isSingleFile)
             mesh.material = 0;
@@ -297,7 +314,7 @@ std::vector<u8> CharacterDrawAll(const CharacterStyle& style) {
         for (CharacterLayer layer : {CHARACTER_SKIN, CHARACTER_CLOTH}) {
             const u32 row = u32(part) / COLUMNS + (layer == CHARACTER_SKIN ? SKIN_ROWS : 0);
             Patch patch(canvas, f32(u32(part) % COLUMNS * cell), f32(row * cell), cell);
-            Draw(patch, part, layer, style);
+            DrawPart(patch, part, layer, style);
         }
     return canvas.ToTga();
 }
@@ -305,20 +322,21 @@ std::vector<u8> CharacterDrawAll(const CharacterStyle& style) {
 std::vector<u8> CharacterDrawPart(CharacterPart part, CharacterLayer layer, const CharacterStyle& style, u32 size) {
     ArtCanvas canvas(size, size);
     Patch patch(canvas, 0, 0, f32(size));
-    Draw(patch, part, layer, style);
+    DrawPart(patch, part, layer, style);
     return canvas.ToTga();
 }
 
-// Dyes colour cloth and boots, in whatever shade: all that differs when these are drawn in black and in white.
+// Dyes colour cloth and boots, whatever their original colour is. To find out where, compare the part in black with the
+// part in white.
 std::vector<u8> CharacterDrawMask(CharacterPart part, u32 size) {
-    const auto draw = [&](u32 color) {
+    const auto drawInColor = [&](u32 color) {
         ArtCanvas canvas(size, size);
         Patch patch(canvas, 0, 0, f32(size));
-        Draw(patch, part, CHARACTER_CLOTH, {.cloth = color, .boots = color});
+        DrawPart(patch, part, CHARACTER_CLOTH, {.cloth = color, .boots = color});
         return canvas;
     };
-    const ArtCanvas black = draw(0x000000);
-    ArtCanvas mask = draw(0xFFFFFF);
+    const ArtCanvas black = drawInColor(0x000000);
+    ArtCanvas mask = drawInColor(0xFFFFFF);
     for (u32 i = 0; i < size * size; ++i)
         mask.pixels[i] = {1, 1, 1, mask.pixels[i].g - black.pixels[i].g > 0.25f ? 1.0f : 0.0f};
     return mask.ToTga();
@@ -336,23 +354,26 @@ void CharacterAddSkeleton(ModelFile& model) {
         {MODEL_AT_LEFT_FOOT, {-4.8f, 1.6f, 0}, SHIN_1},
         {MODEL_AT_RIGHT_FOOT, {4.8f, 1.6f, 0}, SHIN_2},
     };
-    for (ModelLocation& location : model.locations)               // files have them from their bone's pivot
+    for (ModelLocation& location : model.locations)               // make them relative to their bone's pivot
         location.position = location.position - SKELETON[location.bone].pivot;
     model.sequences = CharacterMakeSequences();
 }
 
 ModelCloth CharacterMakeCape() {
-    constexpr u32 across = 5, DOWN = 7;           // vertices
-    ModelCloth cape{.heldVertexCount = across};
-    for (u32 row = 0; row < DOWN; ++row)
-        for (u32 column = 0; column < across; ++column) {
-            const f32 down = f32(row) / (DOWN - 1), side = 2 * f32(column) / (across - 1) - 1;
-            const f32 behind = 3.4f + 3.6f * std::sqrt(down) + 1.8f * (1 - side * side);
-            cape.mesh.vertices.push_back({{side * (6.5f + 3 * std::sqrt(down)), -behind, -58.5f + 36 * down}, CHEST,
-                                          {}, {1 - down, (1 + side) / 2}});
-            if (const u32 at = row * across + column; row && column)
-                for (u32 corner : {at - across - 1, at - across, at, at - across - 1, at, at - 1})
-                    cape.mesh.indices.push_back(u16(corner));
+    constexpr u32 columns = 5, ROWS = 7;          // numbers of vertices
+    ModelCloth cape{.heldVertexCount = columns};
+    for (u32 row = 0; row < ROWS; ++row)
+        for (u32 column = 0; column < columns; ++column) {
+            const f32 down = f32(row) / (ROWS - 1), sideways = 2 * f32(column) / (columns - 1) - 1;
+            const f32 distanceBehind = 3.4f + 3.6f * std::sqrt(down) + 1.8f * (1 - sideways * sideways);
+            const f32 halfWidth = 6.5f + 3 * std::sqrt(down);
+            cape.mesh.vertices.push_back({{sideways * halfWidth, -distanceBehind, -58.5f + 36 * down}, CHEST, {},
+                                          {1 - down, (1 + sideways) / 2}});
+            if (!row || !column)
+                continue;
+            const u32 index = row * columns + column;
+            for (u32 corner : {index - columns - 1, index - columns, index, index - columns - 1, index, index - 1})
+                cape.mesh.indices.push_back(u16(corner));
         }
     constexpr u32 halfCylinder = 0, plane = 1;
     cape.colliders = {{plane, CHEST, {0, -4, -50}, {0, -1, 0}}, {plane, HIPS, {0, -5, -36}, {0, -1, 0}}};

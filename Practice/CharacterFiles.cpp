@@ -13,41 +13,43 @@ constexpr u32 COMPOSITE_DATA = 13290;
 constexpr u32 FIRST_FILE = 940'100;
 constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
-constexpr u32 IS_HEARD = 0x4000;                  // the material that has a sound for its steps, and for a sword's blow
+constexpr u32 HAS_STEP_SOUND = 0x4000;            // the material whose steps and sword blows have sounds
 
-// Pieces by their numbers
+// The first pieces of each type, as indices in the list
 constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
 constexpr u32 FIRST_ITEM_TYPE = 14;
-// The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
+// Pieces of the body have the types 3 to 6. Those of armour have the types 14, 15, 16 and 18.
 constexpr CharacterPart BODY_PARTS[] = {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs,
                                         CharacterPart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 
-// Each profession has a trim of its own.
+// The colour of each profession's trims
 constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 0x302040,
                                         0x503018, 0x38383E, 0x4C2C20, 0x3C5C60, 0x8C7C3C};
 
-// All people fight, fall and dance alike: that lies in one file for all, which a new player may see come.
-void AddSharedSkeleton(ModelFile& figure) {
-    CharacterAddSkeleton(figure);
-    std::erase_if(figure.sequences, [](const ModelSequence& sequence) { return !CharacterIsBasic(sequence.id); });
-    figure.animations = {CHARACTER_MOVES_FILE};
+// Adds the skeleton and basic movements. All other movements are the same for everybody, so they are in a file that
+// they share. New players may see that file arrive.
+void AddSharedSkeleton(ModelFile& character) {
+    CharacterAddSkeleton(character);
+    std::erase_if(character.sequences, [](const ModelSequence& sequence) { return !CharacterIsBasic(sequence.id); });
+    character.animations = {CHARACTER_MOVES_FILE};
 }
-ModelFile MakeMoves() {
-    ModelFile moves;
-    CharacterAddSkeleton(moves);
-    std::erase_if(moves.sequences, [](const ModelSequence& sequence) { return CharacterIsBasic(sequence.id); });
-    return moves;
+ModelFile MakeSharedMovements() {
+    ModelFile movements;
+    CharacterAddSkeleton(movements);
+    std::erase_if(movements.sequences, [](const ModelSequence& sequence) { return CharacterIsBasic(sequence.id); });
+    return movements;
 }
 
 struct Piece {
-    u32 type = TYPES, profession = 1;             // TYPES: a number without a piece
-    std::array<u32, 11> fields{};                 // CpsData.h tells what they are
+    u32 type = TYPES, profession = 1;             // TYPES: an entry without a piece
+    std::array<u32, 11> fields{};                 // described in CpsData.h
 };
 
-class Factory {
+// Adds the files that the pieces refer to.
+class PieceFactory {
 public:
-    explicit Factory(std::vector<ContentFile>& files) : m_files(files) {}
+    explicit PieceFactory(std::vector<ContentFile>& files) : m_files(files) {}
 
     u32 Add(std::vector<u8> bytes) {
         m_files.push_back({{m_next}, std::move(bytes)});
@@ -57,7 +59,7 @@ public:
         m_files.push_back(ContentMakeModel({m_next}, model));
         return m_next++;
     }
-    // Each texture has a second one of half the size behind it.
+    // Adds a texture, and after it the same one in half the size.
     template <typename Draw>
     u32 AddTexture(Draw draw) {
         const u32 file = Add(draw(FULL_SIZE));
@@ -69,8 +71,8 @@ public:
         constexpr u32 skinSlot = 1, clothSlot = 2;
         ModelFile model;
         model.meshes = CharacterMakePart(part, style, false);
-        model.materials = {{m_blank, skinSlot}, {m_blank, clothSlot}};
-        model.classFlags = IS_HEARD;
+        model.materials = {{m_blankTexture, skinSlot}, {m_blankTexture, clothSlot}};
+        model.classFlags = HAS_STEP_SOUND;
         if (part != CharacterPart::Face && part != CharacterPart::Hair)
             ContentAddArmorIcon(m_files, m_next, part);
         return Add(model);
@@ -79,7 +81,7 @@ public:
         constexpr u32 emblemSlot = 3;
         ModelFile model;
         model.cloths = {CharacterMakeCape()};
-        model.materials = {{.texture = m_blank, .slot = emblemSlot, .isCutOut = true}};
+        model.materials = {{.texture = m_blankTexture, .slot = emblemSlot, .isCutOut = true}};
         return Add(ModelWritePacked(model));
     }
     u32 AddSkeleton() {
@@ -89,29 +91,31 @@ public:
         return Add(ModelWritePacked(model));
     }
 
-    // Fills in the fields for one sex.
-    void Fill(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isDyed) {
+    // Adds the files of a piece for one sex, and stores their numbers in its fields.
+    void SetFiles(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isDyed) {
         enum : u32 { GEOMETRY, CLOTH, DYE_MASK, SKIN, PER_SEX = 5 };
         u32* fields = &piece.fields[style.sex * PER_SEX];
         auto& model = m_models[std::pair(u32(part), style.sex * VARIANTS + style.variant)];
-        fields[GEOMETRY] = model = model ? model : AddModel(part, style);
+        if (!model)
+            model = AddModel(part, style);
+        fields[GEOMETRY] = model;
         if (part != CharacterPart::Face)
             fields[CLOTH] = AddTexture([&](u32 size) { return CharacterDrawPart(part, CHARACTER_CLOTH, style, size); });
         if (isDyed)
             fields[DYE_MASK] = AddTexture([&](u32 size) { return CharacterDrawMask(part, size); });
         if (part == CharacterPart::Face ||
-            (part == CharacterPart::Arms && !isDyed))    // worn arms show the body's skin
+            (part == CharacterPart::Arms && !isDyed))    // armour for the arms shows the skin of the body
             fields[SKIN] = AddTexture([&](u32 size) { return CharacterDrawPart(part, CHARACTER_SKIN, style, size); });
     }
 
 private:
     std::vector<ContentFile>& m_files;
     u32 m_next = FIRST_FILE;
-    std::map<std::pair<u32, u32>, u32> m_models;  // each shape is one file
-    const u32 m_blank = Add(CharacterDrawMask(CharacterPart::Legs, 4));
+    std::map<std::pair<u32, u32>, u32> m_models;  // pieces of the same shape share a file
+    const u32 m_blankTexture = Add(CharacterDrawMask(CharacterPart::Legs, 4));
 };
 
-std::vector<Piece> MakePieces(Factory& factory) {
+std::vector<Piece> MakePieces(PieceFactory& factory) {
     constexpr u32 skeletonType = 1, faceTypes[] = {11, 10}, hairTypes[] = {13, 12}, firstBodyType = 3;
     std::vector<Piece> pieces(SKELETON);
     const u32 skeleton = factory.AddSkeleton();
@@ -123,7 +127,7 @@ std::vector<Piece> MakePieces(Factory& factory) {
                 for (u32 variant : variants) {
                     Piece& piece = pieces.emplace_back();
                     piece.type = types[sex];
-                    factory.Fill(piece, part, {.sex = sex, .variant = variant}, false);
+                    factory.SetFiles(piece, part, {.sex = sex, .variant = variant}, false);
                 }
     };
     addHeads({0, 1});
@@ -131,17 +135,18 @@ std::vector<Piece> MakePieces(Factory& factory) {
         Piece& piece = pieces.emplace_back();
         piece.type = firstBodyType + i;
         for (u32 sex = 0; sex < SEXES; ++sex)
-            factory.Fill(piece, BODY_PARTS[i], {.sex = sex}, false);
+            factory.SetFiles(piece, BODY_PARTS[i], {.sex = sex}, false);
     }
-    constexpr u32 boots = 0x703222;               // the cloth's colour, but darker
+    constexpr u32 boots = 0x703222;               // a darker version of the cloth's colour
     for (u32 profession = 1; profession < PROFESSIONS; ++profession)
         for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
             Piece& piece = pieces.emplace_back();
             piece.type = ARMOR_TYPES[i];
             piece.profession = profession;
             for (u32 sex = 0; sex < SEXES; ++sex)
-                factory.Fill(piece, BODY_PARTS[i],
-                             {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1], .boots = boots}, true);
+                factory.SetFiles(piece, BODY_PARTS[i],
+                                 {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1], .boots = boots},
+                                 true);
         }
     addHeads({2, 3});
     constexpr u32 capeType = 9;
@@ -154,47 +159,49 @@ std::vector<Piece> MakePieces(Factory& factory) {
         piece.type = helmType;
         piece.profession = profession;
         for (u32 sex = 0; sex < SEXES; ++sex)
-            factory.Fill(piece, CharacterPart::Helm, {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
-                         true);
+            factory.SetFiles(piece, CharacterPart::Helm,
+                             {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]}, true);
     }
-    constexpr u32 trickster = 5, duellistsBoots = 418;      // which look like his others
+    // These boots look like the others of the profession.
+    constexpr u32 trickster = 5, duellistsBoots = 418;
     pieces.resize(duellistsBoots + 1);
     pieces.back() = pieces[CharacterGetArmor(trickster, CharacterPart::Feet)];
     return pieces;
 }
 
-std::vector<u8> WriteList(const std::vector<Piece>& pieces) {
+std::vector<u8> WritePieceList(const std::vector<Piece>& pieces) {
     std::vector<u8> out;
-    auto put = [&](u32 value, u32 bytes) {
-        for (u32 i = 0; i < bytes; ++i)
+    auto putBytes = [&](u32 value, u32 size) {
+        for (u32 i = 0; i < size; ++i)
             out.push_back(u8(value >> 8 * i));
     };
-    put(RACES, 1);                                // all have the same pieces, for every profession
+    putBytes(RACES, 1);                           // they all have the same pieces, for every profession
     for (u32 list = 0; list < RACES * PROFESSIONS; ++list)
         for (u32 type = 0; type < TYPES; ++type) {
             std::vector<u32> ids;
             for (u32 id = SKELETON; id < pieces.size(); ++id)
                 if ((pieces[id].type == type && type < FIRST_ITEM_TYPE) || (type == 2 && id == SKELETON))
                     ids.push_back(id);
-            put(u32(ids.size()), 2);
+            putBytes(u32(ids.size()), 2);
             for (u32 id : ids)
-                put(id, 2);
+                putBytes(id, 2);
         }
     for (const Piece& piece : pieces) {
         u32 header = piece.type << 22 | piece.profession << 18;
         for (u32 field = 0; field < piece.fields.size(); ++field)
             if (piece.fields[field])
                 header |= 1u << field;
-        put(header, 4);
+        putBytes(header, 4);
         for (u32 file : piece.fields)
             if (file)
-                put(file, 4);
+                putBytes(file, 4);
     }
     return out;
 }
 
-// A figure in one file
-void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 textureId, const CharacterStyle& style) {
+// Adds a character in a single model file.
+void AddCharacter(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 textureId,
+                  const CharacterStyle& style) {
     ModelFile model;
     AddSharedSkeleton(model);
     for (CharacterPart part : CHARACTER_PARTS)
@@ -202,7 +209,7 @@ void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 te
             model.meshes.push_back(std::move(mesh));
     model.materials = {{textureId}};
     model.pictureFrom = 2500;
-    model.classFlags = IS_HEARD;
+    model.classFlags = HAS_STEP_SOUND;
     files.push_back({{textureId}, CharacterDrawAll(style)});
     files.push_back({std::move(fileIds), ModelWritePacked(model)});
 }
@@ -210,14 +217,15 @@ void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 te
 }  // namespace
 
 void ContentAddCharacters(std::vector<ContentFile>& files) {
-    Factory factory(files);
-    files.push_back({{COMPOSITE_DATA}, WriteList(MakePieces(factory))});
-    files.push_back({{CHARACTER_MOVES_FILE}, ModelWritePacked(MakeMoves())});
-    AddPerson(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
-              {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
-    AddPerson(files, {CHARACTER_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
-    AddPerson(files, {CHARACTER_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,    // also joins in two emotes
-              {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
+    PieceFactory factory(files);
+    files.push_back({{COMPOSITE_DATA}, WritePieceList(MakePieces(factory))});
+    files.push_back({{CHARACTER_MOVES_FILE}, ModelWritePacked(MakeSharedMovements())});
+    AddCharacter(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
+                 {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
+    AddCharacter(files, {CHARACTER_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
+    // The spirit also appears in two emotes.
+    AddCharacter(files, {CHARACTER_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,
+                 {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }
 
 u32 CharacterGetArmor(u32 profession, CharacterPart part) {

@@ -11,32 +11,32 @@ namespace {
 
 constexpr u32 MAPS[] = {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP, LANDING_MAP};
 
-// The port, the client's id and its auth server, and the preferences.
-constexpr struct { u32 id; u8 stream; } CLIENTS_OWN[] = {{1, 0}, {2, 1}, {2, 2}, {3, 0}};
+// What the client has stored for the player: the port, its id and the id of its login server, and the preferences
+constexpr struct { u32 id; u8 stream; } CLIENT_FILES[] = {{1, 0}, {2, 1}, {2, 2}, {3, 0}};
 
-void Write(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {
+void WriteStream(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {
     HandlePtr<HFile> file(FileOpenInArchive(archive, id, stream, ExeFileWrite));
     FileWrite(file.get(), data, size);
 }
 
-void TakeOver(HArchive from, HArchive to) {
-    for (const auto& [id, stream] : CLIENTS_OWN) {
+void CopyClientFiles(HArchive from, HArchive to) {
+    for (const auto& [id, stream] : CLIENT_FILES) {
         HandlePtr<HFile> file(FileOpenInArchive(from, id, stream, ExeFileLoad));
         if (!file)
             continue;
         u32 size;
         void* data = FileLoad(file.get(), &size);
         if (size)
-            Write(to, id, stream, data, size);
+            WriteStream(to, id, stream, data, size);
         FileFreeLoaded(file.get(), data);
     }
 }
 
 void CheckIds(const std::vector<ContentFile>& files) {
-    std::set<std::pair<u32, u8>> seen;
+    std::set<std::pair<u32, u8>> knownIds;
     for (const ContentFile& file : files)
         for (u32 id : file.ids)
-            if (!seen.insert({id, file.stream}).second)
+            if (!knownIds.insert({id, file.stream}).second)
                 throw std::runtime_error("two content files have the number " + std::to_string(id));
 }
 
@@ -48,16 +48,16 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
     HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileWrite));
     if (!archive)
         return false;
-    // One commit for all, so that the files always come to lie in the same places.
+    // Flush only once at the end, so that the files are always stored at the same positions.
     FileArchiveSetAutoFlush(archive.get(), false);
     for (const ContentFile& file : files) {
-        Write(archive.get(), file.ids.front(), file.stream, file.bytes.data(), u32(file.bytes.size()));
+        WriteStream(archive.get(), file.ids.front(), file.stream, file.bytes.data(), u32(file.bytes.size()));
         for (u32 id : file.ids)
             ExeFileLinkId(FileGetBacking(archive.get()), id, file.ids.front());
     }
     if (oldPath)
         if (HandlePtr<HArchive> old(FileOpenArchive(oldPath, ExeFileLoad | ExeFileShared)); old)
-            TakeOver(old.get(), archive.get());
+            CopyClientFiles(old.get(), archive.get());
     FileArchiveSetAutoFlush(archive.get(), true);
     return true;
 }
@@ -78,8 +78,9 @@ std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
         auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
         if (size)
             files.push_back({stream.smallestId, stream.largestId, {data, data + size}});
+        // Servers need the props' outlines to know where characters can walk.
         if (size && std::ranges::find(MAPS, stream.smallestId) != std::end(MAPS))
-            for (u32 model = FIR; model < MODELS_END; ++model)      // their outlines tell where one can walk
+            for (u32 model = FIR; model < MODELS_END; ++model)
                 files.back().dependencies.push_back(model);
         FileFreeLoaded(file.get(), data);
     }

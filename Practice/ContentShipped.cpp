@@ -13,9 +13,10 @@ ContentFile ContentMakeModel(std::vector<u32> ids, const ModelFile& model) {
 }
 
 void ContentAddShipped(std::vector<ContentFile>& files) {
-    constexpr u32 model = 2, modelWithPictures = 5;                // versions of the container
-    constexpr u32 empty = 8;                                       // a part's version and its count, 0
-    constexpr struct { u8 stream; u32 from, to; } parts[] = {      // 0: the stream is no container, but the part itself
+    constexpr u32 versionWithoutImages = 2, versionWithImages = 5;               // of the container
+    constexpr u32 emptySize = 8;                  // of a part without entries: a version and a count
+    // Where the parts of the container come from. If `from` is 0, the whole stream is the part.
+    constexpr struct { u8 stream; u32 from, to; } parts[] = {
         {MDL_STREAM_BLOATED_MODEL, MDL_PACKED_GEOMETRY, MDL_PACKED_GEOMETRY},
         {MDL_STREAM_BLOATED_MODEL, MDL_PACKED_DEFINITION, MDL_PACKED_DEFINITION},
         {MDL_STREAM_BLOATED_MODEL, MDL_PACKED_TEXTURES, MDL_PACKED_TEXTURES},
@@ -25,59 +26,62 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
         {MDL_STREAM_UI_IMAGE, 0, MDL_UI_IMAGE},
         {MDL_STREAM_UI_IMAGE2, 0, MDL_UI_IMAGE2},
     };
-    std::set<u32> areShipped;
+    // Files that have a stream 0 are sent as they are.
+    std::set<u32> complete;
     for (const ContentFile& file : files)
         if (!file.stream)
-            areShipped.insert(file.ids.begin(), file.ids.end());
-    std::map<u32, std::map<u8, const ContentFile*>> kept;
+            complete.insert(file.ids.begin(), file.ids.end());
+    std::map<u32, std::map<u8, const ContentFile*>> streamsById;
     for (const ContentFile& file : files)
         for (u32 id : file.ids)
-            if (!areShipped.contains(id))
-                kept[id][file.stream] = &file;
+            if (!complete.contains(id))
+                streamsById[id][file.stream] = &file;
 
     std::vector<ContentFile> shipped;
-    for (const auto& [id, streams] : kept) {
-        const HandlePtr<HRiff> out(RiffCreate(streams.contains(MDL_STREAM_UI_IMAGE) ? modelWithPictures : model));
+    for (const auto& [id, streams] : streamsById) {
+        const bool hasImages = streams.contains(MDL_STREAM_UI_IMAGE);
+        const HandlePtr<HRiff> container(RiffCreate(hasImages ? versionWithImages : versionWithoutImages));
         for (const auto& part : parts) {
-            const auto found = streams.find(part.stream);
-            if (found == streams.end())
+            const auto stream = streams.find(part.stream);
+            if (stream == streams.end())
                 continue;
-            const ContentFile& file = *found->second;
+            const ContentFile& file = *stream->second;
             const std::vector<u8>& bytes = file.packed.empty() ? file.bytes : file.packed;
-            const HandlePtr<HRiff> in(part.from ? RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()) : nullptr);
+            const HandlePtr<HRiff> source(part.from ? RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()) : nullptr);
             u32 size = u32(bytes.size());
-            const u8* data = in ? RiffLockChunk(in.get(), part.from, &size) : bytes.data();
-            if (!data || size <= empty)
+            const u8* data = source ? RiffLockChunk(source.get(), part.from, &size) : bytes.data();
+            if (!data || size <= emptySize)
                 continue;
-            RiffBeginChunkWrite(out.get(), part.to).AddMany(data, size);
-            RiffEndChunkWrite(out.get(), part.to);
-            if (in)
-                RiffUnlockChunk(in.get(), part.from);
+            RiffBeginChunkWrite(container.get(), part.to).AddMany(data, size);
+            RiffEndChunkWrite(container.get(), part.to);
+            if (source)
+                RiffUnlockChunk(source.get(), part.from);
         }
         TArray<u8> bytes;
-        RiffWrite(out.get(), bytes);
+        RiffWrite(container.get(), bytes);
         shipped.push_back({{id}, {bytes.begin(), bytes.end()}});
     }
     std::erase_if(files, [](const ContentFile& file) { return file.bytes.empty() && !file.packed.empty(); });
     std::ranges::move(shipped, std::back_inserter(files));
 }
 
+// Returns the files as a file server would have delivered them.
 std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files) {
-    constexpr u32 lastOfClient = 10, list = 0x1001;
+    constexpr u32 lastClientFile = 10, fileList = 0x1001;
     std::vector<ContentFile> fetched;
     std::vector<ServerFile> listed;
     std::set<u32> versions;
     for (const ContentFile& file : files)
         for (u32 id : file.ids) {
             fetched.push_back({{id}, file.bytes, file.stream});
-            if (file.stream || id <= lastOfClient)
+            if (file.stream || id <= lastClientFile)
                 continue;
             u32 version = ServerFileVersion(file.bytes);
-            while (!versions.insert(version).second)            // others have the same bytes
+            while (!versions.insert(version).second)            // another file has the same bytes
                 ++version;
             fetched.back().ids.push_back(version);
             listed.push_back({id, version, {}});
         }
-    fetched.push_back({{list, ServerOptions().listVersion}, ServerFileList(listed)});
+    fetched.push_back({{fileList, ServerOptions().listVersion}, ServerFileList(listed)});
     return fetched;
 }

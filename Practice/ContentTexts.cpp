@@ -26,7 +26,8 @@ u32 FindLanguage(std::string_view name) {
     throw std::runtime_error("texts: no such language: " + std::string(name));
 }
 
-// "\n" is a line feed and "\s" a blank at the end of a text; any other backslash belongs to the text.
+// Replaces "\n" by a line feed and "\s" by a space, which is needed at the end of a text. Any other backslash is part
+// of the text.
 std::u16string ReadText(std::string_view line) {
     std::string text;
     for (size_t i = 0; i < line.size(); ++i) {
@@ -60,13 +61,13 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
         u32 last = first;
         if (number.ec == std::errc() && number.ptr != lineEnd && *number.ptr == '-')
             number = std::from_chars(number.ptr + 1, lineEnd, last);
-        const std::string_view rest(number.ptr, lineEnd);
+        const std::string_view textPart(number.ptr, lineEnd);
         constexpr u32 end = ConstTextFileCount * ConstTextStringsPerFile;
-        if (number.ec != std::errc() || last < first || !rest.starts_with(" ="))
+        if (number.ec != std::errc() || last < first || !textPart.starts_with(" ="))
             throw std::runtime_error(path + ": not a text: " + line);
         if (last >= end)
             throw std::runtime_error(path + ": the numbers end at " + std::to_string(end - 1) + ": " + line);
-        const std::u16string text = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
+        const std::u16string text = ReadText(textPart.substr(std::min<size_t>(3, textPart.size())));
         for (u32 id = first; id <= last; ++id) {
             if (!languages[language].emplace(id, text).second)
                 throw std::runtime_error(path + ": another text has the number " + std::to_string(id) + ": " + line);
@@ -83,11 +84,12 @@ void AddEntry(std::vector<u8>& file, const std::u16string& text) {
         file.insert(file.end(), {u8(c), u8(c >> 8)});
 }
 
-// A text that nobody has written is its own number, so that it can be seen and named.
-std::vector<u8> MakeFile(const Texts& own, const Texts& english, u32 firstId) {
+// Missing texts are taken from English. If they don't exist there either, they consist of their number, so that they
+// can be noticed and reported.
+std::vector<u8> MakeFile(const Texts& texts, const Texts& english, u32 firstId) {
     std::vector<u8> file;
     for (u32 id = firstId; id < firstId + ConstTextStringsPerFile; ++id) {
-        if (const auto text = own.find(id); text != own.end())
+        if (const auto text = texts.find(id); text != texts.end())
             AddEntry(file, text->second);
         else if (const auto text = english.find(id); text != english.end())
             AddEntry(file, text->second);
@@ -99,27 +101,27 @@ std::vector<u8> MakeFile(const Texts& own, const Texts& english, u32 firstId) {
 
 }  // namespace
 
-void ContentAddTexts(std::vector<ContentFile>& out, const std::string& dataFolder) {
+void ContentAddTexts(std::vector<ContentFile>& files, const std::string& dataFolder) {
     std::array<Texts, TextLanguages> languages;
     for (const std::string& path : ContentListFolder(dataFolder + "/Texts"))
         ReadTexts(path, languages);
     const Texts& english = languages[TextEnglish];
-    for (u32 number = 0; number < ConstTextFileCount; ++number) {
-        const u32 firstId = number * ConstTextStringsPerFile;
-        // Languages without texts of their own share the English file.
+    for (u32 fileNumber = 0; fileNumber < ConstTextFileCount; ++fileNumber) {
+        const u32 firstId = fileNumber * ConstTextStringsPerFile;
+        // Languages that have no text in a file share the English file.
         ContentFile shared{{}, MakeFile(english, english, firstId)};
         for (u32 language = 0; language < TextLanguages; ++language) {
             const auto names = ConstTextGetLanguageFiles(language);
             if (names.empty())
                 continue;
-            const u32 fileId = FileNameToId(names[number]);
-            const auto own = languages[language].lower_bound(firstId);
-            if (language == TextEnglish || own == languages[language].end() ||
-                own->first >= firstId + ConstTextStringsPerFile)
+            const u32 fileId = FileNameToId(names[fileNumber]);
+            const auto firstText = languages[language].lower_bound(firstId);
+            if (language == TextEnglish || firstText == languages[language].end() ||
+                firstText->first >= firstId + ConstTextStringsPerFile)
                 shared.ids.push_back(fileId);
             else
-                out.push_back({{fileId}, MakeFile(languages[language], english, firstId)});
+                files.push_back({{fileId}, MakeFile(languages[language], english, firstId)});
         }
-        out.push_back(std::move(shared));
+        files.push_back(std::move(shared));
     }
 }

@@ -2,56 +2,61 @@
 
 #include <cstring>
 
-// MdlEffects.cpp tells the file's form.
+// Engine/Model/MdlEffects.cpp describes the format of the file.
 std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::vector<EffectMaterial>& materials) {
-    enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS,
-                 NAMES = 12, TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
-    constexpr u32 namedByNumber = 1, ADD = 1, colorTexture = 0, tints = 1, timesTint = 0x2 | 0x4;
-    const u32 count = u32(glows.size());
-    std::vector<u32> words(HEADER);
-    auto point = [&](u32 from) { words[from] = u32(words.size() - from) * 4; };    // to what is written next
+    enum HeaderField : u32 {
+        MAGIC = 0, VERSION = 1, FLAGS = 3, EFFECT_COUNT = 4, EFFECT_KEYS = 5, EFFECT_STAGES = 7, MATERIAL_COUNT = 8,
+        MATERIAL_FILES = 9, MATERIAL_EFFECTS = 10, COLOR_COUNT = 15, COLORS = 16, HEADER_SIZE = 19,
+    };
+    constexpr u32 namedByNumber = 1, add = 1, colorTexture = 0, tints = 1, multipliedByTint = 0x2 | 0x4;
+    const u32 effectCount = u32(glows.size());
+    std::vector<u32> values(HEADER_SIZE);
+    // Makes a field refer to the end of the file, where its data is written next.
+    auto setOffset = [&](u32 field) { values[field] = u32(values.size() - field) * 4; };
 
-    std::memcpy(&words[MAGIC], "AMET", 4);
-    words[VERSION] = 1;
-    words[FLAGS] = namedByNumber;
-    words[EFFECTS] = words[COLORS] = count;
-    point(KEYS);
+    std::memcpy(&values[MAGIC], "AMET", 4);
+    values[VERSION] = 1;
+    values[FLAGS] = namedByNumber;
+    values[EFFECT_COUNT] = values[COLOR_COUNT] = effectCount;
+    setOffset(EFFECT_KEYS);
     for (const EffectGlow& glow : glows)
-        words.push_back(glow.effect);
-    point(COLOR_LIST);
+        values.push_back(glow.effect);
+    setOffset(COLORS);
     for (const EffectGlow& glow : glows)
-        words.push_back(0xFF000000 | glow.color);
-    point(LISTS);
-    const u32 lists = u32(words.size());
-    words.resize(words.size() + count);
-    for (u32 i = 0; i < count; ++i) {
-        point(lists + i);
-        const u32 list = u32(words.size());
+        values.push_back(0xFF000000 | glow.color);
+    setOffset(EFFECT_STAGES);
+    const u32 stageLists = u32(values.size());
+    values.resize(values.size() + effectCount);
+    for (u32 i = 0; i < effectCount; ++i) {
+        setOffset(stageLists + i);
+        const u32 list = u32(values.size());
         const bool isTinted = glows[i].isTinted;
-        words.insert(words.end(), {isTinted ? tints : 0, 1, 0, 0, 0, 0, 0});    // one layer, offsets of its five fields
+        values.insert(values.end(), {isTinted ? tints : 0, 1, 0, 0, 0, 0, 0});    // one stage, offsets of its fields
         u32 field = list + 2;
-        for (u32 value : {ADD, colorTexture, i, isTinted ? timesTint : 0, 0u}) {
-            point(field++);
-            words.push_back(value);
+        for (u32 value : {add, colorTexture, i, isTinted ? multipliedByTint : 0, 0u}) {
+            setOffset(field++);
+            values.push_back(value);
         }
     }
-    words[MATERIALS] = u32(materials.size());
-    point(MATERIAL_FILES);
+
+    values[MATERIAL_COUNT] = u32(materials.size());
+    setOffset(MATERIAL_FILES);
     for (const EffectMaterial& material : materials)
-        words.push_back(material.file);
-    point(REPLACEMENTS);
-    const u32 replacements = u32(words.size());
-    words.resize(words.size() + count);
-    for (u32 i = 0; i < count; ++i)
-        point(replacements + i);                  // all have the same
+        values.push_back(material.file);
+    setOffset(MATERIAL_EFFECTS);
+    const u32 replacementLists = u32(values.size());
+    values.resize(values.size() + effectCount);
+    for (u32 i = 0; i < effectCount; ++i)
+        setOffset(replacementLists + i);          // all effects share one list
     constexpr u32 entrySize = 8, ownTexture = 2;
-    const u32 entries = u32(words.size()), source = entries + entrySize * u32(materials.size());
+    const u32 source = u32(values.size()) + entrySize * u32(materials.size());
     for (const EffectMaterial& material : materials) {
-        const u32 at = u32(words.size());
-        words.insert(words.end(), {material.changed, 1, (source - at - 2) * 4, (source + 1 - at - 3) * 4, 0, 0, 0, 0});
+        const u32 entry = u32(values.size());
+        values.insert(values.end(), {material.replacement, 1, (source - (entry + 2)) * 4,
+                                     (source + 1 - (entry + 3)) * 4, 0, 0, 0, 0});
     }
-    words.insert(words.end(), {ownTexture, 0});
-    std::vector<u8> bytes(words.size() * 4);
-    std::memcpy(bytes.data(), words.data(), bytes.size());
+    values.insert(values.end(), {ownTexture, 0});
+    std::vector<u8> bytes(values.size() * 4);
+    std::memcpy(bytes.data(), values.data(), bytes.size());
     return bytes;
 }

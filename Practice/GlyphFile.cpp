@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr u32 SIXTEEN_LEVELS = 1, LEVEL_FULL = 15, EXTENDED = 8;
+constexpr u32 FORMAT_SIXTEEN_LEVELS = 1, LEVEL_FULL = 15, HAS_HIGH_BITS = 8;
 
 class NibbleWriter {
 public:
@@ -17,20 +17,21 @@ public:
             m_out.push_back(u8(nibble));
         m_half = !m_half;
     }
+    // Writes values below 8 in one nibble, and others in two.
     void PutSmall(u32 value) {
         ASSERT(value < 128);
-        if (value < EXTENDED) {
+        if (value < HAS_HIGH_BITS) {
             Put(value);
         } else {
-            Put((value & 7) | EXTENDED);
+            Put((value & 7) | HAS_HIGH_BITS);
             Put(value >> 3);
         }
     }
     void PutLength(u32 length) {
-        u32 rest = length - 1;
-        for (; rest >= 15; rest -= 15)
+        u32 remaining = length - 1;
+        for (; remaining >= 15; remaining -= 15)
             Put(15);
-        Put(rest);
+        Put(remaining);
     }
 
 private:
@@ -54,23 +55,24 @@ void GlyphWrite(std::vector<u8>& out, const u8* pixels, u32 width, u32 height) {
     writer.PutSmall(top);
     writer.PutSmall(width - 1);
     writer.PutSmall(height - top - 1);
-    writer.Put(SIXTEEN_LEVELS);
-    auto levelOf = [](u8 value) {
-        u32 best = 0;
+    writer.Put(FORMAT_SIXTEEN_LEVELS);
+    auto findLevel = [](u8 value) {
+        u32 nearest = 0;
         for (u32 i = 1; i < 16; ++i) {
-            if (std::abs(FNT_LEVELS[i] - value) < std::abs(FNT_LEVELS[best] - value))
-                best = i;
+            if (std::abs(FNT_LEVELS[i] - value) < std::abs(FNT_LEVELS[nearest] - value))
+                nearest = i;
         }
-        return best;
+        return nearest;
     };
-    const u8* at = pixels + top * width;
+    const u8* pixel = pixels + top * width;
     const u8* end = pixels + height * width;
-    while (at != end) {
-        u32 level = levelOf(*at++), length = 1;
+    // Empty and full levels are stored with the number of pixels, all others pixel by pixel.
+    while (pixel != end) {
+        u32 level = findLevel(*pixel++), length = 1;
         writer.Put(level);
         if (level != 0 && level != LEVEL_FULL)
             continue;
-        for (; at != end && levelOf(*at) == level; ++at)
+        for (; pixel != end && findLevel(*pixel) == level; ++pixel)
             ++length;
         writer.PutLength(length);
     }

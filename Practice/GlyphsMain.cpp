@@ -1,7 +1,7 @@
-// Draws the characters of an outline font as the client's glyph streams. Run by hand when a font is to change; what it
-// writes is committed, so that no build depends on the fonts of its machine:
+// Draws the characters of an outline font as glyph streams for the client. Run it by hand to change a font, and commit
+// the results, so that builds don't depend on installed fonts:
 //
-//   Glyphs sans 21 Engine/Graphics/FntBuiltin.inc     the built-in set (33 to 126), as numbers for the compiler
+//   Glyphs sans 21 Engine/Graphics/FntBuiltin.inc     the built-in characters (33 to 126), as numbers for the compiler
 //   Glyphs sans 12 Practice/Data/Fonts/12             font files for the European ranges: 12-0.glyphs and so on
 
 #include "Game/Const/ConstFont.h"
@@ -17,16 +17,16 @@
 
 namespace {
 
-// Arrows, mathematics and frames, which follow, are left blank.
-constexpr u32 LAST_SIGN = 0x2122;
+// The characters after this one are arrows, mathematical symbols and box drawings. They stay blank.
+constexpr u32 LAST_DRAWN_CHARACTER = 0x2122;
 
 struct Glyphs {
     std::vector<u8> streams;
-    u32 widest = 0;
+    u32 maxWidth = 0;
 };
 
-// A character with what rises above its cell, row by row.
-struct Picture {
+// The image of a character, row by row. It includes what extends above the cell.
+struct CharacterImage {
     u32 width;
     std::vector<std::vector<u8>> rows;
 };
@@ -35,38 +35,39 @@ bool HasInk(const std::vector<u8>& row) {
     return std::ranges::any_of(row, [](u8 value) { return value > 0; });
 }
 
-// Makes a letter lower by those of its rows that say least: the ones most like the next.
-void Lower(Picture& letter, u32 count) {
+// Removes rows from a letter that is too high: those that are most similar to the next row.
+void ReduceHeight(CharacterImage& letter, u32 count) {
     for (; count; --count) {
         const auto first = std::ranges::find_if(letter.rows, HasInk);
-        u32 least = ~0u;
-        auto spare = first;
+        u32 minDifference = ~0u;
+        auto mostSimilar = first;
         for (auto row = first; row != letter.rows.end() - 1 && HasInk(*first); ++row) {
             u32 difference = 0;
             for (u32 x = 0; x < letter.width; ++x)
                 difference += u32(std::abs((*row)[x] - (*(row + 1))[x]));
-            if (HasInk(*(row + 1)) && difference < least)
-                least = difference, spare = row;
+            if (HasInk(*(row + 1)) && difference < minDifference)
+                minDifference = difference, mostSimilar = row;
         }
-        letter.rows.erase(spare);
+        letter.rows.erase(mostSimilar);
         letter.rows.insert(letter.rows.begin(), std::vector<u8>(letter.width));
     }
 }
 
-void Draw(Glyphs& out, HostFont* font, u32 cell, char16_t character) {
-    // A margin keeps what reaches over the advance width; its empty columns are cut again.
+// Appends the stream of a character.
+void DrawCharacter(Glyphs& glyphs, HostFont* font, u32 cell, char16_t character) {
+    // Some letters are wider than their advance width, so leave a margin. Its empty columns are removed again.
     constexpr u32 margin = 4, above = 8, firstLetterWithAccent = 0xC0;
     const u32 width = HostFontWidth(font, &character, 1) + 2 * margin, height = above + cell;
     std::vector<u8> pixels(size_t(width) * height * 4);
     HostSurface surface{pixels.data(), width, height, width * 4, 4};
-    if (character <= LAST_SIGN)
+    if (character <= LAST_DRAWN_CHARACTER)
         HostFontDraw(surface, font, s32(margin), s32(height - HostFontHeight(font)), nullptr, 0xFFFFFF, &character, 1);
-    Picture letter = {width, std::vector(height, std::vector<u8>(width))};
+    CharacterImage letter = {width, std::vector(height, std::vector<u8>(width))};
     for (u32 i = 0; i < width * height; ++i)
         letter.rows[i / width][i % width] = pixels[i * 4];
     const u32 top = u32(std::ranges::find_if(letter.rows, HasInk) - letter.rows.begin());
     if (top < above && character >= firstLetterWithAccent)
-        Lower(letter, above - top);
+        ReduceHeight(letter, above - top);
     letter.rows.erase(letter.rows.begin(), letter.rows.begin() + above);
 
     const auto isEmpty = [&](u32 x) {
@@ -80,18 +81,18 @@ void Draw(Glyphs& out, HostFont* font, u32 cell, char16_t character) {
     std::vector<u8> coverage;
     for (const std::vector<u8>& row : letter.rows)
         coverage.insert(coverage.end(), row.begin() + left, row.begin() + right);
-    GlyphWrite(out.streams, coverage.data(), right - left, cell);
-    out.widest = std::max(out.widest, right - left);
+    GlyphWrite(glyphs.streams, coverage.data(), right - left, cell);
+    glyphs.maxWidth = std::max(glyphs.maxWidth, right - left);
 }
 
-Glyphs Draw(HostFont* font, u32 cell, const FontRange& range) {
+Glyphs DrawRange(HostFont* font, u32 cell, const FontRange& range) {
     Glyphs glyphs;
     for (u32 character = range.first; character < range.end; ++character)
-        Draw(glyphs, font, cell, char16_t(character));
+        DrawCharacter(glyphs, font, cell, char16_t(character));
     return glyphs;
 }
 
-bool Write(const std::string& path, const Glyphs& glyphs) {
+bool WriteFile(const std::string& path, const Glyphs& glyphs) {
     std::ofstream out(path, std::ios::binary);
     if (path.ends_with(".inc")) {
         for (size_t i = 0; i < glyphs.streams.size(); ++i)
@@ -100,7 +101,7 @@ bool Write(const std::string& path, const Glyphs& glyphs) {
     } else {
         out.write(reinterpret_cast<const char*>(glyphs.streams.data()), std::streamsize(glyphs.streams.size()));
     }
-    std::printf("%s: %zu bytes, widest glyph %u\n", path.c_str(), glyphs.streams.size(), glyphs.widest);
+    std::printf("%s: %zu bytes, widest glyph %u\n", path.c_str(), glyphs.streams.size(), glyphs.maxWidth);
     return bool(out);
 }
 
@@ -113,16 +114,17 @@ int main(int argc, char** argv) {
     }
     const u32 cell = u32(std::atoi(argv[2]));
     const std::string path = argv[3];
-    // Small letters are easier to read one size larger. That leaves no room above capitals: those with accents get
-    // lower.
+    // Small letters are easier to read when they are one size larger. Then there is no space above capital letters, so
+    // those with accents are reduced in height.
     HostFont* font = HostFontCreate(argv[1], s32(cell <= 16 ? cell + 1 : cell), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;
     if (path.ends_with(".inc"))
-        isWritten = Write(path, Draw(font, cell, ranges[0]));
+        isWritten = WriteFile(path, DrawRange(font, cell, ranges[0]));
     else
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
-            isWritten &= Write(path + "-" + std::to_string(range) + ".glyphs", Draw(font, cell, ranges[range]));
+            isWritten &=
+                WriteFile(path + "-" + std::to_string(range) + ".glyphs", DrawRange(font, cell, ranges[range]));
     HostFontDestroy(font);
     return isWritten ? 0 : 1;
 }

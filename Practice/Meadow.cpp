@@ -8,146 +8,168 @@
 namespace {
 
 constexpr u32 FIRST_TEXTURE = 911'500;
-enum Texture : u8 { EARTH, ROCK, GRASS, FLOWERS, MOSS, TEXTURES };            // the later ones lie on top
+// The later ones cover the earlier ones.
+enum Texture : u8 { EARTH, ROCK, GRASS, FLOWERS, MOSS, TEXTURES };
 
-f32 Ease(f32 from, f32 to, f32 value) {
-    const f32 t = std::clamp((value - from) / (to - from), 0.0f, 1.0f);
+// Returns a smooth transition from 0 at `start` to 1 at `end`.
+f32 SmoothStep(f32 start, f32 end, f32 value) {
+    const f32 t = std::clamp((value - start) / (end - start), 0.0f, 1.0f);
     return t * t * (3 - 2 * t);
 }
 
-f32 Chance(s32 x, s32 y, u32 seed) {
-    u32 h = u32(x) * 0x9E3779B1 ^ u32(y) * 0x85EBCA77 ^ seed * 0xC2B2AE3D;
-    h = (h ^ h >> 15) * 0x2C1B3C6D;
-    h = (h ^ h >> 12) * 0x297A2D39;
-    return f32(h >> 8) / (1 << 24);
+// Returns a random number from 0 to 1 that only depends on the arguments.
+f32 GetRandom(s32 x, s32 y, u32 seed) {
+    u32 hash = u32(x) * 0x9E3779B1 ^ u32(y) * 0x85EBCA77 ^ seed * 0xC2B2AE3D;
+    hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
+    hash = (hash ^ hash >> 12) * 0x297A2D39;
+    return f32(hash >> 8) / (1 << 24);
 }
 
-// From 0 to 1, with a hump or a dip about every whole number; the same again after the period
-f32 Noise(const Vec2& p, u32 seed, Vec2i period = {1 << 20, 1 << 20}) {
-    const s32 x = MathFloorI(p.x), y = MathFloorI(p.y);
-    const auto at = [&](s32 dx, s32 dy) { return Chance((x + dx) % period.x, (y + dy) % period.y, seed); };
-    const f32 s = Ease(0, 1, p.x - f32(x)), t = Ease(0, 1, p.y - f32(y));
-    return std::lerp(std::lerp(at(0, 0), at(1, 0), s), std::lerp(at(0, 1), at(1, 1), s), t);
+// Returns smooth noise from 0 to 1 with a random value at each whole number. It repeats after the period.
+f32 Noise(const Vec2& position, u32 seed, Vec2i period = {1 << 20, 1 << 20}) {
+    const s32 x = MathFloorI(position.x), y = MathFloorI(position.y);
+    const auto getCorner = [&](s32 dx, s32 dy) { return GetRandom((x + dx) % period.x, (y + dy) % period.y, seed); };
+    const f32 weightX = SmoothStep(0, 1, position.x - f32(x)), weightY = SmoothStep(0, 1, position.y - f32(y));
+    return std::lerp(std::lerp(getCorner(0, 0), getCorner(1, 0), weightX),
+                     std::lerp(getCorner(0, 1), getCorner(1, 1), weightX), weightY);
 }
 
 // ---- Textures ----
 
 Vec3 Rgb(u32 color) { return {f32(color >> 16), f32(color >> 8 & 0xFF), f32(color & 0xFF)}; }
-Vec3 Mix(const Vec3& a, const Vec3& b, f32 t) { return a + (b - a) * std::clamp(t, 0.0f, 1.0f); }
+Vec3 Mix(const Vec3& from, const Vec3& to, f32 amount) { return from + (to - from) * std::clamp(amount, 0.0f, 1.0f); }
 
-// One cell of one variation. Towards its edges all variations become the same.
+// A point in a terrain cell, for one of the variations of a texture. All variations are the same at the edges of the
+// cell.
 struct Patch {
-    Vec2 at;
+    Vec2 position;
     u32  variation;
 
-    f32 Grain(s32 across, s32 down, u32 seed) const {
-        const Vec2 p = at * Vec2{f32(across), f32(down)};
-        const f32 own = Ease(0, 0.15f, std::min({at.x, at.y, 1 - at.x, 1 - at.y}));
-        return std::lerp(Noise(p, seed, {across, down}), Noise(p, seed + 100 * (variation + 1), {across, down}), own);
+    f32 GetGrain(s32 columns, s32 rows, u32 seed) const {
+        const Vec2 point = position * Vec2{f32(columns), f32(rows)};
+        const f32 variationWeight =
+            SmoothStep(0, 0.15f, std::min({position.x, position.y, 1 - position.x, 1 - position.y}));
+        return std::lerp(Noise(point, seed, {columns, rows}),
+                         Noise(point, seed + 100 * (variation + 1), {columns, rows}), variationWeight);
     }
-    // 1 within round spots that are strewn over a grid
-    f32 Spots(s32 grid, f32 share, f32 radius, u32 seed) const {
-        const Vec2 p = at * f32(grid);
-        const s32 x = s32(p.x), y = s32(p.y);
+    // Returns 1 inside round spots, which are in a `fraction` of the squares of a grid.
+    f32 GetSpots(s32 grid, f32 fraction, f32 radius, u32 seed) const {
+        const Vec2 point = position * f32(grid);
+        const s32 x = s32(point.x), y = s32(point.y);
         seed += 100 * variation;
-        const f32 size = radius * (0.6f + 0.4f * Chance(x, y, seed + 3)), room = 1 - 2 * size;
-        const Vec2 centre = {f32(x) + size + room * Chance(x, y, seed + 1),
-                             f32(y) + size + room * Chance(x, y, seed + 2)};
-        return Chance(x, y, seed) < share ? Ease(size, size * 0.5f, Vec2Length(p - centre)) : 0;
+        const f32 spotRadius = radius * (0.6f + 0.4f * GetRandom(x, y, seed + 3)), freeSpace = 1 - 2 * spotRadius;
+        const Vec2 centre = {f32(x) + spotRadius + freeSpace * GetRandom(x, y, seed + 1),
+                             f32(y) + spotRadius + freeSpace * GetRandom(x, y, seed + 2)};
+        return GetRandom(x, y, seed) < fraction ? SmoothStep(spotRadius, spotRadius * 0.5f, Vec2Length(point - centre))
+                                                : 0;
     }
-    Vec3 Blades(u32 dark, u32 light) const {
-        const f32 fine = std::max(Grain(56, 19, 1), Grain(21, 52, 2));
-        return Mix(Rgb(dark), Rgb(light), 0.62f * fine + 0.3f * Grain(11, 11, 3) + 0.22f * Grain(4, 4, 4) - 0.17f);
+    Vec3 GetBladeColor(u32 dark, u32 light) const {
+        const f32 fineGrain = std::max(GetGrain(56, 19, 1), GetGrain(21, 52, 2));
+        return Mix(Rgb(dark), Rgb(light),
+                   0.62f * fineGrain + 0.3f * GetGrain(11, 11, 3) + 0.22f * GetGrain(4, 4, 4) - 0.17f);
     }
 };
 
-Vec3 Paint(Texture texture, const Patch& p) {
+Vec3 GetColor(Texture texture, const Patch& patch) {
     switch (texture) {
     case EARTH: {
-        const Vec3 soil = Mix(Rgb(0x7C6648), Rgb(0xB09A74), 0.35f * p.Grain(5, 5, 5) + 0.3f * p.Grain(17, 17, 6) +
-                                                            0.35f * p.Grain(53, 53, 7));
-        return Mix(Mix(soil, Rgb(0xBDB5A2), 0.8f * p.Spots(11, 0.22f, 0.24f, 8)), Rgb(0x655540),
-                   0.6f * p.Spots(19, 0.15f, 0.3f, 12));
+        const Vec3 soil =
+            Mix(Rgb(0x7C6648), Rgb(0xB09A74),
+                0.35f * patch.GetGrain(5, 5, 5) + 0.3f * patch.GetGrain(17, 17, 6) + 0.35f * patch.GetGrain(53, 53, 7));
+        return Mix(Mix(soil, Rgb(0xBDB5A2), 0.8f * patch.GetSpots(11, 0.22f, 0.24f, 8)), Rgb(0x655540),
+                   0.6f * patch.GetSpots(19, 0.15f, 0.3f, 12));
     }
     case ROCK: {
-        const Vec3 stone = Mix(Rgb(0x6C6C66), Rgb(0xA8A59A), 0.6f * p.Grain(4, 6, 20) + 0.4f * p.Grain(31, 31, 21));
-        return Mix(stone, Rgb(0x4A4A44), 0.7f * Ease(0.035f, 0, std::fabs(p.Grain(4, 5, 22) - 0.5f)));
+        const Vec3 stone =
+            Mix(Rgb(0x6C6C66), Rgb(0xA8A59A), 0.6f * patch.GetGrain(4, 6, 20) + 0.4f * patch.GetGrain(31, 31, 21));
+        return Mix(stone, Rgb(0x4A4A44), 0.7f * SmoothStep(0.035f, 0, std::fabs(patch.GetGrain(4, 5, 22) - 0.5f)));
     }
     case FLOWERS:
-        return Mix(Mix(Mix(p.Blades(0x50702C, 0x94AC50), Rgb(0xF4F2E4), p.Spots(12, 0.16f, 0.19f, 30)), Rgb(0xF0D048),
-                       p.Spots(10, 0.15f, 0.15f, 34)), Rgb(0x9C88D8), p.Spots(7, 0.12f, 0.11f, 38));
+        return Mix(
+            Mix(Mix(patch.GetBladeColor(0x50702C, 0x94AC50), Rgb(0xF4F2E4), patch.GetSpots(12, 0.16f, 0.19f, 30)),
+                Rgb(0xF0D048), patch.GetSpots(10, 0.15f, 0.15f, 34)),
+            Rgb(0x9C88D8), patch.GetSpots(7, 0.12f, 0.11f, 38));
     case MOSS:
-        return Mix(p.Blades(0x345226, 0x6C8C40), Rgb(0x7C6C3C), 0.6f * p.Spots(14, 0.14f, 0.28f, 42));
+        return Mix(patch.GetBladeColor(0x345226, 0x6C8C40), Rgb(0x7C6C3C), 0.6f * patch.GetSpots(14, 0.14f, 0.28f, 42));
     default:
-        return p.Blades(0x44662A, 0x86A44A);
+        return patch.GetBladeColor(0x44662A, 0x86A44A);
     }
 }
 
 // ---- The land ----
 
-Texture TextureAt(MeadowHeightFunction* height, const Vec2& at) {
+Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
     constexpr f32 steep = 0.5f, beach = LANDING_WATER - 8;
-    const auto rise = [&](const Vec2& step) { return height(at + step) - height(at - step); };
-    if (MeadowIsOnPath(at, 62) || (height == MeadowLandingHeight && height(at) > beach))
+    const auto getRise = [&](const Vec2& step) { return height(position + step) - height(position - step); };
+    if (MeadowIsOnPath(position, 62) || (height == MeadowLandingHeight && height(position) > beach))
         return EARTH;
     // Grass around the paths, so that few cells have three textures
-    if (MeadowIsOnPath(at, 180))
+    if (MeadowIsOnPath(position, 180))
         return GRASS;
-    if (Vec2Length({rise({TRN_CELL, 0}), rise({0, TRN_CELL})}) > steep * 2 * TRN_CELL)
+    if (Vec2Length({getRise({TRN_CELL, 0}), getRise({0, TRN_CELL})}) > steep * 2 * TRN_CELL)
         return ROCK;
-    const f32 wood = Ease(1100, 2300, Vec2Length(at)) * 0.75f + 0.6f * Noise(at * (1 / 420.f), 50);
-    return wood > 0.88f ? MOSS : wood < 0.62f && Noise(at * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
+    const f32 forest = SmoothStep(1100, 2300, Vec2Length(position)) * 0.75f + 0.6f * Noise(position * (1 / 420.f), 50);
+    return forest > 0.88f ? MOSS : forest < 0.62f && Noise(position * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
 }
 
-bool IsShaded(const MeadowShadow& shade, f32 base, const Vec2& at, f32 ground, f32 run) {
+// Returns true if the ground at `position` is in the shadow of an object. `base` is the height of the ground below the
+// object, and `lengthPerHeight` says how long shadows are.
+bool IsInShadow(const MeadowShadow& shadow, f32 base, const Vec2& position, f32 ground, f32 lengthPerHeight) {
     constexpr u32 slices = 12;
-    const f32 widest = std::max(shade.lowRadius, shade.highRadius);
-    const f32 reach = std::max(ground - base + std::max(shade.low, shade.high), 0.0f) * run;
-    if (std::fabs(at.y - shade.at.y) > widest || at.x < shade.at.x - widest || at.x > shade.at.x + reach + widest)
+    const f32 maxRadius = std::max(shadow.lowRadius, shadow.highRadius);
+    const f32 maxLength = std::max(ground - base + std::max(shadow.low, shadow.high), 0.0f) * lengthPerHeight;
+    if (std::fabs(position.y - shadow.position.y) > maxRadius || position.x < shadow.position.x - maxRadius ||
+        position.x > shadow.position.x + maxLength + maxRadius)
         return false;
     for (u32 i = 0; i <= slices; ++i) {
-        const f32 t = f32(i) / slices, above = ground - base + std::lerp(shade.low, shade.high, t);
-        if (Vec2Length(at - shade.at - Vec2{std::max(above, 0.0f) * run, 0}) <
-            std::lerp(shade.lowRadius, shade.highRadius, t))
+        const f32 t = f32(i) / slices, altitude = ground - base + std::lerp(shadow.low, shadow.high, t);
+        if (Vec2Length(position - shadow.position - Vec2{std::max(altitude, 0.0f) * lengthPerHeight, 0}) <
+            std::lerp(shadow.lowRadius, shadow.highRadius, t))
             return true;
     }
     return false;
 }
 
-// A bowl around the green. Nowhere is it steep: nobody could go on there, and his eye would be in the slope before him.
-f32 Hills(const Vec2& at) {
-    constexpr f32 green = 1150;                   // level up to here
-    const f32 away = Vec2Length(at), edge = std::max(std::fabs(at.x), std::fabs(at.y));
-    const f32 rolling = 170 * Noise(at * (1 / 900.f), 60) + 30 * Noise(at * (1 / 380.f), 61) - 40;
-    const f32 rim = Ease(2000, 3000, 0.75f * edge + 0.25f * away) * (130 + 200 * Noise(at * (1 / 750.f), 62));
-    return Ease(green, green + 900, away) * rolling + rim;
+// Returns the height of the hills around the green. They aren't steep, because characters couldn't go on there, and the
+// camera behind them would be inside the slope.
+f32 Hills(const Vec2& position) {
+    constexpr f32 greenRadius = 1150;                 // level up to here
+    const f32 distance = Vec2Length(position), edge = std::max(std::fabs(position.x), std::fabs(position.y));
+    const f32 rolling = 170 * Noise(position * (1 / 900.f), 60) + 30 * Noise(position * (1 / 380.f), 61) - 40;
+    const f32 rim =
+        SmoothStep(2000, 3000, 0.75f * edge + 0.25f * distance) * (130 + 200 * Noise(position * (1 / 750.f), 62));
+    return SmoothStep(greenRadius, greenRadius + 900, distance) * rolling + rim;
 }
 
-// Before the land's end, a step beyond where one can go
-f32 Cliffs(const Vec2& at) {
-    return 260 * Ease(WORLD_EDGE + TRN_CELL, WORLD_EDGE + 3 * TRN_CELL, std::max(std::fabs(at.x), std::fabs(at.y)));
+// Returns the height of the cliffs at the edge of the map. They begin one step beyond the walkable area.
+f32 Cliffs(const Vec2& position) {
+    return 260 * SmoothStep(WORLD_EDGE + TRN_CELL, WORLD_EDGE + 3 * TRN_CELL,
+                            std::max(std::fabs(position.x), std::fabs(position.y)));
 }
 
 } // namespace
 
-f32 MeadowHeight(const Vec2& at) { return WORLD_GROUND - Hills(at) - Cliffs(at); }
+f32 MeadowHeight(const Vec2& position) { return WORLD_GROUND - Hills(position) - Cliffs(position); }
 
-// A lake in the west, with land all around it. One wades in up to the chest; where it falls off, nobody can go.
-f32 MeadowLandingHeight(const Vec2& at) {
+// There is a lake in the west with land all around it. Characters can wade in up to the chest, but not beyond the drop.
+f32 MeadowLandingHeight(const Vec2& position) {
     constexpr f32 shallow = LANDING_WATER + WADING_DEPTH, deep = LANDING_WATER + 140, shore = LANDING_BRIDGE.x + 140;
-    constexpr f32 farShore = 2250, farHills = 0.35f;            // low enough for the sunset
-    const f32 away = Vec2Length(at), fromIslet = Vec2Length(at - LANDING_ISLET);
-    const f32 fromShore = shore - at.x - 90 * std::sin((at.y - LANDING_ISLET.y) / 350);
-    const f32 fromFarShore = farShore + 150 * Noise(at * (1 / 500.f), 63) - away;
-    const f32 fallOff = std::min({fromShore - 420, fromIslet - 450, fromFarShore - 250});
-    const f32 floor = std::lerp(shallow, deep, Ease(0, 250, fallOff));
-    const f32 hills = std::max(Ease(100, -700, fromShore), farHills * Ease(0, -400, fromFarShore));
-    const f32 land = WORLD_GROUND - Hills(at) * hills - Cliffs(at) * std::max(hills, farHills);
-    return std::lerp(land, floor, Ease(0, 200, fromShore) * Ease(180, 420, fromIslet) * Ease(0, 200, fromFarShore));
+    constexpr f32 farShore = 2250, farHillScale = 0.35f;        // low enough to see the sunset
+    const f32 distance = Vec2Length(position), fromIslet = Vec2Length(position - LANDING_ISLET);
+    const f32 fromShore = shore - position.x - 90 * std::sin((position.y - LANDING_ISLET.y) / 350);
+    const f32 fromFarShore = farShore + 150 * Noise(position * (1 / 500.f), 63) - distance;
+    const f32 drop = std::min({fromShore - 420, fromIslet - 450, fromFarShore - 250});
+    const f32 floor = std::lerp(shallow, deep, SmoothStep(0, 250, drop));
+    const f32 hills = std::max(SmoothStep(100, -700, fromShore), farHillScale * SmoothStep(0, -400, fromFarShore));
+    const f32 land = WORLD_GROUND - Hills(position) * hills - Cliffs(position) * std::max(hills, farHillScale);
+    return std::lerp(
+        land, floor,
+        SmoothStep(0, 200, fromShore) * SmoothStep(180, 420, fromIslet) * SmoothStep(0, 200, fromFarShore));
 }
 
-bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
-    constexpr Vec2 well = {0, 170}, clearing = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};    // round about a cell's middle
+bool MeadowIsOnPath(const Vec2& position, f32 halfWidth) {
+    // Both places are around the middle of a cell.
+    constexpr Vec2 well = {0, 170}, clearing = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};
     constexpr f32 yard = 110;
     static const std::vector<Vec2> paths[] = {
         {well, {-20, -400}, {170, -900}, {120, -1500}, {-200, -2100}},
@@ -157,26 +179,29 @@ bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
         {{170, 380}, {700, 400}, {1300, 640}, {1900, 560}}};
     for (const std::vector<Vec2>& path : paths)
         for (size_t i = 1; i < path.size(); ++i)
-            if (MathDistSqPointSegment2d(at, path[i - 1], path[i]) < halfWidth * halfWidth)
+            if (MathDistSqPointSegment2d(position, path[i - 1], path[i]) < halfWidth * halfWidth)
                 return true;
-    return std::min(Vec2Length(at - well), Vec2Length(at - clearing)) < yard + halfWidth;
+    return std::min(Vec2Length(position - well), Vec2Length(position - clearing)) < yard + halfWidth;
 }
 
-GroundFile MeadowDescribe(const Rect& rect, MeadowHeightFunction* height, f32 sunAngle, std::vector<MeadowShadow> shades) {
+GroundFile MeadowDescribe(const Rect& rect, MeadowHeightFunction* height, f32 sunAngle,
+                          std::vector<MeadowShadow> shadows) {
     constexpr u8 soft = 4, hard = 8, stone = 12, bare = 0x2;
     std::vector<f32> bases;
-    for (const MeadowShadow& shade : shades)
-        bases.push_back(height(shade.at));
-    const auto isInShadow = [=, run = 1 / std::tan(sunAngle)](const Vec2& at) {
-        const f32 ground = height(at);
-        for (size_t i = 0; i < shades.size(); ++i)
-            if (IsShaded(shades[i], bases[i], at, ground, run))
+    for (const MeadowShadow& shadow : shadows)
+        bases.push_back(height(shadow.position));
+    const auto isInShadow = [=, lengthPerHeight = 1 / std::tan(sunAngle)](const Vec2& position) {
+        const f32 ground = height(position);
+        for (size_t i = 0; i < shadows.size(); ++i)
+            if (IsInShadow(shadows[i], bases[i], position, ground, lengthPerHeight))
                 return true;
         return false;
     };
-    return {rect, height, [=](const Vec2& at) { return TextureAt(height, at); }, isInShadow, {EARTH, ROCK, GRASS, FLOWERS, MOSS},
-            {hard | bare, stone | bare, soft, soft, soft}, sunAngle,
-            height == MeadowLandingHeight ? 6 - LANDING_WATER : 0, 0.25f};
+    const auto chooseTexture = [=](const Vec2& position) { return ChooseTexture(height, position); };
+    return {.rect = rect, .height = height, .texture = chooseTexture, .isInShadow = isInShadow,
+            .priorities = {EARTH, ROCK, GRASS, FLOWERS, MOSS},
+            .surfaceKinds = {hard | bare, stone | bare, soft, soft, soft}, .sunAngle = sunAngle,
+            .wetUpTo = height == MeadowLandingHeight ? 6 - LANDING_WATER : 0, .shine = 0.25f};
 }
 
 MapNames MeadowTextureNames() {
@@ -189,7 +214,9 @@ MapNames MeadowTextureNames() {
 void MeadowAddTextures(std::vector<ContentFile>& files) {
     for (u8 i = 0; i < TEXTURES; ++i) {
         files.push_back({{FIRST_TEXTURE + i}, GroundWriteTexture(
-            [&](const Vec2& at, u32 variation) { return Paint(Texture(i), {at, variation}); },
-            [](const Vec2& at) { return 0.5f * Noise(at * 7, 70, {7, 7}) + 0.5f * Noise(at * 29, 71, {29, 29}); })});
+            [&](const Vec2& position, u32 variation) { return GetColor(Texture(i), {position, variation}); },
+            [](const Vec2& position) {
+                return 0.5f * Noise(position * 7, 70, {7, 7}) + 0.5f * Noise(position * 29, 71, {29, 29});
+            })});
     }
 }

@@ -13,8 +13,8 @@ constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 9
               LIGHT_PICTURE = 940'025, STORE_TREE_PICTURE = 940'060;
 constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
 
-// A model that stands still
-ModelFile Still(f32 radius, f32 height) {
+// Returns a model without animation.
+ModelFile MakeStaticModel(f32 radius, f32 height) {
     ModelFile model;
     model.bones = {{{0, 0, 0}}};
     model.sequences = {{1, 0, {}}};
@@ -23,46 +23,52 @@ ModelFile Still(f32 radius, f32 height) {
     return model;
 }
 
-// Hills around the clearing; up is negative.
-f32 GroundAt(const Vec2& p) {
-    const f32 away = Vec2Length(p);
-    const f32 rise = std::clamp((away - CLEARING) / (EDGE - CLEARING), 0.0f, 1.0f);
-    const f32 waves = std::sin(p.x / 170) * std::cos(p.y / 210) + 0.5f * std::sin(p.x / 73 + p.y / 91);
-    return -(rise * 420 + std::min(rise * 5, 1.0f) * 14 * waves);
+// Returns the height of the ground, with hills around the clearing. Up is negative.
+f32 GetGroundHeight(const Vec2& position) {
+    const f32 distance = Vec2Length(position);
+    const f32 slope = std::clamp((distance - CLEARING) / (EDGE - CLEARING), 0.0f, 1.0f);
+    const f32 waves =
+        std::sin(position.x / 170) * std::cos(position.y / 210) + 0.5f * std::sin(position.x / 73 + position.y / 91);
+    return -(slope * 420 + std::min(slope * 5, 1.0f) * 14 * waves);
 }
-Vec3 GroundNormal(const Vec2& p) {
+Vec3 GetGroundNormal(const Vec2& position) {
     constexpr f32 step = 4;
-    const f32 dx = GroundAt({p.x + step, p.y}) - GroundAt({p.x - step, p.y});
-    const f32 dy = GroundAt({p.x, p.y + step}) - GroundAt({p.x, p.y - step});
+    const f32 dx = GetGroundHeight({position.x + step, position.y}) - GetGroundHeight({position.x - step, position.y});
+    const f32 dy = GetGroundHeight({position.x, position.y + step}) - GetGroundHeight({position.x, position.y - step});
     return Vec3Normalize({dx, dy, -2 * step});
 }
 
 ModelMesh MakeGround() {
     constexpr u32 rings = 30, sides = 56;
-    constexpr f32 tile = 210;
+    constexpr f32 tileSize = 210;
     ModelMesh mesh;
     for (u32 ring = 0; ring <= rings; ++ring)
-        for (u32 k = 0; k <= sides; ++k) {
-            const f32 part = f32(ring) / rings, away = EDGE * part * part, angle = TURN * f32(k) / sides;
-            const Vec2 p{away * std::cos(angle), away * std::sin(angle)};
-            mesh.vertices.push_back({{p.x, p.y, GroundAt(p)}, 0, GroundNormal(p), {p.x / tile, p.y / tile}});
+        for (u32 side = 0; side <= sides; ++side) {
+            const f32 fraction = f32(ring) / rings, distance = EDGE * fraction * fraction,
+                      angle = TURN * f32(side) / sides;
+            const Vec2 position{distance * std::cos(angle), distance * std::sin(angle)};
+            mesh.vertices.push_back({{position.x, position.y, GetGroundHeight(position)},
+                                     0,
+                                     GetGroundNormal(position),
+                                     {position.x / tileSize, position.y / tileSize}});
         }
     for (u32 ring = 0; ring < rings; ++ring)
-        for (u32 k = 0; k < sides; ++k) {
-            const u32 a = ring * (sides + 1) + k, b = a + sides + 1;
-            for (u32 corner : {a, a + 1, b, b, a + 1, b + 1})
+        for (u32 side = 0; side < sides; ++side) {
+            const u32 innerCorner = ring * (sides + 1) + side, outerCorner = innerCorner + sides + 1;
+            for (u32 corner :
+                 {innerCorner, innerCorner + 1, outerCorner, outerCorner, innerCorner + 1, outerCorner + 1})
                 mesh.indices.push_back(u16(corner));
         }
     return mesh;
 }
 
-// A round stage in the middle, and standing stones around it
+// Makes a round stage in the middle, and standing stones around it.
 ModelMesh MakeStones() {
     ModelMesh mesh;
     mesh.material = 1;
     ShapeAddRound(mesh, 0, {{{0, 0, -0.4f}, 0, 0}, {{0, 0, -0.4f}, STAGE, STAGE}, {{0, 0, 4}, STAGE + 3, STAGE + 3}},
                   {}, 40, 0);
-    for (ModelVertex& vertex : mesh.vertices)     // paved, not turned around its middle
+    for (ModelVertex& vertex : mesh.vertices)     // repeat the texture like paving stones
         vertex.texture = {vertex.position.x / 60, vertex.position.y / 60};
     for (u32 i = 0; i < 9; ++i) {
         const f32 angle = TURN * (f32(i) + 0.5f) / 9, height = 52 + 17 * std::sin(f32(i) * 2.4f);
@@ -77,10 +83,10 @@ ModelMesh MakeTrees() {
     ModelMesh mesh;
     CRandomLcg random(7);
     for (u32 i = 0; i < 90; ++i) {
-        const f32 angle = TURN * random.NextFloat(), away = 230 + 1100 * random.NextFloat() * random.NextFloat();
-        const Vec2 at{away * std::cos(angle), away * std::sin(angle)};
+        const f32 angle = TURN * random.NextFloat(), distance = 230 + 1100 * random.NextFloat() * random.NextFloat();
+        const Vec2 position{distance * std::cos(angle), distance * std::sin(angle)};
         const f32 size = 0.8f + 0.7f * random.NextFloat();
-        const Vec3 foot{at.x, at.y, GroundAt(at) + 2};
+        const Vec3 foot{position.x, position.y, GetGroundHeight(position) + 2};
         auto ring = [&](f32 height, f32 radius) {
             return ShapeRing{foot + Vec3{0, 0, -height * size}, radius * size, radius * size};
         };
@@ -92,10 +98,10 @@ ModelMesh MakeTrees() {
     return mesh;
 }
 
-// A ruin on a hill
+// Makes a ruin on a hill.
 ModelMesh MakeTower() {
-    constexpr Vec2 at{-900, 1150};
-    const Vec3 foot{at.x, at.y, GroundAt(at)};
+    constexpr Vec2 position{-900, 1150};
+    const Vec3 foot{position.x, position.y, GetGroundHeight(position)};
     ModelMesh mesh;
     ShapeAddRound(mesh, 0, {{foot + Vec3{-6, 4, -420}, 88, 84}, {foot + Vec3{0, 0, -400}, 104, 104},
                             {foot + Vec3{0, 0, -340}, 104, 104}, {foot + Vec3{0, 0, -330}, 84, 84},
@@ -103,14 +109,14 @@ ModelMesh MakeTower() {
     return mesh;
 }
 
-// Posts around the stage, or the lights on them. There is none in the south, from where one looks.
-ModelMesh MakeLanterns(bool lights) {
+// Makes posts around the stage, or the lights on them. There is none in the south, where the camera is.
+ModelMesh MakeLanterns(bool isLight) {
     ModelMesh mesh;
-    mesh.material = lights;
+    mesh.material = isLight;
     for (u32 i : {0, 2, 3, 4}) {
         const f32 angle = TURN * f32(i) / 5 + 0.3f;
         const Vec3 foot{92 * std::cos(angle), 92 * std::sin(angle), 0};
-        if (lights)
+        if (isLight)
             ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -47}, 1, 1}, {foot + Vec3{0, 0, -45}, 3, 3},
                                     {foot + Vec3{0, 0, -39}, 3, 3}, {foot + Vec3{0, 0, -38}, 1, 1}}, {}, 8, 0);
         else
@@ -120,7 +126,7 @@ ModelMesh MakeLanterns(bool lights) {
     return mesh;
 }
 
-// Seen from inside: its corners go round the other way.
+// Makes a dome that is visible from inside. So the corners of its triangles are in the opposite order.
 ModelMesh MakeSky() {
     constexpr f32 RADIUS = 20'000;
     ModelMesh mesh;
@@ -135,16 +141,18 @@ ModelMesh MakeSky() {
     return mesh;
 }
 
-// Grain of a material, the same at opposite edges
-template <typename Shade>
-std::vector<u8> DrawTile(u32 size, u32 color, Shade shade) {
+// Draws the grain of a material. `shade` returns the brightness at coordinates from 0 to 1. The texture repeats at its
+// edges.
+template <typename GetBrightness>
+std::vector<u8> DrawTile(u32 size, u32 color, GetBrightness getBrightness) {
     ArtCanvas canvas(size, size);
-    const ArtColor c = ArtRgb(color);
+    const ArtColor baseColor = ArtRgb(color);
     for (u32 y = 0; y < size; ++y)
         for (u32 x = 0; x < size; ++x) {
-            const f32 light = shade(f32(x) / f32(size), f32(y) / f32(size));
-            canvas.pixels[y * size + x] = {std::clamp(c.r * light, 0.f, 1.f), std::clamp(c.g * light, 0.f, 1.f),
-                                           std::clamp(c.b * light, 0.f, 1.f), 1};
+            const f32 brightness = getBrightness(f32(x) / f32(size), f32(y) / f32(size));
+            canvas.pixels[y * size + x] = {std::clamp(baseColor.r * brightness, 0.f, 1.f),
+                                           std::clamp(baseColor.g * brightness, 0.f, 1.f),
+                                           std::clamp(baseColor.b * brightness, 0.f, 1.f), 1};
         }
     return canvas.ToTga();
 }
@@ -153,8 +161,9 @@ std::vector<u8> DrawSky() {
     ArtCanvas canvas(16, 256);
     const ArtColor top = ArtRgb(0x141C38), middle = ArtRgb(0x5A3A48), low = ArtRgb(0xB06A3A),
                    ground = ArtRgb(0x111523);
-    auto mix = [](const ArtColor& a, const ArtColor& b, f32 t) {
-        return ArtColor{a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, 1};
+    auto mix = [](const ArtColor& from, const ArtColor& to, f32 amount) {
+        return ArtColor{from.r + (to.r - from.r) * amount, from.g + (to.g - from.g) * amount,
+                        from.b + (to.b - from.b) * amount, 1};
     };
     for (u32 y = 0; y < canvas.height; ++y) {
         const f32 v = f32(y) / f32(canvas.height);
@@ -166,15 +175,15 @@ std::vector<u8> DrawSky() {
     return canvas.ToTga();
 }
 
-// Needles and bark
-std::vector<u8> DrawTrees(u32 needles) {
+// Draws needles in the left half and bark in the right half.
+std::vector<u8> DrawTrees(u32 needleColor) {
     ArtCanvas tree(64, 64);
-    CRandomLcg random(needles);
+    CRandomLcg random(needleColor);
     for (u32 y = 0; y < tree.height; ++y)
         for (u32 x = 0; x < tree.width; ++x) {
-            const ArtColor c = ArtRgb(x < tree.width / 2 ? needles : 0xA88060);
-            const f32 light = 1.15f - 0.5f * f32(y) / f32(tree.height) + 0.3f * (random.NextFloat() - 0.5f);
-            tree.pixels[y * tree.width + x] = {c.r * light, c.g * light, c.b * light, 1};
+            const ArtColor color = ArtRgb(x < tree.width / 2 ? needleColor : 0xA88060);
+            const f32 brightness = 1.15f - 0.5f * f32(y) / f32(tree.height) + 0.3f * (random.NextFloat() - 0.5f);
+            tree.pixels[y * tree.width + x] = {color.r * brightness, color.g * brightness, color.b * brightness, 1};
         }
     return tree.ToTga();
 }
@@ -194,44 +203,45 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     files.push_back({{SKY_PICTURE}, DrawSky()});
     files.push_back({{TREE_PICTURE}, DrawTrees(0x6AA056)});
 
-    ModelFile ground = Still(EDGE, 100);
+    ModelFile ground = MakeStaticModel(EDGE, 100);
     ground.meshes = {MakeGround(), MakeStones()};
     ground.materials = {{GRASS_PICTURE}, {STONE_PICTURE}};
     ground.locations = {{MODEL_AT_MIDDLE, {0, 0, -0.4f}, 0}};
     files.push_back({{GROUND}, ModelWritePacked(ground)});
-    ModelFile trees = Still(EDGE, 200);
+    ModelFile trees = MakeStaticModel(EDGE, 200);
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_PICTURE}};
     files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
-    // The woods behind the store. The camera there is at height 0, so they are lower by the height of its eye.
-    constexpr f32 eyeHeight = 45;
-    constexpr u32 leaves[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};
+    // The forests behind the store. The camera there is at height 0, so lower them by the usual height of the camera.
+    constexpr f32 cameraHeight = 45;
+    constexpr u32 leafColors[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};
     trees.meshes.push_back(MakeGround());
     trees.meshes.back().material = 1;
     for (ModelMesh& mesh : trees.meshes)
         for (ModelVertex& vertex : mesh.vertices)
-            vertex.position.z += eyeHeight;
-    for (u32 scene = 0; scene < std::size(leaves); ++scene) {
-        files.push_back({{STORE_TREE_PICTURE + scene}, DrawTrees(leaves[scene])});
+            vertex.position.z += cameraHeight;
+    for (u32 scene = 0; scene < std::size(leafColors); ++scene) {
+        files.push_back({{STORE_TREE_PICTURE + scene}, DrawTrees(leafColors[scene])});
         trees.materials = {{STORE_TREE_PICTURE + scene}, {GRASS_PICTURE}};
         files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(trees)});
     }
-    ModelFile tower = Still(EDGE, 500);
+    ModelFile tower = MakeStaticModel(EDGE, 500);
     tower.meshes = {MakeTower()};
     tower.materials = {{STONE_PICTURE}};
     files.push_back({{TOWER}, ModelWritePacked(tower)});
     files.push_back({{LIGHT_PICTURE}, DrawTile(8, 0xFFDC96, [](f32, f32) { return 1.f; })});
-    ModelFile lanterns = Still(120, 50);
+    ModelFile lanterns = MakeStaticModel(120, 50);
     lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
     lanterns.materials = {{TREE_PICTURE}, {.texture = LIGHT_PICTURE, .isLit = false}};
     files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
-    ModelFile veil = Still(1, 1);                   // this evening is clear: it lies under the stage
+    // A mist, which is hidden below the stage because this evening is clear
+    ModelFile veil = MakeStaticModel(1, 1);
     veil.meshes = {{.vertices = {{{0, 0, 50}, 0, {0, 0, -1}, {}}, {{1, 0, 50}, 0, {0, 0, -1}, {}},
                                  {{0, 1, 50}, 0, {0, 0, -1}, {}}},
                     .indices = {0, 1, 2}}};
     veil.materials = {{.texture = LIGHT_PICTURE, .isLit = false}};
     files.push_back({{VEIL}, ModelWritePacked(veil)});
-    ModelFile sky = Still(20'000, 20'000);
+    ModelFile sky = MakeStaticModel(20'000, 20'000);
     sky.meshes = {MakeSky()};
     sky.materials = {{.texture = SKY_PICTURE, .isLit = false}};
     files.push_back({{SKY}, ModelWritePacked(sky)});

@@ -9,6 +9,8 @@
 
 namespace {
 
+// The chunks of a map begin with a signature and a version. The functions that read them, in Engine/Map, Engine/Env and
+// Engine/Terrain, describe their formats.
 constexpr u16 NO_FILE = 0xFFFF;
 
 TArray<u8> WriteHeader() {
@@ -26,12 +28,12 @@ TArray<u8> WriteParams(const WorldPlace& place) {
     MsWrite(out, u8(2));
     MsWrite(out, WORLD_RECT);
     MsWrite(out, place.type << 24 | (HasLake(place) ? u32(MAP_FLAG_SHINE) : 0));
-    for (u32 word : {0x507261u, 0x637469u, 0x6365u, 1u})
-        MsWrite(out, word);
+    for (u32 value : {0x507261u, 0x637469u, 0x6365u, 1u})
+        MsWrite(out, value);
     return out;
 }
 
-TArray<u8> WriteSight(u32 variant, const WorldPlace& place) {
+TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
     TArray<u8> shipped, out;
     MsWrite(shipped, u32(0x53474854));
     MsWrite(shipped, u32(2));
@@ -39,115 +41,119 @@ TArray<u8> WriteSight(u32 variant, const WorldPlace& place) {
     if (variant == MAP_STRIPPED)
         return shipped;
     const MapNames names = WorldListFiles(FIR, MODELS_END);
-    std::vector<PropSummary> things;
+    std::vector<PropSummary> props;
     for (const WorldProp& prop : WorldPlaceProps(place))
-        things.push_back({names[prop.model - FIR].c_str(), prop.Position(place), prop.Forward(), {0, 0, -1},
-                          prop.Scale(), u32(-1), 0});
+        props.push_back({names[prop.model - FIR].c_str(), prop.PositionOnGround(place), prop.Forward(), {0, 0, -1},
+                         prop.Scale(), u32(-1), 0});
     bool isComplete = true;
-    const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
+    const auto readBlockers = [](const char16_t* model, ModelCollisionShapes& blockers) {
         if (const u32 id = FileNameToId(model); id < SOLIDS_END)
-            solids = WorldListSolids(id);
+            blockers = WorldListCameraBlockers(id);
         return true;
     };
-    if (!StBloat(WORLD_RECT, shipped, things, out, isComplete, readSolids))
-        FATAL("What stands on the practice map is unsound");
+    if (!StBloat(WORLD_RECT, shipped, props, out, isComplete, readBlockers))
+        FATAL("The camera blockers of the practice map are invalid");
     return out;
 }
 
-// Row 0 of each table is for everywhere. For an environment around a point it means that this part is as everywhere,
-// and the rows behind it are such a one's own.
+// Row 0 of each table is the setting for the whole map. The mist, if there is any, has row 1. In the mist's
+// environment, row 0 means that it doesn't change a setting.
 TArray<u8> WriteEnvironment(const WorldPlace& place) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE, WATER_FILE };
+    enum Tag : u8 {
+        TAG_CLOUDS, TAG_POST, TAG_FOG, TAG_LIGHT, TAG_NAME, TAG_SKY, TAG_WATER, TAG_WIND, TAG_DEFAULT, TAG_LOCAL,
+        TAG_TAGS = 11, TAG_END = 255,
+    };
     TArray<u8> out;
     MsWrite(out, u32(0x92991030));
     MsWrite(out, u16(16));
     MsWrite(out, u16(1));
-    const auto bytes = [&](std::initializer_list<u32> values) {
+    const auto putBytes = [&](std::initializer_list<u32> values) {
         for (u32 value : values)
             MsWrite(out, u8(value));
     };
-    const auto color = [&](u32 rgb) { bytes({rgb, rgb >> 8, rgb >> 16}); };
-    const auto table = [&](u8 tag, auto row) {
+    const auto putColor = [&](u32 rgb) { putBytes({rgb, rgb >> 8, rgb >> 16}); };
+    const auto addTable = [&](u8 tag, auto writeRow) {
         MsWrite(out, tag);
         MsWrite(out, u16(1));
-        row();
+        writeRow();
     };
-    const auto tableWithMist = [&](u8 tag, auto row) {
+    const auto addTableWithMist = [&](u8 tag, auto writeRow) {
         MsWrite(out, tag);
         MsWrite(out, u16(place.hasMist ? 2 : 1));
-        row(false);
+        writeRow(false);
         if (place.hasMist)
-            row(true);
+            writeRow(true);
     };
-    table(0, [&] {
-        bytes({200, 0});
+    addTable(TAG_CLOUDS, [&] {
+        putBytes({200, 0});
         MsWrite(out, u32(2200));
-        bytes({34, 128});
+        putBytes({34, 128});
         MsWrite(out, u16(CLOUDS_FILE));
     });
-    table(1, [&] {
-        bytes({10, 255, 0});
-        color(0xFFFFFF);
+    addTable(TAG_POST, [&] {
+        putBytes({10, 255, 0});
+        putColor(0xFFFFFF);
     });
-    tableWithMist(2, [&](bool isMist) {
-        color(isMist ? 0xA8B0A4 : place.fogColor);
+    addTableWithMist(TAG_FOG, [&](bool isMist) {
+        putColor(isMist ? 0xA8B0A4 : place.fogColor);
         MsWrite(out, u32(isMist ? 100 : 900));
         MsWrite(out, u32(isMist ? 2200 : 5500));
         MsWrite(out, s32(-1000));
         MsWrite(out, s32(-1000));
     });
-    table(3, [&] {
-        const u32 times = place.type < 3 ? 1 : 2;
-        color(0x8C98B0);
-        bytes({200 / times});
-        color(place.sunColor);
-        bytes({210 / times});
+    addTable(TAG_LIGHT, [&] {
+        const u32 divisor = place.type < 3 ? 1 : 2;            // the client doubles the light from type 3 on
+        putColor(0x8C98B0);
+        putBytes({200 / divisor});
+        putColor(place.sunColor);
+        putBytes({210 / divisor});
     });
-    table(4, [&] { MsWrite(out, NO_FILE); });
-    table(5, [&] {
-        bytes({240});
+    addTable(TAG_NAME, [&] { MsWrite(out, NO_FILE); });
+    addTable(TAG_SKY, [&] {
+        putBytes({240});
         for (u16 file : {u16(SKY_FILE), u16(HIGH_CLOUDS_FILE), NO_FILE, u16(SUN_FILE)})
             MsWrite(out, file);
-        bytes({place.hazeHeight});
+        putBytes({place.hazeHeight});
         for (u16 speed : {33'500, 32'768})
             MsWrite(out, speed);
-        bytes({60, 0});
+        putBytes({60, 0});
     });
-    tableWithMist(6, [&](bool isMist) {
-        bytes({1});
+    addTableWithMist(TAG_WATER, [&](bool isMist) {
+        putBytes({1});
         MsWrite(out, u32(7));
         MsWrite(out, -place.water);
-        const f32 moving = place.isStill ? 0 : 1;
+        const f32 speed = place.isStill ? 0 : 1;
         const f32 scale = isMist ? 1.6f : 1;
-        for (f32 value : {1.f, place.isStill ? 6.f : scale, moving, 1.f, scale, 1.f, 0.5f * moving, 0.6f, 0.4f})
+        for (f32 value : {1.f, place.isStill ? 6.f : scale, speed, 1.f, scale, 1.f, 0.5f * speed, 0.6f, 0.4f})
             MsWrite(out, value);
         for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0486058u : 0x80486878u})
             MsWrite(out, place.water == NO_WATER ? 0 : argb);
         MsWrite(out, WATER_FILE);
         MsWrite(out, NO_FILE);
     });
-    tableWithMist(7, [&](bool isMist) { isMist ? bytes({236, 0, 100, 110}) : bytes({20, 0, 60, 40}); });
-    MsWrite(out, u8(8));
+    addTableWithMist(TAG_WIND, [&](bool isMist) { isMist ? putBytes({236, 0, 100, 110}) : putBytes({20, 0, 60, 40}); });
+    MsWrite(out, TAG_DEFAULT);
     for (u32 i = 0; i < 8; ++i)
         MsWrite(out, u16(0));
-    bytes({place.sunAngle});
-    MsWrite(out, u8(9));
+    putBytes({place.sunAngle});
+    MsWrite(out, TAG_LOCAL);
     MsWrite(out, u16(place.hasMist));
     if (place.hasMist) {
-        constexpr u32 inner = 200, outer = 500;
-        for (u16 row : {0, 0, 1, 0, 0, 0, 1, 1})
+        constexpr u32 innerRadius = 200, outerRadius = 500;
+        for (u16 row : {0, 0, 1, 0, 0, 0, 1, 1})      // for each table: the mist has its own fog, water and wind
             MsWrite(out, row);
         MsWrite(out, Vec2i{s32(LANDING_ISLET.x), s32(LANDING_ISLET.y)});
-        MsWrite(out, inner);
-        MsWrite(out, outer);
+        MsWrite(out, innerRadius);
+        MsWrite(out, outerRadius);
     }
-    MsWrite(out, u8(11));
+    MsWrite(out, TAG_TAGS);
     MsWrite(out, u16(0));
-    MsWrite(out, u8(255));
+    MsWrite(out, TAG_END);
     return out;
 }
 
-// Surf around the lake and its islet, or around the flooded green. It comes in from the left of its line.
+// Writes the surf around the lake and its islet, or around the flooded green. It comes in from the left of its line.
 TArray<u8> WriteShore(const WorldPlace& place) {
     constexpr u32 closed = 1, points = 40;
     std::vector<std::vector<Vec2>> lines;
@@ -170,27 +176,27 @@ TArray<u8> WriteShore(const WorldPlace& place) {
         for (f32 value : {0.f, 1.f, 0.12f})       // height, opacity, frequency
             MsWrite(out, value);
         MsWrite(out, u32(line.size()));
-        for (const Vec2& at : line)
-            MsWrite(out, at);
+        for (const Vec2& point : line)
+            MsWrite(out, point);
         MsWrite(out, u32(0));
     }
     MsChunkWriteTag(MAP_BLOATED, 255, out);
     return out;
 }
 
-// What the lamps throw on the ground and on what stands near them
+// Writes the light of the lamps, which falls on the ground and on nearby props.
 TArray<u8> WriteLights(const WorldPlace& place) {
-    constexpr u32 fadesFrom = 0, endsAt = 360;
+    constexpr u32 fullRadius = 0, radius = 360;
     constexpr u8 brightness = 147;                // (147 - 128) * 15/64
     TArray<u8> lights, out;
     u16 count = 0;
     for (const WorldProp& prop : WorldPlaceProps(place)) {
         if (prop.model != LAMP)
             continue;
-        const Vec3 at = prop.Position(place);
-        for (f32 value : {at.x, at.y, at.z - LAMP_HEIGHT})
+        const Vec3 position = prop.PositionOnGround(place);
+        for (f32 value : {position.x, position.y, position.z - LAMP_HEIGHT})
             MsWrite(lights, s32(value));
-        for (u32 value : {fadesFrom, endsAt})
+        for (u32 value : {fullRadius, radius})
             MsWrite(lights, value);
         MsWrite(lights, std::array<u8, 4>{0x58, 0xA0, 0xFF, brightness});     // blue, green, red
         ++count;
@@ -202,9 +208,10 @@ TArray<u8> WriteLights(const WorldPlace& place) {
     return out;
 }
 
-// Two crossing planes inside the great hall: what lies behind them isn't drawn.
+// Writes two crossing planes inside the great hall, which hide what is behind them.
 TArray<u8> WriteOccluders(const WorldPlace& place) {
-    constexpr f32 foot = HALL_FORM.walls * 0.9f, head = HALL_FORM.roof * 0.45f, height = HALL_FORM.eaves + 60;
+    constexpr f32 bottomRadius = HALL_FORM.walls * 0.9f, topRadius = HALL_FORM.roof * 0.45f,
+                  height = HALL_FORM.eaves + 60;
     const f32 ground = place.height(GREAT_HALL_PLACE);
     const bool hasHall = place.scene == WorldScene::Hall;
     TArray<u8> out;
@@ -216,16 +223,18 @@ TArray<u8> WriteOccluders(const WorldPlace& place) {
         const Vec2 along = i ? Vec2{0, 1} : Vec2{1, 0};
         MsWrite(out, u8(4));
         MsWrite(out, u32(0));
-        for (const auto& [away, up] : {std::pair{-foot, 0.f}, {-head, height}, {head, height}, {foot, 0.f}}) {
-            const Vec2 at = GREAT_HALL_PLACE + along * away;
-            MsWrite(out, Vec3{at.x, at.y, ground - up});
+        for (const auto& [distance, altitude] :
+             {std::pair{-bottomRadius, 0.f}, {-topRadius, height}, {topRadius, height}, {bottomRadius, 0.f}}) {
+            const Vec2 position = GREAT_HALL_PLACE + along * distance;
+            MsWrite(out, Vec3{position.x, position.y, ground - altitude});
         }
     }
     MsWrite(out, u8(255));
     return out;
 }
 
-// Everywhere the second file and, as music, the first; on a lake's shore the third
+// Writes the sounds. Files are indices in the chunk's list: 0 is the music everywhere, 1 the sound everywhere, 2 the
+// surf at the lake.
 TArray<u8> WriteSound(const WorldPlace& place) {
     TArray<u8> out;
     MsWrite(out, u32(0x6D736E64));
@@ -239,21 +248,21 @@ TArray<u8> WriteSound(const WorldPlace& place) {
         MsWrite(out, u16(2));
         MsWrite(out, NO_FILE);
         MsWrite(out, Vec2i{s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)});
-        for (u32 radius : {1900, 2400, 2000})         // heard in full, at all, and of music in between
+        for (u32 radius : {1900, 2400, 2000})         // fully audible, audible at all, and the distance for music
             MsWrite(out, radius);
     }
     return out;
 }
 
-// What wet ground and metal mirror: the sky with the sunset in the west, over dark land
-TArray<u8> WriteSurroundings(const WorldPlace& place) {
-    constexpr u32 side = 64, isForFigures = 1;
+// Writes what wet ground and metal reflect: the sky with the sunset in the west, above dark land.
+TArray<u8> WriteReflection(const WorldPlace& place) {
+    constexpr u32 side = 64, isForCharacters = 1;
     const Vec3 sun = {-std::cos(TURN * f32(place.sunAngle) / 256), 0, -std::sin(TURN * f32(place.sunAngle) / 256)};
     const ArtFile cube = ArtComputeCube(side, [&](const Vec3& direction) {
-        const f32 up = -direction.z, glow = std::max(Vec3Dot(direction, sun), 0.f);
+        const f32 up = -direction.z, sunlight = std::max(Vec3Dot(direction, sun), 0.f);
         const ArtColor sky = ArtMix(ArtRgb(place.fogColor), ArtRgb(place.sky.zenith), std::clamp(up * 1.4f, 0.f, 1.f));
         return up < 0 ? ArtMix(ArtRgb(place.fogColor), ArtRgb(0x202418), std::min(0.4f - up * 4, 1.f))
-                      : ArtMix(sky, ArtRgb(place.sunColor), std::pow(glow, 12.f));
+                      : ArtMix(sky, ArtRgb(place.sunColor), std::pow(sunlight, 12.f));
     });
     TArray<u8> out;
     MsWrite(out, u32(0x45425543));
@@ -262,23 +271,23 @@ TArray<u8> WriteSurroundings(const WorldPlace& place) {
     MsWrite(out, u16(1));
     MsWrite(out, u32(cube.size()));
     MsWrite(out, Vec3{0, 0, place.height({0, 0})});
-    MsWrite(out, isForFigures);
+    MsWrite(out, isForCharacters);
     out.AddMany(cube.data(), u32(cube.size()));
     MsChunkWriteTag(MAP_STRIPPED, 255, out);
     return out;
 }
 
-constexpr u32 PATH = 8;                           // the type of the chunk
-constexpr u32 ChunkOf(u32 type, u32 variant) { return type | variant << 28; }
+constexpr u32 PATH = 8;                           // type of the chunk
+constexpr u32 MakeChunkId(u32 type, u32 variant) { return type | variant << 28; }
 
 std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
     constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
-                  collision = 14, lights = 15, shore = 16, sight = 17, sound = 18, surroundings = 19, occluders = 21,
-                  files = 0x01000000;
+                  collision = 14, lights = 15, shore = 16, cameraBlockers = 17, sound = 18, reflection = 19,
+                  occluders = 21, files = 0x01000000;
     const WorldLand& land = WorldGetLand(place);
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
-        const u32 id = ChunkOf(type, variant);
+        const u32 id = MakeChunkId(type, variant);
         RiffBeginChunkWrite(riff.get(), id).AddMany(body.Data(), body.Count());
         RiffEndChunkWrite(riff.get(), id);
     };
@@ -296,18 +305,18 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
     addNames(zones, WorldGetPlantFiles());
     add(collision, WorldWriteOutlines(place));
     add(TERRAIN, land.terrain[variant]);
-    MapNames textures = MeadowTextureNames();
+    MapNames groundTextures = MeadowTextureNames();
     if (HasLake(place))
-        textures.insert(textures.begin(), FileIdToName(RIPPLES).text);
-    addNames(TERRAIN, textures);
+        groundTextures.insert(groundTextures.begin(), FileIdToName(RIPPLES).text);
+    addNames(TERRAIN, groundTextures);
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
     add(environment, WriteEnvironment(place));
-    MapNames pictures = WorldListFiles(SKY_PICTURE, PROP_IMAGE);
-    pictures[0] = FileIdToName(place.sky.file).text;
-    pictures.push_back(FileIdToName(WATER_PICTURE).text);
-    addNames(environment, pictures);
+    MapNames textures = WorldListFiles(SKY_PICTURE, PROP_IMAGE);
+    textures[0] = FileIdToName(place.sky.file).text;
+    textures.push_back(FileIdToName(WATER_PICTURE).text);
+    addNames(environment, textures);
     add(lights, WriteLights(place));
     add(occluders, WriteOccluders(place));
     if (place.water != NO_WATER) {
@@ -315,8 +324,8 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
     if (HasLake(place))
-        add(surroundings, WriteSurroundings(place));
-    add(sight, WriteSight(variant, place));
+        add(reflection, WriteReflection(place));
+    add(cameraBlockers, WriteCameraBlockers(variant, place));
     add(sound, WriteSound(place));
     const bool isHall = place.scene == WorldScene::Hall;
     addNames(sound, {FileIdToName(isHall ? MUSIC_HALL : MUSIC_MEADOW).text,
@@ -332,13 +341,13 @@ PathPtr WorldReadPaths(std::span<const u8> map) {
     if (map.empty() || !RiffGetVersion(u32(map.size()), map.data()))
         return nullptr;
     const HandlePtr<HRiff> riff(RiffOpen(0, u32(map.size()), map.data()));
-    constexpr u32 id = ChunkOf(PATH, MAP_BLOATED);
+    constexpr u32 id = MakeChunkId(PATH, MAP_BLOATED);
     u32 size;
     const u8* paths = RiffLockChunk(riff.get(), id, &size);
     if (!paths)
         return nullptr;
-    MsProgress unseen;
-    PathPtr context = PathImport({}, {paths, size}, unseen);
+    MsProgress progress;
+    PathPtr context = PathImport({}, {paths, size}, progress);
     RiffUnlockChunk(riff.get(), id);
     return context;
 }

@@ -3,23 +3,25 @@
 #include "Engine/Model/MdlCollide.h"
 #include "Practice/Meadow.h"
 
-// The models of the practice maps: what is placed there, and what grows by itself.
+// The models of the practice maps: props, and plants that the client distributes by itself.
 
-// In the order in which the maps' chunks name them
+// Props, in the order in which the chunks of the maps refer to them
 enum WorldModel : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, SOLIDS_END, BRIDGE = SOLIDS_END, LAMP,
                         MODELS_END };
 enum WorldPlant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, LILY, PLANTS_END };
 
-// Their corners lie this far from the middle.
+// Distances of the corners from the middle, and heights
 struct WorldHouse { u32 sides; f32 walls, roof, eaves, top; };
 constexpr WorldHouse HUT_FORM = {4, 118, 135, 98, 205}, HALL_FORM = {8, 250, 290, 150, 330};
 constexpr f32 LAMP_HEIGHT = 92;
 
-// What nobody walks through, with room for the walker, and what throws its shadow
-struct WorldObstacle { u32 corners; f32 radius; std::vector<MeadowShadow> shades; };
+// The outline that blocks characters, including space for their own width, and the shapes that throw a prop's shadow
+struct WorldObstacle { u32 corners; f32 radius; std::vector<MeadowShadow> shadows; };
 const WorldObstacle& WorldGetObstacle(u32 model);
-ModelCollisionShapes WorldListSolids(u32 model);
-// Around it on the ground and around its surface, joined at both ends
+// Returns the shapes that block the camera.
+ModelCollisionShapes WorldListCameraBlockers(u32 model);
+// Returns the outlines of the bridge for paths: one on the ground around it, and one of its surface. They are linked at
+// both ends.
 std::vector<ModelCollisionPoint> WorldOutlineBridge();
 
 void WorldAddModels(std::vector<ContentFile>& files);

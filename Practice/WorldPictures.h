@@ -1,18 +1,19 @@
 #pragma once
 #include "Practice/Content.h"
 
-// The pictures of the practice maps: sky and water, what grows, and the one that all props are painted from.
+// The textures of the practice maps: the sky, water, plants, and one for all props.
 
-// In the order in which the maps' chunks name them
+// In the order in which the chunks of the maps refer to them
 enum WorldPicture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_IMAGE, GRASS_PICTURE, FLOWER_PICTURE,
                           FOAM_PICTURE, WATER_PICTURE };
-constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
-constexpr u32 RIPPLES = 940'098;                  // the slopes of wet sand
-constexpr u32 GLOW = 940'099;                     // around lamps
+constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // textures of still water, shown one after the other
+constexpr u32 RIPPLES = 940'098;                  // normal map of wet sand
+constexpr u32 GLOW = 940'099;                     // the light around lamps
 
-enum WorldColumn : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER, FLAME };   // of the props' picture
+// The colours in the texture for props. Each has a column.
+enum WorldColumn : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER, FLAME };
 constexpr f32 WORLD_COLUMNS = 16;
 
 void WorldAddPictures(std::vector<ContentFile>& files);
-// Light that plays on still water, the same again at opposite edges and after the last picture
+// Adds the light on still water. The textures repeat at their edges, and the sequence repeats after the last one.
 void WorldAddWaves(std::vector<ContentFile>& files);

@@ -7,36 +7,36 @@ std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place) {
         {HUT, WORLD_HUTS[2], 128, 150}, {OAK, {-430, 180}, 0, 128},   {OAK, {640, 180}, 70, 150},
         {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},  {ROCK, {-700, -380}, 0, 190}};
     CRandomLcg random(21);
-    while (props.size() < 80) {                   // some on the hills, in the wood that grows there
-        const f32 angle = TURN * random.NextFloat(), away = 1250 + 1700 * random.NextFloat();
-        const Vec2 at{std::round(away * std::cos(angle)), std::round(away * std::sin(angle))};
+    while (props.size() < 80) {                   // the others are on the hills, in the forest that grows there
+        const f32 angle = TURN * random.NextFloat(), distance = 1250 + 1700 * random.NextFloat();
+        const Vec2 position{std::round(distance * std::cos(angle)), std::round(distance * std::sin(angle))};
         const WorldModel model = random.NextFloat() < 0.7f ? FIR : random.NextFloat() < 0.8f ? OAK : ROCK;
-        if (!MeadowIsOnPath(at, 130))
-            props.push_back({model, at, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
+        if (!MeadowIsOnPath(position, 130))
+            props.push_back({model, position, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
     }
-    // Houses around the market, a wood close to the camp, and a ring of oaks in place of the hall's walls
-    constexpr struct { WorldModel model; u32 count; f32 nearest, farthest, apart; } crowds[] = {
+    // Houses around the market, a forest close to the camp, and a ring of oaks in place of the guild hall's walls
+    constexpr struct { WorldModel model; u32 count; f32 minDistance, maxDistance, spacing; } groups[] = {
         {}, {HUT, 8, 600, 860, 330}, {FIR, 70, 420, 1200, 90}, {OAK, 22, 480, 530, 120}};
-    const auto& [model, count, nearest, farthest, apart] = crowds[u32(place.scene)];
+    const auto& [model, count, minDistance, maxDistance, spacing] = groups[u32(place.scene)];
     for (u32 tries = 0, placed = 0; placed < count && tries < 2000; ++tries) {
-        const f32 angle = TURN * random.NextFloat(), away = std::lerp(nearest, farthest, random.NextFloat());
-        const Vec2 at{std::round(away * std::cos(angle)), std::round(away * std::sin(angle))};
-        const auto isNear = [&, apart = apart](const WorldProp& other) {
-            return Vec2Length(other.at - at) < (other.model == HUT ? std::max(apart, 250.f) : apart);
+        const f32 angle = TURN * random.NextFloat(), distance = std::lerp(minDistance, maxDistance, random.NextFloat());
+        const Vec2 position{std::round(distance * std::cos(angle)), std::round(distance * std::sin(angle))};
+        const auto isNear = [&, spacing = spacing](const WorldProp& other) {
+            return Vec2Length(other.position - position) < (other.model == HUT ? std::max(spacing, 250.f) : spacing);
         };
-        if (!MeadowIsOnPath(at, model == HUT ? 230 : 150) && std::ranges::none_of(props, isNear))
-            props.push_back({model, at, u8(random.NextRange(0, 255)), 128}), ++placed;
+        if (!MeadowIsOnPath(position, model == HUT ? 230 : 150) && std::ranges::none_of(props, isNear))
+            props.push_back({model, position, u8(random.NextRange(0, 255)), 128}), ++placed;
     }
     if (place.scene == WorldScene::Hall) {
-        std::erase_if(props, [](const WorldProp& prop) { return Vec2Length(prop.at - GREAT_HALL_PLACE) < 480; });
+        std::erase_if(props, [](const WorldProp& prop) { return Vec2Length(prop.position - GREAT_HALL_PLACE) < 480; });
         props.push_back({GREAT_HALL, GREAT_HALL_PLACE, 0, 128});
     }
     if (place.height == MeadowLandingHeight) {
-        std::erase_if(props, [&](const WorldProp& prop) { return place.height(prop.at) > place.water - 15; });
+        std::erase_if(props, [&](const WorldProp& prop) { return place.height(prop.position) > place.water - 15; });
         props.push_back({BRIDGE, LANDING_BRIDGE, 0, 128});
-        for (const Vec2& at :
+        for (const Vec2& position :
              {Vec2{90, 60}, {-290, 406}, {317, 413}, {-170, 740}, {-620, -120}, {-620, -280}, {-1000, -280}})
-            props.push_back({LAMP, at, 0, 128});
+            props.push_back({LAMP, position, 0, 128});
         props.push_back({LAMP, {-2450, 420}, 0, 255});          // a beacon on the hill beyond the lake
     }
     return props;
@@ -44,15 +44,17 @@ std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place) {
 
 std::vector<Vec2> WorldTraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, bool isBank) {
     constexpr u32 corners = 90;
-    constexpr f32 step = 4, farthest = 3000;
+    constexpr f32 step = 4, maxDistance = 3000;
     std::vector<Vec2> outline;
     for (u32 i = 0; i < corners; ++i) {
         const f32 angle = TURN * f32(i) / corners;
-        const auto at = [&](f32 away) { return middle + Vec2{std::cos(angle), std::sin(angle)} * away; };
-        f32 away = isBank ? 0 : farthest;
-        while (height(at(away)) < level)
-            away += isBank ? step : -step;
-        outline.push_back(at(away));
+        const auto getPosition = [&](f32 distance) {
+            return middle + Vec2{std::cos(angle), std::sin(angle)} * distance;
+        };
+        f32 distance = isBank ? 0 : maxDistance;
+        while (height(getPosition(distance)) < level)
+            distance += isBank ? step : -step;
+        outline.push_back(getPosition(distance));
     }
     return outline;
 }

@@ -4,26 +4,26 @@
 #include "Practice/WorldPictures.h"
 #include "Practice/World.h"
 
-// The places that the practice maps show: their ground, light and water, and what stands where.
+// What the practice maps look like: their ground, light and water, and the positions of props.
 
-constexpr f32 WORLD_HALF = 3072;                  // of the map's side
+constexpr f32 WORLD_HALF = 3072;                  // half of a map's side
 constexpr Rect WORLD_RECT = {-WORLD_HALF, -WORLD_HALF, WORLD_HALF, WORLD_HALF};
 constexpr f32 NO_WATER = 2000;                    // far below the ground
 
-// What stands on the green beside the well
+// The props around the well
 enum class WorldScene { Village, Town, Camp, Hall };
 struct WorldSky { u32 file, zenith, middle; };
 struct WorldPlace {
     MeadowHeightFunction* height;
-    u32  sunAngle;                                // 256 to a circle
+    u32  sunAngle;                                // in 256ths of a circle
     u32  sunColor, fogColor;
-    u8   hazeHeight;                              // 255 is all of the sky
+    u8   hazeHeight;                              // 255: the haze covers the whole sky
     f32  water = NO_WATER;
-    bool isStill = false;                         // the water
-    bool hasMist = false;                         // over the islet: fog, water and wind of its own
+    bool isStill = false;                         // whether the water has no waves
+    bool hasMist = false;                         // over the islet, with its own fog, water and wind
     WorldScene scene = WorldScene::Village;
     WorldSky sky = {SKY_PICTURE, 0x2E5FA4, 0x6F9FCC};
-    u32 type = 1;                                 // from 3 on all that stands there takes the light twice
+    u32 type = 1;                                 // from type 3 on, light on props counts twice
 };
 constexpr WorldPlace GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
 constexpr WorldPlace TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,
@@ -39,23 +39,23 @@ constexpr WorldPlace LANDING = {.height = MeadowLandingHeight, .sunAngle = 8, .s
 
 struct WorldProp {
     WorldModel model;
-    Vec2  at;
-    u8    turn;                                   // 256 to a circle
-    u8    size;                                   // 128 is as it was made
+    Vec2  position;
+    u8    rotation;                               // in 256ths of a circle
+    u8    size;                                   // 128: original size
 
     f32  Scale() const { return 0.0078125f + f32(size) * 1.9921875f / 256; }
-    Vec3 Position(const WorldPlace& place) const {
-        constexpr f32 sunk = 3;                   // so that no foot stands free on a slope
-        return {at.x, at.y, model == BRIDGE ? WORLD_GROUND : place.height(at) + sunk};
+    Vec3 PositionOnGround(const WorldPlace& place) const {
+        constexpr f32 depth = 3;                  // in the ground, so that nothing hovers on a slope
+        return {position.x, position.y, model == BRIDGE ? WORLD_GROUND : place.height(position) + depth};
     }
     Vec3 Forward() const {
-        const f32 angle = TURN * f32(turn) / 256;
+        const f32 angle = TURN * f32(rotation) / 256;
         return {std::sin(angle), std::cos(angle), 0};
     }
 };
 
 constexpr Vec2 GREAT_HALL_PLACE = {-110, 1000}, LAKE_MIDDLE = {-1950, -200};
 std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place);
-// Around a middle, at each angle the outermost place where the ground falls below this height, or, within a bank, the
-// innermost one
+// Returns the outline of a lake, or of the bank around an islet if `isBank`. In each direction from the middle, the
+// lake ends at the farthest point where the ground is below `level`, and a bank at the nearest one.
 std::vector<Vec2> WorldTraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, bool isBank);
