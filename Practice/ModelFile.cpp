@@ -12,25 +12,27 @@ namespace {
 constexpr u32 CONTAINER_VERSION = 2;
 
 void WriteGeometry(HRiff riff, const ModelFile& model) {
-    constexpr u32 geosets = 0x8, positionGroupNormalTexture = 0x17;
-    const u32 materials = u32(model.materials.size());        // with one texture each
+    constexpr u32 hasGeosets = 0x8;
+    constexpr u32 vertexFields = 0x17;            // position, bone group, normal and texture coordinates
+    const u32 materialCount = u32(model.materials.size()), emitterCount = u32(model.emitters.size());
     ModelChunkWriter out(riff, MDL_GEOMETRY);
-    out.PutValues(MDL_FORMAT_VERSION, 0, geosets, model.signature, model.signature, 0);
-    out.PutValues(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
+    out.PutValues(MDL_FORMAT_VERSION, 0, hasGeosets, model.signature, model.signature, 0);
+    const u32 textureCount = materialCount;                   // each material has one texture
+    out.PutValues(materialCount, textureCount, ModelHasSlots(model));
     out.PutValues(ModelGetClassFlags(model));
-    const size_t emitters = model.emitters.size();
     out.PutZeros(12);
-    out.PutValues(ModelGetEmitterSize(model), emitters, emitters, 0);
+    out.PutValues(ModelGetEmitterSize(model), emitterCount, emitterCount, 0);
     out.PutValues(model.meshes.size(), 0, model.surfaces.size(), 0);
     ModelWriteMaterials(out, model);
 
     for (const ModelMesh& mesh : model.meshes) {
-        std::vector<u32> bones;                   // each makes a group of its own
+        std::vector<u32> bones;                   // each bone is a group of its own
         for (const ModelVertex& vertex : mesh.vertices)
             if (std::find(bones.begin(), bones.end(), vertex.bone) == bones.end())
                 bones.push_back(vertex.bone);
-        out.PutValues(mesh.material, mesh.indices.size(), mesh.indices.size(), mesh.indices.size(), mesh.vertices.size(),
-                      positionGroupNormalTexture, bones.size(), bones.size(), 0);
+        const size_t indexCount = mesh.indices.size();        // the same for all three levels of detail
+        out.PutValues(mesh.material, indexCount, indexCount, indexCount, mesh.vertices.size(), vertexFields,
+                      bones.size(), bones.size(), 0);
         for (u16 index : mesh.indices)
             out.Put(index);
         for (ModelVertex vertex : mesh.vertices) {
@@ -50,14 +52,14 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_DEFINITION);
     ModelWriteDefinitionHeader(out, model, 0);
-    out.PutValues(model.bones.size(), skeleton.words.back(), model.locations.size());
-    const u32 tracks = u32(model.emitters.size());              // of colours, and of sizes
-    out.PutValues(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, tracks, tracks);
+    out.PutValues(model.bones.size(), skeleton.boneFlags.back(), model.locations.size());
+    const u32 trackCount = u32(model.emitters.size());          // colour tracks, and as many size tracks
+    out.PutValues(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, trackCount, trackCount);
     ModelWriteSizes(out, model);
     ModelWriteLocations(out, model);
     for (u32 i = 0; i < model.bones.size(); ++i) {
         out.Put(model.bones[i].pivot);
-        out.PutValues(skeleton.words[i]);
+        out.PutValues(skeleton.boneFlags[i]);
     }
     for (u32 bone = 0; bone < model.bones.size(); ++bone) {
         const ModelKeys keys(model, bone);
@@ -65,12 +67,12 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
             out.Put(u16(count));
         for (u32 time : keys.times)
             out.Put(time);
-        for (const Vec3& move : keys.moves)
-            out.Put(move);
+        for (const Vec3& offset : keys.offsets)
+            out.Put(offset);
         for (u32 time : keys.times)
             out.Put(time);
-        for (const ModelQuaternion& turn : keys.turns)
-            out.Put(turn);
+        for (const ModelQuaternion& rotation : keys.rotations)
+            out.Put(rotation);
     }
     ModelWriteEvents(out, model);
     for (u32 i = 0; i < model.sequences.size(); ++i) {
@@ -80,19 +82,19 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     for (const ModelSound& sound : model.sounds)
         out.PutValues(sound.sequence);
     for (u32 i = 0; i < model.sounds.size(); ++i) {
-        out.PutValues(0, i, 0);                   // at once, and as far as usual
+        out.PutValues(0, i, 0);                   // starts with the sequence, and has the default range
         out.Put(std::array<s16, 3>{});
     }
     ModelWriteColorTracks(out, model);
     ModelWriteSizeTracks(out, model);
 }
 
-// The rotations around x, y and z as one quaternion, in the renderer's sense.
-ModelQuaternion Quaternion(const Vec3& turn) {
-    auto axis = [](f32 angle, u32 at) {
-        ModelQuaternion q{0, 0, 0, std::cos(angle / 2)};
-        q[at] = -std::sin(angle / 2);
-        return q;
+// Returns the rotations around x, y and z as one quaternion. The renderer turns in the opposite direction.
+ModelQuaternion MakeQuaternion(const Vec3& rotation) {
+    auto rotateAroundAxis = [](f32 angle, u32 index) {
+        ModelQuaternion quaternion{0, 0, 0, std::cos(angle / 2)};
+        quaternion[index] = -std::sin(angle / 2);
+        return quaternion;
     };
     auto multiply = [](const ModelQuaternion& a, const ModelQuaternion& b) {
         return ModelQuaternion{a[3] * b[0] + a[0] * b[3] + a[1] * b[2] - a[2] * b[1],
@@ -100,38 +102,53 @@ ModelQuaternion Quaternion(const Vec3& turn) {
                                a[3] * b[2] + a[0] * b[1] - a[1] * b[0] + a[2] * b[3],
                                a[3] * b[3] - a[0] * b[0] - a[1] * b[1] - a[2] * b[2]};
     };
-    return multiply(multiply(axis(turn.x, 0), axis(turn.y, 1)), axis(turn.z, 2));
+    const ModelQuaternion xy = multiply(rotateAroundAxis(rotation.x, 0), rotateAroundAxis(rotation.y, 1));
+    return multiply(xy, rotateAroundAxis(rotation.z, 2));
 }
 
 }  // namespace
 
-// Ground cover has none.
+// Returns false for ground cover, whose textures have no slots.
 bool ModelHasSlots(const ModelFile& model) {
     return std::none_of(model.materials.begin(), model.materials.end(),
                         [](const ModelMaterial& material) { return material.isGroundCover; });
 }
 
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u16 modulatedByLight = 0x2 | 0x8, alphaTested = 0x20, vertexAlpha = 0x1000, clamped = 0x80 | 0x100;
-    constexpr u8 bothSides = 0x1, keepsDepth = 0x8, added = 1, addedByAlpha = 2, blendedByAlpha = 4, cutOutByAlpha = 8;
+    const auto getFlags = [](const ModelMaterial& material) -> u8 {
+        constexpr u8 isTwoSided = 0x1, writesNoDepth = 0x8;
+        if (material.isForParticles)
+            return isTwoSided | writesNoDepth;
+        return material.isGroundCover ? isTwoSided : 0;
+    };
+    const auto getStageFlags = [](const ModelMaterial& material) -> u16 {
+        constexpr u16 isLit = 0x2 | 0x8, isAlphaTested = 0x20, hasVertexAlpha = 0x1000, isClamped = 0x80 | 0x100;
+        if (!material.isLit)
+            return 0;
+        if (material.isForParticles)
+            return isLit | hasVertexAlpha;
+        if (material.isGroundCover)
+            return isAlphaTested;
+        return material.isCutOut ? isLit | isClamped : isLit;
+    };
+    const auto getBlendMode = [](const ModelMaterial& material) -> u8 {
+        constexpr u8 opaque = 0, add = 1, addByAlpha = 2, blendByAlpha = 4, cutOutByAlpha = 8;
+        if (material.isForParticles)
+            return material.isLit ? addByAlpha : add;
+        if (material.isGroundCover)
+            return blendByAlpha;
+        return material.isCutOut ? cutOutByAlpha : opaque;
+    };
     const u32 count = u32(model.materials.size());
     for (u32 i = 0; i < count; ++i) {
-        const ModelMaterial& material = model.materials[i];
-        const u8 flags = material.isForParticles ? bothSides | keepsDepth : material.isGroundCover ? bothSides : 0;
-        out.Put(std::array<u8, 8>{flags, 0, u8(material.isForParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
+        const u8 colorTrack = model.materials[i].isForParticles ? u8(i + 1) : 0;
+        out.Put(std::array<u8, 8>{getFlags(model.materials[i]), 0, colorTrack, 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
-        out.Put(u16(!material.isLit           ? 0
-                    : material.isForParticles ? modulatedByLight | vertexAlpha
-                    : material.isGroundCover  ? alphaTested
-                    : material.isCutOut       ? modulatedByLight | clamped
-                                             : modulatedByLight));
-    out.PutZeros(count * 5);                      // coordinates and animation
+        out.Put(getStageFlags(material));
+    out.PutZeros(count * 5);                      // texture coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isForParticles  ? material.isLit ? addedByAlpha : added
-                : material.isGroundCover ? blendedByAlpha
-                : material.isCutOut      ? cutOutByAlpha
-                                         : u8(0));
+        out.Put(getBlendMode(material));
     u8 texture = 0;
     for (const ModelMaterial& material : model.materials) {
         out.Put(texture);
@@ -143,8 +160,8 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
 }
 
 u32 ModelGetClassFlags(const ModelFile& model) {
-    constexpr u32 SWAYS = 0x1000;
-    return model.classFlags | (model.swaysInWind ? SWAYS : 0);
+    constexpr u32 swaysFlag = 0x1000;
+    return model.classFlags | (model.swaysInWind ? swaysFlag : 0);
 }
 
 void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
@@ -160,28 +177,29 @@ void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
 u32 ModelGetEmitterSize(const ModelFile& model) {
     return u32(model.emitters.size() * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)));
 }
-// Their tracks have the numbers of their materials, from 1.
+// The tracks of an emitter have the number of its material plus 1.
 void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model) {
-    for (const ModelEmitter& e : model.emitters)
-        out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = e.material, .sizeTrackId = e.material + 1,
-                           .size = e.size, .gravity = e.gravity, .lifetime = {e.lifetime * 0.7f, e.lifetime * 0.3f},
-                           .sourceCount = 1});
-    for (const ModelEmitter& e : model.emitters)
-        out.Put(MdlEmitterSource{.location = e.location, .shape = e.shape, .interval = e.interval,
-                                 .radius = {e.shape ? 0 : e.radius, e.shape ? e.radius : 0}, .velocity = e.velocity,
-                                 .randomSpeed = {0, e.randomSpeed}, .mass = {1, 0}});
+    for (const ModelEmitter& emitter : model.emitters)
+        out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = emitter.material,
+                           .sizeTrackId = emitter.material + 1, .size = emitter.size, .gravity = emitter.gravity,
+                           .lifetime = {emitter.lifetime * 0.7f, emitter.lifetime * 0.3f}, .sourceCount = 1});
+    for (const ModelEmitter& emitter : model.emitters)
+        out.Put(MdlEmitterSource{.location = emitter.location, .shape = emitter.shape, .interval = emitter.interval,
+                                 .radius = {emitter.shape ? 0 : emitter.radius, emitter.shape ? emitter.radius : 0},
+                                 .velocity = emitter.velocity, .randomSpeed = {0, emitter.randomSpeed},
+                                 .mass = {1, 0}});
 }
 void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model) {
-    for (const ModelEmitter& e : model.emitters) {
-        const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
-        out.PutValues(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color,
-                      e.color);
+    for (const ModelEmitter& emitter : model.emitters) {
+        const f32 ticks = emitter.lifetime * MDL_TICKS_PER_SECOND;
+        const u32 opaque = 0xFF000000 | emitter.color, transparent = emitter.color;
+        out.PutValues(emitter.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, opaque, opaque, transparent);
     }
 }
 void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model) {
-    for (const ModelEmitter& e : model.emitters) {
-        out.PutValues(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);
-        out.Put(std::array{e.size, e.size / 2});
+    for (const ModelEmitter& emitter : model.emitters) {
+        out.PutValues(emitter.material + 1, 2, 0, emitter.lifetime * MDL_TICKS_PER_SECOND);
+        out.Put(std::array{emitter.size, emitter.size / 2});
     }
 }
 
@@ -195,7 +213,7 @@ std::vector<u32> ModelListSoundFiles(const ModelFile& model) {
 void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     ModelChunkWriter out(riff, chunk);
     if (chunk < MDL_GEOMETRY)
-        out.PutValues(1);                         // packed lists have a version
+        out.PutValues(1);                         // packed lists begin with a version
     out.PutValues(files.size());
     for (u32 file : files) {
         const FileStreamName name = FileIdToName(file);
@@ -215,8 +233,8 @@ std::vector<u32> ModelListTextureFiles(const ModelFile& model) {
 }
 
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
-    constexpr u32 hasPicture = 2;
-    out.PutValues(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasPicture : 0),
+    constexpr u32 hasImpostor = 2;
+    out.PutValues(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasImpostor : 0),
                   model.signature, model.signature, model.trunkRadius ? 2 : 1, model.sequences.size(), model.kindFlags);
     out.Put(model.pictureFrom);
     out.PutValues(model.attachLocation, 0);
@@ -247,11 +265,11 @@ void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model) {
             out.Put(event.kind);
 }
 
-void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 number) {
-    const ModelSpan span = ModelGetTimeLine(model)[number];
-    out.PutValues(model.sequences[number].id, span.start, span.end);
-    out.Put(u8(ModelCountEvents(model, number)));
-    out.Put(u8(ModelCountEvents(model, number + 1)));
+void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 index) {
+    const ModelSpan span = ModelGetTimeLine(model)[index];
+    out.PutValues(model.sequences[index].id, span.start, span.end);
+    out.Put(u8(ModelCountEvents(model, index)));
+    out.Put(u8(ModelCountEvents(model, index + 1)));
     out.PutValues(0, 0);
 }
 
@@ -265,42 +283,43 @@ void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model) {
     }
 }
 
-// How many levels of the transform stack lie above each bone's parent; skeletons for parts name the parent itself.
+// The flags contain the number of levels to remove from the transform stack before each bone. In skeletons for parts,
+// they contain the number of the parent instead.
 ModelSkeleton::ModelSkeleton(const ModelFile& model) {
     std::vector<s32> path;
     for (s32 i = 0; i < s32(model.bones.size()); ++i) {
         const s32 parent = model.bones[i].parent;
-        u32 unwind = 0;
+        u32 levelsToRemove = 0;
         for (; !path.empty() && path.back() != parent; path.pop_back())
-            ++unwind;
+            ++levelsToRemove;
         path.push_back(i);
-        const auto carried = std::ranges::count(model.locations, u32(i), &ModelLocation::bone);
-        words.push_back((model.isForParts ? u32(parent + 1) : unwind) | u32(carried) << 8);
+        const auto locationCount = std::ranges::count(model.locations, u32(i), &ModelLocation::bone);
+        boneFlags.push_back((model.isForParts ? u32(parent + 1) : levelsToRemove) | u32(locationCount) << 8);
     }
-    words.push_back(u32(path.size()));
+    boneFlags.push_back(u32(path.size()));
 }
 
 ModelKeys::ModelKeys(const ModelFile& model, u32 bone) {
     const std::vector<ModelSpan> spans = ModelGetTimeLine(model);
     for (u32 i = 0; i < spans.size(); ++i) {
         const auto& poses = model.sequences[i].poses;
-        for (size_t k = 0; k < poses.size(); ++k) {
-            const f32 part = f32(k) / f32(poses.size() - 1);
-            times.push_back(spans[i].start + u32(std::lround(f32(spans[i].end - spans[i].start) * part)));
-            moves.push_back(poses[k][bone].move);
-            turns.push_back(Quaternion(poses[k][bone].turn));
+        for (size_t poseIndex = 0; poseIndex < poses.size(); ++poseIndex) {
+            const f32 fraction = f32(poseIndex) / f32(poses.size() - 1);
+            times.push_back(spans[i].start + u32(std::lround(f32(spans[i].end - spans[i].start) * fraction)));
+            offsets.push_back(poses[poseIndex][bone].offset);
+            rotations.push_back(MakeQuaternion(poses[poseIndex][bone].rotation));
         }
     }
 }
 
 std::vector<ModelSpan> ModelGetTimeLine(const ModelFile& model) {
-    constexpr u32 ticks = 100'000, betweenSequences = ticks;
+    constexpr u32 ticksPerSecond = 100'000, ticksBetweenSequences = ticksPerSecond;
     std::vector<ModelSpan> spans;
     u32 start = 0;
     for (const ModelSequence& sequence : model.sequences) {
-        const u32 end = start + u32(std::lround(sequence.seconds * ticks));
+        const u32 end = start + u32(std::lround(sequence.seconds * ticksPerSecond));
         spans.push_back({start, end});
-        start = end + betweenSequences;
+        start = end + ticksBetweenSequences;
     }
     return spans;
 }

@@ -9,8 +9,10 @@
 namespace {
 
 constexpr u32 CONTAINER_VERSION = 2;
-constexpr f32 SECOND_LEVEL = 0.2f, THIRD_LEVEL = 0.6f;         // what their reduction may cost
+// The acceptable errors of the two coarser levels of detail
+constexpr f32 SECOND_LEVEL_ERROR = 0.2f, THIRD_LEVEL_ERROR = 0.6f;
 
+// A value that is repeated `length` times
 struct Run { u32 value, length; };
 template <typename Values>
 std::vector<Run> FindRuns(const Values& values) {
@@ -23,40 +25,41 @@ std::vector<Run> FindRuns(const Values& values) {
     return runs;
 }
 
-void PutVector(ModelChunkWriter& out, const Vec3& v) {
+void PutVector(ModelChunkWriter& out, const Vec3& vector) {
     auto scale = [](f32 value, f32 range) {
         return u16(std::lround((std::clamp(value, -1.0f, 1.0f) + 1) / 2 * range));
     };
-    out.Put(scale(v.x, 65535));
-    out.Put(u16(scale(v.y, 32767) | (v.z < 0 ? 0x8000 : 0)));
+    out.Put(scale(vector.x, 65535));
+    out.Put(u16(scale(vector.y, 32767) | (vector.z < 0 ? 0x8000 : 0)));
 }
 
-// Each coordinate is a whole number, stored for a run of vertices, and a fraction.
+// Each coordinate is written as a whole number and a fraction. Whole numbers are only written once for a run of
+// vertices.
 void PutTexCoords(ModelChunkWriter& out, const ModelMesh& mesh) {
     std::vector<Run> runs[2];
     for (u32 axis = 0; axis < 2; ++axis) {
-        std::vector<u32> whole;
+        std::vector<u32> wholeNumbers;
         for (const ModelVertex& vertex : mesh.vertices)
-            whole.push_back(u32(s32(std::floor(axis ? vertex.texture.y : vertex.texture.x))));
-        runs[axis] = FindRuns(whole);
+            wholeNumbers.push_back(u32(s32(std::floor(axis ? vertex.texture.y : vertex.texture.x))));
+        runs[axis] = FindRuns(wholeNumbers);
     }
-    for (const auto& list : runs)
-        out.Put(u16(list.size()));
-    for (const auto& list : runs)
-        for (const Run& run : list)
+    for (const auto& runList : runs)
+        out.Put(u16(runList.size()));
+    for (const auto& runList : runs)
+        for (const Run& run : runList)
             out.Put(u16(run.length));
-    for (const auto& list : runs)
-        for (const Run& run : list)
+    for (const auto& runList : runs)
+        for (const Run& run : runList)
             out.Put(u16(run.value));
     for (const ModelVertex& vertex : mesh.vertices)
         for (f32 value : {vertex.texture.x, vertex.texture.y})
             out.Put(u16(std::lround((value - std::floor(value)) * 65535)));
 }
 
-// It all hangs from one bone. The springs are worked out when the file is expanded.
+// All vertices of the cloth belong to one bone. The client calculates the springs when it expands the file.
 void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
     constexpr u8 iterations = 6, bendSprings = 1, textureSets = 1;
-    constexpr f32 weight = 1.6f;                  // little moves what is heavy
+    constexpr f32 weight = 1.6f;                  // heavy cloth moves less
     const ModelMesh& mesh = cloth.mesh;
     out.PutValues(1, 1, mesh.material);
     out.Put(u8(MDL_CLOTH_DOUBLE_SIDED));
@@ -75,40 +78,41 @@ void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
     }
     for (u16 index : mesh.indices)
         out.Put(index);
-    for (const ModelCloth::Body& body : cloth.colliders)
-        out.Put(MdlClothCollider{body.bone, body.kind, body.point, body.direction, body.radius});
+    for (const ModelCloth::Collider& collider : cloth.colliders)
+        out.Put(MdlClothCollider{collider.bone, collider.type, collider.point, collider.direction, collider.radius});
 }
-u32 ClothBytes(const ModelCloth& cloth) {
+u32 GetClothSize(const ModelCloth& cloth) {
     return u32(39 + 4 * cloth.heldVertexCount + 20 * cloth.mesh.vertices.size() + 2 * cloth.mesh.indices.size() +
                sizeof(MdlClothCollider) * cloth.colliders.size());
 }
 
-// Jagged, and never the same for long. All go from the first location to the first one, unless the owner says otherwise.
+// Writes lightning with a jagged shape that changes all the time. Both ends are at the first location, unless the
+// model's owner sets them.
 void PutBolts(ModelChunkWriter& out, const std::vector<ModelBolts>& bolts) {
-    constexpr u32 betweenGivenEnds = 0x2, ownPhases = 0x4;
+    constexpr u32 hasExternalEnds = 0x2, hasRandomPhases = 0x4;
     out.PutValues(bolts.size(), bolts.size(), bolts.size());
-    for (const ModelBolts& b : bolts)
-        out.Put(MdlLightning{.flags = betweenGivenEnds | ownPhases, .material = b.material,
-                             .shortestLife = b.lifetime / 2, .longestLife = b.lifetime, .reshapeRate = 25,
-                             .segments = 12, .scrollRate = 0, .repeatLength = 100, .halfWidth = b.width / 2,
+    for (const ModelBolts& bolt : bolts)
+        out.Put(MdlLightning{.flags = hasExternalEnds | hasRandomPhases, .material = bolt.material,
+                             .shortestLife = bolt.lifetime / 2, .longestLife = bolt.lifetime, .reshapeRate = 25,
+                             .segments = 12, .scrollRate = 0, .repeatLength = 100, .halfWidth = bolt.width / 2,
                              .jaggedness = 0.06f, .sourceCount = 1, .targetCount = 1});
-    for (const ModelBolts& b : bolts)
-        out.Put(MdlLightningSource{.interval = b.interval, .targets = 1});
+    for (const ModelBolts& bolt : bolts)
+        out.Put(MdlLightningSource{.interval = bolt.interval, .targets = 1});
     for (size_t i = 0; i < bolts.size(); ++i)
         out.Put(MdlLightningTarget{});
 }
 
 void PutRibbons(ModelChunkWriter& out, const std::vector<ModelRibbon>& ribbons) {
     out.PutValues(ribbons.size(), ribbons.size());
-    for (const ModelRibbon& r : ribbons)
-        out.Put(MdlStreak{.material = r.material, .bone = MDL_NO_BONE});
+    for (const ModelRibbon& ribbon : ribbons)
+        out.Put(MdlStreak{.material = ribbon.material, .bone = MDL_NO_BONE});
     for (u32 i = 0; i < ribbons.size(); ++i)
         out.Put(MdlStreakSegment{.streak = i, .locations = {ribbons[i].locations[0], ribbons[i].locations[1]},
                                  .lifetime = ribbons[i].seconds, .spacing = 0.02f, .textureScale = 1});
 }
 
 void PackGeometry(HRiff riff, const ModelFile& model) {
-    const u32 materials = u32(model.materials.size());
+    const u32 materialCount = u32(model.materials.size());
     ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
     u32 sections = MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS;
     sections |= model.surfaces.empty() ? 0 : u32(MDL_SECTION_COLLISION);
@@ -116,16 +120,16 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     sections |= model.cloths.empty() ? 0 : u32(MDL_SECTION_CLOTHS);
     sections |= model.bolts.empty() ? 0 : u32(MDL_SECTION_LIGHTNING);
     sections |= model.ribbons.empty() ? 0 : u32(MDL_SECTION_STREAKS);
-    out.PutValues(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materials, materials,
+    out.PutValues(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materialCount, materialCount,
                   ModelHasSlots(model), ModelGetClassFlags(model));
-    out.Put(SECOND_LEVEL);
-    out.Put(THIRD_LEVEL);
+    out.Put(SECOND_LEVEL_ERROR);
+    out.Put(THIRD_LEVEL_ERROR);
     ModelWriteMaterials(out, model);
     if (!model.cloths.empty()) {
-        u32 bytes = 0;
+        u32 size = 0;
         for (const ModelCloth& cloth : model.cloths)
-            bytes += ClothBytes(cloth);
-        out.PutValues(bytes, model.cloths.size());
+            size += GetClothSize(cloth);
+        out.PutValues(size, model.cloths.size());
         for (const ModelCloth& cloth : model.cloths)
             PutCloth(out, cloth);
     }
@@ -164,76 +168,78 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     ModelWriteEmitters(out, model);
 }
 
-// The difference of a value from the expected one: 6 bits and the sign, then 7 bits for each byte
-void PutDifference(ModelChunkWriter& out, u32 size, bool mark) {
-    out.Put(u8((size & 0x3F) | (mark ? 0x40 : 0) | (size > 0x3F ? 0x80 : 0)));
-    for (size >>= 6; size; size >>= 7)
-        out.Put(u8((size & 0x7F) | (size > 0x7F ? 0x80 : 0)));
+// Writes the difference between a value and the expected one. The first byte has 6 bits and the sign, each further one
+// 7 bits.
+void PutDifference(ModelChunkWriter& out, u32 amount, bool sign) {
+    out.Put(u8((amount & 0x3F) | (sign ? 0x40 : 0) | (amount > 0x3F ? 0x80 : 0)));
+    for (amount >>= 6; amount; amount >>= 7)
+        out.Put(u8((amount & 0x7F) | (amount > 0x7F ? 0x80 : 0)));
 }
 void PutTimes(ModelChunkWriter& out, const std::vector<u32>& times) {
-    u32 last = 0, before = 0;
+    u32 previous = 0, beforePrevious = 0;
     for (u32 time : times) {
-        const s32 difference = s32(time - (2 * last - before));
+        const s32 difference = s32(time - (2 * previous - beforePrevious));
         PutDifference(out, u32(std::abs(difference)), difference >= 0);
-        before = std::exchange(last, time);
+        beforePrevious = previous;
+        previous = time;
     }
 }
 
-// Angles around x, y and z, of which each turns a whole circle
+// Returns the angles around x, y and z. The range of each value is a full circle.
 std::array<u16, 3> ToAngles(const ModelQuaternion& q) {
     const auto& [x, y, z, w] = q;
     const f32 angles[] = {std::atan2(2 * (y * z + x * w), 1 - 2 * (x * x + y * y)),
                           std::asin(std::clamp(2 * (y * w - x * z), -1.0f, 1.0f)),
                           std::atan2(2 * (x * y + z * w), 1 - 2 * (y * y + z * z))};
-    std::array<u16, 3> words;
+    std::array<u16, 3> result;
     for (u32 i = 0; i < 3; ++i)
-        words[i] = u16(std::lround((angles[i] / PI + 1) / 2 * 65535));
-    return words;
+        result[i] = u16(std::lround((angles[i] / PI + 1) / 2 * 65535));
+    return result;
 }
 
 void PackDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
-    const u32 events = ModelCountEvents(model);
-    constexpr u32 ofParticles = MDL_SECTION_COLOR_TRACKS | MDL_SECTION_SIZE_TRACKS;
+    const u32 eventCount = ModelCountEvents(model);
+    constexpr u32 particleTracks = MDL_SECTION_COLOR_TRACKS | MDL_SECTION_SIZE_TRACKS;
     ModelWriteDefinitionHeader(out, model,
-                               MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u) |
+                               MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (eventCount ? MDL_SECTION_EVENTS : 0u) |
                                    (model.sounds.empty() ? 0u : MDL_SECTION_SOUNDS) |
-                                   (model.emitters.empty() ? 0u : ofParticles));
+                                   (model.emitters.empty() ? 0u : particleTracks));
     ModelWriteSizes(out, model);
     out.PutValues(model.locations.size());
     ModelWriteLocations(out, model);
-    out.PutValues(model.bones.size(), skeleton.words.back());
+    out.PutValues(model.bones.size(), skeleton.boneFlags.back());
     for (u32 bone = 0; bone < model.bones.size(); ++bone) {
         const ModelKeys keys(model, bone);
         out.Put(model.bones[bone].pivot);
-        out.PutValues(skeleton.words[bone]);
+        out.PutValues(skeleton.boneFlags[bone]);
         for (size_t count : {keys.times.size(), keys.times.size(), size_t(0)})
             out.Put(u16(count));
         PutTimes(out, keys.times);
-        for (const Vec3& move : keys.moves)
-            out.Put(move);
+        for (const Vec3& offset : keys.offsets)
+            out.Put(offset);
         PutTimes(out, keys.times);
-        std::array<u16, 3> last{};
-        for (const ModelQuaternion& turn : keys.turns) {
-            const std::array<u16, 3> words = ToAngles(turn);
+        std::array<u16, 3> previousAngles{};
+        for (const ModelQuaternion& rotation : keys.rotations) {
+            const std::array<u16, 3> angles = ToAngles(rotation);
             for (u32 i = 0; i < 3; ++i)
-                PutDifference(out, u32(std::abs(words[i] - last[i])), words[i] < last[i]);
-            last = words;
+                PutDifference(out, u32(std::abs(angles[i] - previousAngles[i])), angles[i] < previousAngles[i]);
+            previousAngles = angles;
         }
     }
-    if (events)
-        out.PutValues(events);
+    if (eventCount)
+        out.PutValues(eventCount);
     ModelWriteEvents(out, model);
     for (u32 i = 0; i < model.sequences.size(); ++i)
         ModelWriteSequence(out, model, i);
     if (!model.sounds.empty()) {
-        constexpr u32 whileThere = 0xD3BDF2C9;
+        constexpr u32 modelLifetime = 0xD3BDF2C9;
         out.PutValues(model.sounds.size(), 0);
         for (u32 i = 0; i < model.sounds.size(); ++i) {
             const u32 sequence = model.sounds[i].sequence;
-            out.PutValues(0, sequence < model.sequences.size() ? model.sequences[sequence].id : whileThere);
-            out.Put(u8(0));                       // of the sequences with that id, the first
+            out.PutValues(0, sequence < model.sequences.size() ? model.sequences[sequence].id : modelLifetime);
+            out.Put(u8(0));                       // the first sequence with that id
             out.Put(u8(i));
             out.PutValues(0);
             out.Put(std::array<s16, 3>{});

@@ -1,9 +1,9 @@
-// Makes the archive that the practice world is played with:
+// Makes the archive that the client needs for the practice world:
 //
 //   PracticeArchive DATA-FOLDER LOGIN-LIBRARY FILE
 //
-// An old file is replaced when the new one is complete. Without arguments it prints the key that the library is signed
-// for.
+// An old file is only replaced when the new one is complete. Without arguments, the program prints the public key for
+// the signature of the login library.
 
 #include "Practice/ContentArchive.h"
 #include "Practice/ContentShipped.h"
@@ -20,7 +20,8 @@
 
 static std::atomic<bool> s_failed{false};
 
-static std::u16string FullPath(const std::filesystem::path& path) {
+// Returns the absolute path with backslashes, as the client's file functions expect it.
+static std::u16string GetFullPath(const std::filesystem::path& path) {
     std::u16string text = std::filesystem::absolute(path).lexically_normal().u16string();
     std::ranges::replace(text, u'/', u'\\');
     return text;
@@ -35,22 +36,22 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: PracticeArchive DATA-FOLDER LOGIN-LIBRARY FILE\n");
         return 2;
     }
-    setenv("HOST_BATCH", "1", 1);                       // a build waits for no answer to a dialog
+    setenv("HOST_BATCH", "1", 1);                       // dialogs would stop a build
     LogAddHandler([](LogLevel level, const char16_t* text) {
         std::fprintf(stderr, "%s\n", StrToUtf8(text).c_str());
         s_failed = s_failed || level >= LOG_ERROR;
     });
     const std::filesystem::path path = argv[3], newPath = path.string() + ".new";
     try {
-        const std::u16string oldArchive = std::filesystem::exists(path) ? FullPath(path) : u"";
+        const std::u16string oldArchive = std::filesystem::exists(path) ? GetFullPath(path) : u"";
         std::vector<ContentFile> files = ContentListFiles(argv[1]);
         files.push_back(ContentLoginLibrary(argv[2]));
-        if (!ContentWriteArchive(FullPath(newPath).c_str(), ContentAsFetched(files),
+        if (!ContentWriteArchive(GetFullPath(newPath).c_str(), ContentAsFetched(files),
                                  oldArchive.empty() ? nullptr : oldArchive.c_str())) {
             std::fprintf(stderr, "cannot write %s\n", newPath.c_str());
             return 1;
         }
-        ExeIoShutdown();            // returns when everything is on the disk
+        ExeIoShutdown();            // returns when everything has been written to the disk
         if (s_failed)
             return 1;
         std::filesystem::rename(newPath, path);

@@ -38,8 +38,9 @@ void ShapeAddRound(ModelMesh& mesh, u32 bone, std::vector<ShapeRing> rings, cons
             const f32 u = f32(side) / f32(sides);
             // If all rings are at the same height, the texture goes from the first to the last one.
             const f32 v = height ? (ring.centre.z - top) / height : f32(i) / f32(rings.size() - 1);
+            const Vec3 normal = {x * ring.depth, y * ring.width, slope * (ring.width + ring.depth) / 2};
             mesh.vertices.push_back({ring.centre + Vec3{x * ring.width, y * ring.depth, 0}, bone,
-                                     Vec3Normalize({x * ring.depth, y * ring.width, slope * (ring.width + ring.depth) / 2}),
+                                     Vec3Normalize(normal),
                                      {square.left + u * (square.right - square.left),
                                       square.top + v * (square.bottom - square.top)}});
         }

@@ -132,7 +132,6 @@ TArray<u8> WriteZones(const WorldPlace& place) {
                 for (const PlantLayer& layer : definition.layers)
                     MsWrite(out, getValue(layer));
             };
-            size_t models = 0;
             size_t modelCount = 0;
             for (const PlantLayer& layer : definition.layers)
                 modelCount += layer.models.size();
