@@ -90,7 +90,7 @@ ArtFile PaintSheet(u32 width, u32 height, ArtPoint cellSize, f32 unitHeight, u32
     return sheet.ToTga();
 }
 
-// Items, in a cell of 52 x 64
+// Items, in a cell of 52 x 64.
 
 void DrawSword(Pen& pen) {
     pen.Shape(STEEL, {{41, 8}, {43, 17}, {22, 45}, {16, 40}, {35, 12}});
@@ -281,7 +281,7 @@ void DrawKeyLabel(Pen& pen, u32 cell) {
     DrawDigit(pen, number % 10, {15, 14}, cell < digitKeys ? 0xFFEAB8 : functionKeyColor);
 }
 
-// Cursors and icons, in a square of 32 x 32
+// Cursors and icons, in a square of 32 x 32.
 
 void DrawPointer(Pen& pen, u32 color) {
     pen.Shape(DARK, {{0, -1}, {17, 14}, {0, 21}});

@@ -10,7 +10,7 @@ namespace {
 
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
 
-// The landscapes, in the order of `ArtLand`
+// The landscapes, in the order of `ArtLand`.
 constexpr struct { u32 zenith, glow, sun, far, near; f32 ruggedness; bool hasTrees, hasWater; } LANDS[] = {
     {0x4F7FB0, 0xF6DFA6, 0xFFF6D8, 0x8FA88A, 0x24401F, 0.5f, true, false},
     {0x2C6E96, 0xCFEFE6, 0xFFFFF0, 0x6FA5AC, 0x17434E, 0.9f, false, true},

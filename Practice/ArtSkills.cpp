@@ -9,7 +9,7 @@ namespace {
 using enum ArtEmblem;
 using Painter = std::function<void(ArtCanvas& cell, u32 index)>;
 
-// The files that the skill windows show
+// The files that the skill windows show.
 enum SkillArtFile : u32 {
     FILE_MORALE_HIGH = 32745, FILE_MORALE_LOW = 32746, FILE_AGENT_VALUE = 193167, FILE_MAP_PROGRESS = 293028,
     FILE_EMPTY_ICON = 265559, FILE_BORDERS = 265556, FILE_ICON_CELLS = 104946,
@@ -116,7 +116,7 @@ void PaintBorder(ArtCanvas& cell, u32 color, bool isElite) {
         PaintOutline(cell, 0xFFC83C, 1.5f, 3);
 }
 
-// Adds the icons of skills and of the counters beside the effects.
+// Adds the icons of skills, and of the counters next to the effects.
 void AddIcons(std::vector<ContentFile>& files) {
     constexpr u32 firstSkillIcon = 915'001;
     constexpr struct { ArtEmblem emblem; u32 color; } icons[] = {

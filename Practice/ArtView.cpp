@@ -20,7 +20,7 @@ void PaintPlate(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom, Art
     canvas.Fill(background, RoundedBox(left + 1, top + 1, right - 1, bottom - 1, 3));
 }
 
-// Bits of a button's state, which is also its cell in a sheet
+// Bits of a button's state, which is also its cell in a sheet.
 constexpr u32 HIGHLIGHTED = 1, PRESSED = 2;
 
 ArtColor GetButtonColor(u32 state) {

@@ -15,7 +15,7 @@ constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
 constexpr u32 HAS_STEP_SOUND = 0x4000;            // the material whose steps and sword blows have sounds
 
-// The first pieces of each type, as indices in the list
+// The first pieces of each type, as indices in the list.
 constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
 constexpr u32 FIRST_ITEM_TYPE = 14;
 // Pieces of the body have the types 3 to 6. Those of armour have the types 14, 15, 16 and 18.
@@ -23,7 +23,7 @@ constexpr CharacterPart BODY_PARTS[] = {CharacterPart::Torso, CharacterPart::Arm
                                         CharacterPart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 
-// The colour of each profession's trims
+// The colour of each profession's trims.
 constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 0x302040,
                                         0x503018, 0x38383E, 0x4C2C20, 0x3C5C60, 0x8C7C3C};
 

@@ -14,7 +14,7 @@ constexpr u32 STEP_COUNT = 16;    // in each sequence
 
 // Angles are in radians, and positive forward. The second arm holds the weapon.
 struct Limb { f32 forward = 0, bend = 0, outward = 0; };
-// A posture of the whole character
+// A posture of the whole character.
 struct Body {
     Vec3 offset;
     f32  lean = 0, stoop = 0, twist = 0, nod = 0;
@@ -101,7 +101,7 @@ ModelSequence MakeTransitions(u32 id, const std::vector<Key>& keys, f32 hitSecon
     return sequence;
 }
 
-// Ids of sequences without the letter of a stance
+// Sequences. MakeSequenceId adds the letter of a stance to their id.
 enum BaseSequence : u32 {
     STAND = 0x33E46F23, GUARD = 0x3712868A, SIT = 0x33E48D3C, GATHER_MAGIC = 0x30321B82, RUN = 0x365BEA51,
     WALK = 0x365BE353, WALK_BACKWARDS = 0x337428C9, ATTACK = 0x337C96C1, CAST = 0x305009BE, FLINCH = 0x338019B5,

@@ -11,7 +11,7 @@ namespace {
 
 constexpr u32 MAPS[] = {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP, LANDING_MAP};
 
-// What the client has stored for the player: the port, its id and the id of its login server, and the preferences
+// The client's own data: the port, its id, the id of its login server, and the preferences.
 constexpr struct { u32 id; u8 stream; } CLIENT_FILES[] = {{1, 0}, {2, 1}, {2, 2}, {3, 0}};
 
 void WriteStream(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {

@@ -65,7 +65,6 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
     std::ranges::move(shipped, std::back_inserter(files));
 }
 
-// Returns the files as a file server would have delivered them.
 std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files) {
     constexpr u32 lastClientFile = 10, fileList = 0x1001;
     std::vector<ContentFile> fetched;

@@ -60,14 +60,14 @@ struct ModelLocation {
     u32  bone;
 };
 
-// A sound at the model's position
+// A sound at the model's position.
 struct ModelSound {
     u32 file;
     // The index of the sequence that starts the sound. With the default, it plays as long as the model exists.
     u32 sequence = 0xFFFF;
 };
 
-// Particles that start at a location, fade and shrink
+// Particles that start at a location, fade and shrink.
 struct ModelEmitter {
     u32  material = 0, location = 0;
     f32  interval = 0.02f, lifetime = 1, size = 8;
@@ -77,12 +77,12 @@ struct ModelEmitter {
     u32  color = 0xFFFFFF;
 };
 
-// Lightning between two points that the model's owner sets
+// Lightning between two points that the model's owner sets.
 struct ModelBolts {
     u32 material = 0;
     f32 interval = 0.05f, lifetime = 0.15f, width = 5;
 };
-// A ribbon that the line between two locations leaves in the air
+// A ribbon that the line between two locations leaves in the air.
 struct ModelRibbon {
     u32 material = 0, locations[2] = {};
     f32 seconds = 0.25f;

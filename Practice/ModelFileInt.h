@@ -4,7 +4,7 @@
 
 #include <array>
 
-// The parts that both versions of a model file have in common
+// The parts that both versions of a model file have in common.
 
 class ModelChunkWriter {
 public:
@@ -60,14 +60,14 @@ struct ModelSkeleton {
 };
 
 using ModelQuaternion = std::array<f32, 4>;
-// The keys of one bone in all sequences
+// The keys of one bone in all sequences.
 struct ModelKeys {
     ModelKeys(const ModelFile& model, u32 bone);
     std::vector<u32>  times;
     std::vector<Vec3> offsets;
     std::vector<ModelQuaternion> rotations;
 };
-// The ticks where a sequence starts and ends on the time line of the file
+// The ticks where a sequence starts and ends on the time line of the file.
 struct ModelSpan { u32 start, end; };
 // Returns an entry for each sequence.
 std::vector<ModelSpan> ModelGetTimeLine(const ModelFile& model);

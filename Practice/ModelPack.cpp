@@ -9,10 +9,10 @@
 namespace {
 
 constexpr u32 CONTAINER_VERSION = 2;
-// The acceptable errors of the two coarser levels of detail
+// The acceptable errors of the two coarser levels of detail.
 constexpr f32 SECOND_LEVEL_ERROR = 0.2f, THIRD_LEVEL_ERROR = 0.6f;
 
-// A value that is repeated `length` times
+// A value that is repeated `length` times.
 struct Run { u32 value, length; };
 template <typename Values>
 std::vector<Run> FindRuns(const Values& values) {

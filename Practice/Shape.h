@@ -1,7 +1,7 @@
 #pragma once
 #include "Practice/ModelFile.h"
 
-// Shapes for building practice models
+// Shapes for building practice models.
 
 struct ShapeRing { Vec3 centre; f32 width, depth; };            // half of the width and of the depth
 struct ShapeSquare { f32 left = 0, top = 0, right = 1, bottom = 1; };       // a part of the texture

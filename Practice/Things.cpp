@@ -423,7 +423,7 @@ void ContentAddObjects(std::vector<ContentFile>& files) {
                           {.interval = 0.03f, .lifetime = 0.6f, .size = 14, .radius = 9, .randomSpeed = 14,
                            .color = color},
                           UP * 3));
-    // Splashes and wakes in water and mud, and another wake
+    // Splashes and wakes in different liquids
     for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})
         add(file, MakeParticles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .randomSpeed = 40, .velocity = UP * 90,
                                    .gravity = {0, 0, 260}, .color = color}));

@@ -1,7 +1,7 @@
 #pragma once
 #include "Practice/Content.h"
 
-// Small models of the practice world: weapons, items on the ground, chests, projectiles, markers and sparks
+// Small models of the practice world: weapons, items on the ground, chests, projectiles, markers and sparks.
 
 enum ThingFile : u32 {
     THING_CHEST = 912'100, THING_SWORD, THING_BOW, THING_STAFF, THING_SHIELD, THING_BAG,

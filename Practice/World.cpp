@@ -233,22 +233,24 @@ TArray<u8> WriteOccluders(const WorldPlace& place) {
     return out;
 }
 
-// Writes the sounds. Files are indices in the chunk's list: 0 is the music everywhere, 1 the sound everywhere, 2 the
-// surf at the lake.
+// Writes the sounds of the whole map, and the surf at the lake.
 TArray<u8> WriteSound(const WorldPlace& place) {
+    enum Tag : u8 { TAG_DEFAULT, TAG_SOURCES };
+    enum File : u16 { MUSIC_FILE, AMBIENCE_FILE, SURF_FILE };       // in the order of the chunk's list of files
     TArray<u8> out;
     MsWrite(out, u32(0x6D736E64));
     MsWrite(out, u32(2));
-    MsWrite(out, u8(0));
-    MsWrite(out, u16(1));
-    MsWrite(out, u16(0));
-    MsWrite(out, u8(1));
+    MsWrite(out, TAG_DEFAULT);
+    MsWrite(out, AMBIENCE_FILE);
+    MsWrite(out, MUSIC_FILE);
+    MsWrite(out, TAG_SOURCES);
     MsWrite(out, u16(HasLake(place)));
     if (HasLake(place)) {
-        MsWrite(out, u16(2));
+        constexpr u32 innerRadius = 1900, outerRadius = 2400, middleRadius = 2000;
+        MsWrite(out, SURF_FILE);
         MsWrite(out, NO_FILE);
         MsWrite(out, Vec2i{s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)});
-        for (u32 radius : {1900, 2400, 2000})         // fully audible, audible at all, and the distance for music
+        for (u32 radius : {innerRadius, outerRadius, middleRadius})
             MsWrite(out, radius);
     }
     return out;

@@ -17,8 +17,12 @@ constexpr f32 BRIDGE_HALF_LENGTH = 150, BRIDGE_HALF_DECK = 60, BRIDGE_HALF_WIDTH
 void ContentAddWorld(std::vector<ContentFile>& files);
 // Returns the walkable areas of a map in its bloated form, or null if the data isn't a map.
 PathPtr WorldReadPaths(std::span<const u8> map);
-// Maps for tests: as file servers deliver it, which the client has to bloat; flooded up to a level; and of another
-// type, with half the light from type 3 on. Still water shows the textures of WorldAddWaves.
+
+// These functions return variants of WORLD_MAP for tests.
+
+// Returns the map as file servers deliver it. The client has to bloat it.
 std::vector<u8> WorldWriteShipped();
+// Returns the map with water up to a level. Still water shows the textures of WorldAddWaves.
 std::vector<u8> WorldWriteFlooded(f32 level, bool isStill = false);
+// Returns the map with another type. From type 3 on, it has half the light, because the client doubles that.
 std::vector<u8> WorldWriteOfType(u32 type);

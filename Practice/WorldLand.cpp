@@ -221,7 +221,7 @@ WorldLand MakeLand(const WorldPlace& place) {
         if (!PathBloat(map, land.paths[MAP_STRIPPED], progress, land.paths[MAP_BLOATED]))
             FATAL("The paths of the practice map are invalid");
     };
-    // The paths contain a checksum of themselves.
+    // The stripped paths contain a checksum of the bloated ones, so write them twice.
     writePaths(0);
     writePaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
     return land;

@@ -56,18 +56,15 @@ void AddCrossed(ModelMesh& mesh, f32 width, f32 low, f32 high) {
     for (const Vec2& direction : {Vec2{1, 0}, Vec2{0.3f, 0.95f}}) {
         const u16 first = u16(mesh.vertices.size());
         for (f32 side : {-0.5f, 0.5f})
-            for (f32 isTop : {0.f, 1.f})
-                mesh.vertices.push_back(
-                    {{direction.x * side * width, direction.y * side * width, -std::lerp(low, high, isTop)},
-                     0,
-                     {0, 0, -1},
-                     {side + 0.5f, 1 - isTop}});
+            for (f32 v : {1.f, 0.f})
+                mesh.vertices.push_back({{direction.x * side * width, direction.y * side * width,
+                                          -std::lerp(low, high, 1 - v)}, 0, {0, 0, -1}, {side + 0.5f, v}});
         for (u16 corner : {0, 1, 2, 2, 1, 3})
             mesh.indices.push_back(u16(first + corner));
     }
 }
 
-// What the map needs to know about a model
+// What the map needs to know about a model.
 struct CollisionFile {
     std::vector<ModelBounds> bounds;              // type 0: the whole model; 1: {a plant's trunk, its treetop}
     ModelCollisionShapes cameraBlockers;

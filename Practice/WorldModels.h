@@ -5,17 +5,17 @@
 
 // The models of the practice maps: props, and plants that the client distributes by itself.
 
-// Props, in the order in which the chunks of the maps refer to them
+// Props, in the order in which the chunks of the maps refer to them.
 enum WorldModel : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, SOLIDS_END, BRIDGE = SOLIDS_END, LAMP,
                         MODELS_END };
 enum WorldPlant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, LILY, PLANTS_END };
 
-// Distances of the corners from the middle, and heights
+// Distances of the corners from the middle, and heights.
 struct WorldHouse { u32 sides; f32 walls, roof, eaves, top; };
 constexpr WorldHouse HUT_FORM = {4, 118, 135, 98, 205}, HALL_FORM = {8, 250, 290, 150, 330};
 constexpr f32 LAMP_HEIGHT = 92;
 
-// The outline that blocks characters, including space for their own width, and the shapes that throw a prop's shadow
+// The outline that blocks characters, including space for their own width, and the shapes that throw a prop's shadow.
 struct WorldObstacle { u32 corners; f32 radius; std::vector<MeadowShadow> shadows; };
 const WorldObstacle& WorldGetObstacle(u32 model);
 // Returns the shapes that block the camera.

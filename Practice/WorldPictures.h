@@ -3,7 +3,7 @@
 
 // The textures of the practice maps: the sky, water, plants, and one for all props.
 
-// In the order in which the chunks of the maps refer to them
+// In the order in which the chunks of the maps refer to them.
 enum WorldPicture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_IMAGE, GRASS_PICTURE, FLOWER_PICTURE,
                           FOAM_PICTURE, WATER_PICTURE };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // textures of still water, shown one after the other

@@ -10,7 +10,7 @@ constexpr f32 WORLD_HALF = 3072;                  // half of a map's side
 constexpr Rect WORLD_RECT = {-WORLD_HALF, -WORLD_HALF, WORLD_HALF, WORLD_HALF};
 constexpr f32 NO_WATER = 2000;                    // far below the ground
 
-// The props around the well
+// The props around the well.
 enum class WorldScene { Village, Town, Camp, Hall };
 struct WorldSky { u32 file, zenith, middle; };
 struct WorldPlace {
