@@ -18,13 +18,13 @@ ArtFile PaintPixels(u32 size, ColorAt colorAt) {
 }
 
 // Returns a smooth curve that is 1 in the middle, and 0 from `halfWidth` away.
-f32 Bump(f32 position, f32 middle, f32 halfWidth) {
+f32 SmoothBump(f32 position, f32 middle, f32 halfWidth) {
     const f32 t = std::clamp(1 - std::fabs(position - middle) / halfWidth, 0.0f, 1.0f);
     return t * t * (3 - 2 * t);
 }
 
 // Returns the distance from the box, negative inside it.
-f32 RoundedBox(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
+f32 GetBoxDistance(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
     const f32 dx = std::max(left + radius - x, x - right + radius),
               dy = std::max(top + radius - y, y - bottom + radius);
     return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - radius;
@@ -36,7 +36,7 @@ ArtFile DrawBar() {
         const f32 top = f32(strip * 32);
         const auto box = [top](f32 inset, f32 below = 0) {
             return [=](f32 x, f32 y) {
-                return RoundedBox(x, y, inset, top + inset + below, 256 - inset, top + 32 - inset, 3);
+                return GetBoxDistance(x, y, inset, top + inset + below, 256 - inset, top + 32 - inset, 3);
             };
         };
         canvas.Fill(ArtRgb(0x000000, 0.85f), box(0));
@@ -54,17 +54,17 @@ ArtFile DrawPointer() {
 }
 
 // Returns the depth of a footprint, from 0 to 1, at a point of the texture. The texture has 4 x 2 footprints.
-f32 FootprintDepth(f32 x, f32 y) {
+f32 GetFootprintDepth(f32 x, f32 y) {
     const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
-    const f32 sole = Bump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
-    const f32 heel = Bump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
+    const f32 sole = SmoothBump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
+    const f32 heel = SmoothBump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
     return std::min(2 * (sole + heel), 1.0f);
 }
 
 // Middle grey leaves the ground unchanged.
 ArtFile DrawFootprints() {
     return PaintPixels(128, [](f32 x, f32 y) {
-        const f32 grey = 0.5f - (y < 0 ? 0.28f : 0.2f) * FootprintDepth(x, y);
+        const f32 grey = 0.5f - (y < 0 ? 0.28f : 0.2f) * GetFootprintDepth(x, y);
         return ArtColor{grey, grey, grey, 1};
     });
 }
@@ -73,8 +73,8 @@ ArtFile DrawFootprints() {
 ArtFile DrawFootprintBumps() {
     return PaintPixels(128, [](f32 x, f32 y) {
         constexpr f32 step = 1.0f / 64, steepness = 0.6f;
-        const f32 right = (FootprintDepth(x + step, y) - FootprintDepth(x, y)) * steepness;
-        const f32 down = (FootprintDepth(x, y + step) - FootprintDepth(x, y)) * steepness;
+        const f32 right = (GetFootprintDepth(x + step, y) - GetFootprintDepth(x, y)) * steepness;
+        const f32 down = (GetFootprintDepth(x, y + step) - GetFootprintDepth(x, y)) * steepness;
         const f32 size = std::sqrt(right * right + down * down + 1);
         return ArtColor{0.5f + right / size / 2, 0.5f + down / size / 2, 0.5f + 0.5f / size, 1};
     });
@@ -85,7 +85,7 @@ ArtFile DrawBalloon() {
     const auto shape = [](f32 inset) {
         return [inset](f32 x, f32 y) {
             const f32 tail = std::max((std::fabs(x - 32) - (63 - y) * 0.55f) * 0.87f, 50 - y);
-            return std::min(RoundedBox(x, y, 0, 0, 64, 57, 4), std::max(tail, std::fabs(x - 32) - 4)) + inset;
+            return std::min(GetBoxDistance(x, y, 0, 0, 64, 57, 4), std::max(tail, std::fabs(x - 32) - 4)) + inset;
         };
     };
     canvas.Fill(ArtRgb(0xC8B890, 0.95f), shape(0));
@@ -95,8 +95,8 @@ ArtFile DrawBalloon() {
 
 ArtFile DrawNamePanel() {
     ArtCanvas canvas(32, 32);
-    canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return RoundedBox(x, y, 2, 4, 30, 28, 4); });
-    canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return RoundedBox(x, y, 3, 5, 29, 27, 3); });
+    canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return GetBoxDistance(x, y, 2, 4, 30, 28, 4); });
+    canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return GetBoxDistance(x, y, 3, 5, 29, 27, 3); });
     return canvas.ToTga();
 }
 
@@ -173,15 +173,16 @@ void ContentAddAgentArt(std::vector<ContentFile>& files) {
     constexpr f32 ringOpacity = 0.55f;            // the same colour as the name above it
     files.push_back({{reflection}, DrawReflection()});
     files.push_back({{AV_FILE_SHADOW}, PaintPixels(64, [](f32 x, f32 y) {
-                         const f32 shade = Bump(std::hypot(x, y), 0, 0.95f);
+                         const f32 shade = SmoothBump(std::hypot(x, y), 0, 0.95f);
                          return ArtColor{shade, shade, shade, 1};
                      })});
     files.push_back({{AV_FILE_RING}, PaintPixels(128, [](f32 x, f32 y) {
-                         return ArtRgb(0xFFFFFF, ringOpacity * Bump(std::hypot(x, y), 0.84f, 0.11f));
+                         return ArtRgb(0xFFFFFF, ringOpacity * SmoothBump(std::hypot(x, y), 0.84f, 0.11f));
                      })});
     files.push_back({{AV_FILE_RING_HOSTILE}, PaintPixels(128, [](f32 x, f32 y) {
                          const f32 tooth = std::max(std::cos(6 * std::atan2(y, x)), 0.0f) * 0.1f;
-                         return ArtRgb(0xFFFFFF, ringOpacity * Bump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
+                         return ArtRgb(0xFFFFFF,
+                                       ringOpacity * SmoothBump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
                      })});
     files.push_back({{AV_FILE_BAR}, DrawBar()});
     files.push_back({{AV_FILE_POINTER}, DrawPointer()});

@@ -47,11 +47,11 @@ ArtFile PaintSingle(u32 size, u32 cellSize, const std::function<void(ArtCanvas& 
     return PaintSheet(size, size, cellSize, cellSize, 1, [&](ArtCanvas& cell, u32) { paint(cell); });
 }
 
-ArtPoint Middle(const ArtCanvas& cell) { return {f32(cell.width) / 2, f32(cell.height) / 2}; }
+ArtPoint GetMiddle(const ArtCanvas& cell) { return {f32(cell.width) / 2, f32(cell.height) / 2}; }
 
 // Returns the distance from a rounded box that keeps `inset` pixels from the cell's edges.
 auto RoundedBox(const ArtCanvas& cell, f32 inset, f32 radius) {
-    return [=, middle = Middle(cell)](f32 x, f32 y) {
+    return [=, middle = GetMiddle(cell)](f32 x, f32 y) {
         const f32 dx = std::abs(x - middle.x) - middle.x + inset + radius,
                   dy = std::abs(y - middle.y) - middle.y + inset + radius;
         return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
@@ -105,7 +105,7 @@ void PaintIcon(ArtCanvas& cell, ArtEmblem emblem, u32 color) {
     PaintPixels(cell, [&](f32 u, f32 v) {
         return ArtMix(ArtRgb(color), ArtRgb(NIGHT), std::min(std::hypot(u - 0.4f, v - 0.3f) * 1.1f, 1.f));
     });
-    const ArtPoint middle = Middle(cell);
+    const ArtPoint middle = GetMiddle(cell);
     ArtPaintEmblem(cell, emblem, {middle.x + 1, middle.y + 1.5f}, 20, NIGHT);
     ArtPaintEmblem(cell, emblem, middle, 20);
 }
@@ -339,8 +339,8 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
     const Painter paintMedal = [](ArtCanvas& cell, u32 rank) {
         constexpr u32 metals[] = {0xF0C040, 0xD0D4DC, 0xC07840, BRONZE};
         const f32 radius = f32(cell.width) * 0.45f;
-        PaintDisc(cell, ArtRgb(metals[rank]), Middle(cell), radius);
-        PaintBadge(cell, Middle(cell), radius * 0.8f, Star, metals[rank]);
+        PaintDisc(cell, ArtRgb(metals[rank]), GetMiddle(cell), radius);
+        PaintBadge(cell, GetMiddle(cell), radius * 0.8f, Star, metals[rank]);
     };
     add(FILE_MEDALS, PaintSheet(128, 32, 32, 32, 3, paintMedal));
     add(FILE_TROPHIES, PaintSheet(256, 128, 64, 96, 4, paintMedal));

@@ -107,7 +107,7 @@ void AddBackgrounds(std::vector<ContentFile>& files) {
     addSquare(STORE_FILE_BANNER_FILLER, 64, [](f32, f32) { return ArtRgb(INK); });
     addSquare(STORE_FILE_RULE, 32, [](f32, f32 v) { return v < 0.03f ? ArtRgb(BRASS) : ArtRgb(INK, 0.7f - 0.6f * v); });
     addSquare(STORE_FILE_LINE, 16, [](f32, f32 v) { return ArtRgb(BRASS, std::abs(v - 0.5f) < 0.05f ? 0.5f : 0.f); });
-    // Its colours are added to what is below it.
+    // A strip of light, whose colours are added to what is below it
     files.push_back({{STORE_FILE_STRIP}, ArtCompute(256, 64, [](f32 u, f32) {
         const f32 light = 0.6f * std::min(u, 6 * (1 - u));
         return ArtColor{light, 0.8f * light, 0.45f * light, light};

@@ -18,9 +18,8 @@ struct CharacterStyle {
     u32 skin = 0xDDB090, hair = 0x6A4528;
 };
 
-// Returns the meshes of a part. Their materials are numbered like `CharacterLayer`. The texture coordinates are for the
-// composite textures or, if `isSingleFile`, for the texture that CharacterDrawAll returns, which is the only
-// material then.
+// Returns the meshes of a part, one for each CharacterLayer, with coordinates for the composite textures. For a
+// character in a single file, the meshes share one material, with coordinates for the texture of CharacterDrawAll.
 std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyle& style, bool isSingleFile);
 // The texture of the cape is rotated, with its top at the right.
 ModelCloth CharacterMakeCape();

@@ -1,4 +1,5 @@
 #include "Practice/CharacterFiles.h"
+#include "Engine/Model/CpsApi.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ContentShipped.h"
 #include "Practice/CharacterMotion.h"
@@ -17,7 +18,6 @@ constexpr u32 HAS_STEP_SOUND = 0x4000;            // the material whose steps an
 
 // The first pieces of each type, as indices in the list.
 constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
-constexpr u32 FIRST_ITEM_TYPE = 14;
 // Pieces of the body have the types 3 to 6. Those of armour have the types 14, 15, 16 and 18.
 constexpr CharacterPart BODY_PARTS[] = {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs,
                                         CharacterPart::Feet};
@@ -116,10 +116,12 @@ private:
 };
 
 std::vector<Piece> MakePieces(PieceFactory& factory) {
-    constexpr u32 skeletonType = 1, faceTypes[] = {11, 10}, hairTypes[] = {13, 12}, firstBodyType = 3;
+    constexpr u32 faceTypes[] = {COMPOSITE_FACE_0, COMPOSITE_FACE_1},
+                  hairTypes[] = {COMPOSITE_HAIR_0, COMPOSITE_HAIR_1};
+    constexpr u32 firstBodyType = 3, helmType = 17;
     std::vector<Piece> pieces(SKELETON);
     const u32 skeleton = factory.AddSkeleton();
-    pieces.push_back({skeletonType, 1, {skeleton, 0, 0, 0, 0, skeleton}});
+    pieces.push_back({COMPOSITE_SKELETON, 1, {skeleton, 0, 0, 0, 0, skeleton}});
     const auto addHeads = [&](std::initializer_list<u32> variants) {
         for (const auto& [part, types] :
              {std::pair(CharacterPart::Face, faceTypes), std::pair(CharacterPart::Hair, hairTypes)})
@@ -149,11 +151,9 @@ std::vector<Piece> MakePieces(PieceFactory& factory) {
                                  true);
         }
     addHeads({2, 3});
-    constexpr u32 capeType = 9;
     const u32 cape = factory.AddCape();
-    pieces.push_back({capeType, 1, {cape, 0, 0, 0, 0, cape}});
+    pieces.push_back({COMPOSITE_EMBLEM, 1, {cape, 0, 0, 0, 0, cape}});
     ASSERT(pieces.size() == HELMS);
-    constexpr u32 helmType = 17;
     for (u32 profession = 1; profession < PROFESSIONS; ++profession) {
         Piece& piece = pieces.emplace_back();
         piece.type = helmType;
@@ -179,8 +179,10 @@ std::vector<u8> WritePieceList(const std::vector<Piece>& pieces) {
     for (u32 list = 0; list < RACES * PROFESSIONS; ++list)
         for (u32 type = 0; type < TYPES; ++type) {
             std::vector<u32> ids;
+            if (type == COMPOSITE_SKELETON_2)
+                ids.push_back(SKELETON);          // both types use the same skeleton
             for (u32 id = SKELETON; id < pieces.size(); ++id)
-                if ((pieces[id].type == type && type < FIRST_ITEM_TYPE) || (type == 2 && id == SKELETON))
+                if (pieces[id].type == type && type < COMPOSITE_FIRST_ITEM)
                     ids.push_back(id);
             putBytes(u32(ids.size()), 2);
             for (u32 id : ids)

@@ -26,7 +26,7 @@ f32 GetRandom(s32 x, s32 y, u32 seed) {
 }
 
 // Returns smooth noise from 0 to 1 with a random value at each whole number. It repeats after the period.
-f32 Noise(const Vec2& position, u32 seed, Vec2i period = {1 << 20, 1 << 20}) {
+f32 GetNoise(const Vec2& position, u32 seed, Vec2i period = {1 << 20, 1 << 20}) {
     const s32 x = MathFloorI(position.x), y = MathFloorI(position.y);
     const auto getCorner = [&](s32 dx, s32 dy) { return GetRandom((x + dx) % period.x, (y + dy) % period.y, seed); };
     const f32 weightX = SmoothStep(0, 1, position.x - f32(x)), weightY = SmoothStep(0, 1, position.y - f32(y));
@@ -49,8 +49,8 @@ struct Patch {
         const Vec2 point = position * Vec2{f32(columns), f32(rows)};
         const f32 variationWeight =
             SmoothStep(0, 0.15f, std::min({position.x, position.y, 1 - position.x, 1 - position.y}));
-        return std::lerp(Noise(point, seed, {columns, rows}),
-                         Noise(point, seed + 100 * (variation + 1), {columns, rows}), variationWeight);
+        return std::lerp(GetNoise(point, seed, {columns, rows}),
+                         GetNoise(point, seed + 100 * (variation + 1), {columns, rows}), variationWeight);
     }
     // Returns 1 inside round spots, which are in a `fraction` of the squares of a grid.
     f32 GetSpots(s32 grid, f32 fraction, f32 radius, u32 seed) const {
@@ -108,8 +108,9 @@ Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
         return GRASS;
     if (Vec2Length({getRise({TRN_CELL, 0}), getRise({0, TRN_CELL})}) > steep * 2 * TRN_CELL)
         return ROCK;
-    const f32 forest = SmoothStep(1100, 2300, Vec2Length(position)) * 0.75f + 0.6f * Noise(position * (1 / 420.f), 50);
-    return forest > 0.88f ? MOSS : forest < 0.62f && Noise(position * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
+    const f32 forest =
+        SmoothStep(1100, 2300, Vec2Length(position)) * 0.75f + 0.6f * GetNoise(position * (1 / 420.f), 50);
+    return forest > 0.88f ? MOSS : forest < 0.62f && GetNoise(position * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
 }
 
 // Returns true if the ground at `position` is in the shadow of an object. `base` is the height of the ground below the
@@ -132,39 +133,41 @@ bool IsInShadow(const MeadowShadow& shadow, f32 base, const Vec2& position, f32 
 
 // Returns the height of the hills around the green. They aren't steep, because characters couldn't go on there, and the
 // camera behind them would be inside the slope.
-f32 Hills(const Vec2& position) {
+f32 GetHillHeight(const Vec2& position) {
     constexpr f32 greenRadius = 1150;                 // level up to here
     const f32 distance = Vec2Length(position), edge = std::max(std::fabs(position.x), std::fabs(position.y));
-    const f32 rolling = 170 * Noise(position * (1 / 900.f), 60) + 30 * Noise(position * (1 / 380.f), 61) - 40;
+    const f32 rolling = 170 * GetNoise(position * (1 / 900.f), 60) + 30 * GetNoise(position * (1 / 380.f), 61) - 40;
     const f32 rim =
-        SmoothStep(2000, 3000, 0.75f * edge + 0.25f * distance) * (130 + 200 * Noise(position * (1 / 750.f), 62));
+        SmoothStep(2000, 3000, 0.75f * edge + 0.25f * distance) * (130 + 200 * GetNoise(position * (1 / 750.f), 62));
     return SmoothStep(greenRadius, greenRadius + 900, distance) * rolling + rim;
 }
 
 // Returns the height of the cliffs at the edge of the map. They begin one step beyond the walkable area.
-f32 Cliffs(const Vec2& position) {
+f32 GetCliffHeight(const Vec2& position) {
     return 260 * SmoothStep(WORLD_EDGE + TRN_CELL, WORLD_EDGE + 3 * TRN_CELL,
                             std::max(std::fabs(position.x), std::fabs(position.y)));
 }
 
 } // namespace
 
-f32 MeadowHeight(const Vec2& position) { return WORLD_GROUND - Hills(position) - Cliffs(position); }
+f32 MeadowHeight(const Vec2& position) { return WORLD_GROUND - GetHillHeight(position) - GetCliffHeight(position); }
 
 // There is a lake in the west with land all around it. Characters can wade in up to the chest, but not beyond the drop.
 f32 MeadowLandingHeight(const Vec2& position) {
     constexpr f32 shallow = LANDING_WATER + WADING_DEPTH, deep = LANDING_WATER + 140, shore = LANDING_BRIDGE.x + 140;
     constexpr f32 farShore = 2250, farHillScale = 0.35f;        // low enough to see the sunset
-    const f32 distance = Vec2Length(position), fromIslet = Vec2Length(position - LANDING_ISLET);
-    const f32 fromShore = shore - position.x - 90 * std::sin((position.y - LANDING_ISLET.y) / 350);
-    const f32 fromFarShore = farShore + 150 * Noise(position * (1 / 500.f), 63) - distance;
-    const f32 drop = std::min({fromShore - 420, fromIslet - 450, fromFarShore - 250});
+    const f32 distance = Vec2Length(position), isletDistance = Vec2Length(position - LANDING_ISLET);
+    const f32 shoreDistance = shore - position.x - 90 * std::sin((position.y - LANDING_ISLET.y) / 350);
+    const f32 farShoreDistance = farShore + 150 * GetNoise(position * (1 / 500.f), 63) - distance;
+    const f32 drop = std::min({shoreDistance - 420, isletDistance - 450, farShoreDistance - 250});
     const f32 floor = std::lerp(shallow, deep, SmoothStep(0, 250, drop));
-    const f32 hills = std::max(SmoothStep(100, -700, fromShore), farHillScale * SmoothStep(0, -400, fromFarShore));
-    const f32 land = WORLD_GROUND - Hills(position) * hills - Cliffs(position) * std::max(hills, farHillScale);
+    const f32 hills =
+        std::max(SmoothStep(100, -700, shoreDistance), farHillScale * SmoothStep(0, -400, farShoreDistance));
+    const f32 land =
+        WORLD_GROUND - GetHillHeight(position) * hills - GetCliffHeight(position) * std::max(hills, farHillScale);
     return std::lerp(
         land, floor,
-        SmoothStep(0, 200, fromShore) * SmoothStep(180, 420, fromIslet) * SmoothStep(0, 200, fromFarShore));
+        SmoothStep(0, 200, shoreDistance) * SmoothStep(180, 420, isletDistance) * SmoothStep(0, 200, farShoreDistance));
 }
 
 bool MeadowIsOnPath(const Vec2& position, f32 halfWidth) {
@@ -216,7 +219,7 @@ void MeadowAddTextures(std::vector<ContentFile>& files) {
         files.push_back({{FIRST_TEXTURE + i}, GroundWriteTexture(
             [&](const Vec2& position, u32 variation) { return GetColor(Texture(i), {position, variation}); },
             [](const Vec2& position) {
-                return 0.5f * Noise(position * 7, 70, {7, 7}) + 0.5f * Noise(position * 29, 71, {29, 29});
+                return 0.5f * GetNoise(position * 7, 70, {7, 7}) + 0.5f * GetNoise(position * 29, 71, {29, 29});
             })});
     }
 }

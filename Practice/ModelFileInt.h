@@ -4,7 +4,7 @@
 
 #include <array>
 
-// The parts that both versions of a model file have in common.
+// The parts that both versions of a model file have in common. Engine/Model/MdlChunks.h has the headers of the chunks.
 
 class ModelChunkWriter {
 public:

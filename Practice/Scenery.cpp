@@ -141,7 +141,7 @@ ModelMesh MakeSky() {
     return mesh;
 }
 
-// Draws the grain of a material. `shade` returns the brightness at coordinates from 0 to 1. The texture repeats at its
+// Draws the grain of a material. `getBrightness` gets coordinates from 0 to 1. The texture repeats at its
 // edges.
 template <typename GetBrightness>
 std::vector<u8> DrawTile(u32 size, u32 color, GetBrightness getBrightness) {

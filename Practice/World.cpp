@@ -155,7 +155,7 @@ TArray<u8> WriteEnvironment(const WorldPlace& place) {
 
 // Writes the surf around the lake and its islet, or around the flooded green. It comes in from the left of its line.
 TArray<u8> WriteShore(const WorldPlace& place) {
-    constexpr u32 closed = 1, points = 40;
+    constexpr u32 closed = 1, cornerCount = 40;
     std::vector<std::vector<Vec2>> lines;
     if (HasLake(place)) {
         lines = {WorldTraceWater(place.height, LAKE_MIDDLE, place.water, false),
@@ -163,8 +163,8 @@ TArray<u8> WriteShore(const WorldPlace& place) {
         std::ranges::reverse(lines[1]);
     } else {
         std::vector<Vec2>& line = lines.emplace_back();
-        for (u32 i = 0; i < points; ++i) {
-            const f32 angle = TURN * f32(i) / points;
+        for (u32 i = 0; i < cornerCount; ++i) {
+            const f32 angle = TURN * f32(i) / cornerCount;
             line.push_back({330 * std::cos(angle), 330 * std::sin(angle)});
         }
     }

@@ -19,13 +19,14 @@ Collision FindObstacles(const WorldPlace& place) {
         deepWater.push_back(deepWater.front());
     }
     for (const WorldProp& prop : WorldPlaceProps(place)) {
-        const WorldObstacle& body = WorldGetObstacle(prop.model);
-        if (!body.corners)
+        const WorldObstacle& obstacle = WorldGetObstacle(prop.model);
+        if (!obstacle.corners)
             continue;
         std::vector<CollPoint>& outline = collision.outlines.emplace_back();
-        for (u32 i = 0; i <= body.corners; ++i) {
-            const f32 angle = TURN * (f32(i % body.corners) / f32(body.corners) - f32(prop.rotation) / 256);
-            const Vec2 corner = prop.position + Vec2{std::cos(angle), std::sin(angle)} * (body.radius * prop.Scale());
+        for (u32 i = 0; i <= obstacle.corners; ++i) {
+            const f32 angle = TURN * (f32(i % obstacle.corners) / f32(obstacle.corners) - f32(prop.rotation) / 256);
+            const Vec2 corner =
+                prop.position + Vec2{std::cos(angle), std::sin(angle)} * (obstacle.radius * prop.Scale());
             outline.push_back({{std::round(corner.x), std::round(corner.y)}, 0});
         }
     }

@@ -11,7 +11,7 @@ ArtFile DrawPixels(u32 width, u32 height, ColorAt colorAt) {
 }
 
 // Returns smooth noise from 0 to 1. It repeats at the edges of the texture.
-f32 Noise(f32 u, f32 v) {
+f32 GetNoise(f32 u, f32 v) {
     f32 sum = 0, totalStrength = 0;
     for (u32 octave = 0; octave < 5; ++octave) {
         const f32 size = f32(4 << octave), x = u * size, y = v * size, strength = 1 / f32(1 << octave);
@@ -57,7 +57,7 @@ void WorldAddPictures(std::vector<ContentFile>& files) {
         })});
     const auto makeClouds = [](f32 cover, f32 strength) {
         return [=](f32 u, f32 v) {
-            return ArtRgb(0xFFFFFF, std::clamp((Noise(u, v) - cover) * 4, 0.f, 1.f) * strength);
+            return ArtRgb(0xFFFFFF, std::clamp((GetNoise(u, v) - cover) * 4, 0.f, 1.f) * strength);
         };
     };
     files.push_back({{HIGH_CLOUDS}, DrawPixels(256, 128, makeClouds(0.55f, 0.5f))});
@@ -75,15 +75,15 @@ void WorldAddPictures(std::vector<ContentFile>& files) {
     files.push_back({{FLOWER_PICTURE}, DrawBlades(0x54743A, 0xE8D860)});
     files.push_back({{FOAM_PICTURE}, DrawPixels(128, 64, [](f32 u, f32 v) {
         const f32 crest = std::max(1 - std::fabs(v - 0.35f) * 5, 0.f) + std::max(0.5f - v, 0.f) * 0.6f;
-        return ArtRgb(0xFFFFFF, std::clamp(crest * (0.4f + 1.2f * Noise(u, v / 2)), 0.f, 1.f));
+        return ArtRgb(0xFFFFFF, std::clamp(crest * (0.4f + 1.2f * GetNoise(u, v / 2)), 0.f, 1.f));
     })});
     files.push_back({{WATER_PICTURE}, DrawPixels(128, 128, [](f32 u, f32 v) {
-        const f32 light = 0.85f + 0.15f * Noise(u, v);
+        const f32 light = 0.85f + 0.15f * GetNoise(u, v);
         return ArtColor{light, light, light, 1};
     })});
     files.push_back({{RIPPLES}, DrawPixels(128, 128, [](f32 u, f32 v) {
-        const f32 slope = 0.03f * std::sin(TURN * (12 * u + 0.4f * std::sin(TURN * v) + 2 * Noise(u, v)));
-        return ArtColor{0.5f + slope, 0.5f + 0.1f * (Noise(v, u) - 0.5f), 1, 1};
+        const f32 slope = 0.03f * std::sin(TURN * (12 * u + 0.4f * std::sin(TURN * v) + 2 * GetNoise(u, v)));
+        return ArtColor{0.5f + slope, 0.5f + 0.1f * (GetNoise(v, u) - 0.5f), 1, 1};
     })});
     constexpr u32 colors[u32(WORLD_COLUMNS)] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0,
                                           0x9A5238, 0x4A3A2C, 0x3C6478, 0xFFD890};
