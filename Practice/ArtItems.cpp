@@ -314,7 +314,7 @@ void DrawCoin(Pen& pen, u32 color, u32 shade) {
 void DrawArrow(Pen& pen, f32 direction) {
     pen.Path(PALE, {{16 - 3 * direction, 9}, {16 + 4 * direction, 16}, {16 - 3 * direction, 23}}, 3.5f);
 }
-// Draws the icon of when a piece is shown: always, only in explorable areas, only in towns, never.
+// Draws the icon that says when a piece of armour is visible: always, only in explorable areas, only in towns, never.
 void DrawEye(Pen& pen, u32 state) {
     constexpr u32 colors[] = {0x88C060, 0xE09850, 0x70A8E0, 0x807870};
     pen.Shape(PALE, {{5, 16}, {11, 10}, {21, 10}, {27, 16}, {21, 22}, {11, 22}});

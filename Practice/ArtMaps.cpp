@@ -29,7 +29,7 @@ void AddCompass(std::vector<ContentFile>& files) {
         const f32 distance = DistanceFromMiddle(u, v) / .8125f;
         return ArtRgb(INK, distance > 1 ? 0 : .35f * std::pow(distance, 6.f));
     })});
-    // The directions lighten and darken what is below them.
+    // The marks for the eight directions lighten and darken what is below them.
     ArtCanvas rose(256, 256);
     const ArtPoint centre = {128, 128};
     for (u32 i = 1; i < 8; ++i)

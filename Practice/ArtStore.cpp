@@ -115,7 +115,7 @@ void AddBackgrounds(std::vector<ContentFile>& files) {
     addSquare(STORE_FILE_PROMOTION_BACKGROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
     files.push_back({{STORE_FILE_HIGHLIGHT}, ArtDrawBox(32, 32, ArtBox::Highlight)});
 
-    // A border extends beyond its frame by more than is visible: most at the top, least at the right.
+    // The image extends beyond the visible border: most at the top, least at the right.
     ArtCanvas border(128, 128);
     constexpr ArtPoint centre = {65, 69};
     PaintBox(border, ArtRgb(INK, 0.4f), centre, {62, 53}, 14);

@@ -187,7 +187,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
             files.push_back({{ConstFontGetFile(height, range)}, ReadFile(name + std::to_string(range) + ".glyphs")});
     }
-    // Chilled, targeted, hit, the colour of a team, and hit while targeted
+    // The effects are: chilled, targeted, hit, in the colour of a team, and hit while targeted.
     files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808},
                                                             {10, 0x404040, true}, {0x508, 0x503020}})});
     ContentAddTexts(files, dataFolder);

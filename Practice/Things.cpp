@@ -392,7 +392,7 @@ void ContentAddObjects(std::vector<ContentFile>& files) {
     add(UI_FILE_STAGE_RING, MakeHoop(GOLD, 26, 3));
     add(UI_FILE_STAGE_MARKER, MakeGem(GOLD, 0, 0.1f));
 
-    // Quests, missions, the objectives of three chapters, and the hard mode
+    // Celebrations of quests, missions, the objectives of three chapters, and the hard mode
     constexpr std::pair<u32, PaletteColor> celebrations[] = {{301094, GREEN},  {301107, BLUE},  {9179, RED},
                                                              {175190, PURPLE}, {229493, WHITE}, {293044, STEEL}};
     for (const auto& [file, color] : celebrations)
