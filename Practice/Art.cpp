@@ -20,43 +20,48 @@ auto RoundedBox(f32 width, f32 height, f32 inset, f32 radius) {
 }
 
 void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color& color) {
-    // Converts a point in the icon's square, from 0 to 1, to pixels.
-    auto p = [&](f32 x, f32 y) { return Point{corner.x + x * size, corner.y + y * size}; };
+    // The functions below take positions in the icon's square, from 0 to 1.
+    auto toCanvas = [&](f32 x, f32 y) { return Point{corner.x + x * size, corner.y + y * size}; };
     const f32 thickness = std::max(1.5f, size / 9);
-    auto line = [&](Point a, Point b) { canvas.Line(color, a, b, thickness); };
-    auto frame = [&] {
-        line(p(.2f, .2f), p(.8f, .2f)), line(p(.8f, .2f), p(.8f, .8f));
-        line(p(.8f, .8f), p(.2f, .8f)), line(p(.2f, .8f), p(.2f, .2f));
+    auto line = [&](f32 fromX, f32 fromY, f32 toX, f32 toY) {
+        canvas.Line(color, toCanvas(fromX, fromY), toCanvas(toX, toY), thickness);
     };
+    auto triangle = [&](Point a, Point b, Point c) {
+        canvas.Polygon(color, {toCanvas(a.x, a.y), toCanvas(b.x, b.y), toCanvas(c.x, c.y)});
+    };
+    auto frame = [&] {
+        line(.2f, .2f, .8f, .2f), line(.8f, .2f, .8f, .8f), line(.8f, .8f, .2f, .8f), line(.2f, .8f, .2f, .2f);
+    };
+    auto dot = [&](f32 x, f32 y) { canvas.Line(color, toCanvas(x, y), toCanvas(x, y), thickness * 1.2f); };
+    auto disc = [&](f32 diameter) { canvas.Line(color, toCanvas(.5f, .5f), toCanvas(.5f, .5f), size * diameter); };
     auto circle = [&](f32 radius, f32 lineWidth) {
-        canvas.Fill(color, [&, centre = p(.5f, .5f)](f32 x, f32 y) {
+        canvas.Fill(color, [&, centre = toCanvas(.5f, .5f)](f32 x, f32 y) {
             return std::abs(std::hypot(x - centre.x, y - centre.y) - size * radius) - lineWidth / 2;
         });
     };
     auto ring = [&] { circle(.36f, thickness / 1.5f); };
-    auto dot = [&](Point point) { canvas.Line(color, point, point, thickness * 1.2f); };
     switch (icon) {
     case ArtIcon::None: break;
-    case ArtIcon::Info: ring(), dot(p(.5f, .33f)), line(p(.5f, .48f), p(.5f, .68f)); break;
+    case ArtIcon::Info: ring(), dot(.5f, .33f), line(.5f, .48f, .5f, .68f); break;
     case ArtIcon::Question:
-        ring(), dot(p(.5f, .7f)), line(p(.41f, .37f), p(.5f, .31f)), line(p(.5f, .31f), p(.58f, .4f));
-        line(p(.58f, .4f), p(.5f, .5f)), line(p(.5f, .5f), p(.5f, .56f));
+        ring(), dot(.5f, .7f), line(.41f, .37f, .5f, .31f), line(.5f, .31f, .58f, .4f);
+        line(.58f, .4f, .5f, .5f), line(.5f, .5f, .5f, .56f);
         break;
-    case ArtIcon::Warning: ring(), line(p(.5f, .3f), p(.5f, .54f)), dot(p(.5f, .69f)); break;
-    case ArtIcon::Cross: line(p(.28f, .28f), p(.72f, .72f)), line(p(.72f, .28f), p(.28f, .72f)); break;
-    case ArtIcon::Close: line(p(.28f, .09f), p(.72f, .53f)), line(p(.72f, .09f), p(.28f, .53f)); break;
-    case ArtIcon::Up: canvas.Polygon(color, {p(.5f, .28f), p(.78f, .68f), p(.22f, .68f)}); break;
-    case ArtIcon::Down: canvas.Polygon(color, {p(.22f, .32f), p(.78f, .32f), p(.5f, .72f)}); break;
-    case ArtIcon::Left: canvas.Polygon(color, {p(.28f, .5f), p(.68f, .22f), p(.68f, .78f)}); break;
-    case ArtIcon::Right: canvas.Polygon(color, {p(.32f, .22f), p(.72f, .5f), p(.32f, .78f)}); break;
+    case ArtIcon::Warning: ring(), line(.5f, .3f, .5f, .54f), dot(.5f, .69f); break;
+    case ArtIcon::Cross: line(.28f, .28f, .72f, .72f), line(.72f, .28f, .28f, .72f); break;
+    case ArtIcon::Close: line(.28f, .09f, .72f, .53f), line(.72f, .09f, .28f, .53f); break;
+    case ArtIcon::Up: triangle({.5f, .28f}, {.78f, .68f}, {.22f, .68f}); break;
+    case ArtIcon::Down: triangle({.22f, .32f}, {.78f, .32f}, {.5f, .72f}); break;
+    case ArtIcon::Left: triangle({.28f, .5f}, {.68f, .22f}, {.68f, .78f}); break;
+    case ArtIcon::Right: triangle({.32f, .22f}, {.72f, .5f}, {.32f, .78f}); break;
     case ArtIcon::TickedBox: frame(); [[fallthrough]];
-    case ArtIcon::Tick: line(p(.3f, .5f), p(.45f, .66f)), line(p(.45f, .66f), p(.72f, .32f)); break;
+    case ArtIcon::Tick: line(.3f, .5f, .45f, .66f), line(.45f, .66f, .72f, .32f); break;
     case ArtIcon::Box: frame(); break;
-    case ArtIcon::SelectedCircle: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .36f); [[fallthrough]];
+    case ArtIcon::SelectedCircle: disc(.36f); [[fallthrough]];
     case ArtIcon::Circle: circle(.33f, thickness); break;
-    case ArtIcon::Dot: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .4f); break;
-    case ArtIcon::Minimise: line(p(.28f, .7f), p(.72f, .7f)); break;
-    case ArtIcon::Restore: line(p(.3f, .4f), p(.7f, .4f)); frame(); break;
+    case ArtIcon::Dot: disc(.4f); break;
+    case ArtIcon::Minimise: line(.28f, .7f, .72f, .7f); break;
+    case ArtIcon::Restore: line(.3f, .4f, .7f, .4f), frame(); break;
     }
 }
 
@@ -83,23 +88,28 @@ static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
         canvas.Fill(Rgb(0xA89E90), RoundedBox(w, h, 1, radius));
         return canvas;
     }
-    const bool isPanel = style <= ArtBox::Field;
-    const u32 face = isPanel ? DARK : style == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
-    const u32 edge = style < ArtBox::Field ? EDGE : style == ArtBox::Raised ? 0xB4946A : LIGHT;
+    const bool isButton = style == ArtBox::Raised || style == ArtBox::Pressed;
+    u32 face = DARK, edge = EDGE;                 // of Panel and Veil
+    if (style == ArtBox::Field)
+        edge = LIGHT;
+    if (style == ArtBox::Raised)
+        face = 0x4A3626, edge = 0xB4946A;
+    if (style == ArtBox::Pressed)
+        face = 0x6B4F33, edge = LIGHT;
     canvas.Fill(Rgb(INK, .9f), RoundedBox(w, h, 0, radius + 1));
     canvas.Fill(Rgb(edge), RoundedBox(w, h, 1, radius));
     canvas.Fill(Rgb(face), RoundedBox(w, h, 2, radius - 1));
-    // Panels are slightly transparent. Buttons are brighter in their upper half.
-    if (isPanel)
+    // Buttons are brighter in their upper half. Panels are slightly transparent.
+    if (isButton)
+        canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
+            return std::max(RoundedBox(w, h, 2, radius - 1)(x, y), y - h / 2);
+        });
+    else
         for (u32 y = 4; y < height - 4; ++y)
             for (u32 x = 4; x < width - 4; ++x) {
                 f32& alpha = canvas.pixels[y * width + x].a;
                 alpha = std::min(alpha, style == ArtBox::Veil ? .6f : .98f);
             }
-    else
-        canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
-            return std::max(RoundedBox(w, h, 2, radius - 1)(x, y), y - h / 2);
-        });
     const f32 size = h * .6f;
     DrawIcon(canvas, icon, {w - h / 2 - size, (h - size) / 2}, size, Rgb(LIGHT));
     return canvas;

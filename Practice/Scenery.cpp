@@ -9,8 +9,8 @@ namespace {
 
 constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852, TOWER = 301016,
               LANTERNS = 301026, VEIL = 229360;
-constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024,
-              LIGHT_PICTURE = 940'025, STORE_TREE_PICTURE = 940'060;
+constexpr u32 GRASS_TEXTURE = 940'021, STONE_TEXTURE = 940'022, TREE_TEXTURE = 940'023, SKY_TEXTURE = 940'024,
+              LIGHT_TEXTURE = 940'025, STORE_TREE_TEXTURE = 940'060;
 constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
 
 // Returns a model without animation.
@@ -192,25 +192,25 @@ std::vector<u8> DrawTrees(u32 needleColor) {
 
 void ContentAddScenery(std::vector<ContentFile>& files) {
     CRandomLcg random(3);
-    files.push_back({{GRASS_PICTURE}, DrawTile(256, 0xA4BC66, [&](f32 u, f32 v) {
+    files.push_back({{GRASS_TEXTURE}, DrawTile(256, 0xA4BC66, [&](f32 u, f32 v) {
         const f32 patches = std::sin(TURN * (2 * u + v)) * std::cos(TURN * (3 * v - u));
         return 0.95f + 0.05f * patches + 0.35f * (random.NextFloat() - 0.5f);
     })});
-    files.push_back({{STONE_PICTURE}, DrawTile(64, 0xECE2D0, [&](f32 u, f32 v) {
+    files.push_back({{STONE_TEXTURE}, DrawTile(64, 0xECE2D0, [&](f32 u, f32 v) {
         const bool isJoint = std::fmod(v * 4, 1.f) < 0.08f || std::fmod(u * 3 + std::floor(v * 4) / 2, 1.f) < 0.06f;
         return (isJoint ? 0.6f : 1.0f) + 0.2f * (random.NextFloat() - 0.5f);
     })});
-    files.push_back({{SKY_PICTURE}, DrawSky()});
-    files.push_back({{TREE_PICTURE}, DrawTrees(0x6AA056)});
+    files.push_back({{SKY_TEXTURE}, DrawSky()});
+    files.push_back({{TREE_TEXTURE}, DrawTrees(0x6AA056)});
 
     ModelFile ground = MakeStaticModel(EDGE, 100);
     ground.meshes = {MakeGround(), MakeStones()};
-    ground.materials = {{GRASS_PICTURE}, {STONE_PICTURE}};
+    ground.materials = {{GRASS_TEXTURE}, {STONE_TEXTURE}};
     ground.locations = {{MODEL_AT_MIDDLE, {0, 0, -0.4f}, 0}};
     files.push_back({{GROUND}, ModelWritePacked(ground)});
     ModelFile trees = MakeStaticModel(EDGE, 200);
     trees.meshes = {MakeTrees()};
-    trees.materials = {{TREE_PICTURE}};
+    trees.materials = {{TREE_TEXTURE}};
     files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
     // The forests behind the store. The camera there is at height 0, so lower them by the usual height of the camera.
     constexpr f32 cameraHeight = 45;
@@ -221,28 +221,28 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
         for (ModelVertex& vertex : mesh.vertices)
             vertex.position.z += cameraHeight;
     for (u32 scene = 0; scene < std::size(leafColors); ++scene) {
-        files.push_back({{STORE_TREE_PICTURE + scene}, DrawTrees(leafColors[scene])});
-        trees.materials = {{STORE_TREE_PICTURE + scene}, {GRASS_PICTURE}};
+        files.push_back({{STORE_TREE_TEXTURE + scene}, DrawTrees(leafColors[scene])});
+        trees.materials = {{STORE_TREE_TEXTURE + scene}, {GRASS_TEXTURE}};
         files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(trees)});
     }
     ModelFile tower = MakeStaticModel(EDGE, 500);
     tower.meshes = {MakeTower()};
-    tower.materials = {{STONE_PICTURE}};
+    tower.materials = {{STONE_TEXTURE}};
     files.push_back({{TOWER}, ModelWritePacked(tower)});
-    files.push_back({{LIGHT_PICTURE}, DrawTile(8, 0xFFDC96, [](f32, f32) { return 1.f; })});
+    files.push_back({{LIGHT_TEXTURE}, DrawTile(8, 0xFFDC96, [](f32, f32) { return 1.f; })});
     ModelFile lanterns = MakeStaticModel(120, 50);
     lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
-    lanterns.materials = {{TREE_PICTURE}, {.texture = LIGHT_PICTURE, .isLit = false}};
+    lanterns.materials = {{TREE_TEXTURE}, {.texture = LIGHT_TEXTURE, .isLit = false}};
     files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
     // A mist, which is hidden below the stage because this evening is clear
     ModelFile veil = MakeStaticModel(1, 1);
     veil.meshes = {{.vertices = {{{0, 0, 50}, 0, {0, 0, -1}, {}}, {{1, 0, 50}, 0, {0, 0, -1}, {}},
                                  {{0, 1, 50}, 0, {0, 0, -1}, {}}},
                     .indices = {0, 1, 2}}};
-    veil.materials = {{.texture = LIGHT_PICTURE, .isLit = false}};
+    veil.materials = {{.texture = LIGHT_TEXTURE, .isLit = false}};
     files.push_back({{VEIL}, ModelWritePacked(veil)});
     ModelFile sky = MakeStaticModel(20'000, 20'000);
     sky.meshes = {MakeSky()};
-    sky.materials = {{.texture = SKY_PICTURE, .isLit = false}};
+    sky.materials = {{.texture = SKY_TEXTURE, .isLit = false}};
     files.push_back({{SKY}, ModelWritePacked(sky)});
 }

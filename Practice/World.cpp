@@ -315,15 +315,15 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
     add(environment, WriteEnvironment(place));
-    MapNames textures = WorldListFiles(SKY_PICTURE, PROP_IMAGE);
+    MapNames textures = WorldListFiles(SKY_TEXTURE, PROP_IMAGE);
     textures[0] = FileIdToName(place.sky.file).text;
-    textures.push_back(FileIdToName(WATER_PICTURE).text);
+    textures.push_back(FileIdToName(WATER_TEXTURE).text);
     addNames(environment, textures);
     add(lights, WriteLights(place));
     add(occluders, WriteOccluders(place));
     if (place.water != NO_WATER) {
         add(shore, WriteShore(place));
-        addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
+        addFiles(shore, FOAM_TEXTURE, FOAM_TEXTURE + 1);
     }
     if (HasLake(place))
         add(reflection, WriteReflection(place));
@@ -368,7 +368,7 @@ std::vector<u8> WorldWriteOfType(u32 type) {
 }
 
 void ContentAddWorld(std::vector<ContentFile>& files) {
-    WorldAddPictures(files);
+    WorldAddTextures(files);
     WorldAddModels(files);
     MeadowAddTextures(files);
     for (const auto& [map, place] : {std::pair{WORLD_MAP, &GREEN}, {TOWN_MAP, &TOWN}, {CAMP_MAP, &CAMP},

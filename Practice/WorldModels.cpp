@@ -195,8 +195,8 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 texture, f32 wi
 }
 
 void AddPlants(std::vector<ContentFile>& files) {
-    AddGroundCover(files, GRASS, GRASS_PICTURE, 44, 26);
-    AddGroundCover(files, FLOWERS, FLOWER_PICTURE, 40, 30);
+    AddGroundCover(files, GRASS, GRASS_TEXTURE, 44, 26);
+    AddGroundCover(files, FLOWERS, FLOWER_TEXTURE, 40, 30);
     const auto add = [&](u32 id, ModelMesh mesh, f32 radius, f32 height) {
         AddModel(files, id, std::move(mesh), radius, height);
         AddCollision(files, id, {.bounds = {{0, {radius, height, 0}}}});

@@ -48,7 +48,7 @@ std::vector<u8> DrawBlades(u32 color, u32 blossom) {
 
 } // namespace
 
-void WorldAddPictures(std::vector<ContentFile>& files) {
+void WorldAddTextures(std::vector<ContentFile>& files) {
     // The sky from the zenith down to the horizon, which has the colour of the fog
     for (const WorldPlace& place : {GREEN, CAMP, HALL, LANDING})
         files.push_back({{place.sky.file}, DrawPixels(16, 256, [&](f32, f32 v) {
@@ -71,13 +71,13 @@ void WorldAddPictures(std::vector<ContentFile>& files) {
         const f32 nearness = std::max(1 - std::hypot(u - 0.5f, v - 0.5f) * 2, 0.f), glow = 0.7f * nearness * nearness;
         return ArtColor{glow, 0.7f * glow, 0.35f * glow, 1};
     })});
-    files.push_back({{GRASS_PICTURE}, DrawBlades(0x5C7A38, 0)});
-    files.push_back({{FLOWER_PICTURE}, DrawBlades(0x54743A, 0xE8D860)});
-    files.push_back({{FOAM_PICTURE}, DrawPixels(128, 64, [](f32 u, f32 v) {
+    files.push_back({{GRASS_TEXTURE}, DrawBlades(0x5C7A38, 0)});
+    files.push_back({{FLOWER_TEXTURE}, DrawBlades(0x54743A, 0xE8D860)});
+    files.push_back({{FOAM_TEXTURE}, DrawPixels(128, 64, [](f32 u, f32 v) {
         const f32 crest = std::max(1 - std::fabs(v - 0.35f) * 5, 0.f) + std::max(0.5f - v, 0.f) * 0.6f;
         return ArtRgb(0xFFFFFF, std::clamp(crest * (0.4f + 1.2f * GetNoise(u, v / 2)), 0.f, 1.f));
     })});
-    files.push_back({{WATER_PICTURE}, DrawPixels(128, 128, [](f32 u, f32 v) {
+    files.push_back({{WATER_TEXTURE}, DrawPixels(128, 128, [](f32 u, f32 v) {
         const f32 light = 0.85f + 0.15f * GetNoise(u, v);
         return ArtColor{light, light, light, 1};
     })});

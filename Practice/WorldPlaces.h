@@ -22,7 +22,7 @@ struct WorldPlace {
     bool isStill = false;                         // whether the water has no waves
     bool hasMist = false;                         // over the islet, with its own fog, water and wind
     WorldScene scene = WorldScene::Village;
-    WorldSky sky = {SKY_PICTURE, 0x2E5FA4, 0x6F9FCC};
+    WorldSky sky = {SKY_TEXTURE, 0x2E5FA4, 0x6F9FCC};
     u32 type = 1;                                 // from type 3 on, light on props counts twice
 };
 constexpr WorldPlace GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
