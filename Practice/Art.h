@@ -13,13 +13,19 @@ using ArtFile = std::vector<u8>;
 enum class ArtIcon {
     None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore, Info, Question, Warning,
     Circle, SelectedCircle,
-    Close,                                        // a cross at the height of a window's title, in a cell that reaches
-                                                  // lower
+    Close,                                        // a cross in the upper part of the cell, next to a window's title
 };
-// Veil: a translucent panel above a coloured background. Field: a panel in which text is being typed. Mark: a highlight
-// that reaches two pixels beyond its row. Hover: a Mark without the outline. Glow: lightens what is below it, where
-// middle grey changes nothing.
-enum class ArtBox { Panel, Veil, Field, Raised, Pressed, Highlight, Mark, Hover, Glow, Edge };
+enum class ArtBox {
+    Panel,
+    Veil,                                         // a translucent panel above a coloured background
+    Field,                                        // a panel in which text is being typed
+    Raised, Pressed,                              // buttons
+    Highlight,
+    Mark,                                         // a highlight that extends two pixels beyond its row
+    Hover,                                        // a Mark without the outline
+    Glow,                                         // lightens what is below it; middle grey changes nothing
+    Edge,                                         // only an outline
+};
 // Draws a box that can be stretched in nine parts. The icon is at the right end. The top `emptyRows` rows stay empty.
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon = ArtIcon::None, u32 emptyRows = 0);
 // Draws a box with a dark lower edge. A label is centred in the part above the edge.

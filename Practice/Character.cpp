@@ -263,7 +263,7 @@ void DrawPart(Patch& patch, CharacterPart part, CharacterLayer layer, const Char
             break;
         case CharacterPart::Helm:
             patch.DrawLines(ArtRgb(0x000000, 0.10f), 6, 0.04f);
-            patch.DrawBand(trim, 0.62f, 0.77f);    // the brim
+            patch.DrawBand(trim, 0.62f, 0.77f);   // the brim
             for (f32 joint : {0.82f, 0.87f, 0.92f})                 // of the neck guard
                 patch.DrawBand(ArtRgb(0x000000, 0.5f), joint, joint + 0.012f);
             patch.DrawBand(trim, 0.96f, 1);

@@ -10,7 +10,7 @@ namespace {
 
 using enum CharacterBones::Bone;
 using Pose = std::vector<ModelPose>;
-constexpr u32 STEP_COUNT = 16;    // in each sequence
+constexpr u32 STEP_COUNT = 16;                    // in each sequence
 
 // Angles are in radians, and positive forward. The second arm holds the weapon.
 struct Limb { f32 forward = 0, bend = 0, outward = 0; };

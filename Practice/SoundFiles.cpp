@@ -142,7 +142,7 @@ std::vector<u8> WriteMeadow(u32 wind, u32 bird, u32 echo) {
     script.Add(Script::ECHO, s32(echo));
     script.SetCategory("place");
     script.Add(Script::VOLUME, 35);
-    script.Add(Script::DURATION, 0);    // endless
+    script.Add(Script::DURATION, 0);              // endless
     script.Add(Script::PLAY, 0);
     const u8 birdLoop = script.GetAddress();
     script.AddWithRandomValue(Script::WAIT, 1500, 9000);

@@ -94,7 +94,7 @@ TArray<u8> WriteZones(const WorldPlace& place) {
     struct PlantLayer {
         f32 radius, density, spread;                // from a radius of 19.2 on, plants that hide the player fade
         u8 noise;                                   // 0: none, to 3: strong
-        std::vector<std::pair<f32, u32>> models;    // the cumulative probability of each model, and its flags
+        std::vector<std::pair<f32, u32>> models;  // the cumulative probability of each model, and its flags
     };
     constexpr f32 outerEdge = 3000, innerRadius = 1300;    // the forest consists of two halves around the green
     const auto makePolygon = [](u32 corners, f32 radius, f32 firstCorner = 0.5f) {    // clockwise

@@ -235,7 +235,7 @@ void AddBridge(std::vector<ContentFile>& files) {
         for (u16 corner : {0, 1, 2, 2, 1, 3})
             arch.indices.push_back(u16(first + corner));
     mesh.indices = arch.indices;
-    for (const Vec3& corner : arch.corners)    // posts that reach down into the water
+    for (const Vec3& corner : arch.corners)       // posts that reach down into the water
         ShapeAddRound(mesh, 0, {{corner + Vec3{0, 0, -32}, 3, 3}, {{corner.x, corner.y, 60}, 4, 4}}, GetColumn(DARK), 6,
                       0);
     AddModel(files, BRIDGE, std::move(mesh), length, BRIDGE_HEIGHT + 32, {arch});
