@@ -19,6 +19,7 @@ bool PathIsInSync(const PathContext& context) { return context.isInSync; }
 PathProp PathGetProp(PathContext& context, u32 plane) {
     if (plane < context.maps.size())
         return context.maps[plane].prop;
+    // Only log the first invalid plane of each map.
     if (!context.hasLoggedPlane) {
         context.hasLoggedPlane = true;
         const MapGuid& guid = context.guid;
@@ -67,6 +68,8 @@ std::vector<Vec2> PathCollectWalls(const PathContext& context) {
 
 std::span<const MapObstacle> PathGetObstacles(const PathContext& context) { return context.obstacles.Circles(); }
 
+// Returns a byte for each terrain cell: 0 if a walkable trapezoid reaches it, otherwise 1. Each trapezoid is filled row
+// by row.
 std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
     const u32 columns = MathRoundU(mapRect.GetSize().x / TRN_CELL), rows = MathRoundU(mapRect.GetSize().y / TRN_CELL);
     const auto toCell = [](f32 offset, u32 count) { return u32(std::clamp(offset / TRN_CELL, 0.0f, f32(count - 1))); };
@@ -77,9 +80,9 @@ std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
         for (f32 y = std::min(t.top, mapRect.bottom); y > std::max(t.bottom, mapRect.top); y -= TRN_CELL) {
             const f32 fraction = (t.top - y) / (t.top - t.bottom);
             u8* row = &grid[size_t(toCell(mapRect.bottom - y, rows)) * columns];
-            const u32 first = toCell(std::lerp(t.topLeft, t.bottomLeft, fraction) - mapRect.left, columns);
-            const u32 last = toCell(std::lerp(t.topRight, t.bottomRight, fraction) - mapRect.left, columns);
-            std::fill(row + first, row + std::max(first, last) + 1, 0);
+            const u32 firstColumn = toCell(std::lerp(t.topLeft, t.bottomLeft, fraction) - mapRect.left, columns);
+            const u32 lastColumn = toCell(std::lerp(t.topRight, t.bottomRight, fraction) - mapRect.left, columns);
+            std::fill(row + firstColumn, row + std::max(firstColumn, lastColumn) + 1, 0);
         }
     }
     return grid;

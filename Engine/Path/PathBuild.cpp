@@ -32,6 +32,7 @@ public:
             return std::nullopt;
         RemoveDegenerates();
         WriteTrapezoids();
+        KeepParentNodes();
         WriteNodes();
         for (const Point& seed : m_outline.seeds)
             m_file.seeds.push_back(seed.ToUnits());
@@ -97,7 +98,8 @@ private:
         return index;
     }
 
-    // Returns the leaf that a segment crosses just below a point.
+    // Returns the leaf that a segment crosses just below a point. Segments never cross each other, so the lower one of
+    // two upper ends shows on which side the other segment is. If the upper ends are the same, a lower end shows it.
     u32 FindLeafOnSegment(const PathSegment& segment, const Point& point) const {
         return FindLeaf(point, [&](const PathSegment& other) {
             if (segment.upper == other.upper)
@@ -132,9 +134,9 @@ private:
             const Area whole = m_nodes[leaf];
             for (u32 side : {LEFT, RIGHT}) {
                 // The horizontal line through the vertex now ends at the segment. On the vertex's side, a new part
-                // begins. On the other side, the part above extends down to here.
-                const bool isVertexHere = (segment.SideOf(vertex) > 0) == (side == RIGHT);
-                if (parts[side] == NONE || isVertexHere) {
+                // begins. On the other side, the part above continues down to here.
+                const bool isVertexOnThisSide = (segment.SideOf(vertex) > 0) == (side == RIGHT);
+                if (parts[side] == NONE || isVertexOnThisSide) {
                     Area part = whole;
                     part.sides[1 - side] = index;
                     parts[side] = AddLeaf(part);
@@ -168,20 +170,22 @@ private:
     // Two trapezoids are neighbours if the lower one begins at the vertex where the upper one ends, and if both have
     // the same segment on their left or on their right.
     void LinkNeighbours() {
+        // The same neighbour is found twice if it shares both segments.
         const auto addNeighbour = [](u32 (&list)[2], u32 leaf) {
             const bool isFirst = list[0] == NONE || list[0] == leaf;
             list[isFirst ? 0 : 1] = leaf;
         };
         for (u32 side : {LEFT, RIGHT}) {
-            std::map<std::pair<Point, u32>, u32> uppers;        // leaves by bottom vertex and segment
+            std::map<std::pair<Point, u32>, u32> leavesByBottom;        // by bottom vertex and segment on this side
             for (u32 i = 0; i < m_nodes.size(); ++i)
                 if (m_nodes[i].kind == QueryNode::LEAF)
-                    uppers[{m_nodes[i].bottom, m_nodes[i].sides[side]}] = i;
+                    leavesByBottom[{m_nodes[i].bottom, m_nodes[i].sides[side]}] = i;
             for (u32 i = 0; i < m_nodes.size(); ++i) {
                 Node& lower = m_nodes[i];
                 if (lower.kind != QueryNode::LEAF)
                     continue;
-                if (const auto upper = uppers.find({lower.top, lower.sides[side]}); upper != uppers.end()) {
+                const auto upper = leavesByBottom.find({lower.top, lower.sides[side]});
+                if (upper != leavesByBottom.end()) {
                     addNeighbour(lower.neighbours[ABOVE], upper->second);
                     addNeighbour(m_nodes[upper->second].neighbours[BELOW], i);
                 }
@@ -212,8 +216,8 @@ private:
         return true;
     }
 
-    // Returns true if a trapezoid without height has to stay because it is narrower than the line on which its
-    // neighbours would touch without it. They would then be connected through a horizontal wall.
+    // Returns true if removing a trapezoid without height would open a horizontal wall. That is the case if it is
+    // narrower than the line along which its two neighbours would then touch.
     bool IsBarrier(const Node& node) const {
         if (node.neighbours[ABOVE][0] == NONE || node.neighbours[BELOW][0] == NONE)
             return false;
@@ -229,14 +233,21 @@ private:
                std::ranges::min(getNeighboursX(RIGHT)) > std::ranges::min(getNodeX(RIGHT));
     }
 
-    // Removes trapezoids without height, except those that connect three or more others or are at a portal.
+    // Returns true for a trapezoid without height that isn't needed. Those that connect three or more others or are at
+    // a portal have to stay.
+    bool IsRedundant(const Node& node) const {
+        if (!node.isKept || node.top.y != node.bottom.y)
+            return false;
+        const bool isJunction = node.neighbours[ABOVE][1] != NONE || node.neighbours[BELOW][1] != NONE;
+        const bool isAtPortal = Segment(node.sides[LEFT]).portal != PathFileMap::NO_PORTAL ||
+                                Segment(node.sides[RIGHT]).portal != PathFileMap::NO_PORTAL;
+        return !isJunction && !isAtPortal && !IsBarrier(node);
+    }
+
     void RemoveDegenerates() {
         for (u32 i = 0; i < m_nodes.size(); ++i) {
             Node& node = m_nodes[i];
-            if (!node.isKept || node.top.y != node.bottom.y || node.neighbours[ABOVE][1] != NONE ||
-                node.neighbours[BELOW][1] != NONE ||
-                Segment(node.sides[LEFT]).portal != PathFileMap::NO_PORTAL ||
-                Segment(node.sides[RIGHT]).portal != PathFileMap::NO_PORTAL || IsBarrier(node))
+            if (!IsRedundant(node))
                 continue;
             node.isKept = false;
             // Connect the neighbours above and below with each other.
@@ -245,6 +256,7 @@ private:
                     continue;
                 u32 (&list)[2] = m_nodes[node.neighbours[end][0]].neighbours[1 - end];
                 std::ranges::replace(list, i, node.neighbours[1 - end][0]);
+                // Leave no gap and no duplicate in the list.
                 if (list[0] == NONE || list[0] == list[1]) {
                     list[0] = list[1];
                     list[1] = NONE;
@@ -263,6 +275,8 @@ private:
         return f32(x / Point::PER_UNIT);
     }
 
+    // Numbers the remaining trapezoids and writes them. Because of rounding, a right end can be slightly to the left of
+    // the left end. Both are then the same.
     void WriteTrapezoids() {
         for (u32 i = 0; i < m_nodes.size(); ++i)
             if (m_nodes[i].isKept) {
@@ -283,9 +297,9 @@ private:
         }
     }
 
-    void WriteNodes() {
-        // Keep all nodes that lead to a trapezoid. Most children come after their parents, so a few rounds from the end
-        // to the beginning find them all.
+    // Keeps all nodes that lead to a remaining trapezoid. Most children come after their parents, so a few rounds from
+    // the end to the beginning find them all.
+    void KeepParentNodes() {
         for (bool hasChanged = true; hasChanged;) {
             hasChanged = false;
             for (size_t i = m_nodes.size(); i-- > 0;) {
@@ -296,6 +310,10 @@ private:
                 hasChanged |= node.isKept;
             }
         }
+    }
+
+    // Writes the query structure. The nodes of each kind are numbered separately.
+    void WriteNodes() {
         u32 counts[2] = {};
         for (Node& node : m_nodes)
             if (node.isKept && node.kind != QueryNode::LEAF)
@@ -331,11 +349,14 @@ private:
     // for the file.
     bool AddPortal(const PathPortalRecord& record, u8 flags, u32 side, std::vector<u32>& trapezoids) {
         const auto getNode = [&](u32 number) -> const Node& { return m_nodes[m_keptLeaves[number]]; };
+        // From top to bottom, up to the first gap
         std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return getNode(number).top; });
         const auto gap = std::ranges::adjacent_find(
             trapezoids, [&](u32 above, u32 below) { return getNode(above).bottom.y > getNode(below).top.y; });
         if (gap != trapezoids.end())
             trapezoids.erase(gap + 1, trapezoids.end());
+
+        // The plane on the other side needs the ends of the seam when it is built.
         if (record.otherPlane != m_plane && !trapezoids.empty()) {
             const auto getSeamEnd = [&](const Node& node, const Point& vertex) {
                 return Point::From({GetSideX(node, side, vertex), vertex.ToUnits().y});
@@ -343,6 +364,7 @@ private:
             const Node &first = getNode(trapezoids.front()), &last = getNode(trapezoids.back());
             m_seams.insert({{m_plane, record.number}, {getSeamEnd(first, first.top), getSeamEnd(last, last.bottom)}});
         }
+
         m_file.portals.push_back(
             {u16(trapezoids.size()), u16(m_file.portalLists.size()), record.otherPlane, record.number, flags});
         m_file.portalLists.insert(m_file.portalLists.end(), trapezoids.begin(), trapezoids.end());
@@ -350,7 +372,8 @@ private:
                m_file.portals.size() < PathFileMap::NO_PORTAL;
     }
 
-    // A portal between two parts of this plane has trapezoids on both sides. It is written as two portals.
+    // Writes all portals. A portal between two parts of this plane has trapezoids on both sides, and is written as two
+    // portals. If routes pass only from one side, the portal of the other side is closed.
     bool WritePortals() {
         const std::vector<PathPortalRecord>& records = m_outline.portals;
         // For each portal, the trapezoids that have it on their left and on their right
@@ -362,8 +385,9 @@ private:
         const auto hasBothSides = [&](size_t i) {
             return !trapezoids[i][LEFT].empty() && !trapezoids[i][RIGHT].empty();
         };
-        const auto getFlags = [&](size_t i, u8 closingSides) {
-            return hasBothSides(i) && records[i].sides == closingSides ? PathFileMap::Portal::CLOSED : records[i].sides;
+        const auto getFlags = [&](size_t i, u8 oppositeSide) {
+            const bool isClosed = hasBothSides(i) && records[i].sides == oppositeSide;
+            return isClosed ? PathFileMap::Portal::CLOSED : records[i].sides;
         };
         for (size_t i = 0; i < records.size(); ++i) {
             if (hasBothSides(i) && records[i].otherPlane != m_plane) {
@@ -375,7 +399,7 @@ private:
             if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_RIGHT), side, trapezoids[i][side]))
                 return false;
         }
-        // The second portals, which come after all others
+        // Write the second portals, after all others.
         for (size_t i = 0; i < records.size(); ++i) {
             if (!hasBothSides(i))
                 continue;

@@ -38,7 +38,15 @@ PropPathData GatherOutlines(const MapRecord& map) {
     return result;
 }
 
-// Distributes the outlines to the planes. Returns false if they are invalid.
+// Returns the PathPortalRecord::Sides from which routes can pass a link.
+u8 GetPortalSides(u32 linkFlags, bool isFromUpper) {
+    // Side 1 is on the left if the link's first point is its upper end, otherwise on the right.
+    const u8 side1 = isFromUpper ? PathPortalRecord::FROM_LEFT : PathPortalRecord::FROM_RIGHT;
+    const u8 side2 = isFromUpper ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
+    return u8((linkFlags & LINK_SIDE_1 ? side1 : 0) | (linkFlags & LINK_SIDE_2 ? side2 : 0));
+}
+
+// Adds the seeds, segments and portals of all outlines to their planes. Returns false if the outlines are invalid.
 bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOutline>& planes) {
     const auto isValid = [&](const PropPathPoint& p) {
         return std::fabs(p.position.x) <= Point::MAX_COORDINATE && std::fabs(p.position.y) <= Point::MAX_COORDINATE &&
@@ -63,21 +71,14 @@ bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOut
         if (p.flags & PROP_PATH_LINK && p.targetPlane < planes.size()) {
             if (plane.portals.size() == PathFileMap::NO_PORTAL)
                 return false;
-            // The sides change places if the segment now begins at its other end.
-            const bool isFromUpper = from > to;
-            u8 sides = 0;
-            if (p.flags & LINK_SIDE_1)
-                sides |= isFromUpper ? PathPortalRecord::FROM_LEFT : PathPortalRecord::FROM_RIGHT;
-            if (p.flags & LINK_SIDE_2)
-                sides |= isFromUpper ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
             plane.segments.back().portal = u16(plane.portals.size());
-            plane.portals.push_back({p.targetPlane, p.link, sides});
+            plane.portals.push_back({p.targetPlane, p.link, GetPortalSides(p.flags, from > to)});
         }
     }
     return true;
 }
 
-// Returns an empty list if the map's data is invalid.
+// Returns the outlines of all planes, or an empty list if the map's data is invalid.
 std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<const Vec2> seeds,
                                              const PropPathData& outlines) {
     constexpr f32 maxSeedCoordinate = 131'071;
@@ -85,6 +86,7 @@ std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<con
     for (const Vec2& seed : seeds) {
         if (!(std::fabs(seed.x) < maxSeedCoordinate && std::fabs(seed.y) < maxSeedCoordinate))
             return {};
+        // Round the seeds like the servers, whose checksum includes them.
         planes[0].seeds.push_back(Point::From({f32(MathRoundI(seed.x) / 4 * 4), f32(MathRoundI(seed.y) / 4 * 4)}));
     }
     if (!AddOutlines(outlines.points, planes))
@@ -94,6 +96,7 @@ std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<con
     return ground.empty() ? std::vector<PathPlaneOutline>() : planes;
 }
 
+// Divides each plane into trapezoids and writes it. Returns false if one of them can't be built.
 bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
     PathSeams seams;
     MsWrite(out, u32(planes.size()));
@@ -117,37 +120,52 @@ bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
     return true;
 }
 
+// Returns the plants that block characters.
 std::vector<MapObstacle> GatherObstacles(const MapRecord& map) {
     constexpr u32 finestLevel = 2;
+    constexpr bool onlyBlocking = true;
     std::vector<ZnPlacement> plants;
-    ZnCollectInstances(*map.zones, *map.terrain, finestLevel, true, plants);
+    ZnCollectInstances(*map.zones, *map.terrain, finestLevel, onlyBlocking, plants);
     std::vector<MapObstacle> obstacles;
     for (const ZnPlacement& plant : plants)
         obstacles.push_back({{plant.position.x, plant.position.y}, plant.blockingRadius});
     return obstacles;
 }
 
+// The content of a stripped path chunk.
+struct StrippedPath {
+    u32 stamp = 0;
+    std::vector<Vec2> seeds;
+    u32 serverChecksum = 0;
+
+    bool Read(std::span<const u8> data) {
+        MsReader reader(data);
+        if (reader.Get<u32>() != FILE_SIGNATURE || reader.Get<u8>() != FILE_VERSION)
+            return false;
+        stamp = reader.Get<u32>();
+        MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SEEDS);
+        seeds = reader.GetMany<Vec2>(reader.Get<u16>());
+        MsChunkExpectTag(MAP_STRIPPED, reader, TAG_CHECKSUM);
+        serverChecksum = reader.Get<u32>();
+        reader.Skip(1);
+        return MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END) && stamp != NONE;
+    }
+};
+
 } // namespace
 
 bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out) {
-    MsReader reader(stripped);
-    if (reader.Get<u32>() != FILE_SIGNATURE || reader.Get<u8>() != FILE_VERSION)
-        return false;
-    const u32 stamp = reader.Get<u32>();
-    MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SEEDS);
-    const std::vector<Vec2> seeds = reader.GetMany<Vec2>(reader.Get<u16>());
-    MsChunkExpectTag(MAP_STRIPPED, reader, TAG_CHECKSUM);
-    const u32 serverChecksum = reader.Get<u32>();
-    reader.Skip(1);
-    if (!MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END) || stamp == NONE)
+    StrippedPath source;
+    if (!source.Read(stripped))
         return false;
 
+    // Compute the planes and obstacles.
     const PropPathData outlines = GatherOutlines(map);
     TArray<u8> maps, obstacles;
     std::vector<PathPlaneOutline> planes;
     {
         const MsProgress::Step step(progress, 0.2f);
-        planes = PathDataGather(map, seeds, outlines);
+        planes = PathDataGather(map, source.seeds, outlines);
     }
     const MsProgress::Step step(progress, 0.8f);
     if (planes.empty())
@@ -157,20 +175,21 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
     PathObstacleGrid::Write(map.params.rect, GatherObstacles(map), obstacles);
     const u32 checksum = Crc32(0, maps.Data(), maps.Count()) ^ Crc32(0, obstacles.Data(), obstacles.Count());
 
+    // Write the bloated chunk.
     const auto writeList = [&](const auto& values) {
         MsWrite(out, u16(values.size()));
         for (const auto& value : values)
             MsWrite(out, value);
     };
-    for (u32 value : {FILE_SIGNATURE, FILE_VERSION, stamp})
+    for (u32 value : {FILE_SIGNATURE, FILE_VERSION, source.stamp})
         MsWrite(out, value);
-    MsChunkWrite(MAP_BLOATED, TAG_SEEDS, out, [&] { writeList(seeds); });
+    MsChunkWrite(MAP_BLOATED, TAG_SEEDS, out, [&] { writeList(source.seeds); });
     MsChunkWrite(MAP_BLOATED, TAG_MAPS, out, [&] { out.AddMany(maps.Data(), maps.Count()); });
     MsChunkWrite(MAP_BLOATED, TAG_PROPS, out, [&] { writeList(outlines.planeProps); });
     MsChunkWrite(MAP_BLOATED, TAG_OBSTACLES, out, [&] { out.AddMany(obstacles.Data(), obstacles.Count()); });
     MsChunkWrite(MAP_BLOATED, TAG_CHECKSUM, out, [&] {
-        MsWrite(out, serverChecksum);
-        MsWrite(out, u8(checksum != serverChecksum));
+        MsWrite(out, source.serverChecksum);
+        MsWrite(out, u8(checksum != source.serverChecksum));
     });
     MsChunkWriteTag(MAP_BLOATED, TAG_END, out);
     return true;

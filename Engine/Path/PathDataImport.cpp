@@ -23,6 +23,7 @@ class Importer {
 public:
     explicit Importer(PathContext& context) : m_context(context) {}
 
+    // Reads all planes, and then connects their trapezoids.
     bool ReadMaps(MsReader& reader) {
         MsChunkExpectTag(MAP_BLOATED, reader, TAG_MAPS);
         const u32 count = reader.Get<u32>();
@@ -39,6 +40,7 @@ public:
         return count > 0 && m_context.edges.size() <= maxEdges;
     }
 
+    // Reads the prop of each plane. If several planes in a row have the same prop, they are its instances 0, 1, 2 ...
     bool ReadProps(MsReader& reader) {
         MsChunkExpectTag(MAP_BLOATED, reader, TAG_PROPS);
         const std::vector<u16> props = reader.GetMany<u16>(reader.Get<u16>());
@@ -58,6 +60,7 @@ private:
         std::vector<PortalName> partners;         // for each portal, the other side of its seam
     };
 
+    // Checks the trapezoids of a plane and adds them to the context.
     bool AddTrapezoids(u32 plane) {
         const Source& source = m_sources[plane];
         const auto isNeighbour = [&](u32 index) { return index == NONE || index < source.trapezoids.size(); };
@@ -66,9 +69,12 @@ private:
         };
         for (const PathFileMap::Trapezoid& t : source.trapezoids) {
             const f32 coordinates[] = {t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight};
-            if (!std::ranges::all_of(coordinates, IsCoordinate) || t.top < t.bottom || t.topLeft > t.topRight ||
-                t.bottomLeft > t.bottomRight || !std::ranges::all_of(t.above, isNeighbour) ||
-                !std::ranges::all_of(t.below, isNeighbour) || !isPortal(t.leftPortal) || !isPortal(t.rightPortal))
+            const bool isShapeValid = std::ranges::all_of(coordinates, IsCoordinate) && t.top >= t.bottom &&
+                                      t.topLeft <= t.topRight && t.bottomLeft <= t.bottomRight;
+            const bool areLinksValid = std::ranges::all_of(t.above, isNeighbour) &&
+                                       std::ranges::all_of(t.below, isNeighbour) && isPortal(t.leftPortal) &&
+                                       isPortal(t.rightPortal);
+            if (!isShapeValid || !areLinksValid)
                 return false;
             m_context.trapezoids.push_back(
                 {t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight, plane});
@@ -76,13 +82,15 @@ private:
         return true;
     }
 
+    // Adds the nodes with which the trapezoids of a plane are found. The order is that of the kinds: all segments, then
+    // all points, then all leaves. Returns false if a node refers to something that doesn't exist.
     bool AddNodes(const Source& source) {
         std::vector<QueryNode>& nodes = m_context.nodes;
-        // By QueryNode::Kind. No node has the fourth kind.
+        // Both are indexed by QueryNode::Kind. The file has two bits for the kind; the fourth value is invalid.
         const size_t counts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
         const size_t firstNodes[] = {nodes.size(), nodes.size() + counts[0], nodes.size() + counts[0] + counts[1], 0};
         bool isValid = source.rootKind <= QueryNode::LEAF;
-        // These return the node or point that an index in the file refers to. If it doesn't exist, they clear
+        // These two look up the node or point that an index in the file refers to. If it doesn't exist, they clear
         // `isValid`.
         const auto getChild = [&](u32 child) {
             const u32 kind = child >> PathFileMap::KIND_SHIFT, index = child - (kind << PathFileMap::KIND_SHIFT);
@@ -147,6 +155,8 @@ private:
                 return side.to;
             return isHorizontal ? Vec2{p.x, side.from.y} : p;
         };
+
+        // Find the parts that the neighbours share with this side.
         m_sharedEdges.clear();
         for (u32 neighbour : neighbours) {
             if (neighbour == NONE)
@@ -161,6 +171,8 @@ private:
             if (std::min(sideHigh, facingHigh) >= std::max(sideLow, facingLow))
                 exits.push_back(edge);
         }
+
+        // Add them from one end to the other, and walls in the gaps between them.
         std::ranges::sort(m_sharedEdges, {}, [&](const Edge& edge) { return getOffset(edge.from); });
         Vec2 position = side.from;
         const auto addWallUpTo = [&](const Vec2& p) {
@@ -186,6 +198,7 @@ private:
                 getFacingSide, exits, source.portals[portal].flags & PathFileMap::Portal::CLOSED);
     }
 
+    // Adds the edges and exits of a trapezoid.
     void AddEdges(u32 index) {
         Trapezoid& t = m_context.trapezoids[index];
         const Source& source = m_sources[t.plane];

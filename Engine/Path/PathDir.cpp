@@ -34,7 +34,7 @@ private:
     u32  Plane() const { return m_context.trapezoids[m_trapezoid].plane; }
     void AddCorner() { m_corners.Add(m_position, Plane()); }
 
-    // Returns false if the remaining distance ends before the target.
+    // Moves towards a point. Returns false if the remaining distance ends before it.
     bool MoveTo(const Vec2& target) {
         const f32 length = Vec2Length(target - m_position);
         const bool isReached = length < m_remaining;
@@ -67,6 +67,7 @@ private:
 
     // Walks until the distance ends or a wall is in the way. Returns true for a wall.
     bool RunStraight() {
+        // `m_remaining` is only updated at the end. Until then, it is the distance from here.
         const Vec2 origin = m_position;
         for (Vec2 exit; ++m_steps < MAX_STEPS && FindExit(origin, exit);) {
             const f32 distance = Vec2Dot(exit - origin, m_direction);
@@ -74,7 +75,7 @@ private:
                 m_position = origin + m_direction * m_remaining;
                 return false;
             }
-            if (distance > 0)
+            if (distance > 0)                     // never walk backwards, not even by a rounding error
                 m_position = exit;
             if (!m_context.CanPass(CurrentEdge(), m_trapezoid)) {
                 m_remaining -= Vec2Length(m_position - origin);
@@ -94,7 +95,7 @@ private:
     }
 
     // Finds the wall that follows at the end of the current one. Several trapezoids can meet at this corner. The search
-    // goes through all of them.
+    // goes through all of them. Returns false if the trapezoids don't lead to another wall.
     bool FindNextWall(bool isClockwise) {
         while (++m_steps < MAX_STEPS) {
             const u32 edgeCount = u32(m_context.Edges(m_trapezoid).size());
@@ -111,7 +112,8 @@ private:
         return false;
     }
 
-    // Returns true if the walk can continue straight ahead. Otherwise, it has ended.
+    // Follows the wall that the walk has hit, and those after it. Returns true if the walk can try to continue in its
+    // own direction. Otherwise, it has ended.
     bool SlideAlongWalls() {
         constexpr f32 minBend = 0.001f;           // the sine of the angle between two walls
         const auto getWallDirection = [&] { return Vec2Normalize(CurrentEdge().to - CurrentEdge().from); };
@@ -121,6 +123,7 @@ private:
             const u32 previousPlane = Plane();
             if (!FindNextWall(isClockwise))
                 return false;
+            // The walk is free if the next wall turns away from it, and at a dead end if the wall leads back.
             const Vec2 wallDirection = getWallDirection();
             const bool isFree = Cross(wallDirection, m_direction) < 0;
             const bool isDeadEnd = !isFree && (Vec2Dot(wallDirection, m_direction) > 0) != isClockwise;
@@ -128,7 +131,8 @@ private:
                 AddCorner();
                 return !isDeadEnd;
             }
-            if (std::fabs(Cross(previousDirection, wallDirection)) > minBend)
+            const bool isBend = std::fabs(Cross(previousDirection, wallDirection)) > minBend;
+            if (isBend)
                 AddCorner();
         }
         return false;
@@ -136,20 +140,22 @@ private:
 
     const PathContext& m_context;
     Vec2 m_position;
-    u32  m_trapezoid, m_edge = 0;
+    u32  m_trapezoid, m_edge = 0;                 // the edge is the exit or the wall that the walk has reached
     const Vec2 m_direction;
-    f32  m_remaining;
-    u32  m_steps = 0;
+    f32  m_remaining;                             // distance
+    u32  m_steps = 0;                             // limited by MAX_STEPS
     Corners& m_corners;
 };
 
 // Changes directions that are nearly parallel to an axis, because most walls and the tops and bottoms of trapezoids are
 // parallel to the axes.
 Vec2 AvoidAxes(const Vec2& direction) {
-    constexpr f32 minimum = 0.001f, maximum = 0.999999f;
-    if (std::fabs(direction.y) < minimum)
-        return {std::copysign(maximum, direction.x), minimum};
-    return std::fabs(direction.x) < minimum ? Vec2{minimum, std::copysign(maximum, direction.y)} : direction;
+    constexpr f32 minSine = 0.001f, maxCosine = 0.999999f;      // of the angle to an axis
+    if (std::fabs(direction.y) < minSine)
+        return {std::copysign(maxCosine, direction.x), minSine};
+    if (std::fabs(direction.x) < minSine)
+        return {minSine, std::copysign(maxCosine, direction.y)};
+    return direction;
 }
 
 } // namespace

@@ -15,9 +15,9 @@ Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& 
     const auto project = [&](const Vec2& p) { return clamp(Vec2Dot(p - exit.from, along) / Vec2LengthSq(along)); };
     const f32 cross = Cross(toTarget, along);
     const bool isAhead = cross != 0 && (isSeam || Cross(toExit, along) / cross >= 0);
-    const f32 t =
-        isAhead ? clamp(Cross(toExit, toTarget) / cross) : std::lerp(project(from), project(target), targetWeight);
-    return exit.from + along * t;
+    if (isAhead)
+        return exit.from + along * clamp(Cross(toExit, toTarget) / cross);
+    return exit.from + along * std::lerp(project(from), project(target), targetWeight);
 }
 
 // Estimates the minimum distance between a trapezoid and the target. This decides on which side a route passes an
@@ -33,7 +33,7 @@ f32 EstimateDistance(const Trapezoid& t, const Vec2& target) {
 bool IsNearer(const PathNode& a, const PathNode& b) { return a.estimate < b.estimate; }
 
 // An A* search over the trapezoids. Returns the trapezoid of the target. If it can't be reached, this returns one above
-// or below it on another plane, or NONE.
+// or below it on another plane, or NONE. `context.searchNodes` then lead back to the start.
 u32 Search(PathContext& context, const Position& start, const Position& target, f32 lengthLimit) {
     std::vector<PathNode>& nodes = context.searchNodes;
     nodes.resize(context.trapezoids.size());
@@ -61,7 +61,8 @@ u32 Search(PathContext& context, const Position& start, const Position& target, 
             const Vec2 entry = EstimateEntry(exit, isSeam, node->entry, target.point);
             const f32 length = node->length + Vec2Length(entry - node->entry);
             const f32 estimate = length + EstimateDistance(neighbour, target.point);
-            if (length < lengthLimit && (!isReached || estimate <= next.estimate)) {
+            const bool isBetter = !isReached || estimate <= next.estimate;
+            if (length < lengthLimit && isBetter) {
                 next.queue.Leave();
                 next = {{}, search, false, length, estimate, entry, trapezoid, u32(&exit - context.exits.data())};
                 open.Push(&next);
@@ -110,26 +111,32 @@ public:
         struct Leg { Vec2 direction; size_t gate = 0; };        // the direction is 0 until it is set
         Leg legs[2];
         for (size_t i = 1; i < m_gates.size(); ++i) {
+            // Move the legs to the ends of this gate, but only inwards.
             const Vec2 left = m_gates[i].ends[LEFT] - m_apex, right = m_gates[i].ends[RIGHT] - m_apex;
             const bool movesLeft = Turn(left, legs[LEFT].direction) >= 0;
             const bool movesRight = Turn(right, legs[RIGHT].direction) <= 0;
             const bool movesBoth = movesLeft && movesRight;
             const Leg newLegs[] = {movesLeft ? Leg{left, i} : legs[LEFT], movesRight ? Leg{right, i} : legs[RIGHT]};
+
+            // The path can still be straight if the legs haven't crossed, or if the target is between them.
             const bool isTarget = i + 1 == m_gates.size(), hasLegs = legs[LEFT].direction != Vec2{};
-            bool isOpen = movesBoth;
+            bool canBeStraight = movesBoth;
             if (!isTarget)
-                isOpen = !hasLegs || Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
-            if (isOpen) {
+                canBeStraight = !hasLegs || Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
+            if (canBeStraight) {
                 std::ranges::copy(newLegs, legs);
                 continue;
             }
-            // If only one leg has moved, it has crossed the other one. If both have moved, choose the shorter one.
+
+            // Add a corner. If only one leg has moved, it has crossed the other one, which ends at the corner. If both
+            // have moved, choose the shorter one.
             u32 side = movesLeft ? RIGHT : LEFT;
             if (movesBoth)
                 side = Vec2LengthSq(newLegs[RIGHT].direction) <= Vec2LengthSq(newLegs[LEFT].direction) ? RIGHT : LEFT;
             const size_t gate = legs[side].gate;
             AddCorner(gate, m_gates[gate].ends[side]);
-            i = movesBoth ? i - 1 : gate;         // continue with the gate after this one
+            // Start a new funnel at the corner. Its first gate is the one after `i`.
+            i = movesBoth ? i - 1 : gate;
             m_passedGate = i;
             std::ranges::fill(legs, Leg());
         }
@@ -148,7 +155,7 @@ private:
 
     // Continues the path to a corner. Also adds a point wherever the path enters another plane on the way.
     void AddCorner(size_t gate, const Vec2& corner) {
-        constexpr f32 minDistance = 0.01f;
+        constexpr f32 minDistance = 0.01f;        // between a crossing and the corner
         for (size_t i = m_passedGate + 1; i <= gate; ++i) {
             const Gate& seam = m_gates[i];
             if (seam.plane == m_gates[i - 1].plane)

@@ -69,11 +69,11 @@ public:
                 continue;
             m_triangles[triangle].flags |= FLOODED;
             for (u32 kind = 0; kind < EDGE_KIND_COUNT; ++kind) {
-                if (EDGES[kind].half != triangle % 2)
+                if (EDGES[kind].half != triangle % 2)           // not an edge of this triangle
                     continue;
                 const u32 neighbour = GetNeighbour(triangle, kind);
-                if (!(m_triangles[neighbour].flags & STEEP) ||
-                    std::fabs(m_triangles[neighbour].slope - m_triangles[triangle].slope) < m_limits.step)
+                const f32 slopeChange = std::fabs(m_triangles[neighbour].slope - m_triangles[triangle].slope);
+                if (!(m_triangles[neighbour].flags & STEEP) || slopeChange < m_limits.step)
                     open.push_back(neighbour);
             }
         }
@@ -88,7 +88,9 @@ public:
                 if (!IsBoundary(triangle, kind) || tracedEdges[triangle] >> kind & 1)
                     continue;
                 const std::vector<Vec2> outline = CutSpikes(Simplify(TraceOutline(triangle, kind, tracedEdges)));
-                for (size_t i = 1; i < outline.size() && outline.size() >= 4; ++i)
+                if (outline.size() < 4)           // it no longer encloses any ground
+                    continue;
+                for (size_t i = 1; i < outline.size(); ++i)
                     segments.push_back(PathSegment::Between(Point::From(outline[i - 1]), Point::From(outline[i])));
             }
         return segments;
@@ -107,7 +109,9 @@ private:
 
     TrnRange InnerCells() const { return {1, 1, m_columns - 1, m_rows - 1}; }
     u32 TriangleIndex(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
-    u32 GetNeighbour(u32 triangle, u32 kind) const {            // the triangle on the other side of an edge
+    // Returns the triangle on the other side of an edge. It is always the other half of a cell. If the offset is
+    // negative, the sum of the indices wraps around to the right one.
+    u32 GetNeighbour(u32 triangle, u32 kind) const {
         const Vec2i offset = EDGES[kind].neighbour;
         return (triangle ^ 1) + TriangleIndex(u32(offset.x), u32(offset.y), 0);
     }
@@ -144,6 +148,7 @@ private:
         }
     }
 
+    // Also marks the cells around it, because only outlines near them have to be checked.
     void ProtectCell(u32 column, u32 row) {
         constexpr u32 nearCells = 2;
         if (!InnerCells().Contains(column, row))
@@ -216,6 +221,7 @@ private:
             for (size_t i = end + 1; i < outline.size() && i <= end + maxFailures; ++i)
                 if (CanReplaceByLine(outline.subspan(start, i - start + 1)))
                     end = i;
+            // If the new line continues the previous one, replace both by a single line.
             const Vec2 next = outline[end].position;
             const bool isStraight =
                 result.size() >= 2 && Cross(result.back() - result[result.size() - 2], next - result.back()) == 0;
@@ -270,6 +276,7 @@ std::vector<PathSegment> IPath::PathFloodBuild(const MapParams& params, const Tr
         const std::vector<PathSegment> outlines = flood.TraceOutlines();
         segments.insert(segments.end(), outlines.begin(), outlines.end());
     }
+    // Shuffle the segments.
     CRandomLcg random;
     for (size_t i = segments.size(); i-- > 0;)
         std::swap(segments[i], segments[random.NextU32() % segments.size()]);

@@ -25,6 +25,7 @@ Vec2 Trapezoid::Nearest(const Vec2& p) const {
     constexpr f32 inset = 0.01f;
     if (Contains(p))
         return p;
+    // The slanted sides move inwards, unless the trapezoid is too narrow there.
     const f32 topInset = topRight - topLeft >= 2 * inset ? inset : 0;
     const f32 bottomInset = bottomRight - bottomLeft >= 2 * inset ? inset : 0;
     const auto getNearestOnLine = [&](const Vec2& a, const Vec2& b) {
@@ -32,7 +33,7 @@ Vec2 Trapezoid::Nearest(const Vec2& p) const {
         MathDistSqPointSegment2d(p, a, b, &t);
         return a + (b - a) * std::clamp(t, 0.0f, 1.0f);
     };
-    const Vec2 candidates[] = {
+    const Vec2 candidates[] = {                   // the nearest point of each side
         {std::clamp(p.x, topLeft, topRight), top},
         {std::clamp(p.x, bottomLeft, bottomRight), bottom},
         getNearestOnLine({topRight - topInset, top}, {bottomRight - bottomInset, bottom}),
@@ -58,9 +59,11 @@ u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
         if (node.kind == QueryNode::LEAF)
             return node.children[0];
         const Vec2 offset = p - node.point;
-        f32 side = offset.y != 0 ? offset.y : offset.x;
+        f32 side;                                 // negative for the first child
         if (node.kind == QueryNode::SEGMENT)
             side = Cross(node.direction, offset);
+        else
+            side = offset.y != 0 ? offset.y : offset.x;
         if (side == 0)
             m_stack.push_back(node.children[0]);
         next = node.children[side >= 0];
@@ -91,6 +94,7 @@ u32 PathContext::FindBufferTrapezoid(u32 root, const Vec2& p) {
             }
             continue;
         }
+        // Visit the child on the side of the point, and also the other one if it is near enough.
         const f32 side = node.kind == QueryNode::SEGMENT ? Cross(node.direction, p - node.point) : p.y - node.point.y;
         if (side <= MAX_DISTANCE)
             m_stack.push_back(node.children[0]);

@@ -11,7 +11,7 @@
 // height connect others that only touch along a line.
 //
 // For routes, each trapezoid has a second list of edges, its exits. They have the order in which servers try them,
-// because the first of two equally long routes is taken. Exits can also be single points.
+// because it decides between equally long routes. Exits can also be single points.
 
 namespace IPath {
 

@@ -14,6 +14,8 @@ void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> o
     const u32 columns = MathCeilU(mapSize.x / CELL), rows = MathCeilU(mapSize.y / CELL);
     std::vector<std::vector<MapObstacle>> cells(size_t(columns) * rows);
     size_t total = 0, droppedCount = 0;
+
+    // Add each obstacle to the cells in which a character could touch it.
     for (const MapObstacle& obstacle : obstacles) {
         const f32 reach = obstacle.radius + maxCharacterRadius;
         const Vec2 centre = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};

@@ -57,6 +57,30 @@ Cuts FindCuts(const std::vector<PathSegment>& segments) {
     return cuts;
 }
 
+// Cuts each segment at its points. If several pieces are the same, only the first one is returned.
+std::vector<PathSegment> CutSegments(const std::vector<PathSegment>& segments, Cuts cuts) {
+    std::vector<PathSegment> pieces;
+    std::set<std::pair<Point, Point>> existing;
+    for (size_t i = 0; i < segments.size(); ++i) {
+        const PathSegment& segment = segments[i];
+        // Sort the cuts along the segment.
+        std::ranges::sort(cuts[i], {}, [&](const Point& p) {
+            const s64 distance =
+                s64(p.x) * (segment.lower.x - segment.upper.x) + s64(p.y) * (segment.lower.y - segment.upper.y);
+            return std::pair(distance, p);
+        });
+        cuts[i].push_back(segment.lower);
+        Point from = segment.upper;
+        for (const Point& to : cuts[i]) {
+            const PathSegment piece = PathSegment::Between(from, to, segment.portal);
+            if (piece.upper != piece.lower && existing.insert({piece.upper, piece.lower}).second)
+                pieces.push_back(piece);
+            from = to;
+        }
+    }
+    return pieces;
+}
+
 } // namespace
 
 // The coordinates of crossings are rounded. This bends both segments a little, so that they may now cross others.
@@ -67,26 +91,7 @@ bool IPath::PathSplitSegments(std::vector<PathSegment>& segments) {
     for (u32 round = 0; round < maxRounds && segments.size() <= maxSegments; ++round) {
         Cuts cuts = FindCuts(segments);
         const bool isFinished = std::ranges::all_of(cuts, &std::vector<Point>::empty);
-        std::vector<PathSegment> pieces;
-        std::set<std::pair<Point, Point>> existing;
-        for (size_t i = 0; i < segments.size(); ++i) {
-            const PathSegment& segment = segments[i];
-            // Sort the cuts along the segment.
-            std::ranges::sort(cuts[i], {}, [&](const Point& p) {
-                const s64 distance =
-                    s64(p.x) * (segment.lower.x - segment.upper.x) + s64(p.y) * (segment.lower.y - segment.upper.y);
-                return std::pair(distance, p);
-            });
-            cuts[i].push_back(segment.lower);
-            Point from = segment.upper;
-            for (const Point& to : cuts[i]) {
-                const PathSegment piece = PathSegment::Between(from, to, segment.portal);
-                if (piece.upper != piece.lower && existing.insert({piece.upper, piece.lower}).second)
-                    pieces.push_back(piece);
-                from = to;
-            }
-        }
-        segments = std::move(pieces);
+        segments = CutSegments(segments, std::move(cuts));
         if (isFinished)
             return true;
     }

@@ -52,6 +52,8 @@ bool GridWalker::AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge) {
     return true;
 }
 
+// Finds the first cell of the ray. Returns false if the ray doesn't reach the grid, or if the cell is outside the
+// clipped ones.
 bool GridWalker::Start() {
     const Rect& bounds = m_bounds;
     if (!(point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom)) {
@@ -104,6 +106,8 @@ bool GridWalker::Step() {
     return column < m_columns && row < m_rows;
 }
 
+// Returns how many times the polygon runs counter-clockwise around the point, if y points up. For a point outside the
+// polygon, that is 0.
 s32 PolygonWinding(const Vec2& point, const std::vector<Vec2>& polygon) {
     s32 winding = 0;
     for (size_t i = 0; i < polygon.size(); ++i) {

@@ -60,6 +60,7 @@ CellRange CPartition::GetCellRange(const Rect& rect) const {
     return range.IsEmpty() ? CellRange{} : range;
 }
 
+// Moves an object to the lists of the cells that `rect` touches.
 void CPartition::Update(Member& member, const Rect& rect) {
     ASSERT(m_factor);
     const CellRange before = member.range, after = GetCellRange(rect);

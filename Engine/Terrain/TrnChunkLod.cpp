@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+// For each node, this is the root of the summed squares of the distances between the ground and the node's two
+// triangles, divided by the number of vertices.
 TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk) {
     const TrnRange vertices = TrnChunkToVertices(chunk);
     TrnRoughness roughness;
@@ -29,7 +31,8 @@ TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk) {
                     height(x, y) - triangle.heightAtOrigin - Vec2Dot(triangle.slope, {f32(x), f32(y)});
                 sum += difference * difference * triangle.tiltCosineSq;
             }
-        roughness[n] = u8(MathRoundU(std::min(4 * std::sqrt(sum) / f32((size + 1) * (size + 1)), 255.0f)));
+        constexpr f32 stepsPerUnit = 4;
+        roughness[n] = u8(MathRoundU(std::min(stepsPerUnit * std::sqrt(sum) / f32((size + 1) * (size + 1)), 255.0f)));
     }
     return roughness;
 }
@@ -50,6 +53,7 @@ f32 TrnLodTolerance(const Vec3& camera, const Vec3& point, f32 factor) {
 bool MustSplit(u32 node, f32 tolerance, const TrnRoughness& roughness) {
     constexpr s32 maxImprovement = 6, maxRoughness = 40;
     const u32 size = TrnTableNode(node).size;
+    // The width of the largest node that the tolerance allows on any ground
     const u32 allowedSize = std::bit_floor(2 * u32(std::min(f32(size), tolerance * 2 / 3)) + 1);
     if (roughness[node] > maxRoughness)
         return true;
@@ -68,6 +72,7 @@ TrnPoint GetSideVertex(u32 side, u32 offset) {
 
 } // namespace
 
+// The tolerance of a node is interpolated between the corners of the chunk.
 TrnSplits TrnChunkRefine(const TrnMap& map, const TrnVertex& chunk, const TrnRoughness& roughness, const Vec3& camera,
                          f32 factor) {
     const TrnRange vertices = TrnChunkToVertices(chunk);
@@ -89,14 +94,21 @@ TrnSplits TrnChunkRefine(const TrnMap& map, const TrnVertex& chunk, const TrnRou
 }
 
 TrnMesh::TrnMesh(const TrnSplits& splits, const TrnBorders& neighbourBorders) : m_splits(splits) {
+    // Add the vertices that the neighbours have on the common borders.
+    for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
+        for (u32 offset = 0; offset < TRN_CHUNK_CELLS; ++offset)
+            if (neighbourBorders[side] >> offset & 1)
+                m_vertices[VertexBit(GetSideVertex(side, offset))] = true;
+
+    // Add the vertices of the split nodes: their corners, their middle, and the middles of their sides.
     std::bitset<TRN_CHUNK_VERTEX_COUNT> required; // without the vertices that only the neighbours require
     const auto require = [&](const TrnPoint& p) { required[VertexBit(p)] = m_vertices[VertexBit(p)] = true; };
-    for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
-        for (u32 bits = neighbourBorders[side]; bits; bits &= bits - 1)
-            m_vertices[VertexBit(GetSideVertex(side, MathLowBit(bits)))] = true;
-    for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n)
-        for (u32 i = 0; i < 9 && splits[n]; ++i)
+    for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
+        if (!splits[n])
+            continue;
+        for (u32 i = 0; i < 9; ++i)
             require(TrnTableNode(n).Point(i % 3, i / 3));
+    }
 
     // Add the coarser vertices that other vertices require, beginning with the smallest nodes.
     for (u32 n = TRN_INNER_NODE_COUNT; n-- > 0;) {
@@ -109,12 +121,25 @@ TrnMesh::TrnMesh(const TrnSplits& splits, const TrnBorders& neighbourBorders) : 
         const bool isParentSplit = n == 0 || splits[(n - 1) / 4];
         if (isParentSplit)
             continue;
-        // The triangles of an unsplit parent cut this node from the middle of the parent to the opposite corner. That
-        // requires the node's other two corners.
-        const bool isCutDownwards = (n - 1) % 4 == 0 || (n - 1) % 4 == 3;
-        require(node.Point(isCutDownwards ? 2 : 0, 0));
-        require(node.Point(isCutDownwards ? 0 : 2, 2));
+        // If the parent isn't split, this node isn't a square of the mesh, but a quarter of the parent's two triangles.
+        // Halving these until they are as small as the node cuts each quarter diagonally:
+        //
+        //     +-----+-----+
+        //     | \   |   / |
+        //     |   \ | /   |
+        //     +-----+-----+
+        //     |   / | \   |
+        //     | /   |   \ |
+        //     +-----+-----+
+        //
+        // That requires the two corners of the node that aren't on its diagonal.
+        const u32 quarter = (n - 1) % 4;
+        const bool isCutFromTopLeft = quarter == 0 || quarter == 3;
+        require(node.Point(isCutFromTopLeft ? 2 : 0, 0));
+        require(node.Point(isCutFromTopLeft ? 0 : 2, 2));
     }
+
+    // Pass on to the neighbours what this mesh requires on the borders.
     for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
         for (u32 offset = 1; offset < TRN_CHUNK_CELLS; ++offset)
             m_borders[side] |= u32(required[VertexBit(GetSideVertex(side, offset))]) << offset;

@@ -12,8 +12,11 @@ u32 TrnBitStore::Peek(u32 bits) const {
 
 namespace {
 
+// Canonical Huffman codes. Codes of the same length are consecutive numbers. The first one of each length follows from
+// the number of shorter codes.
 class TrnHuffman {
 public:
+    // Returns false if the table is invalid.
     bool ReadTable(TrnBitStore& store) {
         const u32 countBits = store.Read(8) + 1;
         if (countBits >= 32)
@@ -31,6 +34,7 @@ public:
             return false;
         for (u32 i = 0; i < total; ++i)
             m_symbols[i] = u16(store.Read(SYMBOL_BITS));
+        // List each short code for all values that the next bits can have if they begin with it.
         for (u32 bits = 1; bits <= SHORT_CODE_BITS; ++bits) {
             const CodeGroup& group = m_groups[bits];
             for (u32 i = 0; i < group.count; ++i)
@@ -40,6 +44,7 @@ public:
         return true;
     }
 
+    // Reads a code and returns its symbol.
     u32 Decode(TrnBitStore& store) const {
         const u32 next = store.Peek(MAX_CODE_BITS), prefix = next >> (MAX_CODE_BITS - SHORT_CODE_BITS);
         if (const ShortCode& code = m_shortCodes[prefix]; code.bits) {

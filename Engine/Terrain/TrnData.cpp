@@ -107,10 +107,9 @@ void SetTextureNames(TrnTerrain& terrain, u32 flags, std::span<const std::u16str
         texture = texture < names.size() ? texture : 0;
 }
 
-TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapNames& names, MsProgress& progress) {
-    constexpr f32 maxHeight = 2'000'000, minViewChunks = 3, maxViewChunks = 1000;
-    if (!ReadSignature(reader))
-        return nullptr;
+// Reads the header and creates a terrain of that size. Returns null if the header is invalid.
+TrnPtr CreateFromHeader(const Rect& rect, u32 flags, MsReader& reader) {
+    constexpr f32 minViewChunks = 3, maxViewChunks = 1000;
     MsReader header = ReadPart(reader, HEADER);
     const auto cells = header.Get<TrnCells>();
     const f32 viewDistance = header.Get<f32>(), sunAngle = header.Get<f32>();
@@ -120,9 +119,18 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
         reader.BytesLeft() < u64(cells.columns) * cells.rows * sizeof(f32))
         return nullptr;
     TrnPtr terrain(new TrnTerrain(rect, cells, flags));
-    TrnMap& map = terrain->map;
     terrain->update.viewRadius = MathRoundU(std::clamp(viewDistance / TRN_CHUNK, minViewChunks, maxViewChunks));
     terrain->texturing.sunAngle = sunAngle;
+    return terrain;
+}
+
+// Returns null if the data is invalid.
+TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapNames& names, MsProgress& progress) {
+    constexpr f32 maxHeight = 2'000'000;
+    TrnPtr terrain = ReadSignature(reader) ? CreateFromHeader(rect, flags, reader) : nullptr;
+    if (!terrain)
+        return nullptr;
+    TrnMap& map = terrain->map;
     {
         const MsProgress::Step step(progress, 0.5f);
         if (!ReadVertices(ReadPart(reader, HEIGHTS), map, map.heights) ||
@@ -176,7 +184,12 @@ public:
             ForEachChunkRow(map, map.intensities, TRN_CHUNK_CELLS,
                             [&](u8* values) { m_out.AddMany(values, TRN_CHUNK_CELLS); });
         });
-        return ConvertShadows(map) && (!IsNextTag(m_reader, SHINE) || CopyPart(SHINE, SHINE_BYTES)) && CopyPart(END, 0);
+        if (!ConvertShadows(map))
+            return false;
+        const bool hasShine = IsNextTag(m_reader, SHINE);
+        if (hasShine && !CopyPart(SHINE, SHINE_BYTES))
+            return false;
+        return CopyPart(END, 0);
     }
 
 private:
@@ -198,7 +211,8 @@ private:
             return false;
         const u32 layout = m_reader.Get<u32>();
         const u32 viewChunks = layout & 63, format = layout >> 6 & 3, cellSize = layout >> 8 & 0xFF;
-        m_cells = {((layout >> 24) + 1) * TRN_CHUNK_CELLS, u8((layout >> 16) + 1) * TRN_CHUNK_CELLS};
+        const u32 chunkColumns = (layout >> 24) + 1, chunkRows = u8((layout >> 16) + 1);
+        m_cells = {chunkColumns * TRN_CHUNK_CELLS, chunkRows * TRN_CHUNK_CELLS};
         m_sunAngle = std::min(f32(m_reader.Get<u8>()) * angleUnit, QUARTER_TURN);
         MsWrite(m_out, SIGNATURE);
         MsWrite(m_out, VERSION);
@@ -226,13 +240,14 @@ private:
             });
         });
         m_reader.Skip(store.ConsumedBytes());
+        // Read back what has just been written: the light and the shadows need the heights.
         return isValid && ReadVertices(MsReader({m_out.end() - size, size}), map, map.heights);
     }
 
     bool ConvertList(u8 tag) {
         ExpectTag(tag);
         TrnBitStore store = RemainingBits();
-        if (const u32 count = store.Read(8)) {
+        if (const u32 count = store.Read(8)) {    // an empty list ends here, and isn't written
             const u32 width = store.Read(3);
             if (!width)
                 return false;

@@ -53,6 +53,7 @@ void TrnMap::ComputeIntensities(const TrnRange& vertices, f32 sunAngle) {
         for (f32 x : {drops.left, -drops.right})
             for (f32 y : {drops.up, -drops.down})
                 downNormal += Vec3Normalize({x, y, TRN_CELL});
+        // The fourth power keeps most slopes bright. Only ground that hardly faces the sun is dark.
         const f32 shade = 1 - std::clamp(Vec3Dot(Vec3Normalize(downNormal), lightDirection), 0.0f, 1.0f);
         intensities.At(column, row) = u8(MathRoundU((1 - shade * shade * shade * shade) * 255));
     });

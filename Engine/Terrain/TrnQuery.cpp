@@ -128,6 +128,7 @@ bool HasSeparatingEdge(std::span<const Vec2> first, std::span<const Vec2> second
 }
 
 // Creates a geoset of the drawn triangles for which isIncluded(face) returns true. Only tests those near the area.
+// Returns false if there are none. The key is computed from the corners, so an unchanged geoset isn't created again.
 template <typename IsIncluded>
 bool CollectGeoset(TrnTerrain& terrain, const Rect& area, IsIncluded isIncluded, HandlePtr<HGrGeoset>& geoset,
                    u32& key) {
@@ -173,6 +174,7 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
     return true;
 }
 
+// Returns true if a segment hits the ground from above. `fraction` receives the position on the segment.
 bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fraction) {
     const auto [highest, lowest] = std::minmax(from.z, to.z);
     // A GridWalker can't follow a line that is exactly between two cells. Therefore move the line a little towards the
@@ -183,7 +185,8 @@ bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fractio
     for (bool isInMap = chunks.StartSegment(ToVec2(from) + offset, ToVec2(to) + offset); isInMap;
          isInMap = chunks.Step()) {
         const TrnHeightRange& range = map.heightRanges.At(chunks.column, chunks.row);
-        if (lowest < range.highest || highest > range.lowest)
+        const bool isAboveGround = lowest < range.highest, isBelowGround = highest > range.lowest;
+        if (isAboveGround || isBelowGround)
             continue;
         const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
         // Skip the part of the segment that is above all ground of the chunk.
@@ -269,6 +272,7 @@ bool TrnIntersectSegment(const TrnTerrain& terrain, const Vec3& from, const Vec3
     f32 nearest = INFINITY;
     if (std::isfinite(Vec3LengthSq(to - from)) && std::isfinite(Vec3LengthSq(from))) {
         HitGround(terrain.map, from, to, nearest);
+        // The floor at height 0 can be hit before the ground below it.
         if (terrain.hasFloor && from.z <= 0 && to.z >= 0 && to.z > from.z) {
             const f32 t = from.z / (from.z - to.z);
             const Vec3 hit = from + (to - from) * t;
@@ -302,6 +306,7 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
     GridWalker chunks(terrain.map.rect, terrain.map.Chunks().c1, terrain.map.Chunks().r1);
     const bool isOnGround = std::isfinite(Vec2LengthSq(to - from)) && chunks.StartSegment(from, to);
     if (isOnGround) {
+        // The start of the line. The negative fraction sorts it before all others.
         exits.push_back({-1, {from.x, from.y, 0}});
         TrnQueryAltitudeMesh(terrain, from, 0, exits[0].point.z);
     }
@@ -315,9 +320,12 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
                 exits.push_back({last, {exit.x, exit.y, face.HeightAt(exit)}});
             });
     std::ranges::sort(exits, {}, &Exit::fraction);
+
+    // Leave out points that are very near the next one, but keep both ends of a short line.
+    const bool isSinglePart = exits.size() == 2;
     for (size_t i = 0; i < exits.size(); ++i) {
         const bool isLast = i + 1 == exits.size();
-        if (isLast || exits.size() == 2 || Vec2Length(ToVec2(exits[i + 1].point - exits[i].point)) >= minDistance)
+        if (isLast || isSinglePart || Vec2Length(ToVec2(exits[i + 1].point - exits[i].point)) >= minDistance)
             points.push_back(exits[i].point);
     }
     if (points.size() < 2)

@@ -30,6 +30,8 @@ TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u3
     result.centre = {toIndex(map.ToGrid(centre).x), toIndex(map.ToGrid(centre).y)};
     result.size = {toIndex((alignToCell(high.x) - alignToCell(low.x)) / TRN_CELL) + 1,
                    toIndex((alignToCell(high.y) - alignToCell(low.y)) / TRN_CELL) + 1};
+
+    // Limit the range to the ground.
     const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
     const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
     if (!(first.x <= last.x && first.y <= last.y))

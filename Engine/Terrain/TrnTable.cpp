@@ -31,6 +31,8 @@ struct Tables {
             }
             if (n == 0 || firstChild >= TRN_INNER_NODE_COUNT)
                 continue;
+            // The two middle children have the same order as their parent. The first and the last one are mirrored
+            // along a diagonal.
             const auto [a, b, c, d] = childOrders[n];
             childOrders[firstChild + a] = {a, d, c, b};
             childOrders[firstChild + b] = childOrders[firstChild + c] = childOrders[n];

@@ -38,6 +38,7 @@ HandlePtr<HGrTexture> CreateTexture(TrnImage image, ImgFormat format, u32 side) 
                                                  GR_TEX_FIXED_DETAIL | GR_TEX_TAKE_PIXELS));
 }
 
+// Creates the chunk's new material from the finished images. With high detail, its colours come from the atlas.
 void CreateMaterial(TrnTerrain& terrain, TrnChunk& chunk, Work& work) {
     chunk.light = CreateTexture(std::move(work.lightImage), IMG_DXT5, TRN_LIGHT_TEXTURE_SIDE >> work.level);
     chunk.lightLevel = work.level;
@@ -68,15 +69,16 @@ bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     const u32 lightSide = TRN_LIGHT_TEXTURE_SIDE >> work.level, colorSide = TRN_COLOR_TEXTURE_SIDE >> work.level;
     while (budget.Spend(GetStepCost(work))) {
         switch (work.stage) {
-        case Work::SHADOW:
-            if (const auto& data = terrain.map.shadows.At(chunk.position.column, chunk.position.row).mask;
-                !data.empty() && !TrnShadowDecode(data, work.mask.emplace())) {
+        case Work::SHADOW: {
+            const std::vector<u8>& mask = terrain.map.shadows.At(chunk.position.column, chunk.position.row).mask;
+            if (!mask.empty() && !TrnShadowDecode(mask, work.mask.emplace())) {
                 LogPrintf(LOG_ERROR, "Shadow decompression failure");
                 work.mask.reset();
             }
             work.light.resize(lightSide * lightSide);
             work.stage = Work::LIGHT;
             break;
+        }
         case Work::LIGHT: {
             const u32 rows = STEPS[work.level].lightRows;
             TrnLightRender(terrain.map, chunk.position, work.mask ? &*work.mask : nullptr, work.level, work.row,
@@ -97,8 +99,11 @@ bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
             const u32 rows = STEPS[work.composedLevel].composeRows;
             TrnComposeRows(texturing.GetAtlas(), work.cover, work.composedLevel, work.row, work.row + rows,
                            work.colorImage.get()[work.composedLevel - work.level]);
-            if (FinishRows(work, rows) && ++work.composedLevel == TrnLayer::CELL_LEVELS)
-                work.stage = Work::MIPS;
+            if (FinishRows(work, rows)) {
+                ++work.composedLevel;
+                if (work.composedLevel == TrnLayer::CELL_LEVELS)
+                    work.stage = Work::MIPS;
+            }
             break;
         }
         case Work::MIPS:
@@ -123,7 +128,7 @@ HGrTexture TrnGetChunkTexture(const TrnTerrain& terrain, const TrnVertex& vertex
 }
 
 bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
-    constexpr u32 sampledLevel = 2;
+    constexpr u32 sampledLevel = 2;               // where a pixel covers half a cell in each direction
     const Vec2 cell = terrain.map.ToGrid(point);
     const TrnCells& cells = terrain.map.cells;
     if (!(cell.x >= 0 && cell.y >= 0 && cell.x < f32(cells.columns) && cell.y < f32(cells.rows)))

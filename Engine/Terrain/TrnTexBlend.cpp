@@ -6,7 +6,8 @@
 
 namespace {
 
-// `variation` is the quadrant of the lowest layer.
+// Finds the layers of a cell and the corners that each covers. The corners are sorted by priority; each higher priority
+// begins a new layer. `variation` is the quadrant of the lowest layer.
 TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation) {
     struct Corner { u8 number, layer, priority; } corners[4];
     for (u8 k = 0; k < 4; ++k) {
@@ -84,6 +85,7 @@ GrPointU TrnAtlas::TileCorner(u32 tile) const {
     return {tile % tilesPerRow * TrnLayer::SIDE, tile / tilesPerRow * TrnLayer::SIDE};
 }
 
+// Creates the atlas from the textures of all layers, unless it exists already.
 HGrTexture TrnAtlas::GetTexture() {
     constexpr u32 levels = 6;                     // at the last one, a quadrant is a single block
     constexpr TrnLayerBlock transparentGrey = {0, {0x8410, 0x8410, 0}};

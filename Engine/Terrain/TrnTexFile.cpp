@@ -39,6 +39,20 @@ TrnImage DecodeImage(std::span<const u8> data, const ImgSize& expectedSize, u32 
     return format == IMG_DXT3 && size == expectedSize && levels >= minLevels ? std::move(image) : nullptr;
 }
 
+// Cuts a quadrant out of a level of the texture, and rotates it if necessary. `side` is the quadrant's width in blocks.
+std::vector<TrnLayerBlock> GetQuadrantBlocks(const TrnLayerBlock* level, const TrnQuadrant& quadrant, u32 side) {
+    std::vector<TrnLayerBlock> blocks;
+    const u32 x = quadrant.index % 2 * side, y = quadrant.index / 2 * side;
+    TrnRange{x, y, x + side, y + side}.ForEach([&](u32 column, u32 row) {
+        const TrnLayerBlock& block = level[row * 2 * side + column];
+        blocks.push_back(quadrant.isRotated ? TrnDxtRotate(block) : block);
+    });
+    if (quadrant.isRotated)
+        std::ranges::reverse(blocks);
+    return blocks;
+}
+
+// Builds an image for each set of corners, from the one or two quadrants that cover it.
 TrnImage BuildCellImages(const TrnImage& texture) {
     TrnImage cellImages(GrImageAlloc(IMG_DXT3, CELL_IMAGES_SIZE, TrnLayer::CELL_LEVELS, nullptr));
     for (u32 level = 0; level < TrnLayer::CELL_LEVELS; ++level) {
@@ -46,16 +60,9 @@ TrnImage BuildCellImages(const TrnImage& texture) {
         const auto* source = reinterpret_cast<const TrnLayerBlock*>(texture.get()[CELL_SOURCE_LEVEL + level]);
         for (u32 corners = 0; corners < CORNER_SETS; ++corners) {
             u8* target = cellImages.get()[level] + corners * side * side * sizeof(TrnLayerBlock);
-            u32 flags = 0;
+            u32 flags = 0;                        // copy the first quadrant, and blend the second one over it
             for (const TrnQuadrant& quadrant : TrnGetQuadrants(corners)) {
-                std::vector<TrnLayerBlock> blocks;
-                const u32 x = quadrant.index % 2 * side, y = quadrant.index / 2 * side;
-                TrnRange{x, y, x + side, y + side}.ForEach([&](u32 column, u32 row) {
-                    const TrnLayerBlock& block = source[row * 2 * side + column];
-                    blocks.push_back(quadrant.isRotated ? TrnDxtRotate(block) : block);
-                });
-                if (quadrant.isRotated)
-                    std::ranges::reverse(blocks);
+                const std::vector<TrnLayerBlock> blocks = GetQuadrantBlocks(source, quadrant, side);
                 const u8* bytes = reinterpret_cast<const u8*>(blocks.data());
                 GrImageBlt(&target, nullptr, IMG_DXT3, &bytes, nullptr, IMG_DXT3, {4 * side, 4 * side}, 1, flags);
                 flags = IMG_BLT_BLEND;
@@ -74,6 +81,7 @@ u16 GetMeanColor(const TrnImage& texture) {
     return u16((c.r - c.r / 32 + 4) / 8 << 11 | (c.g - c.g / 64 + 2) / 4 << 5 | (c.b - c.b / 32 + 4) / 8);
 }
 
+// Returns false if the file hasn't been converted yet.
 bool FindTrailer(std::span<const u8> file, Trailer& trailer) {
     if (file.size() < sizeof(Trailer))
         return false;
@@ -81,6 +89,7 @@ bool FindTrailer(std::span<const u8> file, Trailer& trailer) {
     return trailer.zero == 0 && trailer.tag == Trailer{}.tag;
 }
 
+// Reads a converted file. Returns false if it is corrupt.
 bool ReadLayer(std::span<const u8> file, TrnLayer& layer) {
     Trailer trailer;
     if (!FindTrailer(file, trailer) || trailer.containerPosition > file.size() - sizeof(Trailer))
@@ -149,7 +158,9 @@ bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
 
 TrnLayer TrnLayerLoad(const char16_t* name) {
     std::vector<u8> file = ReadFile(name);
-    if (Trailer trailer; !file.empty() && !FindTrailer(file, trailer)) {
+    Trailer trailer;
+    const bool needsConversion = !file.empty() && !FindTrailer(file, trailer);
+    if (needsConversion) {
         LogPrintf(LOG_PERF, "Bloating terrain texture: '%s'", FileNameForLog(name).c_str());
         if (TArray<u8> bloated; TrnTextureBloat(u32(file.size()), file.data(), bloated)) {
             file.assign(bloated.begin(), bloated.end());

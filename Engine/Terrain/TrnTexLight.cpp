@@ -65,16 +65,17 @@ void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMa
     TrnRange{0, firstRow * cellPixels, side, endRow * cellPixels}.ForEach([&](u32 x, u32 y) {
         const s32 xs[] = {s32(x), getOppositePixel(x, chunk.column, chunks.c1)};
         const s32 ys[] = {s32(y), getOppositePixel(y, chunk.row, chunks.r1)};
-        u32 sum = 0, count = 0;
-        for (u32 i = 0; i < (xs[0] == xs[1] ? 1 : 2); ++i)
-            for (u32 j = 0; j < (ys[0] == ys[1] ? 1 : 2); ++j, ++count)
+        const u32 xCount = xs[0] == xs[1] ? 1 : 2, yCount = ys[0] == ys[1] ? 1 : 2;
+        u32 sum = 0;
+        for (u32 i = 0; i < xCount; ++i)
+            for (u32 j = 0; j < yCount; ++j)
                 sum += GetLight(map, chunk, mask, level, xs[i], ys[j]);
-        light[y * side + x] = u8(sum / count);
+        light[y * side + x] = u8(sum / (xCount * yCount));
     });
 }
 
 TrnImage TrnLightCompress(std::span<u8> light, u32 side) {
-    constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1};
+    constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1}; // where DXT5 has the values between the two ends
     TrnImage image(GrImageAlloc(IMG_DXT5, {side, side}, 0, nullptr));
     for (u32 level = 0, size = side; size; ++level, size /= 2) {
         const u32 blocks = (size + 3) / 4;

@@ -115,6 +115,30 @@ GrMatWriteStage CreateStage(u32 texture, u32 addressMode, bool isAnisotropic = f
     return stage;
 }
 
+// Creates the pass that adds the reflection to wet ground. `vertices` must stay valid as long as the pass.
+GrMatWritePass CreateShinePass(const MaterialType& type, const std::string& vertices, u32 cullMode, u32 rippleTexture,
+                               u32 surroundingsTexture) {
+    GrMatWritePass shine;
+    shine.stages.assign(type.isFine ? 3 : 0, CreateStage(rippleTexture, D3DTADDRESS_WRAP));
+    shine.stages.push_back(CreateStage(surroundingsTexture, D3DTADDRESS_CLAMP));
+    shine.renderStates = {
+        {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
+    shine.pixel = {type.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
+    shine.vertex = {vertices.c_str(),
+                    {{"grWorldViewProj", 0, 4},
+                     {"trnShinyHeight", 4, 1},
+                     {"trnShinyStep", 5, 1},
+                     {"trnShinyStrength", 6, 1},
+                     {"grCameraPosition", 7, 1},
+                     {"trnShinyScale", 9, 1},
+                     {"trnNScale", 10, 1}}};
+    shine.vertex.constants.insert(shine.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
+                                  std::end(GR_MAT_FOG_CONSTANTS));
+    shine.flags = cullMode | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
+    return shine;
+}
+
+// Returns the data of a material file. It has a pass for the ground, and a second one if the ground is wet.
 std::vector<u8> WriteMaterialData(const MaterialType& type) {
     constexpr u32 cullBack = 1;
     constexpr u16 isLit = 0x2, hasExtraPasses = 0x10;
@@ -151,24 +175,8 @@ std::vector<u8> WriteMaterialData(const MaterialType& type) {
                                       (type.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) + "mov r2, v0" +
                                       GR_MAT_FOG_TEXT;
     if (type.isWet) {
-        GrMatWritePass shine;
-        shine.stages.assign(type.isFine ? 3 : 0, CreateStage(rippleTexture, D3DTADDRESS_WRAP));
-        shine.stages.push_back(CreateStage(surroundingsTexture, D3DTADDRESS_CLAMP));
-        shine.renderStates = {
-            {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
-        shine.pixel = {type.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
-        shine.vertex = {shineVertices.c_str(),
-                        {{"grWorldViewProj", 0, 4},
-                         {"trnShinyHeight", 4, 1},
-                         {"trnShinyStep", 5, 1},
-                         {"trnShinyStrength", 6, 1},
-                         {"grCameraPosition", 7, 1},
-                         {"trnShinyScale", 9, 1},
-                         {"trnNScale", 10, 1}}};
-        shine.vertex.constants.insert(shine.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
-                                      std::end(GR_MAT_FOG_CONSTANTS));
-        shine.flags = cullBack | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
-        desc.techniques[0].passes.push_back(shine);
+        desc.techniques[0].passes.push_back(
+            CreateShinePass(type, shineVertices, cullBack, rippleTexture, surroundingsTexture));
         desc.flags |= hasExtraPasses;
         desc.cubes = u16(1 << surroundingsTexture);
     }
@@ -239,6 +247,7 @@ HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& c
         textures.push_back(surroundings.get());
         SetShineConstants(texturing.shine);
     }
+
     static std::map<MaterialType, std::vector<u8>> dataOfTypes;
     std::vector<u8>& data = dataOfTypes[type];
     if (data.empty())

@@ -53,16 +53,18 @@ void TrnChunkEvaluate(const TrnTerrain& terrain, TrnChunk& chunk) {
     const Vec3& camera = *terrain.update.camera;
     const f32 distance = std::max(std::fabs(camera.x - middle.x), std::fabs(camera.y - middle.y)) - TRN_CHUNK / 2;
     const f32 nearDistance = (terrain.detail < ATLAS_DETAIL ? TRN_CHUNK / 2 : TRN_CHUNK) - tolerance;
+    // Level 0 ends at `nearDistance`, and each further level after another chunk.
     chunk.level =
         u32(std::clamp(std::ceil((distance / s_lodFactor - nearDistance) / TRN_CHUNK), 0.f, TRN_LEVEL_COUNT - 1.f));
     chunk.isFullMesh = chunk.level == 0;
     chunk.isHighDetail = chunk.isFullMesh && terrain.detail >= ATLAS_DETAIL;
 }
 
+// Updates the detail of all chunks after the camera has moved, and queues what has to be built again.
 void ReevaluateRegion(TrnTerrain& terrain) {
     terrain.update.hasMoved = false;
     ForEachChunk(terrain, [&](TrnChunk& chunk) {
-        if (!chunk.roughness)
+        if (!chunk.roughness)                     // new chunks are evaluated by BuildStep
             return;
         const u32 previousLevel = chunk.level;
         const bool wasHighDetail = chunk.isHighDetail;
@@ -75,6 +77,7 @@ void ReevaluateRegion(TrnTerrain& terrain) {
     });
 }
 
+// Removes the chunks outside the region, and creates those that are missing in it.
 void SetRegion(TrnTerrain& terrain, const TrnRange& region) {
     TrnUpdateState& update = terrain.update;
     update.region.ForEach([&](u32 column, u32 row) {
@@ -95,6 +98,7 @@ void SetRegion(TrnTerrain& terrain, const TrnRange& region) {
     });
 }
 
+// Centres the region on the camera.
 void MoveRegion(TrnTerrain& terrain) {
     constexpr u32 maxRadius = 12;                 // limited by the map's visibility grid
     TrnUpdateState& update = terrain.update;
@@ -124,9 +128,10 @@ bool BuildStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
         return false;
     if (isFirstTime)
         chunk.roughness = TrnComputeRoughness(terrain.map, chunk.position);
-    chunk.newGeoset = {chunk.isHighDetail
-                           ? TrnBuildHighDetail(terrain.map, terrain.texturing.GetAtlas(), chunk.position)
-                           : TrnBuildStandard(terrain.map, chunk.position), chunk.isHighDetail};
+    if (chunk.isHighDetail)
+        chunk.newGeoset = {TrnBuildHighDetail(terrain.map, terrain.texturing.GetAtlas(), chunk.position), true};
+    else
+        chunk.newGeoset = {TrnBuildStandard(terrain.map, chunk.position), false};
     return true;
 }
 
@@ -134,9 +139,11 @@ bool PredecimateStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     constexpr u32 cost = 45;
     if (!budget.Spend(cost))
         return false;
-    const TrnSplits splits = chunk.isFullMesh ? TrnSplits().set()
-                                              : TrnChunkRefine(terrain.map, chunk.position, *chunk.roughness,
-                                                               *terrain.update.camera, s_lodFactor);
+    TrnSplits splits;
+    if (chunk.isFullMesh)
+        splits.set();
+    else
+        splits = TrnChunkRefine(terrain.map, chunk.position, *chunk.roughness, *terrain.update.camera, s_lodFactor);
     if (chunk.splits != splits || !chunk.mesh) {
         chunk.splits = splits;
         QueueMesh(terrain, chunk);
@@ -160,6 +167,8 @@ bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
         const std::optional<TrnMesh> previousMesh = chunk->mesh;
         chunk->mesh = TrnMesh(chunk->splits, neighbourBorders);
         chunk->isMeshQueued = false;
+
+        // Queue the neighbours whose common border has changed.
         for (u32 side = 0; side < TRN_SIDE_COUNT; ++side) {
             if (previousMesh && previousMesh->Borders()[side] == chunk->mesh->Borders()[side])
                 continue;
@@ -178,16 +187,20 @@ bool LightStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     return true;
 }
 
+// Returns false if the budget is spent before the task is finished.
 bool RunTask(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
     if (task.kind == TRN_TASK_DECIMATE)
         return DecimateStep(terrain, budget);
     TrnChunk& chunk = *terrain.Find(task.chunk.column, task.chunk.row);
     if (task.kind == TRN_TASK_TEXTURE)            // clears its queued flag itself, as soon as it begins
         return TrnTextureStep(terrain, chunk, budget);
-    const auto step = task.kind == TRN_TASK_BUILD   ? BuildStep
-                      : task.kind == TRN_TASK_LIGHT ? LightStep
-                                                    : PredecimateStep;
-    const bool isFinished = step(terrain, chunk, budget);
+    bool isFinished;
+    if (task.kind == TRN_TASK_BUILD)
+        isFinished = BuildStep(terrain, chunk, budget);
+    else if (task.kind == TRN_TASK_LIGHT)
+        isFinished = LightStep(terrain, chunk, budget);
+    else
+        isFinished = PredecimateStep(terrain, chunk, budget);
     chunk.queued[task.kind] = !isFinished;
     return isFinished;
 }
@@ -202,28 +215,8 @@ void PlacePathTexture(const TrnTerrain& terrain, const TrnChunk& chunk) {
     GrModelSetTexTransform(chunk.model.handle.get(), 0);
 }
 
-// Shows what has been built for the chunk. A geoset or material that doesn't fit the current model waits until both
-// have been built.
-void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
-    auto& geoset = chunk.newGeoset;
-    auto& material = chunk.newMaterial;
-    if (!chunk.mesh)
-        return;
-    if (geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail)
-        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHighDetail};
-    const HGrModel model = chunk.model.handle.get();
-    if (!model)
-        return;
-    if (geoset.handle && geoset.isHighDetail == chunk.model.isHighDetail) {
-        chunk.geoset = std::move(geoset.handle);
-        chunk.shownMesh.reset();
-        GrModelSetPartGeoset(model, 0, chunk.geoset.get());
-    }
-    if (material.handle && material.isHighDetail == chunk.model.isHighDetail) {
-        GrModelSetMaterial(model, std::exchange(material.handle, nullptr).get());
-        if (terrain.texturing.pathTexture)
-            PlacePathTexture(terrain, chunk);
-    }
+// Shows the chunk's current mesh. Geosets with high detail have their triangles already.
+void UpdateShownMesh(TrnChunk& chunk) {
     if (chunk.model.isHighDetail) {
         chunk.shownMesh = TrnMesh::Full();
     } else if (chunk.shownMesh != chunk.mesh) {
@@ -234,7 +227,35 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     }
 }
 
-// The budget is in thousands of units.
+// Shows what has been built for the chunk. A new geoset and material of the same version get a new model. If there is
+// only one of them, it replaces the one in the current model, or waits for the other if the model has another version.
+void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
+    auto& geoset = chunk.newGeoset;
+    auto& material = chunk.newMaterial;
+    if (!chunk.mesh)
+        return;
+    if (geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail)
+        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHighDetail};
+    const HGrModel model = chunk.model.handle.get();
+    if (!model)
+        return;
+    const auto fitsModel = [&](const auto& part) {
+        return part.handle && part.isHighDetail == chunk.model.isHighDetail;
+    };
+    if (fitsModel(geoset)) {
+        chunk.geoset = std::move(geoset.handle);
+        chunk.shownMesh.reset();
+        GrModelSetPartGeoset(model, 0, chunk.geoset.get());
+    }
+    if (fitsModel(material)) {
+        GrModelSetMaterial(model, std::exchange(material.handle, nullptr).get());
+        if (terrain.texturing.pathTexture)
+            PlacePathTexture(terrain, chunk);
+    }
+    UpdateShownMesh(chunk);
+}
+
+// Runs queued tasks until the budget is spent. The budget is in thousands of units.
 void RunTasks(TrnTerrain& terrain, u32 thousands) {
     TrnUpdateState& update = terrain.update;
     TrnBudget budget(u64(thousands) * 1000);
@@ -275,11 +296,28 @@ bool IsNearDetailMissing(const TrnTerrain& terrain) {
     return false;
 }
 
+// Refreshes the chunks if texture files have arrived. While others are still missing, this waits until there is nothing
+// else to do, so that many files are shown in one go. When the last one has arrived, the refresh begins immediately and
+// has a larger budget, because the player has waited long enough.
+void ShowArrivedTextures(TrnTerrain& terrain) {
+    constexpr u32 finishTexturesBudget = 30;
+    TrnUpdateState& update = terrain.update;
+    const bool isIdle = !update.tasks.Next();
+    if (isIdle)
+        update.isFinishingTextures = false;
+    if (auto& atlas = terrain.texturing.atlas; atlas && (isIdle || atlas->IsComplete()) && atlas->TakeChange()) {
+        QueueRefresh(terrain, {TRN_TASK_TEXTURE});
+        update.isFinishingTextures = atlas->IsComplete();
+    }
+    if (update.isFinishingTextures)
+        update.frameBudget = std::max(update.frameBudget, finishTexturesBudget);
+}
+
 } // namespace
 
 void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
     constexpr f32 halfChunkSize = TRN_CHUNK / 2, maxDistance = 1e8f;
-    constexpr u32 nearDetailBudget = 10, finishTexturesBudget = 30;
+    constexpr u32 nearDetailBudget = 10;
     TrnUpdateState& update = terrain.update;
     if (!(Vec3Length(camera) < maxDistance))
         return;
@@ -299,18 +337,8 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
     else if (IsNearDetailMissing(terrain))
         update.frameBudget = std::max(update.frameBudget, nearDetailBudget);
 
-    // While texture files are arriving, the chunks are only refreshed when there is nothing else to do, so that many
-    // files are shown in one go. When the last one has arrived, the refresh begins immediately and has a larger budget,
-    // because the player has waited long enough.
-    const bool isIdle = !update.tasks.Next();
-    if (isIdle)
-        update.isFinishingTextures = false;
-    if (auto& atlas = terrain.texturing.atlas; atlas && (isIdle || atlas->IsComplete()) && atlas->TakeChange()) {
-        QueueRefresh(terrain, {TRN_TASK_TEXTURE});
-        update.isFinishingTextures = atlas->IsComplete();
-    }
-    if (update.isFinishingTextures)
-        update.frameBudget = std::max(update.frameBudget, finishTexturesBudget);
+    ShowArrivedTextures(terrain);
+
     if (update.isEnabled) {
         const u32 budget = std::max(update.frameBudget, update.modeBudget);
         update.frameBudget = TrnUpdateState::MIN_BUDGET;
