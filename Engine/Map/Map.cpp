@@ -59,6 +59,8 @@ bool MapBloatAndStore(u32 id, std::span<const u8> stripped, MsProgress& progress
     return result != MapBloat::Failed;
 }
 
+// Loads the bloated version of a map. If that fails, the stripped version is converted again. Returns null if the map
+// can't be loaded at all.
 std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progress) {
     if (StrCompareNW(name, NO_NAME) == 0)
         return MapDataCreateDefault(MAP_DEFAULT_EXTENT, progress);
@@ -131,21 +133,23 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
         map.direction = Vec3Normalize(target - eye);
     direction = map.direction;
 
+    // Update the environment first: most other layers use its settings.
     map.sound->Update({target.x, target.y});
     EnvUpdate(*map.env, seconds, target, direction);
     const EnvSettings& settings = EnvGetSettings(*map.env);
     map.water->Update(settings, eye, seconds, EnvGetSunDirection(*map.env), EnvGetWindDirection(*map.env));
     map.shore->Update(map.params.rect, eye, seconds, map.water->Height(), settings.light, EnvGetSunDirection(*map.env));
+
+    // Find out what is visible before updating the ground and the objects on it.
     const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye,
                                                  -settings.water.level);
     map.isWaterVisible = visibility.isWaterVisible;
     if (!map.hasView)
         MapVisMarkAllVisible();
-    if (!map.hasEndedFrame) {
-        map.hasEndedFrame = true;
+    if (!map.hasResetDevice) {
+        map.hasResetDevice = true;
         GrDevEndFrame(nullptr);
     }
-
     const EnvLightPart& light = settings.light;
     TrnSetLightConstants(light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
                          EnvGetSunDirection(*map.env));
@@ -236,6 +240,8 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
     const auto isReflected = [&](u32 flag, u32 minLevel) {
         return s_reflections == EVERYTHING || (s_reflections >= minLevel && settings.water.reflectionFlags & flag);
     };
+
+    // Collect everything that the mirrored camera sees.
     std::vector<HGrModel> models, sky;
     const GrTransScope view(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
@@ -254,6 +260,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
     map.occluders->Apply(mirror(map.eye), PropsGetFaded(*map.props));
     GrModelsCaptureView(u32(models.size()), models.data());
 
+    // The sky moves with the camera.
     MapSetViewTransform(MAP_VIEW_AT_EYE | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
     EnvCollectModels(*map.env, map.eye, sky);
     GrModelsCaptureView(u32(sky.size()), sky.data());
@@ -271,6 +278,8 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
     map.hasView = false;                          // makes everything visible
     MapUpdateView(eye, target, 0, up, direction);
+
+    // Draw it without impostors and overlays.
     ModelSuppressImpostors(true);
     ModelForceFullDetail(true);
     MapRenderReflection({}, 0);
@@ -286,6 +295,8 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     } else {
         PostProcManagerApply(models, nullptr, fog);
     }
+
+    // Return to the previous view.
     ModelForceFullDetail(false);
     ModelSuppressImpostors(false);
     GrTransPop(GR_TRANS_VIEW, 1);

@@ -154,7 +154,8 @@ const MapChunkDesc CHUNKS[] = {
          std::vector<ZnPlacement> plants;
          PropsGetSummaries(*map.props, objects);
          constexpr u32 smallestLevel = 1;
-         ZnCollectInstances(*map.zones, *map.terrain, smallestLevel, true, plants);
+         constexpr bool onlyBlocking = true;
+         ZnCollectInstances(*map.zones, *map.terrain, smallestLevel, onlyBlocking, plants);
          for (const ZnPlacement& plant : plants)
              objects.push_back({plant.file, plant.position, plant.forward, plant.up, plant.scale, u32(-1), 0});
          bool isComplete = ZnIsComplete(*map.zones);
@@ -219,6 +220,40 @@ FileList ReadFiles(HRiff riff, const char16_t* mapName, const MapChunkDesc& desc
     return FileList::Corrupt;
 }
 
+// Converts a chunk, and copies its list of files. A missing chunk stays missing, unless it is required.
+MapBloat BloatChunk(HRiff source, HRiff target, const char16_t* mapName, const MapChunkDesc& desc, MapRecord& context,
+                    MsProgress& progress) {
+    MapNames files;
+    const FileList fileList = ReadFiles(source, mapName, desc, MAP_STRIPPED, files);
+    if (fileList == FileList::Corrupt)
+        return MapBloat::Failed;
+    const LockedChunk chunk(source, desc.type | MAP_STRIPPED << VARIANT_SHIFT);
+    if (chunk.data.empty() && fileList == FileList::Missing) {
+        if (!desc.create) {
+            MapDataReportChunk(mapName, "missing", desc, MAP_STRIPPED, "Data");
+            return MapBloat::Failed;
+        }
+        if (desc.isNeededByOthers)
+            desc.create(context);
+        return MapBloat::Done;
+    }
+
+    const u32 id = desc.type | MAP_BLOATED << VARIANT_SHIFT;
+    TArray<u8>& body = RiffBeginChunkWrite(target, id);
+    const Chunk input = {mapName, chunk.data, files, progress};
+    const MapBloat result = desc.bloat ? desc.bloat(context, input, body) : MapBloat::Done;
+    if (body.IsEmpty())
+        body.AddMany(chunk.data);
+    RiffEndChunkWrite(target, id);
+    if (result == MapBloat::Failed) {
+        MapDataReportChunk(mapName, "corrupt", desc, MAP_STRIPPED, "Data");
+    } else if (!files.empty()) {
+        MapPathWrite(files, RiffBeginChunkWrite(target, id | FILE_LIST));
+        RiffEndChunkWrite(target, id | FILE_LIST);
+    }
+    return result;
+}
+
 } // namespace
 
 std::unique_ptr<MapRecord> MapDataCreateDefault(const Vec2& extent, MsProgress& progress) {
@@ -244,6 +279,7 @@ std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8>
         const FileList fileList = ReadFiles(riff.get(), name, desc, MAP_BLOATED, files);
         if (fileList == FileList::Corrupt)
             return nullptr;
+        // A chunk can be empty apart from its list of files.
         const LockedChunk chunk(riff.get(), desc.type | MAP_BLOATED << VARIANT_SHIFT);
         if (!chunk.data.empty() || fileList == FileList::Loaded) {
             if (!desc.import(*map, {name, chunk.data, files, progress})) {
@@ -270,37 +306,11 @@ MapBloat MapDataBloat(const char16_t* name, std::span<const u8> file, MsProgress
     MapBloat result = MapBloat::Done;
     for (const MapChunkDesc& desc : CHUNKS) {
         MsProgress::Step step(progress, 1.0f / std::size(CHUNKS));
-        MapNames files;
-        const FileList fileList = ReadFiles(source.get(), name, desc, MAP_STRIPPED, files);
-        if (fileList == FileList::Corrupt)
+        const MapBloat chunkResult = BloatChunk(source.get(), target.get(), name, desc, context, progress);
+        if (chunkResult == MapBloat::Failed)
             return MapBloat::Failed;
-        const LockedChunk chunk(source.get(), desc.type | MAP_STRIPPED << VARIANT_SHIFT);
-        if (chunk.data.empty() && fileList == FileList::Missing) {
-            if (!desc.create) {
-                MapDataReportChunk(name, "missing", desc, MAP_STRIPPED, "Data");
-                return MapBloat::Failed;
-            }
-            if (desc.isNeededByOthers)
-                desc.create(context);
-            continue;
-        }
-        const u32 id = desc.type | MAP_BLOATED << VARIANT_SHIFT;
-        TArray<u8>& body = RiffBeginChunkWrite(target.get(), id);
-        const Chunk input = {name, chunk.data, files, progress};
-        const MapBloat chunkResult = desc.bloat ? desc.bloat(context, input, body) : MapBloat::Done;
-        if (body.IsEmpty())
-            body.AddMany(chunk.data);
-        RiffEndChunkWrite(target.get(), id);
-        if (chunkResult == MapBloat::Failed) {
-            MapDataReportChunk(name, "corrupt", desc, MAP_STRIPPED, "Data");
-            return MapBloat::Failed;
-        }
         if (chunkResult == MapBloat::Incomplete)
-            result = chunkResult;
-        if (!files.empty()) {
-            MapPathWrite(files, RiffBeginChunkWrite(target.get(), id | FILE_LIST));
-            RiffEndChunkWrite(target.get(), id | FILE_LIST);
-        }
+            result = MapBloat::Incomplete;
     }
     RiffWrite(target.get(), out);
     return result;

@@ -55,7 +55,7 @@ struct MapRecord {
     Vec3 eye, target, up{0, 0, -1}, direction{0, 1, 0};
     bool isCinematic = false;
     bool hasView = false;                         // false for the first view and alternate views, which show all
-    bool hasEndedFrame = false;
+    bool hasResetDevice = false;                  // done once after loading, to defragment the video memory
     bool isWaterVisible = true;
     bool drawsOverlays = true;
 

@@ -14,6 +14,7 @@ namespace {
 constexpr u32 SQUARE_CELLS = 2;                   // terrain cells per visibility square, in each direction
 constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED;
 
+// Builds coloured squares on the ground around the camera. `eye` is the square of the camera.
 HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
     constexpr u32 radius = 16;
     constexpr f32 lift = 10, half = 0.45f * SQUARE_CELLS * TRN_CELL;
@@ -111,11 +112,12 @@ void MapTogglePathDisplay() {
     if (map.showsPaths) {
         const TrnCells cells = TrnQueryCells(*map.terrain);
         const std::vector<u8> blocked = PathFloodGrid(*map.path, map.params.rect);
+        // Stretch the cells to a texture whose sides are powers of two.
         const u32 height = std::bit_ceil(cells.rows), width = std::max(std::bit_ceil(cells.columns), height);
         std::vector<u16> pixels;
         TrnRange{0, 0, width, height}.ForEach([&](u32 x, u32 y) {
-            pixels.push_back(blocked[y * cells.rows / height * cells.columns + x * cells.columns / width] ? darkRed
-                                                                                                          : 0);
+            const u32 column = x * cells.columns / width, row = y * cells.rows / height;
+            pixels.push_back(blocked[row * cells.columns + column] ? darkRed : 0);
         });
         const u8* level = reinterpret_cast<const u8*>(pixels.data());
         texture.reset(GrTextureCreate(&level, IMG_RGB_565, {width, height}, 1, 0));
@@ -131,6 +133,8 @@ void MapSetPathDebugDisplay(GrColor color) {
         map.pathModel.reset();
         return;
     }
+
+    // Build a vertical rectangle for each wall, in as many geosets as necessary.
     std::vector<HandlePtr<HGrGeoset>> geosets;
     std::vector<GrLitVertex> vertices;
     const std::vector<Vec2> wallEnds = PathCollectWalls(*map.path);
@@ -138,11 +142,14 @@ void MapSetPathDebugDisplay(GrColor color) {
         for (const Vec2& end : {wallEnds[i], wallEnds[i + 1]})
             for (f32 up : {0.0f, height})
                 vertices.push_back({{end.x, end.y, MapGetTerrainAltitude(end) - up}, {0, 0, -1}, {}});
-        if (vertices.size() < maxVertices && i + 2 < wallEnds.size())
-            continue;
-        geosets.push_back(GrPlainSquares(vertices));
-        vertices.clear();
+        const bool isLast = i + 2 >= wallEnds.size();
+        if (vertices.size() >= maxVertices || isLast) {
+            geosets.push_back(GrPlainSquares(vertices));
+            vertices.clear();
+        }
     }
+
+    // Obstacles are cylinders.
     for (const MapObstacle& obstacle : PathGetObstacles(*map.path)) {
         const f32 ground = MapGetTerrainAltitude(obstacle.centre);
         geosets.emplace_back(GrBuildCylinder(obstacle.centre, {ground - height, ground}, obstacle.radius, segments));

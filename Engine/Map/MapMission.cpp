@@ -11,6 +11,7 @@ namespace {
 constexpr u32 SIGNATURE = 0x40010020;
 constexpr u8  VERSION = 10;
 constexpr f32 ANGLE_STEP = TURN / 254;
+constexpr u32 POSITIONS_ONLY = 2;                 // index of the list whose entries have no angle and value
 
 } // namespace
 
@@ -30,7 +31,7 @@ bool MapMission::Import(std::span<const u8> data) {
         const u32 count = reader.Get<u16>();
         for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
             MapMissionEntry& entry = lists[list].emplace_back();
-            if (list == 2) {
+            if (list == POSITIONS_ONLY) {
                 entry.x = reader.Get<f32>();
                 entry.y = reader.Get<f32>();
             } else {

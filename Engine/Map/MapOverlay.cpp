@@ -40,7 +40,7 @@ public:
         isDisc = true;
         radius = std::max(newRadius, MIN_SIZE);
         rect = {-radius, -radius, radius, radius};
-        textureScale = {0.5f / radius, 0.5f / radius};
+        textureScale = {0.5f / radius, 0.5f / radius};          // textures are as wide as the disc
         isOutdated = true;
     }
     void SetRect(Rect newRect) {
@@ -83,12 +83,13 @@ public:
     bool isDisc = true, isHidden = false, isOutdated = true;
     f32  radius = MIN_SIZE;                       // half the diagonal for a rectangle
     Rect rect;                                    // relative to `point`
-    Vec2 textureScale;
+    Vec2 textureScale;                            // texture coordinates per world unit
     f32  scale = 1;                               // of the rectangle and the textures
     GrColor color = 0xFFFFFFFF;
 
 private:
     bool BuildGeoset();
+    bool BuildPropGeoset();
     void Rebuild();
     void Animate(f64 time);
 
@@ -99,6 +100,7 @@ private:
     HandlePtr<HGrModel> m_model;
 };
 
+// Creates a material that shows the textures of all layers.
 void MapOverlay::BuildMaterial() {
     constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE, sortOrder = 4, darkeningBlend = 15;
     constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED;
@@ -137,24 +139,29 @@ void MapOverlay::ValidateParams() const {
     }
 }
 
+// Builds a geoset from the triangles of a prop that are below the overlay. Returns false if there are none.
+bool MapOverlay::BuildPropGeoset() {
+    const MapRecord& map = *MapGetCurrent();
+    const PathProp prop = PathGetProp(*map.path, point.plane);
+    f32 altitude;
+    if (prop.prop < 0 || u32(prop.prop) >= PropsGetCount(*map.props) || !MapQueryAltitude(point, radius, altitude))
+        return false;
+    const HandlePtr<HModel> model(PropsGetModel(*map.props, u32(prop.prop)));
+    if (!model)
+        return false;
+    HGrGeoset geoset = m_geoset.release();        // unchanged if the triangles are the same
+    ModelBuildSurfaceGeoset(model.get(), {point.x, point.y, altitude}, u32(prop.instance) + 1, radius, geoset,
+                            m_geosetKey);
+    m_geoset.reset(geoset);
+    return geoset;
+}
+
 // Builds a geoset from the triangles below the overlay, on the ground or on a prop. Returns false if there are none.
 bool MapOverlay::BuildGeoset() {
+    if (point.plane)
+        return BuildPropGeoset();
     MapRecord& map = *MapGetCurrent();
     const Vec2 position = point.Flat();
-    if (point.plane) {
-        const PathProp prop = PathGetProp(*map.path, point.plane);
-        f32 altitude;
-        if (prop.prop < 0 || u32(prop.prop) >= PropsGetCount(*map.props) || !MapQueryAltitude(point, radius, altitude))
-            return false;
-        const HandlePtr<HModel> model(PropsGetModel(*map.props, u32(prop.prop)));
-        if (!model)
-            return false;
-        HGrGeoset geoset = m_geoset.release();        // unchanged if the triangles are the same
-        ModelBuildSurfaceGeoset(model.get(), {position.x, position.y, altitude}, u32(prop.instance) + 1, radius, geoset,
-                                m_geosetKey);
-        m_geoset.reset(geoset);
-        return geoset;
-    }
     if (isDisc)
         return TrnQueryGeoDisc(*map.terrain, position, radius, m_geoset, m_geosetKey);
     const Vec2 corners[] = {{rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom},
@@ -180,8 +187,9 @@ void MapOverlay::Rebuild() {
     GrModelSetTransform(m_model.get(), 0);
 }
 
+// Updates the opacity of the model, and the position, rotation and size of each texture.
 void MapOverlay::Animate(f64 time) {
-    const auto getWave = [&](f32 phase, f32 rate) {
+    const auto getWave = [&](f32 phase, f32 rate) {             // from 0 to 2
         return std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1;
     };
     for (u32 i = 0; i < layers.size(); ++i) {

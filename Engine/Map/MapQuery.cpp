@@ -45,25 +45,29 @@ bool MapIsOnPathMap(const MapPoint& point) {
 }
 
 f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
-    constexpr f32 extraLength = 500, adjacentDistance = 1;
+    constexpr f32 extraLength = 500;              // the search overestimates the length of a route
+    constexpr f32 adjacentDistance = 1;
     constexpr size_t maxCorners = 20;
     // Always search from the same end, so that the distance is the same in both directions.
     const bool isSwapped = b.plane != a.plane ? b.plane > a.plane : b.y > a.y;
     const MapPoint &from = isSwapped ? b : a, &to = isSwapped ? a : b;
-    f32 distance = Vec2Length(to.Flat() - from.Flat());
+    const f32 straightDistance = Vec2Length(to.Flat() - from.Flat());
+    const bool isAdjacent = from.plane == to.plane && straightDistance <= adjacentDistance;
     MapRecord* map = MapGetCurrent();
-    if (map && !isStraight && !(from.plane == to.plane && distance <= adjacentDistance)) {
-        MapPoint corners[maxCorners];
-        const u32 count = PathFindRoute(*map->path, from, to, limit + extraLength, corners);
-        distance = count ? 0 : limit + 1;
-        Vec2 previous = from.Flat();
-        for (u32 i = 0; i < count; ++i) {
-            distance += Vec2Length(corners[i].Flat() - previous);
-            previous = corners[i].Flat();
-        }
-        if (count)
-            distance += Vec2Length(to.Flat() - previous);
+    if (!map || isStraight || isAdjacent)
+        return std::min(straightDistance, limit + 1);
+
+    MapPoint corners[maxCorners];
+    const u32 count = PathFindRoute(*map->path, from, to, limit + extraLength, corners);
+    if (!count)
+        return limit + 1;
+    f32 distance = 0;
+    Vec2 previous = from.Flat();
+    for (u32 i = 0; i < count; ++i) {
+        distance += Vec2Length(corners[i].Flat() - previous);
+        previous = corners[i].Flat();
     }
+    distance += Vec2Length(to.Flat() - previous); // the route can end before the target
     return std::min(distance, limit + 1);
 }
 
@@ -128,6 +132,8 @@ bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* no
     const bool hasGround = TrnQueryAltitude(*map->terrain, position, radius, &altitude, normal);
     if (!hasGround)
         altitude = 0;
+
+    // On a prop, return its surface, unless the ground is higher.
     const PathProp prop = FindProp(*map, point);
     if (prop.prop < 0)
         return hasGround;
@@ -170,6 +176,7 @@ u32 MapGetSurfaceKind(const MapPoint& point) {
         const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & groundMask;
         return kind ? kind : groundDefault;
     }
+    // On a prop, the class of its model decides.
     const PathProp prop = FindProp(map, point);
     const HandlePtr<HModel> model(prop.prop < 0 ? nullptr : PropsGetModel(*map.props, u32(prop.prop)));
     const u32 flags = model ? ModelGetClassFlags(model.get()) : 0;
@@ -223,7 +230,7 @@ bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& p
     f32 distance = maxDistance;
     u32 prop, surface;
     bool hasHit = PropsPick(*map.props, origin, direction, distance, prop, surface);
-    plane = hasHit ? PathFindPropMap(*map.path, prop, surface - 1) : 0;
+    plane = hasHit ? PathFindPropMap(*map.path, prop, surface - 1) : 0;        // PropsPick counts surfaces from 1
     if (TrnIntersectRay(*map.terrain, origin, direction, distance)) {
         hasHit = true;                            // the ground is in front of the prop
         plane = 0;

@@ -23,6 +23,11 @@ bool ReadName(MsReader& reader, const MapNames& names, std::u16string& result) {
     return index == NO_NAME || index < names.size();
 }
 
+// Returns a volume that falls from 1 to 0 between two squared distances.
+f32 GetVolume(f32 squaredDistance, f32 start, f32 end) {
+    return squaredDistance < start || start >= end ? 1 : (end - squaredDistance) / (end - start);
+}
+
 } // namespace
 
 bool MapSound::Import(std::span<const u8> data, const MapNames& names) {
@@ -52,47 +57,56 @@ bool MapSound::Import(std::span<const u8> data, const MapNames& names) {
 }
 
 void MapSound::Update(const Vec2& listener) {
-    // Returns a volume that falls from 1 to 0 between two squared distances.
-    const auto getVolume = [](f32 squaredDistance, f32 start, f32 end) {
-        return squaredDistance < start || start >= end ? 1 : (end - squaredDistance) / (end - start);
-    };
-    f32 totalAmbience = 0;
-    const Source* nearest = nullptr;
-    f32 nearestSquared = 0;
-    u32 nearestRing = 0;
+    UpdateAmbience(listener);
+    UpdateMusic(listener);
+}
+
+// Mixes the ambiences of all places around the listener. The default one fills up the volume.
+void MapSound::UpdateAmbience(const Vec2& listener) {
+    f32 totalWeight = 0;
     for (const Source& source : m_sources) {
         const f32 squaredDistance = Vec2LengthSq(listener - source.centre);
-        if (squaredDistance > source.outer)
+        if (squaredDistance > source.outer || source.ambience.empty())
             continue;
-        if (!source.ambience.empty()) {
-            const f32 weight = getVolume(squaredDistance, source.inner, source.outer);
-            m_ambience.Add(s32(&source - m_sources.data()), source.ambience, weight);
-            totalAmbience += weight;
-        }
-        // The music of the innermost ring plays. If there are several, it is the nearest place.
+        const f32 weight = GetVolume(squaredDistance, source.inner, source.outer);
+        m_ambience.Add(s32(&source - m_sources.data()), source.ambience, weight);
+        totalWeight += weight;
+    }
+    if (totalWeight < 1)
+        m_ambience.Add(DEFAULT_SOURCE, m_default.ambience, 1 - totalWeight);
+    m_ambience.Update();
+}
+
+// Plays the music of a single place. It fades out towards the place's middle radius. From there to the outer radius,
+// the default music fades in.
+void MapSound::UpdateMusic(const Vec2& listener) {
+    // Choose the place in whose innermost ring the listener is. If there are several, choose the nearest one.
+    const Source* chosen = nullptr;
+    f32 chosenSquared = 0;
+    u32 chosenRing = 0;
+    for (const Source& source : m_sources) {
+        const f32 squaredDistance = Vec2LengthSq(listener - source.centre);
+        if (squaredDistance > source.outer || source.music.empty())
+            continue;
         u32 ring = 2;
         if (squaredDistance <= source.inner)
             ring = 0;
         else if (squaredDistance <= source.middle)
             ring = 1;
-        if (!source.music.empty() &&
-            (!nearest || ring < nearestRing || (ring == nearestRing && squaredDistance <= nearestSquared))) {
-            nearest = &source;
-            nearestSquared = squaredDistance;
-            nearestRing = ring;
+        if (!chosen || ring < chosenRing || (ring == chosenRing && squaredDistance <= chosenSquared)) {
+            chosen = &source;
+            chosenSquared = squaredDistance;
+            chosenRing = ring;
         }
     }
-    if (totalAmbience < 1)
-        m_ambience.Add(DEFAULT_SOURCE, m_default.ambience, 1 - totalAmbience);
 
-    if (!nearest)
+    if (!chosen)
         m_music.Add(DEFAULT_SOURCE, m_default.music, 1);
-    else if (nearestSquared <= nearest->middle)
-        m_music.Add(s32(nearest - m_sources.data()), nearest->music,
-                    getVolume(nearestSquared, nearest->inner, nearest->middle));
+    else if (chosenSquared <= chosen->middle)
+        m_music.Add(s32(chosen - m_sources.data()), chosen->music,
+                    GetVolume(chosenSquared, chosen->inner, chosen->middle));
     else
-        m_music.Add(DEFAULT_SOURCE, m_default.music, 1 - getVolume(nearestSquared, nearest->middle, nearest->outer));
-    m_ambience.Update();
+        m_music.Add(DEFAULT_SOURCE, m_default.music, 1 - GetVolume(chosenSquared, chosen->middle, chosen->outer));
     m_music.Update();
 }
 
@@ -101,6 +115,7 @@ void MapSound::SetEnabled(bool music, bool ambience) {
     m_ambience.SetEnabled(ambience);
 }
 
+// Sets the weight of a source's sound for the next update.
 void MapSound::Mixer::Add(s32 source, const std::u16string& name, f32 weight) {
     if (!m_isEnabled || name.empty() || !(weight > 0))
         return;
@@ -124,12 +139,15 @@ void MapSound::Mixer::Restart(u32 fileId) {
 }
 
 void MapSound::Mixer::Update() {
+    // Stop sounds that haven't been added again, and the quietest ones if there are too many.
     std::stable_sort(m_entries.begin(), m_entries.end(),
                      [](const Entry& a, const Entry& b) { return a.weight > b.weight; });
     while (!m_entries.empty() && (m_entries.size() > MAX_SOUNDS || m_entries.back().weight == 0)) {
         Stop(m_entries.back(), FADE_MS);
         m_entries.pop_back();
     }
+
+    // Start new sounds, and set the volume of all.
     f32 total = 0;
     for (const Entry& entry : m_entries)
         total += entry.weight;

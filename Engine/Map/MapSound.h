@@ -17,6 +17,9 @@ private:
         Vec2 centre;
         f32  inner = 0, middle = 0, outer = 0;    // squared radii; the place's music plays within `middle`
     };
+    void UpdateAmbience(const Vec2& listener);
+    void UpdateMusic(const Vec2& listener);
+
     class Mixer {
     public:
         explicit Mixer(u32 flags) : m_flags(flags) {}

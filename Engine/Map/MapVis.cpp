@@ -54,6 +54,8 @@ void SetBit(Bits& bits, s32 column, s32 row) {
     bits[size_t(row) * GetWordsPerRow(0) + u32(column) / 32] |= 1u << u32(column) % 32;
 }
 
+// Computes the heights of a block of squares, including the objects on the ground. Without data about these, objects up
+// to DEFAULT_MARGIN are assumed everywhere.
 BlockSquares BuildBlock(const TrnTerrain& terrain, const MapVisData* data, u32 column, u32 row) {
     const f32 margin = data ? data->Margin() : DEFAULT_MARGIN;
     const MapVisData::Tops* tops = data ? data->Find(column, row) : nullptr;
@@ -73,6 +75,7 @@ BlockSquares BuildBlock(const TrnTerrain& terrain, const MapVisData* data, u32 c
     return squares;
 }
 
+// Fills the grid with the heights around its current position. Blocks that were in the grid before aren't computed again.
 void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
     const TrnCells cells = TrnQueryCells(terrain);
     const s32 columns = s32(cells.columns) / SQUARE_CELLS / BLOCK, rows = s32(cells.rows) / SQUARE_CELLS / BLOCK;
@@ -85,8 +88,11 @@ void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
         for (s32 column = std::max(firstColumn, 0); column < std::min(firstColumn + BLOCK_COUNT, columns); ++column) {
             const u32 key = u32(row) << 16 | u32(column);
             const auto cached = previousBlocks.find(key);
-            const BlockSquares& squares = grid.blocks[key] =
-                cached != previousBlocks.end() ? cached->second : BuildBlock(terrain, data, u32(column), u32(row));
+            BlockSquares& squares = grid.blocks[key];
+            if (cached != previousBlocks.end())
+                squares = cached->second;
+            else
+                squares = BuildBlock(terrain, data, u32(column), u32(row));
             const s32 first = ((row - firstRow) * SIZE + column - firstColumn) * BLOCK;
             for (s32 y = 0; y < BLOCK; ++y)
                 std::copy_n(&squares[size_t(y) * BLOCK], BLOCK, &grid.squares[size_t(first + y * SIZE)]);
@@ -102,8 +108,24 @@ void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
 
 struct Corner { s32 x, y; };                      // the common corner of the squares (x - 1, y - 1) to (x, y)
 
+// The squares that a line of sight visits after each step, as offsets from the corner that the step leads to. Steps are
+// along the major axis, which is the longer one, or along the minor axis.
+struct VisitedSquares { Corner afterMajorStep, afterMinorStep; };
+
+// Chooses the squares so that two successive ones always have a common side.
+VisitedSquares ChooseSquares(s32 stepX, s32 stepY, bool isMajorX) {
+    if (stepX > 0 && stepY >= 0)
+        return {isMajorX ? Corner{-1, 0} : Corner{0, -1}, {-1, 0}};
+    if (stepX <= 0 && stepY > 0)
+        return {isMajorX ? Corner{0, 0} : Corner{-1, -1}, {-1, -1}};
+    if (stepX < 0 && stepY <= 0)
+        return {isMajorX ? Corner{0, -1} : Corner{-1, 0}, {0, -1}};
+    return {isMajorX ? Corner{-1, -1} : Corner{0, 0}, {0, 0}};
+}
+
 // A line of sight from the camera over the squares of the grid. It starts out straight down, and each square that rises
-// above the line lifts it. Squares that are completely below the line are hidden.
+// above the line lifts it. Squares that are completely below the line are hidden. Heights are z values: a larger one is
+// lower.
 class SightLine {
 public:
     SightLine(Grid& grid, f32 ceiling) : m_grid(grid), m_ceiling(ceiling) {}
@@ -116,30 +138,22 @@ public:
         const s32 lengthX = std::abs(delta.x), lengthY = std::abs(delta.y);
         const bool isMajorX = lengthX >= lengthY;
         const s32 majorLength = isMajorX ? lengthX : lengthY, minorLength = isMajorX ? lengthY : lengthX;
-        // The offsets from the line's current corner to the square next to it, after a step along the major axis and
-        // after one along the minor axis.
-        Corner majorSquare, minorSquare;
-        if (stepX > 0 && stepY >= 0)
-            majorSquare = isMajorX ? Corner{-1, 0} : Corner{0, -1}, minorSquare = {-1, 0};
-        else if (stepX <= 0 && stepY > 0)
-            majorSquare = isMajorX ? Corner{0, 0} : Corner{-1, -1}, minorSquare = {-1, -1};
-        else if (stepX < 0 && stepY <= 0)
-            majorSquare = isMajorX ? Corner{0, -1} : Corner{-1, 0}, minorSquare = {0, -1};
-        else
-            majorSquare = isMajorX ? Corner{-1, -1} : Corner{0, 0}, minorSquare = {0, 0};
+        const auto [majorSquare, minorSquare] = ChooseSquares(stepX, stepY, isMajorX);
 
-        m_height = m_grid.eyeHeight;
+        m_lineHeight = m_grid.eyeHeight;
         m_slope = INFINITE;                       // straight down: the first square sets the horizon
         m_firstHiddenStep = NEVER;
         m_isUnderWater = false;
+
+        // Bresenham's algorithm. The line ends at the border of the grid, or when nothing can block it any more.
         const Corner majorStep = isMajorX ? Corner{stepX, 0} : Corner{0, stepY};
         const Corner minorStep = isMajorX ? Corner{0, stepY} : Corner{stepX, 0};
         Corner corner = from;
         s32 error = 0;
         for (m_steps = 1;; ++m_steps) {
             corner = {corner.x + majorStep.x, corner.y + majorStep.y};
-            m_height += m_slope;
-            if (m_height <= m_ceiling || !VisitSquare(corner.x + majorSquare.x, corner.y + majorSquare.y))
+            m_lineHeight += m_slope;
+            if (m_lineHeight <= m_ceiling || !VisitSquare(corner.x + majorSquare.x, corner.y + majorSquare.y))
                 return m_firstHiddenStep;
             error += minorLength;
             if (error >= majorLength) {
@@ -158,21 +172,23 @@ private:
     bool VisitSquare(s32 column, s32 row) {
         ASSERT(column >= 0 && row >= 0 && column < SIZE && row < SIZE);
         const Square& square = m_grid.squares[size_t(row) * SIZE + size_t(column)];
-        if (square.top >= m_height) {
+        const bool isHidden = square.top >= m_lineHeight;
+        if (isHidden) {
             m_firstHiddenStep = std::min(m_firstHiddenStep, m_steps);
             return true;
         }
-        if (square.bottom < m_height) {
+        const bool liftsLine = square.bottom < m_lineHeight;
+        if (liftsLine) {
             const bool wasFalling = m_slope > 0;
-            m_height = square.bottom;
-            if (m_height <= m_ceiling) {
-                if (m_height == BEYOND_MAP && wasFalling)
+            m_lineHeight = square.bottom;
+            if (m_lineHeight <= m_ceiling) {
+                if (m_lineHeight == BEYOND_MAP && wasFalling)
                     SetBit(m_grid.seen[1], column, row);        // the sea may be visible beyond the edge
                 return false;
             }
-            m_slope = (m_height - m_grid.eyeHeight) / f32(m_steps);
+            m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
         }
-        m_isUnderWater |= m_height >= m_grid.waterHeight;
+        m_isUnderWater |= m_lineHeight >= m_grid.waterHeight;
         SetBit(m_grid.seen[0], column, row);
         if (m_isUnderWater)
             SetBit(m_grid.seen[1], column, row);
@@ -181,11 +197,13 @@ private:
 
     Grid& m_grid;
     const f32 m_ceiling;                          // nothing can block the line above this height
-    f32  m_height = 0, m_slope = 0;               // `m_slope` is the change of the height with each step
+    f32  m_lineHeight = 0;                        // after the last step
+    f32  m_slope = 0;                             // change of `m_lineHeight` with each step; positive if the line falls
     u32  m_steps = 0, m_firstHiddenStep = NEVER;
-    bool m_isUnderWater = false;
+    bool m_isUnderWater = false;                  // true from where the line meets the water
 };
 
+// Marks the squares that the camera sees, by casting lines of sight to all squares at the border of the grid.
 void CastSightLines(Grid& grid) {
     constexpr u32 nearbySteps = 10;
     for (Bits& bits : grid.seen)
@@ -194,7 +212,8 @@ void CastSightLines(Grid& grid) {
     const s32 eyeX = grid.eyeColumn, eyeY = grid.eyeRow, last = SIZE - 1;
     bool wasHidden = false;
     // Casts a line to a square at the border of the grid. If squares near the camera are hidden, a second line passes
-    // the border square on its other side.
+    // the border square on its other side. The two lines cross each other: each begins at one of the two outer corners
+    // of the camera's square, as seen along the line, and ends on the other side of the border square.
     const auto castLine = [&](s32 x, s32 y) {
         const s32 sideY = x > eyeX || (x == eyeX && y < eyeY), sideX = y < eyeY || (y == eyeY && x < eyeX);
         const u32 hiddenStep = line.Walk({eyeX + 1 - sideX, eyeY + 1 - sideY}, {x + sideX, y + sideY});
@@ -224,6 +243,22 @@ u32 HalveBits(u32 bits) {
     return (bits | bits >> 8) & 0x0000FFFF;
 }
 
+// Computes the coarser levels. A square is shown if any of the four squares of the previous level in it is shown.
+void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
+    for (u32 level = 1; level < LEVEL_COUNT; ++level)
+        for (u32 row = 0; row < GetSize(level); ++row)
+            for (u32 word = 0; word < GetWordsPerRow(level); ++word) {
+                const u32 finerWidth = GetWordsPerRow(level - 1);
+                const auto combineRows = [&](u32 finerWord) {
+                    const u32* finer = &levels[level - 1][size_t(2 * row) * finerWidth];
+                    return finerWord < finerWidth ? finer[finerWord] | finer[finerWidth + finerWord] : 0;
+                };
+                levels[level][size_t(row) * GetWordsPerRow(level) + word] =
+                    HalveBits(combineRows(2 * word)) | HalveBits(combineRows(2 * word + 1)) << 16;
+            }
+}
+
+// Shows the squares that are seen and within the view.
 void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;
     constexpr f32 squareSize = TRN_CELL * SQUARE_CELLS;
@@ -244,18 +279,31 @@ void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
                 levels[0][index] = grid.seen[set][index] & getBitsBefore(end) & ~getBitsBefore(first);
             }
         }
-        for (u32 level = 1; level < LEVEL_COUNT; ++level)
-            for (u32 row = 0; row < GetSize(level); ++row)
-                for (u32 word = 0; word < GetWordsPerRow(level); ++word) {
-                    const u32 finerWidth = GetWordsPerRow(level - 1);
-                    const auto combineRows = [&](u32 finerWord) {
-                        const u32* finer = &levels[level - 1][size_t(2 * row) * finerWidth];
-                        return finerWord < finerWidth ? finer[finerWord] | finer[finerWidth + finerWord] : 0;
-                    };
-                    levels[level][size_t(row) * GetWordsPerRow(level) + word] =
-                        HalveBits(combineRows(2 * word)) | HalveBits(combineRows(2 * word + 1)) << 16;
-                }
+        UpdateCoarserLevels(levels);
     }
+}
+
+// Reads the heights of a block, as described below. Returns null if they are corrupt.
+std::unique_ptr<MapVisData::Tops> ReadTops(MsReader reader) {
+    const f32 base = reader.Get<f32>(), step = reader.Get<f32>();
+    auto tops = std::make_unique<MapVisData::Tops>();
+    s32 previousValue = -1;
+    for (size_t filled = 0; filled < tops->size() && !reader.HasFailed();) {
+        const u8 value = reader.Get<u8>();
+        size_t count = 1;
+        if (value == previousValue) {
+            count += reader.Get<u8>();
+            previousValue = -1;
+        } else {
+            previousValue = value;
+        }
+        if (count > tops->size() - filled)
+            return nullptr;
+        std::fill_n(tops->begin() + filled, count, value ? base + value * step : INFINITE);
+        filled += count;
+    }
+    const bool isValid = !reader.HasFailed() && std::isfinite(base) && std::isfinite(step);
+    return isValid ? std::move(tops) : nullptr;
 }
 
 } // namespace
@@ -284,26 +332,9 @@ bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
         std::unique_ptr<Tops>& block = m_blocks.emplace_back();
         if (offset == noBlock)
             continue;
-        MsReader bytes(payload.subspan(std::min<size_t>(offset, payload.size())));
-        const f32 base = bytes.Get<f32>(), step = bytes.Get<f32>();
-        auto tops = std::make_unique<Tops>();
-        size_t filled = 0;
-        s32 previousValue = -1;
-        while (filled < tops->size() && !bytes.HasFailed()) {
-            const u8 value = bytes.Get<u8>();
-            const size_t count = value == previousValue ? 1 + size_t(bytes.Get<u8>()) : 1;
-            previousValue = value == previousValue ? -1 : value;
-            const size_t end = std::min(filled + count, tops->size() + 1);
-            if (end > tops->size())
-                bytes.Fail();
-            else
-                std::fill(tops->begin() + filled, tops->begin() + end, value ? base + value * step : INFINITE);
-            filled = end;
-        }
-        if (bytes.HasFailed() || !std::isfinite(base) || !std::isfinite(step))
+        block = ReadTops(MsReader(payload.subspan(std::min<size_t>(offset, payload.size()))));
+        if (!block)
             ++corruptCount;
-        else
-            block = std::move(tops);
     }
     if (corruptCount)
         LogPrintf(LOG_ERROR, "Visibility data: %u of %u blocks are corrupt", corruptCount, u32(offsets.size()));
@@ -338,6 +369,8 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
     const f32 width = mapRect.Width(), height = mapRect.Height();
     const s32 column = getSquare(eye.x - mapRect.left, width), row = getSquare(mapRect.bottom - eye.y, height);
     const s32 firstColumn = (column / BLOCK - BLOCKS_BEFORE) * BLOCK, firstRow = (row / BLOCK - BLOCKS_BEFORE) * BLOCK;
+
+    // Move the grid if the camera has come to another block.
     bool hasChanged = false;
     if (!grid.isBuilt || firstColumn != grid.firstColumn || firstRow != grid.firstRow) {
         grid.firstColumn = firstColumn;
@@ -345,6 +378,7 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
         BuildGrid(grid, terrain, data);
         hasChanged = true;
     }
+
     // A lower camera could only see fewer squares, so there is no need to update then.
     const s32 eyeColumn = column - firstColumn, eyeRow = row - firstRow;
     if (hasChanged || eyeColumn != grid.eyeColumn || eyeRow != grid.eyeRow || eye.z < grid.eyeHeight ||

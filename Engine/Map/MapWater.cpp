@@ -140,6 +140,7 @@ const Constants& GetConstantIds() {
 
 bool HasWaves(const EnvWaterPart& water) { return !(water.fresnel > 0) && !(water.bumpStrength > 0); }
 
+// Builds the surface of the water: a disc around the camera.
 HandlePtr<HGrGeoset> BuildDisc() {
     struct Vertex { Vec3 position, normal; };
     constexpr Vec3 up{0, 0, -1};
@@ -191,9 +192,8 @@ HandlePtr<HGrTexture> BuildBumps() {
         GrTextureCreate(pointers.data(), IMG_VU_88, {textureSize, textureSize}, u32(pointers.size()), 0));
 }
 
-// With `hasWaves`, the texture BUMPS is one of the wave textures.
-std::vector<u8> WriteMaterial(bool hasWaves) {
-    constexpr u32 sortCode = 5, translucent = 0x80, cameraVectors = 0x40, readsColor = 0x20;
+// Creates the pass for newer devices. `shader` must stay valid as long as the pass.
+GrMatWritePass CreatePass(const std::string& shader) {
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
@@ -208,10 +208,14 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
     pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    const std::string shader = std::string(INPUTS) + (hasWaves ? WAVES_SHADER : SHADER) + FOG_SHADER;
     pass.pixel = {shader.c_str(),
                   {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
                    {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
+    return pass;
+}
+
+// Creates the pass for older devices from the one for newer devices. Without waves, it doesn't use the texture BUMPS.
+GrMatWritePass CreatePlainPass(const GrMatWritePass& pass, bool hasWaves) {
     GrMatWritePass plainPass = pass;
     plainPass.stages = {pass.stages[BASE], pass.stages[REFLECTION], pass.stages[BUMPS]};
     plainPass.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER,
@@ -222,6 +226,14 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
     plainPass.stages.resize(stages);
     plainPass.words.resize(stages);
     plainPass.transforms.resize(stages);
+    return plainPass;
+}
+
+// Returns the data of a material file. With `hasWaves`, the texture BUMPS is one of the wave textures.
+std::vector<u8> WriteMaterial(bool hasWaves) {
+    constexpr u32 sortCode = 5, translucent = 0x80, cameraVectors = 0x40, readsColor = 0x20;
+    const std::string shader = std::string(INPUTS) + (hasWaves ? WAVES_SHADER : SHADER) + FOG_SHADER;
+    const GrMatWritePass pass = CreatePass(shader);
     GrMatWriteDesc desc;
     desc.textureCount = TEXTURE_COUNT;
     desc.transformCount = TRANSFORM_COUNT;
@@ -234,7 +246,7 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
                     .transform = TO_PATTERN,
                     .flags = colored,
                     .texture = BASE}};
-    desc.techniques = {{"low", {pass}}, {"low", {plainPass}}};
+    desc.techniques = {{"low", {pass}}, {"low", {CreatePlainPass(pass, hasWaves)}}};
     return GrMaterialWriteData(desc);
 }
 
@@ -274,6 +286,7 @@ void WaterSurface::PrepareReflection() {
     m_model.reset();
 }
 
+// Creates the model, and a material for each wave texture, or a single one for water with ripples.
 void WaterSurface::Build(const EnvWaterPart& water) {
     m_baseName = water.baseTexture;
     m_bumpName = water.bumpTexture;
@@ -314,6 +327,7 @@ void WaterSurface::AdvanceWaves(f32 seconds) {
         GrModelSetPartMaterial(m_model.get(), 0, m_materials[u32(m_wave)].get());
 }
 
+// Moves the surface to the current height, and its textures with the wind.
 void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind) {
     const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, m_height});
@@ -348,6 +362,7 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
 void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection,
                           const Vec2& wind) {
     const EnvWaterPart& water = settings.water;
+    // The surface rises and falls slowly, as the sum of three waves.
     constexpr struct { f32 seconds, height; } swellWaves[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
     m_time += seconds;
     f32 swell = 0;
@@ -369,6 +384,7 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     if (m_hasWaves && water.detailScale != 0)
         AdvanceWaves(seconds);
 
+    // Set the constants of the shaders.
     const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0};
     GrDevSetConstant(nullptr, GetConstantIds().shape, shape);
     const f32 reflectionOpacity = f32(std::clamp(absorption, 1u, 254u)) / 255, patternOpacity = f32(pattern) / 255;
@@ -399,14 +415,18 @@ void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3
     GrDevSetConstant(nullptr, GetConstantIds().sun, sun);
 }
 
+// Passes the values of `Constants::haze` to the shaders.
 void WaterSurface::SetHaze(const EnvFogPart& fog) {
     constexpr f32 noLimit = 1e9f;
+    const bool hasFog = fog.end != 0 && fog.end >= fog.start;
     const f32 height = fog.hazeStart - fog.hazeEnd;
     f32 haze[] = {noLimit, noLimit, 0, 0};
-    if (fog.end == 0 || fog.end < fog.start)      // no fog
+    if (!hasFog) {
         haze[1] = 0;
-    else if (height > 0)
-        std::ranges::copy(std::array{(-fog.hazeEnd - m_height) / height, 0.5f / height}, haze);
+    } else if (height > 0) {
+        haze[0] = (-fog.hazeEnd - m_height) / height;
+        haze[1] = 0.5f / height;
+    }
     GrDevSetConstant(nullptr, GetConstantIds().haze, haze);
 }
 
