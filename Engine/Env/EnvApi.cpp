@@ -19,6 +19,12 @@ struct MixSource {
     const EnvRecord* record;
     f32 weight;                                   // all weights add up to 1
 };
+// The environments that apply at a position. Some settings of clouds, sky and water can't be mixed, such as textures.
+// They are taken from the environment with the largest weight.
+struct Mixture {
+    std::vector<MixSource> sources;
+    const EnvRecord *clouds, *sky, *water;
+};
 
 // The members of a part that are mixed. Colours are mixed channel by channel.
 template <typename Part>
@@ -30,7 +36,7 @@ const MixedMembers<EnvPostPart> POST = {{&EnvPostPart::bloom, &EnvPostPart::satu
                                         {&EnvPostPart::tint}};
 const MixedMembers<EnvFogPart> FOG = {
     {&EnvFogPart::start, &EnvFogPart::end, &EnvFogPart::hazeStart, &EnvFogPart::hazeEnd}, {&EnvFogPart::color}};
-// `sunAngle` is that of the default environment.
+// `sunAngle` isn't mixed: that of the default environment always applies.
 const MixedMembers<EnvLightPart> LIGHT = {{&EnvLightPart::ambientIntensity, &EnvLightPart::sunIntensity},
                                           {&EnvLightPart::ambientColor, &EnvLightPart::sunColor}};
 const MixedMembers<EnvSkyPart> SKY = {{&EnvSkyPart::upperDomeScale, &EnvSkyPart::hazeBias, &EnvSkyPart::hazeHeight,
@@ -43,6 +49,7 @@ const MixedMembers<EnvWaterPart> WATER = {
     {&EnvWaterPart::absorption, &EnvWaterPart::pattern}};
 const MixedMembers<EnvWindPart> WIND = {{&EnvWindPart::gust, &EnvWindPart::speed}, {}};
 
+// Mixes a part of the settings. Environments that don't set this part use the one of the default environment.
 template <typename Part>
 void MixPart(const MixedMembers<Part>& members, const std::vector<MixSource>& sources, const EnvRecord& defaultEnv,
              Part EnvSettings::*part, u32 flag, Part& result) {
@@ -88,6 +95,7 @@ void MixWindDirections(const std::vector<MixSource>& sources, const EnvRecord& d
     result.elevation = std::atan2(sum.z, Vec2Length({sum.x, sum.y}));
 }
 
+// Gusts turn the wind away from its direction: the stronger they are, the more.
 void SetWind(EnvManager& env, const EnvWindPart& wind, f32 seconds) {
     env.windClock += seconds;
     const f64 time = env.windClock;
@@ -101,10 +109,100 @@ bool AreEqual(const EnvWindPart& a, const EnvWindPart& b) {
     return a.azimuth == b.azimuth && a.elevation == b.elevation && a.gust == b.gust && a.speed == b.speed;
 }
 
+// Returns the local environments in the grid cell of a position.
+std::vector<EnvRecord*> FindNearbyEnvironments(EnvManager& env, const Vec3& position) {
+    constexpr f32 searchSize = 16;                // of the searched area, which is moved inside the map
+    std::vector<EnvRecord*> nearby;
+    const f32 x = std::clamp(position.x, env.mapRect.left, env.mapRect.right - searchSize);
+    const f32 y = std::clamp(position.y, env.mapRect.top, env.mapRect.bottom - searchSize);
+    env.regions.QueryCells(env.regions.GetCellRange({x, y, x + searchSize, y + searchSize}));
+    env.regions.GatherObjects(nearby);
+    return nearby;
+}
+
+// Finds the environments that apply at a position, and also adds them to the mixes of the clouds and the sky.
+Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
+    struct Dominant { const EnvRecord* record; f32 weight; };
+    Dominant clouds = {&env.defaultEnv, 0}, sky = clouds, water = clouds;
+    std::vector<MixSource> sources;
+    f32 total = 0;
+    env.clouds.mix.Clear();
+    env.sky.mix.Clear();
+    for (const EnvRecord* record : FindNearbyEnvironments(env, position)) {
+        const f32 weight = record->isHidden ? 0 : record->Weight({position.x, position.y});
+        if (!(weight > 0))
+            continue;
+        const auto updateDominant = [&](Dominant& dominant, u32 flag) {
+            if (record->flags & flag && weight > dominant.weight)
+                dominant = {record, weight};
+        };
+        updateDominant(clouds, ENV_SETS_CLOUDS);
+        // If a sky has no sun, keep the other one's texture: the sun shrinks instead of vanishing at the border.
+        if (!record->settings.sky.sunTexture.empty())
+            updateDominant(sky, ENV_SETS_SKY);
+        updateDominant(water, ENV_SETS_WATER);
+        const auto isRecord = [&](const auto& local) { return local.get() == record; };
+        const s32 index = s32(std::ranges::find_if(env.local, isRecord) - env.local.begin());
+        env.clouds.mix.Add(record->flags & ENV_SETS_CLOUDS ? index : ENV_DEFAULT, weight);
+        env.sky.mix.Add(record->flags & ENV_SETS_SKY ? index : ENV_DEFAULT, weight);
+        sources.push_back({record, weight});
+        total += weight;
+    }
+
+    // The default environment fills up the weights to 1.
+    if (total < 1) {
+        env.clouds.mix.Add(ENV_DEFAULT, 1 - total);
+        env.sky.mix.Add(ENV_DEFAULT, 1 - total);
+        sources.push_back({&env.defaultEnv, 1 - total});
+    } else {
+        env.clouds.mix.Normalise(total);
+        env.sky.mix.Normalise(total);
+        for (MixSource& source : sources)
+            source.weight /= total;
+    }
+    return {std::move(sources), clouds.record, sky.record, water.record};
+}
+
+EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
+    EnvSettings settings = defaultEnv.settings;
+    settings.clouds = mixture.clouds->settings.clouds;
+    settings.sky.sunTexture = mixture.sky->settings.sky.sunTexture;
+    settings.water = mixture.water->settings.water;
+    for (auto texture : {&EnvWaterPart::baseTexture, &EnvWaterPart::bumpTexture})
+        if ((settings.water.*texture).empty())
+            settings.water.*texture = defaultEnv.settings.water.*texture;
+    MixPart(POST, mixture.sources, defaultEnv, &EnvSettings::post, ENV_SETS_POST, settings.post);
+    MixPart(FOG, mixture.sources, defaultEnv, &EnvSettings::fog, ENV_SETS_FOG, settings.fog);
+    MixPart(LIGHT, mixture.sources, defaultEnv, &EnvSettings::light, ENV_SETS_LIGHT, settings.light);
+    MixPart(SKY, mixture.sources, defaultEnv, &EnvSettings::sky, ENV_SETS_SKY, settings.sky);
+    MixPart(WATER, mixture.sources, defaultEnv, &EnvSettings::water, ENV_SETS_WATER, settings.water);
+    MixPart(WIND, mixture.sources, defaultEnv, &EnvSettings::wind, ENV_SETS_WIND, settings.wind);
+    MixWindDirections(mixture.sources, defaultEnv, settings.wind);
+    return settings;
+}
+
+// Passes the new settings to the renderer, as far as they differ from `env.blended`.
+void ApplySettings(EnvManager& env, const EnvSettings& settings, f32 seconds, const Vec3& viewDirection) {
+    PostProcManagerSetEnvMode(0, settings.post.bloom);
+    PostProcManagerSetTint(settings.post.tint, settings.post.tintAmount, settings.post.saturation);
+    PostProcManagerUpdate(seconds);
+    const EnvFogPart& fog = env.blended.fog;
+    const bool hasFogScaleChanged = env.fogScale != s_fogScale;
+    env.fogScale = s_fogScale;
+    if (hasFogScaleChanged || fog.color != settings.fog.color || fog.start != settings.fog.start ||
+        fog.end != settings.fog.end)
+        SetFog(settings.fog);
+    if (fog.hazeStart != settings.fog.hazeStart || fog.hazeEnd != settings.fog.hazeEnd)
+        SetHaze(settings.fog);
+    if (settings.wind.gust > 0 || !AreEqual(settings.wind, env.blended.wind))
+        SetWind(env, settings.wind, seconds);
+    env.lights.Update(viewDirection, env.blended.light, settings.light);
+}
+
 } // namespace
 
 f32 EnvRecord::Weight(const Vec2& point) const {
-    if (outline.empty()) {
+    if (outline.empty()) {                        // a circle
         const f32 squaredDistance = Vec2LengthSq(point - centre);
         if (squaredDistance > outerSquared)
             return 0;
@@ -193,83 +291,11 @@ EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& 
 }
 
 void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& viewDirection) {
-    constexpr f32 searchSize = 16;                // of the searched area, which is moved inside the map
     if (env.fireworks)
         env.fireworks->Update(seconds, viewDirection);
-    std::vector<EnvRecord*> nearby;
-    const f32 x = std::clamp(position.x, env.mapRect.left, env.mapRect.right - searchSize);
-    const f32 y = std::clamp(position.y, env.mapRect.top, env.mapRect.bottom - searchSize);
-    env.regions.QueryCells(env.regions.GetCellRange({x, y, x + searchSize, y + searchSize}));
-    env.regions.GatherObjects(nearby);
-
-    // Some settings of clouds, sky and water can't be mixed, such as textures. They are taken from the environment with
-    // the largest weight.
-    struct Dominant { const EnvRecord* record; f32 weight; };
-    Dominant clouds = {&env.defaultEnv, 0}, sky = clouds, water = clouds;
-    std::vector<MixSource> sources;
-    f32 total = 0;
-    env.clouds.mix.Clear();
-    env.sky.mix.Clear();
-    for (const EnvRecord* record : nearby) {
-        const f32 weight = record->isHidden ? 0 : record->Weight({position.x, position.y});
-        if (!(weight > 0))
-            continue;
-        const auto updateDominant = [&](Dominant& dominant, u32 flag) {
-            if (record->flags & flag && weight > dominant.weight)
-                dominant = {record, weight};
-        };
-        updateDominant(clouds, ENV_SETS_CLOUDS);
-        // If a sky has no sun, keep the other one's texture: the sun shrinks instead of vanishing at the border.
-        if (!record->settings.sky.sunTexture.empty())
-            updateDominant(sky, ENV_SETS_SKY);
-        updateDominant(water, ENV_SETS_WATER);
-        const auto isRecord = [&](const auto& local) { return local.get() == record; };
-        const s32 index = s32(std::ranges::find_if(env.local, isRecord) - env.local.begin());
-        env.clouds.mix.Add(record->flags & ENV_SETS_CLOUDS ? index : ENV_DEFAULT, weight);
-        env.sky.mix.Add(record->flags & ENV_SETS_SKY ? index : ENV_DEFAULT, weight);
-        sources.push_back({record, weight});
-        total += weight;
-    }
-    if (total < 1) {
-        env.clouds.mix.Add(ENV_DEFAULT, 1 - total);
-        env.sky.mix.Add(ENV_DEFAULT, 1 - total);
-        sources.push_back({&env.defaultEnv, 1 - total});
-    } else {
-        env.clouds.mix.Normalise(total);
-        env.sky.mix.Normalise(total);
-        for (MixSource& source : sources)
-            source.weight /= total;
-    }
-
-    EnvSettings settings = env.defaultEnv.settings;
-    settings.clouds = clouds.record->settings.clouds;
-    settings.sky.sunTexture = sky.record->settings.sky.sunTexture;
-    settings.water = water.record->settings.water;
-    for (auto texture : {&EnvWaterPart::baseTexture, &EnvWaterPart::bumpTexture})
-        if ((settings.water.*texture).empty())
-            settings.water.*texture = env.defaultEnv.settings.water.*texture;
-    MixPart(POST, sources, env.defaultEnv, &EnvSettings::post, ENV_SETS_POST, settings.post);
-    MixPart(FOG, sources, env.defaultEnv, &EnvSettings::fog, ENV_SETS_FOG, settings.fog);
-    MixPart(LIGHT, sources, env.defaultEnv, &EnvSettings::light, ENV_SETS_LIGHT, settings.light);
-    MixPart(SKY, sources, env.defaultEnv, &EnvSettings::sky, ENV_SETS_SKY, settings.sky);
-    MixPart(WATER, sources, env.defaultEnv, &EnvSettings::water, ENV_SETS_WATER, settings.water);
-    MixPart(WIND, sources, env.defaultEnv, &EnvSettings::wind, ENV_SETS_WIND, settings.wind);
-    MixWindDirections(sources, env.defaultEnv, settings.wind);
-
-    PostProcManagerSetEnvMode(0, settings.post.bloom);
-    PostProcManagerSetTint(settings.post.tint, settings.post.tintAmount, settings.post.saturation);
-    PostProcManagerUpdate(seconds);
-    const EnvFogPart& fog = env.blended.fog;
-    const bool hasFogScaleChanged = env.fogScale != s_fogScale;
-    env.fogScale = s_fogScale;
-    if (hasFogScaleChanged || fog.color != settings.fog.color || fog.start != settings.fog.start ||
-        fog.end != settings.fog.end)
-        SetFog(settings.fog);
-    if (fog.hazeStart != settings.fog.hazeStart || fog.hazeEnd != settings.fog.hazeEnd)
-        SetHaze(settings.fog);
-    if (settings.wind.gust > 0 || !AreEqual(settings.wind, env.blended.wind))
-        SetWind(env, settings.wind, seconds);
-    env.lights.Update(viewDirection, env.blended.light, settings.light);
+    const Mixture mixture = WeighEnvironments(env, position);
+    EnvSettings settings = MixSettings(env.defaultEnv, mixture);
+    ApplySettings(env, settings, seconds, viewDirection);
     env.blended = std::move(settings);
     env.clouds.Update(env, seconds, env.windDirection);
     env.sky.Update(env, seconds);

@@ -95,6 +95,7 @@ HGrTexture EnvClouds::FindMask(f32 height) const {
     return nullptr;
 }
 
+// Builds a mask for each height at which there are clouds that fade.
 void EnvClouds::BuildMasks(const EnvManager& env, const TrnTerrain& terrain) {
     m_masks.clear();
     const auto addMask = [&](const EnvRecord& record) {
@@ -113,27 +114,31 @@ void EnvClouds::BuildMasks(const EnvManager& env, const TrnTerrain& terrain) {
     mix.Invalidate();
 }
 
-void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
-    if (mix.KeepStrongest()) {
-        const auto previousLayers = std::move(m_layers);        // keeps textures loaded that are still used
-        m_layers = {};
-        for (u32 i = 0; i < std::min(m_layers.size(), mix.Weights().size()); ++i) {
-            const EnvCloudPart& clouds = env.GetSettings(mix.Weights()[i].index).clouds;
-            if (clouds.texture.empty())
-                continue;
-            if (!m_disc)
-                m_disc = EnvCloudBuildDisc();
-            const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(clouds.texture.c_str(), 0));
-            const HGrTexture mask = FindMask(clouds.height);
-            HandlePtr<HGrMaterial> material = mask ? EnvCloudMaterial(texture.get(), mask) : nullptr;
-            m_layers[i].isMasked = material != nullptr;
-            if (!material)
-                material = EnvCloudMaterial(texture.get(), nullptr);
-            if (!material)
-                continue;                         // the device doesn't support it
+// Builds a layer for each environment in the mix. If the device doesn't support masks, the layer has none.
+void EnvClouds::BuildLayers(const EnvManager& env) {
+    const auto previousLayers = std::move(m_layers);            // keeps textures loaded that are still used
+    m_layers = {};
+    for (u32 i = 0; i < std::min(m_layers.size(), mix.Weights().size()); ++i) {
+        const EnvCloudPart& clouds = env.GetSettings(mix.Weights()[i].index).clouds;
+        if (clouds.texture.empty())
+            continue;
+        if (!m_disc)
+            m_disc = EnvCloudBuildDisc();
+        const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(clouds.texture.c_str(), 0));
+        const HGrTexture mask = FindMask(clouds.height);
+        HandlePtr<HGrMaterial> material = mask ? EnvCloudMaterial(texture.get(), mask) : nullptr;
+        m_layers[i].isMasked = material != nullptr;
+        if (!material)
+            material = EnvCloudMaterial(texture.get(), nullptr);
+        if (material)
             m_layers[i].model = GrPlainModel(m_disc.get(), material.get(), GR_LAYER_SKY);
-        }
     }
+}
+
+void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
+    const bool hasMixChanged = mix.KeepStrongest();
+    if (hasMixChanged)
+        BuildLayers(env);
     f32 speed = 0;
     for (const EnvWeight& entry : mix.Weights())
         speed += entry.weight * env.GetSettings(entry.index).clouds.scrollSpeed;
@@ -151,6 +156,8 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         const u32 alpha = u32(heightOpacity * heightOpacity * clouds.opacity * entry.weight * 255);
         if (!layer.model || !alpha)
             continue;
+
+        // The disc follows the camera, so its textures move in the opposite direction.
         const HGrModel model = layer.model.get();
         const auto setTextureTransform = [&](u32 slot, const Vec2& scale, const Vec2& offset) {
             const GrTransScope texture(GR_TRANS_TEXTURE);

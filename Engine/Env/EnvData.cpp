@@ -114,7 +114,7 @@ void Decode(EnvWindPart& part, MsReader& row) {
 }
 
 bool ReadTables(MsReader& reader, bool hasLongSkies, Tables& tables) {
-    const u32 sizes[TABLE_COUNT] = {10, 6, 19, 8, 2, hasLongSkies ? 16u : 15u, 57, 4};
+    const u32 sizes[TABLE_COUNT] = {10, 6, 19, 8, 2, hasLongSkies ? 16u : 15u, 57, 4};          // of a row, in bytes
     for (u8 tag = 0; tag < TABLE_COUNT; ++tag) {
         if (!MsChunkExpectTag(MAP_STRIPPED, reader, tag))
             return false;
@@ -125,6 +125,7 @@ bool ReadTables(MsReader& reader, bool hasLongSkies, Tables& tables) {
     return !reader.HasFailed();
 }
 
+// Returns false if a row number or the water is invalid.
 bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& names, EnvRecord& out) {
     constexpr u32 flags[TABLE_COUNT] = {ENV_SETS_CLOUDS, ENV_SETS_POST,  ENV_SETS_FOG, ENV_SETS_LIGHT, 0,
                                         ENV_SETS_SKY,    ENV_SETS_WATER, ENV_SETS_WIND};

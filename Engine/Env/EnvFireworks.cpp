@@ -70,6 +70,7 @@ void FireworksShow::Update(f32 seconds, const Vec3& viewDirection) {
             running.push_back(effect);
     m_effects = std::move(running);
 
+    // The particles always face the camera.
     Vec3 right = {viewDirection.y, -viewDirection.x, 0};
     if (!right.Normalize())
         right = {1, 0, 0};
@@ -167,12 +168,14 @@ void FireworksShow::Explode(const Effect& rocket) {
         {.position = rocket.target, .lifetime = GLOW_SECONDS, .color = color, .fadeIn = 0.1f, .hold = 0.3f});
 }
 
+// Adds a particle that lights the world, unless another one does so already.
 void FireworksShow::AddLightParticle(BatchIndex batch, Particle particle) {
     particle.isLight = !m_isLightInUse;
     m_isLightInUse = true;
     m_batches[batch].particles.push_back(particle);
 }
 
+// Writes a square for each particle, and sets the light. `right` and `up` are half the sides of a square of size 1.
 void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
     constexpr f32 lightIntensity = 2, reach = DOME_RADIUS + 10'000;    // of the fastest and largest particles
     const HGrDynaset geometry = batch.geometry.get();

@@ -94,6 +94,8 @@ public:
     EnvMix mix;
 
 private:
+    void BuildLayers(const EnvManager& env);
+
     struct Mask { f32 height; HandlePtr<HGrTexture> texture; };
     struct Layer { HandlePtr<HGrModel> model; bool isMasked = false; };
     HGrTexture FindMask(f32 height) const;

@@ -123,14 +123,21 @@ constexpr const char* UPPER_PIXELS[] = {
     lrp r0.rgb, v0, r0, r1
 )"};
 
-static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
-    constexpr u16 translucent = 0x80;
-    std::vector<HGrTexture> used;
+// Returns the textures that a dome shows. `textures` has all layers of one or two skies.
+static std::vector<HGrTexture> SelectTextures(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
+    std::vector<HGrTexture> selected;
     for (size_t i = 0; i < textures.size(); ++i) {
         const size_t layer = i % EnvSky::LAYER_COUNT;
         if (layer >= dome.firstLayer && layer < dome.firstLayer + dome.layerCount)
-            used.push_back(textures[i]);
+            selected.push_back(textures[i]);
     }
+    return selected;
+}
+
+static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
+    constexpr u16 translucent = 0x80;
+    const std::vector<HGrTexture> used = SelectTextures(dome, textures);
+    const bool isMixed = used.size() > dome.layerCount;         // two skies
     GrMatWritePass pass;
     for (u32 i = 0; i < used.size(); ++i)
         pass.stages.push_back({i, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
@@ -143,7 +150,7 @@ static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std
                    {{"grWorldViewProj", 0, 4}, {"skyHazeScale", 4, 1},
                     {dome.isUpper ? "skyCloudScroll2" : "skyCloudScroll1", 5, 1}}};
     const char* const* shaders = dome.isUpper ? UPPER_PIXELS : MAIN_PIXELS;
-    pass.pixel = {shaders[used.size() > dome.layerCount], {{"skyBlendWeights0", 0, 1}, {"grHazeColor", 1, 1}}};
+    pass.pixel = {shaders[isMixed], {{"skyBlendWeights0", 0, 1}, {"grHazeColor", 1, 1}}};
     GrMatWriteDesc desc;
     desc.textureCount = u8(used.size());
     desc.sortOrder = dome.fileSortOrder;
@@ -161,15 +168,14 @@ static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& t
     constexpr u32 ops[] = {GR_BLEND_REPLACE, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA};
     constexpr u32 layerFlags[] = {0x300, 0xB00, 0x312, 0xB12};
     constexpr s32 transforms[] = {-1, 0, -1, 0};
-    std::vector<HGrTexture> layers;
-    for (size_t i = 0; i < textures.size(); ++i)
-        if (i % EnvSky::LAYER_COUNT < 2)
-            layers.push_back(textures[i]);
+    const std::vector<HGrTexture> layers = SelectTextures(MAIN_DOME, textures);
     return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), ops, layerFlags, nullptr,
                                                    transforms, MATERIAL_FLAGS, SORT_DOME));
 }
 
+// Creates the materials of both domes, and the domes themselves if necessary.
 void EnvSky::BuildMaterial(const EnvManager& env) {
+    // Load all layers of the skies in the mix. Missing ones are transparent.
     std::vector<HandlePtr<HGrTexture>> textures;
     std::vector<HGrTexture> handles;
     m_hasUpperLayer = false;
@@ -180,12 +186,15 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
+
+    // Use shaders if the device accepts the material.
     constexpr u32 neededCaps = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
     m_usesShaders = m_shaderLevel != 0 && (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & neededCaps) == neededCaps;
     HandlePtr<HGrMaterial> material = m_usesShaders ? MakeShaderMaterial(MAIN_DOME, handles) : nullptr;
     m_usesShaders = material && GrDevValidateMaterial(nullptr, material.get());
     if (!m_usesShaders)
         material = MakeStageMaterial(handles);
+
     const auto setMaterial = [](HandlePtr<HGrModel>& model, HGrMaterial newMaterial) {
         if (model)
             GrModelSetMaterial(model.get(), newMaterial);
@@ -199,6 +208,7 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
     GrModelSetColor(m_dome.get(), 0xFFFFFFFF);
 }
 
+// Builds a square that faces the centre of the dome.
 void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
     // Keep the previous model until the end of this function. If only the size changes, the texture stays loaded.
     const HandlePtr<HGrModel> previousSun = std::move(m_sun);
@@ -231,9 +241,10 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     const u32 shaderLevel = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL);
     const bool hasLevelChanged = shaderLevel != m_shaderLevel;
     m_shaderLevel = shaderLevel;
-    if (mix.KeepStrongest() || hasLevelChanged)
+    const bool hasMixChanged = mix.KeepStrongest();
+    if (hasMixChanged || hasLevelChanged)
         BuildMaterial(env);
-    if (mix.Weights().size() == 2 && !m_usesShaders)
+    if (mix.Weights().size() == 2 && !m_usesShaders)            // the brighter, the more of the second sky is visible
         GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Weights()[0].weight))).Argb());
     m_scroll[0] += m_scrollSpeeds[0] * SCROLL_SPEED * seconds;
     m_scroll[1] += m_scrollSpeeds[1] * SCROLL_SPEED * seconds;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// Displays for developers on the current map. Each of these functions turns its display on or off.
+// Debug overlays on the current map. Most of these functions turn their overlay on or off.
 
 void MapToggleTerrainDisplay();                   // borders of the terrain's chunks
 void MapTogglePathDisplay();                      // shows ground that isn't walkable in red

@@ -75,7 +75,7 @@ BlockSquares BuildBlock(const TrnTerrain& terrain, const MapVisData* data, u32 c
     return squares;
 }
 
-// Fills the grid with the heights around its current position. Blocks that were in the grid before aren't computed again.
+// Fills the grid with the heights at its current position. Blocks that were in the grid before aren't computed again.
 void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
     const TrnCells cells = TrnQueryCells(terrain);
     const s32 columns = s32(cells.columns) / SQUARE_CELLS / BLOCK, rows = s32(cells.rows) / SQUARE_CELLS / BLOCK;

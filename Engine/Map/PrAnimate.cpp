@@ -13,8 +13,28 @@ constexpr f32 FADED_ALPHA = 0.2f;
 constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // change of the opacity per second
 constexpr f32 FADE_OUT_DELAY = 1.5f, FADE_IN_DELAY = 0.5f;      // seconds
 
+// Returns true if the prop is between the camera and its target, and may fade.
+bool HidesTarget(const Props& props, const Prop& prop) {
+    const PropFile& file = *prop.file;
+    if (!props.canFade || file.neverFades || !(file.size.top * prop.scale > MIN_FADING_HEIGHT))
+        return false;
+    f32 start, end;
+    const Vec3 circle = {prop.position.x, prop.position.y, file.size.radius * prop.scale};
+    if (!MathSegmentCircleIntersect2d(circle, {props.eye.x, props.eye.y}, {props.toTarget.x, props.toTarget.y}, &start,
+                                      &end))
+        return false;
+    for (u32 i = 0; i < prop.renderedCount; ++i) {
+        f32 distance = Vec3Length(props.toTarget);
+        if (GrModelIntersectRay(props.rendered[prop.firstRendered + i], props.eye, props.direction, 0, distance))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
+// Fades the prop while it hides the camera's target. `fadeDelay` falls to 0 before the prop fades out, and rises to
+// FADE_IN_DELAY before it fades in again.
 void Props::UpdateOpacity(Prop& prop, f32 seconds) {
     const f32 previousAlpha = prop.alpha;
     const bool wasVisible = prop.pass == pass - 1;
@@ -23,17 +43,7 @@ void Props::UpdateOpacity(Prop& prop, f32 seconds) {
         prop.alpha = 1;
         prop.fadeDelay = FADE_OUT_DELAY;
     }
-    bool hidesTarget = false;
-    if (canFade && !prop.file->neverFades && prop.file->size.top * prop.scale > MIN_FADING_HEIGHT) {
-        f32 start, end;
-        const Vec3 circle = {prop.position.x, prop.position.y, prop.file->size.radius * prop.scale};
-        if (MathSegmentCircleIntersect2d(circle, {eye.x, eye.y}, {toTarget.x, toTarget.y}, &start, &end))
-            for (u32 i = 0; i < prop.renderedCount && !hidesTarget; ++i) {
-                f32 distance = Vec3Length(toTarget);
-                hidesTarget = GrModelIntersectRay(rendered[prop.firstRendered + i], eye, direction, 0, distance);
-            }
-    }
-    if (hidesTarget) {
+    if (HidesTarget(*this, prop)) {
         if (prop.fadeDelay > 0)
             prop.fadeDelay = std::max(prop.fadeDelay - seconds, 0.0f);
         else
@@ -58,6 +68,7 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
     for (Prop* prop : props.toDraw) {
         props.PrepareModel(*prop);
         prop->firstRendered = u32(props.rendered.size());
+        // The reflection may have animated the prop in this frame already.
         const f32 elapsed = prop->frame == frame ? 0 : seconds * SPEEDS[speedIndex];
         ModelRender(prop->model.get(), &props.rendered, elapsed, 0);
         speedIndex = (speedIndex + 1) % u32(std::size(SPEEDS));

@@ -54,6 +54,7 @@ PropsPtr PropsCreate(const Rect& mapRect) { return PropsPtr(new Props(mapRect));
 void PropsSetDetailLevel(u32 level) { s_detailLevel = std::max(1u, level); }
 void PropsSetFadeEnabled(Props& props, bool isEnabled) { props.canFade = isEnabled; }
 
+// Sets the model file of a prop, and makes sure that PropsUpdateView finds the prop.
 void Props::Place(Prop& prop, const std::u16string& fileName, f32 radius) {
     prop.file = &files.try_emplace(fileName, PropFile{fileName}).first->second;
     if (prop.flags & PROP_ALWAYS_DRAWN)
@@ -76,6 +77,8 @@ void Props::CreateModel(Prop& prop) {
     prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position,
                                  MODEL_LOAD_ASYNC | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
                                  &textures));
+
+    // Apply what has been set before the model existed.
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
     if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))
@@ -155,8 +158,9 @@ void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 dist
     const auto& cells = props.partition.MarkVisibleCells({eye.x, eye.y}, std::min(distance, props.drawDistance),
                                                          MapGetVisibilityBits(0, level),
                                                          MapGetVisibilityBits(1, level));
-    const s32 mark = props.partition.NextMark();
+
     // A prop can be in several cells. The marks prevent adding it twice.
+    const s32 mark = props.partition.NextMark();
     for (const IPartition::Cell* cell : cells)
         for (IPartition::Member* member : cell->members) {
             Prop& prop = static_cast<Prop&>(*member);

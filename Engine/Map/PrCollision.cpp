@@ -47,6 +47,8 @@ class Builder {
 public:
     explicit Builder(PropPathData& out) : m_out(out) { m_out.planeProps.assign(1, 0); }
 
+    // Adds the outline of a prop and its extra points, which are an outline on the ground. Also sets the prop's radius.
+    // Returns false if a position is invalid or there are too many planes or links.
     bool Add(u32 index, PropPlacement& prop, const Outline& outline) {
         for (const Vec2& point : prop.extraPoints)
             m_ground.push_back({{point.x, point.y, 0}, 0, 0, 0, 0});
@@ -56,6 +58,7 @@ public:
         return prop.flags & PROP_NO_OUTLINE || AddOutline(index, prop, Simplify(outline.points));
     }
 
+    // Writes the outlines on the ground before all others, and lists both ends of the links that begin there.
     void Finish() {
         for (size_t i = 0; i < m_ground.size(); ++i)
             if (m_ground[i].flags & PROP_PATH_LINK)
@@ -74,23 +77,27 @@ private:
         point.link = 0;
     }
 
+    static Vec3 ToWorld(const PropPlacement& prop, const Vec3& local) {
+        return {(local.x * prop.forward.y + local.y * prop.forward.x) * prop.scale + prop.position.x,
+                (local.y * prop.forward.y - local.x * prop.forward.x) * prop.scale + prop.position.y,
+                prop.scale * local.z + prop.position.z};
+    }
+
+    // Planes and links have numbers from 1 in each model. Here, they are numbered throughout the map.
     bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& points) {
         u32 maxLink = 0, maxPlane = 0;
         const size_t previousGroundCount = m_ground.size(), previousPlaneCount = m_planes.size();
         PropPathPoint* previous = nullptr;
         for (const ModelCollisionPoint& source : points) {
-            const Vec3& local = source.position;
-            const f32 x = (local.x * prop.forward.y + local.y * prop.forward.x) * prop.scale + prop.position.x;
-            const f32 y = (local.y * prop.forward.y - local.x * prop.forward.x) * prop.scale + prop.position.y;
-            if (!(std::fabs(x) < MAX_COORDINATE && std::fabs(y) < MAX_COORDINATE))
+            const Vec3 position = ToWorld(prop, source.position);
+            if (!(std::fabs(position.x) < MAX_COORDINATE && std::fabs(position.y) < MAX_COORDINATE))
                 return false;
-            PropPathPoint point = {{f32(MathRoundI(x)), f32(MathRoundI(y)),
-                                    prop.scale * source.position.z + prop.position.z},
+            PropPathPoint point = {{f32(MathRoundI(position.x)), f32(MathRoundI(position.y)), position.z},
                                    source.plane ? source.plane + m_planeBase : 0, source.flags, 0, 0};
             std::vector<PropPathPoint>& list = source.plane ? m_planes : m_ground;
-            // Skip points that coincide with the previous one.
-            if (previous && previous->position == point.position && previous->plane == point.plane &&
-                !(previous->flags & PROP_PATH_END)) {
+            const bool isRepeated = previous && previous->position == point.position &&
+                                    previous->plane == point.plane && !(previous->flags & PROP_PATH_END);
+            if (isRepeated) {
                 if (source.flags & PROP_PATH_END)
                     EndOutline(*previous);
                 continue;

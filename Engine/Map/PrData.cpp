@@ -38,6 +38,7 @@ bool IsValidPosition(const Vec3& point) {
            std::fabs(point.z) <= MAX_COORDINATE;
 }
 
+// Returns false if a prop is invalid.
 bool ImportProps(Props& props, MsReader& reader, const MapNames& names) {
     MsChunkExpectTag(MAP_BLOATED, reader, TAG_PROPS);
     const u32 count = reader.Get<u16>();
@@ -70,6 +71,35 @@ void ImportPathList(MsReader& reader, u8 tag, bool isKept, std::vector<T>& out) 
         out = std::move(values);
 }
 
+// Ignores entries for props that don't exist, and counts them in `invalidCount`.
+void ImportKeys(Props& props, MsReader& reader, u32& invalidCount) {
+    MsChunkExpectTag(MAP_BLOATED, reader, TAG_KEYS);
+    for (const auto& [key, index] : reader.GetMany<Pair>(reader.Get<u16>())) {
+        if (index >= props.list.size()) {
+            ++invalidCount;
+            continue;
+        }
+        Prop& prop = props.list[index];
+        props.keys.emplace(key, index);
+        prop.key = key;
+        if (!(prop.flags & PROP_KEYED_IMPOSTOR))
+            prop.flags |= PROP_NO_IMPOSTOR;
+    }
+}
+
+// Reads the textures that replace those of the models. Returns false if they have an unknown format.
+bool ImportTextures(Props& props, MsReader& reader, const MapNames& names, u32& invalidCount) {
+    if (reader.Get<u8>() != 0)
+        return false;
+    for (const auto& [index, nameIndex] : reader.GetMany<Pair>(reader.Get<u16>())) {
+        if (index >= props.list.size())
+            ++invalidCount;
+        else if (const char16_t* texture = MapNameAt(names, nameIndex))
+            props.list[index].texture = texture;
+    }
+    return true;
+}
+
 // Skips the tag if it comes next. Otherwise, returns false and leaves the reader unchanged.
 bool SkipOptionalTag(u32 variant, MsReader& reader, u8 tag) {
     MsReader nextReader = reader;
@@ -91,28 +121,9 @@ PropsPtr PropsImport(const Rect& mapRect, std::span<const u8> data, const MapNam
     ImportPathList(reader, TAG_LINK_POINTS, keepPathData, props->pathData.linkPoints);
 
     u32 invalidCount = 0;
-    MsChunkExpectTag(MAP_BLOATED, reader, TAG_KEYS);
-    for (const auto& [key, index] : reader.GetMany<Pair>(reader.Get<u16>())) {
-        if (index >= props->list.size()) {
-            ++invalidCount;
-            continue;
-        }
-        Prop& prop = props->list[index];
-        props->keys.emplace(key, index);
-        prop.key = key;
-        if (!(prop.flags & PROP_KEYED_IMPOSTOR))
-            prop.flags |= PROP_NO_IMPOSTOR;
-    }
-    if (SkipOptionalTag(MAP_BLOATED, reader, TAG_TEXTURES)) {
-        if (reader.Get<u8>() != 0)
-            return nullptr;
-        for (const auto& [index, nameIndex] : reader.GetMany<Pair>(reader.Get<u16>())) {
-            if (index >= props->list.size())
-                ++invalidCount;
-            else if (const char16_t* texture = MapNameAt(names, nameIndex))
-                props->list[index].texture = texture;
-        }
-    }
+    ImportKeys(*props, reader, invalidCount);
+    if (SkipOptionalTag(MAP_BLOATED, reader, TAG_TEXTURES) && !ImportTextures(*props, reader, names, invalidCount))
+        return nullptr;
     MsChunkExpectTag(MAP_BLOATED, reader, TAG_END);
     if (invalidCount)
         LogPrintf(LOG_ERROR, "Props: %u entries refer to missing props", invalidCount);
@@ -129,6 +140,7 @@ struct OrientedProp {
     Vec3 up, forward;
 };
 
+// Reads a prop of a stripped map. Its orientation is stored as three angles.
 OrientedProp ReadStripped(MsReader& reader) {
     OrientedProp prop;
     PropPlacement& placement = prop.placement;
@@ -153,6 +165,26 @@ OrientedProp ReadStripped(MsReader& reader) {
     return prop;
 }
 
+void WriteProps(const std::vector<OrientedProp>& orientedProps, const std::vector<PropPlacement>& placements,
+                TArray<u8>& out) {
+    const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_PROPS, out);
+    MsWrite(out, u16(placements.size()));
+    for (size_t i = 0; i < placements.size(); ++i) {
+        const PropPlacement& prop = placements[i];
+        MsWrite(out, u16(prop.nameIndex));
+        MsWrite(out, prop.position);
+        MsWrite(out, orientedProps[i].up);
+        MsWrite(out, orientedProps[i].forward);
+        MsWrite(out, prop.scale);
+        MsWrite(out, prop.radius);
+        MsWrite(out, u8(prop.flags));
+        MsWrite(out, u8(prop.extraPoints.size()));
+        for (const Vec2& point : prop.extraPoints)
+            MsWrite(out, point);
+    }
+    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
+}
+
 template <typename T>
 void WritePathList(TArray<u8>& out, u8 tag, const std::vector<T>& values) {
     const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
@@ -161,6 +193,7 @@ void WritePathList(TArray<u8>& out, u8 tag, const std::vector<T>& values) {
     MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
 }
 
+// Copies the list of keys or textures. Only the textures begin with a zero byte.
 void CopyPairs(MsReader& reader, u8 tag, bool hasZeroByte, TArray<u8>& out) {
     const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
     if (hasZeroByte) {
@@ -181,6 +214,8 @@ bool PropsBloat(std::span<const u8> stripped, const MapNames& names, MsProgress&
     MsReader reader(stripped);
     if (!ReadHeader(reader) || !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_PROPS))
         return false;
+
+    // Read the props, and compute their outlines.
     const u32 count = reader.Get<u16>();
     std::vector<OrientedProp> orientedProps;
     std::vector<PropPlacement> placements;
@@ -197,22 +232,7 @@ bool PropsBloat(std::span<const u8> stripped, const MapNames& names, MsProgress&
 
     MsWrite(out, SIGNATURE);
     MsWrite(out, VERSION);
-    const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_PROPS, out);
-    MsWrite(out, u16(count));
-    for (u32 i = 0; i < count; ++i) {
-        const PropPlacement& prop = placements[i];
-        MsWrite(out, u16(prop.nameIndex));
-        MsWrite(out, prop.position);
-        MsWrite(out, orientedProps[i].up);
-        MsWrite(out, orientedProps[i].forward);
-        MsWrite(out, prop.scale);
-        MsWrite(out, prop.radius);
-        MsWrite(out, u8(prop.flags));
-        MsWrite(out, u8(prop.extraPoints.size()));
-        for (const Vec2& point : prop.extraPoints)
-            MsWrite(out, point);
-    }
-    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
+    WriteProps(orientedProps, placements, out);
     WritePathList(out, TAG_PATH_POINTS, paths.points);
     WritePathList(out, TAG_PLANES, paths.planeProps);
     WritePathList(out, TAG_LINK_POINTS, paths.linkPoints);

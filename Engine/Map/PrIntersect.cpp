@@ -2,6 +2,7 @@
 #include "Engine/Map/PrInt.h"
 #include "Engine/Model/MdlCollide.h"
 
+// Tests the upright cylinder around the prop. `distance` receives the horizontal distance.
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
     constexpr f32 minDistance = 0.1f;
     const Prop& prop = props.Get(index);
@@ -15,7 +16,8 @@ bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, con
     if (!MathSegmentCircleIntersect2d(circle, {origin.x, origin.y}, {offset.x, offset.y}, &entry, &exit))
         return false;
     const f32 entryZ = origin.z + offset.z * entry, exitZ = origin.z + offset.z * exit;
-    if ((entryZ <= top && exitZ <= top) || (entryZ >= bottom && exitZ >= bottom))
+    const bool isAbove = entryZ <= top && exitZ <= top, isBelow = entryZ >= bottom && exitZ >= bottom;
+    if (isAbove || isBelow)
         return false;
     distance = std::fabs(entry) * Vec2Length({offset.x, offset.y});
     return true;

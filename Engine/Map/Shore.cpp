@@ -31,13 +31,45 @@ Wave GetWave(f32 phase) {
     return {1.0625f * std::cos(retreat * PI / 2) - 1, 0.9f * std::cos(retreat * PI)};
 }
 
+// Returns the direction from a point of a chain towards the water. It is perpendicular to the average direction of the
+// segments around the point: two on each side, or one in short closed chains.
+Vec2 GetOutwardDirection(const std::vector<Vec2>& points, bool isClosed, size_t point) {
+    const size_t count = points.size(), segments = isClosed ? count : count - 1;
+    const size_t window = isClosed && count < 8 ? 1 : 2;
+    Vec2 sum;
+    for (size_t k = 0; k < 2 * window; ++k) {
+        const size_t index = point + count + k - window;        // plus `count`, so that it can't be negative
+        if (isClosed || (index >= count && index - count < segments)) {
+            const Vec2 direction = points[(index + 1) % count] - points[index % count];
+            sum += {-direction.y, direction.x};
+        }
+    }
+    return Vec2Normalize(sum);
+}
+
+// Returns the colour of the waves in this light, without alpha.
+GrColor GetWaveColor(const EnvLightPart& light, const Vec3& sunDirection) {
+    GrColor color = 0;
+    for (u32 shift : {0, 8, 16}) {
+        const f32 ambient = f32(light.ambientColor >> shift & 0xFF) * light.ambientIntensity;
+        const f32 sun = f32(light.sunColor >> shift & 0xFF) * light.sunIntensity * sunDirection.z;
+        color |= MathFloorU(std::clamp(ambient + sun, 0.0f, 255.0f)) << shift;
+    }
+    return color;
+}
+
+// `part` is the index of the wave's texture transform.
 HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 part) {
     constexpr u32 flags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sort = 6, stages = 2;
     constexpr u32 blend = GR_BLEND_BY_ALPHA, multiply = GR_BLEND_MODULATE;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, 0));
     const HGrTexture textures[stages] = {texture.get(), nullptr};
-    constexpr u32 sources[stages] = {0xC03, GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA};
-    constexpr u32 ops[stages] = {multiply, multiply}, layerFlags[stages] = {0x2900, 0};
+    constexpr u32 texel = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
+    constexpr u32 vertex = (GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA) << GR_SOURCE_SECOND;
+    constexpr u32 sources[stages] = {texel | vertex, GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA};
+    constexpr u32 clampedAcross = 0x100, anisotropic = 0x2000;
+    constexpr u32 ops[stages] = {multiply, multiply};
+    constexpr u32 layerFlags[stages] = {GR_LAYER_TRANSFORMED | clampedAcross | anisotropic, 0};
     const s32 transforms[stages] = {part, -1};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages(
         {1, &blend, &stages, stages, sources, textures, ops, ops, layerFlags, nullptr, transforms}, flags, sort));
@@ -74,23 +106,9 @@ bool Shore::Import(std::span<const u8> data, const MapNames& names) {
     return MsChunkExpectTag(MAP_BLOATED, reader, tagEnd);
 }
 
-// Builds a strip along the segments that begin inside the rectangle.
+// Builds a strip along the segments that begin inside the rectangle. Returns null if there are none or too many.
 HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) const {
     const size_t count = chain.points.size(), segments = chain.isClosed ? count : count - 1;
-    const auto getSegment = [&](size_t i) { return chain.points[(i + 1) % count] - chain.points[i % count]; };
-    // Returns the direction away from the shore, which is the average of the segments around the point.
-    const auto getNormal = [&](size_t i) {
-        const size_t window = chain.isClosed && count < 8 ? 1 : 2;
-        Vec2 sum;
-        for (size_t k = 0; k < 2 * window; ++k) {
-            const size_t index = i + count + k - window;         // wraps around at `count`
-            if (chain.isClosed || (index >= count && index - count < segments)) {
-                const Vec2 direction = getSegment(index);
-                sum += {-direction.y, direction.x};
-            }
-        }
-        return Vec2Normalize(sum);
-    };
     const f32 shoreZ = chain.height - 1, width = chain.textureHeight * 6 / 7;
     const GrColor opaque = 0xFFFFFF | MathFloorU(chain.opacity * 255) << 24, transparent = 0xFFFFFF;
     std::vector<GrColoredVertex> vertices;
@@ -98,13 +116,14 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     f32 u = 0;
     for (size_t i = 0; i < segments; ++i) {
         const Vec2& start = chain.points[i];
-        const f32 nextU = u + Vec2Length(getSegment(i)) * 7 / 6 / chain.textureWidth;
+        const f32 nextU = u + Vec2Length(chain.points[(i + 1) % count] - start) * 7 / 6 / chain.textureWidth;
         if (start.x >= rect.left && start.x < rect.right && start.y >= rect.top && start.y < rect.bottom) {
             if (vertices.size() + 4 > MAX_VERTICES)
                 return nullptr;
             const u16 first = u16(vertices.size());
             for (size_t end : {i, i + 1}) {
-                const Vec2 &shore = chain.points[end % count], outer = shore + getNormal(end % count) * width;
+                const Vec2& shore = chain.points[end % count];
+                const Vec2 outer = shore + GetOutwardDirection(chain.points, chain.isClosed, end % count) * width;
                 const bool isChainEnd = !chain.isClosed && (end == 0 || end == segments);
                 const f32 endU = end == i ? u : nextU;
                 vertices.push_back({{outer.x, outer.y, shoreZ / 2}, transparent, {endU, 1}});
@@ -139,6 +158,7 @@ void Shore::OnTextureArrival(u32 fileId) {
             m_blocks.clear();
 }
 
+// Builds the strips of a block. Both waves consist of the same strips.
 Shore::Block Shore::Build(const Rect& rect) {
     Block block;
     std::vector<HandlePtr<HGrGeoset>> strips;
@@ -176,6 +196,13 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
                    const Vec3& sunDirection) {
     if (m_chains.empty())
         return;
+    UpdateBlocks(mapRect, eye);
+    m_time += seconds;
+    AnimateWaves(GetWaveColor(light, sunDirection), waterHeight);
+}
+
+// Builds the missing blocks around the camera, and removes those that are too far away.
+void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     const auto getBlock = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
     const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
     const s32 row = getBlock(std::clamp(eye.y, mapRect.top, mapRect.bottom) - mapRect.top);
@@ -191,14 +218,10 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
                 m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + TRN_CHUNK,
                                                          corner.y + TRN_CHUNK}));
             }
+}
 
-    GrColor color = 0;
-    for (u32 shift : {0, 8, 16}) {
-        const f32 ambient = f32(light.ambientColor >> shift & 0xFF) * light.ambientIntensity;
-        const f32 sun = f32(light.sunColor >> shift & 0xFF) * light.sunIntensity * sunDirection.z;
-        color |= MathFloorU(std::clamp(ambient + sun, 0.0f, 255.0f)) << shift;
-    }
-    m_time += seconds;
+// Moves the texture of each wave over its strips, and sets the opacity.
+void Shore::AnimateWaves(GrColor color, f32 waterHeight) {
     const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, std::min(waterHeight, 0.0f)});
     for (auto& [position, block] : m_blocks)

@@ -28,6 +28,8 @@ private:
     };
     bool ReadTextureSize(Chain& chain);
     void OnTextureArrival(u32 fileId);
+    void UpdateBlocks(const Rect& mapRect, const Vec3& eye);
+    void AnimateWaves(GrColor color, f32 waterHeight);
     Block Build(const Rect& rect);
     HandlePtr<HGrGeoset> BuildStrip(const Chain& chain, const Rect& rect) const;
 

@@ -1,6 +1,8 @@
 #include "Engine/Map/StApi.h"
 #include "Engine/Services/MsChunk.h"
 
+#include <unordered_set>
+
 // The Sight chunk: u32 0x53474854, u32 2, then these parts:
 //     0    nodes {u32 low, high child    f32 split    u32 count, then u32 blockers}
 //     1    blockers {u32 shape    f32 transform into the shape's space[3][4]    u32 key, or -1}
@@ -35,6 +37,7 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
             return 1;
         startsOut |= startDistance > 0;
         endsOut |= endDistance > 0;
+        // Only planes that the segment crosses matter. With a radius, it also has to move towards them.
         if ((startDistance < 0 && endDistance < 0) || (radius != 0 && endDistance >= startDistance))
             continue;
         if (startDistance <= endDistance)
@@ -51,12 +54,13 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
 
 } // namespace
 
+// Reads the nodes level by level, beginning with the root. Returns false if they aren't a tree.
 bool Sight::ReadTree(std::span<const u8> blob) {
     if (blob.empty())
         return true;
     struct NodeRef { u32 offset, depth; };
     std::vector<NodeRef> nodes = {{0, 0}};        // in the order of their indices
-    std::unordered_map<u32, u32> knownChildren;
+    std::unordered_set<u32> childOffsets;
     for (size_t i = 0; i < nodes.size(); ++i) {
         MsReader reader = ReaderAt(blob, nodes[i].offset);
         Node node;
@@ -72,7 +76,7 @@ bool Sight::ReadTree(std::span<const u8> blob) {
             if (!children[side])
                 continue;
             // A child must come after its parent, and can have only one.
-            if (children[side] <= nodes[i].offset || !knownChildren.emplace(children[side], 0).second)
+            if (children[side] <= nodes[i].offset || !childOffsets.insert(children[side]).second)
                 return false;
             (side ? node.high : node.low) = u32(nodes.size());
             nodes.push_back({children[side], nodes[i].depth + 1});
@@ -138,6 +142,7 @@ void Sight::SetKeyState(u32 key, u32 state) {
                 blocker.state = state;
 }
 
+// Tests the solids of a blocker. Some only exist in one of its states.
 void Sight::Test(Blocker& blocker, Query& query) const {
     const auto toLocal = [&](const Vec3& point) {
         const f32 (&m)[3][4] = blocker.toLocal;
@@ -145,12 +150,15 @@ void Sight::Test(Blocker& blocker, Query& query) const {
         return Vec3{row(0), row(1), row(2)};
     };
     const Vec3 from = toLocal(query.from), to = toLocal(query.to);
-    for (const Solid& solid : m_shapes[blocker.shape])
-        if (solid.flags & query.mask & ALL_MASKS && !(solid.flags & ONLY_IN_STATE_1 && blocker.state != 1) &&
-            !(solid.flags & ONLY_IN_STATE_2 && blocker.state != 2))
+    for (const Solid& solid : m_shapes[blocker.shape]) {
+        const bool isMissing = (solid.flags & ONLY_IN_STATE_1 && blocker.state != 1) ||
+                               (solid.flags & ONLY_IN_STATE_2 && blocker.state != 2);
+        if (solid.flags & query.mask & ALL_MASKS && !isMissing)
             query.nearest = std::min(query.nearest, EnterSolid(solid.planes, from, to, query.radius));
+    }
 }
 
+// Tests all blockers in the nodes that the segment touches. `from` and `to` are the part of the segment in this node.
 void Sight::Walk(u32 nodeIndex, Vec3 from, Vec3 to, bool isAlongX, f32 radius, Query& query) {
     for (;;) {
         const Node& node = m_nodes[nodeIndex];

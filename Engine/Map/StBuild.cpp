@@ -16,6 +16,7 @@ constexpr u8  TAG_END = 255;
 constexpr size_t MAX_NODE_ITEMS = 5;              // when a node has this many items, the next one splits it
 constexpr f32 MIN_SPLIT_SIZE = 16;                // nodes must be larger than this to be split
 constexpr u32 MAX_PLANES = 256;                   // of a solid; the time to find its corners grows with their cube
+constexpr u32 NOT_WRITTEN = u32(-1);              // offset or index of what isn't in the chunk yet
 
 struct Solid {
     u32 flags;
@@ -24,14 +25,14 @@ struct Solid {
 struct Shape {
     std::vector<Solid> solids;
     std::vector<Vec3> corners;                    // empty if the shape can't be used
-    u32 offset = u32(-1);
+    u32 offset = NOT_WRITTEN;
 };
 struct Item {
     Shape* shape;
     u32    key;
     GrMatrix34 placement;
     Rect   bounds;
-    u32    index = u32(-1);
+    u32    index = NOT_WRITTEN;
 };
 
 // Adds the corners of a solid: the ends of the lines where two of its planes intersect. Returns false if there are
@@ -44,11 +45,15 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
         return Vec3Dot(plane.normal, point) + plane.distance;
     };
     const size_t previousCount = corners.size();
-    for (const Plane& a : planes)
-        for (const Plane& b : std::span(&a + 1, &planes.back() + 1)) {
+    for (size_t i = 0; i < planes.size(); ++i)
+        for (size_t k = i + 1; k < planes.size(); ++k) {
+            // The line where the two planes intersect
+            const Plane &a = planes[i], &b = planes[k];
             const Vec3 direction = Vec3Cross(a.normal, b.normal);
             const Vec3 origin =
                 Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));
+
+            // Find the part of it that is behind all other planes.
             f32 start = -infinite, end = infinite;
             for (const Plane& plane : planes) {
                 const f32 slope = Vec3Dot(plane.normal, direction);
@@ -72,6 +77,8 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
     return corners.size() > previousCount;
 }
 
+// Distributes the planes to the solids, and finds the corners of these. The result has no corners if the model can't be
+// used.
 Shape MakeShape(const ModelCollisionShapes& source) {
     constexpr u32 validFlags = 0xF;
     Shape shape;
@@ -146,6 +153,21 @@ private:
     }
 };
 
+// Returns an object on the map, with the bounds of its corners.
+std::unique_ptr<Item> CreateItem(Shape& shape, const PropSummary& object) {
+    constexpr f32 infinite = std::numeric_limits<f32>::infinity();
+    auto item = std::make_unique<Item>(Item{&shape, object.key, {}, {infinite, infinite, -infinite, -infinite}});
+    f32 rows[3][4];
+    ModelBuildMatrix(object.position, object.forward, object.up, object.scale, rows);
+    GrMatrixSetRows(item->placement, rows[0], rows[1], rows[2]);
+    for (const Vec3& corner : shape.corners) {
+        const Vec3 point = item->placement.TransformPoint(corner);
+        item->bounds = {std::min(item->bounds.left, point.x), std::min(item->bounds.top, point.y),
+                        std::max(item->bounds.right, point.x), std::max(item->bounds.bottom, point.y)};
+    }
+    return item;
+}
+
 void WriteShape(Shape& shape, TArray<u8>& out) {
     shape.offset = out.Count();
     MsWrite(out, u32(shape.solids.size()));
@@ -169,9 +191,9 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
         node.offset = nodeOffset;
         nodeOffset += 16 + u32(node.items.size()) * 4;
         for (Item* item : node.items) {
-            if (item->index != u32(-1))
+            if (item->index != NOT_WRITTEN)       // it is in several nodes
                 continue;
-            if (item->shape->offset == u32(-1))
+            if (item->shape->offset == NOT_WRITTEN)
                 WriteShape(*item->shape, shapes);
             item->index = blockerCount++;
             MsWrite(blockers, item->shape->offset);
@@ -223,18 +245,8 @@ bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vecto
         Shape& shape = entry->second;
         if (shape.corners.empty())
             continue;
-        constexpr f32 infinite = std::numeric_limits<f32>::infinity();
-        auto item = std::make_unique<Item>(Item{&shape, object.key, {}, {infinite, infinite, -infinite, -infinite}});
-        f32 rows[3][4];
-        ModelBuildMatrix(object.position, object.forward, object.up, object.scale, rows);
-        GrMatrixSetRows(item->placement, rows[0], rows[1], rows[2]);
-        for (const Vec3& corner : shape.corners) {
-            const Vec3 point = item->placement.TransformPoint(corner);
-            item->bounds = {std::min(item->bounds.left, point.x), std::min(item->bounds.top, point.y),
-                            std::max(item->bounds.right, point.x), std::max(item->bounds.bottom, point.y)};
-        }
-        root.Insert(*item);
-        items.push_back(std::move(item));
+        items.push_back(CreateItem(shape, object));
+        root.Insert(*items.back());
     }
 
     TArray<u8> parts[3];

@@ -26,6 +26,7 @@ constexpr u32 NO_COVER = 0xFFFFFFFF;
 constexpr f32 MAX_SPREAD = 0.5f, MAX_RADIUS = 1536;              // the width of the largest cells
 constexpr size_t MAX_MODELS = 256;                // of a layer; ZnPlant::modelIndex has 8 bits
 
+// The models of the definition have the names from `firstName` on. This then moves on to those of the next definition.
 bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, u32 detail, ZnDefinition& definition) {
     const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();
     if (reader.HasFailed() || u64(layerCount) * LAYER_SIZE + u64(modelCount) * MODEL_SIZE > reader.BytesLeft() ||
@@ -59,6 +60,7 @@ bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, 
     return model == modelCount;
 }
 
+// Returns an empty outline if it is invalid.
 std::vector<Vec2> ReadOutline(MsReader& reader) {
     std::vector<Vec2> outline = reader.GetMany<Vec2>(reader.Get<u32>());
     const bool isFinite = std::all_of(outline.begin(), outline.end(), [](const Vec2& corner) {
@@ -71,11 +73,25 @@ std::vector<Vec2> ReadOutline(MsReader& reader) {
     return outline;
 }
 
+// Sets which cells the zone covers. If the file has no valid data about that, it is computed.
+void SetCover(Zone& zone, std::span<const u8> bits, u32 offset, const Rect& mapRect) {
+    constexpr s64 maxSize = 1024;                 // in cells; maps are smaller
+    const ZnCellRange& range = zone.coverRange;
+    const s64 width = s64(range.c1) - range.c0, height = s64(range.r1) - range.r0;
+    const bool isRangeValid = width >= 0 && height >= 0 && width <= maxSize && height <= maxSize && width % 4 == 0;
+    const size_t byteCount = isRangeValid ? size_t(width * height / 4) : 0;
+    const bool isInFile = offset != NO_COVER && offset <= bits.size() && byteCount <= bits.size() - offset;
+    if (isRangeValid && isInFile)
+        zone.coverBits.assign(bits.begin() + offset, bits.begin() + offset + byteCount);
+    else
+        zone.BuildCover(mapRect);
+}
+
 bool ReadZones(Zones& zones, MsReader& reader) {
     u32 length;
     MsChunkExpectTag(MAP_BLOATED, reader, TAG_ZONES, &length);
     const u32 count = reader.Get<u32>();
-    std::vector<u32> coverOffsets;
+    std::vector<u32> coverOffsets;                // for each zone
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         auto zone = std::make_unique<Zone>();
         zone->definitionId = reader.Get<u32>();
@@ -93,24 +109,85 @@ bool ReadZones(Zones& zones, MsReader& reader) {
         coverOffsets.push_back(coverOffset);
         zones.list.push_back(std::move(zone));
     }
+
     if (!MsChunkExpectTag(MAP_BLOATED, reader, TAG_COVER, &length))
         return false;
     const std::span<const u8> bits = reader.Take(length);
     for (size_t i = 0; i < zones.list.size(); ++i) {
         Zone& zone = *zones.list[i];
-        const ZnCellRange& range = zone.coverRange;
-        const s64 width = s64(range.c1) - range.c0, height = s64(range.r1) - range.r0;
-        constexpr s64 maxSize = 1024;             // in cells; maps are smaller
-        const bool isRangeValid =
-            width >= 0 && height >= 0 && width <= maxSize && height <= maxSize && width % 4 == 0;
-        if (coverOffsets[i] != NO_COVER && isRangeValid && coverOffsets[i] <= bits.size() &&
-            u64(width * height / 4) <= bits.size() - coverOffsets[i])
-            zone.coverBits.assign(bits.begin() + coverOffsets[i], bits.begin() + coverOffsets[i] + width * height / 4);
-        else
-            zone.BuildCover(zones.mapRect);
+        SetCover(zone, bits, coverOffsets[i], zones.mapRect);
         zones.partition.Update(zone, zone.Bounds());
     }
     return MsChunkExpectTag(MAP_BLOATED, reader, TAG_END);
+}
+
+// ---- Converting stripped maps. All of these are called in the order of the file. ----
+
+// Copies the definitions without their names.
+void BloatDefinitions(MsReader& reader, TArray<u8>& out) {
+    const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_DEFINITIONS, out);
+    const u32 count = reader.Get<u32>();
+    MsWrite(out, count);
+    for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
+        MsWrite(out, reader.Get<u32>());
+        reader.GetTextW();
+        const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();
+        MsWrite(out, layerCount);
+        MsWrite(out, modelCount);
+        out.AddMany(reader.Take(u64(layerCount) * LAYER_SIZE + u64(modelCount) * MODEL_SIZE));
+    }
+    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
+}
+
+// Copies a part that has a length in stripped maps, too.
+void CopyPart(MsReader& reader, u8 tag, TArray<u8>& out) {
+    u32 size = 0;
+    if (!MsChunkExpectTag(MAP_BLOATED, reader, tag, &size))
+        return;
+    const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
+    out.AddMany(reader.Take(size));
+    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
+}
+
+std::vector<Zone> ReadStrippedZones(MsReader& reader) {
+    constexpr f32 waterStep = 50000.0f / 65536, waterLowest = -25000;
+    MsChunkExpectTag(MAP_STRIPPED, reader, TAG_ZONES);
+    const u32 count = reader.Get<u32>();
+    std::vector<Zone> zones;
+    for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
+        Zone zone;
+        zone.definitionId = reader.Get<u32>();
+        zone.seed = reader.Get<u8>();
+        zone.waterLevel = f32(reader.Get<u16>()) * waterStep + waterLowest;
+        if (std::vector<Vec2> outline = ReadOutline(reader); !outline.empty()) {
+            zone.SetOutline(std::move(outline));
+            zones.push_back(std::move(zone));
+        }
+    }
+    return zones;
+}
+
+// Writes the zones and the cells that they cover.
+void WriteZones(std::vector<Zone>& zones, const Rect& mapRect, TArray<u8>& out) {
+    u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_ZONES, out);
+    MsWrite(out, u32(zones.size()));
+    std::vector<u8> cover;
+    for (Zone& zone : zones) {
+        zone.BuildCover(mapRect);
+        MsWrite(out, zone.definitionId);
+        MsWrite(out, zone.seed);
+        MsWrite(out, zone.waterLevel);
+        MsWrite(out, u32(zone.outline.size()));
+        for (const Vec2& corner : zone.outline)
+            MsWrite(out, corner);
+        MsWrite(out, u32(cover.size()));
+        MsWrite(out, zone.coverRange);
+        cover.insert(cover.end(), zone.coverBits.begin(), zone.coverBits.end());
+    }
+    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
+    lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_COVER, out);
+    out.AddMany(cover.data(), cover.size());
+    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
 }
 
 } // namespace
@@ -136,67 +213,16 @@ ZonesPtr ZnImport(const Rect& mapRect, std::span<const u8> data, const MapNames&
 }
 
 bool ZnBloat(const Rect& mapRect, std::span<const u8> stripped, TArray<u8>& out) {
-    constexpr f32 waterStep = 50000.0f / 65536, waterLowest = -25000;
     MsReader reader(stripped);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u8>() != VERSION ||
         !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_DEFINITIONS))
         return false;
     MsWrite(out, SIGNATURE);
     MsWrite(out, VERSION);
-    u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_DEFINITIONS, out);
-    u32 count = reader.Get<u32>();
-    MsWrite(out, count);
-    for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
-        MsWrite(out, reader.Get<u32>());
-        reader.GetTextW();
-        const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();
-        MsWrite(out, layerCount);
-        MsWrite(out, modelCount);
-        out.AddMany(reader.Take(u64(layerCount) * LAYER_SIZE + u64(modelCount) * MODEL_SIZE));
-    }
-    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
-    const auto copyPart = [&](u8 tag) {           // these have lengths in stripped maps, too
-        u32 size = 0;
-        if (!MsChunkExpectTag(MAP_BLOATED, reader, tag, &size))
-            return;
-        lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
-        out.AddMany(reader.Take(size));
-        MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
-    };
-    copyPart(TAG_CLUSTERS);
-
-    MsChunkExpectTag(MAP_STRIPPED, reader, TAG_ZONES);
-    count = reader.Get<u32>();
-    std::vector<Zone> zones;
-    for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
-        Zone zone;
-        zone.definitionId = reader.Get<u32>();
-        zone.seed = reader.Get<u8>();
-        zone.waterLevel = f32(reader.Get<u16>()) * waterStep + waterLowest;
-        if (std::vector<Vec2> outline = ReadOutline(reader); !outline.empty()) {
-            zone.SetOutline(std::move(outline));
-            zones.push_back(std::move(zone));
-        }
-    }
-    lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_ZONES, out);
-    MsWrite(out, u32(zones.size()));
-    std::vector<u8> cover;
-    for (Zone& zone : zones) {
-        zone.BuildCover(mapRect);
-        MsWrite(out, zone.definitionId);
-        MsWrite(out, zone.seed);
-        MsWrite(out, zone.waterLevel);
-        MsWrite(out, u32(zone.outline.size()));
-        for (const Vec2& corner : zone.outline)
-            MsWrite(out, corner);
-        MsWrite(out, u32(cover.size()));
-        MsWrite(out, zone.coverRange);
-        cover.insert(cover.end(), zone.coverBits.begin(), zone.coverBits.end());
-    }
-    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
-    lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_COVER, out);
-    out.AddMany(cover.data(), cover.size());
-    MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
-    copyPart(TAG_END);
+    BloatDefinitions(reader, out);
+    CopyPart(reader, TAG_CLUSTERS, out);
+    std::vector<Zone> zones = ReadStrippedZones(reader);
+    WriteZones(zones, mapRect, out);
+    CopyPart(reader, TAG_END, out);
     return !reader.HasFailed();
 }

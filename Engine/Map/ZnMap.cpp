@@ -43,6 +43,7 @@ void ZnSetSeeThrough(Zones& zones, bool isEnabled) { zones.canFade = isEnabled; 
 bool ZnIsComplete(const Zones& zones) { return zones.isComplete; }
 void ZnSetDetail(u32 level) { s_detail = std::max(1u, level); }
 
+// Moves the window of a level: removes the plants outside it, and fills the cells that are new.
 void Zones::SetWindow(TrnTerrain& terrain, u32 index, const ZnCellRange& newWindow, bool withModels) {
     ZnLevel& level = levels[index];
     const ZnCellRange previousWindow = level.window, window = Intersect(newWindow, level.mapRange);
@@ -54,6 +55,7 @@ void Zones::SetWindow(TrnTerrain& terrain, u32 index, const ZnCellRange& newWind
         std::erase_if(clusters, [&](const auto& cluster) {
             return !Contains(window, cluster.first.first, cluster.first.second);
         });
+
     level.window = window;
     if (list.empty())
         return;
@@ -85,11 +87,13 @@ void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3
     // Begin with the largest plants, since smaller ones keep their distance from them.
     for (u32 level = ZN_LEVEL_COUNT - 1; level > 0; --level)
         zones.CentreWindow(terrain, level, column >> level, row >> level);
+    // The window of the ground cover consists of whole blocks.
     zones.CentreWindow(terrain, 0, column & ~(ZN_BLOCK - 1), row & ~(ZN_BLOCK - 1));
     zones.RebuildOutdatedClusters();
     zones.LightClusters(terrain);
 }
 
+// Returns the opacity of a plant at this distance from the camera.
 f32 Zones::GetAlpha(const ZnLayer& layer, f32 distance) const {
     const f32 maxDistance = f32(GetHalfWindowSize(layer.level, detail) - 1) * GetCellWidth(layer.level);
     if (distance >= maxDistance)
@@ -97,6 +101,23 @@ f32 Zones::GetAlpha(const ZnLayer& layer, f32 distance) const {
     return distance <= layer.fadeDistance ? 1 : (maxDistance - distance) / (maxDistance - layer.fadeDistance);
 }
 
+// Returns true if the plant is between the camera and its target, and may fade. `rendered` are the plant's models.
+static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrModel> rendered) {
+    const ZnModelInfo& info = zones.GetModelInfo(plant.layer->models[plant.modelIndex].name);
+    const f32 radius = info.radius * plant.scale;
+    if (!zones.canFade || info.neverFades || !(radius > MIN_FADING_RADIUS))
+        return false;
+    f32 start, end;
+    if (!MathSegmentCircleIntersect2d({plant.position.x, plant.position.y, radius}, {zones.eye.x, zones.eye.y},
+                                      {zones.toTarget.x, zones.toTarget.y}, &start, &end))
+        return false;
+    return std::ranges::any_of(rendered, [&](HGrModel model) {
+        f32 maxDistance = Vec3Length(zones.toTarget);
+        return GrModelIntersectRay(model, zones.eye, zones.direction, 0, maxDistance);
+    });
+}
+
+// Fades the plant with the distance, or while it hides the camera's target. See Props::UpdateOpacity.
 void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds) {
     const f32 previousAlpha = plant.alpha;
     const Vec2 position = {plant.position.x, plant.position.y};
@@ -107,32 +128,20 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         plant.alpha = 1;
         plant.fadeDelay = FADE_OUT_DELAY;
     }
-    if (distance > plant.layer->fadeDistance || plant.layer->level == 1) {
+    constexpr u32 smallestLevel = 1;              // these plants are too small to hide the target
+    if (distance > plant.layer->fadeDistance || plant.layer->level == smallestLevel) {
         plant.alpha = GetAlpha(*plant.layer, distance);
-    } else {
-        const ZnModelInfo& info = GetModelInfo(plant.layer->models[plant.modelIndex].name);
-        const f32 radius = info.radius * plant.scale;
-        bool hidesTarget = false;
-        f32 start, end;
-        if (canFade && !info.neverFades && radius > MIN_FADING_RADIUS &&
-            MathSegmentCircleIntersect2d({position.x, position.y, radius}, {eye.x, eye.y}, {toTarget.x, toTarget.y},
-                                         &start, &end))
-            for (size_t i = 0; i < renderedCount && !hidesTarget; ++i) {
-                f32 maxDistance = Vec3Length(toTarget);
-                hidesTarget = GrModelIntersectRay(rendered[i], eye, direction, 0, maxDistance);
-            }
-        if (hidesTarget) {
-            if (plant.fadeDelay > 0)
-                plant.fadeDelay = std::max(plant.fadeDelay - seconds, 0.0f);
-            else
-                plant.alpha = std::max(plant.alpha - FADE_OUT_RATE * seconds, FADED_ALPHA);
-        } else if (plant.fadeDelay < FADE_IN_DELAY) {
-            plant.fadeDelay = std::min(plant.fadeDelay + seconds, FADE_IN_DELAY);
-        } else if (plant.alpha < 1) {
-            plant.alpha = std::min(plant.alpha + FADE_IN_RATE * seconds, 1.0f);
-            if (plant.alpha == 1)
-                plant.fadeDelay = FADE_OUT_DELAY;
-        }
+    } else if (HidesTarget(*this, plant, {rendered, renderedCount})) {
+        if (plant.fadeDelay > 0)
+            plant.fadeDelay = std::max(plant.fadeDelay - seconds, 0.0f);
+        else
+            plant.alpha = std::max(plant.alpha - FADE_OUT_RATE * seconds, FADED_ALPHA);
+    } else if (plant.fadeDelay < FADE_IN_DELAY) {
+        plant.fadeDelay = std::min(plant.fadeDelay + seconds, FADE_IN_DELAY);
+    } else if (plant.alpha < 1) {
+        plant.alpha = std::min(plant.alpha + FADE_IN_RATE * seconds, 1.0f);
+        if (plant.alpha == 1)
+            plant.fadeDelay = FADE_OUT_DELAY;
     }
     if (plant.alpha != previousAlpha)
         ModelSetAlpha(plant.handle.get(), MathRoundU(plant.alpha * 255));
@@ -183,6 +192,7 @@ static void ForEachVisible(Zones& zones, u32 set, VisitPlant&& visitPlant, Visit
             visitCluster(cluster);
 }
 
+// Adds the models of a block of ground cover, unless the block is too far away. Sets their opacity if it has changed.
 static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrModel>& models) {
     constexpr f32 fadeBand = 768;
     const f32 maxDistance = ZnGetDrawDistance(0, zones.detail) + 3 * TRN_CELL;

@@ -125,8 +125,32 @@ u32 GetSwayConstantId() {
     return id;
 }
 
+struct ClusterPart { HGrGeoset geoset; GrPlacement placement; };
+
+// Merges the first parts into one model, as many as fit, and removes them from `parts`. Returns null if the first part
+// is too large by itself.
+HandlePtr<HGrModel> MergeParts(std::span<const ClusterPart>& parts, HGrMaterial material) {
+    std::vector<HGrGeoset> geosets;
+    std::vector<GrPlacement> placements;
+    u32 vertexCount = 0;
+    for (const ClusterPart& part : parts) {
+        vertexCount += GrGeosetGetVertexCount(part.geoset);
+        if (vertexCount > MAX_VERTICES)
+            break;
+        geosets.push_back(part.geoset);
+        placements.push_back(part.placement);
+    }
+    if (geosets.empty())
+        return nullptr;
+    parts = parts.subspan(geosets.size());
+    const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
+    return HandlePtr<HGrModel>(GrModelCreateMerged(u32(geosets.size()), geosets.data(), material, placements.data(),
+                                                   uv.data(), MERGED_WITH_SWAY));
+}
+
 } // namespace
 
+// Loads the models of all ground cover, each only once.
 void Zones::LoadClusterModels() {
     std::map<std::u16string, s32> indices;
     for (auto& [id, definition] : definitions)
@@ -143,6 +167,7 @@ void Zones::LoadClusterModels() {
     LoadClusterModels(clusterNames, 0);
 }
 
+// Loads these models to `clusterModels`, from index `first` on. A missing one is replaced by a white placeholder.
 void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) {
     const u32 firstTexture = u32(clusterTextures.size());
     std::vector<HandlePtr<HGrTexture>> textures;
@@ -217,8 +242,8 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
 }
 
 void Zones::BuildCluster(s32 column, s32 row) {
-    struct Part { HGrGeoset geoset; GrPlacement placement; };
-    std::map<std::pair<u32, bool>, std::vector<Part>> byMaterial;
+    // Group the plants by texture and by whether they are under water.
+    std::map<std::pair<u32, bool>, std::vector<ClusterPart>> byMaterial;
     bool sways = false;
     for (s32 y = row; y < row + ZN_BLOCK; ++y)
         for (s32 x = column; x < column + ZN_BLOCK; ++x)
@@ -233,27 +258,16 @@ void Zones::BuildCluster(s32 column, s32 row) {
                                                {-forward.x, forward.y, -forward.z, position.y},
                                                {-up.x, up.y, -up.z, position.z}}}});
                 }
+
+    // Merge each group into as few models as possible.
     ZnCluster cluster;
     for (const auto& [materialKey, parts] : byMaterial) {
         const auto& [texture, isUnderWater] = materialKey;
         const HandlePtr<HGrMaterial> material = MakePlainMaterial(clusterTextures[texture].get(), isUnderWater);
-        for (size_t first = 0; first < parts.size();) {
-            std::vector<HGrGeoset> geosets;
-            std::vector<GrPlacement> placements;
-            u32 vertexCount = 0;
-            for (; first < parts.size(); ++first) {
-                const u32 partVertexCount = GrGeosetGetVertexCount(parts[first].geoset);
-                if (vertexCount + partVertexCount > MAX_VERTICES)
-                    break;
-                vertexCount += partVertexCount;
-                geosets.push_back(parts[first].geoset);
-                placements.push_back(parts[first].placement);
-            }
-            if (geosets.empty())
-                break;                            // a single model is too large
-            const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
-            HandlePtr<HGrModel> merged(GrModelCreateMerged(u32(geosets.size()), geosets.data(), material.get(),
-                                                           placements.data(), uv.data(), MERGED_WITH_SWAY));
+        for (std::span<const ClusterPart> remaining = parts; !remaining.empty();) {
+            HandlePtr<HGrModel> merged = MergeParts(remaining, material.get());
+            if (!merged)
+                break;
             const HGrModel model = merged.get();
             cluster.parts.push_back({std::move(merged), texture, isUnderWater});
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);

@@ -34,6 +34,7 @@ void Zone::BuildCover(const Rect& mapRect) {
         }
 }
 
+// Combines the values of all cells in the range.
 Zone::Cover Zone::Classify(const ZnCellRange& range) const {
     const ZnCellRange common = {std::max(range.c0, coverRange.c0), std::max(range.r0, coverRange.r0),
                                 std::min(range.c1, coverRange.c1), std::min(range.r1, coverRange.r1)};
@@ -50,11 +51,13 @@ Zone::Cover Zone::Classify(const ZnCellRange& range) const {
         }
     if (!isInside)
         return OUTSIDE;
-    return GetCellCount(common) == GetCellCount(range) ? INSIDE : CROSSED;
+    const bool isWholeRangeCovered = GetCellCount(common) == GetCellCount(range);
+    return isWholeRangeCovered ? INSIDE : CROSSED;
 }
 
 // ---- The tree of the area's edges ----
 
+// The edges are inserted in a random order, which is the same on the servers.
 void Zone::SetOutline(std::vector<Vec2> corners) {
     outline = std::move(corners);
     ASSERT(outline.size() > 2);
@@ -70,6 +73,7 @@ void Zone::SetOutline(std::vector<Vec2> corners) {
         Insert(edges[i], 0);
 }
 
+// Adds an edge to the tree below a node. If the line through that node's edge cuts the new one, both parts are added.
 void Zone::Insert(const Edge& edge, u32 node) {
     constexpr f32 minFraction = 0.0001f;          // an edge isn't cut closer to its ends
     const auto insertIntoChild = [&](const Edge& part, bool isInFront) {
@@ -105,7 +109,8 @@ bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 node) const {
     for (;;) {
         const Edge& edge = m_edges[node];
         const f32 side = edge.Side(centre);
-        if (side * side < radius * radius * Vec2LengthSq(edge.vector))
+        const bool touchesLine = side * side < radius * radius * Vec2LengthSq(edge.vector);
+        if (touchesLine)                          // the circle must fit on both sides
             return edge.front != NONE && edge.back != NONE && ContainsCircle(centre, radius, edge.front) &&
                    ContainsCircle(centre, radius, edge.back);
         node = side > 0 ? edge.front : edge.back;
@@ -150,5 +155,7 @@ Zone::Cover Zone::ClassifyCell(const Vec2& lowerLeft) const {
     }
     if (isInside)
         return INSIDE;
+    // If the outline passes exactly through corners of the cell, it crosses no side, but some sides can be inside and
+    // others outside.
     return ContainsPoint(lowerLeft) ? CROSSED : OUTSIDE;
 }

@@ -33,6 +33,7 @@ f32 Noise(f32 x, f32 y) {
                      std::lerp(getValue(0, 1), getValue(1, 1), fractionX), fractionY);
 }
 
+// Returns how densely plants grow in a cell. Layers without noise get a random value.
 f32 SampleNoise(u8 kind, s32 x, s32 y, CRandomLcg& random) {
     const auto getNoise = [&](f32 scale) { return Noise(f32(x) * scale, f32(y) * scale); };
     switch (kind) {
@@ -45,8 +46,9 @@ f32 SampleNoise(u8 kind, s32 x, s32 y, CRandomLcg& random) {
 }
 
 bool AcceptsSurface(u32 surfaceFlags, u32 flags) {
-    return !(surfaceFlags & SURFACE_BARE && !(flags & ZN_ALSO_BARE)) &&
-           !(flags & ZN_ONLY_SPECIAL && !(surfaceFlags & SURFACE_SPECIAL));
+    if (surfaceFlags & SURFACE_BARE && !(flags & ZN_ALSO_BARE))
+        return false;
+    return surfaceFlags & SURFACE_SPECIAL || !(flags & ZN_ONLY_SPECIAL);
 }
 // `ground` and `water` are z values.
 bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
@@ -81,12 +83,15 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32
                 return false;
     if (!(flags & (ZN_ONLY_FLAT | ZN_ONLY_STEEP)))
         return true;
+
     const Vec3 normal = TrnQueryNormalDisc(terrain, centre, 0);
     const f32 horizontal = normal.x * normal.x + normal.y * normal.y, vertical = normal.z * normal.z;
     return flags & ZN_ONLY_FLAT ? vertical >= tan60Squared * horizontal : tan30Squared * horizontal >= vertical;
 }
 
-// Sets the direction of the plant. `heading` is an angle, and `normal` is that of the ground.
+// Sets the vectors for ModelSetPosition. `heading` is an angle, and `normal` is that of the ground. Upright plants have
+// their actual directions. If a plant is tilted, ModelSetPosition expects the transposed rotation instead: it puts both
+// vectors in rows of the model's matrix, but directions belong in its columns.
 void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     plant.forward = {std::cos(heading), std::sin(heading), 0};
     plant.up = {0, 0, -1};
@@ -104,7 +109,7 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     if (!right.Normalize())
         return;
     const Vec3 forward = Vec3Cross(right, up);
-    plant.forward = {forward.y, right.y, up.y};   // in the form that ModelSetPosition expects
+    plant.forward = {forward.y, right.y, up.y};
     plant.up = {forward.z, right.z, up.z};
 }
 
@@ -138,6 +143,74 @@ bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const V
     return true;
 }
 
+// Returns a random position within a slot where the plant has enough space. Crops are all at the same position, so that
+// they grow in rows.
+Vec2 ChoosePosition(const ZnLayer& layer, const Vec2& slotCorner, f32 slotWidth, CRandomLcg& random) {
+    const f32 freeSpace = slotWidth - 2 * layer.radius;
+    const bool isCrop = layer.noise == ZN_NOISE_CROP;
+    const f32 offsetX = layer.radius + (isCrop ? 1 : random.NextFloat()) * freeSpace;
+    const f32 offsetY = layer.radius + (isCrop ? 1 : random.NextFloat()) * freeSpace;
+    return slotCorner + Vec2{offsetX, offsetY};
+}
+
+// Returns the index of a random model, by the probabilities of the layer's models.
+u32 ChooseModel(const ZnLayer& layer, CRandomLcg& random) {
+    const f32 choice = random.NextFloat();
+    u32 index = 0;
+    while (index + 1 < layer.models.size() && !(choice <= layer.models[index].weight))
+        ++index;
+    return index;
+}
+
+f32 ChooseScale(const ZnLayer& layer, const ZnModel& model, CRandomLcg& random) {
+    constexpr f32 steps = 250;
+    const f32 spread = random.NextFloat() * (model.flags & ZN_ONLY_SHRINKS ? 1 : 2) - 1;
+    return std::round((spread * layer.scaleSpread + 1) * steps) / steps;
+}
+
+struct CellIndex { u32 level; s32 column, row; };
+
+// Fills the free slots of a cell with plants of a layer, as far as there is space for them and they like the ground.
+// `isInside` is true if the whole cell is inside the zone.
+void FillSlots(Zones& zones, TrnTerrain& terrain, const CellIndex& index, const Zone& zone, const ZnLayer& layer,
+               bool isInside, bool withModels, ZnCell& cell) {
+    const auto [level, column, row] = index;
+    const f32 width = TRN_CELL * f32(1 << level);
+    const Vec2 corner = {f32(column) * width, f32(row) * width};
+    // Always use the same random numbers for a cell, so that its plants are the same each time.
+    CRandomLcg random(zone.seed ^ ((((u32(column) << 4 ^ u32(row)) << 8) ^ level) << 12));
+    for (u32 slot = 0; slot < ZN_SLOT_COUNT; ++slot) {
+        if (cell.usedSlots >> slot & 1)
+            continue;
+        const f32 noise = SampleNoise(layer.noise, zone.seed ^ column, zone.seed ^ row, random);
+        if (noise > 1 || !(random.NextFloat() <= noise * layer.density))
+            continue;
+        const Vec2 position = ChoosePosition(layer, corner + SLOTS[slot] * width, SLOT_WIDTH * width, random);
+        if (!isInside && !zone.ContainsCircle(position, layer.radius))
+            continue;
+        if (!IsClearOfLargerPlants(zones, level, column, row, position, layer.radius))
+            continue;
+        const u32 modelIndex = ChooseModel(layer, random);
+        const ZnModel& model = layer.models[modelIndex];
+        if (!AcceptsGround(terrain, zones.mapRect, position, layer.radius, zone.waterLevel, model.flags))
+            continue;
+
+        const Vec3 waterPosition = {position.x, position.y, zone.waterLevel};
+        ZnPlant& plant = cell.plants.emplace_back(ZnPlant{&layer, u8(modelIndex), waterPosition, {}, {}});
+        cell.usedSlots |= 1u << slot;
+        if (!(model.flags & ZN_FLOATS))
+            TrnQueryAltitude(terrain, position, 0, &plant.position.z);
+        plant.isUnderWater = plant.position.z > zone.waterLevel;
+        Orient(plant, model.flags, random.NextFloat() * TURN, TrnQueryNormalDisc(terrain, position, 0));
+        if (level == 0)                           // ground cover has no models of its own
+            continue;
+        if (layer.scaleSpread > 0)
+            plant.scale = ChooseScale(layer, model, random);
+        if (withModels)
+            zones.CreateModel(terrain, plant);
+    }
+}
+
 } // namespace
 
 void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
@@ -156,6 +229,7 @@ void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
 }
 
+// Fills a cell with the plants of all zones that touch it.
 void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool withModels) {
     const f32 width = TRN_CELL * f32(1 << level);
     const Vec2 corner = {f32(column) * width, f32(row) * width};
@@ -173,51 +247,9 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
         const Zone::Cover cover = zone->definition ? zone->Classify(range) : Zone::OUTSIDE;
         if (cover == Zone::OUTSIDE)
             continue;
-        for (const ZnLayer& layer : *zone->definition) {
-            if (layer.level != level || layer.models.empty())
-                continue;
-            // Always use the same random numbers for a cell, so that its plants are the same each time.
-            CRandomLcg random(zone->seed ^ ((((u32(column) << 4 ^ u32(row)) << 8) ^ level) << 12));
-            const f32 jitter = SLOT_WIDTH * width - 2 * layer.radius;
-            for (u32 slot = 0; slot < ZN_SLOT_COUNT; ++slot) {
-                if (cell.usedSlots >> slot & 1)
-                    continue;
-                const f32 noise = SampleNoise(layer.noise, zone->seed ^ column, zone->seed ^ row, random);
-                if (noise > 1 || !(random.NextFloat() <= noise * layer.density))
-                    continue;
-                const bool isCrop = layer.noise == ZN_NOISE_CROP;
-                const f32 offsetX = layer.radius + (isCrop ? 1 : random.NextFloat()) * jitter;
-                const f32 offsetY = layer.radius + (isCrop ? 1 : random.NextFloat()) * jitter;
-                const Vec2 position = corner + SLOTS[slot] * width + Vec2{offsetX, offsetY};
-                if ((cover != Zone::INSIDE && !zone->ContainsCircle(position, layer.radius)) ||
-                    !IsClearOfLargerPlants(*this, level, column, row, position, layer.radius))
-                    continue;
-                const f32 choice = random.NextFloat();
-                u32 modelIndex = 0;
-                while (modelIndex + 1 < layer.models.size() && !(choice <= layer.models[modelIndex].weight))
-                    ++modelIndex;
-                const ZnModel& model = layer.models[modelIndex];
-                if (!AcceptsGround(terrain, mapRect, position, layer.radius, zone->waterLevel, model.flags))
-                    continue;
-
-                const Vec3 waterPosition = {position.x, position.y, zone->waterLevel};
-                ZnPlant& plant = cell.plants.emplace_back(ZnPlant{&layer, u8(modelIndex), waterPosition, {}, {}});
-                cell.usedSlots |= 1u << slot;
-                if (!(model.flags & ZN_FLOATS))
-                    TrnQueryAltitude(terrain, position, 0, &plant.position.z);
-                plant.isUnderWater = plant.position.z > zone->waterLevel;
-                Orient(plant, model.flags, random.NextFloat() * TURN, TrnQueryNormalDisc(terrain, position, 0));
-                if (level == 0)
-                    continue;
-                if (layer.scaleSpread > 0) {
-                    constexpr f32 steps = 250;
-                    const f32 spread = random.NextFloat() * (model.flags & ZN_ONLY_SHRINKS ? 1 : 2) - 1;
-                    plant.scale = std::round((spread * layer.scaleSpread + 1) * steps) / steps;
-                }
-                if (withModels)
-                    CreateModel(terrain, plant);
-            }
-        }
+        for (const ZnLayer& layer : *zone->definition)
+            if (layer.level == level && !layer.models.empty())
+                FillSlots(*this, terrain, {level, column, row}, *zone, layer, cover == Zone::INSIDE, withModels, cell);
     }
     if (!cell.plants.empty())
         levels[level].cells.emplace(std::pair(column, row), std::move(cell));

@@ -203,7 +203,7 @@ TEST(TrnData, RejectsCorruptData) {
     }
 }
 
-TEST(TrnQuery, AltitudeIsThatOfTheHighestPointUnderADisc) {
+TEST(TrnQuery, AltitudeIsHighestPointUnderDisc) {
     const TrnPtr ramp = Import({RECT, Ramp}), rampWithFloor = Import({RECT, Ramp}, MAP_FLAG_GROUND_FLOOR);
     const struct { const TrnPtr& terrain; Vec2 point; f32 radius; bool isFound; f32 altitude; } cases[] = {
         {ramp, {410, -510}, 0, true, -102.75f},    {ramp, {410, -510}, 10, true, -105},
@@ -286,7 +286,7 @@ TEST(TrnBlend, CoversCornersInOrderOfPriority) {
     }
 }
 
-TEST(TrnBlend, QuadrantsCoverAnySetOfCorners) {
+TEST(TrnBlend, QuadrantsCoverEveryCombinationOfCorners) {
     for (u32 corners = 1; corners < 16; ++corners) {
         u32 covered = 0;
         for (const TrnQuadrant& quadrant : TrnGetQuadrants(corners))
