@@ -163,6 +163,7 @@ Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
     return {std::move(sources), clouds.record, sky.record, water.record};
 }
 
+// Returns the settings that apply, given the environments around a position and their weights.
 EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
     EnvSettings settings = defaultEnv.settings;
     settings.clouds = mixture.clouds->settings.clouds;
@@ -201,6 +202,7 @@ void ApplySettings(EnvManager& env, const EnvSettings& settings, f32 seconds, co
 
 } // namespace
 
+// Returns how much this environment applies at a point: 1 in the middle, and less towards the border.
 f32 EnvRecord::Weight(const Vec2& point) const {
     if (outline.empty()) {                        // a circle
         const f32 squaredDistance = Vec2LengthSq(point - centre);
@@ -214,6 +216,8 @@ f32 EnvRecord::Weight(const Vec2& point) const {
         return 0;
     if (innerSquared == 0)
         return 1;
+
+    // The weight grows with the distance from the outline.
     f32 nearestSquared = std::numeric_limits<f32>::infinity();
     for (size_t i = 0; i < outline.size(); ++i)
         nearestSquared =
@@ -235,6 +239,7 @@ void EnvMix::Normalise(f32 total) {
         entry.weight /= total;
 }
 
+// Two environments can be drawn at the same time. If more apply, the weights of the two strongest are scaled up to 1.
 bool EnvMix::KeepStrongest() {
     constexpr size_t maxCount = 2;
     std::stable_sort(m_weights.begin(), m_weights.end(),
@@ -252,6 +257,7 @@ bool EnvMix::KeepStrongest() {
     return hasChanged;
 }
 
+// Applies the default environment. Called once, after all environments have been read.
 void EnvManager::Apply(const Rect& rect, const TrnTerrain* terrain) {
     mapRect = rect;
     blended = defaultEnv.settings;
@@ -320,6 +326,7 @@ f32 EnvGetPropDistance(const EnvManager& env) {
 
 void EnvSetFogScale(f32 scale) { s_fogScale = std::max(scale, MIN_FOG_SCALE); }
 
+// Also makes the sky and the clouds change at the next update.
 void EnvFade(EnvManager& env, u32 target, u32 source) {
     const auto sourceTag = env.tags.find(source), targetTag = env.tags.find(target);
     if (sourceTag == env.tags.end()) {
@@ -335,6 +342,7 @@ void EnvFade(EnvManager& env, u32 target, u32 source) {
     env.sky.mix.Invalidate();
 }
 
+// Sets the default environment to night, and remembers its settings for EnvFireworksStop.
 void EnvFireworksStart(EnvManager& env, const EnvFireworksDesc& desc) {
     if (env.fireworks)
         return;

@@ -157,7 +157,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         if (!layer.model || !alpha)
             continue;
 
-        // The disc follows the camera, so its textures move in the opposite direction.
+        // The disc follows the camera. The offsets keep its textures where they are on the map.
         const HGrModel model = layer.model.get();
         const auto setTextureTransform = [&](u32 slot, const Vec2& scale, const Vec2& offset) {
             const GrTransScope texture(GR_TRANS_TEXTURE);

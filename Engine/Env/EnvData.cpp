@@ -149,6 +149,7 @@ bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& nam
     return Decode(settings.water, rows[TAG_WATER], names);
 }
 
+// Reads the local environments. What their rows don't contain is the same as in the default environment.
 bool ReadLocal(EnvRecords& env, MsReader& reader, const Tables& tables, const MapNames& names) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
@@ -183,6 +184,7 @@ bool ReadTags(EnvRecords& env, MsReader& reader, u32& invalidCount) {
     return !reader.HasFailed();
 }
 
+// Replaces the circles of some local environments by outlines. Outlines with fewer than three corners are ignored.
 bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& invalidCount) {
     constexpr size_t minCorners = 3;
     const u32 count = reader.Get<u16>();

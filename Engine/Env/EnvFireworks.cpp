@@ -78,6 +78,7 @@ void FireworksShow::Update(f32 seconds, const Vec3& viewDirection) {
         Draw(batch, right * 0.5f, Vec3Cross(right, viewDirection) * 0.5f);
 }
 
+// Starts an effect of each kind whose pause is over, unless too many are running.
 void FireworksShow::StartEffects(f32 seconds) {
     constexpr size_t maxEffects = 19;
     // The pause before the next effect of a kind: a random value between these, times a random fraction.
@@ -104,6 +105,7 @@ void FireworksShow::MoveParticles(Batch& batch, f32 seconds) {
     std::erase_if(batch.particles, [](const Particle& particle) { return particle.age > particle.lifetime; });
 }
 
+// Flashes only add a particle, and end immediately. Rockets leave a trail of smoke until they explode.
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     constexpr f32 trailInterval = FLIGHT_SECONDS / 40;
     if (effect.kind == FLASH) {

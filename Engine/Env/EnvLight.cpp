@@ -35,6 +35,7 @@ void EnvLightState::Create(const Rect& mapRect, const EnvLightPart& light) {
     GrLightZoneSetPartition(nullptr, mapRect, LAMP_CELLS);
 }
 
+// Only changes what is different from the previous settings, except for the fill light, which follows the camera.
 void EnvLightState::Update(const Vec3& viewDirection, const EnvLightPart& previous, const EnvLightPart& current) {
     sunDirection = GetSunDirection(current);
     if (current.sunColor != previous.sunColor || current.sunIntensity != previous.sunIntensity) {

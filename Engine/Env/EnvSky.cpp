@@ -25,6 +25,7 @@ constexpr Ring DOME[] = {
     {1, 0.5f, 0.125f}, {1, 0.25f, 0.0625f}, {1, 0.125f, 0.03125f}, {1, 0.0625f, 0.015625f}, {1, 0, 0.001953f},
 };
 
+// The higher a vertex is, the brighter its colour. The haze depends on it.
 HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
     std::vector<GrColoredVertex> vertices;
     for (const Ring& ring : DOME)
@@ -134,6 +135,7 @@ static std::vector<HGrTexture> SelectTextures(const DomeDesc& dome, const std::v
     return selected;
 }
 
+// Makes the material of a dome for one sky, or for a mix of two.
 static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
     constexpr u16 translucent = 0x80;
     const std::vector<HGrTexture> used = SelectTextures(dome, textures);
@@ -252,6 +254,7 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     m_scrollSpeeds[1] = sky.upperScrollSpeed;
 }
 
+// Adds both domes and the sun, in the order in which they are drawn.
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update

@@ -20,6 +20,7 @@ bool IsValidFaceSize(const ImgSize& size) {
     return size.width == size.height && std::has_single_bit(size.width) && size.width <= maxSize;
 }
 
+// Returns a white cube map if the image can't be used.
 HandlePtr<HGrTextureCube> Decode(std::span<const u8> image) {
     ImgCubeChain cube = nullptr;
     ImgFormat format;

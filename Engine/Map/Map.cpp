@@ -174,6 +174,7 @@ void MapGetView(Vec3& eye, Vec3& target) {
     target = MapGetCurrent()->target;
 }
 
+// Sets the view for the sky, the water and reflections. The modes move the camera and its target together.
 void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 height) {
     ASSERT(mode != 0);
     Vec3 viewEye = eye, viewTarget = target;

@@ -64,9 +64,10 @@ HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
             color = waterColor;
         else
             color = colors[textures.At(vertexColumn, vertexRow)];
-        for (bool isVisible : {squares.Test(column, row), chunks.Test(column >> chunkLevel, row >> chunkLevel)})
-            if (!isVisible)
-                color = u16((color & halvingMask) / 2);
+        if (!squares.Test(column, row))
+            color = u16((color & halvingMask) / 2);
+        if (!chunks.Test(column >> chunkLevel, row >> chunkLevel))
+            color = u16((color & halvingMask) / 2);
         pixels.push_back(color);
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
@@ -104,6 +105,7 @@ void MapToggleOccluderDisplay() {
     LogPrintf(LOG_DEBUG, "Occlusion plane rendering is only enabled for Dev. build versions.");
 }
 
+// Paints the ground that isn't walkable red, or removes the paint.
 void MapTogglePathDisplay() {
     constexpr u16 darkRed = 15 << 11;
     MapRecord& map = *MapGetCurrent();
@@ -125,6 +127,7 @@ void MapTogglePathDisplay() {
     TrnSetPathTexture(*map.terrain, texture.get());
 }
 
+// Shows the walls and obstacles of the walkable area, or hides them if they are visible.
 void MapSetPathDebugDisplay(GrColor color) {
     constexpr f32 height = 100;
     constexpr u32 maxVertices = 40'000, segments = 16;

@@ -23,6 +23,8 @@ bool IsValidSide(f32 start, f32 end) {
 
 } // namespace
 
+// The map's rectangle is around the origin. If it has an odd number of chunks, it extends further towards larger x and
+// y.
 MapParams MapParamsFromExtent(const Vec2& extent) {
     const auto setSide = [](f32 length, f32& start, f32& end) {
         const s32 chunkCount = s32(length / TRN_CHUNK);

@@ -210,6 +210,7 @@ bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distanc
     return TrnIntersectRay(*MapGetCurrent()->terrain, origin, direction, distance);
 }
 
+// Tests the models of all props whose bounds the ray hits. `prop` receives the nearest one.
 bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance, u32& prop) {
     const Props& props = *MapGetCurrent()->props;
     bool hasHit = false;
@@ -224,6 +225,7 @@ bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance,
     return hasHit;
 }
 
+// Finds the nearest point on the ground or on a walkable surface of a prop.
 bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane) {
     constexpr f32 maxDistance = 25000;
     MapRecord& map = *MapGetCurrent();

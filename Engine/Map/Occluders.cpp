@@ -31,6 +31,7 @@ bool Occluders::Import(std::span<const u8> data) {
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
+// Passes the occluders that apply to the renderer.
 void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
     const auto isInside = [](const Quad& quad, const Vec3& circle) {

@@ -90,6 +90,7 @@ void Props::CreateModel(Prop& prop) {
     UpdateFromFile(prop);
 }
 
+// Also called when a missing file arrives after the prop was created.
 void Props::UpdateFromFile(Prop& prop) {
     const HModel model = prop.model.get();
     prop.isFileMissing = ModelIsFileMissing(model);
@@ -147,6 +148,7 @@ void PropApplyTexture(Prop& prop) {
     }
 }
 
+// Finds the props to draw, directly and in the reflection.
 void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 distance) {
     props.eye = eye;
     props.toTarget = target - eye;

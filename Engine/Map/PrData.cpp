@@ -111,6 +111,7 @@ bool SkipOptionalTag(u32 variant, MsReader& reader, u8 tag) {
 
 } // namespace
 
+// The paths are only kept if `keepPathData` is true, but have to be read in any case.
 PropsPtr PropsImport(const Rect& mapRect, std::span<const u8> data, const MapNames& names, bool keepPathData) {
     PropsPtr props = PropsCreate(mapRect);
     MsReader reader(data);

@@ -33,6 +33,7 @@ bool PropsIntersectModels(const Props& props, u32 index, const Vec3& origin, con
     return hasHit;
 }
 
+// Each hit shortens `distance`, so the last one found is the nearest.
 bool PropsPick(const Props& props, const Vec3& origin, const Vec3& direction, f32& distance, u32& index, u32& plane) {
     index = plane = 0;
     bool hasHit = false;

@@ -137,6 +137,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     return vertices.empty() ? nullptr : GrPlainGeoset(vertices, indices);
 }
 
+// Reads the size of the chain's texture from its file. Returns false if that is missing.
 bool Shore::ReadTextureSize(Chain& chain) {
     ImgMipChain image = nullptr;
     ImgFormat format;

@@ -86,6 +86,7 @@ bool Sight::ReadTree(std::span<const u8> blob) {
     return true;
 }
 
+// Reads the shape at this offset, which consists of solids. Returns false if it is corrupt.
 bool Sight::ReadShape(std::span<const u8> shapes, u32 offset) {
     MsReader reader = ReaderAt(shapes, offset);
     std::vector<Solid> solids;
@@ -100,6 +101,7 @@ bool Sight::ReadShape(std::span<const u8> shapes, u32 offset) {
     return !reader.HasFailed();
 }
 
+// Reads the blockers and their shapes. Many blockers have the same shape, which is only read once.
 bool Sight::ReadBlockers(std::span<const u8> blob, std::span<const u8> shapes) {
     constexpr size_t recordSize = 56;
     if (blob.size() % recordSize)

@@ -168,6 +168,7 @@ std::unique_ptr<Item> CreateItem(Shape& shape, const PropSummary& object) {
     return item;
 }
 
+// Writes the offsets of the solids, followed by the solids.
 void WriteShape(Shape& shape, TArray<u8>& out) {
     shape.offset = out.Count();
     MsWrite(out, u32(shape.solids.size()));
@@ -184,12 +185,14 @@ void WriteShape(Shape& shape, TArray<u8>& out) {
     }
 }
 
+// Writes the three parts of the chunk.
 void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
     // First write the items and their shapes, and compute the offsets of the nodes. The nodes refer to all of these.
+    constexpr u32 nodeSize = 16, blockerIndexSize = 4;          // in bytes
     u32 blockerCount = 0, nodeOffset = 0;
     root.ForEach([&](Node& node) {
         node.offset = nodeOffset;
-        nodeOffset += 16 + u32(node.items.size()) * 4;
+        nodeOffset += nodeSize + u32(node.items.size()) * blockerIndexSize;
         for (Item* item : node.items) {
             if (item->index != NOT_WRITTEN)       // it is in several nodes
                 continue;

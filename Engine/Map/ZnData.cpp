@@ -87,6 +87,7 @@ void SetCover(Zone& zone, std::span<const u8> bits, u32 offset, const Rect& mapR
         zone.BuildCover(mapRect);
 }
 
+// Reads the zones, and then the cells that each of them covers.
 bool ReadZones(Zones& zones, MsReader& reader) {
     u32 length;
     MsChunkExpectTag(MAP_BLOATED, reader, TAG_ZONES, &length);
@@ -149,6 +150,7 @@ void CopyPart(MsReader& reader, u8 tag, TArray<u8>& out) {
     MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
 }
 
+// Zones with an invalid outline are left out.
 std::vector<Zone> ReadStrippedZones(MsReader& reader) {
     constexpr f32 waterStep = 50000.0f / 65536, waterLowest = -25000;
     MsChunkExpectTag(MAP_STRIPPED, reader, TAG_ZONES);

@@ -29,6 +29,7 @@ f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
     return std::max(drawDistance - bandWidths[band < std::size(bandWidths) ? band : 1], std::floor(drawDistance / 2));
 }
 
+// Reads the sizes of a plant from its model file. Returns false if the file is missing.
 static bool ReadModelInfo(const std::u16string& name, ZnModelInfo& info) {
     constexpr u32 wholeModel = 0, blockingPart = 1;
     constexpr f32 distancePerSize = 5.2083335f * 1.3032253f, maxDistance = 16000;

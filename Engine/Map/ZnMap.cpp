@@ -75,6 +75,7 @@ void Zones::CentreWindow(TrnTerrain& terrain, u32 level, s32 column, s32 row) {
     SetWindow(terrain, level, {column - halfSize, row - halfSize, column + halfSize, row + halfSize}, true);
 }
 
+// Fills the surroundings of the camera with plants.
 void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3& target) {
     if (!zones.hasView)
         zones.LoadClusterModels();

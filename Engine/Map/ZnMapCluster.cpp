@@ -68,6 +68,7 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
     lrp r0.rgb, t0.a, r1, r0
 )";
 
+// Returns the data of a material file for swaying plants, which are lit like the ground below them.
 std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
     constexpr u16 translucent = 0x80, readsColor = 0x20;
     constexpr u8 beforeWater = 3, afterWater = 8;               // as in material files
@@ -206,6 +207,8 @@ void Zones::RebuildOutdatedClusters() {
     }
 }
 
+// Replaces the materials of the blocks whose ground has a light texture by now. If the device doesn't support the new
+// material, this isn't tried again.
 void Zones::LightClusters(const TrnTerrain& terrain) {
     for (auto& [position, cluster] : clusters) {
         if (cluster.usesGroundLight || !canLightClusters)
@@ -241,6 +244,7 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
                                       zones.mapRect.bottom / TRN_CHUNK});
 }
 
+// Builds the models for all plants in a block of ground cover.
 void Zones::BuildCluster(s32 column, s32 row) {
     // Group the plants by texture and by whether they are under water.
     std::map<std::pair<u32, bool>, std::vector<ClusterPart>> byMaterial;

@@ -14,6 +14,7 @@ Rect Zone::Bounds() const {
     return bounds;
 }
 
+// Determines for each cell of the map near the area whether it is inside, outside or crossed by the outline.
 void Zone::BuildCover(const Rect& mapRect) {
     const Rect bounds = Bounds();
     const Rect visible = {std::max(bounds.left, mapRect.left), std::max(bounds.top, mapRect.top),
@@ -105,6 +106,7 @@ bool Zone::ContainsPoint(const Vec2& point) const {
 
 bool Zone::ContainsCircle(const Vec2& centre, f32 radius) const { return ContainsCircle(centre, radius, 0); }
 
+// Returns true if the circle is inside the part of the area that a node and its children describe.
 bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 node) const {
     for (;;) {
         const Edge& edge = m_edges[node];

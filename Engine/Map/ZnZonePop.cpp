@@ -213,6 +213,7 @@ void FillSlots(Zones& zones, TrnTerrain& terrain, const CellIndex& index, const 
 
 } // namespace
 
+// Creates the model instance of a larger plant. Small plants in the shadow get plain light.
 void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     const ZnLayer& layer = *plant.layer;
     const Vec2 position = {plant.position.x, plant.position.y};

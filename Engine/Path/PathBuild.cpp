@@ -22,6 +22,7 @@ public:
     PathBuild(u32 plane, PathPlaneOutline outline, PathSeams& seams)
         : m_plane(plane), m_outline(std::move(outline)), m_seams(seams) {}
 
+    // Returns the finished plane, or nothing if the outline is invalid.
     std::optional<PathFileMap> Run() {
         AddLeaf({HIGHEST, LOWEST, {NONE, NONE}});
         for (u32 i = 0; i < m_outline.segments.size(); ++i)
@@ -244,6 +245,7 @@ private:
         return !isJunction && !isAtPortal && !IsBarrier(node);
     }
 
+    // Removes the trapezoids without height that aren't needed.
     void RemoveDegenerates() {
         for (u32 i = 0; i < m_nodes.size(); ++i) {
             Node& node = m_nodes[i];

@@ -225,6 +225,7 @@ private:
 
 } // namespace
 
+// Returns null if any part of the data is corrupt.
 PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& progress) {
     const MsProgress::Step step(progress, 1);
     PathPtr context = PathCreate(guid);

@@ -49,6 +49,8 @@ u32 Search(PathContext& context, const Position& start, const Position& target, 
             return trapezoid;
         if (alternative == NONE && context.trapezoids[trapezoid].Contains(target.point))
             alternative = trapezoid;
+
+        // Continue the route through each exit, unless there is a better route to the trapezoid behind it.
         for (const Edge& exit : context.Exits(trapezoid)) {
             if (exit.isClosed || !context.CanPass(exit, trapezoid))
                 continue;
@@ -63,8 +65,9 @@ u32 Search(PathContext& context, const Position& start, const Position& target, 
             const f32 estimate = length + EstimateDistance(neighbour, target.point);
             const bool isBetter = !isReached || estimate <= next.estimate;
             if (length < lengthLimit && isBetter) {
+                const u32 exitIndex = u32(&exit - context.exits.data());
                 next.queue.Leave();
-                next = {{}, search, false, length, estimate, entry, trapezoid, u32(&exit - context.exits.data())};
+                next = {{}, search, false, length, estimate, entry, trapezoid, exitIndex};
                 open.Push(&next);
             }
         }
@@ -105,6 +108,7 @@ class PathRouteBuilder {
 public:
     PathRouteBuilder(std::span<const Gate> gates, Corners& corners) : m_gates(gates), m_corners(corners) {}
 
+    // Adds the corners of the path, from the start to the target.
     void Run() {
         // A straight path from the apex has to stay between two legs, which end at a gate each. If the legs cross at a
         // later gate, the end of one of them is a corner, and becomes the next apex.

@@ -133,7 +133,7 @@ private:
         const u32 x = std::min(column, m_columns - 3) - 1, y = std::min(row, m_rows - 3) - 1;
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
         for (u32 half = 0; half < 2; ++half) {
-            const f32 corner = TrnHeightAt(terrain, x + half, y + half);
+            const f32 corner = TrnHeightAt(terrain, x + half, y + half);          // the one with the right angle
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
             // A single corner decides whether the floor covers the triangle.
             const bool isCovered = hasFloor && (half ? topRight : corner) >= 0;

@@ -50,6 +50,7 @@ void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> o
             MsWrite(out, obstacle);
 }
 
+// Returns false if a cell refers to circles that don't exist, or if a circle is invalid.
 bool PathObstacleGrid::Read(MsReader& reader) {
     m_columns = reader.Get<u16>();
     m_rows = reader.Get<u16>();

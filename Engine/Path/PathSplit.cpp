@@ -39,7 +39,8 @@ void AddCuts(const PathSegment& a, const PathSegment& b, std::vector<Point>& cut
 // Goes through the segments from the lowest to the highest, and compares each with those that reach up to its lower
 // end.
 Cuts FindCuts(const std::vector<PathSegment>& segments) {
-    std::vector<u32> order(segments.size()), active;
+    std::vector<u32> order(segments.size());
+    std::vector<u32> active;                      // the segments before the current one that are high enough
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, {}, [&](u32 i) { return segments[i].lower.y; });
     Cuts cuts(segments.size());

@@ -86,6 +86,7 @@ Rect GridWalker::CellRect() const {
     return {left, top - m_cellHeight, left + m_cellWidth, top};
 }
 
+// Moves to the cell behind the side through which the ray leaves this one.
 bool GridWalker::Step() {
     const Rect cell = CellRect();
     const Vec2 right = {m_cellWidth, 0}, up = {0, m_cellHeight};

@@ -22,6 +22,7 @@ void ForEachCell(const CellRange& range, Visit&& visit) {
 
 } // namespace
 
+// Creates empty cells. Objects that were in the partition are removed from it.
 void CPartition::Init(const Rect& bounds, u32 factor) {
     ASSERT(factor >= 2 && factor <= 32 && std::has_single_bit(factor));
     Clear();

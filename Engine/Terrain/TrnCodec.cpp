@@ -92,6 +92,8 @@ constexpr u32 MAX_RUN_LENGTH = 254, RUN_CONTINUES = 255;
 
 } // namespace
 
+// Decodes the heights of a chunk, block by block. The header describes the format. Returns false if the data is
+// corrupt.
 bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
     constexpr u32 escapeSymbol = 1023, blockSide = 4;
     constexpr s32 symbolOfZero = 512;
@@ -135,6 +137,7 @@ std::vector<u8> TrnShadowEncode(const TrnShadowMask& mask) {
     return data;
 }
 
+// Returns false if the data is corrupt.
 bool TrnShadowDecode(std::span<const u8> data, TrnShadowMask& mask) {
     auto run = data.begin();
     for (u32 row = 0; row < TRN_SHADOW_SIDE; ++row) {

@@ -9,6 +9,7 @@ TrnTerrain::TrnTerrain(const Rect& rect, const TrnCells& cells, u32 flags)
 
 void TrnDestroy(TrnTerrain* terrain) { delete terrain; }
 
+// Creates level ground that has the same light everywhere.
 TrnPtr TrnCreateDefault(const Rect& rect, u32 flags) {
     constexpr f32 height = -100, ambient = 0.55f, diffuse = 0.7f;
     const auto countCells = [](f32 length) {      // whole chunks

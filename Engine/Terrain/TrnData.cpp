@@ -124,6 +124,19 @@ TrnPtr CreateFromHeader(const Rect& rect, u32 flags, MsReader& reader) {
     return terrain;
 }
 
+bool ReadList(MsReader& reader, u8 tag, std::vector<u8>& list) {
+    MsReader part = ReadPart(reader, tag);
+    list = part.GetMany<u8>(part.Get<u8>());
+    return !part.HasFailed();
+}
+
+bool ReadShine(MsReader& reader, TrnShine& shine) {
+    MsReader part = ReadPart(reader, SHINE);
+    part.Skip(1);
+    shine = part.Get<TrnShine>();
+    return !part.HasFailed();
+}
+
 // Returns null if the data is invalid.
 TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapNames& names, MsProgress& progress) {
     constexpr f32 maxHeight = 2'000'000;
@@ -139,25 +152,15 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
         map.ComputeHeightRanges();
     }
     const MsProgress::Step step(progress, 0.5f);
-    const auto readList = [&](u8 tag, std::vector<u8>& list) {
-        MsReader part = ReadPart(reader, tag);
-        list = part.GetMany<u8>(part.Get<u8>());
-        return !part.HasFailed();
-    };
-    if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures) || !readList(PRIORITIES, map.priorities) ||
-        !readList(SURFACES, map.surfaceKinds) ||
+    if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures) ||
+        !ReadList(reader, PRIORITIES, map.priorities) || !ReadList(reader, SURFACES, map.surfaceKinds) ||
         !ReadChunkRows(ReadPart(reader, VARIATIONS), map, map.variations, TRN_CHUNK_CELLS / 4) ||
         !ReadVertices(ReadPart(reader, INTENSITIES), map, map.intensities))
         return nullptr;
     if (MsReader part = ReadPart(reader, SHADOWS); !ReadShadows(part, map))
         return nullptr;
-    if (IsNextTag(reader, SHINE)) {
-        MsReader part = ReadPart(reader, SHINE);
-        part.Skip(1);
-        terrain->texturing.shine = part.Get<TrnShine>();
-        if (part.HasFailed())
-            return nullptr;
-    }
+    if (IsNextTag(reader, SHINE) && !ReadShine(reader, terrain->texturing.shine))
+        return nullptr;
     SetTextureNames(*terrain, flags, names);
     return ReadPart(reader, END).HasFailed() ? nullptr : std::move(terrain);
 }
@@ -204,6 +207,7 @@ private:
         return !m_reader.HasFailed();
     }
 
+    // The settings are packed into a few bits. The bloated header has a value for each.
     bool ConvertHeader(const Rect& rect) {
         constexpr u32 expectedFormat = 2;
         constexpr f32 angleUnit = PI / 508, lightUnit = 2.0f / 255;
@@ -228,6 +232,7 @@ private:
                m_reader.BytesLeft() >= u64(m_cells.columns) * m_cells.rows;
     }
 
+    // Decompresses the heights of all chunks.
     bool ConvertHeights(TrnMap& map) {
         bool isValid = ExpectTag(HEIGHTS);
         TrnBitStore store = RemainingBits();
@@ -244,6 +249,7 @@ private:
         return isValid && ReadVertices(MsReader({m_out.end() - size, size}), map, map.heights);
     }
 
+    // The values of a list have a common number of bits. The bloated list has a byte for each.
     bool ConvertList(u8 tag) {
         ExpectTag(tag);
         TrnBitStore store = RemainingBits();

@@ -45,6 +45,7 @@ void TrnMap::ComputeHeightRanges() {
     });
 }
 
+// Computes the light at each vertex from the angle between the sun and the ground around it.
 void TrnMap::ComputeIntensities(const TrnRange& vertices, f32 sunAngle) {
     const Vec3 lightDirection = {std::cos(sunAngle), 0, std::sin(sunAngle)};
     vertices.ForEach([&](u32 column, u32 row) {

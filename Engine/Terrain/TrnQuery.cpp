@@ -206,6 +206,7 @@ bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fractio
 
 } // namespace
 
+// Tests the triangles of all cells under the disc. The normal is the mean of those that the disc touches.
 bool TrnQueryAltitude(const TrnTerrain& terrain, const Vec2& point, f32 radius, f32* altitude, Vec3* normal) {
     radius = std::max(1.0f, radius);
     const TrnRange cells = terrain.map.CellsUnder(RectAround(point, radius));
@@ -253,6 +254,7 @@ Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point) {
     return Vec3Normalize(GetCellFace(map, column, row, isLowerRight).Normal());
 }
 
+// Returns the mean normal of the vertices under the disc, or that of the ground at its centre if the disc is small.
 Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius) {
     const TrnMap& map = terrain.map;
     Vec3 weightedSum;
@@ -295,22 +297,24 @@ bool TrnIntersectRay(const TrnTerrain& terrain, const Vec3& origin, const Vec3& 
     return true;
 }
 
-bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {
-    constexpr f32 minDistance = 0.1f;             // between two points
-    struct Exit { f32 fraction; Vec3 point; };    // where the line leaves a triangle
-    std::vector<Exit> exits;
+namespace {
+
+// A point where a line leaves a triangle. `fraction` is its position on the line.
+struct LineExit { f32 fraction; Vec3 point; };
+
+// Returns the start of the line and all points where it leaves a drawn triangle, in order. Returns nothing if the line
+// doesn't touch the ground.
+std::vector<LineExit> FindLineExits(TrnTerrain& terrain, const Vec2& from, const Vec2& to) {
+    GridWalker chunks(terrain.map.rect, terrain.map.Chunks().c1, terrain.map.Chunks().r1);
+    if (!std::isfinite(Vec2LengthSq(to - from)) || !chunks.StartSegment(from, to))
+        return {};
+    std::vector<LineExit> exits = {{-1, {from.x, from.y, 0}}};  // the negative fraction keeps the start in front
+    TrnQueryAltitudeMesh(terrain, from, 0, exits[0].point.z);
     const Vec2 ends[] = {from, to};
     const Rect bounds = GetBounds(ends);
     const TrnRange cells =
         terrain.map.CellsUnder({bounds.left - 1, bounds.top - 1, bounds.right + 1, bounds.bottom + 1});
-    GridWalker chunks(terrain.map.rect, terrain.map.Chunks().c1, terrain.map.Chunks().r1);
-    const bool isOnGround = std::isfinite(Vec2LengthSq(to - from)) && chunks.StartSegment(from, to);
-    if (isOnGround) {
-        // The start of the line. The negative fraction sorts it before all others.
-        exits.push_back({-1, {from.x, from.y, 0}});
-        TrnQueryAltitudeMesh(terrain, from, 0, exits[0].point.z);
-    }
-    for (bool isInMap = isOnGround; isInMap; isInMap = chunks.Step())
+    for (bool isInMap = true; isInMap; isInMap = chunks.Step())
         if (const TrnMesh* mesh = TrnFindChunkMesh(terrain, chunks.column, chunks.row))
             WalkMesh(terrain.map, {chunks.column, chunks.row}, *mesh, cells, [&](const Face& face) {
                 f32 first, last;
@@ -319,8 +323,15 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
                 const Vec2 exit = from + (to - from) * last;
                 exits.push_back({last, {exit.x, exit.y, face.HeightAt(exit)}});
             });
-    std::ranges::sort(exits, {}, &Exit::fraction);
+    std::ranges::sort(exits, {}, &LineExit::fraction);
+    return exits;
+}
 
+} // namespace
+
+bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {
+    constexpr f32 minDistance = 0.1f;             // between two points
+    const std::vector<LineExit> exits = FindLineExits(terrain, from, to);
     // Leave out points that are very near the next one, but keep both ends of a short line.
     const bool isSinglePart = exits.size() == 2;
     for (size_t i = 0; i < exits.size(); ++i) {
@@ -330,7 +341,7 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
     }
     if (points.size() < 2)
         points = {{from.x, from.y, 0}, {to.x, to.y, 0}};
-    return isOnGround;
+    return !exits.empty();
 }
 
 bool TrnQueryGeoDisc(TrnTerrain& terrain, const Vec2& centre, f32 radius, HandlePtr<HGrGeoset>& geoset, u32& key) {

@@ -14,6 +14,7 @@ constexpr struct {
     {16, 1000, 1000, 1, 1300}, {32, 1000, 601, 4, 900}, {32, 210, 151, 16, 90}, {32, 125, 38, 32, 50}};
 constexpr u32 SHADOW_COST = 300, COMPOSE_COST = 1000, MIPS_COST = 265, HIGH_DETAIL_FINISH_COST = 500;
 
+// Returns the cost of the next step of a texture task.
 u32 GetStepCost(const Work& work) {
     const auto& step = STEPS[work.level];
     switch (work.stage) {

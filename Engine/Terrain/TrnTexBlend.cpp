@@ -97,6 +97,8 @@ HGrTexture TrnAtlas::GetTexture() {
         const u32 pitch = m_size.width >> shift, layerBlocks = TrnLayer::SIDE >> shift;
         auto* blocks = reinterpret_cast<TrnLayerBlock*>(image.get()[level]);
         std::fill_n(blocks, pitch * (m_size.height >> shift), transparentGrey);
+
+        // Copy each layer to its tile.
         for (u32 i = 0; i < m_layers.size(); ++i) {
             const GrPointU corner = TileCorner(i + 1);
             const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->texture.get()[level]);
@@ -113,6 +115,7 @@ HGrTexture TrnAtlas::GetTexture() {
     return m_texture.get();
 }
 
+// Fills the list with the quadrants of the cell, from the lowest layer to the highest.
 TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) const {
     constexpr f32 quadrantSide = TrnLayer::SIDE / 2;
     constexpr f32 margin = 8.5f;                  // keeps neighbouring quadrants from bleeding in at smaller levels
@@ -137,6 +140,7 @@ TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) co
     return coordinates;
 }
 
+// Each cell of the chunk consists of blocks, which are blended from the same blocks of its layers.
 void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 level, u32 firstRow, u32 endRow, u8* image) {
     const u32 cellBlocks = TrnLayer::CELL_BLOCKS >> level, pitch = cellBlocks * TRN_CHUNK_CELLS;
     TrnRange{0, firstRow, TRN_CHUNK_CELLS, endRow}.ForEach([&](u32 column, u32 row) {

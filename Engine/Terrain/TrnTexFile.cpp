@@ -136,6 +136,8 @@ std::span<const TrnQuadrant> TrnGetQuadrants(u32 corners) {
     return {sets[corners].quadrants, sets[corners].count};
 }
 
+// Appends the container with the precomputed images to the texture. Returns false if the texture has another size or
+// format.
 bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
     const TrnImage texture = DecodeImage({static_cast<const u8*>(data), size}, TEXTURE_SIZE, 1);
     if (!texture)
@@ -156,6 +158,7 @@ bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
     return true;
 }
 
+// Loads a layer. A texture file that hasn't been converted yet is converted first, and stored in the archive.
 TrnLayer TrnLayerLoad(const char16_t* name) {
     std::vector<u8> file = ReadFile(name);
     Trailer trailer;

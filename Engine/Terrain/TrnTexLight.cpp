@@ -28,14 +28,16 @@ Shade GetShade(const TrnShadowMask& mask, u32 level, s32 x, s32 y) {
 
 // Returns the light of a pixel. `x` and `y` are relative to the chunk, and can be just outside of it.
 u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, s32 x, s32 y) {
-    const s32 cellPixels = s32(TRN_LIGHT_TEXTURE_SIDE >> level) / s32(TRN_CHUNK_CELLS);
+    const s32 cellPixels = s32(TRN_LIGHT_TEXTURE_SIDE >> level) / s32(TRN_CHUNK_CELLS);         // a power of two
     const s32 shift = s32(MathHighBit(u32(cellPixels)));
     const u32 column = chunk.column * TRN_CHUNK_CELLS + u32(x >> shift),
               row = chunk.row * TRN_CHUNK_CELLS + u32(y >> shift);
-    if (map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS)
-            .IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
+    const TrnShadowRecord& shadows = map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS);
+    if (shadows.IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
-    // Interpolate between the corners of the upper left or the lower right triangle.
+
+    // Interpolate between the corners of the upper left or the lower right triangle. `i` and `j` are the pixel's position
+    // in its cell.
     const s32 i = x & (cellPixels - 1), j = y & (cellPixels - 1);
     const s32 topLeft = map.intensities.At(column, row), topRight = map.intensities.At(column + 1, row);
     const s32 bottomLeft = map.intensities.At(column, row + 1), bottomRight = map.intensities.At(column + 1, row + 1);
@@ -45,6 +47,8 @@ u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mas
     else
         sum = (i + j - cellPixels) * bottomRight + (cellPixels - i) * bottomLeft + (cellPixels - j) * topRight;
     const u32 intensity = u32(sum + cellPixels / 2) >> shift;
+
+    // Darken the pixel by the fraction that is in shadow. `total` is a power of two.
     const Shade shade = mask ? GetShade(*mask, level, x, y) : Shade{0, 1};
     return intensity * (shade.total - shade.dark) >> MathHighBit(shade.total);
 }
@@ -74,6 +78,7 @@ void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMa
     });
 }
 
+// Compresses the light and halves it, until the smallest level has a single pixel.
 TrnImage TrnLightCompress(std::span<u8> light, u32 side) {
     constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1}; // where DXT5 has the values between the two ends
     TrnImage image(GrImageAlloc(IMG_DXT5, {side, side}, 0, nullptr));

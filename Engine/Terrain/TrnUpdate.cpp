@@ -119,6 +119,7 @@ void QueueRefresh(TrnTerrain& terrain, std::initializer_list<TrnTaskKind> kinds)
 
 // ---- Running tasks. These functions return false if the budget is spent before the task is finished. ----
 
+// Builds the vertices of a chunk. The first time, also computes its roughness.
 bool BuildStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     constexpr u32 standardCost = 220, highDetailCost = 1130, roughnessCost = 870;
     const bool isFirstTime = !chunk.roughness;
@@ -135,6 +136,7 @@ bool BuildStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     return true;
 }
 
+// Chooses how fine the mesh has to be. If that has changed, the mesh is queued.
 bool PredecimateStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     constexpr u32 cost = 45;
     if (!budget.Spend(cost))
@@ -315,6 +317,7 @@ void ShowArrivedTextures(TrnTerrain& terrain) {
 
 } // namespace
 
+// Moves the chunks with the camera, and spends this frame's budget on them.
 void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
     constexpr f32 halfChunkSize = TRN_CHUNK / 2, maxDistance = 1e8f;
     constexpr u32 nearDetailBudget = 10;
@@ -355,6 +358,7 @@ const TrnMesh* TrnFindChunkMesh(TrnTerrain& terrain, u32 column, u32 row) {
     return chunk->shownMesh ? &*chunk->shownMesh : &*chunk->mesh;
 }
 
+// Adds the chunks that are visible in this set of squares (see MapGetVisibilityBits).
 void TrnCollectModels(TrnTerrain& terrain, u32 set, std::vector<HGrModel>& models) {
     constexpr u32 chunkLevel = 4;                 // where each bit is a chunk
     const MapVisibilityBits visibleChunks = MapGetVisibilityBits(set, chunkLevel);

@@ -11,6 +11,7 @@ struct HighDetailVertex {
 
 } // namespace
 
+// Builds the vertices of a distant chunk. Its triangles depend on the mesh, and are set later.
 HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk) {
     constexpr f32 inset = 0.5f / TRN_COLOR_TEXTURE_SIDE;        // to the centre of the outer texels
     std::vector<GrLitVertex> vertices(TRN_CHUNK_VERTEX_COUNT);
