@@ -36,8 +36,8 @@ u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mas
     if (shadows.IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
 
-    // Interpolate between the corners of the upper left or the lower right triangle. `i` and `j` are the pixel's position
-    // in its cell.
+    // Interpolate between the corners of the upper left or the lower right triangle. `i` and `j` are the pixel's column
+    // and row in its cell.
     const s32 i = x & (cellPixels - 1), j = y & (cellPixels - 1);
     const s32 topLeft = map.intensities.At(column, row), topRight = map.intensities.At(column + 1, row);
     const s32 bottomLeft = map.intensities.At(column, row + 1), bottomRight = map.intensities.At(column + 1, row + 1);

@@ -111,6 +111,7 @@ private:
         return {false, side == TOP ? Line{{left, y}, {right, y}} : Line{{right, y}, {left, y}}, side, id};
     }
 
+    // Walks straight ahead until the distance ends or a wall is in the way, which is then stored in `m_wall`.
     void RunStraight() {
         Side exit = NO_SIDE;
         for (u32 step = 0; step < MAX_STEPS; ++step) {
@@ -125,14 +126,13 @@ private:
         m_remaining = 0;
     }
 
-    // Moves to the side through which the walk leaves the trapezoid, or as far as the distance allows. `previousExit`
-    // is the side through which it left the previous trapezoid.
-    Side MoveToExit(Side previousExit) {
+    // Finds the side through which the walk leaves the trapezoid, and the distance to it. `previousExit` is the side
+    // through which it left the previous trapezoid.
+    Side FindExit(const Trapezoid& t, Side previousExit, f32& distance) const {
         constexpr f32 lineTolerance = 0.001f, rayTolerance = 0.01f;
-        const Trapezoid& t = m_paths.Get(m_trapezoid);
         const Side sides[] = {m_direction.y > 0 ? TOP : BOTTOM, LEFT, RIGHT};
         // Find the last side that the ray hits. If it hits several at the same distance, it goes through a corner.
-        f32 distance = -INFINITY;
+        distance = -INFINITY;
         std::vector<Side> hitSides;
         // If rounding lets it miss all of them, use the side that it misses by the smallest distance.
         f32 minMiss = INFINITY, distanceToNearest = 0;
@@ -160,7 +160,14 @@ private:
             hitSides = {nearestSide};
             distance = distanceToNearest;
         }
-        const Side exit = hitSides.size() == 1 ? hitSides[0] : ChooseSideAtCorner(t, hitSides, previousExit);
+        return hitSides.size() == 1 ? hitSides[0] : ChooseSideAtCorner(t, hitSides, previousExit);
+    }
+
+    // Moves to the side through which the walk leaves the trapezoid, or as far as the distance allows.
+    Side MoveToExit(Side previousExit) {
+        const Trapezoid& t = m_paths.Get(m_trapezoid);
+        f32 distance;
+        const Side exit = FindExit(t, previousExit, distance);
 
         // Don't leave the trapezoid.
         const Line line = GetSide(t, exit);
@@ -257,8 +264,11 @@ private:
         return false;
     }
 
+    // Follows the wall, and those after it, until the walk can continue straight ahead. In a dead end, the remaining
+    // distance becomes 0.
     void SlideAlongWalls() {
         for (u32 step = 0; step < MAX_STEPS; ++step) {
+            // Move to the end of the wall.
             Vec2 target = m_wall.isBackwards ? m_wall.line.from : m_wall.line.to;
             const f32 length = Vec2Length(target - m_position);
             if (length > m_remaining)
@@ -267,11 +277,15 @@ private:
             m_remaining = std::max(m_remaining - length, 0.0f);
             if (m_remaining <= 0)
                 return AddCorner();
+
+            // Find the next wall that has a length.
             std::optional<Wall> next = FindNextWall(m_wall);
             for (; next && next->line.from == next->line.to && step < MAX_STEPS; ++step)
                 next = FindNextWall(*next);
             if (!next)
                 break;
+
+            // Continue along it, unless the way ahead is free, it leads back, or it is on another plane.
             const Vec2 direction = GetDirection(*next);
             const f32 forwards = Vec2Dot(direction, m_direction) * (next->isBackwards ? -1.0f : 1.0f);
             const bool isFree = Cross(direction, m_direction) < 0;
@@ -295,10 +309,11 @@ private:
 
     // Returns the wall that follows at the corner where the walk is.
     std::optional<Wall> FindNextWall(const Wall& wall) const {
+        constexpr u32 maxSides = 20;              // of the trapezoids that meet at the corner
         const bool isBackwards = wall.isBackwards;
         TrapezoidId id = wall.trapezoid;
         Side side = GetNextSide(m_paths.Get(id), wall.side, isBackwards);
-        for (u32 step = 0; step <= 20; ++step) {
+        for (u32 step = 0; step <= maxSides; ++step) {
             std::optional<Wall> next = side == TOP || side == BOTTOM ? FindHorizontalWall(id, side, isBackwards)
                                                                      : FindSlantedWall(id, side, isBackwards);
             if (next) {
@@ -430,10 +445,14 @@ private:
     };
     static bool IsNearer(const Node& a, const Node& b) { return a.estimate < b.estimate; }
 
+    // Continues the route to all neighbours of a trapezoid. It passes the common side where the line to the target
+    // crosses it. If the side isn't ahead, it is the nearest point, moved a little towards the target.
     void Expand(const TrapezoidId& id) {
         const Trapezoid& t = m_paths.Get(id);
         const Node node = m_nodes[id];
         const Vec2 entry = node.entry, target = m_target.Flat();
+
+        // The neighbours on the same plane
         for (const Side side : {TOP, BOTTOM}) {
             const HorizontalSide horizontal(m_paths, id, side);
             const f32 y = side == TOP ? t.top : t.bottom;
@@ -448,6 +467,8 @@ private:
                 AddRoute(node, neighbour.id, {x, y});
             }
         }
+
+        // The neighbours behind portals
         for (const Side side : {LEFT, RIGHT}) {
             bool isClosed = false;
             const u16 portal = side == LEFT ? t.leftPortal : t.rightPortal;
@@ -519,6 +540,7 @@ private:
         return std::fabs(cross) < 0.01f || isFlat ? 0 : cross;
     }
 
+    // Returns the corners of the route that the search has found to this trapezoid.
     PathReference::Corners BuildRoute(const TrapezoidId& last) {
         std::vector<TrapezoidId> trapezoids = {last};
         while (m_nodes[trapezoids.back()].parent)
@@ -536,6 +558,8 @@ private:
             toLeft = toRight = {};
         };
         for (size_t step = 0, count = 0; count < 3000; ++count) {
+            // In the last trapezoid, the path is finished if the target is inside the funnel. Otherwise, it turns once
+            // more.
             if (step + 1 == trapezoids.size()) {
                 const Vec2 toTarget = m_target.Flat() - apex;
                 const bool isRightOfLeft = Turn(toTarget, toLeft) >= 0, isLeftOfRight = !(Turn(toTarget, toRight) > 0);
@@ -549,6 +573,8 @@ private:
                 turnAt(corner);
                 continue;
             }
+
+            // Narrow the funnel to the next gate.
             const Gate gate = PassGate(trapezoids[step], trapezoids[step + 1], plane);
             const Vec2 toGateLeft = gate.left - apex, toGateRight = gate.right - apex;
             const bool movesLeft = Turn(toGateLeft, toLeft) >= 0, movesRight = !(Turn(toGateRight, toRight) > 0);
@@ -563,6 +589,7 @@ private:
                 ++step;
                 continue;
             }
+
             // The two sides of the funnel have crossed. The path turns at one of its ends.
             FunnelEnd corner;
             if (movesLeft && !movesRight) {
@@ -579,6 +606,7 @@ private:
         return m_result.corners;
     }
 
+    // Returns the gate between two neighbours. If it is a seam, this also adds it to `m_crossings` and changes `plane`.
     Gate PassGate(const TrapezoidId& fromId, const TrapezoidId& toId, u32& plane) {
         const Trapezoid& from = m_paths.Get(fromId);
         const Trapezoid& to = m_paths.Get(toId);
