@@ -213,6 +213,7 @@ bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& invalidCount) {
 
 } // namespace
 
+// Reads the parts in the order of the file. Returns false if one of them is corrupt.
 bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& names) {
     MsReader reader(data);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u16>() != VERSION)

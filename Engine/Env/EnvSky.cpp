@@ -254,7 +254,7 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     m_scrollSpeeds[1] = sky.upperScrollSpeed;
 }
 
-// Adds both domes and the sun, in the order in which they are drawn.
+// Applies the haze and the positions of the clouds, and adds both domes and the sun.
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update

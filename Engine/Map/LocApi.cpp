@@ -37,6 +37,7 @@ bool Locations::Import(std::span<const u8> data) {
     }
 }
 
+// Converts the lists one by one, up to the end of the chunk. Returns false if the data is corrupt.
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
     constexpr f32 angleStep = PI / 128, valueStep = 65535.0f / 65536;
     MsReader reader(stripped);

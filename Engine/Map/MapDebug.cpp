@@ -78,6 +78,7 @@ HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
 
 } // namespace
 
+// The squares are drawn in the world, and the chart in a corner of the screen.
 void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
     const Rect& rect = map.params.rect;
     const auto getSquare = [](f32 offset, f32 size) {

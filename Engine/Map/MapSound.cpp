@@ -80,7 +80,8 @@ void MapSound::UpdateAmbience(const Vec2& listener) {
 // Plays the music of a single place. It fades out towards the place's middle radius. From there to the outer radius,
 // the default music fades in.
 void MapSound::UpdateMusic(const Vec2& listener) {
-    // Choose the place in whose innermost ring the listener is. If there are several, choose the nearest one.
+    // Prefer places in whose inner ring the listener is, then those in whose middle ring. Among these, prefer the
+    // nearest one.
     const Source* chosen = nullptr;
     f32 chosenSquared = 0;
     u32 chosenRing = 0;

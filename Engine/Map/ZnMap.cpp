@@ -208,6 +208,7 @@ static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrMo
     cluster.alpha = alpha;
 }
 
+// Skips plants that are too far away to be visible.
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
     u32 speedIndex = frame;
     ++zones.pass;

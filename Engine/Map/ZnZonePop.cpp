@@ -170,7 +170,7 @@ f32 ChooseScale(const ZnLayer& layer, const ZnModel& model, CRandomLcg& random) 
 
 struct CellIndex { u32 level; s32 column, row; };
 
-// Fills the free slots of a cell with plants of a layer, as far as there is space for them and they like the ground.
+// Fills the free slots of a cell with plants of a layer, where there is enough space and the ground is suitable.
 // `isInside` is true if the whole cell is inside the zone.
 void FillSlots(Zones& zones, TrnTerrain& terrain, const CellIndex& index, const Zone& zone, const ZnLayer& layer,
                bool isInside, bool withModels, ZnCell& cell) {

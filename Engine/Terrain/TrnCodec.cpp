@@ -121,6 +121,7 @@ bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
     return true;
 }
 
+// Each run has the other value than the one before. A row always begins with a run of 0s, which can be empty.
 std::vector<u8> TrnShadowEncode(const TrnShadowMask& mask) {
     std::vector<u8> data;
     for (auto row = mask.begin(); row != mask.end(); row += TRN_SHADOW_SIDE) {

@@ -207,7 +207,7 @@ private:
         return !m_reader.HasFailed();
     }
 
-    // The settings are packed into a few bits. The bloated header has a value for each.
+    // The settings are packed into a few bytes. The bloated header has a value for each.
     bool ConvertHeader(const Rect& rect) {
         constexpr u32 expectedFormat = 2;
         constexpr f32 angleUnit = PI / 508, lightUnit = 2.0f / 255;
