@@ -152,8 +152,8 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
         map.ComputeHeightRanges();
     }
     const MsProgress::Step step(progress, 0.5f);
-    if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures) ||
-        !ReadList(reader, PRIORITIES, map.priorities) || !ReadList(reader, SURFACES, map.surfaceKinds) ||
+    if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures) || !ReadList(reader, PRIORITIES, map.priorities) ||
+        !ReadList(reader, SURFACES, map.surfaceKinds) ||
         !ReadChunkRows(ReadPart(reader, VARIATIONS), map, map.variations, TRN_CHUNK_CELLS / 4) ||
         !ReadVertices(ReadPart(reader, INTENSITIES), map, map.intensities))
         return nullptr;

@@ -185,7 +185,8 @@ bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fractio
     for (bool isInMap = chunks.StartSegment(ToVec2(from) + offset, ToVec2(to) + offset); isInMap;
          isInMap = chunks.Step()) {
         const TrnHeightRange& range = map.heightRanges.At(chunks.column, chunks.row);
-        const bool isAboveGround = lowest < range.highest, isBelowGround = highest > range.lowest;
+        const bool isAboveGround = lowest < range.highest;
+        const bool isBelowGround = highest > range.lowest;
         if (isAboveGround || isBelowGround)
             continue;
         const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
