@@ -29,6 +29,28 @@ DWORD GetCoordSource(u32 texWord) {
     }
 }
 
+// Converts a directional or point light, without its ambient light.
+D3DLIGHT8 ToD3dLight(const Dx9Light& light) {
+    D3DLIGHT8 converted = {};
+    converted.Diffuse = ToColor(light.diffuse);
+    if (!light.isPoint) {
+        converted.Type = D3DLIGHT_DIRECTIONAL;
+        converted.Direction = ToVector(light.vector);
+        return converted;
+    }
+    const f32 range = light.diffuse[3], brightness = light.vector[3];     // brightness at distance 1
+    converted.Type = D3DLIGHT_POINT;
+    converted.Position = ToVector(light.vector);
+    if (light.isAttenuated) {
+        converted.Range = range;
+        converted.Attenuation1 = 1 / brightness;
+    } else {
+        converted.Range = 1e19f;
+        converted.Attenuation0 = 1;
+    }
+    return converted;
+}
+
 }  // namespace
 
 Dx8Fixed::Dx8Fixed(IDirect3DDevice8& device, const Dx9Scene& scene) : m_device(device), m_enabledLights(MAX_LIGHTS) {
@@ -65,7 +87,7 @@ void Dx8Fixed::SetCamera(const GrMatrix44& view, const GrMatrix44& projection) {
     m_device.SetTransform(D3DTS_PROJECTION, &matrices[1]);
 }
 
-void Dx8Fixed::SetWorldMatrices(const f32 (*matrices)[12], u32 count, bool isSkinned) {
+void Dx8Fixed::SetWorldMatrices(const GrMatrixRows* matrices, u32 count, bool isSkinned) {
     SetEnabled(m_isBlended, isSkinned, D3DRS_VERTEXBLEND, D3DVBF_0WEIGHTS);
     SetEnabled(m_isIndexed, isSkinned, D3DRS_INDEXEDVERTEXBLENDENABLE);
     for (u32 i = 0; i < (isSkinned ? count : 1); ++i) {
@@ -93,26 +115,10 @@ void Dx8Fixed::SetLights(const Dx9DrawLights* lights) {
     ambient.Ambient = ToColor(lights->ambient);
     ambient.Direction = {0, 0, 1};
     addLight(ambient);
-    for (const Dx9Light* directional : std::span(lights->directional, lights->directionalCount)) {
-        D3DLIGHT8 light = {};
-        light.Type = D3DLIGHT_DIRECTIONAL;
-        light.Diffuse = ToColor(directional->diffuse);
-        light.Direction = ToVector(directional->vector);
-        addLight(light);
-    }
+    for (const Dx9Light* directional : std::span(lights->directional, lights->directionalCount))
+        addLight(ToD3dLight(*directional));
     for (const Dx9Light* point : std::span(lights->point, lights->pointCount)) {
-        const f32 range = point->diffuse[3], brightness = point->vector[3];       // brightness at distance 1
-        D3DLIGHT8 light = {};
-        light.Type = D3DLIGHT_POINT;
-        light.Diffuse = ToColor(point->diffuse);
-        light.Position = ToVector(point->vector);
-        if (point->isAttenuated) {
-            light.Range = range;
-            light.Attenuation1 = 1 / brightness;
-        } else {
-            light.Range = 1e19f;
-            light.Attenuation0 = 1;
-        }
+        const D3DLIGHT8 light = ToD3dLight(*point);
         if (light.Range > 0)
             addLight(light);
     }

@@ -19,7 +19,7 @@ public:
     static DWORD GetFvf(FvfWord format, u32 matrixCount);
 
     void SetCamera(const GrMatrix44& view, const GrMatrix44& projection);
-    void SetWorldMatrices(const f32 (*matrices)[12], u32 count, bool isSkinned);
+    void SetWorldMatrices(const GrMatrixRows* matrices, u32 count, bool isSkinned);
     void SetLights(const Dx9DrawLights* lights);  // null: unlit, with the colours of the vertices
 
     // Until EndPass, the texture stages generate and transform their coordinates. With vertex shaders they must not.

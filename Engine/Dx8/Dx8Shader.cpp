@@ -52,9 +52,11 @@ bool Dx8VertexShader::Read(const DWORD* code) {
             return false;
         const DWORD* parameters = instruction + 1;
         next = parameters + dataTokens;
-        for (; !dataTokens && *next & PARAMETER; ++next)
-            if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
-                return false;
+        if (dataTokens == 0) {                    // other instructions end where the next token isn't a parameter
+            for (; *next & PARAMETER; ++next)
+                if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
+                    return false;
+        }
         if (*instruction != DCL) {
             m_code.insert(m_code.end(), instruction, next);
             continue;

@@ -56,6 +56,7 @@ DdiBuffer* Dx9BufferCreate(DdiDeviceContext& context, bool isVertices, u32 size,
     return CreateDeviceBuffer(context, *slot, isVertices) ? &*slot : nullptr;
 }
 
+// Allocates a range in a shared buffer, or in a buffer of its own if it is large.
 DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 count, bool isPerFrame) {
     auto& buffers = context.buffers.buffers;
     u32& currentBuffer = context.buffers.currentBuffer[isVertices][isPerFrame];
@@ -81,6 +82,7 @@ DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 str
         buffer = Dx9BufferCreate(context, isVertices, size < MIN_DEDICATED_SIZE ? SHARED_SIZE : size, isPerFrame);
     if (!buffer)
         return {};
+
     u32 index = u32(buffer - buffers.data()), padding = getPadding(*buffer);
     if (!buffer->isDedicated)
         currentBuffer = index;

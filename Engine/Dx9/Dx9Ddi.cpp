@@ -27,7 +27,10 @@ void DdiReleaseObject(DdiDeviceContext& context, const DdiRelease& packet) {
     switch (packet.type) {
         case GR_ID_GEOSET:     return Dx9BufferReleaseIndexSet(context, packet.id);
         case GR_ID_VERTEX_SET: return Dx9BufferReleaseVertexSet(context, packet.id);
-        case GR_ID_PERF_GRAPH: return context.perfHud ? Dx9PerfHudRelease(*context.perfHud, packet.id) : void();
+        case GR_ID_PERF_GRAPH:
+            if (context.perfHud)
+                Dx9PerfHudRelease(*context.perfHud, packet.id);
+            return;
         case GR_ID_MATERIAL:   return Dx9ReleaseMaterialShader(context, packet.id);
         case GR_ID_TEXTURE:    return Dx9TexRelease(context, packet.id);
         case GR_ID_VERTEX_PROGRAM: return Dx9ShaderCacheReleaseProgram(context, packet.id);
@@ -138,7 +141,7 @@ u32 Dx9DdiDispatch(u32 driver, u32 deviceId, const DdiPacket& packet) {
         case DDI_QUERY_MODE: return Dx9EnumQueryMode(driver, As<DdiQueryMode>(packet));
         case DDI_QUERY_ADAPTER: {
             u32 result = Dx9EnumQueryAdapter(driver, As<DdiQueryAdapter>(packet));
-            TrimContexts();
+            TrimContexts();                       // removes the slot that Execute() has added
             return result;
         }
     }

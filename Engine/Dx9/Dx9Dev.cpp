@@ -76,6 +76,7 @@ void ReleaseResources(DdiDeviceContext& context) {
     scene.readBackSurface.Reset();
 }
 
+// Chooses the properties of the back buffer from the window and the settings.
 D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
     bool isFullScreen = context.profile == GR_PROFILE_FULL_SCREEN;
@@ -110,6 +111,7 @@ D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     return parameters;
 }
 
+// Creates the device with the fastest type of vertex processing that works.
 bool CreateDevice(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
     const Dx9Adapter& adapter = context.adapter;
     bool isSoftware = adapter.compat & DX9_COMPAT_SOFTWARE_VERTICES || !(adapter.caps & DX_CAP_VERTEX_SHADERS);
@@ -138,6 +140,8 @@ bool TryCreateOrReset(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& paramete
     return false;
 }
 
+// Creates the device, or resets it if it exists, and restores everything that depends on it. Returns false if the
+// device is lost.
 bool CreateOrReset(DdiDeviceContext& context) {
     bool isReset = bool(context.device);
     ReleaseResources(context);
@@ -186,6 +190,7 @@ bool ApplyWindowAndDevice(DdiDeviceContext& context, u32 changes) {
     return true;
 }
 
+// Applies the settings that `changes` (Dx9Changes) selects. Returns false if the device is lost.
 bool ApplyChanges(DdiDeviceContext& context, u32 changes) {
     Dx9DevQueryDisplayMode(context);
     u32 profile = context.profile;

@@ -117,14 +117,15 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
     return out;
 }
 
-using WorldMatrices = std::span<const f32[12]>;   // never empty
+using WorldMatrices = std::span<const GrMatrixRows>;          // never empty
 
 WorldMatrices GetWorldMatrices(const DrawRecord& record) {
-    static constexpr f32 identity[][12] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
+    static constexpr GrMatrixRows identity[] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
     if (record.geometry.hasWorldPositions)
         return identity;
     u32 count;
-    const f32(*matrices)[12] = GrTransGetWorldMatrices(record.command->modelId, record.command->transformIndex, count);
+    const GrMatrixRows* matrices =
+        GrTransGetWorldMatrices(record.command->modelId, record.command->transformIndex, count);
     ASSERT(count > 0);
     return {matrices, count};
 }
@@ -173,6 +174,8 @@ private:
 
     bool HasFailed() const { return m_context.isResetRequested || m_context.isLost; }
 
+    // Draws one command with the current pass. Everything that the device needs for it is set before, if it has
+    // changed.
     void Draw(const DrawRecord& record) {
         const DdiDraw& draw = *record.command;
         if (record.textures != m_boundTextures)
@@ -230,6 +233,7 @@ private:
         m_firstPassTextureSets += m_passIndex == 0;
     }
 
+    // Collects the lights with the bits in `mask`.
     void SelectLights(u32 mask, bool noDirectional) {
         if (mask == m_lightMask && noDirectional == m_noDirectional)
             return;
@@ -337,6 +341,7 @@ private:
         m_viewProjection = m_projection * m_view;
     }
 
+    // Sets the states that depend on both the draw command and the pass.
     void SetStates(u32 materialFlags, const DdiDraw& draw) {
         auto setState = [&](auto& current, auto value, D3DRENDERSTATETYPE state) {
             if (current != value) {
@@ -385,6 +390,7 @@ private:
     }
     void SetConstant(u32 id, const Matrix& matrix) { SetConstant(id, matrix.m[0], 4); }
 
+    // Sets all constants that the vertex shader uses.
     void SetConstants(const DdiDraw& draw, WorldMatrices worldMatrices) {
         const Dx9Scene& scene = m_context.scene;
         f32 color[4], time[4] = {m_time, m_time, m_time, m_time};
@@ -479,7 +485,7 @@ private:
     }
 
     void SetBumpMatrices(const DdiDraw& draw) {
-        const f32(*bumps)[4] = GrTransGetBumpMatrices(draw.modelId, m_pass->texWordCount, m_pass->transforms);
+        const GrRow* bumps = GrTransGetBumpMatrices(draw.modelId, m_pass->texWordCount, m_pass->transforms);
         for (u32 stages = m_pass->bumpStages; stages; stages &= stages - 1) {
             u32 stage = u32(std::countr_zero(stages));
             for (u32 element = 0; element < 4; ++element)
@@ -505,7 +511,7 @@ private:
 
     const Dx9VertexShader* m_shader = nullptr;
     const Dx9ConstantBinding* m_bindings[DX9_BUILT_IN_COUNT] = {};        // by Dx9Constant, null for unused ones
-    const f32 (*m_namedConstants)[4];             // of the device, by id
+    const GrRow* m_namedConstants;                // of the device, by id
     u32 m_namedConstantCount;
     f32 m_time;
 

@@ -101,6 +101,7 @@ void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
         adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 
+// Adds an adapter with its capabilities. Those without hardware rasterisation are ignored.
 void AddAdapter(u32 driver, u32 ordinal) {
     IDirect3D9& direct3d = *GetBinding(driver).direct3d.Get();
     std::vector<Dx9Adapter>& adapters = GetBinding(driver).adapters;

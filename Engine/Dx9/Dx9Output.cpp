@@ -120,6 +120,8 @@ bool CheckIndices(Dx9Buffers::IndexSet& set, const DdiDraw& draw) {
     return set.isUsable;
 }
 
+// Returns the range with the indices of a geoset, and writes them if necessary. Sorted indices are written each time,
+// because their order depends on the view.
 DxBufferAlloc OutputIndices(DdiDeviceContext& context, Dx9Buffers::IndexSet& set, const DdiDraw& draw) {
     bool isSorted = draw.flags & DX_DRAW_SORT;
     if (!isSorted && Dx9BufferIsValid(context, set.range))
@@ -157,6 +159,7 @@ DxBufferAlloc OutputSkinned(DdiDeviceContext& context, const DdiDraw& draw, u32 
 // Sets the vertices and their format. The range of vertices is empty if there is no memory.
 void OutputVertices(DdiDeviceContext& context, Dx9Buffers::VertexSet& set, u32 materialFlags, const DdiDraw& draw,
                     Dx9Geometry& out) {
+    // Use the copy on the device if it has everything that the material needs.
     if (Dx9BufferIsValid(context, set.range) &&
         HasComponents(set.format, GetRequiredFormat(set.sourceFormat, materialFlags))) {
         out.vertices = set.range;

@@ -115,6 +115,7 @@ struct DdiPerfGraph {
         nextSample = (nextSample + 1) % u32(samples[0].size());
     }
 
+    // Calculates all lines and texts for a render target of this size.
     void Layout(const ImgSize& target) {
         if (layoutSize != target)
             LayoutPlot(target);
@@ -124,6 +125,7 @@ struct DdiPerfGraph {
         for (TextBlock* block : {&titles, &values, &legend, &toggleNames})
             block->quads.clear();
 
+        // The plot, with a value next to each line of its grid
         f32 rowHeight = (plot.lower - plot.upper) / GRID_LINES;
         AddFrame(plot);
         for (u32 i = 0; i < GRID_LINES; ++i) {
@@ -134,6 +136,7 @@ struct DdiPerfGraph {
         }
         titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, 0, WHITE);
 
+        // The legend and the toggles to the right of it
         Box legendBox = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4,
                          plot.upper};
         AddFrame(legendBox);
@@ -256,6 +259,7 @@ void Dx9PerfHudDraw(DdiDeviceContext& context) {
     device.EndScene();
 }
 
+// Selects the next or previous graph that exists.
 void Dx9PerfHudSelect(DdiPerfHud& hud, bool isBackward) {
     u32 count = u32(hud.graphs.size());
     for (u32 i = 0; i < count; ++i) {
@@ -265,6 +269,7 @@ void Dx9PerfHudSelect(DdiPerfHud& hud, bool isBackward) {
     }
 }
 
+// The keys 0 to 9 and a to z switch the toggles of the current graph.
 void Dx9PerfHudKey(DdiPerfHud& hud, u32 character) {
     DdiPerfGraph* graph = FindCurrentGraph(hud);
     bool isDigit = character >= '0' && character <= '9', isLetter = character >= 'a' && character <= 'z';

@@ -123,6 +123,7 @@ private:
         return m_isValid ? reinterpret_cast<const char*>(m_chunk + position) : "";
     }
 
+    // Calls readRecord(position, record) for each record of a table.
     template <typename Record, typename ReadRecord>
     void ReadTable(s64 position, std::vector<Record>& out, ReadRecord readRecord) {
         u32 count = ReadU32(position);
@@ -138,6 +139,7 @@ private:
             readRecord(FollowOffset(table + 4 * i), out[i]);
     }
 
+    // Reads a set of states. Their mask has one or two u32.
     Dx9StateSet ReadStates(s64 position, u32 maskWords, Dx9StateType type) {
         std::vector<u32> words = ReadArray(position);
         Dx9StateSet states;
@@ -148,12 +150,15 @@ private:
         if (m_isValid)
             mask = maskWords == 1 ? words[0] : words[0] | u64(words[1]) << 32;
         Require(words.size() == maskWords + size_t(std::popcount(mask)));
-        for (size_t valueIndex = maskWords; mask && m_isValid; mask &= mask - 1, ++valueIndex) {
-            u32 state = u32(std::countr_zero(mask));
+        size_t valueIndex = maskWords;
+        for (u32 state = 0; state < 64 && m_isValid; ++state) {
+            if (!(mask >> state & 1))
+                continue;
+            const u32 value = words[valueIndex++];
             if (type == Dx9StateType::Render && state == D3DRS_FOGCOLOR)
                 continue;                         // set by the back end itself
             Require(Dx9StateHasDefault(type, state));
-            states.Set(state, words[valueIndex]);
+            states.Set(state, value);
         }
         return states;
     }
@@ -215,13 +220,10 @@ void AddAnisotropy(const Dx9Filtering& filtering, std::vector<Dx9Pass::Stage>& s
     if (!filtering.isAnisotropic || !filtering.maxAnisotropy)
         return;
     for (Dx9Pass::Stage& stage : stages) {
-        auto getState = [&](u32 state, u32 defaultValue) {
-            u64 stateBit = u64(1) << state, mask = stage.samplers.mask;
-            return mask & stateBit ? stage.samplers.values[size_t(std::popcount(mask & (stateBit - 1)))] : defaultValue;
-        };
-        if (getState(D3DSAMP_MINFILTER, D3DTEXF_LINEAR) == D3DTEXF_POINT ||
-            getState(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR) < D3DTEXF_LINEAR ||
-            getState(D3DSAMP_MAXANISOTROPY, 0) > filtering.maxAnisotropy)
+        const Dx9StateSet& current = stage.samplers;
+        if (current.Get(D3DSAMP_MINFILTER, D3DTEXF_LINEAR) == D3DTEXF_POINT ||
+            current.Get(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR) < D3DTEXF_LINEAR ||
+            current.Get(D3DSAMP_MAXANISOTROPY, 0) > filtering.maxAnisotropy)
             return;
         stage.samplers.Set(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
         stage.samplers.Set(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
@@ -247,7 +249,7 @@ u32 GetCullMode(u32 materialFlags, u32 passFlags) {
     return passFlags & PASS_CULL_FRONT ? D3DCULL_CW : D3DCULL_NONE;
 }
 
-// Returns false if the device rejects a program.
+// Creates the programs of a pass and sets its states. Returns false if the device rejects a program.
 bool LoadPass(DdiDeviceContext& context, const ShaderData& data, const PassRecord& record, const MaterialInfo& material,
               Dx9Pass& out) {
     const bool hasVertexProgram = record.vertexProgram < data.programs.size();

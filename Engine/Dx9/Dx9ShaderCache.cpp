@@ -30,8 +30,11 @@ void Generate(DdiDeviceContext& context, Dx9ShaderKey key, Dx9VertexShader& out)
         stored = Dx8ProgramReadVertex(u32(key.storedProgram));
         GrIdMarkDevice(context.deviceId, GR_ID_VERTEX_PROGRAM, u32(key.storedProgram));
     }
-    while (!Dx9ShaderGenerate(key, context.maxBones, tokens, out.constants, stored ? &*stored : nullptr) ||
-           FAILED(context.device->CreateVertexShader(tokens.data(), out.shader.Out()))) {
+    for (;;) {
+        const bool isGenerated =
+            Dx9ShaderGenerate(key, context.maxBones, tokens, out.constants, stored ? &*stored : nullptr);
+        if (isGenerated && SUCCEEDED(context.device->CreateVertexShader(tokens.data(), out.shader.Out())))
+            return;
         if (!RemoveFeature(key))
             return;
         LogPrintf(LOG_ERROR, "Failed to create vertex shader, reducing complexity.\n");

@@ -294,28 +294,35 @@ private:
     // The vertex colours, which are the sum of all lights.
 
     void WriteColors() {
-        u32 outputs = m_key.outputs;
-        bool hasFirst = outputs & (DX9_OUT_COLOR | DX9_OUT_ALL_AND_SHADE);
-        bool hasSecond = outputs & (DX9_OUT_SECOND_COLOR | DX9_OUT_ALL_AND_SHADE);
+        const u32 outputs = m_key.outputs;
+        const bool hasFirst = outputs & (DX9_OUT_COLOR | DX9_OUT_ALL_AND_SHADE);
+        const bool hasSecond = outputs & (DX9_OUT_SECOND_COLOR | DX9_OUT_ALL_AND_SHADE);
+        const bool hasNormal = m_key.format & (GR_FVF_NORMAL | GR_FVF_PACKED_FRAME);
         if (!hasFirst && !hasSecond)
             return;
-        bool hasNormal = m_key.format & (GR_FVF_NORMAL | GR_FVF_PACKED_FRAME);
-        if (m_key.format & GR_FVF_DIFFUSE || !hasNormal) {
-            Source color = m_key.format & GR_FVF_DIFFUSE ? Source(DIFFUSE) : Literal(1);
-            if (hasFirst)
-                Emit(MOV, OutColor(0), XYZW, color);
-            if (hasSecond)
-                Emit(MOV, OutColor(1), XYZW, color);
-            return;
-        }
-        if (outputs & DX9_OUT_ALL_AND_SHADE)
-            return WriteAllAndShade();
-        if (outputs & DX9_OUT_VIEW_ANGLE) {
+        if (m_key.format & GR_FVF_DIFFUSE)
+            WriteUnlitColors(DIFFUSE, hasFirst, hasSecond);
+        else if (!hasNormal)
+            WriteUnlitColors(Literal(1), hasFirst, hasSecond);
+        else if (outputs & DX9_OUT_ALL_AND_SHADE)
+            WriteAllAndShade();
+        else
+            WriteLitColors(hasFirst, hasSecond);
+    }
+
+    void WriteUnlitColors(Source color, bool hasFirst, bool hasSecond) {
+        if (hasFirst)
+            Emit(MOV, OutColor(0), XYZW, color);
+        if (hasSecond)
+            Emit(MOV, OutColor(1), XYZW, color);
+    }
+
+    // The second colour, if there is one, has the ambient light and all lights except the first directional light.
+    void WriteLitColors(bool hasFirst, bool hasSecond) {
+        if (m_key.outputs & DX9_OUT_VIEW_ANGLE) {
             m_viewAngle = AllocTemporary();
             Emit(DP3, m_viewAngle, X, CameraDirection(), WorldNormal());
         }
-
-        // The second colour, if there is one, has the ambient light and all lights except the first directional light.
         Temp firstColor(*this), secondColor(*this);
         Register otherLights = hasSecond ? secondColor : firstColor;
         if (hasFirst && hasSecond)
@@ -389,6 +396,7 @@ private:
         Emit(MAD, sum, XYZW, light.AllX(), UseConstant(DX9_LIGHT_DIR_DIFFUSE + i), sum);
     }
 
+    // Adds the light of a point light: brightness / distance, or nothing beyond its range.
     void AddPoint(u32 i, Register sum) {
         Register position = UseConstant(DX9_LIGHT_PT_POS + i), color = UseConstant(DX9_LIGHT_PT_DIFFUSE + i);
         Temp toLight(*this), light(*this), isInRange(*this);
@@ -406,6 +414,7 @@ private:
 
     // Texture coordinates
 
+    // Writes a texture coordinate for each stage. Some of them are passed to the pixel shader as colours.
     void WriteCoords() {
         u32 coordIndex = 0, colorIndex = 0;
         for (u32 i = 0; i < m_key.texWordCount; ++i) {
@@ -434,6 +443,7 @@ private:
         Source value =
             isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed, hasZ);
 
+        // reflection = 2 * (value * normal) * normal - value
         if (texWord & DX9_TEX_REFLECTED) {
             Register normal = GetNormal(texWord & DX9_TEX_SPACE);
             Temp doubled(*this);
@@ -442,6 +452,7 @@ private:
             Emit(MAD, computed, XYZ, -doubled, normal, -value);
             value = computed;
         }
+        // From clip space to the coordinates of a texture that covers the screen.
         if (texWord & DX9_TEX_SCREEN) {
             Temp screen(*this);
             Emit(MOV, screen, XYZW, value);
@@ -463,7 +474,7 @@ private:
                 Emit(DP4, computed, ZW, input, matrix.Row(2));
             value = computed;
         }
-        if (isColor) {
+        if (isColor) {                            // the components of colours are from 0 to 1, not from -1 to 1
             Source swizzled = texWord & DX9_TEX_REVERSED ? Source{(value.token & ~0xFF0000u) | REVERSED << 16} : value;
             Emit(MAD, result, XYZW, swizzled, Literal(0.5f), Literal(0.5f));
         } else {
@@ -571,6 +582,7 @@ private:
 
     // Stored programs
 
+    // Returns the register for a constant of a stored program. Literals are defined in the code.
     Register AssignRegister(const DxStoredProgram::Constant& constant) {
         if (constant.id < DX9_BUILT_IN_COUNT)
             return UseConstant(constant.id, constant.rows).Row(constant.row);
@@ -586,7 +598,8 @@ private:
         return newRegister;
     }
 
-    // Vectors from earlier macros can't be reused, because the program may have overwritten their registers.
+    // Writes the code for a macro. Vectors from earlier macros can't be reused, because the program may have
+    // overwritten their registers.
     void ExpandMacro(u32 macro, u32 temporaries, Register result) {
         m_usedTemporaries = temporaries;
         m_worldPosition = m_viewPosition = m_worldNormal = m_viewNormal = m_cameraDirection = {};
@@ -600,6 +613,7 @@ private:
             Emit(MOV, result, XYZW, macro == DxStoredProgram::WORLD_POSITION ? WorldPosition() : WorldNormal());
     }
 
+    // Copies the code of a stored program. Its constants get new registers, and its macros are expanded.
     void Link(const DxStoredProgram& program) {
         constexpr u32 storedBlendIndex = 2, storedNormal = 3;         // higher by 1 than in generated shaders
         std::vector<Register> constants;

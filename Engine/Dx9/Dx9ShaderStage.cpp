@@ -95,12 +95,14 @@ bool AddOperation(Dx9StateSet& states, u32 firstState, u32 operationCode, u32 ar
     return true;
 }
 
+// Converts a record to a texture stage. Returns false if the device can't do this in one stage.
 bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, const GrStageRecord& record,
                 Dx9Pass::Stage& out) {
     bool isBump = record.colorOp == GR_OP_BUMP || record.alphaOp == GR_OP_BUMP;
     if (record.colorOp > GR_OP_BUMP || record.alphaOp > GR_OP_BUMP ||
         (isBump && context.adapter.compat & DX9_COMPAT_NO_BUMP))
         return false;
+
     const u32 sources1 = record.sourceMask;
     // The second argument is never a texture.
     const u32 sources2 = sources1 >> GR_SOURCE_SECOND & ~u32(GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA);
@@ -131,6 +133,7 @@ bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, 
         if (flags & CLAMP_V)
             out.samplers.Set(D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
     }
+
     bool isAnisotropic = (flags & ANISOTROPIC || filtering.isAnisotropic) && filtering.maxAnisotropy && !isBump;
     bool isTrilinear =
         (filtering.isTrilinear || flags & TRILINEAR || filtering.isAnisotropic) && !(flags & NO_TRILINEAR);
@@ -144,6 +147,7 @@ bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, 
     return true;
 }
 
+// Adds the description of a stage's texture coordinates.
 void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
     u32 stage = pass.texWordCount++, texWord = DX9_TEX_NONE;
     pass.transforms[stage] = -1;
@@ -189,6 +193,7 @@ Blend GetBlendFor8(u32 mode, u32 materialFlags) {
     return blend;
 }
 
+// Sets how the pass is blended, tested and culled. `isStrict` raises the alpha value from which pixels are drawn.
 void AddRenderStates(Dx9Pass& pass, const GrStageRecord& terminator, const Blend& blend, u32 materialFlags,
                      bool isStrict) {
     Dx9StateSet& states = pass.renderStates;
@@ -246,6 +251,7 @@ bool FinishFor8(DdiDeviceContext& context, IDirect3DDevice8& device, const GrSta
     return isValid;
 }
 
+// Creates a pass from its records. Returns false if the device can't draw these stages in one pass.
 bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 passIndex, u32 materialFlags,
                u32 recordCount, const GrStageRecord* records, Dx9Pass& out) {
     ASSERT(recordCount >= 2);

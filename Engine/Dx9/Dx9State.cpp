@@ -84,6 +84,11 @@ void Dx9StateSet::Set(u32 state, u32 value) {
     mask |= bit;
 }
 
+u32 Dx9StateSet::Get(u32 state, u32 defaultValue) const {
+    u64 bit = u64(1) << state;
+    return mask & bit ? values[size_t(std::popcount(mask & (bit - 1)))] : defaultValue;
+}
+
 bool Dx9StateHasDefault(Dx9StateType type, u32 state) {
     u64 mask = s_samplerDefaults.mask;
     if (type == Dx9StateType::Render)

@@ -15,6 +15,7 @@ struct Dx9StateSet {
     std::vector<u32> values;                      // in the order of the bits
 
     void Set(u32 state, u32 value);
+    u32  Get(u32 state, u32 defaultValue) const;
 };
 
 struct Dx9StateCache {

@@ -29,6 +29,7 @@ bool IsAvailable(HRESULT result) {
     return true;
 }
 
+// Finds the formats that the device supports for textures and for render targets.
 void Dx9TexProbeFormats(DdiDeviceContext& context) {
     Dx9Adapter& adapter = context.adapter;
     Dx9Textures& textures = context.textures;
@@ -80,6 +81,7 @@ void ChooseFormat(const DdiDeviceContext& context, DdiTexture& texture) {
     }
 }
 
+// Creates an empty texture on the device.
 HRESULT CreateDeviceTexture(DdiDeviceContext& context, DdiTexture& texture) {
     IDirect3DDevice9& device = *context.device.Get();
     D3DFORMAT format = FORMATS[texture.format];
@@ -117,6 +119,7 @@ void CreatePlaceholder(DdiDeviceContext& context, DdiTexture& texture) {
                              nullptr);
 }
 
+// Writes all pixels of a new texture.
 void Upload(DdiTexture& texture) {
     D3DLOCKED_RECT locked;
     for (u32 level = 0; texture.flat && level < texture.levelCount; ++level) {
@@ -137,6 +140,8 @@ void Upload(DdiTexture& texture) {
         GrTextureDiscardById(texture.id);
 }
 
+// Returns the approximate size of a texture from the mip level `lod` on. All smaller levels together take a third of
+// that level's size.
 u32 Dx9TexCalcBytes(const DdiTexture& texture, u32 lod) {
     u32 level = texture.levelCount == 1 ? 0 : lod;
     u64 bytes = u64(std::max(texture.size.width >> level, 1u)) * std::max(texture.size.height >> level, 1u) *
@@ -146,7 +151,8 @@ u32 Dx9TexCalcBytes(const DdiTexture& texture, u32 lod) {
 
 // Returns the number of mip levels that a texture skips in any case. Some textures skip one less than all others.
 u32 GetLodBias(const Dx9Textures& textures, const DdiTexture& texture) {
-    return textures.lodBias - (textures.lodBias && texture.flags & GR_TEX_LESS_DETAIL_BIAS);
+    const bool skipsOneLess = textures.lodBias > 0 && texture.flags & GR_TEX_LESS_DETAIL_BIAS;
+    return skipsOneLess ? textures.lodBias - 1 : textures.lodBias;
 }
 
 // Sets the first mip level that is used. Returns false if nothing has changed.
@@ -167,6 +173,7 @@ void Dx9TexDestroy(Dx9Textures& textures, u32 id) {
     textures.byId[id] = nullptr;
 }
 
+// Creates the device's copy of a texture.
 DdiTexture& Dx9TexCreate(DdiDeviceContext& context, u32 id) {
     Dx9Textures& textures = context.textures;
     auto newTexture = std::make_unique<DdiTexture>();
@@ -210,6 +217,7 @@ void Dx9TexMarkUsed(DdiDeviceContext& context, DdiTexture& texture) {
     }
 }
 
+// Binds a texture to a stage. `distance` is that of the object for which it is used.
 void Dx9TexBind(DdiDeviceContext& context, u32 stage, DdiTexture& texture, f32 distance) {
     texture.distance = texture.lastUsedFrame == context.frame ? std::min(texture.distance, distance) : distance;
     Dx9TexMarkUsed(context, texture);
@@ -224,6 +232,7 @@ bool CreateStaging(DdiDeviceContext& context, DdiTexture& texture) {
     return bool(texture.staging);
 }
 
+// Writes the changed part of a texture to the device.
 void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU rect) {
     ASSERT(texture.kind == GR_TEXTURE_2D);
     rect.right = std::min(rect.right, texture.size.width);
@@ -372,6 +381,7 @@ void Dx9TexSetLodBias(DdiDeviceContext& context, u32 bias) {
 void Dx9TexBudget(DdiDeviceContext& context, u32 surfaceBytes) {
     Dx9Textures& textures = context.textures;
     const s64 budget = textures.budget, usedBytes = s64(textures.frameBytes) + surfaceBytes;
+    // If the device's own surfaces use nearly all memory, removing mip levels wouldn't help.
     if (budget == 0 || surfaceBytes >= budget / 8 * 7)
         return;
     if (usedBytes > budget) {
@@ -405,6 +415,7 @@ u32 Dx9TexGetSurfaceById(DdiDeviceContext& context, u32 id, Dx9TexUse use, Dx9Te
     if (use != Dx9TexUse::ReadTarget)
         return DDI_OK;
 
+    // Copy the render target to system memory.
     DxRef<IDirect3DSurface9> target = std::move(out.surface);
     if (!CreateStaging(context, texture))
         return DDI_NO_VIDEO_MEMORY;

@@ -53,10 +53,13 @@ void OnSize(DdiDeviceContext& context, const HostMessage& message) {
     StoreUserChange(context, GR_SETTING_HEIGHT, u32(message.y));
 }
 
+// In full screen, the pointer stays in the window while the program is active.
 void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
     HostPointerClip(message.value && context.profile == GR_PROFILE_FULL_SCREEN ? message.window : nullptr);
 }
 
+// The default resolution may have changed, or the monitor. A full-screen window is only affected by a change of its
+// default size.
 void OnDisplayChange(DdiDeviceContext& context) {
     const bool isFullScreenUnaffected = context.profile == GR_PROFILE_FULL_SCREEN &&
                                         context.window.defaultSize == HostD3dDefaultSize(context.window.handle);
@@ -89,6 +92,8 @@ void ToggleFullScreen(DdiDeviceContext& context) {
         SwitchTo(context, previousProfile);
 }
 
+// Handles the button that maximises the window, which selects full screen, and Alt+Enter. Returns true for messages
+// that the system must not handle.
 bool OnCommand(DdiDeviceContext& context, const HostMessage& message) {
     if (message.value == HostCommandMaximise) {
         u32 previousProfile = context.profile;

@@ -6,8 +6,8 @@
 
 namespace {
 
-// Solves m * x = b. Returns false if there is no unique solution. The matrices of wide views have tiny determinants,
-// which is why this uses doubles.
+// Solves m * x = b by Gaussian elimination. Returns false if there is no unique solution. The matrices of wide views
+// have tiny determinants, which is why this uses doubles.
 bool Solve(f64 (&m)[4][4], f64 (&b)[4], f64 (&x)[4]) {
     for (int column = 0; column < 4; ++column) {
         int pivot = column;

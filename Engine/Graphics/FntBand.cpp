@@ -20,6 +20,7 @@ void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const
         f32 textWidth = f32(columnCount) * textHeight / f32(rowCount);
         m_right = columnCount;
         m_bottom = rowCount;
+        // Remove the columns and rows outside the clip rectangle. Rows are counted from the top, but y points up.
         auto unitsToColumns = [&](f32 units) { return units * f32(columnCount) / textWidth; };
         auto unitsToRows = [&](f32 units) { return units * f32(rowCount) / textHeight; };
         if (clip.x0 > origin.x)
@@ -42,9 +43,9 @@ void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const
 u32 FntBand::LevelCount() const { return u32(std::bit_width(std::max(m_width, m_height))); }
 
 u32 FntBand::Count() const {
-    u32 step = m_width - 1;
     // Band i begins at column left + i * step - 1.
-    return IsEmpty() ? 0 : (m_right - m_left + 1 + step - 1) / step;
+    const u32 step = m_width - 1, columnCount = m_right - m_left + 1;
+    return IsEmpty() ? 0 : (columnCount + step - 1) / step;
 }
 
 FntBand::Rect FntBand::Get(u32 band) const {

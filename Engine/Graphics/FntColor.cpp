@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrInternal.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -25,6 +26,8 @@ std::map<Key, std::unique_ptr<Table>>& Tables() {
 
 struct Rgb { u32 c[3]; };                         // blue, green, red
 
+// Calculates the pixels of a colour. From the edge of a glyph to its inside, the colour changes from a darker one to
+// the plain colour and then to a brighter one.
 void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntThresholds& thresholds) {
     const Rgb plain{{color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF}};
     const u32 opacity = color >> 24, alphaFrom = thresholds.alphaFrom, alphaTo = thresholds.alphaTo;
@@ -35,6 +38,7 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
         u32 otherMaximum = std::max(plain.c[(i + 1) % 3], plain.c[(i + 2) % 3]);
         bright.c[i] = std::min(255u, (5 * plain.c[i] + otherMaximum) / 3);
     }
+    // Returns the colour at part / whole of the way between two colours.
     auto mix = [](const Rgb& from, const Rgb& to, s32 part, s32 whole) {
         Rgb mixed;
         for (u32 i = 0; i < 3; ++i)
@@ -65,6 +69,7 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
         colors[coverage] = getColor(coverage);
         rows[0][coverage] = pack(colors[coverage], alphas[coverage]);
     }
+    // The other rows are for a black effect behind the glyph, which is visible where the glyph is transparent.
     for (u32 row = 1; row < std::size(rows); ++row) {
         u32 effectTransparency = 255 - alphas[(row - 1) * EFFECT_STEP];
         for (u32 coverage = 0; coverage < 256; ++coverage) {
@@ -102,6 +107,8 @@ private:
     u32 CoverageAt(u32 x, u32 y) const {
         return x < m_size.width && y < m_size.height ? m_pixels[y * m_size.width + x] : 0;
     }
+    // Returns the coverage of all pixels up to this distance. Coordinates beyond the left and upper edge wrap around to
+    // large numbers, which are outside the image, too.
     u32 SumAround(u32 x, u32 y, u32 distance) const {
         u32 sum = 0;
         for (u32 row = y - distance; row != y + distance + 1; ++row)
@@ -136,7 +143,7 @@ void FontConvert(u8* const* target, const GrPointU& point, u32 targetWidth, cons
                  const ImgSize& size, u32 levelCount, u32 effects, const FntColorRows& colors, u32 pixelBytes) {
     ASSERT(targetWidth >= size.width && (pixelBytes == 2 || pixelBytes == 4));
     u32 effect = effects & FONT_GLYPH_EFFECTS;
-    if (effect & (effect - 1)) {
+    if (std::popcount(effect) > 1) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "FontConvert(): No converter available for effects 0x%x",
                       effect);
         effect = 0;

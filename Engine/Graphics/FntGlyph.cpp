@@ -54,6 +54,8 @@ void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshol
         profile.width[i] = ends[i] > 0 ? ends[i] - profile.left[i] : 0;
 }
 
+// A tight glyph moves to the left until it touches the line in one quarter of the height. All others begin where the
+// line ends.
 u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     if (!profile.isTight) {
         m_position = std::max(m_position, *std::max_element(m_ends.begin(), m_ends.end())) + gap;
@@ -75,6 +77,7 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     return m_position;
 }
 
+// Adds the glyph to the line at the current position.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {

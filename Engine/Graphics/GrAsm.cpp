@@ -43,14 +43,21 @@ constexpr struct { const char* name; u32 value, negated; } SOURCE_MODIFIERS[] = 
 };
 constexpr u32 SOURCE_NEGATED = 1, SOURCE_INVERTED = 6;
 
-constexpr struct { char letter; u32 type; } REGISTER_TYPES[] = {
-    {'r', 0}, {'v', 1}, {'c', 2}, {'a', 3}, {'t', 3}, {'s', 10},
+enum RegisterType : u32 { REGISTER_CONSTANT = 2, REGISTER_ADDRESS = 3, REGISTER_OUTPUT = 4 };
+constexpr NamedValue REGISTER_TYPES[] = {
+    {"r", 0},  {"v", 1},  {"c", REGISTER_CONSTANT}, {"a", REGISTER_ADDRESS}, {"t", 3}, {"oD", 5}, {"oT", 6},
+    {"oC", 8}, {"s", 10},
 };
+// Registers of the type REGISTER_OUTPUT have names instead of numbers.
+constexpr NamedValue OUTPUTS[] = {{"oPos", 0}, {"oFog", 1}, {"oPts", 2}};
 
 constexpr u32 OP_DECLARE = 31, OP_DEFINE = 81, END_TOKEN = 0x0000FFFF;
 constexpr u32 VERSION_2_0 = 0x0200;               // its instructions have their length in bits 24 to 27
 constexpr u32 IS_PARAMETER = 1u << 31;            // set in the tokens of registers
+constexpr u32 IS_RELATIVE = 1u << 13;             // the index of a constant is relative to the address register
+constexpr u32 IS_PAIRED = 1u << 30;               // the instruction runs together with the previous one
 constexpr u32 ALL_COMPONENTS = 15, SWIZZLE_XYZW = 0xE4;
+constexpr u32 REPEAT_COMPONENT = 0x55;            // times a component: a swizzle with only this component
 
 const NamedValue* Find(std::string_view name, const auto& table) {
     for (const NamedValue& row : table) {
@@ -58,6 +65,10 @@ const NamedValue* Find(std::string_view name, const auto& table) {
             return &row;
     }
     return nullptr;
+}
+
+constexpr u32 MakeRegister(u32 type, u32 number) {
+    return IS_PARAMETER | (type & 7) << 28 | (type >> 3) << 11 | number;
 }
 
 // Assembles a shader line by line. The functions return false if the line is invalid.
@@ -70,9 +81,9 @@ public:
         TrimSpaces();
         if (m_text.empty())
             return true;
-        bool isPaired = Accept('+');              // runs together with the previous instruction
+        bool isPaired = Accept('+');
         std::string_view name = ReadWord("_");
-        if (m_tokens.empty()) {
+        if (m_tokens.empty()) {                   // the first line contains the version
             const NamedValue* version = Find(name, VERSIONS);
             if (version)
                 m_tokens.push_back(version->value);
@@ -83,22 +94,12 @@ public:
         if (name == "def")
             return AssembleDefinition();
 
-        u32 modifiers = 0;
-        for (bool found = true; found;) {
-            found = false;
-            for (const NamedValue& row : RESULT_MODIFIERS) {
-                if (name.ends_with(row.name)) {
-                    name.remove_suffix(strlen(row.name));
-                    modifiers |= row.value;
-                    found = true;
-                }
-            }
-        }
+        const u32 modifiers = RemoveResultModifiers(name);
         const NamedValue* opcode = Find(name, OPCODES);
         if (!opcode)
             return false;
         size_t start = m_tokens.size();
-        m_tokens.push_back(opcode->value | (isPaired ? 1u << 30 : 0));
+        m_tokens.push_back(opcode->value | (isPaired ? IS_PAIRED : 0));
         if (!m_text.empty()) {
             if (!AssembleTarget(modifiers))
                 return false;
@@ -107,13 +108,14 @@ public:
                     return false;
             }
         }
-        if (Version() == VERSION_2_0)
-            m_tokens[start] |= u32(m_tokens.size() - start - 1) << 24;
+        m_tokens[start] |= GetLengthBits(u32(m_tokens.size() - start - 1));
         return m_text.empty();
     }
 
 private:
     u32 Version() const { return m_tokens[0] & 0xFFFF; }
+    // Returns the bits of an instruction for the number of tokens that follow it. Only version 2.0 has them.
+    u32 GetLengthBits(u32 tokenCount) const { return Version() == VERSION_2_0 ? tokenCount << 24 : 0; }
 
     void TrimSpaces() {
         while (!m_text.empty() && isspace(u8(m_text.front())))
@@ -122,6 +124,7 @@ private:
             m_text.remove_suffix(1);
     }
 
+    // Skips the character. Returns false if the text doesn't begin with it.
     bool Accept(char c) {
         if (m_text.empty() || m_text.front() != c)
             return false;
@@ -151,31 +154,40 @@ private:
         return !digits.empty() && number < 2048;
     }
 
-    // Converts a name such as "r0" to a token with the register's type and number.
-    static bool ParseRegister(std::string_view name, u32& token) {
-        static constexpr NamedValue outputs[] = {{"oPos", 4u << 28}, {"oFog", 4u << 28 | 1}, {"oPts", 4u << 28 | 2}};
-        if (const NamedValue* output = Find(name, outputs)) {
-            token = IS_PARAMETER | output->value;
-            return true;
-        }
-        u32 type = ~0u;
-        size_t letterCount = 1;
-        if (name.starts_with("oD") || name.starts_with("oT") || name.starts_with("oC")) {
-            type = name[1] == 'D' ? 5 : name[1] == 'T' ? 6 : 8;
-            letterCount = 2;
-        } else if (!name.empty()) {
-            for (const auto& row : REGISTER_TYPES) {
-                if (name[0] == row.letter)
-                    type = row.type;
+    // Removes all suffixes of an instruction, and returns their bits.
+    static u32 RemoveResultModifiers(std::string_view& name) {
+        u32 modifiers = 0;
+        for (bool found = true; found;) {
+            found = false;
+            for (const NamedValue& row : RESULT_MODIFIERS) {
+                if (name.ends_with(row.name)) {
+                    name.remove_suffix(strlen(row.name));
+                    modifiers |= row.value;
+                    found = true;
+                }
             }
         }
-        if (type == ~0u)
+        return modifiers;
+    }
+
+    // Converts a name such as "r0" to a token with the register's type and number.
+    static bool ParseRegister(std::string_view name, u32& token) {
+        if (const NamedValue* output = Find(name, OUTPUTS)) {
+            token = MakeRegister(REGISTER_OUTPUT, output->value);
+            return true;
+        }
+        const NamedValue* type = nullptr;
+        for (const NamedValue& row : REGISTER_TYPES) {
+            if (name.starts_with(row.name))
+                type = &row;
+        }
+        if (!type)
             return false;
-        std::string_view digits = name.substr(letterCount);
+        std::string_view digits = name.substr(strlen(type->name));
         digits = digits.substr(0, digits.find('_'));          // an unknown suffix is ignored
         u32 number = 0;
         bool isValid = ParseNumber(digits, number);
-        token = IS_PARAMETER | (type & 7) << 28 | (type >> 3) << 11 | number;
+        token = MakeRegister(type->value, number);
         return isValid;
     }
 
@@ -185,6 +197,7 @@ private:
         return found ? s32(found - "xyzwrgba") & 3 : -1;
     }
 
+    // Assembles the register that receives the result. Its components are a mask, such as "r0.xy".
     bool AssembleTarget(u32 modifiers) {
         u32 token = 0, mask = 0;
         if (!ParseRegister(ReadWord(), token))
@@ -200,6 +213,7 @@ private:
         return true;
     }
 
+    // Assembles an operand, such as "-r0_x2.wzyx" or "c[a0.x + 5]".
     bool AssembleSource() {
         bool isNegated = Accept('-'), isInverted = false;
         if (m_text.starts_with("1-") || m_text.starts_with("1 -")) {
@@ -208,7 +222,9 @@ private:
             isInverted = true;
         }
         std::string_view name = ReadWord("_");
-        u32 modifier = isInverted ? SOURCE_INVERTED : isNegated ? SOURCE_NEGATED : 0;
+        u32 modifier = isNegated ? SOURCE_NEGATED : 0;
+        if (isInverted)
+            modifier = SOURCE_INVERTED;
         for (const auto& row : SOURCE_MODIFIERS) {
             if (name.ends_with(row.name)) {
                 name.remove_suffix(strlen(row.name));
@@ -223,21 +239,25 @@ private:
             return false;
         }
         u32 swizzle = SWIZZLE_XYZW;
-        if (Accept('.')) {
-            std::string_view letters = ReadWord();
-            s32 component = 0;                    // the last letter is repeated
-            swizzle = 0;
-            for (u32 i = 0; i < 4; ++i) {
-                if (i < letters.size())
-                    component = GetComponent(letters[i]);
-                if (component < 0 || letters.empty() || letters.size() > 4)
-                    return false;
-                swizzle |= u32(component) << i * 2;
-            }
-        }
+        if (Accept('.') && !ParseSwizzle(ReadWord(), swizzle))
+            return false;
         m_tokens.push_back(token | swizzle << 16 | modifier << 24);
         if (addressToken && Version() == VERSION_2_0)
             m_tokens.push_back(addressToken);
+        return true;
+    }
+
+    // Converts one to four component letters. The last one is repeated.
+    static bool ParseSwizzle(std::string_view letters, u32& swizzle) {
+        if (letters.empty() || letters.size() > 4)
+            return false;
+        swizzle = 0;
+        for (size_t i = 0; i < 4; ++i) {
+            s32 component = GetComponent(letters[std::min(i, letters.size() - 1)]);
+            if (component < 0)
+                return false;
+            swizzle |= u32(component) << i * 2;
+        }
         return true;
     }
 
@@ -251,21 +271,22 @@ private:
                 if (component < 0)
                     return false;
                 ReadWord();
-                addressToken = 0xB0000000 | u32(component) * 0x55 << 16;
+                addressToken = MakeRegister(REGISTER_ADDRESS, 0) | u32(component) * REPEAT_COMPONENT << 16;
             } else if (!ParseNumber(ReadWord(), offset)) {
                 return false;
             }
         } while (Accept('+'));
-        token = 0xA0000000 | offset | (addressToken ? 0x2000 : 0);
+        token = MakeRegister(REGISTER_CONSTANT, offset) | (addressToken ? IS_RELATIVE : 0);
         return Accept(']');
     }
 
     // Assembles a declaration such as "dcl_texcoord1 v0" or "dcl_2d s0".
     bool AssembleDeclaration(std::string_view name) {
-        u32 usage = 1u << 31;
+        constexpr u32 type2d = 2, typeCube = 3;
+        u32 usage = IS_PARAMETER;
         name.remove_prefix(std::min<size_t>(name.size(), strlen("dcl_")));
         if (name == "2d" || name == "cube") {
-            usage |= (name == "2d" ? 2u : 3u) << 27;
+            usage |= (name == "2d" ? type2d : typeCube) << 27;
         } else if (!name.empty()) {
             u32 index = 0;
             while (!name.empty() && isdigit(u8(name.back()))) {
@@ -277,14 +298,14 @@ private:
                 return false;
             usage |= found->value | index << 16;
         }
-        m_tokens.push_back(OP_DECLARE | (Version() == VERSION_2_0 ? 2u << 24 : 0));
+        m_tokens.push_back(OP_DECLARE | GetLengthBits(2));
         m_tokens.push_back(usage);
         return AssembleTarget(0) && m_text.empty();
     }
 
     // Assembles a definition such as "def c4, 0.5, 0, 0, 1".
     bool AssembleDefinition() {
-        m_tokens.push_back(OP_DEFINE | (Version() == VERSION_2_0 ? 5u << 24 : 0));
+        m_tokens.push_back(OP_DEFINE | GetLengthBits(5));
         if (!AssembleTarget(0))
             return false;
         for (u32 i = 0; i < 4; ++i) {

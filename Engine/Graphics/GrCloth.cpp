@@ -57,6 +57,10 @@ GrMatrix34 Interpolate(const GrMatrix34& from, const GrMatrix34& to, f32 fractio
     return result;
 }
 
+Vec3 GetOrigin(const GrMatrix34& m) {
+    return {m.m[0][3], m.m[1][3], m.m[2][3]};
+}
+
 // Normalizes a vector with a fast approximation of the inverse square root.
 Vec3 NormalizeApproximately(const Vec3& v) {
     f32 squared = Vec3LengthSq(v);
@@ -104,6 +108,8 @@ public:
 
 private:
     void ScaleConstraints(f32 factor);
+    void PlaceInWorld(const GrMatrix34& modelMatrix);
+    void MoveRigidly(const GrMatrix34& from, const GrMatrix34& to);
     void Integrate(const Vec3& acceleration);
     void ApplyConstraints();
     void ResolveCollisions(const Collider& collider, const GrMatrix34& matrix);
@@ -139,6 +145,7 @@ CGrCloth::CGrCloth(const GrClothDesc& desc)
     BuildLevel(levels[0], restPositions, desc.indices);
 }
 
+// Sets the particles at rest and the triangles. A double-sided cloth has a second set of vertices for its back.
 void CGrCloth::BuildLevel(Level& level, std::span<const Vec3> positions, std::span<const u16> indices) {
     ASSERT(indices.size() % 3 == 0);
     const u32 count = u32(positions.size());
@@ -153,6 +160,8 @@ void CGrCloth::BuildLevel(Level& level, std::span<const Vec3> positions, std::sp
                 level.indices.push_back(u16(indices[i + corner] + count));
 }
 
+// Changes to another level without moving the cloth. Particles that only the new level has are calculated from the
+// others.
 void CGrCloth::SetLevel(u32 newLevelIndex) {
     newLevelIndex = std::min(newLevelIndex, levelCount - 1);
     if (newLevelIndex == levelIndex)
@@ -182,6 +191,28 @@ void CGrCloth::ScaleConstraints(f32 factor) {
             constraint.length *= factor;
 }
 
+// Moves the particles from the model's space to the world.
+void CGrCloth::PlaceInWorld(const GrMatrix34& modelMatrix) {
+    matrix = previousMatrix = modelMatrix;
+    scale = GrMatrixGetMaxScale(modelMatrix);
+    if (scale != 1)
+        ScaleConstraints(scale);
+    Level& level = CurrentLevel();
+    for (u32 i = 0; i < level.particleCount; ++i)
+        level.positions[i] = level.previousPositions[i] = modelMatrix.TransformPoint(level.previousPositions[i]);
+    isPlaced = true;
+}
+
+// Moves all particles in the same way as a model that changes its matrix.
+void CGrCloth::MoveRigidly(const GrMatrix34& from, const GrMatrix34& to) {
+    GrMatrix34 inverse = from, movement;
+    GrMatrixInvert(inverse);
+    GrMatrixMultiply(movement, to, inverse);
+    for (std::vector<Vec3>* positions : {&CurrentLevel().positions, &CurrentLevel().previousPositions})
+        for (Vec3& position : *positions)
+            position = GetOrigin(to) + movement.TransformVector(position - GetOrigin(from));
+}
+
 void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia) {
     debugId = model->debugId;
     const std::span<const GrMatrix34> partMatrices = model->GetPartMatrices(part);
@@ -191,35 +222,22 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
     };
     ASSERT(!particleMatrices.empty() && particleMatrices.size() >= pinnedCount);
     const GrMatrix34 newMatrix = getMatrix(0);
-    Level& level = CurrentLevel();
-
-    bool hasJumped = false;
-    if (!isPlaced) {
-        isPlaced = hasJumped = true;
-        matrix = previousMatrix = newMatrix;
-        scale = GrMatrixGetMaxScale(newMatrix);
-        if (scale != 1)
-            ScaleConstraints(scale);
-        for (u32 i = 0; i < level.particleCount; ++i)
-            level.positions[i] = level.previousPositions[i] = newMatrix.TransformPoint(level.previousPositions[i]);
-    }
+    const bool isFirstStep = !isPlaced;
+    if (isFirstStep)
+        PlaceInWorld(newMatrix);
 
     // Only one step is simulated, however much time has passed. For the remaining time, the cloth follows the model
-    // rigidly.
+    // rigidly. After a jump of the model, it does so all the way.
     const f32 simulatedFraction = STEP / std::max(timeSinceStep, STEP);
     timeSinceStep = 0;
-    auto getOrigin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
-    const Vec3 movement = (getOrigin(newMatrix) - getOrigin(matrix)) * simulatedFraction;
-    hasJumped |= Vec3Length(movement) > MAX_MOVEMENT || GetTurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
+    const Vec3 movement = (GetOrigin(newMatrix) - GetOrigin(matrix)) * simulatedFraction;
+    const bool hasJumped =
+        isFirstStep || Vec3Length(movement) > MAX_MOVEMENT || GetTurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
     const GrMatrix34 start = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
-    GrMatrix34 inverse = matrix, rigidMovement;
-    GrMatrixInvert(inverse);
-    GrMatrixMultiply(rigidMovement, start, inverse);
-    for (std::vector<Vec3>* positions : {&level.positions, &level.previousPositions})
-        for (Vec3& position : *positions)
-            position = getOrigin(start) + rigidMovement.TransformVector(position - getOrigin(matrix));
+    MoveRigidly(matrix, start);
+    Level& level = CurrentLevel();
     if (hasJumped)
-        level.previousPositions = level.positions;
+        level.previousPositions = level.positions;              // no velocity
     previousMatrix = start;
     matrix = newMatrix;
 
@@ -234,6 +252,7 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
         acceleration = acceleration - movement * (1 / (STEP * inertia));
     Integrate(acceleration);
 
+    // Each iteration brings the particles closer to positions that satisfy all constraints.
     std::vector<Vec3> pinnedPositions(pinnedCount);
     for (u32 i = 0; i < pinnedCount; ++i)
         pinnedPositions[i] = getMatrix(i).TransformPoint(restPositions[i]);
@@ -244,7 +263,7 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
         std::copy(pinnedPositions.begin(), pinnedPositions.end(), level.positions.begin());
     }
     if (hasJumped)
-        level.previousPositions = level.positions;              // no velocity after a jump
+        level.previousPositions = level.positions;
     UpdateBounds();
     UpdateNormals();
 }
@@ -258,7 +277,7 @@ void CGrCloth::Integrate(const Vec3& acceleration) {
     level.positions.swap(level.previousPositions);
 }
 
-// Moves the particles of each constraint towards its length.
+// Moves the particles of each constraint towards its length. Approximations near this length avoid a square root.
 void CGrCloth::ApplyConstraints() {
     Vec3* positions = CurrentLevel().positions.data();
     for (const GrClothConstraint& constraint : CurrentLevel().constraints) {
@@ -273,6 +292,7 @@ void CGrCloth::ApplyConstraints() {
     }
 }
 
+// Moves the particles that are inside a collider to its surface.
 void CGrCloth::ResolveCollisions(const Collider& collider, const GrMatrix34& colliderMatrix) {
     const Vec3 centre = colliderMatrix.TransformPoint(collider.point);
     const f32 radius = GrMatrixGetMaxScale(colliderMatrix) * collider.radius;
@@ -307,6 +327,7 @@ void CGrCloth::ResolveCollisions(const Collider& collider, const GrMatrix34& col
     }
 }
 
+// Calculates the bounds in the model's space.
 void CGrCloth::UpdateBounds() {
     GrMatrix34 toModel = matrix;
     if (toModel.flags & GR_MATRIX_NON_UNIFORM)
@@ -323,6 +344,7 @@ void CGrCloth::UpdateBounds() {
     SetBounds(min, max);
 }
 
+// Calculates the normal of each particle from its triangles.
 void CGrCloth::UpdateNormals() {
     const Level& level = CurrentLevel();
     normals.swap(previousNormals);
@@ -362,7 +384,7 @@ void CGrCloth::OutputVertices(u32 vertexCount, void* vertices, FvfWord outputFor
     drawnNormals.resize(count);
     for (u32 i = 0; i < count; ++i) {
         Vec3& position = drawnPositions[i];
-        if (i < pinnedCount) {
+        if (i < pinnedCount) {                    // attached to the model
             position = matrices[particleMatrices[i]].TransformPoint(restPositions[i]);
         } else {
             position = toDrawnModel.TransformPoint(interpolate(level.previousPositions[i], level.positions[i]));
@@ -381,6 +403,7 @@ void CGrCloth::OutputVertices(u32 vertexCount, void* vertices, FvfWord outputFor
     std::copy(level.indices.begin(), level.indices.end(), outIndices);
 }
 
+// Writes the vertices of one side of the cloth. Returns the address after them.
 u8* CGrCloth::WriteVertices(u8* out, const std::vector<Vec3>& positions, const std::vector<Vec3>& drawnNormals,
                             f32 side) const {
     const size_t texCoordSize = texSetCount * sizeof(Vec2);

@@ -45,11 +45,15 @@ public:
         }
     }
 
+    // Replaces the material of a draw, but keeps its sort order.
     void SelectMaterial(GrDrawInfo& info) const override {
-        u32 record = info.userFlags & DRAW_TWO_SIDED ? 1 : 0;
-        if (m_byType)
-            record += info.userFlags & DRAW_EFFECTS ? 4 : info.definitionFlags & GR_MAT_TRANSLUCENT ? 2 : 0;
-        u32 sortOrder = info.sortOrder;
+        u32 type = 0;
+        if (m_byType && (info.userFlags & DRAW_EFFECTS))
+            type = 2;
+        else if (m_byType && (info.definitionFlags & GR_MAT_TRANSLUCENT))
+            type = 1;
+        const u32 record = 2 * type + (info.userFlags & DRAW_TWO_SIDED ? 1 : 0);
+        const u32 sortOrder = info.sortOrder;
         info = m_records[record].info;
         info.sortOrder = sortOrder;
     }
@@ -59,7 +63,7 @@ private:
         GrRef<CIGrMaterial> material;
         GrDrawInfo info;
     };
-    std::vector<Record> m_records;
+    std::vector<Record> m_records;                // for each type, a one-sided material and a two-sided one
     const bool m_byType;
 };
 

@@ -37,7 +37,7 @@ u32 GetChangeFlags(u32 setting) {
         case GR_SETTING_ANISOTROPIC:    return 0x4000;
         case GR_SETTING_TEXTURE_DETAIL: return 0x8000;
         case GR_SETTING_TRILINEAR:      return 0x20000;
-        case GR_SETTING_BORDERLESS:     return 0x82400;
+        case GR_SETTING_BORDERLESS:     return 0x82400;       // also changes the position and the size
         default:                        return 0;
     }
 }
@@ -282,10 +282,10 @@ u32 GrDevGetFrameCount(HGrDevice device) {
 
 // Functions for the back ends (GrServices.h)
 
-const f32 (*GrDevGetConstantsById(u32 deviceId, u32& count))[4] {
+const GrRow* GrDevGetConstantsById(u32 deviceId, u32& count) {
     CGrDevice* device = ById(deviceId);
     count = u32(device->constants.size());
-    return reinterpret_cast<const f32(*)[4]>(device->constants.data());
+    return reinterpret_cast<const GrRow*>(device->constants.data());
 }
 
 bool GrDevGetSettingById(u32 deviceId, u32 setting, u32& value) {

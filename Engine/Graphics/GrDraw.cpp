@@ -50,6 +50,7 @@ bool ShowsRenderTarget(const CGrDevice& device, const GrDrawInfo& info) {
     return std::find(ids, ids + count, GrTextureGetDataId(device.target.get())) != ids + count;
 }
 
+// Adds the parts of a model that are visible and whose material is ready.
 void CollectDraws(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
     constexpr GrBounds noBounds{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
@@ -89,6 +90,8 @@ public:
     explicit BatchWriter(CGrDevice& device) : m_device(device) {}
     ~BatchWriter() { Close(); }
 
+    // Adds the draw command of a part. Commands that select a material and textures come before it if these have
+    // changed.
     void Add(const Draw& draw) {
         u32 lights = SelectLights(draw.model);
         bool isNewBatch = s_bytes.empty();
@@ -132,6 +135,7 @@ public:
         command.overrides = part.overrides.empty() ? nullptr : part.overrides.data();
     }
 
+    // Queues the batch as a packet.
     void Close() {
         if (!s_bytes.empty()) {
             reinterpret_cast<DdiBatch*>(s_bytes.data())->total = u32(s_bytes.size());
@@ -155,6 +159,8 @@ private:
         return *command;
     }
 
+    // Returns the mask of the device's lights that affect the model. If the batch has no free slots for them, a new one
+    // begins.
     u32 SelectLights(CGrModel* model) {
         if (model == m_litModel)
             return m_lights;

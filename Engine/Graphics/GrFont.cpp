@@ -86,7 +86,7 @@ struct TextPage {
     u32 levelCount;
 };
 
-// Writes the next smaller mip level.
+// Writes the next smaller mip level: each pixel is the mean of four.
 void HalveImage(u8* target, const u8* source, const ImgSize& size) {
     u32 width = std::max(size.width / 2, 1u), height = std::max(size.height / 2, 1u);
     u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;     // offsets of the neighbouring pixels
@@ -98,6 +98,7 @@ void HalveImage(u8* target, const u8* source, const ImgSize& size) {
     }
 }
 
+// Draws the part of a line of text that is in one band, with all its mip levels.
 void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line, u32 cellHeight, u32 effects) {
     FntBand::Rect rect = band.Get(index);
     ImgSize size = band.ImageSize(index);
@@ -131,6 +132,7 @@ HandlePtr<HGrMaterial> CreatePageMaterial(const TextPage& page) {
     return GrPlainMaterial(texture.get(), op, layerFlags, materialFlags);
 }
 
+// Draws a line of text on textures. Returns a material for each of them.
 THandleCache<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band,
                                              const std::vector<Line::Character>& line, GrColor color, u32 effects) {
     const FntBand::PageLayout layout = band.GetPageLayout();
@@ -234,6 +236,7 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 s
     static std::vector<HGrGeoset> geosets;
     static std::vector<HGrMaterial> materials;
 
+    // Place the characters.
     CGrFont& font = *Get(handle);
     Line line(font, effects);
     characters.clear();
@@ -245,6 +248,8 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 s
     band.Init(size, {position.x, position.y}, clip, textSize);
     if (band.Count() == 0)
         return GrModelCreate(0, nullptr, nullptr, nullptr, nullptr);
+
+    // Draw the visible part of the text, or use the textures of an equal text.
     key.assign(reinterpret_cast<const char*>(text), count * sizeof(*text));
     AppendToKey(key, band.VisibleRect());
     AppendToKey(key, color);
@@ -253,6 +258,7 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 s
     if (pages.empty())
         pages = DrawPages(font, band, characters, color, effects);
 
+    // Create a part for each texture.
     band.BuildQuads(position, {clip.x0, clip.y0}, size, textSize, vertices, indices, pageStarts);
     geosets.clear();
     materials.clear();

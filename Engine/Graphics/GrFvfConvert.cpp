@@ -124,7 +124,7 @@ constexpr FastPath Fast() {
             }};
 }
 
-// For filling buffers, skinning in software and packing tangent frames.
+// For filling buffers, skinning in software and packing tangent frames. The numbers are the bits of FvfWord.
 constexpr FastPath FAST_PATHS[] = {
     // drop the normal
     Fast<0x5, 0x1, false>(), Fast<0x105, 0x101, false>(), Fast<0x305, 0x301, false>(), Fast<0x705, 0x701, false>(),
@@ -159,6 +159,7 @@ void ConvertFvf(void* dst, u32 first, FvfWord dstFormat, const void* src, FvfWor
         std::memcpy(target, src, count * stride);
         return;
     }
+    // Without a blend index in the result, the matrices have to be applied now.
     transform = transform || ((srcFormat & GR_FVF_BLEND_INDEX) && !(dstFormat & GR_FVF_BLEND_INDEX));
     ASSERT(!(transform && (dstFormat & GR_FVF_BLEND_INDEX)));
 

@@ -91,6 +91,7 @@ f32 SweepSphere(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direct
     return nearest;
 }
 
+// Returns the distance at which a ray hits a triangle. If `radius` isn't 0, it is the path of a sphere.
 f32 FindHit(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
     if (radius <= 0)
         return IntersectTriangle(corners, origin, direction);

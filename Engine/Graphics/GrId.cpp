@@ -133,7 +133,7 @@ void GrIdInvalidate(GrIdType type, u32 id) {
             Remove(device.usedTextures, id);
     if (!GetState().hasCopies[type])
         return;
-    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {
+    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {        // no device has the id 0
         BitSet& copies = GetState().devices[device].copies[type];
         if (!Has(copies, id))
             continue;
@@ -144,6 +144,7 @@ void GrIdInvalidate(GrIdType type, u32 id) {
     }
 }
 
+// `mask` selects the textures of a set. Sets with more textures than a mask has bits are always used completely.
 void GrIdMarkUsed(u32 deviceId, u32 count, const u32* textureIds, u32 mask, f32 distance) {
     ASSERT(distance >= 0);
     BitSet& usedTextures = GetDeviceRecord(deviceId).usedTextures;
@@ -177,7 +178,7 @@ void GrIdFreeDevice(u32 deviceId) {
 }
 
 void GrIdNotifyTextureRect(u32 textureId, const GrRectU& rect) {
-    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {
+    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {        // no device has the id 0
         if (!Has(GetState().devices[device].copies[GR_ID_TEXTURE], textureId))
             continue;
         auto* packet = GrDevPacketAlloc<DdiTextureChanged>(device, 1, DDI_TEXTURE_CHANGED);

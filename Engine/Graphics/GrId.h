@@ -24,6 +24,7 @@ class CGrIdObject : public CRefObject {
 public:
     u32 Id() const { return m_id; }
     u32 Type() const { return m_type; }
+    bool IsRegistered() const { return m_type != GR_ID_TYPES; }       // has an id
 
 protected:
     CGrIdObject() = default;                      // the derived class must call Register()

@@ -52,13 +52,28 @@ CGrLightZone* Get(HGrLightZone handle) {
     return zone;
 }
 
-// Returns the device slot of a light, and sends the light if necessary. Returns SLOT_COUNT if the batch uses all slots.
+void SendLight(const CGrLight& light, u32 deviceId) {
+    auto* packet = GrDevPacketAlloc<DdiLight>(deviceId, 2, DDI_LIGHT);
+    packet->slot = light.slot;
+    packet->kind = light.kind;
+    std::copy(light.diffuse, light.diffuse + 3, packet->diffuse);
+    std::copy(light.ambient, light.ambient + 3, packet->ambient);
+    packet->vector[0] = light.vector.x;
+    packet->vector[1] = light.vector.y;
+    packet->vector[2] = light.vector.z;
+    packet->rangeStart = light.rangeStart;
+    packet->rangeEnd = light.rangeEnd;
+}
+
+// Returns the device slot of a light, and sends the light if it doesn't have one. Returns SLOT_COUNT if the batch uses
+// all slots, which are the bits of `batchMask`.
 u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
-    if (s_slots.lights[light.slot] == &light) {
-        s_slots.MarkUsed(light.slot);
-        return light.slot;
-    }
     u32 slot = light.slot;
+    if (s_slots.lights[slot] == &light) {
+        s_slots.MarkUsed(slot);
+        return slot;
+    }
+    // Use the light's previous slot if it is free, or else the least recently used one that the batch doesn't need.
     if (s_slots.lights[slot] || (batchMask >> slot & 1)) {
         auto free = std::find_if(s_slots.order.begin(), s_slots.order.end(),
                                  [&](u32 candidate) { return !(batchMask >> candidate & 1); });
@@ -69,17 +84,7 @@ u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
     s_slots.lights[slot] = &light;
     s_slots.MarkUsed(slot);
     light.slot = slot;
-
-    auto* packet = GrDevPacketAlloc<DdiLight>(deviceId, 2, DDI_LIGHT);
-    packet->slot = slot;
-    packet->kind = light.kind;
-    std::copy(light.diffuse, light.diffuse + 3, packet->diffuse);
-    std::copy(light.ambient, light.ambient + 3, packet->ambient);
-    packet->vector[0] = light.vector.x;
-    packet->vector[1] = light.vector.y;
-    packet->vector[2] = light.vector.z;
-    packet->rangeStart = light.rangeStart;
-    packet->rangeEnd = light.rangeEnd;
+    SendLight(light, deviceId);
     return slot;
 }
 
@@ -88,9 +93,11 @@ f32 GetBrightnessAt(const CGrLight* light, const Vec3& position) {
     return light->steadyBrightness * std::min(light->rangeEnd, 1e9f) / (1 + Vec3Length(light->vector - position));
 }
 
-bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, const Vec3& eye, bool withPointLights,
-                  u32& lightMask, u32& batchMask) {
-    constexpr size_t maxPointLights = 8;          // that a device supports for a model
+// Returns the zone's lights that reach the bounds, but not more than a device supports for a model. The result is valid
+// until the next call.
+const std::vector<CGrLight*>& FindLights(CGrLightZone& zone, const GrBounds& bounds, const Vec3& eye,
+                                         bool withPointLights) {
+    constexpr size_t maxPointLights = 8;
     static std::vector<CGrLight*> selected, pointLights;        // keep their capacity
     selected.clear();
     pointLights.clear();
@@ -116,6 +123,14 @@ bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, cons
         pointLights.resize(maxPointLights);
     }
     selected.insert(selected.end(), pointLights.begin(), pointLights.end());
+    return selected;
+}
+
+// Puts the zone's lights for a model into slots of the device, and adds these slots to both masks. Returns false if
+// there aren't enough slots.
+bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, const Vec3& eye, bool withPointLights,
+                  u32& lightMask, u32& batchMask) {
+    const std::vector<CGrLight*>& selected = FindLights(zone, bounds, eye, withPointLights);
     for (CGrLight* light : selected) {
         const u32 slot = AcquireSlot(*light, deviceId, batchMask);
         if (slot == SLOT_COUNT)
@@ -187,7 +202,7 @@ bool CGrLight::PlaceInPartition() {
     if (enabled && litArea.left >= bounds.left && litArea.top >= bounds.top && litArea.right <= bounds.right &&
         litArea.bottom <= bounds.bottom) {
         zone.partition->Update(*this, litArea);
-        return !range.IsEmpty();
+        return !range.IsEmpty();                  // the cells in which Update() has put the light
     }
     zone.partition->Remove(*this);
     return false;
@@ -196,6 +211,8 @@ bool CGrLight::PlaceInPartition() {
 void CGrLight::SetDiffuse(GrColor color, f32 intensity) {
     SetColor(diffuse, color, intensity);
     const f32 brightness = std::max({diffuse[0], diffuse[1], diffuse[2]});
+    // Flickering changes the colour all the time, but shouldn't change which lights are the brightest. So the steady
+    // brightness follows only large changes.
     if (steadyBrightness < brightness)
         steadyBrightness = 1.25f * brightness;    // a flickering light will rarely exceed this
     steadyBrightness = std::min(steadyBrightness, 3 * brightness);
@@ -342,6 +359,7 @@ bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra
         if (selectedZone && !SelectInZone(*selectedZone, deviceId, bounds, eye, withPointLights, lightMask, batchMask))
             return false;
     }
+    // The default zone also affects the models in other zones.
     if (!zone || !s_default || zone == s_default || (zone->flags & GR_ZONE_EXCLUSIVE))
         return true;
     return SelectInZone(*s_default, deviceId, bounds, eye, withPointLights, lightMask, batchMask);

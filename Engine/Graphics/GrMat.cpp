@@ -10,6 +10,7 @@ namespace {
 constexpr u32 MAX_SORT_ORDER = 16;
 constexpr u32 SORT_OPAQUE = 2, SORT_TRANSLUCENT = 11;
 
+// The flags with which a material is created, in addition to GrMaterialFlag.
 enum GrUserFlags : u32 {
     USER_SORT_12 = 0x100000,                      // also writes or tests the stencil buffer
     USER_SORT_13 = 0x200000,
@@ -21,7 +22,7 @@ bool IsAlphaTestable(u32 op) {
     return op == 1 || op == 2 || op == 4 || op == 5 || op == 7 || op == 8;
 }
 
-// Returns true if all layers or passes are added, or all are multiplied.
+// Returns true if all layers or passes are added, or all are multiplied. Then their order doesn't matter.
 template <typename Ops>
 bool SharesOneBlend(const Ops& ops) {
     return (ops.front() == GR_BLEND_ADD || ops.front() == GR_BLEND_MODULATE) &&
@@ -38,10 +39,11 @@ std::vector<GrRef<CIGrTexture>> GetTextures(u32 count, const HGrTexture* handles
     return textures;
 }
 
+// Returns the existing definition that equals the new one, or the new one if there is none.
 template <typename Definition>
 GrRef<CIGrMaterialDef> ShareDefinition(Definition* newDefinition) {
     GrRef<Definition> shared = Definition::Share(newDefinition);
-    shared->Prepare();
+    shared->RegisterOnce();
     return GrRef<CIGrMaterialDef>(shared.Get());
 }
 
@@ -89,9 +91,9 @@ public:
                m_texArrays == other.m_texArrays && m_transforms == other.m_transforms;
     }
 
-    // Called after Share(). Registers a new definition and adds the flags that depend on its layers.
-    void Prepare() {
-        if (Type() != GR_ID_TYPES)
+    // Called after Share(). Registers a new definition, and adds the flags that depend on its layers.
+    void RegisterOnce() {
+        if (IsRegistered())
             return;
         Register(GR_ID_MATERIAL);
         bool areAllAlphaTested = true;
@@ -109,9 +111,9 @@ public:
             areAllAlphaTested = areAllAlphaTested && (layerFlags & GR_LAYER_ALPHA_TEST);
         }
         u32 first = m_ops.front(), last = m_ops.back();
-        if (first != 0)
+        if (first != GR_BLEND_REPLACE)
             flags |= GR_MAT_NOT_REPLACING;
-        const bool isOpaque = first <= 2 || last == 1 || last == 2 || areAllAlphaTested;
+        const bool isOpaque = GrIsOpaqueBlend(first) || GrIsOpaqueBlend(last) || areAllAlphaTested;
         if (!isOpaque) {
             flags |= GR_MAT_TRANSLUCENT;
             if (!SharesOneBlend(m_ops))
@@ -129,12 +131,13 @@ public:
 private:
     std::vector<u32> m_ops, m_flags;
     std::vector<s32> m_texArrays, m_transforms;
-    u32 m_sharedFlags;                            // before Prepare(); for comparisons
+    u32 m_sharedFlags;                            // before RegisterOnce(); for comparisons
 };
 
 // A material whose passes are already divided into texture stages.
 class CIGrMaterialRecords : public CIGrMaterialDef {
 public:
+    // Copies the records of one pass. Returns false if they exceed the capacity in `counts`.
     bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) override {
         if (pass >= m_counts.size() || counts[pass] < m_counts[pass])
             return false;
@@ -157,16 +160,18 @@ protected:
                               return std::memcmp(&a, &b, sizeof(a)) == 0;
                           });
     }
-    static bool IsEnd(const GrStageRecord& record) { return record.alphaOp == GR_OP_END_OF_PASS; }
+    static bool IsTerminator(const GrStageRecord& record) { return record.alphaOp == GR_OP_END_OF_PASS; }
     static GrStageRecord MakeTerminator(u32 blend, u32 flags, s32 pixelProgram, s32 vertexProgram) {
-        return {0x7FFFFFFF,       blend,      GR_OP_END_OF_PASS, flags,        -1,
-                GR_TEXARRAY_NONE, 0x7FFFFFFF, pixelProgram,      vertexProgram};
+        constexpr s32 unused = 0x7FFFFFFF;
+        return {u32(unused),      blend,  GR_OP_END_OF_PASS, flags,        -1,
+                GR_TEXARRAY_NONE, unused, pixelProgram,      vertexProgram};
     }
 
     std::vector<GrStageRecord> m_records;         // each pass: its stages, then the terminator
     std::vector<u32> m_counts;                    // records of each pass
-    u32 m_sharedFlags = 0;                        // before Prepare(); for comparisons
+    u32 m_sharedFlags = 0;                        // before RegisterOnce(); for comparisons
 };
+// A material whose passes and texture stages were given when it was created.
 
 class CIGrMaterialStages final : public CIGrMaterialRecords, public GrShared<CIGrMaterialStages> {
 public:
@@ -174,7 +179,7 @@ public:
         constexpr u32 inheritable = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;     // by the later stages of a pass
         m_sharedFlags = flags = mappedFlags & GR_MAT_FROM_USER;
         u32 stage = 0;
-        s32 texture = 0;
+        s32 textureIndex = 0;                     // only stages with a texture count
         for (u32 pass = 0; pass < arrays.passCount; ++pass) {
             u32 inheritedFlags = 0;
             for (u32 i = 0; i < arrays.stagesPerPass[pass]; ++i, ++stage) {
@@ -192,7 +197,7 @@ public:
                 inheritedFlags |= stageFlags & inheritable;
                 bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
                 m_records.push_back({arrays.sourceMasks[stage], colorOp, alphaOp, stageFlags,
-                                     arrays.textures[stage] ? texture++ : -1, texArray,
+                                     arrays.textures[stage] ? textureIndex++ : -1, texArray,
                                      isTransformed ? arrays.transforms[stage] : -1, -1, -1});
             }
             m_records.push_back(MakeTerminator(GetPassBlend(arrays.passBlends[pass]), inheritedFlags, -1, -1));
@@ -203,22 +208,23 @@ public:
     size_t HashOf() const { return HashRecords(); }
     bool Equals(const CIGrMaterialStages& other) const { return HasSameRecords(other); }
 
-    void Prepare() {
-        if (Type() != GR_ID_TYPES)
+    // Called after Share(). Registers a new definition, and adds the flags that depend on its records.
+    void RegisterOnce() {
+        if (IsRegistered())
             return;
         Register(GR_ID_MATERIAL);
         constexpr u32 constants = GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA;
         constexpr u32 vertices = GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA;
         std::vector<u32> blends;
-        u32 setsUsed = 0;
+        u32 usedTexArrays = 0;
         for (const GrStageRecord& record : m_records) {
-            if (IsEnd(record)) {
+            if (IsTerminator(record)) {
                 blends.push_back(record.colorOp);
                 continue;
             }
             CountSources(record.texArray, record.transform);
             if (record.texArray >= 0)
-                setsUsed |= 1u << record.texArray;
+                usedTexArrays |= 1u << record.texArray;
             u32 sources = record.sourceMask | record.sourceMask >> GR_SOURCE_SECOND;
             if (sources & constants)
                 flags |= GR_MAT_CONSTANT;
@@ -229,8 +235,9 @@ public:
             if (record.flags & GR_LAYER_NEW_PASS)
                 flags |= GR_MAT_EXTRA_PASSES;
         }
-        ASSERT(setsUsed == (1u << texArrayCount) - 1);
-        if (std::find(blends.begin(), blends.end(), 0) == blends.end())
+        // The texture coordinate sets must be numbered without gaps.
+        ASSERT(usedTexArrays == (1u << texArrayCount) - 1);
+        if (std::find(blends.begin(), blends.end(), GR_BLEND_REPLACE) == blends.end())
             flags |= GR_MAT_NOT_REPLACING;
         if (IsTranslucent())
             flags |= GR_MAT_TRANSLUCENT | (SharesOneBlend(blends) ? 0u : u32(GR_MAT_MIXED_BLENDS));
@@ -248,21 +255,22 @@ private:
     bool IsTranslucent() const {
         bool isAlphaTested = false, isTranslucent = false;
         for (const GrStageRecord& record : m_records) {
-            if (!IsEnd(record)) {
-                if (record.alphaOp != GR_OP_NO_ALPHA)
+            if (!IsTerminator(record)) {
+                if (record.alphaOp != GR_OP_NO_ALPHA)         // the last stage with alpha decides
                     isAlphaTested = record.flags & GR_LAYER_ALPHA_TEST;
                 continue;
             }
             const u32 blend = record.colorOp;
             if (blend == GR_BLEND_REPLACE)
                 return false;
-            bool isOpaque = blend == 1 || blend == 2 || (blend >= 16 && blend <= 18);
+            bool isOpaque = GrIsOpaqueBlend(blend) || (blend >= 16 && blend <= 18);
             isTranslucent = isTranslucent || (!isOpaque && !isAlphaTested);
             isAlphaTested = false;
         }
         return isTranslucent;
     }
 };
+// A material whose passes are drawn by programs.
 
 class CIGrMaterialPasses final : public CIGrMaterialRecords, public GrShared<CIGrMaterialPasses> {
 public:
@@ -294,13 +302,14 @@ public:
     size_t HashOf() const { return HashRecords(); }
     bool Equals(const CIGrMaterialPasses& other) const { return HasSameRecords(other); }
 
-    void Prepare() {
-        if (Type() != GR_ID_TYPES)
+    // Called after Share(). Registers a new definition, and adds the flags that depend on its records.
+    void RegisterOnce() {
+        if (IsRegistered())
             return;
         Register(GR_ID_MATERIAL);
         std::vector<u32> blends;
         for (const GrStageRecord& record : m_records) {
-            if (IsEnd(record)) {
+            if (IsTerminator(record)) {
                 blends.push_back(record.colorOp);
                 continue;
             }
@@ -308,7 +317,7 @@ public:
             if (record.flags & GR_LAYER_BUMP)
                 flags |= GR_MAT_BUMP;
         }
-        if (blends.front() > 2) {
+        if (!GrIsOpaqueBlend(blends.front())) {
             flags |= GR_MAT_TRANSLUCENT;
             const auto isOrderRelevant = [](u32 blend) { return blend != GR_BLEND_ADD && blend != GR_BLEND_MODULATE; };
             if (std::any_of(blends.begin(), blends.end(), isOrderRelevant))
@@ -338,7 +347,7 @@ size_t CIGrTextureSet::HashOf() const {
 }
 
 void CIGrTextureSet::RegisterOnce() {
-    if (Type() == GR_ID_TYPES)
+    if (!IsRegistered())
         Register(GR_ID_TEXTURE_SET);
 }
 
@@ -395,6 +404,7 @@ CIGrMaterial::CIGrMaterial(GrRef<CIGrTextureSet> set, GrRef<CIGrMaterialDef> def
         else
             sortOrder = isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
     }
+    // Orders up to 3 are for opaque materials, 12 to 14 for both, and the others for translucent ones.
     bool isEarly = sortOrder <= 3, isLate = sortOrder >= 12 && sortOrder <= 14;
     if (isTranslucent && isEarly) {
         LogPrintfW(LOG_ERROR, u"Sort order %u not valid for translucent material", sortOrder);
@@ -420,6 +430,8 @@ void CIGrMaterial::Resolve() {
         GrMaterialResolveData(*this);
 }
 
+// Converts the flags with which a material is created to GrMaterialFlags. The flags 0x2000 and 0x10000 have no names
+// there, because nothing uses them.
 u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
     struct { u32 user, flag; } constexpr map[] = {
         {0x1, GR_MAT_ALPHA_TEST},      {0x8, GR_MAT_NO_COLOR},
@@ -465,9 +477,9 @@ GrRef<CIGrMaterial> GrMaterialCreateObject(std::vector<GrRef<CIGrTexture>> textu
     ASSERT(!textures.empty() && ops && sortOrder <= MAX_SORT_ORDER);
     // Skip the layers that are hidden by an opaque one.
     u32 firstVisible = 0;
-    for (u32 i = u32(textures.size()); i-- > 0;) {
+    for (u32 i = 0; i < textures.size(); ++i) {
         ASSERT(ops[i] < 16);
-        if (ops[i] == GR_BLEND_REPLACE && firstVisible == 0)
+        if (ops[i] == GR_BLEND_REPLACE)
             firstVisible = i;
     }
     auto skipHidden = [firstVisible](auto* array) { return array ? array + firstVisible : nullptr; };
@@ -519,55 +531,65 @@ bool GrMaterialIsLoading(HGrMaterial material) {
     return !GrMaterialIsReadyObject(object) && (!object->definition->IsLoaded() || GrMaterialIsValid(object));
 }
 
+// Selects the colours that a stage combines. The first stage can combine a texture with a colour; if there is none, it
+// uses the texture as it is. Later stages combine their texture or colour with the result of the previous stage.
+static void SetColorSources(GrStageRecord& record, bool isFirst) {
+    const u32 flags = record.flags;
+    if (record.texture >= 0) {
+        record.sourceMask = GR_SOURCE_TEXTURE_COLOR;
+        if (!isFirst)
+            return;
+        if (flags & GR_LAYER_VERTEX_COLOR)
+            record.sourceMask |= GR_SOURCE_VERTEX_COLOR << GR_SOURCE_SECOND;
+        else if (flags & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_BLEND_COLOR_BY_ALPHA))
+            record.sourceMask |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
+        else
+            record.colorOp = 0;
+    } else if (flags & GR_LAYER_VERTEX_COLOR) {
+        record.sourceMask = GR_SOURCE_VERTEX_COLOR;
+    } else if (flags & GR_LAYER_CONSTANT_COLOR) {
+        record.sourceMask = GR_SOURCE_CONSTANT_COLOR;
+    } else {
+        record.colorOp = GR_OP_NO_ALPHA;
+    }
+}
+
+// Does the same for the alpha values.
+static void AddAlphaSources(GrStageRecord& record, bool isFirst) {
+    const u32 flags = record.flags;
+    if (record.alphaOp == GR_OP_NO_ALPHA)
+        return;
+    if (record.texture >= 0) {
+        record.sourceMask |= GR_SOURCE_TEXTURE_ALPHA;
+        if (!isFirst)
+            return;
+        if (flags & GR_LAYER_VERTEX_ALPHA)
+            record.sourceMask |= GR_SOURCE_VERTEX_ALPHA << GR_SOURCE_SECOND;
+        else if (flags & GR_LAYER_CONSTANT_ALPHA)
+            record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
+        else
+            record.alphaOp = 0;
+    } else if (flags & GR_LAYER_VERTEX_ALPHA) {
+        record.sourceMask |= GR_SOURCE_VERTEX_ALPHA;
+    } else if (flags & GR_LAYER_CONSTANT_ALPHA) {
+        record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA;
+    } else {
+        record.alphaOp = GR_OP_NO_ALPHA;
+    }
+}
+
 void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerSources& layers) {
     for (u32 i = 0; i < count; ++i) {
         GrStageRecord& record = records[i];
         record.pixelProgram = record.vertexProgram = -1;
         record.sourceMask = 0;
-        if (record.alphaOp == GR_OP_END_OF_PASS) {
-            record.texArray = GR_TEXARRAY_NONE;
-            record.transform = -1;
-            continue;
-        }
-
-        bool isTextured = record.texture >= 0, isFirst = i == 0;
-        if (isTextured) {
-            record.sourceMask = GR_SOURCE_TEXTURE_COLOR;
-            if (isFirst && (record.flags & GR_LAYER_VERTEX_COLOR))
-                record.sourceMask |= GR_SOURCE_VERTEX_COLOR << GR_SOURCE_SECOND;
-            else if (isFirst && (record.flags & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_BLEND_COLOR_BY_ALPHA)))
-                record.sourceMask |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
-            else if (isFirst)
-                record.colorOp = 0;
-        } else if (record.flags & GR_LAYER_VERTEX_COLOR) {
-            record.sourceMask = GR_SOURCE_VERTEX_COLOR;
-        } else if (record.flags & GR_LAYER_CONSTANT_COLOR) {
-            record.sourceMask = GR_SOURCE_CONSTANT_COLOR;
-        } else {
-            record.colorOp = GR_OP_NO_ALPHA;
-        }
-
-        if (record.alphaOp != GR_OP_NO_ALPHA) {
-            if (isTextured) {
-                record.sourceMask |= GR_SOURCE_TEXTURE_ALPHA;
-                if (isFirst && (record.flags & GR_LAYER_VERTEX_ALPHA))
-                    record.sourceMask |= GR_SOURCE_VERTEX_ALPHA << GR_SOURCE_SECOND;
-                else if (isFirst && (record.flags & GR_LAYER_CONSTANT_ALPHA))
-                    record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
-                else if (isFirst)
-                    record.alphaOp = 0;
-            } else if (record.flags & GR_LAYER_VERTEX_ALPHA) {
-                record.sourceMask |= GR_SOURCE_VERTEX_ALPHA;
-            } else if (record.flags & GR_LAYER_CONSTANT_ALPHA) {
-                record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA;
-            } else {
-                record.alphaOp = GR_OP_NO_ALPHA;
-            }
-        }
-
         record.texArray = GR_TEXARRAY_NONE;
         record.transform = -1;
-        if (isTextured) {
+        if (record.alphaOp == GR_OP_END_OF_PASS)
+            continue;
+        SetColorSources(record, i == 0);
+        AddAlphaSources(record, i == 0);
+        if (record.texture >= 0) {
             u32 layer = u32(record.texture);
             ASSERT(layer < layers.count);
             record.texArray = layers.texArrays[layer];

@@ -56,6 +56,7 @@ public:
         const u8* data = nullptr;                 // begins with the tag
         u32 size = 0;                             // includes the tag and the size
     };
+    // Returns an empty chunk if there is none with this tag.
     Chunk FindChunk(u32 tag) {
         Load(true);
         for (size_t offset = FILE_HEAD; offset + CHUNK_HEAD <= bytes.size();) {
@@ -131,26 +132,33 @@ void CIGrMaterialBlock::Load(bool wait) {
     EndLoad();
 }
 
-// Converts the flags with which a material is created.
+// Converts the flags with which a material is created to GrMaterialFlags.
 u32 MapDataFlags(u32 user) {
-    constexpr u32 forbidden = 0x718418;
-    ASSERT(!(user & forbidden));
-    struct { u32 user, flag; } constexpr MAP[] = {{0x80, GR_MAT_NO_CULL},
-                                                  {0x1, GR_MAT_ALPHA_TEST},
-                                                  {0x40, GR_MAT_NO_DEPTH_WRITE},
-                                                  {0x20, GR_MAT_NO_DEPTH_TEST},
-                                                  {0x4000, GR_MAT_HALVED}};
+    constexpr u32 onlyWithoutFile = 0x718418;     // flags that materials from files don't support
+    ASSERT(!(user & onlyWithoutFile));
+    constexpr u32 userAlphaTest = 0x1, userNoDepthTest = 0x20, userHalved = 0x4000;
+    struct { u32 user, flag; } constexpr MAP[] = {{GR_MATERIAL_TWO_SIDED, GR_MAT_NO_CULL},
+                                                  {userAlphaTest, GR_MAT_ALPHA_TEST},
+                                                  {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE},
+                                                  {userNoDepthTest, GR_MAT_NO_DEPTH_TEST},
+                                                  {userHalved, GR_MAT_HALVED}};
     u32 flags = 0;
     for (const auto& entry : MAP)
         flags |= user & entry.user ? entry.flag : 0;
     return flags;
 }
 
-// Converts the flags in the chunk "GRMT".
+// Converts the flags in the chunk "GRMT" to GrMaterialFlags.
 u32 MapHeaderFlags(u32 data) {
     struct { u32 data, flag; } constexpr MAP[] = {
-        {0x1, GR_MAT_BUMP}, {0x6, GR_MAT_LIT}, {0x8, 0x300000}, {0x10, GR_MAT_EXTRA_PASSES}, {0x20, GR_MAT_CONSTANT},
-        {0x40, GR_MAT_CAMERA_VECTORS}, {0x80, GR_MAT_TRANSLUCENT}, {0x100, GR_MAT_MIXED_BLENDS},
+        {0x1, GR_MAT_BUMP},
+        {0x6, GR_MAT_LIT},
+        {0x8, GR_MAT_CAMERA_VECTORS | GR_MAT_TANGENT_FRAME},
+        {0x10, GR_MAT_EXTRA_PASSES},
+        {0x20, GR_MAT_CONSTANT},
+        {0x40, GR_MAT_CAMERA_VECTORS},
+        {0x80, GR_MAT_TRANSLUCENT},
+        {0x100, GR_MAT_MIXED_BLENDS},
     };
     u32 flags = 0;
     for (const auto& entry : MAP)
@@ -158,7 +166,8 @@ u32 MapHeaderFlags(u32 data) {
     return flags;
 }
 
-// Converts the flags of a layer in the file to GrLayerFlags.
+// Converts the flags of a layer in the file to GrLayerFlags. In files, GR_LAYER_MODULATE_COLOR_2X is the last flag
+// instead of the third, so those after it are shifted by one bit.
 u32 MapLayerFlags(u32 data) {
     u32 flags = (data & 0x3) | (data & 0x200000 ? u32(GR_LAYER_MODULATE_COLOR_2X) : 0) | (data & 0x7FFC) << 1 |
                 (data & 0x30000) << 1 | (data & 0x100000) << 1;
@@ -188,8 +197,10 @@ struct Layers {
     std::vector<s32> texArrays, transforms, textures;
 };
 
+// Reads the chunk "GRSN". Returns false if it is invalid.
 bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
-    constexpr u32 OPS[16] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
+    // Files number the ways of blending (GrBlend) differently: 6 is the last one.
+    constexpr u32 BLENDS[16] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
     constexpr u32 COUNT_OFFSET = 8, ARRAYS_OFFSET = 12, ARRAY_COUNT = 5;
     if (chunk.size < ARRAYS_OFFSET + ARRAY_COUNT * 4)
         return false;
@@ -209,19 +220,22 @@ bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
     }
     const auto& [ops, texArrays, transforms, flags, textures] = arrays;
     for (u32 layer = 0; layer < layerCount; ++layer) {
-        layers.ops.push_back(ops[layer] < 16 ? OPS[ops[layer]] : 0);
-        s32 texArray = s32(texArrays[layer]);
-        layers.texArrays.push_back(texArray < GR_TEXARRAY_CAMERA_REFLECTION ? s32(GR_TEXARRAY_CAMERA_NORMAL)
-                                                                            : texArray);
+        layers.ops.push_back(ops[layer] < 16 ? BLENDS[ops[layer]] : 0);
         layers.transforms.push_back(s32(transforms[layer]));
         layers.flags.push_back(MapLayerFlags(flags[layer]));
+        layers.textures.push_back(s32(textures[layer]));
+
+        s32 texArray = s32(texArrays[layer]);
         if (texArray >= s32(MAX_TEX_ARRAYS) && !(layers.flags.back() & GR_LAYER_COLOR_ONLY))
             return false;
-        layers.textures.push_back(s32(textures[layer]));
+        if (texArray < GR_TEXARRAY_CAMERA_REFLECTION)         // an unknown camera vector
+            texArray = GR_TEXARRAY_CAMERA_NORMAL;
+        layers.texArrays.push_back(texArray);
     }
     return true;
 }
 
+// A definition that is read from material data. The device draws its layers, or uses its shaders if it supports them.
 class CIGrMaterialData final : public CIGrMaterialDef, public GrShared<CIGrMaterialData> {
 public:
     CIGrMaterialData(GrRef<CIGrMaterialBlock> source, u32 userFlags, u32 transformCount, const s32* transformList)
@@ -237,7 +251,7 @@ public:
         return block == other.block && m_sharedFlags == other.m_sharedFlags && transforms == other.transforms;
     }
     void RegisterOnce() {
-        if (Type() == GR_ID_TYPES)
+        if (!IsRegistered())
             Register(GR_ID_MATERIAL);
     }
 
@@ -252,6 +266,7 @@ public:
         Layers layers;
         if (!ReadLayers(block->FindChunk(Tag("GRSN")), layers))
             return false;
+        // The layers contain indices in the list of transforms with which the material was created.
         for (s32& transform : layers.transforms) {
             if (transform < -1 || transform >= s32(transforms.size()))
                 return false;
@@ -289,6 +304,47 @@ GrRef<CIGrMaterial> MakeMaterial(GrRef<CIGrMaterialBlock> block, u32 textureCoun
                                                 GrRef<CIGrMaterialDef>(definition.Get()), flags, FILE_SORT_ORDER));
 }
 
+// The content of the chunk "GRMT".
+struct MaterialHeader {
+    u8  texArrayCount, textureCount, transformCount;
+    u8  sortCode;
+    u16 flags, cubes;                             // bit n of `cubes`: texture n is a cube
+    u32 textureMasks[4];                          // the textures that each shader level needs
+};
+static_assert(sizeof(MaterialHeader) == 24);
+
+// Returns false if the material was created with fewer textures or texture transforms than its data needs. Other
+// differences are only logged.
+bool HasNeededInputs(const CIGrMaterial& material, const CIGrMaterialData& data, const MaterialHeader& header) {
+    const bool isFile = !data.block->path.empty();
+    const char16_t* path = isFile ? data.block->path.c_str() : u"(embedded)";
+    const u32 neededTextures = header.textureCount, actualTextures = u32(material.textureSet->textures.size());
+    if (actualTextures != neededTextures) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", neededTextures,
+                      actualTextures);
+        if (actualTextures < neededTextures)
+            return false;
+    }
+    const u32 expectedCubes = header.cubes, actualCubes = material.textureSet->GetCubeMask();
+    if (actualCubes != expectedCubes) {
+        if (isFile) {
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                          "Material '%S' texture types 0x%x don't match collage 0x%x!", path, expectedCubes,
+                          actualCubes);
+        } else {
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                          "Embedded material texture types 0x%x don't match collage 0x%x!", expectedCubes, actualCubes);
+        }
+    }
+    const u32 neededTransforms = header.transformCount, actualTransforms = u32(data.transforms.size());
+    if (actualTransforms != neededTransforms) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__,
+                      "Material %S expected %u texture transform indices but got %u.", path, neededTransforms,
+                      actualTransforms);
+    }
+    return actualTransforms >= neededTransforms;
+}
+
 }  // namespace
 
 HGrMaterial GrMaterialCreateFromData(u32 size, const void* data, u32 textureCount, const HGrTexture* textures,
@@ -316,17 +372,16 @@ void GrMaterialPollFiles() {
 }
 
 void GrMaterialResolveData(CIGrMaterial& material) {
-    constexpr u32 sortOrders[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
-    constexpr u32 headSize = 32;
+    constexpr u32 sortOrders[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};      // for each `sortCode`
     GrRef<CIGrMaterialData> data(static_cast<CIGrMaterialData*>(material.definition.Get()));
-    const CIGrMaterialBlock::Chunk head = data->block->FindChunk(Tag("GRMT"));
+    const CIGrMaterialBlock::Chunk chunk = data->block->FindChunk(Tag("GRMT"));
     material.isResolved = data->IsLoaded();       // otherwise, it isn't in the archive yet
     material.isValid = false;
-    if (head.size < headSize)
+    MaterialHeader header;
+    if (chunk.size < CHUNK_HEAD + sizeof(header))
         return;
-    u32 texArrayCount = head.data[8], textureCount = head.data[9], transformCount = head.data[10];
-    u32 sortCode = head.data[11];
-    u32 headerFlags = head.data[12] | head.data[13] << 8, cubes = head.data[14] | head.data[15] << 8;
+    std::memcpy(&header, chunk.data + CHUNK_HEAD, sizeof(header));
+    const u32 texArrayCount = header.texArrayCount, transformCount = header.transformCount;
     if (texArrayCount > MAX_TEX_ARRAYS) {
         LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texArrayRange %u invalid.", texArrayCount);
         return;
@@ -335,46 +390,19 @@ void GrMaterialResolveData(CIGrMaterial& material) {
         LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texTransformRange %u invalid.", transformCount);
         return;
     }
-    u32 dataFlags = MapHeaderFlags(headerFlags);
+    const u32 dataFlags = MapHeaderFlags(header.flags);
     data->flags |= dataFlags;
     data->texArrayCount = texArrayCount;
-    for (u32 i = 0; i < std::size(data->block->textureMasks); ++i)
-        data->block->textureMasks[i] = ReadU32(head.data + 16 + i * 4);
-
-    const bool isFile = !data->block->path.empty();
-    const char16_t* path = isFile ? data->block->path.c_str() : u"(embedded)";
-    const u32 actualTextureCount = u32(material.textureSet->textures.size());
-    if (actualTextureCount != textureCount) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", textureCount,
-                      actualTextureCount);
-        if (actualTextureCount < textureCount)
-            return;
-    }
-    const u32 actualCubes = material.textureSet->GetCubeMask();
-    if (actualCubes != cubes) {
-        if (isFile) {
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                          "Material '%S' texture types 0x%x don't match collage 0x%x!", path, cubes, actualCubes);
-        } else {
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                          "Embedded material texture types 0x%x don't match collage 0x%x!", cubes, actualCubes);
-        }
-    }
-    const u32 actualTransformCount = u32(data->transforms.size());
-    if (actualTransformCount != transformCount) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__,
-                      "Material %S expected %u texture transform indices but got %u.", path, transformCount,
-                      actualTransformCount);
-        if (actualTransformCount < transformCount)
-            return;
-    }
-    material.sortOrder = sortCode < std::size(sortOrders) ? sortOrders[sortCode] : FILE_SORT_ORDER;
+    std::copy(std::begin(header.textureMasks), std::end(header.textureMasks), data->block->textureMasks);
+    if (!HasNeededInputs(material, *data, header))
+        return;
+    material.sortOrder = header.sortCode < std::size(sortOrders) ? sortOrders[header.sortCode] : FILE_SORT_ORDER;
     material.isValid = true;
 
     // Materials with the same data but other flags need a separate definition.
     if (data->flags != (MapDataFlags(material.userFlags) | dataFlags)) {
-        GrRef<CIGrMaterialData> separate = CIGrMaterialData::Share(
-            new CIGrMaterialData(data->block, material.userFlags, actualTransformCount, data->transforms.data()));
+        GrRef<CIGrMaterialData> separate = CIGrMaterialData::Share(new CIGrMaterialData(
+            data->block, material.userFlags, u32(data->transforms.size()), data->transforms.data()));
         separate->RegisterOnce();
         separate->flags |= dataFlags;
         separate->texArrayCount = texArrayCount;

@@ -64,9 +64,8 @@ private:
 class CIGrMaterialDef : public CGrIdObject {
 public:
     virtual bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) = 0;
-    virtual u32 GetConstant(u32 shaderLevel) {
-        return 0xFFFFFFFF;
-    }      // returns a mask of the textures that the level needs
+    // Returns a mask of the textures that the shader level needs.
+    virtual u32 GetConstant(u32 shaderLevel) { return 0xFFFFFFFF; }
     virtual bool IsFileBased() const { return false; }
     virtual bool IsLoaded() const { return true; }                  // false while its file is missing
 

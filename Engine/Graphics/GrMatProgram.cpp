@@ -34,7 +34,7 @@ CIGrMaterialProgram::CIGrMaterialProgram(u32 kind, u32 size, const void* tokens,
 }
 
 void CIGrMaterialProgram::RegisterOnce() {
-    if (Type() == GR_ID_TYPES)
+    if (!IsRegistered())
         Register(m_kind == GR_PROGRAM_PIXEL ? GR_ID_PIXEL_PROGRAM : GR_ID_VERTEX_PROGRAM);
 }
 
@@ -54,6 +54,7 @@ HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 size, const void* token
     return HandleCreate(program.Get(), "HGrMaterialProgram", HandleKey("grmp"));
 }
 
+// Returns the id of a constant. If it has been registered with another number of registers, the smaller number is used.
 u32 GrMatConstRegister(const char* name, u32 registerCount) {
     Registry& constants = Constants();
     auto found = constants.ids.find(name);

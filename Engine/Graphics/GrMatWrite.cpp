@@ -39,6 +39,7 @@ public:
         SetOffset(field, Add(words));
     }
     u32& operator[](u32 index) { return m_words[index]; }
+    u32  GetSize() const { return u32(m_words.size()); }
 
     void WriteTo(std::vector<u8>& file) {
         m_words[1] = u32(m_words.size() - 2) * 4;
@@ -70,7 +71,8 @@ std::vector<u32> Assemble(const GrMatWriteProgram& program) {
     return code;
 }
 
-// Writes the chunk of shaders. Dx9ShaderBinary.cpp describes the fields of its records.
+// Writes the chunk of shaders. Dx9ShaderBinary.cpp describes the fields of its records, with positions in bytes. Here,
+// the fields are indices of 32-bit values.
 class ShaderChunk {
 public:
     void Write(const std::vector<GrMatWriteTechnique>& techniques, std::vector<u8>& file) {
@@ -87,6 +89,14 @@ public:
 
 private:
     static constexpr u32 NO_PROGRAM = 0xFFFFFFFF;
+    enum SamplerField : u32 { SAMPLER_STATES = 2 };
+    enum ProgramField : u32 {
+        PROGRAM_SIZE = 1, PROGRAM_CODE = 3, PROGRAM_REGISTERS = 5, PROGRAM_NAMES = 6, PROGRAM_FIELDS = 7,
+    };
+    enum TechniqueField : u32 { TECHNIQUE_NAME = 2, TECHNIQUE_PASSES = 5 };
+    enum PassField : u32 {
+        PASS_RENDER_STATES = 3, PASS_SAMPLERS = 5, PASS_TEX_WORDS = 9, PASS_TRANSFORMS = 10,
+    };
 
     u32 WriteTechnique(const GrMatWriteTechnique& technique) {
         u16 pixelVersion = 0, vertexVersion = 0x0101;
@@ -95,8 +105,8 @@ private:
             passes.push_back(WritePass(pass, pixelVersion, vertexVersion));
         u32 record =
             m_chunk.Add({Tag("TECH"), 0, 0, 0, u32(passes.size()), 0, pixelVersion | u32(vertexVersion) << 16});
-        m_chunk.SetOffset(record + 2, m_chunk.AddText(technique.name));
-        m_chunk.AddOffsetTable(record + 5, passes);
+        m_chunk.SetOffset(record + TECHNIQUE_NAME, m_chunk.AddText(technique.name));
+        m_chunk.AddOffsetTable(record + TECHNIQUE_PASSES, passes);
         return record;
     }
 
@@ -105,32 +115,34 @@ private:
         for (const GrMatWriteStage& stage : pass.stages) {
             samplers.push_back(u32(m_samplers.size()));
             u32 record = m_chunk.Add({stage.texture, 0, 0});
-            m_chunk.AddArray(record + 2, GetStateWords(stage.samplers, 1));
+            m_chunk.AddArray(record + SAMPLER_STATES, GetStateWords(stage.samplers, 1));
             m_samplers.push_back(record);
         }
         transforms.resize(pass.words.size(), 0xFFFFFFFF);
         u32 pixel = WriteProgram(pass.pixel, pixelVersion);
         u32 vertex = pass.vertex.text ? WriteProgram(pass.vertex, vertexVersion) : NO_PROGRAM;
         u32 record = m_chunk.Add({Tag("PASS"), 0, 0, 0, 0, 0, pixel, vertex, 0, 0, 0, pass.outputs, pass.flags});
-        m_chunk.AddArray(record + 3, GetStateWords(pass.renderStates, 2));
-        m_chunk.AddArray(record + 5, samplers);
-        m_chunk.AddArray(record + 9, pass.words);
-        m_chunk.SetOffset(record + 10, m_chunk.Add(transforms));
+        m_chunk.AddArray(record + PASS_RENDER_STATES, GetStateWords(pass.renderStates, 2));
+        m_chunk.AddArray(record + PASS_SAMPLERS, samplers);
+        m_chunk.AddArray(record + PASS_TEX_WORDS, pass.words);
+        m_chunk.SetOffset(record + PASS_TRANSFORMS, m_chunk.Add(transforms));
         return record;
     }
 
+    // `version` becomes the highest version of all programs.
     u32 WriteProgram(const GrMatWriteProgram& program, u16& version) {
         std::vector<u32> code = Assemble(program), registers, names;
         version = std::max(version, u16(code[0]));
         for (const GrMatWriteConstant& constant : program.constants)
             registers.push_back(constant.first | u32(constant.count) << 16);
-        u32 record = m_chunk.Add(std::vector<u32>(7));
-        m_chunk.AddArray(record + 3, code);
-        m_chunk.AddArray(record + 5, registers);
+        u32 record = m_chunk.Add(std::vector<u32>(PROGRAM_FIELDS));
+        m_chunk.AddArray(record + PROGRAM_CODE, code);
+        m_chunk.AddArray(record + PROGRAM_REGISTERS, registers);
         for (const GrMatWriteConstant& constant : program.constants)
             names.push_back(m_chunk.AddText(constant.name));
-        m_chunk.AddOffsetTable(record + 6, names);
-        m_chunk[record + 1] = (m_chunk.Add({}) - record - 2) * 4;
+        m_chunk.AddOffsetTable(record + PROGRAM_NAMES, names);
+        const u32 contentStart = record + PROGRAM_SIZE + 1;
+        m_chunk[record + PROGRAM_SIZE] = (m_chunk.GetSize() - contentStart) * 4;
         m_programs.push_back(record);
         return u32(m_programs.size() - 1);
     }
@@ -139,6 +151,7 @@ private:
     std::vector<u32> m_samplers, m_programs, m_techniques;
 };
 
+// The chunk has the number of layers, then the offsets of five arrays with one value for each layer.
 void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& file) {
     std::vector<u32> arrays[5];
     for (const GrMatWriteLayer& layer : layers) {

@@ -88,7 +88,7 @@ void GrMatrixInvert(GrMatrix34& matrix) {
         return f64(m[r0][c0]) * m[r1][c1] - f64(m[r0][c1]) * m[r1][c0];
     };
     f64 det = cofactor(0, 0, 1, 1) * m[2][2] - cofactor(0, 0, 2, 1) * m[1][2] + cofactor(1, 0, 2, 1) * m[0][2];
-    if (!(det > 1e-8)) {
+    if (!(det > 1e-8)) {                          // also true if it isn't a number
         std::memset(matrix.m, 0, sizeof(matrix.m));
         return;
     }

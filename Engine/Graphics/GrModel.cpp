@@ -24,6 +24,7 @@ void SetSlot(std::vector<GrMatrix34>& slots, u32 slot, const GrMatrix34& matrix,
     slots[slot] = matrix;
 }
 
+// Returns the mean of the matrices in these slots.
 GrMatrix34 GetMeanMatrix(const std::vector<GrMatrix34>& slots, const u32* indices, u32 count) {
     auto getSlot = [&](u32 index) { return index < slots.size() ? slots[index] : Identity(); };
     if (count == 1)
@@ -61,7 +62,8 @@ CGrModel::CGrModel(u32 partCount) : parts(partCount) {
     Register(GR_ID_MODEL);
 }
 
-u32 CGrModel::FindTransform(u32 part) const {
+// Returns the first part that has the same matrix groups. The parts then share their matrices.
+u32 CGrModel::FindTransformIndex(u32 part) const {
     const CGrGeometry& geometry = *parts[part].geometry;
     for (u32 i = 0; i < part; ++i) {
         const CGrGeometry* other = parts[i].geometry.Get();
@@ -80,14 +82,16 @@ void CGrModel::UpdateMatrices() {
         for (u32 i = 0; i < parts.size(); ++i) {
             if (!parts[i].geometry)
                 continue;
-            parts[i].transformIndex = FindTransform(i);
+            parts[i].transformIndex = FindTransformIndex(i);
             m_isDynamic |= parts[i].geometry->Type() == GR_ID_DYNAMIC;
         }
     }
     hasNewGeometry = hasMoved = m_hasBounds = false;
+    // Calculate one matrix for each group, for the first of the parts that share them.
     m_matrices.clear();
     for (u32 i = 0; i < parts.size(); ++i) {
-        if (!parts[i].geometry || parts[i].transformIndex != i)
+        const bool usesOtherPart = parts[i].transformIndex != i;
+        if (!parts[i].geometry || usesOtherPart)
             continue;
         parts[i].firstMatrix = u32(m_matrices.size());
         const u32* indices = parts[i].geometry->matrixIndices.data();
@@ -110,6 +114,7 @@ static GrBounds JoinSpheres(const std::vector<GrSphere>& spheres) {
 
 void CGrModel::UpdateBounds() {
     UpdateMatrices();
+    // Dynamic geometry changes its bounds without notifying the model.
     if (m_hasBounds && (!m_isDynamic || m_boundsChanges == GrDynGetBoundsChanges()))
         return;
     m_hasBounds = true;
@@ -185,6 +190,7 @@ struct MergedVertex {
     f32  phaseX, phaseY;                          // position of the plant, so that neighbours move alike
 };
 
+// Converts the vertices of a geoset to the format of merged vertices.
 static std::vector<MergedVertex> ReadVertices(const CGrVertexSet& set) {
     std::vector<MergedVertex> vertices(set.count);
     if (!(set.word & GR_FVF_BLEND_INDEX)) {
@@ -209,34 +215,38 @@ static std::vector<MergedVertex> ReadVertices(const CGrVertexSet& set) {
     return vertices;
 }
 
+// Appends the vertices and indices of a placed geoset.
+static void AppendGeoset(const CGrGeoset& geoset, const GrMatrix34& placement, const GrUvRows& uvRows,
+                         std::vector<MergedVertex>& vertices, std::vector<u16>& indices) {
+    const GrBounds& bounds = geoset.groupBounds[0];
+    const f32 foot = bounds.centre.z + bounds.half.z, height = 2 * bounds.half.z;   // up is -z
+    const f32 *uRow = uvRows.u, *vRow = uvRows.v;
+    const size_t first = vertices.size();
+    for (MergedVertex vertex : ReadVertices(*geoset.vertexSet)) {
+        const f32 u = vertex.u, v = vertex.v, z = vertex.position.z;
+        vertex.u = uRow[0] * u + uRow[1] * v + uRow[2];
+        vertex.v = vRow[0] * u + vRow[1] * v + vRow[2];
+        vertex.position = placement.TransformPoint(vertex.position);
+        vertex.normal = placement.TransformVector(vertex.normal);
+        vertex.unused = 0;
+        vertex.sway = height > 0 ? (foot - z) / height : 0;
+        vertex.phaseX = placement.m[0][3];
+        vertex.phaseY = placement.m[1][3];
+        vertices.push_back(vertex);
+    }
+    ASSERT(vertices.size() <= 0x10000);
+    for (u32 i = 0; i < geoset.indexCount; ++i)
+        indices.push_back(u16(first + geoset.indices[i]));
+}
+
 HGrModel GrModelCreateMerged(u32 geosetCount, const HGrGeoset* geosets, HGrMaterial material,
                              const GrPlacement* placements, const GrUvRows* uvRows, u32 flags) {
     std::vector<MergedVertex> vertices;
     std::vector<u16> indices;
     for (u32 i = 0; i < geosetCount; ++i) {
-        const CGrGeoset* geoset = GrGeosetGet(geosets[i]);
         GrMatrix34 placement;
         GrMatrixSetRows(placement, placements[i].rows[0], placements[i].rows[1], placements[i].rows[2]);
-        const GrBounds& bounds = geoset->groupBounds[0];
-        f32 foot = bounds.centre.z + bounds.half.z, height = 2 * bounds.half.z;     // up is -z
-        const f32 *uRow = uvRows[i].u, *vRow = uvRows[i].v;
-
-        size_t first = vertices.size();
-        for (MergedVertex vertex : ReadVertices(*geoset->vertexSet)) {
-            const f32 u = vertex.u, v = vertex.v, z = vertex.position.z;
-            vertex.u = uRow[0] * u + uRow[1] * v + uRow[2];
-            vertex.v = vRow[0] * u + vRow[1] * v + vRow[2];
-            vertex.position = placement.TransformPoint(vertex.position);
-            vertex.normal = placement.TransformVector(vertex.normal);
-            vertex.unused = 0;
-            vertex.sway = height > 0 ? (foot - z) / height : 0;
-            vertex.phaseX = placement.m[0][3];
-            vertex.phaseY = placement.m[1][3];
-            vertices.push_back(vertex);
-        }
-        ASSERT(vertices.size() <= 0x10000);
-        for (u32 k = 0; k < geoset->indexCount; ++k)
-            indices.push_back(u16(first + geoset->indices[k]));
+        AppendGeoset(*GrGeosetGet(geosets[i]), placement, uvRows[i], vertices, indices);
     }
 
     const u32 vertexCount = u32(vertices.size()), indexCount = u32(indices.size());
@@ -371,6 +381,7 @@ bool GrModelIntersectRay(HGrModel handle, const Vec3& origin, const Vec3& direct
         GrSphere sphere{bounds.centre, bounds.radius};
         if (!part.enabled || bounds.radius == 0 || !GrSphereTouchesCone(sphere, origin, direction, spread))
             continue;
+        // Only geosets have triangles to test. The bounding sphere has to do for dynamic geometry.
         if (part.geometry->Type() == GR_ID_GEOSET) {
             GrGeosetHit(static_cast<CGrGeoset&>(*part.geometry), model->GetMatrices(part.transformIndex).data(),
                         origin, direction, 0, distance);
@@ -426,6 +437,7 @@ const GrMatrix34* GrTransGetMatrices(u32 modelId, u32 transformIndex) {
     return ById(modelId)->GetMatrices(transformIndex).data();
 }
 
+// Returns the planes from which the back end calculates the depth of a vertex, one for each matrix group.
 const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIndex) {
     static std::vector<GrPlane> planes;
     const GrMatrix34& view = GrIdDeref<CGrSnapshot>(GR_ID_SNAPSHOT, snapshotId)->view;
@@ -438,7 +450,7 @@ const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIn
     return planes.data();
 }
 
-const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count))[12] {
+const GrMatrixRows* GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count) {
     static std::vector<std::array<f32, 12>> matrices;
     matrices.clear();
     for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex)) {
@@ -446,7 +458,7 @@ const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count)
         std::copy(&matrix.m[0][0], &matrix.m[0][0] + 12, target.begin());
     }
     count = u32(matrices.size());
-    return reinterpret_cast<const f32(*)[12]>(matrices.data());
+    return reinterpret_cast<const GrMatrixRows*>(matrices.data());
 }
 
 const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32& count) {
@@ -458,7 +470,8 @@ const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32&
     return matrices.data();
 }
 
-const f32 (*GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms))[4] {
+// Returns a 2 x 2 matrix for each stage, which rotates and scales its bump vectors.
+const GrRow* GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms) {
     static std::vector<std::array<f32, 4>> matrices;
     const auto& slots = ById(modelId)->bumpTransforms;
     matrices.clear();
@@ -469,7 +482,7 @@ const f32 (*GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* trans
         auto clamp = [](f32 value) { return std::clamp(value, -1.0f, 1.0f); };
         matrices.push_back({clamp(m.m[0][0]), clamp(m.m[0][1]), clamp(m.m[1][0]), clamp(m.m[1][1])});
     }
-    return reinterpret_cast<const f32(*)[4]>(matrices.data());
+    return reinterpret_cast<const GrRow*>(matrices.data());
 }
 
 const GrMatrix44* GrTransGetTexMatrices(u32 modelId, u32 stageCount, const s32* transforms, const bool* cameraSpace) {

@@ -53,7 +53,7 @@ private:
     // These recalculate matrices and bounds, but only if transform slots or geometry have changed.
     void UpdateMatrices();
     void UpdateBounds();
-    u32  FindTransform(u32 part) const;
+    u32  FindTransformIndex(u32 part) const;
 
     std::vector<GrMatrix34> m_matrices;
     GrBounds m_bounds{};

@@ -10,7 +10,7 @@ struct GrStageRecord;
 struct GrMatrix44 { f32 m[4][4]; };               // row vectors: p' = p * M
 
 // GrDev
-const f32 (*GrDevGetConstantsById(u32 deviceId, u32& count))[4];              // by constant id
+const GrRow* GrDevGetConstantsById(u32 deviceId, u32& count);                 // by constant id
 bool GrDevGetSettingById(u32 deviceId, u32 setting, u32& value);              // false: was never set
 bool GrDevGetProfileById(u32 deviceId, u32& profile);
 HostWindow* GrDevGetWindowById(u32 deviceId);
@@ -57,6 +57,8 @@ void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& info);
 
 // Textures
 void GrTextureDiscardById(u32 textureId);
+// Copy the pixels of a texture to memory of the device. If the file isn't loaded, the first and the last function copy
+// a transparent placeholder.
 void DdiTextureBlt(u32 textureId, void* pixels, ImgFormat format, u32 pitch, u32 level);
 void DdiTextureBlt(u32 textureId, u8* const* levels, ImgFormat format, const GrPointU& point, const ImgSize& size,
                    const u32* pitches, const GrRectU& source, u32 levelCount);
@@ -72,7 +74,8 @@ void GrTransGetCamera(u32 snapshotId, GrMatrix44& view, GrMatrix44& projection, 
 u32  GrTransGetDebugValue(u32 modelId);
 const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIndex);
 const GrMatrix34* GrTransGetMatrices(u32 modelId, u32 transformIndex);
-const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count))[12];
+using GrMatrixRows = f32[12];                     // the three rows of a GrMatrix34
+const GrMatrixRows* GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count);
 const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32& count);
-const f32 (*GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms))[4];
+const GrRow* GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms);
 const GrMatrix44* GrTransGetTexMatrices(u32 modelId, u32 stageCount, const s32* transforms, const bool* cameraSpace);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+static constexpr u32 MODE_0_TO_1 = 1;             // texture coordinates range from 0 to 1, not from -1 to 1
+
 // Adds the two triangles of a quad whose four vertices follow each other row by row.
 static void AddQuad(std::vector<u16>& indices, u16 firstVertex) {
     for (u32 corner : {0, 1, 2, 2, 1, 3})
@@ -10,12 +12,12 @@ static void AddQuad(std::vector<u16>& indices, u16 firstVertex) {
 }
 
 HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z) {
-    constexpr Vec3 up{0, 0, -1};
+    constexpr Vec3 up{0, 0, -1};                  // the z axis points down
     std::vector<GrLitVertex> vertices;
     for (int i = 0; i < 4; ++i) {
         bool isRight = i & 2, isUpper = i & 1;
         f32 u = isRight ? 1 : 0, v = isUpper ? 0 : 1;
-        if (mode != 1) {
+        if (mode != MODE_0_TO_1) {
             u = isRight ? 1 : -1;
             v = isUpper ? 1 : -1;
         }
@@ -67,14 +69,15 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
 
 HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mode, HGrMaterial material) {
     ASSERT(segments >= 3);
-    constexpr Vec3 up{0, 0, -1};
+    constexpr Vec3 up{0, 0, -1};                  // the z axis points down
+    const bool isFrom0To1 = mode == MODE_0_TO_1;
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
-    vertices.push_back({centre, up, mode == 1 ? Vec2{0.5f, 0.5f} : Vec2{}});
+    vertices.push_back({centre, up, isFrom0To1 ? Vec2{0.5f, 0.5f} : Vec2{}});
     for (u32 i = 0; i < segments; ++i) {
         f32 cosine = std::cos(i * TURN / f32(segments)), sine = std::sin(i * TURN / f32(segments));
         vertices.push_back({{centre.x + radius * cosine, centre.y + radius * sine, centre.z}, up,
-                            mode == 1 ? Vec2{(cosine + 1) * 0.5f, 0.5f - sine * 0.5f} : Vec2{cosine, sine}});
+                            isFrom0To1 ? Vec2{(cosine + 1) * 0.5f, 0.5f - sine * 0.5f} : Vec2{cosine, sine}});
         indices.insert(indices.end(), {0, u16((i + 1) % segments + 1), u16(i + 1)});
     }
     return GrPlainModel(GrPlainGeoset(vertices, indices).get(), material).release();
@@ -96,6 +99,7 @@ HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u
 
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
+    // Top and bottom: discs with a centre and a rim.
     for (bool isTop : {true, false}) {
         f32 z = isTop ? top : bottom, v = isTop ? 0.5f + rimDistance : 0.5f - rimDistance;
         Vec3 normal{0, 0, isTop ? 1.0f : -1.0f};
@@ -108,6 +112,7 @@ HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u
             indices.insert(indices.end(), {first, isTop ? a : b, isTop ? b : a});
         }
     }
+    // The side: each position on the rim has two vertices.
     u16 firstSideVertex = u16(vertices.size());
     for (u32 i = 0; i <= segments; ++i) {
         Vec3 direction = getDirection(i);

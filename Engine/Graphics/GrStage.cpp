@@ -1,35 +1,40 @@
 #include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrMat.h"
 
 #include <algorithm>
 #include <bit>
 
 namespace {
 
-constexpr u32 NO_COMBINE = 24;
+constexpr u32 NO_STAGE_OP = 24;
 constexpr u32 MAX_GROUP_LENGTH = 32;              // one bit for each layer
 
 // For each way of blending a layer (GrBlend):
 // - whether several such layers can share a pass without an opaque layer below them
 // - whether they can do so above an opaque layer
 // - the texture stage operation with the same effect
-constexpr bool CHAINS[16] = {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0};
-constexpr bool REPEATS[16] = {0, 0, 0, 1, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0, 0};
-constexpr u32 STAGE_OPS[16] = {0, 18, 17, 3, 20, 19, 6, 22, 21, 10, 9, 12, NO_COMBINE, 13, 14, NO_COMBINE};
+constexpr bool SHARES_PASS[16] = {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0};
+constexpr bool SHARES_PASS_ABOVE_OPAQUE[16] = {0, 0, 0, 1, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0, 0};
+constexpr u32 STAGE_OPS[16] = {0, 18, 17, 3, 20, 19, 6, 22, 21, 10, 9, 12, NO_STAGE_OP, 13, 14, NO_STAGE_OP};
 
-bool Chains(u32 op) { return op < 16 && CHAINS[op]; }
-bool Repeats(u32 op) { return op < 16 && REPEATS[op]; }
-bool IsOpaque(u32 op) { return op <= 2; }
-bool NeedsAlpha(u32 op) { return op >= 16 || STAGE_OPS[op] >= 16 || op == 11; }
+bool CanSharePass(u32 blend) { return blend < 16 && SHARES_PASS[blend]; }
+bool CanSharePassAboveOpaque(u32 blend) { return blend < 16 && SHARES_PASS_ABOVE_OPAQUE[blend]; }
 
-// Returns the operation that combines a layer's texture with its constant or vertex colour.
+// Returns true if the blending uses the alpha of the layer or pass.
+bool NeedsAlpha(u32 blend) {
+    constexpr u32 premultiplied = 11;
+    return blend >= 16 || STAGE_OPS[blend] >= 16 || blend == premultiplied;
+}
+
+// Returns the operation that combines a layer's texture with its constant or vertex colour, or NO_STAGE_OP.
 u32 GetColorCombine(u32 layerFlags) {
     if (layerFlags & GR_LAYER_ADD_COLOR)
-        return 3;
+        return GR_BLEND_ADD;
     if (layerFlags & GR_LAYER_BLEND_COLOR_BY_ALPHA)
-        return 7;
+        return GR_BLEND_BY_ALPHA;
     if (layerFlags & GR_LAYER_MODULATE_COLOR)
-        return 13;
-    return layerFlags & GR_LAYER_MODULATE_COLOR_2X ? 14 : NO_COMBINE;
+        return GR_BLEND_MODULATE;
+    return layerFlags & GR_LAYER_MODULATE_COLOR_2X ? u32(GR_BLEND_MODULATE_2X) : NO_STAGE_OP;
 }
 
 // Divides the layers into groups that are blended in the same way, and the groups into texture stages. It writes only
@@ -67,7 +72,7 @@ private:
         u32 remaining = m_layerCount - m_groupStart;
         ASSERT(remaining > 0 && m_groupStart < m_layerCount);
         const u32* ops = m_ops + m_groupStart;
-        u32 opaqueCount = IsOpaque(ops[0]) ? 1 : 0;
+        u32 opaqueCount = GrIsOpaqueBlend(ops[0]) ? 1 : 0;
         m_textures = m_colorOnly = m_combines = m_firstStageCombines = 0;
         m_endsBeforeNewPass = false;
         bool hasFirstStageCombine = false;
@@ -79,50 +84,55 @@ private:
                 m_endsBeforeNewPass = true;
                 break;
             }
-            bool isSharedCombine = opaqueCount < remaining && combine == ops[opaqueCount] && Repeats(combine);
-            bool needsFirstStage = combine != NO_COMBINE && !isSharedCombine;
-            if (needsFirstStage && (hasFirstStageCombine || (layer > 0 && STAGE_OPS[ops[layer]] == NO_COMBINE)))
+            // Combining a texture with its colour takes another stage. If the group is blended in the same way, this
+            // can be any stage. Otherwise, it must be the first one of a pass, which only one layer can have.
+            bool isBlendedLikeGroup =
+                opaqueCount < remaining && combine == ops[opaqueCount] && CanSharePassAboveOpaque(combine);
+            bool needsFirstStage = combine != NO_STAGE_OP && !isBlendedLikeGroup;
+            if (needsFirstStage && (hasFirstStageCombine || (layer > 0 && STAGE_OPS[ops[layer]] == NO_STAGE_OP)))
                 break;
+            // The group ends before a layer that is blended differently, or that needs a pass of its own.
             if (layer > opaqueCount &&
-                (ops[layer] != ops[opaqueCount] || !Repeats(ops[layer]) || (opaqueCount == 0 && !Chains(ops[layer]))))
+                (ops[layer] != ops[opaqueCount] || !CanSharePassAboveOpaque(ops[layer]) ||
+                 (opaqueCount == 0 && !CanSharePass(ops[layer]))))
                 break;
 
             hasFirstStageCombine |= needsFirstStage;
             if (flags & GR_LAYER_COLOR_ONLY) {
-                ASSERT(combine != NO_COMBINE);
+                ASSERT(combine != NO_STAGE_OP);
                 m_colorOnly |= bit;
             } else {
                 m_textures |= bit;
-                m_combines |= combine != NO_COMBINE ? bit : 0;
+                m_combines |= combine != NO_STAGE_OP ? bit : 0;
                 m_firstStageCombines |= needsFirstStage ? bit : 0;
             }
         }
         m_groupLength = layer;
     }
 
-    // Adds a record, and removes its texture or colour from what is left to do for the layer.
-    void AddRecord(u32 colorOp, u32 alphaOp, u32 flags, u32 layer, bool hasTexture, bool hasCombine) {
+    // Adds a record for a layer, and removes what the record handles (RecordContent) from the layer's pending work.
+    void AddRecord(u32 colorOp, u32 alphaOp, u32 flags, u32 layer, u32 content) {
         if (m_pass == m_wantedPass) {
             GrStageRecord& record = m_records[m_recordCount];
             record.colorOp = colorOp;
             record.alphaOp = alphaOp;
             record.flags =
                 flags | (m_hasNewPass ? u32(GR_LAYER_NEW_PASS) : 0) | (m_hasDepthEqual ? u32(GR_LAYER_DEPTH_EQUAL) : 0);
-            record.texture = hasTexture ? s32(m_groupStart + layer) : -1;
+            record.texture = content & TEXTURE ? s32(m_groupStart + layer) : -1;
             record.pixelProgram = -1;
         }
         ++m_recordCount;
         m_hasDepthEqual |= (flags & GR_LAYER_DEPTH_EQUAL) != 0;
         m_hasNewPass |= (flags & GR_LAYER_NEW_PASS) != 0;
         u32 otherLayers = ~(1u << layer);
-        (hasTexture ? m_textures : m_colorOnly) &= otherLayers;
-        if (hasCombine) {
+        (content & TEXTURE ? m_textures : m_colorOnly) &= otherLayers;
+        if (content & COMBINE) {
             m_combines &= otherLayers;
             m_firstStageCombines &= otherLayers;
         }
     }
 
-    u32 AlphaFor(u32 colorOp, u32 blend) const { return NeedsAlpha(blend) ? colorOp : u32(GR_OP_NO_ALPHA); }
+    u32 GetAlphaOp(u32 colorOp, u32 blend) const { return NeedsAlpha(blend) ? colorOp : u32(GR_OP_NO_ALPHA); }
     u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
     bool HasSpaceForTerminatorOnly() const { return m_recordCount + 1 == m_counts[m_pass]; }
 
@@ -138,74 +148,80 @@ private:
         if (!candidates)
             return;
         u32 layer = u32(std::countr_zero(candidates));
-        if (layer > 0 && IsOpaque(m_ops[m_groupStart]) && ((m_textures | m_colorOnly) & 1)) {
+        if (layer > 0 && GrIsOpaqueBlend(m_ops[m_groupStart]) && ((m_textures | m_colorOnly) & 1)) {
             // This layer has to come before the opaque one. The next stage of this pass then blends the opaque layer
             // under it; in the next pass, it would cover this one.
             u32 op = STAGE_OPS[m_ops[m_groupStart + layer]];
-            ASSERT(op != NO_COMBINE);
-            if (m_counts[m_pass] < 3)
+            ASSERT(op != NO_STAGE_OP);
+            if (m_counts[m_pass] < 3)             // no space for both stages and the terminator
                 return;
             m_swappedOp = op;
         }
         u32 combine = GetColorCombine(Flags(layer));
         bool needsAlpha = (m_swappedOp && NeedsAlpha(m_swappedOp)) || NeedsAlpha(m_passOp);
-        AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NO_ALPHA), Flags(layer), layer, true, true);
+        AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NO_ALPHA), Flags(layer), layer, TEXTURE | COMBINE);
     }
 
+    // Adds the texture or colour of the next layer, blended with the stages below it.
     void AddTextureStage() {
         u32 candidates = (m_textures | m_colorOnly) & ~m_firstStageCombines;
         if (HasSpaceForTerminatorOnly() || !candidates)
             return;
         u32 layer = u32(std::countr_zero(candidates));
-        u32 op = 0;
-        if (m_recordCount > 0) {
-            op = m_ops[m_groupStart + layer];
-            if (m_recordCount == 1 && m_swappedOp) {
-                ASSERT(IsOpaque(op));
-                op = m_swappedOp;
-            }
+        const u32 blend = m_ops[m_groupStart + layer];
+        u32 op = blend, alphaOp = GR_OP_NO_ALPHA;
+        if (m_recordCount == 0) {
+            op = GR_BLEND_REPLACE;                // there is nothing below the first stage
+            alphaOp = GetAlphaOp(op, m_passOp);
+        } else if (m_recordCount == 1 && m_swappedOp) {
+            ASSERT(GrIsOpaqueBlend(blend));
+            op = m_swappedOp;
         }
-        u32 alphaOp = m_recordCount == 0 ? AlphaFor(op, m_passOp) : u32(GR_OP_NO_ALPHA);
-        AddRecord(op, alphaOp, Flags(layer), layer, m_textures >> layer & 1, false);
+        AddRecord(op, alphaOp, Flags(layer), layer, m_textures >> layer & 1 ? TEXTURE : NOTHING);
     }
 
+    // When all textures have a stage, adds a stage for a colour that still has to be combined with them.
     void AddColorStage() {
         u32 candidates = m_combines & ~m_firstStageCombines;
         if (HasSpaceForTerminatorOnly() || (m_textures & ~m_firstStageCombines) ||
             (m_swappedOp && m_recordCount == 1) || !candidates)
             return;
         u32 layer = u32(std::countr_zero(candidates));
-        u32 combine = GetColorCombine(Flags(layer)), op = combine, alphaOp = GR_OP_NO_ALPHA;
+        const u32 combine = GetColorCombine(Flags(layer));
         if (m_recordCount == 0) {
-            ASSERT(combine != NO_COMBINE);
-            op = 0;
+            // The colour begins a new pass, which is then blended with the image in the way of the combination.
+            ASSERT(combine != NO_STAGE_OP);
             m_passOp = combine;
-            alphaOp = AlphaFor(op, m_passOp);
+            AddRecord(GR_BLEND_REPLACE, GetAlphaOp(GR_BLEND_REPLACE, m_passOp), Flags(layer), layer, COMBINE);
+        } else {
+            AddRecord(combine, GR_OP_NO_ALPHA, Flags(layer), layer, COMBINE);
         }
-        AddRecord(op, alphaOp, Flags(layer), layer, false, true);
     }
 
-    u32 PendingLayers() const { return m_textures | m_combines; }
+    u32 GetPendingLayers() const { return m_textures | m_combines; }
     bool IsLastGroup() const { return m_groupStart + m_groupLength == m_layerCount; }
 
     bool IsPassComplete() const {
-        const u32 pending = PendingLayers();
+        const u32 pending = GetPendingLayers();
         if (HasSpaceForTerminatorOnly() || m_hasNewPass)
             return true;
+        // All pending work needs the first stage of a pass.
         if (m_firstStageCombines && !(pending & ~m_firstStageCombines))
             return true;
-        if (!IsOpaque(m_passOp) && !Chains(m_passOp))
+        if (!GrIsOpaqueBlend(m_passOp) && !CanSharePass(m_passOp))
             return true;
-        return !pending && (m_passOp == 3 || m_passOp == 13 || IsLastGroup() || m_endsBeforeNewPass);
+        // The next group can only join this pass if the pass is opaque.
+        const bool isAddedOrMultiplied = m_passOp == GR_BLEND_ADD || m_passOp == GR_BLEND_MODULATE;
+        return !pending && (isAddedOrMultiplied || IsLastGroup() || m_endsBeforeNewPass);
     }
 
     // Adds the terminator. Returns true if this was the last pass.
     bool ClosePass() {
-        AddRecord(m_passOp, GR_OP_END_OF_PASS, 0, 0, false, false);
+        AddRecord(m_passOp, GR_OP_END_OF_PASS, 0, 0, NOTHING);
         ASSERT(m_recordCount <= m_counts[m_pass] && (m_pass == m_wantedPass || m_recordCount == m_counts[m_pass]));
         if (m_pass == m_wantedPass)
             m_counts[m_pass] = m_recordCount;
-        bool isLast = !PendingLayers() && IsLastGroup();
+        bool isLast = !GetPendingLayers() && IsLastGroup();
         m_recordCount = 0;
         m_passOp = m_ops[m_groupStart + m_groupLength - 1];
         m_swappedOp = 0;
@@ -213,6 +229,9 @@ private:
         ++m_pass;
         return isLast;
     }
+
+    // What a record does for its layer.
+    enum RecordContent : u32 { NOTHING = 0, TEXTURE = 1, COMBINE = 2 };
 
     const u32      m_layerCount;
     const u32*     m_ops;
@@ -229,7 +248,7 @@ private:
     bool m_hasNewPass = false;                    // a record of this pass has the flag
     bool m_hasDepthEqual = false;                 // a record of any pass so far has the flag
     bool m_endsBeforeNewPass = false;             // the layer after the group starts a new pass
-    // What is left to do, with one bit for each layer of the group.
+    // Pending work, with one bit for each layer of the group.
     u32  m_textures = 0, m_colorOnly = 0;
     u32  m_combines = 0;                          // textures that have to be combined with a colour
     u32  m_firstStageCombines = 0;                // those that only the first stage of a pass can do

@@ -16,6 +16,10 @@ struct GrStageRecord {
     s32 vertexProgram;
 };
 
+// Returns true if a layer or pass with this GrBlend replaces the image, at least where it passes an alpha test.
+constexpr bool GrIsOpaqueBlend(u32 blend) { return blend <= 2; }
+
+// Texture stage operations. Those below 16 have the same numbers as GrBlend.
 enum : u32 { GR_OP_NO_ALPHA = 16, GR_OP_BUMP = 23, GR_OP_END_OF_PASS = 24 };
 enum : s32 {
     GR_TEXARRAY_CAMERA_POSITION = -1,

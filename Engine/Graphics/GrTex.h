@@ -27,7 +27,8 @@ void GrTextureBlt(HGrTexture target, const GrPointU& point, HGrTexture source, c
                   u32 flags);
 void GrTextureBltFull(HGrTexture target, const GrPointU& point, HGrTexture source, u32 flags);
 void GrTextureUnpack(HGrTexture texture, u32 variant);
-void GrTextureRemoveLevel(HGrTexture texture, bool mark);
+// Removes the largest mip level. If `markDirty` is true, the devices then fetch the texture again.
+void GrTextureRemoveLevel(HGrTexture texture, bool markDirty);
 void GrTextureSetOpLimit(bool isEnabled);         // up to 60 changes per frame
 
 // Sheets: textures that contain many small images.

@@ -68,12 +68,14 @@ CIGrTexture2dData::~CIGrTexture2dData() {
 }
 
 void CIGrTexture2dData::RemoveUser(CIGrTexture* texture) {
-    // Without this last user, pending changes aren't needed unless they are for another texture that is still in use.
+    // The last user is removed, so changes to these pixels aren't needed any more. Drop them, beginning with the last
+    // one. Keep changes that copy from these pixels to a texture that is still in use, and all changes before those.
     if (m_users == 1) {
         while (!m_queue.empty()) {
             OpPtr op = m_queue.back();
             const CIGrTexture2dData* target = op->target;
-            if (target != this && !(target->m_queue.back() == op && target->m_users == 0))
+            const bool isForUnusedTexture = target->m_users == 0 && target->m_queue.back() == op;
+            if (target != this && !isForUnusedTexture)
                 break;
             RemoveFromQueues(op);
         }
@@ -110,7 +112,7 @@ void CIGrTexture2dData::SetData(u8* const* levels, ImgFormat format, const ImgSi
 
     m_loaded = true;
     MarkFullDirty();
-    RunOps(false);
+    RunOps(false);                                // changes that have waited for the pixels
 }
 
 void CIGrTexture2dData::SetPlaceholder() {
@@ -175,8 +177,8 @@ bool CIGrTexture2dData::DetachFromCache() {
     return true;
 }
 
+// Called when a device fetches the texture. The device needs the pixels with all changes.
 void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
-    // A device that fetches the texture needs all changes.
     if (!CanRun(nullptr)) {
         FinishLoad();
         RunOps(true);
@@ -257,10 +259,11 @@ bool CIGrTexture2dData::SaveFile(const char16_t* name) {
 
 // Pending changes
 
+// A copy replaces all pixels of its target, so it doesn't have to wait for them.
 bool CIGrTexture2dData::CanRun(const Op* op) const {
     const Op* nextOp = m_queue.empty() ? nullptr : m_queue.front().get();
-    bool loadsThis = op && op->kind == Op::COPY && op->target == this;
-    return op == nextOp && (m_loaded || loadsThis);
+    const bool replacesPixels = op && op->kind == Op::COPY && op->target == this;
+    return op == nextOp && (m_loaded || replacesPixels);
 }
 
 bool CIGrTexture2dData::HasBudget() {
@@ -291,13 +294,18 @@ void CIGrTexture2dData::RemoveFromQueues(const OpPtr& op) {
     }
 }
 
+// Runs the pending changes until one has to wait. A change that reads another texture is in the queues of both
+// textures, and runs only when it is the first in both. So each texture has the right content for it. If `force` is
+// true, this ignores the budget and loads the files that are needed.
 void CIGrTexture2dData::RunOps(bool force) {
-    // Keep this object alive, because running a change may release it.
+    // Keep this object alive, because running a change may release it. A new object has no references yet. It must not
+    // get one here, because releasing that would destroy the object.
     GrRef<CIGrTexture2dData> self(RefCount() > 0 ? this : nullptr);
     while (!m_queue.empty()) {
         OpPtr op = m_queue.front();
         if (!CanRun(op.get()) || (!force && !HasBudget()))
             return;
+        // The other texture that is involved in the change, or null.
         GrRef<CIGrTexture2dData> other(op->target == this ? op->source.Get() : op->target);
         if (other && !other->CanRun(op.get())) {
             // Earlier changes of the other texture come first. Running them may also run this one.
@@ -305,13 +313,14 @@ void CIGrTexture2dData::RunOps(bool force) {
                 other->FinishLoad();
                 other->RunOps(true);
             }
-            if (!m_queue.empty() && m_queue.front() == op && !other->CanRun(op.get()))
+            const bool isStillPending = !m_queue.empty() && m_queue.front() == op;
+            if (isStillPending && !other->CanRun(op.get()))
                 return;
             continue;
         }
         op->target->Execute(*op);
         RemoveFromQueues(op);
-        op->source = {};
+        op->source = {};                          // callers of this function may still hold the change
         if (other)
             other->RunOps(force);
     }
@@ -363,11 +372,11 @@ void CIGrTexture2dData::QueueOrUnpack(u32 variant) {
         Queue({Op::UNPACK, this, {}, {}, {}, variant});
 }
 
-void CIGrTexture2dData::QueueOrRemoveLevel(bool mark) {
+void CIGrTexture2dData::QueueOrRemoveLevel(bool markDirty) {
     if (CanRun(nullptr))
-        DoRemoveLevel(mark);
+        DoRemoveLevel(markDirty);
     else
-        Queue({Op::REMOVE_LEVEL, this, {}, {}, {}, mark});
+        Queue({Op::REMOVE_LEVEL, this, {}, {}, {}, markDirty});
 }
 
 GrRef<CIGrTextureData> CIGrTexture2dData::Duplicate() {
@@ -428,7 +437,7 @@ void CIGrTexture2dData::DoUnpack(u32 variant) {
     ++s_spentBudget;
 }
 
-void CIGrTexture2dData::DoRemoveLevel(bool mark) {
+void CIGrTexture2dData::DoRemoveLevel(bool markDirty) {
     if (!CanChange())
         return;
     ImgSize block = ImgFmtGetBlockSize(m_format);
@@ -439,7 +448,7 @@ void CIGrTexture2dData::DoRemoveLevel(bool mark) {
     m_size = ImgCalcLevelSize(m_size, 1);
     --m_levelCount;
     m_levels = ImgMemResizeChain(m_levels, m_format, m_size, m_levelCount);
-    if (mark)
+    if (markDirty)
         MarkFullDirty();
 }
 
@@ -452,11 +461,11 @@ void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     m_levelCount = ChooseLevelCount(m_format, m_size, source.m_levelCount, 0);
     if (source.m_levels) {
         m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-        u32 sharedCount = std::min(m_levelCount, source.m_levelCount);
+        u32 copiedLevelCount = std::min(m_levelCount, source.m_levelCount);
         ImgBltConvert(m_levels, nullptr, m_format, nullptr, source.m_levels, nullptr, m_format, nullptr, m_size,
-                      sharedCount, 0, nullptr);
-        if (sharedCount < m_levelCount)
-            ImgMipGenerate(m_levels, m_format, m_size, nullptr, sharedCount, m_levelCount);
+                      copiedLevelCount, 0, nullptr);
+        if (copiedLevelCount < m_levelCount)
+            ImgMipGenerate(m_levels, m_format, m_size, nullptr, copiedLevelCount, m_levelCount);
     }
     m_loaded = true;
     MarkFullDirty();
@@ -482,6 +491,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
         return;
     }
+    // Clip the rectangle to both textures.
     const ImgSize sourceSize = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
     u32 x = std::min(blit.point.x, m_size.width), y = std::min(blit.point.y, m_size.height);
     u32 left = blit.rect.left, top = blit.rect.top;
@@ -494,8 +504,11 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
 
     const bool isWhole =
         sourceSize == m_size && left == 0 && top == 0 && right == sourceSize.width && bottom == sourceSize.height;
-    u32 sharedCount = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
-    const bool generatesLevels = m_levelCount > (isWhole ? sharedCount : 1);
+    u32 copiedLevelCount = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
+
+    // If the formats don't support this copy, convert this texture to DXT5, which supports everything. If that isn't
+    // enough, do the same with a copy of the source.
+    const bool generatesLevels = m_levelCount > (isWhole ? copiedLevelCount : 1);
     if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (generatesLevels && !ImgMipIsPossible(m_format))) {
         ConvertToDxt5();
         if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
@@ -506,13 +519,14 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
             return DoBlit(*converted, blit);
         }
     }
+
     const bool isNew = AllocateLevels(isWhole && !blit.flags);
     u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
     if (isWhole) {
         ImgBltConvert(m_levels, nullptr, m_format, nullptr, sourceLevels, nullptr, source.m_format, nullptr, m_size,
-                      sharedCount, blit.flags, nullptr);
-        if (sharedCount < m_levelCount)
-            ImgMipGenerate(m_levels, m_format, m_size, nullptr, sharedCount, m_levelCount);
+                      copiedLevelCount, blit.flags, nullptr);
+        if (copiedLevelCount < m_levelCount)
+            ImgMipGenerate(m_levels, m_format, m_size, nullptr, copiedLevelCount, m_levelCount);
     } else {
         ImgBltRect(m_levels, nullptr, m_format, {x, y}, m_size, nullptr, sourceLevels, nullptr, source.m_format,
                    {left, top, right, bottom}, sourceSize, nullptr, m_levelCount, blit.flags, nullptr);
@@ -578,6 +592,7 @@ void GrTextureResizeRenderTarget(HGrTexture texture, const ImgSize& size, ImgFor
     data.SetRenderTargetInfo(size, format);
 }
 
+// Textures from the same file share their pixels. Those that never change even share the texture object.
 HGrTexture GrTextureCreateFromFile(const char16_t* name, u32 flags) {
     ASSERT(name && !(flags & GR_TEX_TAKE_PIXELS));
     bool hasMips = !(flags & GR_TEX_SINGLE_LEVEL);
@@ -615,8 +630,8 @@ void GrTextureUnpack(HGrTexture texture, u32 variant) {
     GetUniqueData(texture).QueueOrUnpack(variant);
 }
 
-void GrTextureRemoveLevel(HGrTexture texture, bool mark) {
-    GetUniqueData(texture).QueueOrRemoveLevel(mark);
+void GrTextureRemoveLevel(HGrTexture texture, bool markDirty) {
+    GetUniqueData(texture).QueueOrRemoveLevel(markDirty);
 }
 
 u32 GrTextureSampleAlpha(HGrTexture texture, const Vec2& uv, u32 level) {
@@ -657,9 +672,9 @@ std::vector<ImgFormat> GetCandidates(ImgFormat format) {
     bool hasAlpha = flags & IMG_FMT_ALPHA;
     if (flags & IMG_FMT_LUMINANCE)
         list.push_back(IMG_AL_88);
-    struct { ImgFormat format, replacement; } constexpr best[] = {
+    struct { ImgFormat format, replacement; } constexpr preferred[] = {
         {IMG_RGB_888, IMG_ARGB_8888}, {IMG_RGB_555, IMG_ARGB_1555}, {IMG_DXTA, IMG_DXT5}, {IMG_DXT1, IMG_DXT3}};
-    for (const auto& entry : best) {
+    for (const auto& entry : preferred) {
         if (entry.format == format)
             list.push_back(entry.replacement);
     }

@@ -47,7 +47,7 @@ public:
     void QueueOrBlit(CIGrTexture2dData& source, const Blit& blit);
     void QueueOrAdjust(const Adjust& adjust);
     void QueueOrUnpack(u32 variant);
-    void QueueOrRemoveLevel(bool mark);
+    void QueueOrRemoveLevel(bool markDirty);
     void BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
                        const GrPointU& point, const ImgSize& rect);
 
@@ -55,6 +55,7 @@ public:
     static void FlushDirty();
 
 private:
+    // A change to the pixels of `target`. Some changes read the pixels of another texture, `source`.
     struct Op {
         enum Kind { BLIT, ADJUST, COPY, REMOVE_LEVEL, UNPACK } kind;
         CIGrTexture2dData* target;
@@ -65,7 +66,9 @@ private:
     };
     using OpPtr = std::shared_ptr<Op>;            // in the queues of its target and its source
 
-    bool CanRun(const Op* op) const;              // null: a change that isn't queued yet
+    // Returns true if the change is the next one for this texture, and its pixels are loaded. Null means a new change
+    // that isn't in the queue.
+    bool CanRun(const Op* op) const;
     static bool HasBudget();
     void Queue(Op op);
     void RunOps(bool force);
@@ -75,7 +78,8 @@ private:
     void DoBlit(CIGrTexture2dData& source, const Blit& blit);
     void DoAdjust(const Adjust& adjust);
     void DoCopy(const CIGrTexture2dData& source);
-    void DoRemoveLevel(bool mark);
+    // Removes the largest mip level.
+    void DoRemoveLevel(bool markDirty);
     void DoUnpack(u32 variant);
     bool CanChange() const;
     void StraightenColors();                      // if the texture's flags require it
@@ -88,7 +92,7 @@ private:
     void Reload(bool wait);
 
     ImgMipChain m_levels = nullptr;
-    GrRectU     m_dirty{};
+    GrRectU     m_dirty{};                        // the part that devices have to fetch again, if `m_isDirty` is true
     bool        m_isDirty = false;                // in the list of changed textures
-    std::deque<OpPtr> m_queue;
+    std::deque<OpPtr> m_queue;                    // pending changes, in the order in which they were requested
 };

@@ -191,24 +191,28 @@ void GrTextureCache::Reload(GrTextureFile& file, bool wait) {
         Load(file, true, nullptr);
 }
 
+// Returns true if the file may still arrive. Otherwise, the texture gets a placeholder.
+bool GrTextureCache::OnFileNotFound(GrTextureFile& file) {
+    Erase(m_waiting, &file);
+    const u32 id = FileNameToId(file.name.c_str());
+    if (!id) {
+        Fail(file, m_notFoundMessage);
+        return false;
+    }
+    m_missing.emplace(id, &file);
+    // Textures with only one level are shown by windows.
+    m_arrivals.Add(id, file.hasMips ? FILE_USE_WORLD : FILE_USE_REQUESTED);
+    return true;
+}
+
 bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     if (!IsWaiting(file) || IsMissing(file))
         return true;
     if (!file.file) {
         file.file.reset(FileOpen(file.name.c_str(), ExeFileLoad));
-        if (!file.file) {
-            const u32 id = FileNameToId(file.name.c_str());
-            Erase(m_waiting, &file);
-            if (id) {                             // it may still arrive
-                m_missing.emplace(id, &file);
-                // Textures with only one level are shown by windows.
-                m_arrivals.Add(id, file.hasMips ? FILE_USE_WORLD : FILE_USE_REQUESTED);
-                return true;
-            }
-            Fail(file, m_notFoundMessage);
-            return false;
-        }
-        Erase(m_waiting, &file);
+        if (!file.file)
+            return OnFileNotFound(file);
+        Erase(m_waiting, &file);                  // move it to the end
         m_waiting.push_back(&file);
     }
     if (!wait && !FileIsReady(file.file.get()))
@@ -233,7 +237,7 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
 void GrTextureCache::OnFileArrived(u32 fileId) {
     const auto [first, end] = m_missing.equal_range(fileId);
     for (auto entry = first; entry != end; ++entry) {
-        entry->second->lastAttempt = m_frame - FRAMES_BETWEEN_ATTEMPTS;
+        entry->second->lastAttempt = m_frame - FRAMES_BETWEEN_ATTEMPTS;       // read it in the next frame
         m_waiting.insert(m_waiting.begin(), entry->second);
     }
     m_missing.erase(first, end);
@@ -245,6 +249,8 @@ void GrTextureCache::Fail(GrTextureFile& file, const char* message) {
     file.data->SetPlaceholder();
 }
 
+// Reads files until the limit for a frame is reached. `m_waiting` is in the order of the last attempts, so if the first
+// file has to wait, so do the others.
 void GrTextureCache::Update() {
     ++m_frame;
     u32 bytesRead = 0;

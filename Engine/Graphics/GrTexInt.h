@@ -70,7 +70,7 @@ protected:
     ImgFormat m_format = IMG_NONE;
     ImgSize   m_size;
     u32       m_levelCount = 0;
-    u32       m_users = 0;
+    u32       m_users = 0;                        // texture objects with these pixels
     CIGrTexture* m_primary = nullptr;             // the only texture object, if the pixels never change
     bool      m_loaded = false;
     bool      m_uploadPending = false;            // no device has fetched the texture since MarkFullDirty()
@@ -121,6 +121,7 @@ public:
 private:
     bool IsMissing(const GrTextureFile& file) const;
     void Fail(GrTextureFile& file, const char* message);
+    bool OnFileNotFound(GrTextureFile& file);
     void OnFileArrived(u32 fileId);
 
     const char* m_notFoundMessage;

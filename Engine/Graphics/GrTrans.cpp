@@ -307,7 +307,7 @@ void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
     s_occluderView = GetCurrent(GR_TRANS_VIEW);
     Vec3 eye = GetEye(s_occluderView);
 
-    // Adds the plane through three points. `inside` is on its negative side.
+    // Adds the plane through three points. `inside` is on its negative side. Returns false if `inside` is on the plane.
     auto addPlane = [](const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& inside) {
         Vec3 normal = Vec3Normalize(Vec3Cross(b - a, c - a));
         GrPlane plane{normal.x, normal.y, normal.z, -Vec3Dot(normal, a)};
@@ -317,6 +317,7 @@ void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
         s_occluders.push_back(plane);
         return side != 0;
     };
+    // The area behind a quad is limited by the quad itself and by a plane through the camera and each of its edges.
     for (u32 i = 0; i < count; ++i) {
         const Vec3* corners = quads[i];
         size_t previousCount = s_occluders.size();
@@ -342,14 +343,16 @@ CGrSnapshot::CGrSnapshot(const GrMatrix34& v, const GrMatrix34& p)
         occluders = s_occluders;
 }
 
+// Returns the snapshot of the current view. If the view and its occluders haven't changed, this is the previous one.
 CGrSnapshot* GrTransCapture() {
     const GrMatrix34& view = GetCurrent(GR_TRANS_VIEW);
     const GrMatrix34& projection = GetCurrent(GR_TRANS_PROJECTION);
     if (s_lastSnapshot && IsEqual(s_lastSnapshot->view, view) && IsEqual(s_lastSnapshot->projection, projection)) {
         const std::vector<GrPlane>& occluders = s_lastSnapshot->occluders;
-        const size_t count = IsEqual(view, s_occluderView) ? s_occluders.size() : 0;
-        if (occluders.size() == count &&
-            (count == 0 || std::memcmp(occluders.data(), s_occluders.data(), count * sizeof(GrPlane)) == 0))
+        const size_t occluderCount = IsEqual(view, s_occluderView) ? s_occluders.size() : 0;
+        const size_t bytes = occluderCount * sizeof(GrPlane);
+        if (occluders.size() == occluderCount &&
+            (bytes == 0 || std::memcmp(occluders.data(), s_occluders.data(), bytes) == 0))
             return s_lastSnapshot.Get();
     }
     s_lastSnapshot = new CGrSnapshot(view, projection);

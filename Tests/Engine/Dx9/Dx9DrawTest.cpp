@@ -300,7 +300,7 @@ TEST_P(Dx9Draw, SupportsAllBlendModes) {
 }
 
 // The layers of a material may be distributed over several stages and passes.
-TEST_P(Dx9Draw, LayersLookLikeSeparateDraws) {
+TEST_P(Dx9Draw, LayersMatchSeparateDraws) {
     SetFlatView();
     constexpr u32 faded = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,
                   brightened = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
@@ -355,7 +355,7 @@ TEST_P(Dx9Draw, AlphaTestDiffersOnDirect3D8) {
 class Dx9FirstStart : TestCache, public Dx9Draw {};
 GR_ON_BOTH_DRIVERS(Dx9FirstStart);
 
-TEST_P(Dx9FirstStart, ValidatedMaterialsNeedNoCompiling) {
+TEST_P(Dx9FirstStart, ValidatedMaterialsAreNotRecompiled) {
     SetFlatView();
     // The second blend mode tests alpha, which requires a program of its own.
     auto makeMaterial = [&](u32 blend) {
@@ -497,7 +497,7 @@ TEST_P(Dx9Draw, SamplesCubeMapFacesByDirection) {
     EXPECT_TRUE(Near(At(0, -0.8f), colors[3]));
 }
 
-TEST_P(Dx9Draw, DrawsProgramsOfMaterials) {
+TEST_P(Dx9Draw, DrawsWithMaterialPrograms) {
     SetFlatView();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0xFF804020));
     auto quad = MakeQuad(-1, -1, 1, 1);

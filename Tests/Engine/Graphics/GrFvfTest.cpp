@@ -56,7 +56,7 @@ TEST(GrFvf, TransformsOnlyTheGivenTexCoordSet) {
     EXPECT_EQ(vertices, before);
 }
 
-TEST(GrFvf, DepthUsesThePlaneOfTheBlendIndex) {
+TEST(GrFvf, BlendIndexSelectsDepthPlane) {
     f32 vertices[] = {1, 2, 3, 0, 1, 2, 3, 0};
     u32 second = 1;
     std::memcpy(&vertices[7], &second, 4);
@@ -114,7 +114,7 @@ TEST(GrFvf, EnlargedModelsKeepTheirPackedNormals) {
     }
 }
 
-TEST(GrFvfDeathTest, SkinnedVerticesCannotHaveABlendIndex) {
+TEST(GrFvfDeathTest, SkinningRejectsOutputWithBlendIndex) {
     u32 vertex[4] = {};
     GrMatrix34 m = Identity();
     EXPECT_EXIT(ConvertFvf(vertex, 0, 0x3, vertex, 0x3, 1, &m, true), testing::ExitedWithCode(1), "GrFvfConvert");

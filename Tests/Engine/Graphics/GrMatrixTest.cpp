@@ -50,7 +50,7 @@ TEST(GrMatrix, ProductAppliesTheRightFactorFirst) {
     ExpectNear(same, product);
 }
 
-TEST(GrMatrix, InvertsPlacementsButNotMirrors) {
+TEST(GrMatrix, InvertsTransformsButNotReflections) {
     GrMatrix34 m = MakePlacement(2), general = m, orthogonal = m, identity, product;
     GrMatrixInvert(general);
     GrMatrixInvertOrthogonal(orthogonal);

@@ -94,7 +94,7 @@ TEST_F(GrScene, BoundsOfSinglePartAreNotEnlarged) {
 }
 
 // Otherwise, the model would disappear at the edge of the screen.
-TEST_F(GrScene, BoundsIncludeTheScaleOfBones) {
+TEST_F(GrScene, BoundsIncludeBoneScale) {
     const Vec3 corners[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 0}};
     const u16 indices[] = {0, 1, 2};
     const u32 slotCount = 2, slotList[] = {0, 1};

@@ -99,7 +99,7 @@ TEST_F(GrTextureFiles, CopyFromCorruptTextureIsIgnored) {
 }
 
 // The smaller levels of this format can't be generated.
-TEST_F(GrTextureFiles, BumpMapKeepsTheLevelsOfItsFile) {
+TEST_F(GrTextureFiles, BumpMapKeepsMipLevelsFromFile) {
     constexpr u32 slopeToTheRight = 0x007F007F;
     ReceiveDelayedFile(slopeToTheRight, IMG_VU_88);
     EXPECT_TRUE(WaitForColor(LoadTexture(DELAYED_FILE).get(), 0xFF00FF));
