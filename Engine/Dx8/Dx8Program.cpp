@@ -40,6 +40,7 @@ DxStoredProgram::Constant FindConstant(const char* name) {
     return {DX9_BUILT_IN_COUNT + GrMatConstGetId(name)};
 }
 
+// Reads a program without its version and end tokens.
 DxStoredProgram ReadProgram(const GrProgramInfo& info, u32 version) {
     DxStoredProgram program;
     program.code.resize(info.size / sizeof(u32));

@@ -45,7 +45,7 @@ bool Dx8VertexShader::Read(const DWORD* code) {
     if (end == code)
         return false;
     m_code.push_back(*code);
-    const DWORD* next;
+    const DWORD* next;                            // the instruction after the current one
     for (const DWORD* instruction = code + 1; instruction + 1 < end; instruction = next) {
         const u32 dataTokens = CountDataTokens(*instruction);
         if (*instruction & PARAMETER || dataTokens + 1 >= u32(end - instruction))

@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Dx8/Dx8Fixed.h"
 #include "Engine/Dx9/DxClip.h"
+#include "Engine/Graphics/GrLight.h"
 #include "Engine/Graphics/GrMatInt.h"
 #include "Engine/Graphics/GrPerf.h"
 
@@ -28,6 +29,7 @@ struct DrawRecord {
 // reordered: those with the same vertex format are drawn together, because changing it is slow.
 class DrawList {
 public:
+    // Reads the commands of a batch, and writes their geometry to the device.
     void Build(DdiDeviceContext& context, const DdiBatch& batch) {
         m_records.clear();
         m_order.clear();
@@ -189,7 +191,8 @@ private:
         const bool isFixedFunction = m_fixedFunction && UseFixedFunction(record, worldMatrices, isLit);
         if (!isFixedFunction && !UseVertexShader(record))
             return;
-        SetStates(record.material->flags, draw);
+        SetColorStates(record.material->flags, draw);
+        SetDepthStates(record.material->flags, draw);
         if (!isFixedFunction)
             SetConstants(draw, worldMatrices);
         if (m_pass->pixelProgram)
@@ -341,26 +344,33 @@ private:
         m_viewProjection = m_projection * m_view;
     }
 
-    // Sets the states that depend on both the draw command and the pass.
-    void SetStates(u32 materialFlags, const DdiDraw& draw) {
-        auto setState = [&](auto& current, auto value, D3DRENDERSTATETYPE state) {
-            if (current != value) {
-                current = value;
-                Dx9DevCheck(m_device.SetRenderState(state, value));
-            }
-        };
-        u32 passFlags = m_pass->flags;
+    // Sends a state if it has changed. `current` is the value that the device has.
+    template <typename Value>
+    void SetState(Value& current, std::type_identity_t<Value> value, D3DRENDERSTATETYPE state) {
+        if (current != value) {
+            current = value;
+            Dx9DevCheck(m_device.SetRenderState(state, value));
+        }
+    }
+
+    // Sets the colour states that depend on both the draw command and the pass.
+    void SetColorStates(u32 materialFlags, const DdiDraw& draw) {
+        const u32 passFlags = m_pass->flags;
         constexpr u32 alphaChannel = 8, allChannels = 15;
         u32 channels = passFlags & DX9_PASS_ALPHA_ONLY ? alphaChannel : allChannels;
         if (passFlags & DX9_PASS_NO_COLOR)
             channels = 0;
-        setState(m_state.colorWrite, channels, D3DRS_COLORWRITEENABLE);
+        SetState(m_state.colorWrite, channels, D3DRS_COLORWRITEENABLE);
         if (materialFlags & (GR_MAT_CONSTANT | GR_MAT_NO_CONSTANT))
-            setState(m_state.textureFactor, materialFlags & GR_MAT_NO_CONSTANT ? 0u : draw.color, D3DRS_TEXTUREFACTOR);
-        setState(m_state.hasFog, m_context.scene.hasFog && !(draw.flags & DX_DRAW_NO_FOG), D3DRS_FOGENABLE);
+            SetState(m_state.textureFactor, materialFlags & GR_MAT_NO_CONSTANT ? 0u : draw.color, D3DRS_TEXTUREFACTOR);
+        SetState(m_state.hasFog, m_context.scene.hasFog && !(draw.flags & DX_DRAW_NO_FOG), D3DRS_FOGENABLE);
         if (m_context.sampleCount)
-            setState(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
+            SetState(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
+    }
 
+    // The same for the depth states.
+    void SetDepthStates(u32 materialFlags, const DdiDraw& draw) {
+        const u32 passFlags = m_pass->flags;
         constexpr u32 noDepthWrite =
             GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
         bool isTranslucent =
@@ -374,11 +384,11 @@ private:
             writesDepth = false;
             depthFunction = draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_ALWAYS;
         }
-        setState(m_state.depthFunction, depthFunction, D3DRS_ZFUNC);
-        setState(m_state.writesDepth, writesDepth, D3DRS_ZWRITEENABLE);
-        setState(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(passFlags & DX9_PASS_NO_DEPTH_TEST),
+        SetState(m_state.depthFunction, depthFunction, D3DRS_ZFUNC);
+        SetState(m_state.writesDepth, writesDepth, D3DRS_ZWRITEENABLE);
+        SetState(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(passFlags & DX9_PASS_NO_DEPTH_TEST),
                  D3DRS_ZENABLE);
-        setState(m_state.depthBias,
+        SetState(m_state.depthBias,
                  materialFlags & GR_MAT_EXTRA_PASSES ? std::bit_cast<u32>(f32(m_passIndex) * DEPTH_BIAS_PER_PASS) : 0u,
                  D3DRS_DEPTHBIAS);
     }
@@ -390,12 +400,7 @@ private:
     }
     void SetConstant(u32 id, const Matrix& matrix) { SetConstant(id, matrix.m[0], 4); }
 
-    // Sets all constants that the vertex shader uses.
-    void SetConstants(const DdiDraw& draw, WorldMatrices worldMatrices) {
-        const Dx9Scene& scene = m_context.scene;
-        f32 color[4], time[4] = {m_time, m_time, m_time, m_time};
-        ColorToFloats(draw.color, color);
-
+    void SetLightConstants() {
         // Programs from material files may read lights that aren't there. These are set to 0. The first directional
         // light is always set, because texture coordinates may depend on it.
         const u32 minCount = m_pass->vertexProgram ? DX9_MAX_LIGHTS_PER_TYPE : 0;
@@ -410,6 +415,14 @@ private:
             SetConstant(DX9_LIGHT_PT_POS + i, light ? light->vector : ZERO, 1);
             SetConstant(DX9_LIGHT_PT_DIFFUSE + i, light ? light->diffuse : ZERO, 1);
         }
+    }
+
+    // Sets all constants that the vertex shader uses.
+    void SetConstants(const DdiDraw& draw, WorldMatrices worldMatrices) {
+        SetLightConstants();
+        const Dx9Scene& scene = m_context.scene;
+        f32 color[4], time[4] = {m_time, m_time, m_time, m_time};
+        ColorToFloats(draw.color, color);
         SetConstant(DX9_MODEL_COLOR, color, 1);
         SetConstant(DX9_TIME, time, 1);
         SetConstant(DX9_HAZE_COLOR, scene.fogColorFloats, 1);
@@ -525,9 +538,9 @@ private:
 }  // namespace
 
 void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
-    ASSERT(packet.slot < DX9_LIGHT_COUNT && packet.kind <= 1);
+    ASSERT(packet.slot < DX9_LIGHT_COUNT && packet.kind <= GR_LIGHT_POINT);
     Dx9Light& light = context.lights[packet.slot];
-    light.isPoint = packet.kind == 1;
+    light.isPoint = packet.kind == GR_LIGHT_POINT;
     // The packet's colours are blue, green, red.
     for (int i = 0; i < 3; ++i) {
         light.vector[i] = packet.vector[i];
@@ -536,7 +549,7 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
     }
     // Shaders always check the range, so lights without one get the largest possible.
     f32 range = packet.rangeEnd <= LIGHT_RANGE_MAX ? packet.rangeEnd : LIGHT_RANGE_MAX;
-    light.vector[3] = light.isPoint ? range / 32 : 0;
+    light.vector[3] = light.isPoint ? range / 32 : 0;         // brightness at distance 1
     light.isAttenuated = packet.rangeStart < LIGHT_RANGE_MAX;
     light.diffuse[3] = light.isPoint ? range : 0;
 }

@@ -95,7 +95,7 @@ struct DdiPerfGraph {
     explicit DdiPerfGraph(const GrPerfGraphInfo& info)
         : minimum(info.minimum), maximum(info.maximum), toggleCount(info.toggleCount), toggles(info.toggles),
           colors(info.colors, info.colors + info.seriesCount), samples(info.seriesCount) {
-        titles.lines = {info.name, u"Legend", u"Toggles"};
+        titles.lines = {info.name, u"Legend", u"Toggles"};    // in the order of Title
         legend.lines.assign(info.seriesNames, info.seriesNames + info.seriesCount);
         if (toggleCount)
             toggleNames.lines.assign(info.toggleNames, info.toggleNames + toggleCount);
@@ -134,13 +134,13 @@ struct DdiPerfGraph {
                 AddLine(plot.left + 1, y, plot.right, y, GRID);
             values.AddQuad(std::floor(plot.right) + 1, std::floor(y) - LINE_HEIGHT / 2, GRID_LINES - 1 - i, WHITE);
         }
-        titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, 0, WHITE);
+        titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, TITLE_NAME, WHITE);
 
         // The legend and the toggles to the right of it
         Box legendBox = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4,
                          plot.upper};
         AddFrame(legendBox);
-        titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, 1, WHITE);
+        titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, TITLE_LEGEND, WHITE);
         for (size_t i = 0; i < colors.size(); ++i)
             legend.AddQuad(legendBox.left + 2, legendBox.upper + f32(LINE_HEIGHT * i), i, colors[i]);
         if (toggleCount)
@@ -161,6 +161,8 @@ struct DdiPerfGraph {
     TextBlock titles, values, legend, toggleNames;
 
 private:
+    enum Title { TITLE_NAME, TITLE_LEGEND, TITLE_TOGGLES };
+
     void LayoutPlot(const ImgSize& target) {
         u32 width = std::max(target.width, SIDE_WIDTH) - SIDE_WIDTH, height = target.height * 60 / 100;
         f32 upper = f32((target.height - height) / 2);
@@ -184,7 +186,7 @@ private:
     }
     void LayoutToggles(const Box& box) {
         AddFrame(box);
-        titles.AddQuad(box.left + 1, box.upper - LINE_HEIGHT, 2, WHITE);
+        titles.AddQuad(box.left + 1, box.upper - LINE_HEIGHT, TITLE_TOGGLES, WHITE);
         for (u32 i = 0; i < toggleCount; ++i) {
             f32 y = box.upper + 2 + f32(TOGGLE_HEIGHT * i);
             Box checkBox = {box.left + 2, y + LINE_HEIGHT, box.left + 18, y};

@@ -43,6 +43,14 @@
 
 namespace {
 
+// The positions of the fields, as listed above.
+constexpr s64 CHUNK_SIZE = 4, CHUNK_SAMPLERS = 8, CHUNK_PROGRAMS = 16, CHUNK_TECHNIQUES = 24;
+constexpr s64 SAMPLER_TEXTURE = 0, SAMPLER_STATES = 4;
+constexpr s64 PROGRAM_CODE = 8, PROGRAM_CONSTANT_COUNT = 16, PROGRAM_REGISTERS = 20, PROGRAM_NAMES = 24;
+constexpr s64 TECHNIQUE_NAME = 8, TECHNIQUE_PASSES = 16, TECHNIQUE_VERSIONS = 24;
+constexpr s64 PASS_RENDER_STATES = 8, PASS_SAMPLERS = 16, PASS_PIXEL_PROGRAM = 24, PASS_VERTEX_PROGRAM = 28,
+              PASS_TEX_WORDS = 32, PASS_TRANSFORMS = 40, PASS_OUTPUTS = 44, PASS_FLAGS = 48;
+
 constexpr u32 TAG_CHUNK = 0x53395844, TAG_TECHNIQUE = 0x48434554, TAG_PASS = 0x53534150;
 constexpr u32 PASS_CULL_BACK = 0x1, PASS_CULL_FRONT = 0x2;
 constexpr u32 BUMP_TRANSFORM = 0x100, TRANSFORM_INDEX = 0xFF;
@@ -71,16 +79,18 @@ struct ShaderData {
 class Reader {
 public:
     explicit Reader(const u8* chunk) : m_chunk(chunk) {
-        m_size = s64(ReadU32(4)) + 8;
+        m_size = s64(ReadU32(CHUNK_SIZE)) + 8;
     }
 
     bool Read(ShaderData& out) {
-        ReadTable(8, out.samplers, [&](s64 position, Sampler& sampler) {
-            sampler.texture = ReadU32(position);
-            sampler.states = ReadStates(position + 4, 1, Dx9StateType::Sampler);
+        ReadTable(CHUNK_SAMPLERS, out.samplers, [&](s64 position, Sampler& sampler) {
+            sampler.texture = ReadU32(position + SAMPLER_TEXTURE);
+            sampler.states = ReadStates(position + SAMPLER_STATES, 1, Dx9StateType::Sampler);
         });
-        ReadTable(16, out.programs, [&](s64 position, Dx9ProgramSource& program) { ReadProgram(position, program); });
-        ReadTable(24, out.techniques, [&](s64 position, Technique& technique) { ReadTechnique(position, technique); });
+        ReadTable(CHUNK_PROGRAMS, out.programs,
+                  [&](s64 position, Dx9ProgramSource& program) { ReadProgram(position, program); });
+        ReadTable(CHUNK_TECHNIQUES, out.techniques,
+                  [&](s64 position, Technique& technique) { ReadTechnique(position, technique); });
         Require(!out.techniques.empty());
         for (const Technique& technique : out.techniques)
             for (const PassRecord& pass : technique.passes)
@@ -130,6 +140,7 @@ private:
         s64 table = FollowOffset(position + 4);
         if (count == 0 || !IsInside(table, s64(count) * 4))
             return;
+        // Limit the memory, as in ReadWords.
         m_copiedWords += s64(count * sizeof(Record) / 4);
         Require(m_copiedWords <= MAX_COPIES * m_size);
         if (!m_isValid)
@@ -164,34 +175,35 @@ private:
     }
 
     void ReadProgram(s64 position, Dx9ProgramSource& out) {
-        out.code = ReadArray(position + 8);
+        out.code = ReadArray(position + PROGRAM_CODE);
         u32 length = out.code.empty() ? 0 : HostD3dShaderWords(out.code.data(), u32(out.code.size()));
         Require(length > 0);
         out.code.resize(length);
-        std::vector<u32> registers = ReadWords(FollowOffset(position + 20), ReadU32(position + 16));
-        s64 names = FollowOffset(position + 24);
+        std::vector<u32> registers =
+            ReadWords(FollowOffset(position + PROGRAM_REGISTERS), ReadU32(position + PROGRAM_CONSTANT_COUNT));
+        s64 names = FollowOffset(position + PROGRAM_NAMES);
         for (size_t i = 0; i < registers.size() && m_isValid; ++i) {
-            Require(registers[i] >> 16 > 0);
-            out.constants.push_back(
-                {ReadText(FollowOffset(names + s64(i) * 4)), u16(registers[i]), u16(registers[i] >> 16)});
+            const u16 firstRegister = u16(registers[i]), registerCount = u16(registers[i] >> 16);
+            Require(registerCount > 0);
+            out.constants.push_back({ReadText(FollowOffset(names + s64(i) * 4)), firstRegister, registerCount});
         }
     }
 
     void ReadTechnique(s64 position, Technique& out) {
         Require(ReadU32(position) == TAG_TECHNIQUE);
-        out.level = ReadText(FollowOffset(position + 8)).c_str()[0];
-        out.pixelVersion = u16(ReadU32(position + 24));
-        out.vertexVersion = u16(ReadU32(position + 24) >> 16);
-        ReadTable(position + 16, out.passes, [&](s64 pass, PassRecord& record) {
+        out.level = ReadText(FollowOffset(position + TECHNIQUE_NAME)).c_str()[0];
+        out.pixelVersion = u16(ReadU32(position + TECHNIQUE_VERSIONS));
+        out.vertexVersion = u16(ReadU32(position + TECHNIQUE_VERSIONS) >> 16);
+        ReadTable(position + TECHNIQUE_PASSES, out.passes, [&](s64 pass, PassRecord& record) {
             Require(ReadU32(pass) == TAG_PASS);
-            record.renderStates = ReadStates(pass + 8, 2, Dx9StateType::Render);
-            record.samplers = ReadArray(pass + 16);
-            record.pixelProgram = ReadU32(pass + 24);
-            record.vertexProgram = ReadU32(pass + 28);
-            record.texWords = ReadArray(pass + 32);
-            record.transforms = ReadWords(FollowOffset(pass + 40), u32(record.texWords.size()));
-            record.outputs = ReadU32(pass + 44);
-            record.flags = ReadU32(pass + 48);
+            record.renderStates = ReadStates(pass + PASS_RENDER_STATES, 2, Dx9StateType::Render);
+            record.samplers = ReadArray(pass + PASS_SAMPLERS);
+            record.pixelProgram = ReadU32(pass + PASS_PIXEL_PROGRAM);
+            record.vertexProgram = ReadU32(pass + PASS_VERTEX_PROGRAM);
+            record.texWords = ReadArray(pass + PASS_TEX_WORDS);
+            record.transforms = ReadWords(FollowOffset(pass + PASS_TRANSFORMS), u32(record.texWords.size()));
+            record.outputs = ReadU32(pass + PASS_OUTPUTS);
+            record.flags = ReadU32(pass + PASS_FLAGS);
         });
     }
 

@@ -365,7 +365,7 @@ private:
         if (!hasSecond) {
             WriteScaled(OutColor(0), XYZ, firstColor);
             Emit(MOV, OutColor(0), W, Literal(1));
-        } else if (m_key.directionalLights + m_key.pointLights == 1) {
+        } else if (m_key.directionalLights + m_key.pointLights == 1) {        // no correction for a single light
             WriteScaled(OutColor(0), XYZW, firstColor);
         } else {
             // Lights can be negative. If the second colour is below 0, the device will clamp it, so subtract the
@@ -564,6 +564,7 @@ private:
             Emit(DP4, temporary, Z, m_isSkinned ? WorldPosition() : POSITION, matrix.Row(2));
             viewPosition = temporary;
         }
+        // Fog is 1 where nothing is hidden: end / (end - start) - depth / (end - start).
         Register fogParams = UseConstant(DX9_HAZE_PARAMS);
         if (m_key.fog == Dx9Fog::Plain) {
             Emit(MAD, result, XYZW, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());

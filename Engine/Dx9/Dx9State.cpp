@@ -4,20 +4,20 @@
 
 namespace {
 
-struct Default { u32 state, value; };
-constexpr Default RENDER_DEFAULTS[] = {
+struct StateValue { u32 state, value; };
+constexpr StateValue RENDER_DEFAULTS[] = {
     {D3DRS_FILLMODE, D3DFILL_SOLID}, {D3DRS_ALPHATESTENABLE, 0}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
     {D3DRS_DESTBLEND, D3DBLEND_ZERO}, {D3DRS_CULLMODE, D3DCULL_CCW}, {D3DRS_ALPHAREF, 0},
     {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS}, {D3DRS_ALPHABLENDENABLE, 0}, {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP},
     {D3DRS_STENCILFUNC, D3DCMP_ALWAYS},
 };
-constexpr Default STAGE_DEFAULTS[] = {            // except for the first stage, see below
+constexpr StateValue STAGE_DEFAULTS[] = {         // except for the first stage, see below
     {D3DTSS_COLOROP, D3DTOP_DISABLE}, {D3DTSS_COLORARG1, D3DTA_TEXTURE}, {D3DTSS_COLORARG2, D3DTA_CURRENT},
     {D3DTSS_ALPHAOP, D3DTOP_DISABLE}, {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
     {D3DTSS_BUMPENVMAT00, 0}, {D3DTSS_BUMPENVMAT01, 0}, {D3DTSS_BUMPENVMAT10, 0}, {D3DTSS_BUMPENVMAT11, 0},
     {D3DTSS_TEXTURETRANSFORMFLAGS, 0},
 };
-constexpr Default SAMPLER_DEFAULTS[] = {
+constexpr StateValue SAMPLER_DEFAULTS[] = {
     {D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_WRAP}, {D3DSAMP_MAGFILTER, D3DTEXF_POINT},
     {D3DSAMP_MINFILTER, D3DTEXF_POINT}, {D3DSAMP_MIPFILTER, D3DTEXF_NONE}, {D3DSAMP_MIPMAPLODBIAS, 0},
     {D3DSAMP_MAXANISOTROPY, 1},
@@ -28,8 +28,8 @@ struct Defaults {
     u32 values[64] = {};
 
     template <u32 N>
-    constexpr explicit Defaults(const Default (&rows)[N]) {
-        for (const Default& row : rows)
+    constexpr explicit Defaults(const StateValue (&rows)[N]) {
+        for (const StateValue& row : rows)
             Set(row.state, row.value);
     }
     constexpr void Set(u32 state, u32 value) {
@@ -48,6 +48,13 @@ constexpr Defaults MakeFirstStageDefaults() {
 constexpr Defaults s_renderDefaults(RENDER_DEFAULTS);
 constexpr Defaults s_stageDefaults(STAGE_DEFAULTS), s_firstStageDefaults = MakeFirstStageDefaults();
 constexpr Defaults s_samplerDefaults(SAMPLER_DEFAULTS);
+
+Dx9StateSet MakeStateSet(std::initializer_list<StateValue> rows) {
+    Dx9StateSet set;
+    for (const StateValue& row : rows)
+        set.Set(row.state, row.value);
+    return set;
+}
 
 // Calls `visit(state)` for each bit in the mask, starting with the lowest.
 template <typename Visit>
@@ -114,14 +121,16 @@ void Dx9ApplySamplerStates(DdiDeviceContext& context, u32 stage, const Dx9StateS
 }
 
 void Dx9SetFixedFunctionState(DdiDeviceContext& context) {
-    static const Dx9StateSet RENDER = {u64(1) << D3DRS_SRCBLEND | u64(1) << D3DRS_DESTBLEND |
-                                           u64(1) << D3DRS_ALPHABLENDENABLE,
-                                       {D3DBLEND_SRCALPHA, D3DBLEND_INVSRCALPHA, 1}};
-    constexpr u64 colorOpToAlphaArg1 = 0x3E;      // bits of the states from D3DTSS_COLOROP to D3DTSS_ALPHAARG1
-    static const Dx9StateSet STAGE = {colorOpToAlphaArg1,
-                                      {D3DTOP_MODULATE, D3DTA_TEXTURE, D3DTA_DIFFUSE, D3DTOP_MODULATE, D3DTA_TEXTURE}};
-    static const Dx9StateSet SAMPLER = {u64(1) << D3DSAMP_MAGFILTER | u64(1) << D3DSAMP_MINFILTER,
-                                        {D3DTEXF_POINT, D3DTEXF_POINT}};
+    static const Dx9StateSet RENDER = MakeStateSet({{D3DRS_ALPHABLENDENABLE, 1},
+                                                    {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                                                    {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}});
+    static const Dx9StateSet STAGE = MakeStateSet({{D3DTSS_COLOROP, D3DTOP_MODULATE},
+                                                   {D3DTSS_COLORARG1, D3DTA_TEXTURE},
+                                                   {D3DTSS_COLORARG2, D3DTA_DIFFUSE},
+                                                   {D3DTSS_ALPHAOP, D3DTOP_MODULATE},
+                                                   {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}});
+    static const Dx9StateSet SAMPLER =
+        MakeStateSet({{D3DSAMP_MAGFILTER, D3DTEXF_POINT}, {D3DSAMP_MINFILTER, D3DTEXF_POINT}});
     Dx9SetPixelShader(context, nullptr);
     Dx9ApplyRenderStates(context, RENDER);
     Dx9ApplySamplerStates(context, 0, SAMPLER);

@@ -276,6 +276,27 @@ void PlaceFramed(const HostMonitor& monitor, s32 titleHeight, bool isOpening, bo
     y = std::min(std::max(y, work.top + titleHeight), work.bottom);
 }
 
+// Returns the position and size that the settings request. `client` is the current client area, and `scale` that of the
+// window: positions and monitors are in pixels, but the settings for the size are in units of this scale.
+Placement GetRequestedPlacement(const DdiDeviceContext& context, const HostRect& client, f64 scale) {
+    // These are the defaults if the settings have no value yet.
+    Placement placement = {0, 0, 256, 256};
+    if (context.profile == GR_PROFILE_FULL_SCREEN) {
+        placement.width = s32(context.window.desktop.Width);
+        placement.height = s32(context.window.desktop.Height);
+    } else if (context.profile == GR_PROFILE_WINDOWED) {
+        placement.x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
+        placement.y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
+        placement.width = client.Width();
+        placement.height = client.Height();
+    }
+    const s32 settingWidth = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(placement.width)));
+    const s32 settingHeight = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(placement.height)));
+    placement.width = s32(std::lround(settingWidth * scale));
+    placement.height = s32(std::lround(settingHeight * scale));
+    return placement;
+}
+
 }  // namespace
 
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
@@ -288,24 +309,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     const bool isOnNewMonitor = window.monitor.id != previousMonitorId;
     HostRect client, insets;
     HostWindowGetClient(window.handle, client, insets);
-
-    // These are the defaults if the settings have no value yet.
-    Placement placement = {0, 0, 256, 256};
-    if (context.profile == GR_PROFILE_FULL_SCREEN) {
-        placement.width = s32(window.desktop.Width);
-        placement.height = s32(window.desktop.Height);
-    } else if (context.profile == GR_PROFILE_WINDOWED) {
-        placement.x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
-        placement.y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
-        placement.width = client.Width();
-        placement.height = client.Height();
-    }
-    const s32 settingWidth = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(placement.width)));
-    const s32 settingHeight = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(placement.height)));
-    // Positions and monitors are in pixels, but the settings for the size are in units of the window's scale.
     const f64 scale = context.profile == GR_PROFILE_WINDOWED ? HostWindowGetScale(window.handle) : 1;
-    placement.width = s32(std::lround(settingWidth * scale));
-    placement.height = s32(std::lround(settingHeight * scale));
+    Placement placement = GetRequestedPlacement(context, client, scale);
 
     if (context.profile == GR_PROFILE_FULL_SCREEN)
         PlaceFullScreen(window, placement);
@@ -314,6 +319,7 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     else if (context.profile == GR_PROFILE_WINDOWED)
         PlaceFramed(window.monitor, insets.top, isOpening, isOnNewMonitor, changes, placement);
 
+    // Update the settings, so that they have the window's actual position and size.
     const s32 width = s32(std::lround(placement.width / scale)), height = s32(std::lround(placement.height / scale));
     window.client = {placement.x, placement.y, placement.x + width, placement.y + height};
     Dx9DevWriteSetting(context, GR_SETTING_X, u32(placement.x));

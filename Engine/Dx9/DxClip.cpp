@@ -37,6 +37,7 @@ bool Solve(f64 (&m)[4][4], f64 (&b)[4], f64 (&x)[4]) {
 }  // namespace
 
 void MatrixObliqueClip(const GrMatrix44& view, const GrMatrix44& projection, const GrPlane& plane, GrMatrix44& out) {
+    // Convert the plane to clip space.
     out = projection;
     f64 worldToClip[4][4] = {}, worldPlane[4] = {plane.a, plane.b, plane.c, plane.d}, clipPlane[4];
     for (int r = 0; r < 4; ++r)

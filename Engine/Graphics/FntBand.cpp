@@ -13,6 +13,7 @@ u32 RoundToPowerOfTwo(u32 value) {
 
 }  // namespace
 
+// Calculates the visible part of the text and the size of its bands.
 void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize) {
     m_left = m_top = m_right = m_bottom = 0;
     const u32 columnCount = textSize.width, rowCount = textSize.height;
@@ -64,13 +65,14 @@ u32 FntBand::GetPageIndex(u32 band, GrPointU& offset) const {
     return band / bandsPerPage;
 }
 
+// All pages have the full size, except for the last one: that is only as large as its bands.
 FntBand::PageLayout FntBand::GetPageLayout() const {
     u32 bandsPerPage = std::max(PAGE_SIDE / m_height, 1u), bandCount = std::max(Count(), 1u);
     u32 bandsOnLastPage = (bandCount - 1) % bandsPerPage + 1;
     PageLayout pages{};
     pages.count = (bandCount + bandsPerPage - 1) / bandsPerPage;
     pages.lastSize = {PAGE_SIDE, RoundToPowerOfTwo(m_height * bandsOnLastPage)};
-    if (bandsOnLastPage == 1)
+    if (bandsOnLastPage == 1)                     // a single band may be narrower than a page
         pages.lastSize = {std::max(ImageSize(bandCount - 1).width, m_height), m_height};
     while (pages.lastSize.width > 8 * pages.lastSize.height)      // devices reject textures that are flatter
         pages.lastSize.height *= 2;

@@ -65,6 +65,7 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     for (u32 i = 0; i < 4; ++i) {
         if (profile.width[i] == 0)
             continue;
+        // The glyph's empty columns on the left may overlap the line.
         u32 minPosition = profile.left[i] > m_ends[i] ? m_ends[i] : m_ends[i] - profile.left[i];
         m_position = std::max(m_position, minPosition);
         glyphWidth = std::max(glyphWidth, profile.left[i] + profile.width[i]);
@@ -77,7 +78,8 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     return m_position;
 }
 
-// Adds the glyph to the line at the current position.
+// Adds the glyph to the line at the current position. In each quarter of the height, the line then ends where the glyph
+// does.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+static constexpr u32 MODE_BEGINS_WITH_0 = 0, MODE_BEGINS_WITH_255 = 15;       // two levels, which alternate
 static constexpr u32 MODE_SIXTEEN_LEVELS = 1, MAX_LEVEL = 15;
 static constexpr u32 HAS_UPPER_BITS = 8;          // flag in a nibble: the next one has the value's upper bits
 
@@ -49,10 +50,10 @@ bool FntRle::Open(std::span<const u8> data) {
     m_head.width = ReadSmallValue() + 1;
     m_head.height = ReadSmallValue() + 1;
     m_mode = ReadNibble();
-    if (m_mode != 0 && m_mode != 15 && m_mode != MODE_SIXTEEN_LEVELS)
+    if (m_mode != MODE_BEGINS_WITH_0 && m_mode != MODE_BEGINS_WITH_255 && m_mode != MODE_SIXTEEN_LEVELS)
         m_isValid = false;
     m_remainingPixels = m_head.width * m_head.height;
-    m_runValue = m_mode == 0 ? 255 : 0;           // inverted by the first run
+    m_runValue = m_mode == MODE_BEGINS_WITH_0 ? 255 : 0;      // NextRun() inverts it
     if (m_isValid)
         NextRun();
     return m_isValid;

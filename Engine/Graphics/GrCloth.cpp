@@ -285,8 +285,9 @@ void CGrCloth::ApplyConstraints() {
         Vec3 &first = positions[constraint.first], &second = positions[constraint.second];
         const Vec3 offset = second - first;
         const f32 sum = Vec3LengthSq(offset) + length * length;       // about 2 * length * distance
-        const f32 stiffness = std::min(MathFastReciprocal(sum) * 2 * length, 1.0f);
-        const f32 correction = 0.5f * stiffness * (MathFastReciprocal(2 * length) * sum - length);
+        const f32 inverseDistance = std::min(MathFastReciprocal(sum) * 2 * length, 1.0f);
+        const f32 distance = MathFastReciprocal(2 * length) * sum;
+        const f32 correction = 0.5f * inverseDistance * (distance - length);          // half for each particle
         first = first + offset * correction;
         second = second - offset * correction;
     }

@@ -18,26 +18,26 @@ u32        s_driver;                              // 0 until it has been chosen
 HGrPerfGraph s_frameTimes;
 u32        s_previousFrameMs;
 
-// Returns the flags of Dx9Changes (Engine/Dx9/Dx9Dev.h) that a setting changes.
+// Returns the flags (GrChange) for a setting that has changed.
 u32 GetChangeFlags(u32 setting) {
     switch (setting) {
-        case GR_SETTING_COLOR_DEPTH:    return 0x1;
-        case 1:                         return 0x4;
-        case GR_SETTING_LOCKABLE:       return 0x8;
-        case GR_SETTING_FRAME_LIMIT:    return 0x10;
-        case GR_SETTING_GAMMA:          return 0x20;
-        case GR_SETTING_ANTIALIAS:      return 0x100;
+        case GR_SETTING_COLOR_DEPTH:    return GR_CHANGE_COLOR_DEPTH;
+        case 1:                         return GR_CHANGE_SETTING_1;
+        case GR_SETTING_LOCKABLE:       return GR_CHANGE_LOCKABLE;
+        case GR_SETTING_FRAME_LIMIT:    return GR_CHANGE_FRAME_LIMIT;
+        case GR_SETTING_GAMMA:          return GR_CHANGE_GAMMA;
+        case GR_SETTING_ANTIALIAS:      return GR_CHANGE_ANTIALIAS;
         case GR_SETTING_X:
-        case GR_SETTING_Y:              return 0x400;
+        case GR_SETTING_Y:              return GR_CHANGE_POSITION;
         case GR_SETTING_REFRESH_RATE:
-        case GR_SETTING_VERTICAL_SYNC:  return 0x800;
-        case GR_SETTING_SHADER_LEVEL:   return 0x1000;
+        case GR_SETTING_VERTICAL_SYNC:  return GR_CHANGE_REFRESH;
+        case GR_SETTING_SHADER_LEVEL:   return GR_CHANGE_SHADER_LEVEL;
         case GR_SETTING_WIDTH:
-        case GR_SETTING_HEIGHT:         return 0x2000;
-        case GR_SETTING_ANISOTROPIC:    return 0x4000;
-        case GR_SETTING_TEXTURE_DETAIL: return 0x8000;
-        case GR_SETTING_TRILINEAR:      return 0x20000;
-        case GR_SETTING_BORDERLESS:     return 0x82400;       // also changes the position and the size
+        case GR_SETTING_HEIGHT:         return GR_CHANGE_SIZE;
+        case GR_SETTING_ANISOTROPIC:    return GR_CHANGE_ANISOTROPIC;
+        case GR_SETTING_TEXTURE_DETAIL: return GR_CHANGE_TEXTURE_DETAIL;
+        case GR_SETTING_TRILINEAR:      return GR_CHANGE_TRILINEAR;
+        case GR_SETTING_BORDERLESS:     return GR_CHANGE_BORDERLESS | GR_CHANGE_POSITION | GR_CHANGE_SIZE;
         default:                        return 0;
     }
 }
@@ -210,6 +210,7 @@ HostWindow* GrDevGetWindow(HGrDevice device) {
     return static_cast<HostWindow*>(window);
 }
 
+// Applies the settings that have changed. Returns false if the back end rejects them.
 bool GrDevValidate(HGrDevice handle) {
     CGrDevice* device = GrDevGet(handle);
     if (device->profile == GR_PROFILE_NONE)

@@ -89,7 +89,8 @@ struct TextPage {
 // Writes the next smaller mip level: each pixel is the mean of four.
 void HalveImage(u8* target, const u8* source, const ImgSize& size) {
     u32 width = std::max(size.width / 2, 1u), height = std::max(size.height / 2, 1u);
-    u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;     // offsets of the neighbouring pixels
+    // Offsets of the neighbouring pixels, or 0 if the image has only one column or row.
+    u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;
     for (u32 y = 0; y < height; ++y) {
         for (u32 x = 0; x < width; ++x) {
             const u8* pixel = source + (below ? 2 * y : y) * size.width + (right ? 2 * x : x);
@@ -107,7 +108,7 @@ void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line
         s32 offset = s32(character.x) - rect.left;
         if (!character.glyph || s32(character.x) >= rect.right)
             continue;
-        u32 left = offset < 0 ? u32(-offset) : 0;
+        u32 left = offset < 0 ? u32(-offset) : 0;             // columns that are in the previous band
         FntGlyphBlit(character.glyph->data, pixels + std::max(offset, 0), size.width,
                      {left, rect.top, u32(rect.right - s32(character.x)), rect.bottom});
     }

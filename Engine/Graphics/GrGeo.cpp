@@ -59,6 +59,7 @@ f32 SweepSphere(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direct
         normal = -normal;
         height = -height;
     }
+    // The face: when the sphere touches its plane, the centre must be above the triangle.
     f32 approach = -Vec3Dot(direction, normal);
     if (height <= radius || approach > 0) {
         f32 distance = height <= radius ? 0 : (height - radius) / approach;
@@ -67,6 +68,7 @@ f32 SweepSphere(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direct
             return distance;
     }
 
+    // The corners and edges
     f32 nearest = MISS;
     for (int i = 0; i < 3; ++i) {
         Vec3 fromCorner = origin - corners[i];

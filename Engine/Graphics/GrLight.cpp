@@ -151,6 +151,7 @@ CGrLightZone::~CGrLightZone() {
         s_default = nullptr;
 }
 
+// Divides the point lights between the new partition and the list of the others.
 void CGrLightZone::SetPartition(const Rect& newBounds, u32 newCellFactor) {
     std::vector<CGrLight*> allLights = lights;
     if (partition) {

@@ -175,6 +175,7 @@ protected:
 
 class CIGrMaterialStages final : public CIGrMaterialRecords, public GrShared<CIGrMaterialStages> {
 public:
+    // Creates a record for each stage, and a terminator for each pass.
     CIGrMaterialStages(const GrStageArrays& arrays, u32 mappedFlags) {
         constexpr u32 inheritable = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;     // by the later stages of a pass
         m_sharedFlags = flags = mappedFlags & GR_MAT_FROM_USER;
@@ -263,7 +264,7 @@ private:
             const u32 blend = record.colorOp;
             if (blend == GR_BLEND_REPLACE)
                 return false;
-            bool isOpaque = GrIsOpaqueBlend(blend) || (blend >= 16 && blend <= 18);
+            const bool isOpaque = GrIsOpaqueBlend(blend) || blend == GR_OP_NO_ALPHA;
             isTranslucent = isTranslucent || (!isOpaque && !isAlphaTested);
             isAlphaTested = false;
         }
@@ -274,6 +275,7 @@ private:
 
 class CIGrMaterialPasses final : public CIGrMaterialRecords, public GrShared<CIGrMaterialPasses> {
 public:
+    // Creates a record for each stage, and a terminator with the programs for each pass.
     CIGrMaterialPasses(const GrProgramArrays& arrays, u32 mappedFlags) {
         flags = mappedFlags | GR_MAT_PROGRAMS;
         u32 stage = 0;

@@ -169,8 +169,10 @@ u32 MapHeaderFlags(u32 data) {
 // Converts the flags of a layer in the file to GrLayerFlags. In files, GR_LAYER_MODULATE_COLOR_2X is the last flag
 // instead of the third, so those after it are shifted by one bit.
 u32 MapLayerFlags(u32 data) {
-    u32 flags = (data & 0x3) | (data & 0x200000 ? u32(GR_LAYER_MODULATE_COLOR_2X) : 0) | (data & 0x7FFC) << 1 |
-                (data & 0x30000) << 1 | (data & 0x100000) << 1;
+    constexpr u32 sameFlags = 0x3, shiftedFlags = 0x137FFC, fileModulate2x = 0x200000;    // all others are ignored
+    u32 flags = (data & sameFlags) | (data & shiftedFlags) << 1;
+    if (data & fileModulate2x)
+        flags |= GR_LAYER_MODULATE_COLOR_2X;
     // Ignore flags that contradict each other.
     auto ignoreContradiction = [&flags](u32 bits) {
         if (std::popcount(flags & bits) > 1)

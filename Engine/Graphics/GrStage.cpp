@@ -45,14 +45,15 @@ public:
         : m_layerCount(layerCount), m_ops(ops), m_flags(flags), m_wantedPass(wantedPass), m_counts(counts),
           m_records(records) {}
 
-    // Returns true if the wanted pass is the last one.
+    // Adds stages, group by group, and closes each pass when it is complete. Returns true if the wanted pass is the
+    // last one.
     bool Run() {
         for (;;) {
             StartGroup();
             if (m_recordCount == 0)
                 m_passOp = m_ops[m_groupStart];
             m_swappedOp = 0;
-            while (m_textures | m_colorOnly | m_combines | m_firstStageCombines) {
+            while (m_textures | m_colorOnly | m_combines | m_firstStageCombines) {        // work is pending
                 AddCombinedStage();
                 AddTextureStage();
                 AddColorStage();
@@ -67,6 +68,11 @@ public:
     }
 
 private:
+    // Returns true if another layer can follow in a group whose layers are blended like `groupBlend`.
+    static bool CanJoinGroup(u32 blend, u32 groupBlend, bool hasOpaqueLayer) {
+        return blend == groupBlend && CanSharePassAboveOpaque(blend) && (hasOpaqueLayer || CanSharePass(blend));
+    }
+
     // A group consists of consecutive layers with the same way of blending. The first one may be opaque instead.
     void StartGroup() {
         u32 remaining = m_layerCount - m_groupStart;
@@ -85,16 +91,14 @@ private:
                 break;
             }
             // Combining a texture with its colour takes another stage. If the group is blended in the same way, this
-            // can be any stage. Otherwise, it must be the first one of a pass, which only one layer can have.
+            // can be any stage. Otherwise, it must be the first one of a pass. Only one layer can have that. An opaque
+            // layer below it is then blended under it, which needs a stage operation (see AddCombinedStage).
             bool isBlendedLikeGroup =
                 opaqueCount < remaining && combine == ops[opaqueCount] && CanSharePassAboveOpaque(combine);
             bool needsFirstStage = combine != NO_STAGE_OP && !isBlendedLikeGroup;
             if (needsFirstStage && (hasFirstStageCombine || (layer > 0 && STAGE_OPS[ops[layer]] == NO_STAGE_OP)))
                 break;
-            // The group ends before a layer that is blended differently, or that needs a pass of its own.
-            if (layer > opaqueCount &&
-                (ops[layer] != ops[opaqueCount] || !CanSharePassAboveOpaque(ops[layer]) ||
-                 (opaqueCount == 0 && !CanSharePass(ops[layer]))))
+            if (layer > opaqueCount && !CanJoinGroup(ops[layer], ops[opaqueCount], opaqueCount > 0))
                 break;
 
             hasFirstStageCombine |= needsFirstStage;
@@ -136,7 +140,7 @@ private:
     u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
     bool HasSpaceForTerminatorOnly() const { return m_recordCount + 1 == m_counts[m_pass]; }
 
-    // The first stage of a pass can combine a texture with its colour.
+    // The first stage of a pass can combine a texture with its colour. Prefers the layer that needs this stage.
     void AddCombinedStage() {
         if (m_recordCount != 0 || !(m_textures & m_combines))
             return;
@@ -208,6 +212,7 @@ private:
         // All pending work needs the first stage of a pass.
         if (m_firstStageCombines && !(pending & ~m_firstStageCombines))
             return true;
+        // Nothing can follow in a pass that is blended in this way.
         if (!GrIsOpaqueBlend(m_passOp) && !CanSharePass(m_passOp))
             return true;
         // The next group can only join this pass if the pass is opaque.
@@ -223,7 +228,7 @@ private:
             m_counts[m_pass] = m_recordCount;
         bool isLast = !GetPendingLayers() && IsLastGroup();
         m_recordCount = 0;
-        m_passOp = m_ops[m_groupStart + m_groupLength - 1];
+        m_passOp = m_ops[m_groupStart + m_groupLength - 1];       // for the remaining layers of the group
         m_swappedOp = 0;
         m_hasNewPass = m_endsBeforeNewPass = false;
         ++m_pass;
@@ -265,6 +270,7 @@ void GrStageValidateFlags(u32 count, const u32* flags) {
     for (u32 i = 0; i < count; ++i) {
         u32 layerFlags = flags[i];
         ASSERT(!(layerFlags & GR_LAYER_COLOR_ONLY) || (layerFlags & combines));
+        // A layer must have both a way to combine its texture with a colour and that colour, or neither.
         ASSERT(!(layerFlags & combines) == !(layerFlags & sources));
         ASSERT(!hasAll(layerFlags, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR));
         ASSERT(!hasAll(layerFlags, GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA));

@@ -93,6 +93,7 @@ void CIGrTexture2dData::SetData(u8* const* levels, ImgFormat format, const ImgSi
             MemFree(chain);
         return;
     }
+    // Use the chain as it is if that is allowed. Otherwise, copy it.
     bool hasPixels = levels && !(m_flags & GR_TEX_RENDER_TARGET);
     bool useChain = hasPixels && takeOwnership && ImgMemValidate(chain, format, size, 0, false);
     m_levelCount = ChooseLevelCount(format, size, levelCount, wantedLevelCount);
@@ -179,7 +180,7 @@ bool CIGrTexture2dData::DetachFromCache() {
 
 // Called when a device fetches the texture. The device needs the pixels with all changes.
 void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
-    if (!CanRun(nullptr)) {
+    if (!CanRun(nullptr)) {                       // the file isn't loaded yet, or changes are pending
         FinishLoad();
         RunOps(true);
     }
@@ -270,6 +271,7 @@ bool CIGrTexture2dData::HasBudget() {
     return s_spentBudget < s_budget;
 }
 
+// Adds a change to the queues of this texture and of the one that it reads, if any.
 void CIGrTexture2dData::Queue(Op op) {
     ASSERT(op.source.Get() != this && !(m_flags & GR_TEX_RENDER_TARGET));
     ASSERT(!op.source || !(op.source->m_flags & GR_TEX_RENDER_TARGET));
@@ -277,7 +279,7 @@ void CIGrTexture2dData::Queue(Op op) {
     for (CIGrTexture2dData* data : {sharedOp->source.Get(), this}) {
         if (!data)
             continue;
-        std::erase(s_pending, data);
+        std::erase(s_pending, data);              // move it to the end of the list
         s_pending.push_back(data);
         data->m_queue.push_back(sharedOp);
     }
@@ -437,6 +439,7 @@ void CIGrTexture2dData::DoUnpack(u32 variant) {
     ++s_spentBudget;
 }
 
+// Removes the largest mip level.
 void CIGrTexture2dData::DoRemoveLevel(bool markDirty) {
     if (!CanChange())
         return;

@@ -78,7 +78,6 @@ private:
     void DoBlit(CIGrTexture2dData& source, const Blit& blit);
     void DoAdjust(const Adjust& adjust);
     void DoCopy(const CIGrTexture2dData& source);
-    // Removes the largest mip level.
     void DoRemoveLevel(bool markDirty);
     void DoUnpack(u32 variant);
     bool CanChange() const;

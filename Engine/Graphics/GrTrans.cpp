@@ -88,6 +88,7 @@ Vec3 SolveProjection(const GrMatrix34& projection, f64 x, f64 y, f64 w) {
     // Cramer's rule: the right side replaces one column of the matrix.
     const f64 rightSide[3] = {x - m[0][3], y - m[1][3], w - m[2][3]};
     auto getDeterminant = [&](int replacedColumn) {
+        // Element in row r, column c.
         auto e = [&](int r, int c) { return c == replacedColumn ? rightSide[r] : f64(m[r][c]); };
         return e(0, 0) * (e(1, 1) * e(2, 2) - e(1, 2) * e(2, 1)) - e(0, 1) * (e(1, 0) * e(2, 2) - e(1, 2) * e(2, 0)) +
                e(0, 2) * (e(1, 0) * e(2, 1) - e(1, 1) * e(2, 0));
