@@ -195,6 +195,7 @@ void Dx9BufferUnbind(DdiDeviceContext& context) {
     context.buffers.boundVertexBuffer = context.buffers.boundIndexBuffer = 0xFFFFFFFF;
 }
 
+// Frees the ranges that aren't needed any more, and destroys buffers that haven't been used for a while.
 void Dx9BufferEndFrame(DdiDeviceContext& context) {
     for (const DxBufferAlloc& range : context.buffers.pendingFrees)
         Dx9BufferFree(context, range);

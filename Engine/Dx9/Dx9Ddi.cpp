@@ -135,6 +135,7 @@ u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
     return DDI_OK;
 }
 
+// Executes one packet.
 u32 Dx9DdiDispatch(u32 driver, u32 deviceId, const DdiPacket& packet) {
     switch (packet.code) {
         case DDI_CREATE:     return CreateContext(driver, deviceId, As<DdiCreate>(packet));
@@ -149,6 +150,7 @@ u32 Dx9DdiDispatch(u32 driver, u32 deviceId, const DdiPacket& packet) {
     return packet.code == DDI_DESTROY ? DestroyContext(deviceId) : Run(*s_state.contexts[deviceId], packet);
 }
 
+// Executes packets that follow each other in memory. Returns the result of the last one.
 u32 Execute(u32 driver, u32 deviceId, u32 size, const void* packets) {
     if (s_state.owner == std::thread::id())
         s_state.owner = std::this_thread::get_id();

@@ -51,7 +51,7 @@ void ApplyGamma(DdiDeviceContext& context) {
     u32 setting;
     if (!(context.adapter.caps & DX_CAP_GAMMA) || !GrDevGetSettingById(context.deviceId, GR_SETTING_GAMMA, setting))
         return;
-    f32 gamma = setting ? f32(setting) / 65536 : 1;
+    f32 gamma = setting ? f32(setting) / 65536 : 1;           // fixed point, 16.16
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; ++i)
         ramp.red[i] = ramp.green[i] = ramp.blue[i] = u16(MathFloorU(65535 * std::pow(f32(i) / 255, 1 / gamma)));

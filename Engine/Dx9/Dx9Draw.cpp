@@ -368,7 +368,7 @@ private:
             SetState(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
     }
 
-    // The same for the depth states.
+    // Sets the depth states that depend on both the draw command and the pass.
     void SetDepthStates(u32 materialFlags, const DdiDraw& draw) {
         const u32 passFlags = m_pass->flags;
         constexpr u32 noDepthWrite =

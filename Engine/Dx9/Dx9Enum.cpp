@@ -32,6 +32,7 @@ u32 GetVideoMemory(u32 compat) {
     return std::min(HostVideoMemoryBytes(), VIDEO_MEMORY_MAX);
 }
 
+// Converts the driver's capabilities to DX_CAP flags. `compat` excludes those that don't work on this chip.
 u32 GetTextureCaps(const D3DCAPS9& caps, u32 compat) {
     u32 flags = 0;
     if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compat & DX9_COMPAT_NO_ANISOTROPY)) {
@@ -49,6 +50,7 @@ u32 GetTextureCaps(const D3DCAPS9& caps, u32 compat) {
     return flags;
 }
 
+// Converts the driver's shader versions to DX_CAP flags, without those that `compat` excludes.
 u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
     u32 flags = 0;
     if (caps.PixelShaderVersion >= PS_1_1)

@@ -198,6 +198,7 @@ void OutputVertices(DdiDeviceContext& context, Dx9Buffers::VertexSet& set, u32 m
 
 }  // namespace
 
+// Provides the vertices and indices of a geoset. Without valid data or memory, `out.vertices` stays empty.
 void Dx9BufferOutputGeoset(DdiDeviceContext& context, u32 materialFlags, const DdiDraw& draw, Dx9Geometry& out) {
     Dx9Buffers::IndexSet& indexSet = GetEntry(context, context.buffers.indexSets, GR_ID_GEOSET, draw.geometryId);
     Dx9Buffers::VertexSet& vertexSet =
@@ -213,6 +214,7 @@ void Dx9BufferOutputGeoset(DdiDeviceContext& context, u32 materialFlags, const D
         GrPerfAdd(out.hasWorldPositions ? GR_PERF_VERTICES_SKINNED : GR_PERF_VERTICES, out.vertices.count);
 }
 
+// Provides the vertices and indices of dynamic geometry, which are written each time.
 void Dx9BufferOutputDynaset(DdiDeviceContext& context, const DdiDraw& draw, Dx9Geometry& out) {
     out.format = GrDynGetVertexFormat(draw.geometryId);
     out.vertexCount = GrDynGetVertexCount(draw.geometryId);

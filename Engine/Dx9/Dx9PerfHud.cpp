@@ -65,6 +65,7 @@ struct TextBlock {
     }
 
 private:
+    // Draws all lines of text. The texture is white, and its alpha is the coverage of the text.
     void RenderTexture(IDirect3DDevice9& device) {
         u32 height = GetTextureHeight(lines.size());
         D3DLOCKED_RECT locked;

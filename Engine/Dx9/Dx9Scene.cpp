@@ -140,6 +140,7 @@ void Dx9DevSetClipPlanes(DdiDeviceContext& context, const DdiClipPlanes& packet)
     context.scene.clipPlanes.assign(planes, planes + packet.count);
 }
 
+// The texture must have the size of the back buffer.
 u32 Dx9DevCopyBackBuffer(DdiDeviceContext& context, u32 textureId) {
     if (context.isLost)
         return DDI_DEVICE_LOST;
@@ -228,6 +229,7 @@ void Dx9DevPresent(DdiDeviceContext& context, bool skipPresent) {
     OsInputCompactQueue(window);
 }
 
+// Passes the pixels of the current render target to the function in the packet.
 u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
     if (context.isLost)
         return DDI_DEVICE_LOST;
@@ -265,6 +267,7 @@ u32 Dx9DevSetRenderTarget(DdiDeviceContext& context, u32 textureId, bool withDep
     return context.isLost ? DDI_DEVICE_LOST : Dx9DevApplyRenderTarget(context);
 }
 
+// Selects the render target that the renderer has set last, and a depth surface if it needs one.
 u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     Dx9Scene& scene = context.scene;
     const bool isTexture = scene.targetId != BACK_BUFFER_ID;

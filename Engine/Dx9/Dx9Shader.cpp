@@ -20,6 +20,7 @@ u32 GetFogColor(const DdiDeviceContext& context, u32 passFlags) {
 
 }  // namespace
 
+// Returns the passes of a material, which are created when it is first needed.
 const Dx9Material& Dx9GetMaterialShader(DdiDeviceContext& context, u32 materialId) {
     auto& materials = context.materials;
     if (materials.size() <= materialId)
@@ -60,6 +61,7 @@ void Dx9ReleaseMaterialShaders(DdiDeviceContext& context) {
     context.shaderCache = {};
 }
 
+// Sets the states, the pixel shader and the fog colour of a pass.
 void Dx9ApplyPass(DdiDeviceContext& context, const Dx9Pass& pass) {
     static const Dx9StateSet DEFAULTS;
     Dx9ApplyRenderStates(context, pass.renderStates);

@@ -332,6 +332,7 @@ size_t ChooseTechnique(const DdiDeviceContext& context, const ShaderData& data, 
 
 }  // namespace
 
+// Returns the passes of the best technique that the device accepts.
 std::vector<Dx9Pass> Dx9ShaderBinaryCreate(DdiDeviceContext& context, u32 materialId) {
     MaterialInfo material;
     const u8* chunk =

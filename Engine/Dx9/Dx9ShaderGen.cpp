@@ -59,6 +59,7 @@ public:
         : m_key(key), m_isSkinned(key.format & GR_FVF_BLEND_INDEX), m_maxBones(maxBones), m_tokens(tokens),
           m_bindings(bindings) {}
 
+    // Returns false if there aren't enough registers.
     bool Run(const DxStoredProgram* stored) {
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();
@@ -361,6 +362,7 @@ private:
             Emit(MOV, result, mask, color);
     }
 
+    // Writes the first vertex colour. If there is a second one, that has the light of all other lights.
     void WriteFirstColor(Register firstColor, Register secondColor, bool hasSecond) {
         if (!hasSecond) {
             WriteScaled(OutColor(0), XYZ, firstColor);
@@ -430,6 +432,8 @@ private:
         }
     }
 
+    // Writes the coordinate that `texWord` describes: a set of the vertex or a calculated vector. It can be reflected,
+    // moved to the screen and transformed.
     void WriteCoord(u32 stage, u32 texWord, Register result) {
         u32 source = texWord & DX9_TEX_SOURCE;
         bool isColor = texWord & DX9_TEX_TO_COLOR;
@@ -554,6 +558,7 @@ private:
         }
     }
 
+    // Writes the fog factor: 1 where nothing is hidden, 0 where only fog is visible.
     void WriteFog(Register result) {
         if (m_key.fog == Dx9Fog::None)
             return;

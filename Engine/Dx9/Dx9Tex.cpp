@@ -402,6 +402,7 @@ ImgSize Dx9TexGetSize(const DdiDeviceContext& context, u32 id) {
     return id < byId.size() && byId[id] ? byId[id]->size : ImgSize{};
 }
 
+// Returns the surface of a texture's largest mip level, or a copy of its pixels for Dx9TexUse::ReadTarget.
 u32 Dx9TexGetSurfaceById(DdiDeviceContext& context, u32 id, Dx9TexUse use, Dx9TexSurface& out) {
     DdiTexture& texture = GetOrCreate(context, id);
     out.format = texture.format;

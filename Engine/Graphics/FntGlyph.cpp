@@ -12,6 +12,7 @@ void FntGlyphBlit(std::span<const u8> glyph, u8* pixels, u32 pitch, const GrRect
     if (clip.left >= right || top >= bottom)
         return;
 
+    // Skip the pixels outside the clip rectangle.
     stream.Skip((top - head.top) * head.width + clip.left);
     for (u32 row = top; row < bottom; ++row) {
         u8* target = pixels + size_t(row - clip.top) * pitch;
@@ -38,6 +39,7 @@ void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshol
         return;
     }
 
+    // Find the first and the last covered column in each quarter.
     std::array<u32, 4> ends{};
     profile.left.fill(FntGlyphProfile::NOTHING);
     for (u32 row = 0; row < head.height; ++row) {

@@ -76,6 +76,7 @@ class Assembler {
 public:
     Assembler(std::vector<u32>& tokens) : m_tokens(tokens) {}
 
+    // Appends the tokens of one line.
     bool AssembleLine(std::string_view line) {
         m_text = line.substr(0, std::min(line.find(';'), line.find("//")));
         TrimSpaces();

@@ -60,6 +60,7 @@ public:
         u32 x;
         u32 lineWidth;                            // up to and including this character
     };
+    // Adds a character at the end of the line.
     Character Add(char16_t code) {
         constexpr char16_t yWithDots = 0xFF;      // the only letter that the font files lack
         auto found = m_font.glyphs.find(code);

@@ -45,6 +45,7 @@ void GrFvfTransformTexCoords(void* vertices, u32 first, FvfWord format, u32 set,
     if (matrix.flags == 0 && m[0][3] == 0 && m[1][3] == 0)
         return;
 
+    // Most matrices only move or scale, which is faster.
     u32 stride = GrFvfGetVertexSize(format);
     u8* texCoords = static_cast<u8*>(vertices) + size_t(first) * stride + GrFvfGetVertexSize(format & 0xFF) + 8 * set;
     for (; count > 0; --count, texCoords += stride) {

@@ -69,6 +69,7 @@ public:
             m_texArrays.assign(texArrays, texArrays + count);
         if (transforms)
             m_transforms.assign(transforms, transforms + count);
+        // Remove flags that have no effect, so that materials with the same appearance share a definition.
         for (u32 i = 0; i < count; ++i) {
             if (!IsAlphaTestable(m_ops[i]))
                 m_flags[i] &= ~u32(GR_LAYER_ALPHA_TEST);
@@ -556,7 +557,7 @@ static void SetColorSources(GrStageRecord& record, bool isFirst) {
     }
 }
 
-// Does the same for the alpha values.
+// Selects the alpha values that a stage combines, like SetColorSources.
 static void AddAlphaSources(GrStageRecord& record, bool isFirst) {
     const u32 flags = record.flags;
     if (record.alphaOp == GR_OP_NO_ALPHA)

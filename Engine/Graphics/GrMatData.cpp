@@ -99,7 +99,7 @@ void CIGrMaterialBlock::Load(bool wait) {
     u32 id = FileNameToId(path.c_str());
     if (!m_file)
         m_file.reset(FileOpen(path.c_str(), ExeFileLoad));
-    if (!m_file && id) {
+    if (!m_file && id) {                          // it may still arrive
         m_isMissing = true;
         s_missing.Add(id);
         return;
@@ -111,6 +111,7 @@ void CIGrMaterialBlock::Load(bool wait) {
     if (!wait && !FileIsReady(m_file.get()))
         return;
 
+    // After a fault, the block stays empty.
     u32 size = 0;
     u8* data = static_cast<u8*>(FileLoad(m_file.get(), &size));
     const char* fault = nullptr;

@@ -98,6 +98,7 @@ private:
         PASS_RENDER_STATES = 3, PASS_SAMPLERS = 5, PASS_TEX_WORDS = 9, PASS_TRANSFORMS = 10,
     };
 
+    // Returns the index of the record, like WritePass.
     u32 WriteTechnique(const GrMatWriteTechnique& technique) {
         u16 pixelVersion = 0, vertexVersion = 0x0101;
         std::vector<u32> passes;
@@ -129,7 +130,7 @@ private:
         return record;
     }
 
-    // `version` becomes the highest version of all programs.
+    // Returns the number of the program. `version` becomes the highest version of all programs.
     u32 WriteProgram(const GrMatWriteProgram& program, u16& version) {
         std::vector<u32> code = Assemble(program), registers, names;
         version = std::max(version, u16(code[0]));

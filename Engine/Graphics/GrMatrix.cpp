@@ -110,6 +110,7 @@ void GrMatrixInvert(GrMatrix34& matrix) {
 void GrMatrixInvertOrthogonal(GrMatrix34& matrix) {
     ASSERT(!(matrix.flags & (GR_MATRIX_NON_UNIFORM | GR_MATRIX_PERSPECTIVE)));
     const GrMatrix34 original = matrix;
+    // The inverse of a rotation is its transposed matrix.
     f32 scale = 1 / LengthSq(original.m[0]);
     for (int r = 0; r < 3; ++r) {
         f64 translation = 0;
@@ -139,7 +140,7 @@ f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
 }
 
 void GrMatrixStrip(GrMatrix34& m, u32 parts) {
-    if (parts & GR_STRIP_ROTATION) {
+    if (parts & GR_STRIP_ROTATION) {              // only the scale remains, if anything
         for (int r = 0; r < 3; ++r) {
             f32 length = parts & GR_STRIP_SCALE ? 1 : MathFastSqrt(LengthSq(m.m[r]));
             for (int c = 0; c < 3; ++c)
@@ -162,6 +163,7 @@ void GrMatrixStrip(GrMatrix34& m, u32 parts) {
         m.flags &= ~u32(GR_MATRIX_ROTATED);
 }
 
+// Copies the rows and detects the matrix's properties (GrMatrixKind).
 void GrMatrixSetRows(GrMatrix34& result, const GrRow& row0, const GrRow& row1, const GrRow& row2) {
     std::memcpy(result.m[0], row0, sizeof(GrRow));
     std::memcpy(result.m[1], row1, sizeof(GrRow));

@@ -44,6 +44,7 @@ public:
         m_levelCount = ChooseLevelCount(format, size, levelCount, wantedLevelCount);
         m_format = format;
         m_size = size;
+        // Use the images as they are if that is allowed. Otherwise, copy them.
         if (takeOwnership && ImgMemValidateCube(cube, format, size, 0)) {
             m_faces = cube;
         } else {
