@@ -73,7 +73,7 @@ bool Dx8VertexShader::Read(const DWORD* code) {
 }
 
 // Assigns each vertex element to the register that the code has declared for it, or to a free one if the code doesn't
-// use the element.
+// use the element. Returns 0 if there are too many elements or the device rejects the shader.
 DWORD Dx8VertexShader::CreateVariant(std::span<const D3DVERTEXELEMENT9> elements) const {
     u32 usedRegisters = 0;
     for (const Input& input : m_inputs)

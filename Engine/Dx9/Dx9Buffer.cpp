@@ -31,7 +31,7 @@ bool CreateDeviceBuffer(DdiDeviceContext& context, DdiBuffer& buffer, bool isVer
             device.EvictManagedResources();
     }
     if (result == D3DERR_DRIVERINTERNALERROR)
-        context.isResetRequested = true;
+        context.hasDriverFailed = true;
     if (result == E_OUTOFMEMORY)
         MemOutOfMemory();
     return false;
@@ -150,7 +150,7 @@ void* Dx9BufferLock(DdiDeviceContext& context, const DxBufferAlloc& range) {
     HRESULT result = buffer.vertices ? buffer.vertices->Lock(range.offset, size, &data, flags)
                                      : buffer.indices->Lock(range.offset, size, &data, flags);
     if (FAILED(result)) {
-        context.isResetRequested |= result == D3DERR_DRIVERINTERNALERROR;
+        context.hasDriverFailed |= result == D3DERR_DRIVERINTERNALERROR;
         return nullptr;
     }
     buffer.lastLockFrame = context.frame;

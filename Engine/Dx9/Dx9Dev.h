@@ -47,7 +47,7 @@ struct DdiDeviceContext {
     DxRef<IDirect3DDevice9> device;               // must be declared before everything that is created with it
 
     bool isLost = false;                          // nothing can be drawn until the device is reset
-    bool isResetRequested = false;                // the driver has failed: skip the remaining frame, then reset
+    bool hasDriverFailed = false;                 // skip the remaining frame, then report the failure and quit
     bool isInBatch = false;
     u32  frame = 1;                               // number of the current frame, never 0
     u32  profile;                                 // the active GrProfile

@@ -174,7 +174,7 @@ private:
     // The time in seconds starts again after eight hours, because larger values would be too imprecise in a float.
     static constexpr u64 TIME_PERIOD = 288'000'000'000;       // file time
 
-    bool HasFailed() const { return m_context.isResetRequested || m_context.isLost; }
+    bool HasFailed() const { return m_context.hasDriverFailed || m_context.isLost; }
 
     // Draws one command with the current pass. Everything that the device needs for it is set before, if it has
     // changed.
@@ -214,7 +214,7 @@ private:
             result = m_device.DrawPrimitive(D3DPT_TRIANGLELIST, geometry.vertices.FirstElement(),
                                             geometry.vertices.count / 3);
         }
-        m_context.isResetRequested |= result == D3DERR_DRIVERINTERNALERROR;
+        m_context.hasDriverFailed |= result == D3DERR_DRIVERINTERNALERROR;
         ++m_drawCount;
     }
 
@@ -557,7 +557,7 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
 u32 Dx9DrawBatch(DdiDeviceContext& context, const DdiBatch& packet) {
     if (u32 result = Dx9DevBeginScene(context))
         return result;
-    if (context.isResetRequested)
+    if (context.hasDriverFailed)
         return DDI_DRIVER_ERROR;
     static DrawList draws;                        // static to reuse its memory
     context.isInBatch = true;
@@ -571,7 +571,7 @@ u32 Dx9DrawBatch(DdiDeviceContext& context, const DdiBatch& packet) {
         context.drawState.vertexShader = nullptr;
     }
     context.isInBatch = false;
-    if (context.isResetRequested)
+    if (context.hasDriverFailed)
         return DDI_DRIVER_ERROR;
     return context.isLost ? DDI_DEVICE_LOST : DDI_OK;
 }

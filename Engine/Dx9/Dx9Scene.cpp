@@ -108,7 +108,7 @@ u32 Dx9DevApplyViewport(DdiDeviceContext& context) {
 u32 Dx9DevReadTarget(DdiDeviceContext& context, IDirect3DSurface9* target, IDirect3DSurface9* systemCopy) {
     switch (HRESULT result = context.device->GetRenderTargetData(target, systemCopy)) {
         case D3DERR_DRIVERINTERNALERROR:
-            context.isResetRequested = true;
+            context.hasDriverFailed = true;
             return DDI_DRIVER_ERROR;
         case D3DERR_DEVICELOST:   return DDI_DEVICE_LOST;
         case D3DERR_NOTAVAILABLE: return DDI_REFUSED;
@@ -221,9 +221,9 @@ void Dx9DevPresent(DdiDeviceContext& context, bool skipPresent) {
     Dx9TexBudget(context, surfaceBytes);
     context.textures.frameBytes = 0;
     context.frame += context.frame == 0xFFFFFFFF ? 2 : 1;     // 0 isn't a valid frame
-    if (context.isResetRequested) {
-        context.isResetRequested = false;
-        OsInputOnWindowMessage({window, OsInputMsgNotice0});
+    if (context.hasDriverFailed) {
+        context.hasDriverFailed = false;
+        OsInputOnWindowMessage({window, OsInputMsgNotice0});          // shows a message and quits
     }
     // This may close the window, so it has to be the last step.
     OsInputCompactQueue(window);
@@ -286,7 +286,7 @@ u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     }
     const HRESULT setResult = context.device->SetRenderTarget(0, target.surface.Get());
     if (setResult == D3DERR_DRIVERINTERNALERROR) {
-        context.isResetRequested = context.isLost = true;     // resetting the device will set the target again
+        context.hasDriverFailed = context.isLost = true;      // a reset would set the target again
         return DDI_DRIVER_ERROR;
     }
     Dx9DevCheck(setResult);

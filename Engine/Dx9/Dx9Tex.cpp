@@ -323,11 +323,12 @@ bool DdiTexture::CanChangeLod() const {
 void Dx9TexSetStages(DdiDeviceContext& context, u32 count, const u32* ids, f32 distance) {
     auto& bound = context.textures.bound;
     ASSERT(count <= bound.size());
+    constexpr u32 noTexture = 0xFFFFFFFF;
     for (u32 stage = 0; stage < bound.size(); ++stage) {
-        u32 id = stage < count ? ids[stage] : 0xFFFFFFFF;
+        u32 id = stage < count ? ids[stage] : noTexture;
         if (id == bound[stage])
             continue;
-        if (id == 0xFFFFFFFF)
+        if (id == noTexture)
             Dx9DevCheck(context.device->SetTexture(stage, nullptr));
         else
             Dx9TexBind(context, stage, GetOrCreate(context, id), distance);

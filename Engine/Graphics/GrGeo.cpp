@@ -23,7 +23,7 @@ HGrGeoset Wrap(CGrGeoset* geoset) {
     return HandleCreate<CGrGeometry>(geoset, "HGrGeoset", HandleKey("grgm"));
 }
 
-// Returns the distance at which a ray hits a triangle, from either side.
+// Returns the distance at which a ray hits a triangle, from either side, or MISS.
 f32 IntersectTriangle(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction) {
     Vec3 ab = corners[1] - corners[0], ac = corners[2] - corners[0];
     Vec3 p = Vec3Cross(direction, ac);

@@ -547,13 +547,13 @@ static void SetColorSources(GrStageRecord& record, bool isFirst) {
         else if (flags & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_BLEND_COLOR_BY_ALPHA))
             record.sourceMask |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
         else
-            record.colorOp = 0;
+            record.colorOp = GR_BLEND_REPLACE;
     } else if (flags & GR_LAYER_VERTEX_COLOR) {
         record.sourceMask = GR_SOURCE_VERTEX_COLOR;
     } else if (flags & GR_LAYER_CONSTANT_COLOR) {
         record.sourceMask = GR_SOURCE_CONSTANT_COLOR;
     } else {
-        record.colorOp = GR_OP_NO_ALPHA;
+        record.colorOp = GR_OP_NO_ALPHA;          // nothing to combine
     }
 }
 
@@ -571,7 +571,7 @@ static void AddAlphaSources(GrStageRecord& record, bool isFirst) {
         else if (flags & GR_LAYER_CONSTANT_ALPHA)
             record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
         else
-            record.alphaOp = 0;
+            record.alphaOp = GR_BLEND_REPLACE;
     } else if (flags & GR_LAYER_VERTEX_ALPHA) {
         record.sourceMask |= GR_SOURCE_VERTEX_ALPHA;
     } else if (flags & GR_LAYER_CONSTANT_ALPHA) {

@@ -27,8 +27,8 @@ public:
     const Node& Root() const { return m_root; }
     u64   FreeArea() const { return m_free; }
 
-// Returns an unused leaf with exactly this size, or null. Cuts a larger leaf if necessary.
 private:
+    // Returns an unused leaf with exactly this size, or null. Cuts a larger leaf if necessary.
     static Node* Find(Node* node, u32 width, u32 height);
     // Undoes the cuts above a leaf, as long as both halves are unused.
     static void  Join(Node* leaf);
