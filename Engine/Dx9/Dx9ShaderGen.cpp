@@ -59,7 +59,8 @@ public:
         : m_key(key), m_isSkinned(key.format & GR_FVF_BLEND_INDEX), m_maxBones(maxBones), m_tokens(tokens),
           m_bindings(bindings) {}
 
-    // Returns false if there aren't enough registers.
+    // Writes the code of the whole shader. A stored program replaces the generated calculations. Returns false if there
+    // aren't enough registers.
     bool Run(const DxStoredProgram* stored) {
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();

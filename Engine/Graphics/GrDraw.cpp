@@ -31,9 +31,9 @@ bool IsDrawnBefore(const Draw& a, const Draw& b) {
     if (a.GetPhase() != b.GetPhase())
         return a.GetPhase() < b.GetPhase();
     switch (a.GetPhase()) {
-        case Draw::OPAQUE:
+        case Draw::OPAQUE:                        // near ones first, because they hide others
             return a.model->layer != b.model->layer ? a.model->layer < b.model->layer : a.depth > b.depth;
-        case Draw::TRANSLUCENT:
+        case Draw::TRANSLUCENT:                   // far ones first, because others are blended over them
             return a.depth < b.depth;
         default:
             return false;                         // keep the order of the list
