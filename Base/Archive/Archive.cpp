@@ -29,11 +29,14 @@ struct Archive {
 
 static constexpr u32 BlockSize = 1 << 20;
 
+// Writes the fields of the header that commits change.
 static void WriteHeaderTail(Archive* archive) {
     archive->io.QueueWrite(reinterpret_cast<const u8*>(&archive->header) + ArchiveHeaderTail, ArchiveHeaderTail,
                            sizeof(ArchiveHeader) - ArchiveHeaderTail);
 }
 
+// Begins to write the changed tables. ArchiveRequestDone continues the commit when they are on the disk, so the header
+// always points to complete tables.
 static void Commit(Archive* archive) {
     ASSERT(archive->modified && archive->commit == CommitState::Idle && (archive->header.flags & ARCHIVE_FLAG_OPEN));
     archive->modified = false;
@@ -49,7 +52,7 @@ static void Commit(Archive* archive) {
     archive->header.tableOffset = tableEntry.offset;
     archive->header.tableSize = tableEntry.size;
 
-    // The tables that are being written still use the space that is freed from now on.
+    // The last committed tables still use the space that was freed since, so it is released when the commit ends.
     table.Space().BeginCommit();
     archive->commit = CommitState::Tables;
     archive->io.QueueFlush();
@@ -61,22 +64,25 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) 
         LogPrintf(LOG_ERROR, "The archive cannot be written; changes since the last commit will be lost");
     }
     if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables) {
+        // The new tables are on the disk: make the header point to them.
         WriteHeaderTail(archive);
         archive->commit = CommitState::Header;
         archive->io.QueueFlush();
         archive->io.QueueBarrier();
     } else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header) {
+        // The header is on the disk, too, which completes the commit.
         archive->table.Space().EndCommit();
         archive->commit = CommitState::Idle;
         if (!archive->modified) {
             archive->header.flags &= ~ARCHIVE_FLAG_OPEN;
             WriteHeaderTail(archive);
         } else if (archive->autoCommit) {
-            Commit(archive);
+            Commit(archive);                // changes that were made during this commit
         }
     }
 }
 
+// Has to be called before each change. Marks the archive on the disk as having uncommitted changes.
 static void BeginChange(Archive* archive) {
     if (archive->modified)
         return;
@@ -87,6 +93,7 @@ static void BeginChange(Archive* archive) {
     }
 }
 
+// Has to be called after each change.
 static void EndChange(Archive* archive) {
     if (archive->autoCommit && archive->commit == CommitState::Idle)
         Commit(archive);
@@ -109,10 +116,14 @@ u32 ArchiveFindStream(const Archive* archive, u32 id, u8 stream) {
 }
 
 bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamLocation* location) {
-    u32 index = ArchiveFindStream(archive, id, stream);
+    const u32 index = ArchiveFindStream(archive, id, stream);
+    if (!index) {
+        *location = {};
+        return false;
+    }
     const MftEntry& entry = archive->table[index];
-    *location = index ? ArchiveStreamLocation{index, entry.size, entry.trailerSize} : ArchiveStreamLocation{};
-    return index != 0;
+    *location = {index, entry.size, entry.trailerSize};
+    return true;
 }
 
 void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc) {
@@ -125,11 +136,11 @@ void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc) 
 u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize) {
     ASSERT(id);
     BeginChange(archive);
-    u32 index = 0;
-    u32 head = archive->directory.Find(id);
+    const u32 head = archive->directory.Find(id);
+    u32 index;
     if (!head) {
-        head = index = archive->table.NewFile(stream);
-        archive->directory.Insert(id, head);
+        index = archive->table.NewFile(stream);
+        archive->directory.Insert(id, index);
     } else {
         index = archive->table.FindStream(head, stream);
         if (!index)
@@ -142,6 +153,7 @@ u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u3
     return index;
 }
 
+// Removes an id if it exists. A file without any other id is deleted.
 static void RemoveId(Archive* archive, u32 id) {
     u32 head = archive->directory.Find(id);
     if (head && archive->directory.Remove(id))
@@ -160,8 +172,10 @@ bool ArchiveDeleteId(Archive* archive, u32 id) {
 bool ArchiveLinkId(Archive* archive, u32 newId, u32 existingId) {
     ASSERT(newId);
     u32 head = archive->directory.Find(existingId);
-    if (!head || archive->directory.Find(newId) == head)
-        return head != 0;
+    if (!head)
+        return false;
+    if (archive->directory.Find(newId) == head)
+        return true;
     BeginChange(archive);
     RemoveId(archive, newId);
     archive->directory.Insert(newId, head);
@@ -261,6 +275,7 @@ private:
     u32 m_totalSteps = 0;
 };
 
+// Returns true if the first sector contains a valid header.
 bool Opener::ReadHeader() {
     ArchiveHeader& header = m_archive.header;
     return m_fileSize >= sizeof header && Read(&header, 0, sizeof header) && header.signature == ArchiveSignature &&
@@ -280,6 +295,7 @@ bool Opener::LoadTables(u64 offset, u32 size) {
         m_archive.table.Load(std::move(entries), offset, m_archive.header.sectorSize, m_fileSize) && LoadDirectory();
 }
 
+// Loads the directory, which exists only if the archive has files. Returns false if it is corrupt.
 bool Opener::LoadDirectory() {
     std::vector<DirRecord> records;
     if (m_archive.table.HasFiles()) {
@@ -308,6 +324,7 @@ void Opener::RemoveUnmatchedEntries() {
     }
 }
 
+// Loads the tables, and repairs them if necessary or requested. Returns false if the archive can't be used.
 bool Opener::Open(bool verify) {
     if (!ReadHeader())
         return false;
@@ -325,9 +342,12 @@ bool Opener::Open(bool verify) {
     return true;
 }
 
+// Checks all streams, and searches for older tables first if the current ones are corrupt. Returns false if there are
+// no usable tables.
 bool Opener::Repair(bool hasTables) {
     LogPrintf(LOG_PERF, "Repairing corrupt archive");
     m_buffer.resize(std::min<u64>(BlockSize, m_fileSize));
+    // The search for tables reports a step for each block. The check of the streams has as many steps, but at least 10.
     u32 blockCount = u32((m_fileSize + BlockSize - 1) / BlockSize);
     m_totalSteps = (hasTables ? 0 : blockCount) + std::max(blockCount, 10u);
     if (!hasTables && !LoadNewestTables())
@@ -388,6 +408,7 @@ bool Opener::LoadNewestTables() {
     return false;
 }
 
+// Returns false if a stream's checksum is wrong or the disk can't read it.
 bool Opener::IsIntact(const MftEntry& entry) {
     u32 crc = 0;
     for (u32 done = 0; done < entry.size;) {
@@ -403,9 +424,10 @@ bool Opener::IsIntact(const MftEntry& entry) {
 // Deletes files that have a corrupt stream. The file cache downloads them again.
 void Opener::DeleteCorruptFiles() {
     ArchiveTable& table = m_archive.table;
-    const u32 firstStep = m_step, steps = m_totalSteps - firstStep;
+    const u32 firstStep = m_step, stepCount = m_totalSteps - firstStep;
     for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
-        if (u64(head) * steps >= u64(m_step - firstStep) * table.Entries().size())
+        // Report a step whenever the checked fraction of the entries has reached that of the reported steps.
+        if (u64(head) * stepCount >= u64(m_step - firstStep) * table.Entries().size())
             ReportProgress();
         if (!table.IsHead(head))
             continue;

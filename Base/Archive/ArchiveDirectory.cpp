@@ -20,16 +20,17 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
         const bool isUsed = record.fileId && s32(record.entry) > 0;
         if (isUsed && record.entry < entryCount) {
             LinkRecord(i);
-            continue;
+        } else {
+            if (isUsed)
+                LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
+            record = {0, 0};
+            m_freeRecords.push_back(i);
         }
-        if (isUsed)
-            LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
-        record = {0, 0};
-        m_freeRecords.push_back(i);
     }
     return true;
 }
 
+// Adds a record to its bucket and to the records of its file.
 void ArchiveDirectory::LinkRecord(u32 index) {
     const DirRecord& record = m_records[index];
     if (record.entry >= m_firstRecords.size())
@@ -40,6 +41,7 @@ void ArchiveDirectory::LinkRecord(u32 index) {
     m_firstRecords[record.entry] = index;
 }
 
+// Doubles the number of buckets.
 void ArchiveDirectory::Rehash() {
     m_buckets.assign(m_buckets.size() * 2, {});
     for (u32 i = 0; i < m_records.size(); ++i)
@@ -86,7 +88,8 @@ bool ArchiveDirectory::Remove(u32 id) {
     const u32 index = FindRecord(id);
     ASSERT(index != None);
     const u32 entry = m_records[index].entry;
-    // Remove the record from its bucket, then from the records of its file.
+
+    // Remove the record from its bucket.
     Bucket& bucket = GetBucket(id);
     if (bucket.first == index) {
         SetFirstRecord(bucket, m_links[index].nextInBucket);
@@ -96,6 +99,8 @@ bool ArchiveDirectory::Remove(u32 id) {
             previous = m_links[previous].nextInBucket;
         m_links[previous].nextInBucket = m_links[index].nextInBucket;
     }
+
+    // Remove it from the records of its file. `link` is the index that leads to it.
     u32* link = &m_firstRecords[entry];
     while (*link != index)
         link = &m_links[*link].nextOfFile;

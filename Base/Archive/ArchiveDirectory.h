@@ -18,7 +18,7 @@ public:
     void RemoveFile(u32 entry);                 // removes all ids of the file
 
     bool HasIds(u32 entry) const { return GetFirstRecord(entry) != None; }
-    void GetRange(u32 entry, u32* smallest, u32* largest) const;
+    void GetRange(u32 entry, u32* smallest, u32* largest) const;        // 0 and 0 if it has no ids
     u32  EntryEnd() const { return u32(m_firstRecords.size()); }        // all entries with ids are below this
 
 private:

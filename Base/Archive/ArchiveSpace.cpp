@@ -8,7 +8,8 @@ void ArchiveSpace::InsertFreeExtent(const Extent& extent) {
 }
 
 void ArchiveSpace::RemoveFreeExtent(const Extent& extent) {
-    ASSERT(m_byOffset.Remove(extent) && m_bySize.Remove(extent));
+    const bool wasFree = m_byOffset.Remove(extent) && m_bySize.Remove(extent);
+    ASSERT(wasFree);
 }
 
 bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
@@ -37,14 +38,15 @@ u64 ArchiveSpace::Allocate(u32 size) {
     Extent best = {0, 0};
     m_bySize.Find([&](const Extent& extent) {
         if (extent.size < neededSize)
-            return 1;
+            return 1;                       // continue with larger extents
         if (extent.size == neededSize || !best.size || extent.size < best.size)
             best = extent;
-        return -1;
+        return -1;                          // continue with smaller extents
     });
     if (!best.size) {
+        const u64 offset = m_end;
         m_end += neededSize;
-        return m_end - neededSize;
+        return offset;
     }
     RemoveFreeExtent(best);
     if (best.size > neededSize)
@@ -62,35 +64,39 @@ void ArchiveSpace::EndCommit() {
     m_retired.clear();
 }
 
+ArchiveSpace::Extent ArchiveSpace::FindFreeExtentBefore(u64 offset) const {
+    Extent best = {0, 0};
+    m_byOffset.Find([&](const Extent& extent) {
+        if (extent.offset > offset)
+            return -1;                      // continue with lower offsets
+        if (!best.size || extent.offset > best.offset)
+            best = extent;
+        return 1;                           // continue with higher offsets
+    });
+    return best;
+}
+
+ArchiveSpace::Extent ArchiveSpace::FindFreeExtentAt(u64 offset) const {
+    const Extent* extent = m_byOffset.Find([&](const Extent& other) { return CompareOffsets({offset, 0}, other); });
+    return extent ? *extent : Extent{0, 0};
+}
+
+// Adds extents to the free space. Each is joined with the free extents directly before and after it.
 void ArchiveSpace::AddFreeExtents(std::vector<Extent>& freed) {
     std::ranges::sort(freed, {}, &Extent::offset);
     for (Extent extent : freed) {
-        // Join the extent with the free extents directly before and after it.
-        Extent before = {0, 0}, after = {0, 0};
-        m_byOffset.Find([&](const Extent& other) {
-            if (other.offset > extent.offset)
-                return -1;
-            if (!before.size || other.offset > before.offset)
-                before = other;
-            return 1;
-        });
+        const Extent before = FindFreeExtentBefore(extent.offset);
         if (before.size && before.End() == extent.offset) {
             RemoveFreeExtent(before);
             extent = {before.offset, before.size + extent.size};
         }
-        m_byOffset.Find([&](const Extent& other) {
-            if (other.offset == extent.End()) {
-                after = other;
-                return 0;
-            }
-            return other.offset > extent.End() ? -1 : 1;
-        });
+        const Extent after = FindFreeExtentAt(extent.End());
         if (after.size) {
             RemoveFreeExtent(after);
             extent.size += after.size;
         }
         if (extent.End() == m_end)
-            m_end = extent.offset;
+            m_end = extent.offset;          // the file ends earlier now
         else
             InsertFreeExtent(extent);
     }

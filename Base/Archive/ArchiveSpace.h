@@ -39,12 +39,14 @@ private:
 
     void InsertFreeExtent(const Extent& extent);
     void RemoveFreeExtent(const Extent& extent);
+    Extent FindFreeExtentBefore(u64 offset) const;      // returns an extent of size 0 if there is none
+    Extent FindFreeExtentAt(u64 offset) const;          // the same
     void AddFreeExtents(std::vector<Extent>& freed);
 
     u32 m_sectorSize = ArchiveSectorSize;
     u64 m_end = 0;
     TBTree<Extent, CompareOffsets> m_byOffset;
     TBTree<Extent, CompareSizes> m_bySize;
-    std::vector<Extent> m_freed;            // since the last commit began
-    std::vector<Extent> m_retired;          // freed before the current commit began
+    std::vector<Extent> m_freed;            // since the last commit began; not reusable yet
+    std::vector<Extent> m_retired;          // freed before the current commit began; reusable when it ends
 };

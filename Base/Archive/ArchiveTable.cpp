@@ -4,6 +4,7 @@
 #include <bitset>
 #include <cstring>
 
+// Returns true if this can be the entry of the header, the directory or the table itself.
 static bool IsReservedEntry(const MftEntry& entry) {
     return entry.trailerSize == 0 && entry.flags == (MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD) && entry.stream == 0 &&
         entry.next == 0;
@@ -12,14 +13,17 @@ static bool IsReservedEntry(const MftEntry& entry) {
 bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 size) {
     MftHeader header;
     std::memcpy(&header, &firstEntries[0], sizeof header);
+    if (header.signature != MftSignature || header.reserved != 0 || header.entryCount < MFT_FIRST_FILE ||
+        u64(header.entryCount) * sizeof(MftEntry) != size)
+        return false;
     const MftEntry& headerEntry = firstEntries[MFT_HEADER];
     const MftEntry& tableEntry = firstEntries[MFT_TABLE];
-    return header.signature == MftSignature && header.reserved == 0 && header.entryCount >= MFT_FIRST_FILE &&
-           u64(header.entryCount) * sizeof(MftEntry) == size && IsReservedEntry(headerEntry) &&
-           IsReservedEntry(tableEntry) && IsReservedEntry(firstEntries[MFT_DIRECTORY]) && headerEntry.offset == 0 &&
-           headerEntry.size == sizeof(ArchiveHeader) && tableEntry.offset == offset && tableEntry.size == size;
+    return IsReservedEntry(headerEntry) && IsReservedEntry(firstEntries[MFT_DIRECTORY]) &&
+           IsReservedEntry(tableEntry) && headerEntry.offset == 0 && headerEntry.size == sizeof(ArchiveHeader) &&
+           tableEntry.offset == offset && tableEntry.size == size;
 }
 
+// Leaves out the table's own entry, which contains the checksum.
 u32 ArchiveTable::Checksum(const std::vector<MftEntry>& entries) {
     u32 crc = Crc32(0, entries.data(), MFT_TABLE * sizeof(MftEntry));
     return Crc32(crc, &entries[MFT_TABLE + 1], (entries.size() - MFT_TABLE - 1) * sizeof(MftEntry));
@@ -32,7 +36,42 @@ void ArchiveTable::Create() {
     for (u32 i : {MFT_HEADER, MFT_DIRECTORY, MFT_TABLE})
         m_entries[i].flags = MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD;
     m_space.Rebuild(ArchiveSectorSize, {});
-    ASSERT(SetData(MFT_HEADER, sizeof(ArchiveHeader), 0, 0) == 0);
+    const u64 headerOffset = SetData(MFT_HEADER, sizeof(ArchiveHeader), 0, 0);
+    ASSERT(headerOffset == 0);
+}
+
+// Marks all entries that belong to a file. Returns false if an entry belongs to several files, or if a file has several
+// streams with the same number.
+static bool MarkFileEntries(const std::vector<MftEntry>& entries, std::vector<bool>& belongsToFile) {
+    const u32 count = u32(entries.size());
+    for (u32 head = MFT_FIRST_FILE; head < count; ++head) {
+        if (entries[head].flags != (MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD))
+            continue;
+        std::bitset<256> hasStream;
+        for (u32 i = head; i; i = entries[i].next) {
+            if (i < MFT_FIRST_FILE || i >= count || belongsToFile[i] || hasStream[entries[i].stream])
+                return false;
+            if (i != head && entries[i].flags != MFT_ENTRY_IN_USE)
+                return false;
+            belongsToFile[i] = true;
+            hasStream[entries[i].stream] = true;
+        }
+    }
+    return true;
+}
+
+// Lists the space that the entries use. Returns false if some of it is invalid.
+static bool ListUsedSpace(const std::vector<MftEntry>& entries, u32 sectorSize, u64 fileSize,
+                          std::vector<ArchiveSpace::Extent>& used) {
+    for (u32 i = MFT_HEADER; i < entries.size(); ++i) {
+        const MftEntry& entry = entries[i];
+        if (!entry.size)
+            continue;
+        if (entry.offset % sectorSize || entry.offset > fileSize || entry.size > fileSize - entry.offset)
+            return false;
+        used.push_back({entry.offset, entry.size});
+    }
+    return true;
 }
 
 bool ArchiveTable::Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSize, u64 fileSize) {
@@ -40,38 +79,21 @@ bool ArchiveTable::Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSiz
     if (count < MFT_FIRST_FILE || !ArchiveTableIsPlausible(entries.data(), offset, count * u32(sizeof(MftEntry))) ||
         Checksum(entries) != entries[MFT_TABLE].crc)
         return false;
+    std::vector<bool> belongsToFile(count);
+    if (!MarkFileEntries(entries, belongsToFile))
+        return false;
 
-    // Check that every stream belongs to exactly one file, and that a file's streams have different numbers.
-    std::vector<bool> isReached(count);
-    for (u32 head = MFT_FIRST_FILE; head < count; ++head) {
-        if (entries[head].flags != (MFT_ENTRY_IN_USE | MFT_ENTRY_HEAD))
-            continue;
-        std::bitset<256> hasStream;
-        for (u32 i = head; i; i = entries[i].next) {
-            if (i < MFT_FIRST_FILE || i >= count || isReached[i] || hasStream[entries[i].stream] ||
-                (i != head && entries[i].flags != MFT_ENTRY_IN_USE))
-                return false;
-            isReached[i] = hasStream[entries[i].stream] = true;
-        }
-    }
-
-    std::vector<ArchiveSpace::Extent> used;
     std::vector<u32> freeEntries;
-    for (u32 i = 1; i < count; ++i) {
-        MftEntry& entry = entries[i];
-        if (i >= MFT_FIRST_FILE && !isReached[i]) {
-            if (entry.flags & MFT_ENTRY_IN_USE)
-                return false;
-            entry = {};
-            freeEntries.push_back(i);
-        }
-        if (!entry.size)
+    for (u32 i = MFT_FIRST_FILE; i < count; ++i) {
+        if (belongsToFile[i])
             continue;
-        if (entry.offset % sectorSize || entry.offset > fileSize || entry.size > fileSize - entry.offset)
+        if (entries[i].flags & MFT_ENTRY_IN_USE)
             return false;
-        used.push_back({entry.offset, entry.size});
+        entries[i] = {};
+        freeEntries.push_back(i);
     }
-    if (!m_space.Rebuild(sectorSize, std::move(used)))
+    std::vector<ArchiveSpace::Extent> used;
+    if (!ListUsedSpace(entries, sectorSize, fileSize, used) || !m_space.Rebuild(sectorSize, std::move(used)))
         return false;
     m_entries = std::move(entries);
     m_freeEntries = std::move(freeEntries);
@@ -102,7 +124,7 @@ u32 ArchiveTable::NewFile(u8 stream) {
 u32 ArchiveTable::NewStream(u32 head, u8 stream) {
     ASSERT(IsHead(head) && !FindStream(head, stream));
     u32 index = NewFile(stream);
-    m_entries[index].flags = MFT_ENTRY_IN_USE;
+    m_entries[index].flags = MFT_ENTRY_IN_USE;              // unlike a new file, it isn't a head
     m_entries[index].next = m_entries[head].next;
     m_entries[head].next = index;
     return index;
@@ -146,7 +168,7 @@ u64 ArchiveTable::SetData(u32 index, u32 size, u32 trailerSize, u32 crc) {
 void ArchiveTable::Seal() {
     MftHeader& header = Header();
     if (++header.generation == 0)
-        header.generation = 1;
+        header.generation = 1;                              // 0 is invalid
     header.entryCount = u32(m_entries.size());
     SetData(MFT_TABLE, u32(m_entries.size() * sizeof(MftEntry)), 0, Checksum(m_entries));
 }

@@ -106,6 +106,7 @@ struct LocalFile final : FileObject {
     explicit LocalFile(const char16_t* path) : FileObject(path, false) {}
     ~LocalFile() override;
     void FlushDone(bool success) override;
+    bool Load();
     void Replace();
     std::u16string TemporaryName() const { return name.substr(0, OsPathMax - 5) + u".new"; }
 
@@ -180,6 +181,7 @@ struct ArchiveFile final : FileObject, ArchiveIo {
     THash<ArchiveStream, &ArchiveStream::index, &ArchiveStream::link> streams;
 };
 
+// Queues a read or write of the whole buffer. The request holds references to the file and the buffer.
 void FileObject::QueueTransfer(W9xFileObject* file, FileBuffer* buffer, u64 offset, ExeIoRequest request) {
     AddRequest();
     ++buffer->references;
@@ -208,6 +210,7 @@ static void DecompressQueued(Locked& lock, FileBuffer* buffer) {
         buffer->SetCorrupt();
 }
 
+// Called when a queued request is done.
 static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotification& note, void*& user) {
     auto file = static_cast<FileObject*>(user);
     auto buffer = static_cast<FileBuffer*>(note.parameter);
@@ -223,7 +226,7 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
         break;
     case ExeIoRequest::Write:  file->WriteDone(success); break;
     case ExeIoRequest::Flush:  file->FlushDone(success); break;
-    case ExeIoRequest::Notice:
+    case ExeIoRequest::Notice:          // from ExeFileStreamIsReady with a buffer, from QueueBarrier without
         if (buffer)
             DecompressQueued(lock, buffer);
         else
@@ -277,6 +280,8 @@ static FileObject* FindOpenFile(const char16_t* path, bool isArchive, u32 flags,
     return nullptr;
 }
 
+// Opens a file's handle. Returns false and an error code if that fails. The code may also be set on success: then the
+// file can only be read.
 static bool OpenOnDisk(FileObject* file, u32 flags, u32* error) {
     u32 ioFlags =
         (flags & ExeFileWrite ? u32(ExeIoOpenWrite) : 0) | (flags & ExeFileShared ? u32(ExeIoOpenReadOnly) : 0);
@@ -316,6 +321,18 @@ void ExeFileDataRelease(void* data) {
 
 // Files on disk
 
+// Begins to load the file's content, unless that was done before. Returns false if the file is too large.
+bool LocalFile::Load() {
+    if (data)
+        return true;
+    if (size > FileBuffer::MaxLength)
+        return false;
+    data = FileBuffer::Create(u32(size));
+    if (size)
+        QueueTransfer(handle, data, 0, ExeIoRequest::Read);
+    return true;
+}
+
 LocalFile* ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error) {
     Locked lock(Lock);
     WaitForIoLimit(lock);
@@ -329,17 +346,11 @@ LocalFile* ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error) {
             OpenFiles.push_back(file);
         }
     }
-    if (file && (flags & ExeFileLoad) && !file->data) {
-        if (file->size > FileBuffer::MaxLength) {
-            LogPrintf(LOG_ERROR, "File '%S' is too large to be loaded", path);
-            file->Release();
-            file = nullptr;
-            errorCode = ExeIoBadPath;
-        } else {
-            file->data = FileBuffer::Create(u32(file->size));
-            if (file->size)
-                file->QueueTransfer(file->handle, file->data, 0, ExeIoRequest::Read);
-        }
+    if (file && (flags & ExeFileLoad) && !file->Load()) {
+        LogPrintf(LOG_ERROR, "File '%S' is too large to be loaded", path);
+        file->Release();
+        file = nullptr;
+        errorCode = ExeIoBadPath;
     }
     ReturnError(error, errorCode);
     return file;
@@ -396,10 +407,11 @@ void LocalFile::Replace() {
     ExeIoFileFlush(newFile, true, data->length, nullptr);
 }
 
+// Called when the new content is on the disk. Moves the temporary file to the file's path.
 void LocalFile::FlushDone(bool success) {
     const std::u16string temporaryName = TemporaryName();
     if (success && !ExeIoFileError(newFile) && HostPathMove(temporaryName.c_str(), name.c_str(), true)) {
-        std::swap(handle, newFile);
+        std::swap(handle, newFile);             // `newFile` is the old content now, which is closed below
     } else {
         LogPrintf(LOG_ERROR, "File '%S' could not be written", name.c_str());
         HostPathDelete(temporaryName.c_str());
@@ -416,7 +428,7 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
         return std::ranges::find_if(OpenFiles,
                                     [=](auto* file) { return StrCompareNIW(file->name.c_str(), path) == 0; });
     };
-    // A released file stays open until its last requests are done.
+    // A released file stays open until its last requests are done. Wait until the file is closed or in use.
     Changed.wait(lock, [=] {
         auto file = findOpenFile();
         return file == OpenFiles.end() || (*file)->references > (*file)->requests;
@@ -430,7 +442,8 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
 
 // Archives
 
-// Renames a file that isn't a usable archive, and creates a new archive in its place.
+// Renames a file that isn't a usable archive, and creates a new archive in its place. Returns false and an error code
+// if that fails.
 static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
     if (file->size) {
         const std::u16string oldName = file->name.substr(0, OsPathMax - 5) + u".old";
@@ -450,31 +463,35 @@ static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
     return file->archive != nullptr;
 }
 
+// Opens the archive in a file that is open on disk, and creates one if necessary. Returns 0 or an error code.
+static u32 LoadArchive(ArchiveFile* file, u32 flags, ExeFileProgressProc progress) {
+    const bool write = flags & ExeFileWrite;
+    file->archive = ArchiveOpen(write, *file, file->size, progress, flags & ExeFileVerify);
+    if (file->archive)
+        return 0;
+    if (file->hasReadFailed)
+        return ExeIoBadPath;                    // don't replace the archive: the disk may work again next time
+    if (!write)
+        return ExeFileErrorNoArchive;
+    u32 error = 0;
+    return ReplaceWithNewArchive(file, flags, &error) ? 0 : error;
+}
+
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress) {
     const Locked lock(Lock);
-    const bool write = flags & ExeFileWrite;
     u32 errorCode;
     auto file = static_cast<ArchiveFile*>(FindOpenFile(path, true, flags, &errorCode));
     if (!file && !errorCode) {
         auto opened = std::make_unique<ArchiveFile>(path);
-        if (OpenOnDisk(opened.get(), flags, &errorCode)) {
-            opened->archive = ArchiveOpen(write, *opened, opened->size, progress, flags & ExeFileVerify);
-            if (opened->archive)
-                errorCode = 0;
-            else if (opened->hasReadFailed)
-                errorCode = ExeIoBadPath;
-            else if (!write)
-                errorCode = ExeFileErrorNoArchive;
-            else if (ReplaceWithNewArchive(opened.get(), flags, &errorCode))
-                errorCode = 0;
-            if (!errorCode) {
-                file = opened.release();
-                OpenFiles.push_back(file);
-            }
+        if (OpenOnDisk(opened.get(), flags, &errorCode))
+            errorCode = LoadArchive(opened.get(), flags, progress);
+        if (!errorCode) {
+            file = opened.release();
+            OpenFiles.push_back(file);
         }
     }
-    if (file)
-        file->writable |= write;
+    if (file && (flags & ExeFileWrite))
+        file->writable = true;
     ReturnError(error, errorCode);
     return file;
 }
@@ -521,7 +538,7 @@ bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveS
     ASSERT(id && openStream && !*openStream);
     const bool load = flags & ExeFileLoad, write = flags & ExeFileWrite;
     if (!load)
-        return write || ExeFileStreamExists(file, id, stream);
+        return write || ExeFileStreamExists(file, id, stream);      // a stream that doesn't exist can be written
 
     Locked lock(Lock);
     WaitForIoLimit(lock);
@@ -623,8 +640,9 @@ static FileBuffer* AcquireBuffer(Locked& lock, const ArchiveStream* openStream) 
 }
 
 // Replaces the stored bytes of a stream by the decompressed data, which it returns. Returns `stored` if it is corrupt.
+// The caller's reference to `stored` becomes one to the result.
 static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, FileBuffer* stored) {
-    FileBuffer* decompressed = stored->decompressed;
+    FileBuffer* decompressed = stored->decompressed;        // from DecompressQueued
     stored->decompressed = nullptr;
     if (!decompressed) {
         stored->isBusy = true;
@@ -638,6 +656,7 @@ static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, Fil
         stored->SetCorrupt();
         return stored;
     }
+    // Unless the stream was written while the lock was free, it gets the decompressed data, too.
     if (openStream->buffer == stored) {
         openStream->buffer = decompressed;
         ++decompressed->references;
@@ -686,6 +705,7 @@ static FileBuffer* Compress(const void* data, u32 length, u32 flags) {
     return FileBuffer::CreateCopy(data, length);
 }
 
+// Writes a buffer to the archive without copying it. Returns the index of the stream.
 static u32 StoreStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer) {
     file->modified = true;
     file->bufferToStore = buffer;
@@ -694,6 +714,7 @@ static u32 StoreStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer)
     return index;
 }
 
+// Writes a stream, and makes `openStream` refer to the new data.
 static void WriteStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer, ArchiveStream** openStream) {
     ASSERT(id && openStream && file->writable);
     Locked lock(Lock);
@@ -770,24 +791,31 @@ static bool IsBefore(const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
     return a.smallestId != b.smallestId ? a.smallestId < b.smallestId : a.stream < b.stream;
 }
 
+// Returns true if a sorted list of streams contains a newer version of the stream's file.
+static bool HasNewerVersion(const TArray<ArchiveStreamInfo>& existing, const ArchiveStreamInfo& stream) {
+    auto counterpart = std::lower_bound(existing.begin(), existing.end(), stream, IsBefore);
+    for (; counterpart != existing.end() && counterpart->smallestId == stream.smallestId; ++counterpart)
+        if (counterpart->largestId > stream.largestId)
+            return true;
+    return false;
+}
+
 // Marks the streams to copy and returns the sum of their sizes. A file is copied completely or not at all, since its
 // streams belong to the same version. `existing` is the sorted list of the destination's streams.
 static u64 MarkStreamsToCopy(TArray<ArchiveStreamInfo>& streams, const TArray<ArchiveStreamInfo>& existing) {
     std::sort(streams.begin(), streams.end(), IsBefore);
     u64 total = 0;
-    // The streams from `first` to `end` belong to one file. `lastToRead` has the highest offset, so it is copied last.
+    // The streams from `first` to `end` belong to one file.
     for (auto first = streams.begin(), end = first; first != streams.end(); first = end) {
-        bool isIncomplete = false, hasNewerVersion = false;
-        ArchiveStreamInfo* lastToRead = first;
+        bool isIncomplete = false;              // the destination lacks a stream
+        ArchiveStreamInfo* lastToRead = first;  // the streams are read in the order of their offsets
         for (end = first; end != streams.end() && end->smallestId == first->smallestId; ++end) {
             isIncomplete |= !std::binary_search(existing.begin(), existing.end(), *end, IsBefore);
             if (end->offset > lastToRead->offset)
                 lastToRead = end;
         }
-        auto counterpart = std::lower_bound(existing.begin(), existing.end(), *first, IsBefore);
-        for (; counterpart != existing.end() && counterpart->smallestId == first->smallestId; ++counterpart)
-            hasNewerVersion |= counterpart->largestId > first->largestId;
-        if (!isIncomplete || hasNewerVersion || (first->largestId & CopyIdBit))
+        const bool isUnfinishedCopy = first->largestId & CopyIdBit;
+        if (!isIncomplete || isUnfinishedCopy || HasNewerVersion(existing, *first))
             continue;
         for (auto stream = first; stream != end; ++stream) {
             stream->mark = CopyStream;
@@ -853,6 +881,7 @@ void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<Ar
         if ((info.mark & CopyLastOfFile) && std::ranges::find(corruptFiles, info.largestId) == corruptFiles.end())
             PublishCopy(destination, info);
     }
+    // Remove the temporary ids. This deletes copies that are corrupt or weren't completed.
     for (const ArchiveStreamInfo& info : streams)
         if (info.mark & CopyLastOfFile)
             ExeFileDeleteId(destination, info.largestId | CopyIdBit);
@@ -875,29 +904,39 @@ static bool IsUtf8(const u8* text, const u8* end) {
     return true;
 }
 
+// Converts UTF-8, or text in the 8-bit code page, to UTF-16 with a byte-order mark.
+static FileBuffer* NarrowToWide(const char* narrow, u32 length) {
+    ASSERT(length < FileBuffer::MaxLength / 2);
+    FileBuffer* wide = FileBuffer::Create(2 * length + 4);
+    auto text = reinterpret_cast<char16_t*>(wide->Data());
+    *text++ = 0xFEFF;
+    const auto bytes = reinterpret_cast<const u8*>(narrow);
+    u32 charCount;
+    if (IsUtf8(bytes, bytes + length)) {
+        const bool hasMark = length >= 3 && std::memcmp(narrow, "\xEF\xBB\xBF", 3) == 0;
+        charCount = u32(StrFromUtf8(text, narrow + (hasMark ? 3 : 0), length + 1));
+    } else {
+        charCount = OsStrToWide(text, narrow, length + 1);
+    }
+    wide->length = 2 + 2 * charCount;
+    return wide;
+}
+
 void* ExeFileTextToWide(void* data, u32 length, u32* wideLength) {
     auto bytes = static_cast<u8*>(data);
-    if (length >= 2 && bytes[0] == 0xFF && bytes[1] == 0xFE) {
+    const bool isLittleEndian = length >= 2 && bytes[0] == 0xFF && bytes[1] == 0xFE;
+    const bool isBigEndian = length >= 2 && bytes[0] == 0xFE && bytes[1] == 0xFF;
+    if (isLittleEndian) {
         *wideLength = length;
         return data;
     }
     FileBuffer* wide;
-    if (length >= 2 && bytes[0] == 0xFE && bytes[1] == 0xFF) {
+    if (isBigEndian) {
         wide = FileBuffer::CreateCopy(data, length);
         for (u32 i = 0; i + 1 < length; i += 2)
             std::swap(wide->Data()[i], wide->Data()[i + 1]);
     } else {
-        ASSERT(length < FileBuffer::MaxLength / 2);
-        wide = FileBuffer::Create(2 * length + 4);
-        auto text = reinterpret_cast<char16_t*>(wide->Data());
-        text[0] = 0xFEFF;
-        const auto narrow = static_cast<const char*>(data);
-        if (IsUtf8(bytes, bytes + length)) {
-            const bool hasMark = length >= 3 && std::memcmp(narrow, "\xEF\xBB\xBF", 3) == 0;
-            wide->length = 2 + 2 * u32(StrFromUtf8(text + 1, narrow + (hasMark ? 3 : 0), length + 1));
-        } else {
-            wide->length = 2 + 2 * OsStrToWide(text + 1, narrow, length + 1);
-        }
+        wide = NarrowToWide(static_cast<const char*>(data), length);
     }
     ExeFileDataRelease(data);
     *wideLength = wide->length;

@@ -40,14 +40,14 @@ struct Trailer {
 
 struct File {
     FcVersion id;
-    u32 baseId;
+    u32 baseId;                                 // the older version that a patch applies to, or 0
     Trailer trailer;
     std::vector<u8> data;                       // empty while it is only in the archive
     std::vector<u8> compressed;                 // as received, if it can be stored like that
     void* conversion = nullptr;                 // state of an unfinished conversion
     TArray<u8> converted;
-    bool needsContext = false;
-    bool isSlow = false;
+    bool needsContext = false;                  // converting it requires the event context that started the cache
+    bool isSlow = false;                        // converting it takes long, so it waits while the game runs
     bool isBusy = false;                        // being processed, without the lock
     u32  bytesInMemory = 0;                     // size as received
     QueueKey queueKey = {};
@@ -69,12 +69,14 @@ Store& s = *new Store;
 
 u32 GetPriority(const File& file) { return ~file.queueKey.first; }
 
+// Adds a file to the queue, after all others of the same priority.
 void Enqueue(File& file, u32 priority) {
     file.queueKey = {~priority, ++s.arrivalCount};
     s.queue[file.queueKey] = &file;
     ExeTimerSetTime(s.worker, 0);
 }
 
+// Sets how much of a file is in memory, and reports when there is space for new files again.
 void SetBytesInMemory(File& file, u32 bytes) {
     const bool wasFull = FcArchiveIsFull();
     s.bytesInMemory = s.bytesInMemory - file.bytesInMemory + bytes;
@@ -83,6 +85,7 @@ void SetBytesInMemory(File& file, u32 bytes) {
         FcOnStoreHasSpace();
 }
 
+// Removes a file that needs no more processing. `file` is invalid afterwards.
 void Remove(File& file) {
     SetBytesInMemory(file, 0);
     s.queue.erase(file.queueKey);
@@ -119,14 +122,17 @@ void Write(u32 id, u8 stream, std::span<const u8> bytes, u32 flags) {
     ExeFileStreamRelease(&openStream);
 }
 
+// Returns the smallest and the largest id of the file that has this id, or false if there is none.
 bool GetRange(u32 id, u32& smallest, u32& largest) { return ExeFileGetIdRange(s.archive, id, &smallest, &largest); }
 
+// Returns true if the archive has the file in this version, ready for use.
 bool IsComplete(const FcVersion& file) {
     u32 smallest, largest;
     return ExeFileStreamExists(s.archive, file.versionId, CONTENT_STREAM) &&
            GetRange(file.versionId, smallest, largest) && smallest == file.fileId && largest == file.versionId;
 }
 
+// Replaces an id by its retired form, so that the file can't be opened with it any more.
 void Retire(u32 id) {
     ExeFileLinkId(s.archive, id | RETIRED, id);
     ExeFileDeleteId(s.archive, id);
@@ -143,12 +149,12 @@ u32 RetireOldVersions(const FcVersion& file, u32 id) {
         } else if (largestUnretired > file.versionId) {
             ExeFileDeleteId(s.archive, largest);        // of a newer version
         } else if (smallest != file.versionId && !(smallest & RETIRED)) {
-            Retire(smallest);
+            Retire(smallest);                           // of an older version
             id = smallest | RETIRED;
         } else if (!(largest & RETIRED)) {
             return 0;                                   // only data of the requested version is left
         } else if (!ExeFileStreamExists(s.archive, largest, CONTENT_STREAM)) {
-            ExeFileDeleteId(s.archive, largest);
+            ExeFileDeleteId(s.archive, largest);        // a patch needs the content
         } else {
             return largestUnretired < file.versionId ? largestUnretired : 0;
         }
@@ -160,10 +166,11 @@ u32 RetireOldVersions(const FcVersion& file, u32 id) {
 
 // Stores a file as received, so that processing can continue later, even in the next run.
 void StoreAsReceived(File& file) {
-    if (!file.compressed.empty())
+    const bool isCompressed = !file.compressed.empty();
+    if (isCompressed)
         file.trailer.storedSize = u32(file.compressed.size());
-    std::vector<u8> bytes = std::move(file.compressed.empty() ? file.data : file.compressed);
-    bytes.resize((bytes.size() + 3) & ~size_t(3));
+    std::vector<u8> bytes = std::move(isCompressed ? file.compressed : file.data);
+    bytes.resize((bytes.size() + 3) & ~size_t(3));      // aligns the trailer
     const auto* trailer = reinterpret_cast<const u8*>(&file.trailer);
     bytes.insert(bytes.end(), trailer, trailer + sizeof file.trailer);
     Write(file.id.versionId, RECEIVED_STREAM, bytes, ExeFileStoreRaw);
@@ -201,34 +208,39 @@ void RemoveUnlisted(const StoredStream& oldList, const std::vector<u8>& newList)
                     ExeFileDeleteId(s.archive, id | bit);
 }
 
-// Returns false if the data is corrupt.
+// Decompresses a file, or applies a patch to the older version. Returns false if the data is corrupt.
 bool Decompress(File& file) {
     if (!file.trailer.storedSize)
         return true;
     if (file.trailer.storedSize > file.trailer.size)
         return false;
     const StoredStream base(file.baseId | RETIRED, CONTENT_STREAM);
+    const bool isPatch = base.Size() != 0;
     std::vector<u8> bytes(file.trailer.size);
     if (!CmpDecompress(bytes.data(), u32(bytes.size()), file.data.data(), u32(file.data.size()), base.Data(),
-                       base.Size()) ||
-        Crc32(Crc32(0, bytes.data(), bytes.size()), &file.id.versionId, 4) != file.trailer.checksum)
+                       base.Size()))
         return false;
-    if (file.id.fileId == FcListFile && base.Size())
+    const u32 contentChecksum = Crc32(0, bytes.data(), bytes.size());
+    if (Crc32(contentChecksum, &file.id.versionId, 4) != file.trailer.checksum)
+        return false;
+    if (isPatch && file.id.fileId == FcListFile)
         RemoveUnlisted(base, bytes);
-    if (!base.Size())
+    if (!isPatch)
         file.compressed = std::move(file.data);
     file.data = std::move(bytes);
     file.trailer.storedSize = 0;
     return true;
 }
 
-// Converts a file to the form in which the client reads it. Converters may also write parts of it into streams of their
-// own. The conversion is complete when `file.conversion` is null. If it fails, the file is stored as received: its
-// checksum was right, so every server would send the same data.
+// Converts a file to the form in which the client reads it. With `inSteps`, each call does one step, and the conversion
+// is complete when `file.conversion` is null. Converters may also write parts of a file into streams of their own. If
+// the conversion fails, the file is stored as received: its checksum was right, so every server would send the same
+// data.
 void Convert(File& file, bool inSteps) {
     const auto [versionId, fileId] = file.id;
     if (!file.conversion)
         ExeFileDeleteId(s.archive, versionId);
+    // A conversion that has begun in steps needs its state until it is complete.
     void** state = inSteps || file.conversion ? &file.conversion : nullptr;
     do {
         if (!DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state)) {
@@ -239,7 +251,8 @@ void Convert(File& file, bool inSteps) {
     } while (!inSteps && file.conversion);
 }
 
-// Compressing takes longer than all other steps, so data that the server has compressed is stored as it is.
+// Writes a processed file's content into the archive. Compressing takes longer than all other steps, so data that the
+// server has compressed is stored as it is.
 void WriteContent(const File& file) {
     const u32 versionId = file.id.versionId, size = u32(file.data.size()), compressedSize = u32(file.compressed.size());
     if (!file.converted.IsEmpty())
@@ -259,7 +272,7 @@ void Publish(const File& file) {
     WriteContent(file);
     u32 smallest, largest;
     while (GetRange(fileId | RETIRED, smallest, largest) && largest > versionId)
-        ExeFileDeleteId(s.archive, largest);
+        ExeFileDeleteId(s.archive, largest);            // the retired version
     ExeFileLinkId(s.archive, fileId, versionId);
     FileMarkArrived(fileId);
 }
@@ -281,12 +294,14 @@ Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) 
     const u32 conversion = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
     file.needsContext = conversion & DnBloatInContext;
     file.isSlow = conversion & DnBloatIsSlow;
-    if (file.isSlow && mode.isThrottled && !isAwaited) {
+    const bool isPostponed = file.isSlow && mode.isThrottled;
+    if (isPostponed && !isAwaited) {
+        // It may be postponed for a long time, so don't keep the file in memory.
         if (!wasStored)
-            StoreAsReceived(file);                      // it may have to wait for a long time
+            StoreAsReceived(file);
         file.data = file.compressed = {};
     }
-    if ((file.needsContext && !isInContext) || (file.isSlow && mode.isThrottled))
+    if (isPostponed || (file.needsContext && !isInContext))
         return Outcome::Pending;
     Convert(file, mode.isThrottled);
     if (file.conversion)
@@ -343,12 +358,15 @@ std::optional<Outcome> ProcessNextFile(bool isInContext) {
         return {};
     const FcMode mode = s.mode;
     const u32 priority = GetPriority(*file);
+
+    // Process the file without the lock, since that takes long.
     file->isBusy = true;
     DelayCommits(lock);
     lock.unlock();
     const Outcome outcome = Process(*file, mode, priority, isInContext);
     lock.lock();
     file->isBusy = false;
+
     if (file->data.empty())
         SetBytesInMemory(*file, 0);
     if (outcome == Outcome::Pending || outcome == Outcome::StoredAsReceived)
@@ -364,16 +382,17 @@ std::optional<Outcome> ProcessNextFile(bool isInContext) {
     return outcome;
 }
 
+// Processes a file, and returns the milliseconds until the next call.
 s32 OnWorkerTimer(void*) {
     constexpr s32 pauseMs = 10;
     if (ExeFileGetBytesInTransit() >= MAX_IN_MEMORY)
-        return pauseMs;
+        return pauseMs;                                 // the disk can't keep up
     if (!ProcessNextFile(false)) {
         const u32 remainingMs = EndCommitDelay();
         return remainingMs ? s32(remainingMs) : ExeTimerNever;
     }
     const std::lock_guard guard(FcLock);
-    return s.mode.isThrottled ? 1 : 0;
+    return s.mode.isThrottled ? 1 : 0;                  // leaves some time to the game
 }
 
 }  // namespace
@@ -414,14 +433,18 @@ FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
         *baseId = RetireOldVersions(file, file.fileId | RETIRED);
     if (!ExeFileStreamExists(s.archive, file.versionId, RECEIVED_STREAM))
         return FcStoreState::Missing;
-    File& stored = s.files[file.versionId] = {file, *baseId};
+
+    // The file was stored as received, maybe in an earlier run. Continue to process it.
+    File& stored = s.files[file.versionId];
+    stored = {file, *baseId};
     Enqueue(stored, priority);
     return FcStoreState::Arrived;
 }
 
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery) {
     const Trailer trailer = {delivery.checksum, delivery.size, delivery.storedSize};
-    File& arrived = s.files[file.versionId] = {file, baseId, trailer, std::move(delivery.data)};
+    File& arrived = s.files[file.versionId];
+    arrived = {file, baseId, trailer, std::move(delivery.data)};
     SetBytesInMemory(arrived, u32(arrived.data.size()));
     Enqueue(arrived, priority);
 }
@@ -451,16 +474,19 @@ void FcArchiveSweep() {
     std::unordered_map<u32, u32> currentVersions;
     for (const FcVersion& file : listed)
         currentVersions[file.fileId] = file.versionId;
+
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(s.archive, streams);
-    ExeFileSetAutoCommit(s.archive, false);
+    ExeFileSetAutoCommit(s.archive, false);             // one commit for all changes
     for (const ArchiveStreamInfo& stream : streams) {
         const u32 fileId = stream.smallestId;
-        if (fileId < MIN_SWEPT_ID || fileId & RETIRED || !ExeFileStreamExists(s.archive, fileId, stream.stream))
+        const bool isRetired = fileId & RETIRED;
+        if (fileId < MIN_SWEPT_ID || isRetired || !ExeFileStreamExists(s.archive, fileId, stream.stream))
             continue;
         const auto found = currentVersions.find(fileId);
-        if (found == currentVersions.end() || found->second == stream.largestId)
-            continue;                                   // it isn't in the list, or is up to date
+        const bool isOutdated = found != currentVersions.end() && found->second != stream.largestId;
+        if (!isOutdated)
+            continue;
         Retire(fileId);
         if (stream.largestId != fileId && !(stream.largestId & RETIRED))
             Retire(stream.largestId);
@@ -472,7 +498,7 @@ void FcArchiveSweep() {
 FcDepError FcArchiveReadList(u32 versionId) {
     FcDepError error;
     {
-        const StoredStream list(versionId, CONTENT_STREAM);
+        const StoredStream list(versionId, CONTENT_STREAM);     // has to be closed before the list is deleted
         error = FcDepParse(list.Size(), list.Data());
     }
     if (error) {

@@ -44,7 +44,8 @@ static bool HasValidIds(const FcVersion& file) {
            file.versionId <= highest;
 }
 
-// Calls addEntry(version, dependencies, count) for each entry.
+// Reads a dependency list, which consists of 32-bit numbers: a 0, then for each file its version id, its file id, and
+// its dependencies with a 0 at the end. Calls addEntry(version, dependencies, count) for each file.
 template <typename AddEntry>
 static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
     if (!data || size < 4)

@@ -13,7 +13,8 @@ constexpr u32 GOOD_LATENCY_MS = 200;                    // a server this fast is
 constexpr u32 MIN_GAIN_MS = 50;                         // how much faster a server has to be to replace the current one
 constexpr u32 LATE_MS = 3'000, RETRY_MS = 10'000;       // when a server without an answer is late, and is tried again
 
-// Returns true if it isn't worth waiting for other servers of the group: one has answered, or two are late.
+// Returns true if it isn't worth waiting for other servers of the group: one has answered, two are late, or there are
+// none.
 bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
     u32 count = 0, answeredCount = 0, lateCount = 0;
     for (const FcCandidate& server : servers) {
@@ -23,7 +24,8 @@ bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
         answeredCount += server.hasAnswered;
         lateCount += !server.hasAnswered && server.sinceChangeMs > LATE_MS && server.sinceChangeMs < RETRY_MS;
     }
-    return answeredCount >= std::min(count, 1u) || answeredCount + lateCount >= std::min(count, 2u);
+    const bool hasAnswer = answeredCount >= std::min(count, 1u);
+    return hasAnswer || answeredCount + lateCount >= std::min(count, 2u);
 }
 
 }  // namespace
@@ -45,6 +47,7 @@ bool FcFlow::Accept(u8 sequence, u32 nowMs) {
     return true;
 }
 
+// Doubles or halves the window when several answers in a row were fast or slow.
 void FcFlow::AdjustWindow(u32 elapsedMs) {
     const u32 fastMs = FAST_MS[m_isInteractive];
     const bool isFast = elapsedMs <= fastMs, isSlow = elapsedMs >= 2 * fastMs;
@@ -70,6 +73,8 @@ s32 FcChooseServer(std::span<const FcCandidate> servers, s32 current) {
     if (best < 0 || best == current)
         return current;
     const u32 bestLatency = servers[size_t(best)].latencyMs;
+
+    // Unless this server is good enough, wait for the others.
     if (bestLatency >= GOOD_LATENCY_MS)
         for (u32 group = 0; group < FcServerGroups; ++group)
             if (!IsSettled(servers, group))

@@ -69,6 +69,7 @@ Cache& s = *new Cache;                          // threads may outlive static ob
 
 u32 CountExpected() { return u32(s.expected.size() - std::ranges::count(s.expected, FLUSH_MARK)); }
 
+// Includes a file in the progress as finished, unless it already is or isn't included at all.
 void SetFinished(File& file, bool isDownloaded) {
     if (!file.isCounted || file.isFinished)
         return;
@@ -202,17 +203,19 @@ File* FindMissingFile(Request& request) {
 // Returns true if the server would send less urgent files before more urgent ones. The first expected file doesn't
 // matter, because the server is already sending it.
 bool IsUrgentFileDelayed() {
-    u32 lowestPriority = HIGHEST_PRIORITY;
-    for (const u32& version : GetUncancelledFiles()) {
-        if (&version == s.expected.data())
-            continue;
+    std::span<const u32> expected = GetUncancelledFiles();
+    const bool isFirstBeingSent = expected.size() == s.expected.size() && !expected.empty();
+    if (isFirstBeingSent)
+        expected = expected.subspan(1);
+    u32 lowestPriorityAhead = HIGHEST_PRIORITY;
+    for (const u32 version : expected) {
         const u32 priority = GetPriority(*s.files.at(version));
-        if (priority > lowestPriority)
+        if (priority > lowestPriorityAhead)
             return true;
-        lowestPriority = priority;
+        lowestPriorityAhead = priority;
     }
     const auto nextRequest = std::ranges::find_if(s.requests, FindMissingFile);
-    return nextRequest != s.requests.end() && nextRequest->priority > lowestPriority;
+    return nextRequest != s.requests.end() && nextRequest->priority > lowestPriorityAhead;
 }
 
 // Returns the requests that need a cancelled file. Such a file can't be requested again until the server has answered,
@@ -223,6 +226,15 @@ std::vector<const Request*> ListBlockedRequests() {
         if (version != FLUSH_MARK)
             std::ranges::copy(s.files.at(version)->requests, std::back_inserter(requests));
     return requests;
+}
+
+// Marks a file as expected, and returns its entry in the message that requests it.
+FcFileRequest ExpectFile(File& file) {
+    if (!CountExpected())
+        FcSrvSetBusy(true);
+    file.state = File::Expected;
+    s.expected.push_back(file.id.versionId);
+    return {file.id.versionId, file.baseId};
 }
 
 // Requests missing files from the server, the most urgent first. Only begins a message if it can be a full one.
@@ -237,10 +249,12 @@ void RequestMissingFiles() {
     u32 minPriority = 0;
     for (const Request* request : blocked)
         minPriority = std::max(minPriority, request->priority);
+
     u32 expectedCount = u32(GetUncancelledFiles().size());
     std::vector<FcFileRequest> message;
     const auto canAddFile = [&] {
-        return MAX_EXPECTED - expectedCount >= (message.empty() ? FcFilesPerRequest : 1);
+        const u32 neededCount = message.empty() ? FcFilesPerRequest : 1;        // only begin a full message
+        return MAX_EXPECTED - expectedCount >= neededCount;
     };
     for (Request& request : s.requests) {
         if (request.priority < minPriority || !canAddFile())
@@ -251,12 +265,8 @@ void RequestMissingFiles() {
             File* file = FindMissingFile(request);
             if (!file)
                 break;
-            if (!CountExpected())
-                FcSrvSetBusy(true);
-            file->state = File::Expected;
-            s.expected.push_back(file->id.versionId);
+            message.push_back(ExpectFile(*file));
             ++expectedCount;
-            message.push_back({file->id.versionId, file->baseId});
             if (message.size() == FcFilesPerRequest) {
                 FcSrvSendRequest(message);
                 message.clear();
@@ -333,6 +343,7 @@ void SetOwner(Request& request) {
     PropSet(PropFileCache, reinterpret_cast<void*>(uintptr_t(request.id)));
 }
 
+// Finds a request of the calling context.
 std::list<Request>::iterator FindRequest(u32 id) {
     if (!id)
         return s.requests.end();
@@ -341,6 +352,7 @@ std::list<Request>::iterator FindRequest(u32 id) {
     });
 }
 
+// Removes a request, and the files that only this one needs. Files that the server is about to send still arrive.
 void CancelRequest(Request& request) {
     for (const std::shared_ptr<File>& file : request.files) {
         if (!std::erase(file->requests, &request))
@@ -354,6 +366,7 @@ void CancelRequest(Request& request) {
     RemoveRequest(&request);
 }
 
+// Stops the server if nothing needs the files that it is sending.
 void FlushIfIdle() {
     if (s.requests.empty() && !GetUncancelledFiles().empty())
         CancelExpectedFiles();
@@ -375,6 +388,8 @@ void LoadListIfNeeded() {
     StartListTimer();
 }
 
+// Called when the dependency list was invalid. Tries again: first with the whole list instead of a patch, then with
+// another server.
 void OnListFailed() {
     if (++s.list.failures == MAX_FAILURES) {
         LogPrintf(LOG_ERROR, "No usable dependency list could be downloaded");
@@ -394,7 +409,7 @@ s32 OnListTimer(void*) {
     if (FcArchiveCheck(list, HIGHEST_PRIORITY, &baseId) != FcStoreState::Complete) {
         AddInternalRequest(list);
         if (s.list.failures)
-            s.files.at(list.versionId)->baseId = 0;
+            s.files.at(list.versionId)->baseId = 0;         // don't accept a patch again
         UpdateRequests();
         return ExeTimerNever;
     }
@@ -429,7 +444,7 @@ s32 OnListTimer(void*) {
 
 }  // namespace
 
-// Called by the servers and the store
+// Called by the servers and the store (see FcCache.h)
 
 void FcSetServer(const FcVersions* versions) {
     s.hasServer = versions != nullptr;
@@ -470,7 +485,8 @@ void FcOnServerFlush(u32 versionId) {
     RequestMissingFiles();
 }
 
-// The first expected file is the one that the server should have sent next.
+// The first expected file is the one that the server should have sent next. If that has failed several times, the file
+// is given up.
 void FcOnFileNotSent() {
     if (s.expected.empty() || s.expected[0] == FLUSH_MARK)
         return;
@@ -575,7 +591,8 @@ void FcCancelRequest(u32 requestId) {
 
 FcState FcGetRequestState(u32 requestId) {
     const std::lock_guard guard(FcLock);
-    if (requestId ? FindRequest(requestId) == s.requests.end() : s.requests.empty())
+    const bool isDone = requestId ? FindRequest(requestId) == s.requests.end() : s.requests.empty();
+    if (isDone)
         return FcState::Done;
     return s.list.state == List::Failed ? FcState::Failed : FcSrvGetState();
 }

@@ -115,6 +115,7 @@ void AcknowledgeAndMeasure(Server& server) {
     Acknowledge(server);
 }
 
+// Sends the window to the server if it has changed.
 void SendWindow(Server& server) {
     const u32 window = server.flow.Window();
     if (server.window == window)
@@ -131,12 +132,14 @@ void SendWindow(Server& server) {
 // The port at which a server was last found is also tried if it isn't one of PORTS.
 bool HasUnusualPort() { return std::ranges::find(PORTS, s.port) == std::end(PORTS); }
 
+// Returns the port to try after this one.
 u16 GetNextPort(u16 port) {
     if (port == PORTS[0] && HasUnusualPort())
         return s.port;
     return port == PORTS[1] ? PORTS[0] : PORTS[1];
 }
 
+// Begins to connect to a server. Its answer to the greeting has the current versions (see OnVersions).
 void Connect(Server& server) {
     server.changedMs = ExeTimeGetMs();
     if (std::exchange(server.changesPort, false))
@@ -148,34 +151,43 @@ void Connect(Server& server) {
                      {SOCKET_BUFFER, SOCKET_BUFFER});
 }
 
+// Returns the server of a group that should be tried next, or end() if none of them may be tried now.
+std::vector<std::unique_ptr<Server>>::iterator FindServerToTry(u32 group) {
+    const u32 nowMs = ExeTimeGetMs();
+    u32 connectionCount = 0;
+    auto best = s.servers.end();
+    for (auto it = s.servers.begin(); it != s.servers.end(); ++it) {
+        const Server& server = **it;
+        if (server.group != group)
+            continue;
+        const u32 sinceChangeMs = nowMs - server.changedMs;
+        if (sinceChangeMs < GROUP_PAUSE_MS)
+            return s.servers.end();
+        if (!IsIdle(server)) {
+            ++connectionCount;
+            continue;
+        }
+        // After an odd number of failures, the other port is next. Prefer such a server, since a firewall may block the
+        // usual port.
+        const bool isBetter = best == s.servers.end() || server.failures % 2 > (*best)->failures % 2;
+        if (sinceChangeMs >= SERVER_PAUSE_MS && isBetter)
+            best = it;
+    }
+    return connectionCount < MAX_CONNECTIONS_PER_GROUP ? best : s.servers.end();
+}
+
 // Starts at most one connection attempt in each group.
 void ConnectMore() {
     if (s.current || !s.isRunning)
         return;
-    const u32 nowMs = ExeTimeGetMs();
     for (u32 group = 0; group < FcServerGroups; ++group) {
-        u32 attemptCount = 0, groupConnections = 0;
-        bool isGroupPausing = false;
-        auto candidate = s.servers.end();
-        for (auto it = s.servers.begin(); it != s.servers.end(); ++it) {
-            const Server& server = **it;
-            attemptCount += server.attempt != 0;
-            if (server.group != group)
-                continue;
-            groupConnections += !IsIdle(server);
-            isGroupPausing |= nowMs - server.changedMs < GROUP_PAUSE_MS;
-            if (!IsIdle(server) || nowMs - server.changedMs < SERVER_PAUSE_MS)
-                continue;
-            // After an odd number of failures, the other port is next. Prefer such a server, since a firewall may block
-            // the usual port.
-            if (candidate == s.servers.end() || server.failures % 2 > (*candidate)->failures % 2)
-                candidate = it;
-        }
+        const auto attemptCount = std::ranges::count_if(s.servers, [](const auto& server) { return server->attempt; });
         if (attemptCount >= MAX_ATTEMPTS)
             return;
-        if (isGroupPausing || groupConnections >= MAX_CONNECTIONS_PER_GROUP || candidate == s.servers.end())
+        const auto server = FindServerToTry(group);
+        if (server == s.servers.end())
             continue;
-        std::rotate(candidate, candidate + 1, s.servers.end());
+        std::rotate(server, server + 1, s.servers.end());       // the others are tried before it is tried again
         Connect(*s.servers.back());
     }
 }
@@ -191,6 +203,7 @@ void GiveUp(Server& server) {
     FcSetServer(nullptr);
 }
 
+// Closes the connection to the current server and stops using it.
 void DropCurrent() {
     Server* server = s.current;
     if (!server)
@@ -199,6 +212,7 @@ void DropCurrent() {
     GiveUp(*server);
 }
 
+// Uses a server for downloads from now on, and closes the connections to all others.
 void SetCurrent(Server& server) {
     s.current = &server;
     for (const auto& other : s.servers) {
@@ -218,6 +232,7 @@ void SetCurrent(Server& server) {
     FcSetServer(&server.versions);
 }
 
+// Changes to another server if that is better than the current one.
 void ChooseServer() {
     if (!s.isRunning)
         return;
@@ -253,8 +268,8 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
     server.versions = {versions.build ? versions.build : versions.fallbackBuild, versions.list, versions.third};
     // Both are version ids, which are greater than the ids of their files.
     constexpr u32 maxVersion = 0x7FFFFFFF;
-    if (server.versions.build <= FcUpdateFile || server.versions.build > maxVersion ||
-        server.versions.list <= FcListFile || server.versions.list > maxVersion)
+    const auto isValidVersion = [](u32 version, u32 fileId) { return version > fileId && version <= maxVersion; };
+    if (!isValidVersion(server.versions.build, FcUpdateFile) || !isValidVersion(server.versions.list, FcListFile))
         return false;
     if (!server.hasAnswered)
         server.latencyMs = ExeTimeGetMs() - server.changedMs;
@@ -265,6 +280,7 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
     return true;
 }
 
+// The server begins to send a file.
 bool OnFile(const u8* message, u32 size) {
     FcFileMessage file;
     const auto isValidSize = [](u32 bytes) { return bytes && bytes <= FcMaxFileSize; };
@@ -276,6 +292,7 @@ bool OnFile(const u8* message, u32 size) {
     return true;
 }
 
+// The server sends the next part of the current file.
 bool OnData(Server& server, const u8* data, u32 size) {
     std::vector<u8>& bytes = s.transfer.data;
     if (!s.transfer.versionId || !size || size > s.transfer.storedSize - bytes.size())
@@ -321,7 +338,7 @@ bool OnMessage(Server& server, const u8* message, u32 size) {
     return false;
 }
 
-// Handles all complete messages in the received data.
+// Handles all complete messages in the received data. The parts of long messages are collected in `partialMessage`.
 bool OnReceived(Server& server, ExeSocketEvent& event) {
     std::vector<u8>& partialMessage = server.partialMessage;
     server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
@@ -356,6 +373,7 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
     return true;
 }
 
+// Called for each event of a connection. Returns false to close it.
 bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
     if (event.parameter)
         user = event.parameter;                         // as given to ExeSocketConnect
@@ -402,6 +420,7 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
 
 // Names
 
+// Called with the addresses of a server name, or without any if the look-up has failed.
 void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addresses) {
     const std::lock_guard guard(FcLock);
     const u32 serverIndex = u32(reinterpret_cast<uintptr_t>(user));
@@ -410,11 +429,12 @@ void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addr
     if (!s.isRunning || !count)
         return;
     s.resolvedNames |= 1u << serverIndex;
+    const u32 longAgoMs = ExeTimeGetMs() - SERVER_PAUSE_MS - 1;         // so that new servers are tried without a pause
     for (u32 i = 0; i < count; ++i) {
         const auto isSame = [&](const auto& server) { return ExeAddrSameHost(server->address, addresses[i]); };
         if (std::ranges::none_of(s.servers, isSame))
-            s.servers.push_back(std::make_unique<Server>(
-                Server{addresses[i], GROUP_OF_SERVER[serverIndex], ExeTimeGetMs() - SERVER_PAUSE_MS - 1}));
+            s.servers.push_back(
+                std::make_unique<Server>(Server{addresses[i], GROUP_OF_SERVER[serverIndex], longAgoMs}));
     }
     ConnectMore();
 }
@@ -439,6 +459,7 @@ void LookUpServers() {
     }
 }
 
+// Searches for a server if there is none, and drops the current one if it is silent for too long.
 s32 OnTick(void*) {
     std::unique_lock lock(FcLock);
     const u32 nowMs = ExeTimeGetMs();
@@ -462,8 +483,12 @@ s32 OnTick(void*) {
         Send(*s.current, FC_KEEP_ALIVE, {});
         s.current->keptAliveMs = nowMs;
     }
+    bool savesPort = false;
+    if (s.portCountdown) {
+        --s.portCountdown;
+        savesPort = s.portCountdown == 0;
+    }
     const u16 port = s.port;
-    const bool savesPort = s.portCountdown && !--s.portCountdown;
     lock.unlock();
     if (savesPort)
         FcStoreClientPort(port);

@@ -49,6 +49,7 @@ int BigNum::Compare(const BigNum& a) const {
 }
 
 void BigNum::Mul(const BigNum& a, const BigNum& b) {
+    // Adds the products of each limb of `a` and all limbs of `b`.
     Limbs product(a.m_limbs.size() + b.m_limbs.size(), 0);
     for (size_t i = 0; i < a.m_limbs.size(); ++i) {
         u64 carry = 0;
@@ -128,7 +129,7 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divi
     const size_t divisorSize = divisorLimbs.size();
     const u64 roundedDivisor = u64(divisorLimbs.back()) + 1;
     Limbs quotientLimbs(limbs.size() >= divisorSize ? limbs.size() - divisorSize + 1 : 0);
-    limbs.push_back(0);
+    limbs.push_back(0);         // the first step needs a limb more than the divisor has
 
     // Subtracts a multiple of the divisor from the limbs that begin at `first`.
     auto subtract = [&](size_t first, u32 factor) {
@@ -141,6 +142,7 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divi
         }
         limbs[first + divisorSize] -= u32(borrow);
     };
+    // Returns true if the divisor can be subtracted from these limbs once more.
     auto isAtLeastDivisor = [&](size_t first) {
         if (limbs[first + divisorSize])
             return true;
@@ -208,7 +210,7 @@ void BigNum::Random(u32 bitCount, BigNum& seed) {
     for (size_t i = 0; i < m_limbs.size(); ++i) {
         u32& state = seed.m_limbs[seedIndex];
         if (i == 0)
-            state ^= 0x5DEECE66;
+            state ^= 0x5DEECE66;            // otherwise a seed of 0 would provide only zeros
         u32 low = advance(state);
         state = advance(low);
         m_limbs[i] = (low & 0xFFFF) | state << 16;

@@ -43,7 +43,7 @@ static void HashBlocks(u32 (&state)[5], const u8* data, size_t blockCount) {
 void CptHash(u32 flags, void* digest, u32 pieceCount, const u32* sizes, const void* const* data) {
     ASSERT(flags == 0 && digest);
     u32 state[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
-    u8 block[64];
+    u8 block[64];               // data that doesn't fill a block yet
     u64 totalSize = 0;
     for (u32 i = 0; i < pieceCount; ++i) {
         auto bytes = static_cast<const u8*>(data[i]);
@@ -53,6 +53,8 @@ void CptHash(u32 flags, void* digest, u32 pieceCount, const u32* sizes, const vo
             continue;
         u32 bufferedSize = totalSize % 64;
         totalSize += size;
+
+        // Complete the block that an earlier piece has begun.
         if (bufferedSize) {
             size_t addedSize = std::min<size_t>(64 - bufferedSize, size);
             std::memcpy(block + bufferedSize, bytes, addedSize);
@@ -62,6 +64,7 @@ void CptHash(u32 flags, void* digest, u32 pieceCount, const u32* sizes, const vo
             bytes += addedSize;
             size -= addedSize;
         }
+
         HashBlocks(state, bytes, size / 64);
         if (size % 64)
             std::memcpy(block, bytes + size / 64 * 64, size % 64);

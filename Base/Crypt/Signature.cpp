@@ -25,6 +25,7 @@ static std::vector<u8> MakeSignedMessage(const void* image, u32 size, u32 releas
     return message;
 }
 
+// Reads a public key from hexadecimal digits. Returns false if the text isn't one.
 static bool ParseKey(const char16_t* text, u8 key[CptPublicKeySize]) {
     std::string hex = text ? StrToUtf8(text) : "";
     size_t length = 0;
@@ -53,11 +54,13 @@ u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t
 void CptSignImage(const void* image, u32 size, const u32* build, u32 release,
                   const u8 secretKey[CptSecretKeySize], u8 signature[CptSignatureSize]) {
     std::vector<u8> message = MakeSignedMessage(image, size, release, build);
-    ASSERT(crypto_sign_detached(signature, nullptr, message.data(), message.size(), secretKey) == 0);
+    const int result = crypto_sign_detached(signature, nullptr, message.data(), message.size(), secretKey);
+    ASSERT(result == 0);
     const Trailer trailer = {release, TAG};
     std::memcpy(signature + crypto_sign_BYTES, &trailer, sizeof trailer);
 }
 
 void CptSignKeyFromSeed(const u8 seed[32], u8 publicKey[CptPublicKeySize], u8 secretKey[CptSecretKeySize]) {
-    ASSERT(crypto_sign_seed_keypair(publicKey, secretKey, seed) == 0);
+    const int result = crypto_sign_seed_keypair(publicKey, secretKey, seed);
+    ASSERT(result == 0);
 }

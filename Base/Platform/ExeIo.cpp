@@ -47,7 +47,7 @@ void ExeIoShutdownAtExit() {
 
 void ExeIoStart() {
     ExeIoShutdownAtExit();
-    W9xThreadStart();
+    W9xThreadStartPool();
 }
 
 void ExeIoChangeCounter(u32 index, s32 change) {

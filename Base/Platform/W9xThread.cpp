@@ -138,7 +138,7 @@ void W9xPool::RunWorker(u32 worker) {
         hasPoller = false;
 }
 
-void W9xThreadStart() {
+void W9xThreadStartPool() {
     W9xPool& pool = Pool();
     {
         const std::lock_guard guard(pool.lock);

@@ -23,5 +23,5 @@ private:
 u32  ExeQueueJob(ExeJob* job);                  // the pool deletes the job; returns its key, never 0
 bool ExeWaitJob(u32 key, u32 timeoutMs);        // false if it is still queued or running
 
-void W9xThreadStart();                          // does nothing if the pool is running or was stopped
+void W9xThreadStartPool();                      // does nothing if the pool is running or was stopped
 void W9xThreadStop(u32 timeoutMs);              // for good: runs all queued jobs, then ends the workers

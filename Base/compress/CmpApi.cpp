@@ -24,9 +24,9 @@ void CmpCompress(void* destination, u32* destinationSize, const void* source, u3
     CmpBitWriter output(destination, sourceSize);
     output.Write(withReference, 4);
     if (withReference)
-        CmpDictReference(output, data, sourceSize, static_cast<const u8*>(reference), referenceSize);
+        CmpDictCompressWithReference(output, data, sourceSize, static_cast<const u8*>(reference), referenceSize);
     else
-        CmpDictPlain(output, data, sourceSize);
+        CmpDictCompress(output, data, sourceSize);
     *destinationSize = output.Finish();
 
     // Store data unchanged if compressing it saves less than 4 bytes.
@@ -44,6 +44,7 @@ bool CmpDecompress(void* destination, u32 destinationSize, const void* source, u
     ASSERT(!Overlap(destination, destinationSize, source, sourceSize));
     ASSERT(!Overlap(destination, destinationSize, reference, referenceSize));
 
+    // Data of the same size wasn't compressed.
     if (sourceSize == destinationSize) {
         if (sourceSize)
             std::memcpy(destination, source, sourceSize);

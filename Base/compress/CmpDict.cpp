@@ -84,6 +84,7 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
+        // A match that is longer than GoodCopy shortens the search even if it doesn't beat `lengthToBeat`.
         u32 bestLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 count = 1; distance <= CmpWindow; ++count) {
             if (count % SearchStep == 0 && (bestLength > GoodCopy || count == SearchLimit))
@@ -149,6 +150,7 @@ private:
 
     static u32 GetOffsetSymbol(s32 offset) { return 2 * CmpMagnitudeCode(u32(std::abs(offset))) + (offset <= 0); }
 
+    // Adds a symbol, and writes the block if it has become large enough.
     void Add(u16 symbol) {
         m_symbols.push_back(symbol);
         u32 symbolCount = u32(m_symbols.size());
@@ -173,6 +175,7 @@ private:
     u32 m_previousCopyCount = 0;    // before the last CmpBlockUnit symbols
 };
 
+// Writes the code tables and all symbols, then begins a new block.
 void Block::Write() {
     if (m_symbols.empty())
         return;
@@ -194,6 +197,8 @@ void Block::Write() {
         m_output.Write(code.bits, code.length);
         m_output.Write(value - CmpMagnitudeBase(magnitudeCode), CmpMagnitudeBits(magnitudeCode));
     };
+
+    // The distances and offsets are stored separately, in the order of the copies.
     auto distance = m_distances.begin();
     auto offset = m_offsets.begin();
     for (u32 symbol : m_symbols) {
@@ -277,36 +282,39 @@ private:
 
 } // namespace
 
-void CmpDictPlain(CmpBitWriter& output, const u8* data, u32 size) {
+void CmpDictCompress(CmpBitWriter& output, const u8* data, u32 size) {
     output.Write(MinCopy - 1, 4);
     auto history = std::make_unique<History>(data, size);
     Block block(output, false);
 
-    Match pending;              // starts at the previous byte, and is used unless a longer match starts at this one
-    for (u32 i = 0; i < size && !output.IsFull();) {
-        Match match = history->Search(i, pending.length);
-        if (pending.length && pending.length >= match.length) {
-            block.AddCopy(pending.length, pending.source);
-            u32 end = i - 1 + pending.length;
-            history->AddRange(i, end);
-            i = end;
-            pending = {};
+    // A match is only used if none that begins one byte later is longer. So at each position, `previous` is the match
+    // that begins at the byte before it.
+    Match previous;
+    for (u32 position = 0; position < size && !output.IsFull();) {
+        const Match match = history->Search(position, previous.length);
+        if (previous.length && previous.length >= match.length) {
+            block.AddCopy(previous.length, previous.source);
+            const u32 end = position - 1 + previous.length;
+            history->AddRange(position, end);
+            position = end;
+            previous = {};
             continue;
         }
-        if (pending.length)
-            block.AddLiteral(data[i - 1]);
+        if (previous.length)
+            block.AddLiteral(data[position - 1]);       // instead of the shorter match
         else if (!match.length)
-            block.AddLiteral(data[i]);
-        history->Add(i);
-        pending = match;
-        ++i;
+            block.AddLiteral(data[position]);
+        history->Add(position);
+        previous = match;
+        ++position;
     }
-    if (pending.length)
-        block.AddCopy(pending.length, pending.source);
+    if (previous.length)
+        block.AddCopy(previous.length, previous.source);
     block.Write();
 }
 
-void CmpDictReference(CmpBitWriter& output, const u8* data, u32 size, const u8* reference, u32 referenceSize) {
+void CmpDictCompressWithReference(CmpBitWriter& output, const u8* data, u32 size, const u8* reference,
+                                  u32 referenceSize) {
     output.Write(MinCopy - 1, 4);
     output.Write(MinReferenceCopy - 1, 4);
     auto history = std::make_unique<History>(data, size);
@@ -315,48 +323,50 @@ void CmpDictReference(CmpBitWriter& output, const u8* data, u32 size, const u8* 
 
     // The position in the reference that the decompressor expects (CmpFormat.h), and that of the last copy from there.
     s32 expectedSource = 0, lastSource = 0;
-    // A copy that starts at the previous byte, and is used unless a longer one starts at this one.
-    struct { Match match; bool isFromReference; s32 offset, nextExpectedSource; } pending = {};
-    auto addPendingCopy = [&] {
-        if (pending.isFromReference) {
-            block.AddReferenceCopy(pending.match.length, pending.offset);
-            lastSource = s32(pending.match.source);
+
+    // As in CmpDictCompress, a copy is only used if none that begins one byte later is longer. This is the copy that
+    // begins at the byte before `position`.
+    struct { Match match; bool isFromReference; s32 offset, nextExpectedSource; } previous = {};
+    auto addPreviousCopy = [&] {
+        if (previous.isFromReference) {
+            block.AddReferenceCopy(previous.match.length, previous.offset);
+            lastSource = s32(previous.match.source);
         } else {
-            block.AddCopy(pending.match.length, pending.match.source);
+            block.AddCopy(previous.match.length, previous.match.source);
         }
-        expectedSource = pending.nextExpectedSource;
+        expectedSource = previous.nextExpectedSource;
     };
-    for (u32 i = 0; i < size && !output.IsFull();) {
+    for (u32 position = 0; position < size && !output.IsFull();) {
         // Between matches of the same length, prefer the one in the history.
-        Match referenceMatch = index.Search(data, i, size);
-        u32 lengthToBeat = std::max(pending.match.length, referenceMatch.length ? referenceMatch.length - 1 : 0);
-        Match historyMatch = history->Search(i, lengthToBeat);
+        Match referenceMatch = index.Search(data, position, size);
+        u32 lengthToBeat = std::max(previous.match.length, referenceMatch.length ? referenceMatch.length - 1 : 0);
+        Match historyMatch = history->Search(position, lengthToBeat);
         u32 bestLength = std::max(historyMatch.length, referenceMatch.length);
-        if (pending.match.length && pending.match.length >= bestLength) {
-            addPendingCopy();
-            u32 end = i - 1 + pending.match.length;
-            history->AddRange(i, end);
-            i = end;
-            pending = {};
+        if (previous.match.length && previous.match.length >= bestLength) {
+            addPreviousCopy();
+            u32 end = position - 1 + previous.match.length;
+            history->AddRange(position, end);
+            position = end;
+            previous = {};
             continue;
         }
-        if (pending.match.length)
-            block.AddLiteral(data[i - 1]);
+        if (previous.match.length)
+            block.AddLiteral(data[position - 1]);       // instead of the shorter match
         else if (!bestLength)
-            block.AddLiteral(data[i]);
-        history->Add(i);
+            block.AddLiteral(data[position]);
+        history->Add(position);
         if (historyMatch.length >= referenceMatch.length) {
-            pending = {historyMatch, false, 0, expectedSource + s32(historyMatch.length)};
+            previous = {historyMatch, false, 0, expectedSource + s32(historyMatch.length)};
         } else {
             s32 source = s32(referenceMatch.source);
             bool isNearLast = std::abs(source - lastSource) < s32(MaxReferenceCopy) + 1;
-            pending = {referenceMatch, true, source - expectedSource,
-                       (isNearLast ? source : expectedSource) + s32(referenceMatch.length)};
+            previous = {referenceMatch, true, source - expectedSource,
+                        (isNearLast ? source : expectedSource) + s32(referenceMatch.length)};
         }
         ++expectedSource;
-        ++i;
+        ++position;
     }
-    if (pending.match.length)
-        addPendingCopy();
+    if (previous.match.length)
+        addPreviousCopy();
     block.Write();
 }

@@ -2,5 +2,6 @@
 #include "Base/compress/CmpHuff.h"
 
 // Compress the data and write the stream without its first field, the mode. They stop early if `output` is full.
-void CmpDictPlain(CmpBitWriter& output, const u8* data, u32 size);
-void CmpDictReference(CmpBitWriter& output, const u8* data, u32 size, const u8* reference, u32 referenceSize);
+void CmpDictCompress(CmpBitWriter& output, const u8* data, u32 size);
+void CmpDictCompressWithReference(CmpBitWriter& output, const u8* data, u32 size, const u8* reference,
+                                  u32 referenceSize);

@@ -115,7 +115,7 @@ public:
         return true;
     }
 
-    // Merges entries: where the looked up bits contain the codes of two literals, one lookup returns both.
+    // Where the looked up bits contain the codes of two literals, makes one lookup return both.
     void JoinLiterals() {
         Entry single[FastSize];
         std::copy_n(m_fast, FastSize, single);
@@ -129,6 +129,7 @@ public:
         }
     }
 
+    // Returns the entry of the code that these bits begin with.
     Entry Lookup(u64 bits) const {
         Entry entry = m_fast[bits >> (64 - FastBits)];
         return entry == LongCode ? LookupLong(bits) : entry;
@@ -159,14 +160,15 @@ using RunTable = CodeTable<9, 256>;
 const RunTable& GetRunTable() {
     static const RunTable table = [] {
         RunTable result;
-        ASSERT(result.Build(CmpRunLengths, 256, [](u32 i) { return MakeEntry(IsLiteral, i); }));
+        const bool isBuilt = result.Build(CmpRunLengths, 256, [](u32 i) { return MakeEntry(IsLiteral, i); });
+        ASSERT(isBuilt);
         return result;
     }();
     static_assert(std::is_trivially_destructible_v<RunTable>, "threads may still decompress while the program exits");
     return table;
 }
 
-// Returns false if the code table is corrupt.
+// Reads a code table (see CmpFormat.h). Returns false if it is corrupt.
 template <typename Table, typename Describe>
 bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe describe) {
     u8 lengths[CmpReferenceSymbols];
@@ -230,6 +232,7 @@ struct Tables<true> : Tables<false> {
     CodeTable<9, CmpOffsetSymbols> offsets;
 };
 
+// Decompresses a stream after its mode. Returns false if it is corrupt.
 template <bool WithReference>
 bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
     const u32 minCopy = input.Read(4) + 1;
@@ -271,6 +274,8 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
              --remainingSymbols) {
             bits.Refill();
             Entry symbol = tables->symbols.Lookup(bits.Bits());
+
+            // One or two literals
             if (symbol & IsLiteral) {
                 *output++ = u8(Value(symbol));
                 if (symbol & HasTwoLiterals) {
@@ -285,6 +290,8 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
                 bits.Skip(CodeLength(symbol));
                 continue;
             }
+
+            // A copy: first its length, then where to copy from
             if (symbol & IsSpecial)
                 return false;
             bits.Skip(CodeLength(symbol));

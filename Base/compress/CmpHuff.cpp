@@ -32,31 +32,18 @@ bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes) {
     return true;
 }
 
-u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
-    ASSERT(count <= 0xFFFF);
-    while (count && !frequencies[count - 1])
-        --count;
-    std::memset(lengths, 0, count);
+namespace {
+struct Leaf { u32 frequency; u32 symbol; };         // a symbol that occurs
+}
 
-    // The symbols that occur, from the most frequent to the rarest. Equally frequent ones are sorted by number.
-    struct Leaf { u32 frequency; u32 symbol; };
-    std::vector<Leaf> leaves;
-    leaves.reserve(count);
-    for (u32 i = 0; i < count; ++i)
-        if (frequencies[i])
-            leaves.push_back({frequencies[i], i});
-    u32 leafCount = u32(leaves.size());
-    if (leafCount < 2)
-        return count;
-    std::sort(leaves.begin(), leaves.end(), [](const Leaf& a, const Leaf& b) {
-        return a.frequency != b.frequency ? a.frequency > b.frequency : a.symbol < b.symbol;
-    });
-
-    // The nodes of the Huffman tree, in ascending order of weight. Each step adds either the rarest remaining leaf, or
-    // a parent for the two lightest nodes that don't have one yet.
+// Builds the Huffman tree for leaves that are sorted from the most frequent to the rarest. Returns how many of them are
+// at each depth.
+static std::vector<u32> CountLeavesAtDepths(const std::vector<Leaf>& leaves) {
+    // The nodes are in ascending order of weight. Each step adds either the rarest remaining leaf, or a parent for the
+    // two lightest nodes that don't have one yet.
     struct Node { u64 weight; u32 parent; bool isLeaf; };
     std::vector<Node> nodes;
-    const u32 nodeCount = 2 * leafCount - 1;
+    const u32 leafCount = u32(leaves.size()), nodeCount = 2 * leafCount - 1;
     nodes.reserve(nodeCount);
     u32 remainingLeaves = leafCount;
     auto addLeaf = [&] { nodes.push_back({leaves[--remainingLeaves].frequency, 0, true}); };
@@ -74,16 +61,20 @@ u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
         }
     }
 
+    // The root is the last node, and parents come after their children.
     std::vector<u32> depths(nodes.size(), 0);
-    std::vector<u32> leavesAtDepth(leafCount + 1, 0);
-    for (u32 i = u32(nodes.size()) - 1; i-- > 0;)
+    for (u32 i = nodeCount - 1; i-- > 0;)
         depths[i] = depths[nodes[i].parent] + 1;
-    for (u32 i = 0; i < nodes.size(); ++i)
+    std::vector<u32> leavesAtDepth(leafCount + 1, 0);
+    for (u32 i = 0; i < nodeCount; ++i)
         leavesAtDepth[depths[i]] += nodes[i].isLeaf;
+    return leavesAtDepth;
+}
 
-    // Move leaves that are too deep, in pairs: one replaces their parent, the other becomes the sibling of a leaf that
-    // is higher in the tree.
-    for (u32 depth = leafCount; depth > CmpMaxCodeLength; --depth) {
+// Moves leaves that are too deep, in pairs: one replaces their parent, the other becomes the sibling of a leaf that is
+// higher in the tree.
+static void LimitDepth(std::vector<u32>& leavesAtDepth) {
+    for (u32 depth = u32(leavesAtDepth.size()) - 1; depth > CmpMaxCodeLength; --depth) {
         while (leavesAtDepth[depth]) {
             u32 newDepth = depth - 2;
             while (!leavesAtDepth[newDepth])
@@ -94,19 +85,41 @@ u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
             leavesAtDepth[newDepth + 1] += 2;
         }
     }
+}
+
+u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
+    ASSERT(count <= 0xFFFF);
+    while (count && !frequencies[count - 1])
+        --count;
+    std::memset(lengths, 0, count);
+
+    std::vector<Leaf> leaves;
+    leaves.reserve(count);
+    for (u32 i = 0; i < count; ++i)
+        if (frequencies[i])
+            leaves.push_back({frequencies[i], i});
+    if (leaves.size() < 2)
+        return count;               // a single symbol needs no bits
+    std::sort(leaves.begin(), leaves.end(), [](const Leaf& a, const Leaf& b) {
+        return a.frequency != b.frequency ? a.frequency > b.frequency : a.symbol < b.symbol;
+    });
+    std::vector<u32> leavesAtDepth = CountLeavesAtDepths(leaves);
+    LimitDepth(leavesAtDepth);
 
     // The most frequent symbols get the shortest codes.
     u32 leafIndex = 0;
-    for (u32 depth = 1; leafIndex < leafCount; ++depth)
+    for (u32 depth = 1; leafIndex < leaves.size(); ++depth)
         for (u32 i = 0; i < leavesAtDepth[depth]; ++i)
             lengths[leaves[leafIndex++].symbol] = u8(depth);
     return count;
 }
 
+// Returns the codes of the bytes that describe a code table.
 static const CmpCode* GetRunCodes() {
     static const auto codes = [] {
         std::array<CmpCode, 256> result;
-        ASSERT(CmpAssignCodes(CmpRunLengths, 256, result.data()));
+        const bool isValid = CmpAssignCodes(CmpRunLengths, 256, result.data());
+        ASSERT(isValid);
         return result;
     }();
     return codes.data();
@@ -115,18 +128,20 @@ static const CmpCode* GetRunCodes() {
 void CmpWriteCodeTable(CmpBitWriter& output, const u32* frequencies, u32 count, CmpCode* codes) {
     u8 lengths[CmpReferenceSymbols];
     ASSERT(count <= CmpReferenceSymbols);
-    u32 codedCount = CmpBuildLengths(frequencies, count, lengths);
-    ASSERT(CmpAssignCodes(lengths, codedCount, codes));
+    const u32 codedCount = CmpBuildLengths(frequencies, count, lengths);
+    const bool isValid = CmpAssignCodes(lengths, codedCount, codes);
+    ASSERT(isValid);
 
+    // Write the lengths from the last to the first. Equal ones in a row share a byte (see CmpFormat.h).
     const CmpCode* runCodes = GetRunCodes();
     output.Write(codedCount, 16);
     for (u32 remainingCount = codedCount; remainingCount;) {
-        u8 length = lengths[remainingCount - 1];
+        const u8 length = lengths[remainingCount - 1];
         u32 repeats = 1;
         while (repeats < 8 && repeats < remainingCount && lengths[remainingCount - 1 - repeats] == length)
             ++repeats;
-        const CmpCode& code = runCodes[length + (repeats - 1) * 32];
-        output.Write(code.bits, code.length);
+        const u32 run = length + 32 * (repeats - 1);
+        output.Write(runCodes[run].bits, runCodes[run].length);
         remainingCount -= repeats;
     }
 }
