@@ -136,6 +136,8 @@ void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc) 
 u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize) {
     ASSERT(id);
     BeginChange(archive);
+
+    // Find the stream's entry, or create it.
     const u32 head = archive->directory.Find(id);
     u32 index;
     if (!head) {
@@ -146,6 +148,7 @@ u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u3
         if (!index)
             index = archive->table.NewStream(head, stream);
     }
+
     u64 offset = archive->table.SetData(index, size, trailerSize, Crc32(0, data, size));
     if (size)
         archive->io.QueueWrite(data, offset, size);

@@ -11,6 +11,8 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
     m_records = std::move(records);
     m_links.resize(m_records.size());
     m_buckets.assign(std::bit_ceil(std::max<size_t>(m_records.size(), 16)), {});
+
+    // Link the records that are in use, and clear the others.
     for (u32 i = 0; i < m_records.size(); ++i) {
         DirRecord& record = m_records[i];
         if (record.fileId && FindRecord(record.fileId) != None) {

@@ -20,6 +20,7 @@ bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
     m_freed.clear();
     m_retired.clear();
 
+    // The gaps between the extents in use are free.
     std::ranges::sort(used, {}, &Extent::offset);
     for (const Extent& extent : used) {
         if (extent.offset < m_end)

@@ -83,6 +83,7 @@ bool ArchiveTable::Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSiz
     if (!MarkFileEntries(entries, belongsToFile))
         return false;
 
+    // Entries that belong to no file have to be free.
     std::vector<u32> freeEntries;
     for (u32 i = MFT_FIRST_FILE; i < count; ++i) {
         if (belongsToFile[i])

@@ -675,7 +675,7 @@ void* ExeFileStreamGetData(ArchiveStream* openStream, u32* length) {
     if (buffer->isCorrupt) {
         LogPrintf(LOG_ERROR, "File 0x%x stream 0x%x is corrupt", openStream->id, openStream->stream);
         if (openStream->file->writable)
-            ArchiveMarkVerify(openStream->file->archive);
+            ArchiveMarkVerify(openStream->file->archive);       // its next opening deletes corrupt files
     }
     *length = buffer->length;
     return buffer->Data();

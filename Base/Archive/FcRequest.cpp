@@ -509,6 +509,7 @@ void FcOnStored(u32 versionId) {
     RequestMissingFiles();
 }
 
+// Requests a corrupt file again: first the whole file instead of a patch, then from another server.
 void FcReportCorrupt(u32 versionId) {
     const auto found = s.files.find(versionId);
     if (found == s.files.end())
@@ -544,6 +545,7 @@ void FcShutdown() {
     if (!s.listTimer)
         return;
     FcSrvShutdown();
+    // Destroying the timer waits for its callback, which needs the lock. So remove the timer first, under the lock.
     std::unique_lock lock(FcLock);
     ExeTimer* const listTimer = s.listTimer;
     s.listTimer = nullptr;

@@ -261,6 +261,7 @@ bool Read(T& value, const u8* message, u32 size) {
     return true;
 }
 
+// The server answers FC_HELLO with the current versions.
 bool OnVersions(Server& server, const u8* message, u32 size) {
     FcVersionsMessage versions;
     if (!Read(versions, message, size))
@@ -525,6 +526,8 @@ void FcSrvShutdown() {
             ExeSocketShutdown(server->socket);
     ExeSocketClose(OnSocket, 0);
     ExeAddrCancelLookup(OnAddresses, 0);
+
+    // The end of each connection and look-up is still reported. Wait for that, since the callbacks use the servers.
     s.changed.wait(lock, [] {
         return !s.pendingLookUps && std::ranges::all_of(s.servers, [](const auto& server) { return IsIdle(*server); });
     });

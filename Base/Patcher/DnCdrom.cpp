@@ -26,6 +26,7 @@ struct Disc {
     u32 chapter;                            // which campaign the set of discs installs
 };
 
+// Reads which disc is in the drive. Returns nothing if there is none.
 std::optional<Disc> ReadDisc(const char16_t* folder) {
     char16_t path[OsPathMax];
     PathJoin(path, folder, u"..\\CDROM.ini", OsPathMax);
@@ -105,12 +106,29 @@ struct CopyProgress {
     u64 earlierBytes, discBytes, totalBytes;        // copied from earlier discs, to copy from this one and from all
 };
 
+// Called while a disc is copied. Returns false to cancel.
 bool OnProgress(void* user, u64 done, u64 total) {
     const CopyProgress& progress = *static_cast<const CopyProgress*>(user);
     const u64 copiedFromDisc = total ? u64(f64(done) / f64(total) * f64(progress.discBytes)) : progress.discBytes;
     const u64 copiedBytes = progress.earlierBytes + copiedFromDisc;
     const u64 percent = progress.totalBytes ? copiedBytes * 100 / progress.totalBytes : 0;
     return progress.dialog.UpdateProgress(u32(std::min<u64>(percent, 100)));
+}
+
+// Asks the player for a disc until it is in the drive. With `firstDisc`, it has to belong to the same set. Returns null
+// if the player closes the window.
+HandlePtr<HArchive> WaitForDisc(InstallDialog& dialog, const char16_t* folder, u32 number,
+                                const std::optional<Disc>& firstDisc, Disc& disc) {
+    for (;;) {
+        const std::optional<Disc> inserted = ReadDisc(folder);
+        if (inserted && inserted->number == number && (!firstDisc || inserted->chapter == firstDisc->chapter)) {
+            disc = *inserted;
+            if (HandlePtr<HArchive> archive{OpenDisc(folder, number)})
+                return archive;
+        }
+        if (!dialog.AskForDisc(number))
+            return {};
+    }
 }
 
 }  // namespace
@@ -128,30 +146,22 @@ bool DnCdromInstall() {
     std::optional<Disc> firstDisc;
     u64 copiedBytes = 0;
     for (u32 number = 1; !firstDisc || number <= firstDisc->count; ++number) {
-        // Ask the player for the disc until it is in the drive.
-        std::optional<Disc> disc;
-        HandlePtr<HArchive> archive;
-        for (;;) {
-            disc = ReadDisc(folder);
-            if (disc && disc->number == number && (!firstDisc || disc->chapter == firstDisc->chapter))
-                archive.reset(OpenDisc(folder, number));
-            if (archive)
-                break;
-            if (!dialog.AskForDisc(number))
-                return false;
-        }
+        Disc disc;
+        const HandlePtr<HArchive> archive = WaitForDisc(dialog, folder, number, firstDisc, disc);
+        if (!archive)
+            return false;
         if (!firstDisc)
             firstDisc = disc;
         TArray<ArchiveStreamInfo> streams;
         ExeFileListStreams(FileGetBacking(archive.get()), streams);
-        CopyProgress progress = {dialog, std::min<u64>(copiedBytes, firstDisc->totalBytes), disc->bytes,
+        CopyProgress progress = {dialog, std::min<u64>(copiedBytes, firstDisc->totalBytes), disc.bytes,
                                  firstDisc->totalBytes};
         bool isCancelled;
         ExeFileCopyStreams(FileGetBacking(archive.get()), FileGetBacking(DnGetArchive()), streams, OnProgress,
                            &progress, &isCancelled);
         if (isCancelled)
             return false;
-        copiedBytes += disc->bytes;
+        copiedBytes += disc.bytes;
     }
     InSetChapter(firstDisc->chapter);
     return true;

@@ -42,7 +42,7 @@ public:
 class ChoiceDialog final : public DnDialog {
 public:
     ChoiceDialog(const char16_t* installedPath, bool uninstall) : DnDialog(DnGetText(TEXT_TITLE).c_str()) {
-        enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };
+        enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };    // built-in texts
         constexpr DnColor linkColor = {255, 255, 255}, focusColor = {128, 220, 255};
         std::vector<DnControl> controls;
         DnAddBackground(controls);
@@ -52,12 +52,17 @@ public:
         controls.push_back(
             {DnControl::Text, {62, 204, 462, 228}, DN_BLACK, OsPathForDisplay(installedPath), DN_TEXT_MIDDLE});
         controls.push_back({DnControl::Text, {54, 236, 502, 258}, DN_WHITE, DnGetText(WHAT_NOW)});
+
+        // A link for each choice
+        const struct { u32 text; DnChoice choice; } links[] = {
+            {RUN, DnChoice::Run}, {REINSTALL, DnChoice::Reinstall}, {UNINSTALL, DnChoice::Uninstall},
+        };
         s32 top = 262;
-        for (u32 text : {RUN, REINSTALL, UNINSTALL}) {
-            if (uninstall && text == RUN)
+        for (const auto& link : links) {
+            if (uninstall && link.choice == DnChoice::Run)
                 continue;
-            controls.push_back(
-                {DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(text), 0, text - RUN + 1, focusColor});
+            controls.push_back({DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(link.text), 0,
+                                ChoiceToId(link.choice), focusColor});
             top += 24;
         }
         AddControls(std::move(controls));
@@ -68,6 +73,9 @@ public:
     }
     DnChoice choice = DnChoice::Closed;
     bool isDone = false;
+
+private:
+    static u32 ChoiceToId(DnChoice choice) { return u32(choice) + 1; }      // 0 isn't a valid id
 };
 
 }  // namespace
@@ -146,12 +154,14 @@ void DnDialog::SetExclusiveBits(DnControl* control, u32 bits) {
     }
 }
 
+// Called when the mouse button or a key is pressed on a control, or outside all controls (null).
 void DnDialog::Press(DnControl* control) {
     KillTimer();
     if (control && control->bits & DN_CAN_PRESS)
         SetExclusiveBits(control, DN_PRESSED);
 }
 
+// Called when the mouse button or the key is released. Activates the control if it is the one that was pressed.
 void DnDialog::Release(DnControl* control) {
     const u32 id = control && control->bits & DN_PRESSED ? control->id : 0;
     SetExclusiveBits(nullptr, DN_PRESSED);
@@ -164,7 +174,7 @@ void DnDialog::MoveFocus(bool backwards) {
         return;
     const size_t count = m_controls.size();
     const DnControl* focused = FindControl(DN_FOCUSED);
-    size_t index = backwards ? 0 : count - 1;
+    size_t index = backwards ? 0 : count - 1;               // the next one is the last or the first control
     if (focused)
         index = size_t(focused - m_controls.data());
     for (size_t tries = 0; tries < count; ++tries) {
@@ -199,6 +209,7 @@ void DnDialog::Input(const OsInputRecord& record) {
     case OsInputButtonDown: Press(HitTest(record.x, record.y)); break;
     case OsInputButtonUp: Release(HitTest(record.x, record.y)); break;
     case OsInputMouseMove: {
+        // Underline the control under the pointer. If it stays there, the control also gets the focus.
         DnControl* hovered = HitTest(record.x, record.y);
         if (hovered && !(hovered->bits & DN_CAN_HOVER))
             hovered = nullptr;
@@ -231,13 +242,13 @@ void DnDialog::Paint(u8* pixels, u32 width, f64 scale) {
 void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edge) {
     const auto toPixels = [this](s32 coordinate) { return s32(std::lround(coordinate * m_scale)); };
     const HostRect rect = {toPixels(area.left), toPixels(area.top), toPixels(area.right), toPixels(area.bottom)};
-    edge = toPixels(edge);
+    const s32 edgeWidth = toPixels(edge);
     for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, toPixels(s32(m_height))); ++y)
         for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, toPixels(s32(m_width))); ++x) {
             s32 shade = 0;
-            if (x >= rect.right - edge || y >= rect.bottom - edge)
+            if (x >= rect.right - edgeWidth || y >= rect.bottom - edgeWidth)
                 shade = -std::abs(bevel);
-            else if (x < rect.left + edge || y < rect.top + edge)
+            else if (x < rect.left + edgeWidth || y < rect.top + edgeWidth)
                 shade = bevel;
             u8* pixel = m_pixels + (size_t(y) * m_stride + size_t(x)) * 3;
             const u8 channels[] = {color.b, color.g, color.r};
@@ -255,6 +266,7 @@ void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 thickness) {
     Blend({r.right - thickness, r.top + thickness, r.right, r.bottom - thickness}, color);
 }
 
+// Draws a text: with DN_TEXT_WRAP as many lines as fit into the rectangle, otherwise one.
 void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
     u32 size = 0, variant = 0;                              // as in `m_fonts`
     if (flags & DN_TEXT_22)

@@ -14,8 +14,11 @@
 
 namespace {
 
-constexpr u32 KEEP_FLAGS = DN_KEEP | DN_KEEP_FOR_MAP;
+constexpr u32 KEEP_FLAGS = DN_KEEP | DN_KEEP_FOR_MAP;   // requests with one of these are interrupted by DnSetSuspended
 constexpr u32 FLUSH_INTERVAL_MS = 5'000;    // between commits while the progress of downloads is tracked
+
+// The priorities of requests that nothing is waiting for. More urgent ones are described with FileUse.
+constexpr u32 PRIORITY_LOW = 0, PRIORITY_NORMAL = 1, PRIORITY_ABOVE_NORMAL = FILE_USE_SOUND;
 
 // A request with one of KEEP_FLAGS, which is made again after DnSetSuspended.
 struct KeptRequest {
@@ -43,22 +46,28 @@ struct Requests {
     std::vector<DnLoadedProc> callbacksToRun;               // by CallAndRemove, from the last to the first
 
     bool isTracking = false;
-    bool isOpen = false, isLowForbidden = false;
+    bool isOpen = false;                    // more requests will follow
+    bool isLowForbidden = false;            // DN_LOW isn't allowed, since the progress would include these files
     DnProgress progress;
     u32 flushedMs = 0;
 };
 Requests s;
 
+bool IsPlaying(DnMode mode) { return mode != DnMode::Start && mode != DnMode::Loading; }
+
+// Requests files from the file cache. Returns the request's id, or 0 if it has to wait because of DnSetSuspended.
 u32 Request(const std::vector<u32>& fileIds, u32 flags) {
-    ASSERT(!(flags & DN_LOW) || (flags & KEEP_FLAGS && !s.isLowForbidden));
-    if (s.isSuspended && flags & KEEP_FLAGS)
+    const bool isInterruptible = flags & KEEP_FLAGS;
+    if (flags & DN_LOW)
+        ASSERT(isInterruptible && !s.isLowForbidden);
+    if (s.isSuspended && isInterruptible)
         return 0;
     s.isActive = true;
-    u32 priority = 1;
+    u32 priority = PRIORITY_NORMAL;
     if (flags & DN_HIGH)
         priority = FileGetPriorityFor(FILE_USE_REQUESTED);
     else if (flags & DN_LOW)
-        priority = 0;
+        priority = PRIORITY_LOW;
     u32 options = 0;
     if (flags & DN_ONLY_NAMED)
         options |= FcOnlyNamed;
@@ -113,9 +122,9 @@ void RequestMissingFiles() {
 void RequestRemainingFiles() {
     constexpr u32 maxPending = 64;
     constexpr u64 minFreeSpace = 1 << 30;       // bytes, also for files that the game needs immediately
-    FcProgress progress;
-    if (!s.remainingStart || s.isSuspended || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.isLowForbidden)
+    if (!s.remainingStart || s.isSuspended || !IsPlaying(s.mode) || s.isLowForbidden)
         return;
+    FcProgress progress;
     FcGetProgress(progress);
     if (progress.created - progress.finished > maxPending ||
         OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < minFreeSpace)
@@ -139,6 +148,7 @@ void CallAndRemove(std::vector<DnLoadedProc>& functions) {
     }
 }
 
+// Does the work of DnPoll and DnPollEx: updates the requests, calls the callbacks that are due and returns the state.
 FcState Poll(FcProgress& progress) {
     DnUpdate();
     if (s.isTracking && ExeTimeGetMs() - s.flushedMs >= FLUSH_INTERVAL_MS) {
@@ -161,17 +171,17 @@ FcState Poll(FcProgress& progress) {
 }  // namespace
 
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags) {
-    if (count && DnIsEnabled()) {
-        if (s.mode == DnMode::Start || flags != s.batchFlags)
-            DnFlushBatch();
-        if (s.mode == DnMode::Start) {
-            RequestAndKeep({fileIds, fileIds + count}, flags);
-        } else {
-            s.batch.insert(s.batch.end(), fileIds, fileIds + count);
-            s.batchFlags = flags;
-            return;
-        }
+    const bool hasFiles = count && DnIsEnabled();
+    if (hasFiles && (s.mode == DnMode::Start || flags != s.batchFlags))
+        DnFlushBatch();
+    if (hasFiles && s.mode != DnMode::Start) {
+        // Collect the files of a frame for a single request. DnFlushBatch also handles DN_LAST.
+        s.batch.insert(s.batch.end(), fileIds, fileIds + count);
+        s.batchFlags = flags;
+        return;
     }
+    if (hasFiles)
+        RequestAndKeep({fileIds, fileIds + count}, flags);
     if (flags & DN_LAST)
         s.isOpen = false;
 }
@@ -200,10 +210,12 @@ void DnSetMode(DnMode mode) {
     s.mode = mode;
     if (!DnIsEnabled())
         return;
-    const bool isPlaying = mode != DnMode::Start && mode != DnMode::Loading;
-    u32 lowestPriority = 1;
+    // While the player plays, files that nothing is waiting for are only stored as received. But if all files are
+    // downloaded then, they also have to be prepared.
+    const bool isPlaying = IsPlaying(mode);
+    u32 lowestPriority = PRIORITY_NORMAL;
     if (isPlaying)
-        lowestPriority = DownloadsAllFiles() ? 0 : 2;
+        lowestPriority = DownloadsAllFiles() ? PRIORITY_LOW : PRIORITY_ABOVE_NORMAL;
     FcSetMode({lowestPriority, isPlaying, mode == DnMode::World});
     if (mode == DnMode::World && DownloadsAllFiles())
         s.remainingStart = 0;
@@ -224,6 +236,7 @@ void DnSetSuspended(bool on) {
             kept.request = Request(kept.fileIds, kept.flags);
         return;
     }
+    // Interrupt all requests that aren't done.
     s.kept.remove_if([](const KeptRequest& kept) {
         return kept.request && FcGetRequestState(kept.request) == FcState::Done;
     });

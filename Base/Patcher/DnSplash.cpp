@@ -47,7 +47,7 @@ std::u16string DescribeProgress(const DnLoad& load) {
         if (load.bytes < 1'024'000)
             return formatText(TEXT_KILOBYTES, u32(load.bytes / 1'024), kilobytesPerSecond);
         return formatText(TEXT_MEGABYTES, u32(load.bytes / 1'024'000), u32(load.bytes / 102'400 % 10),
-                          kilobytesPerSecond);
+                          kilobytesPerSecond);          // with one decimal
     case DnPhase::Decompressing: return formatText(TEXT_DECOMPRESSING);
     case DnPhase::Loading: return formatText(TEXT_LOADING);
     case DnPhase::Failed: return formatText(TEXT_FAILED);
@@ -127,6 +127,7 @@ public:
         BeginDraw();
     }
 
+    // Updates the texts at most every 200 ms, except at the end.
     void UpdateProgress(const DnLoad& load) {
         constexpr u32 intervalMs = 200;
         const u32 nowMs = ExeTimeGetMs();
@@ -322,17 +323,24 @@ bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     return false;
 }
 
-// Installs the newest program in a folder that the player chooses, and starts it.
+// Determines the folder to install in. Doesn't ask the player if that of an earlier installation can be used again.
+// Returns false if there is no usable folder.
+bool ChooseInstallFolder(char16_t* folder, u32 capacity) {
+    const bool isInstalled = InGetInstallPath(folder, capacity);
+    InGetDefaultInstallFolder(capacity, folder);
+    const bool mustAsk = !isInstalled && s_splash;
+    if (!mustAsk && InCheckInstallFolder(capacity, folder))
+        return true;
+    return s_splash && s_splash->AskForFolder(folder, capacity);
+}
+
+// Installs the newest program in a folder that the player chooses, and starts it. Always returns false, because this
+// program then has to exit.
 bool Install(DnProgress& displayedProgress, u32 build) {
     if (s_splash && !s_splash->ShowConnected())
         return false;
     char16_t path[OsPathMax];
-    const bool isInstalled = InGetInstallPath(path, OsPathMax);
-    InGetDefaultInstallFolder(OsPathMax, path);
-    bool hasFolder = (isInstalled || !s_splash) && InCheckInstallFolder(OsPathMax, path);
-    if (!hasFolder && s_splash)
-        hasFolder = s_splash->AskForFolder(path, OsPathMax);
-    if (!hasFolder)
+    if (!ChooseInstallFolder(path, OsPathMax))
         return false;
     if (s_splash)
         s_splash->ShowInstaller(TEXT_INSTALLER_DOWNLOADING);
@@ -345,6 +353,8 @@ bool Install(DnProgress& displayedProgress, u32 build) {
     if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false))
         return Fail(TEXT_NOT_INSTALLED);
     InSetRelease(InSigned::Program, newest.release);
+
+    // If the program was installed next to the current archive, it uses that from now on.
     char16_t archive[OsPathMax];
     PathSetExt(archive, path, u".dat", OsPathMax);
     if (HostPathIsSame(archive, DnGetArchivePath().c_str()))
@@ -359,6 +369,30 @@ void ReportMissingFiles() {
     HostDebugText(missingFiles.empty()
                       ? "All content is available."
                       : StrFormat("Files that could not be downloaded: %u", u32(missingFiles.size())).c_str());
+}
+
+// Downloads the content that is needed to start, or all of it. Returns false if that fails or the player cancels it.
+bool DownloadContent(DnProgress& displayedProgress, const DnRunOptions& options) {
+    // If there is no list of the files that are needed to start, download all of them.
+    const bool wantsAll = options.onlyDownloads || ConstManifestGet(0).empty();
+    const u32 request = FcRequestFiles(ConstManifestGet(0), FcUrgent, wantsAll ? FcEverything : FcOutdated);
+    if (!WaitUntilDone(displayedProgress, [request] { return FcGetRequestState(request); }))
+        return false;
+    if (options.neededFile && !FileArchiveHasStream(nullptr, options.neededFile, 0))
+        return Fail(TEXT_NOT_CONNECTED);
+    return true;
+}
+
+// Shows a full progress bar while the game starts.
+void ShowLoading() {
+    if (!s_splash)
+        return;
+    DnLoad load;
+    load.phase = DnPhase::Loading;
+    load.percent = 100;
+    load.filesLeft = 0;
+    s_splash->UpdateProgress(load);
+    s_splash->HandleMessages();
 }
 
 // Does the work of DnRun and returns its result.
@@ -376,30 +410,20 @@ bool BringUpToDate(const DnRunOptions& options) {
     else if (!ReplaceProgram(displayedProgress, build))
         return false;
     if (options.repairs) {
-        s_splash.reset();
+        s_splash.reset();                               // the installation has its own window
         if (!DnCdromInstall())
             return false;
         ShowSplash(false);
     }
-    // If there is no list of the files that are needed to start, download all of them.
-    const bool wantsAll = options.onlyDownloads || ConstManifestGet(0).empty();
-    const u32 request = FcRequestFiles(ConstManifestGet(0), FcUrgent, wantsAll ? FcEverything : FcOutdated);
-    if (!WaitUntilDone(displayedProgress, [request] { return FcGetRequestState(request); }))
+    if (!DownloadContent(displayedProgress, options))
         return false;
-    if (options.neededFile && !FileArchiveHasStream(nullptr, options.neededFile, 0))
-        return Fail(TEXT_NOT_CONNECTED);
-    OsDeleteFile((DnGetArchivePath() + u".old").c_str());
-    if (s_splash) {
-        DnLoad done;
-        done.phase = DnPhase::Loading;
-        done.percent = 100;
-        done.filesLeft = 0;
-        s_splash->UpdateProgress(done);
-        s_splash->HandleMessages();
-    }
-    if (options.onlyDownloads)
+    OsDeleteFile((DnGetArchivePath() + u".old").c_str());       // an archive that couldn't be repaired
+    ShowLoading();
+    if (options.onlyDownloads) {
         ReportMissingFiles();
-    return !options.onlyDownloads;
+        return false;
+    }
+    return true;
 }
 
 }  // namespace

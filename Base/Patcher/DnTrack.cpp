@@ -37,6 +37,7 @@ u64 DnProgress::EstimateRemainingBytes(const FcProgress& progress) const {
     u64 averageSize = usualSize;
     if (downloadedFiles) {
         averageSize = (received - std::min<u64>(received, progress.fileReceived)) / downloadedFiles;
+        // The average of only a few files says little, so the usual size still has some weight.
         if (downloadedFiles < trustedCount)
             averageSize =
                 (averageSize * downloadedFiles + usualSize * (trustedCount - downloadedFiles)) / trustedCount;
@@ -45,14 +46,8 @@ u64 DnProgress::EstimateRemainingBytes(const FcProgress& progress) const {
     return remainingFiles * averageSize + (remainingFiles ? reserve : 0) + (progress.fileSize - progress.fileReceived);
 }
 
-// Each step of the fraction needs its part of all bytes. The fraction never gets ahead of the files that are complete.
-void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
-    if (progress.destroyed == progress.created) {
-        m_fraction = FULL;
-        return;
-    }
-
-    // Files that are completed faster than this were downloaded by an earlier run.
+// Counts the files that an earlier run had downloaded: they are completed faster than others.
+void DnProgress::UpdateInstantFiles(const FcProgress& progress, u32 nowMs) {
     constexpr u32 msPerFile = 10;
     const u32 expectedFiles = (nowMs - m_updatedMs) / msPerFile, completedFiles = progress.destroyed - m_destroyed;
     const u32 maxInstantFiles = progress.finishedWithoutDownload - m_baseline.finishedWithoutDownload;
@@ -61,11 +56,22 @@ void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     m_instantFiles = std::min(m_instantFiles, maxInstantFiles);
     m_updatedMs = nowMs;
     m_destroyed = progress.destroyed;
+}
 
+void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
+    if (progress.destroyed == progress.created) {
+        m_fraction = FULL;
+        return;
+    }
+    UpdateInstantFiles(progress, nowMs);
+
+    // The fraction never gets ahead of the files that are complete.
     const u64 ignoredFiles = m_instantFiles + m_baseline.destroyed;
     const u64 fileCount = progress.created > ignoredFiles ? progress.created - ignoredFiles : 0;
     const u64 completeCount = progress.destroyed > ignoredFiles ? progress.destroyed - ignoredFiles : 0;
     const u64 maxFraction = fileCount ? ((completeCount + 1) * FULL + fileCount / 2) / fileCount : FULL;
+
+    // Each step of the fraction needs its part of all bytes.
     const u64 received = GetReceivedBytes(progress), remainingBytes = EstimateRemainingBytes(progress);
     while (m_fraction < FULL - 1 && m_fraction < maxFraction) {
         const u64 remainingSteps = FULL - 1 - m_fraction;

@@ -28,6 +28,7 @@ public:
 
 private:
     u64  EstimateRemainingBytes(const FcProgress& progress) const;
+    void UpdateInstantFiles(const FcProgress& progress, u32 nowMs);
     void UpdateFraction(const FcProgress& progress, u32 nowMs);
     u32  UpdateRate(u64 received, u32 nowMs);
 

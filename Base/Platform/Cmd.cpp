@@ -105,6 +105,8 @@ private:
         }
     }
 
+    // Parses a word: the value of the previous option, a group of options, the name of a file with options, or an
+    // argument.
     bool ParseToken(const u16string& token) {
         if (m_optionWithoutValue) {
             SetValue(*std::exchange(m_optionWithoutValue, nullptr), token);
@@ -193,6 +195,7 @@ private:
         return option.type & CmdCaseSensitive ? a == b : StrCompareNIW(a.data(), b.data(), a.size()) == 0;
     }
 
+    // Sets the value of an option. An invalid value is reported, but parsing continues.
     void SetValue(Option& option, u16string_view value) {
         const CmdText text(value);
         const char16_t* end = text.c_str();

@@ -59,38 +59,47 @@ public:
     }
 
     void Run() {
+        Show();
+        if (m_sendThread)
+            StopSending();
+    }
+
+private:
+    void Show() {
         const std::u16string report = StrFromUtf8(m_report.c_str());
         if (!m_canMail) {
             m_texts[EXPLAIN] =
                 StrFormatW(u"Tolvane had to close because of an error. There is a report in\n%s", m_data.log);
             m_texts[CANCEL] = u"OK";
         }
-        const s32 detailsTop = m_canMail ? 121 : 69;    // without a relay, the controls for the mail are hidden
+        // Without a relay, the controls for the mail are hidden, and the details are shown in their place.
+        const bool isMailHidden = !m_canMail;
+        const s32 detailsTop = m_canMail ? 121 : 69;
         using Kind = HostControlKind;
-        const HostControl controls[] = {
+        const HostControl controls[] = {        // left, top, width, height
             {Kind::Text, ID_EXPLAIN, 10, 3, 399, 24, m_texts[EXPLAIN].c_str(), false},
-            {Kind::Text, ID_EXPLAIN_MORE, 10, 30, 399, 16, m_texts[EXPLAIN_MORE].c_str(), !m_canMail},
+            {Kind::Text, ID_EXPLAIN_MORE, 10, 30, 399, 16, m_texts[EXPLAIN_MORE].c_str(), isMailHidden},
             {Kind::Button, ID_SHOW_DETAILS, 10, 49, 66, 14, m_texts[DETAILS].c_str(), false},
-            {Kind::DefaultButton, ID_SEND, 212, 49, 120, 14, m_texts[SEND].c_str(), !m_canMail},
+            {Kind::DefaultButton, ID_SEND, 212, 49, 120, 14, m_texts[SEND].c_str(), isMailHidden},
             {Kind::Button, ID_CANCEL, 339, 49, 70, 14, m_texts[CANCEL].c_str(), false},
-            {Kind::CheckBox, ID_INCLUDE_ADDRESS, 212, 64, 185, 10, m_texts[INCLUDE_ADDRESS].c_str(), !m_canMail},
-            {Kind::Text, ID_NOTES_LABEL, 10, 73, 399, 8, m_texts[NOTES_LABEL].c_str(), !m_canMail},
-            {Kind::EditLines, ID_NOTES, 10, 84, 399, 33, u"", !m_canMail},
+            {Kind::CheckBox, ID_INCLUDE_ADDRESS, 212, 64, 185, 10, m_texts[INCLUDE_ADDRESS].c_str(), isMailHidden},
+            {Kind::Text, ID_NOTES_LABEL, 10, 73, 399, 8, m_texts[NOTES_LABEL].c_str(), isMailHidden},
+            {Kind::EditLines, ID_NOTES, 10, 84, 399, 33, u"", isMailHidden},
             {Kind::ReadLines, ID_DETAILS, 10, detailsTop, 399, 126, report.c_str(), true},
         };
         m_font = HostFontCreate("Courier New", 12, false, false);
         HostDialogRun(
             {ProductGetShortName(), 420, detailsTop + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
         HostFontDestroy(m_font);
-        if (m_sendThread) {
-            m_mailer.Stop();
-            if (HostWait(&m_sendThread, 1, 1000) != 0)
-                HostProcessExit(1);                  // it is still looking up the relay, and uses this object
-            HostWaitableClose(m_sendThread);
-        }
     }
 
-private:
+    void StopSending() {
+        m_mailer.Stop();
+        if (HostWait(&m_sendThread, 1, 1000) != 0)
+            HostProcessExit(1);                  // it is still looking up the relay, and uses this object
+        HostWaitableClose(m_sendThread);
+    }
+
     static void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 control, u32, void* user) {
         static_cast<CrashDialog*>(user)->Handle(dialog, event, control);
     }
@@ -105,8 +114,8 @@ private:
             break;
         case HostDialogEvent::Command:
             if (control == ID_SHOW_DETAILS) {
+                // The dialog grows by equal amounts at the top and the bottom. 8 dialog units are 13 pixels high.
                 constexpr s32 fullHeight = 247, shortHeight = 117;      // in dialog units, with and without the details
-                // The dialog grows by equal amounts at the top and the bottom.
                 HostDialogGrow(dialog, (fullHeight * 13 / 8 - shortHeight * 13 / 8) / 2);
                 HostDialogSetState(dialog, ID_SHOW_DETAILS, false, false);
                 HostDialogSetState(dialog, ID_DETAILS, true, true);
@@ -127,6 +136,7 @@ private:
         }
     }
 
+    // Sends the mail on another thread. While it does that, the button "Send" shows a countdown and cancels it.
     void StartSending(HostDialog* dialog) {
         char16_t notes[MAX_NOTES_LENGTH + 1];
         HostDialogGetText(dialog, ID_NOTES, notes, u32(std::size(notes)));
@@ -151,6 +161,7 @@ private:
         UpdateSending(dialog);
     }
 
+    // Called by the timer while the mail is sent. Closes the dialog when that has succeeded, and updates the countdown.
     void UpdateSending(HostDialog* dialog) {
         if (m_isFinished)
             return;

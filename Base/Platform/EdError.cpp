@@ -160,7 +160,7 @@ void EdLowerTopmostWindow() {
 
 s32 EdExceptionReport(HostFault& fault) {
     if (fault.code == HostFaultBreakpoint) {
-        ++fault.context.ip;
+        ++fault.context.ip;                     // skip the breakpoint and continue
         return -1;
     }
     BeginReport(fault.context);

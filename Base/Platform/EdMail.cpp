@@ -17,15 +17,20 @@ std::string ToMailLines(const std::string& text) {
     std::string lines;
     bool isLineStart = true;
     for (size_t i = 0; i < text.size(); ++i) {
-        if (isLineStart && text[i] == '.')
-            lines += '.';
-        isLineStart = text[i] == '\n' || (text[i] == '\r' && text[i + 1] != '\n');
-        if (text[i] == '\r' || (text[i] == '\n' && (i == 0 || text[i - 1] != '\r')))
+        const char c = text[i];
+        if (c == '\r' || c == '\n') {
             lines += "\r\n";
-        else if (text[i] != '\n')
-            lines += text[i];
+            isLineStart = true;
+            if (c == '\r' && text[i + 1] == '\n')
+                ++i;
+            continue;
+        }
+        if (isLineStart && c == '.')
+            lines += '.';
+        lines += c;
+        isLineStart = false;
     }
-    return isLineStart || text.empty() ? lines : lines + "\r\n";
+    return isLineStart ? lines : lines + "\r\n";
 }
 
 u16 ToNetworkOrder(u32 port) {
@@ -41,6 +46,7 @@ void EdMailer::Stop() {
         HostSocketShutdown(m_socket);
 }
 
+// Connects to the first address of the relay that accepts it. Returns false if there is none or Stop was called.
 bool EdMailer::Connect(const char* relay) {
     const std::string text = relay;
     const size_t colon = text.find(':');
@@ -91,6 +97,7 @@ bool EdMailer::WaitForReply(const char* pattern) {
     }
 }
 
+// Sends a mail. The relay answers each command, and its answer to the connection comes first.
 bool EdMailer::Transfer(const EdMail& mail) {
     constexpr char OK[] = "2?? ";
     if (!WaitForReply(OK) || !SendText(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !WaitForReply(OK) ||

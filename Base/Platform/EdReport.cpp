@@ -33,7 +33,7 @@ std::unique_lock<std::timed_mutex> TryLockNotes() {
     return {GetNotes().lock, std::chrono::system_clock::now() + std::chrono::milliseconds(LOCK_TIMEOUT_MS)};
 }
 
-// Reads the 16 bytes of a row. Returns false if they can't be read.
+// Reads the 16 bytes at an address. Returns false if they can't be read.
 template <typename T>
 bool ReadRow(u64 address, T (&out)[16 / sizeof(T)]) {
     return HostMemoryRead(out, reinterpret_cast<const void*>(address), sizeof out);
@@ -46,6 +46,7 @@ void AppendCharacters(EdReport& report, const u8* bytes) {
     EdReportPrintf(report, "%s\r\n", shown);
 }
 
+// Writes the memory around the address in a register, as far as it can be read.
 void AppendRegisterMemory(EdReport& report, const char* name, u64 value) {
     for (s32 offset = -32; offset < 64; offset += 16) {
         const u64 row = (value & ~3ull) + u64(s64(offset));
@@ -57,6 +58,7 @@ void AppendRegisterMemory(EdReport& report, const char* name, u64 value) {
     }
 }
 
+// Writes the machine code around the current instruction.
 void AppendCode(EdReport& report, u64 ip) {
     EdReportPrintf(report, TITLE, "Code");
     for (u64 row = ip - 32; row != ip + 64; row += 16) {
@@ -156,7 +158,7 @@ void EdReportAppendSystem(EdReport& report) {
     }
     char vendor[13] = {};
     u16 signature = 0;
-    OsGetCpuId(*reinterpret_cast<char(*)[12]>(vendor), signature);
+    OsGetCpuId(*reinterpret_cast<char(*)[12]>(vendor), signature);      // `signature`: family, model and stepping
     const HostSystem& system = HostSystemGet();
     EdReportPrintf(report, TITLE, "System");
     EdReportPrintf(report,
@@ -216,14 +218,16 @@ void EdReportAppendErrorLogs(EdReport& report) {
     size_t notesSize = 0;
     if (const auto guard = TryLockNotes())
         notesSize = GetNotes().length;
+    const size_t reservedSize = notesSize + 100;        // for what follows the lines
     const size_t remaining = EdReportSize - report.length;
-    Lines lines = {report, 0, remaining > notesSize + 100 ? remaining - notesSize - 100 : 0, {u"", u"", u"", u""}, 0};
+    Lines lines = {report, 0, remaining > reservedSize ? remaining - reservedSize : 0, {u"", u"", u"", u""}, 0};
+
+    // Measure all lines before writing them. If they don't all fit, the oldest are left out.
     const auto measure = [](void* context, LogLevel, const char16_t* text) {
         Lines& lines = *static_cast<Lines*>(context);
         if (lines.IsNew(text))
             lines.totalSize += decorationSize + StrUtf8MaxBytes(text);
     };
-    // If the lines don't all fit, the oldest are left out.
     const auto write = [](void* context, LogLevel level, const char16_t* text) {
         Lines& lines = *static_cast<Lines*>(context);
         if (!lines.IsNew(text))

@@ -68,6 +68,7 @@ void Complete(u32 id, u32 count, const u32* ips) {
     ExeIoChangeCounter(ExeIoLookupsPending, -1);
 }
 
+// The thread that waits for the look-ups and reports their results.
 u32 RunLookups(ExeThreadRecord& thread) {
     HostNetQueue* queue = static_cast<HostNetQueue*>(thread.parameter);
     HostNetMessage message;
@@ -98,6 +99,8 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
     ExeIoStart();
     Request request = {0, 0, callback, user, port, {}};
     StrCopyW(request.host, host, HOST_CAPACITY);
+
+    // The name may end with a port, which takes priority over `port`.
     std::string hostName = StrToUtf8(request.host);
     if (const size_t colon = hostName.find(':'); colon != hostName.npos) {
         if (const u16 portInName = u16(StrParseInt(hostName.c_str() + colon + 1)))
@@ -123,7 +126,7 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
     request.hostLookupId = HostLookupStart(lookups.queue, hostName.c_str(), id);
     lookups.pending.push_back(request);
     if (!request.hostLookupId)
-        HostNetQueuePost(lookups.queue, NOT_FOUND, id, 0);
+        HostNetQueuePost(lookups.queue, NOT_FOUND, id, 0);      // the callback is always called on the thread
 }
 
 void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id) {
@@ -160,7 +163,7 @@ bool ExeAddrParse(HostAddress& out, const char16_t* text, u32 port) {
     while (IsBlank(*text))
         ++text;
     const auto isAddressEnd = [&] { return !*text || *text == u':' || IsBlank(*text); };
-    u8 parts[4] = {};
+    u8 parts[4] = {};                           // parts that the text leaves out at the end are 0
     for (u32 i = 0; i < std::size(parts); ++i) {
         if (!IsDigit(*text))
             return false;

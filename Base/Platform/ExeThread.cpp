@@ -49,6 +49,7 @@ u32 RunNamedThread(void* argument) {
     return running.record->proc(*running.record);
 }
 
+// Returns true while Ctrl, Alt, Shift, D and L are pressed together.
 bool IsKeyChordDown() {
     constexpr u32 shift = 0x10, control = 0x11, alt = 0x12;
     for (const u32 key : {u32('D'), u32('L'), alt, shift, control}) {
@@ -58,6 +59,7 @@ bool IsKeyChordDown() {
     return true;
 }
 
+// Reports all threads when the player presses the keys, for example because the program hangs.
 u32 RunWatchdog(void*) {
     Threads& threads = GetThreads();
     for (;;) {
@@ -113,6 +115,7 @@ void ExeWatchdogStart(u32 set, u32 clear) {
     HostThreadStart(threads.watchdog);
 }
 
+// Ends the watchdog, then waits until all other threads have ended. If they don't, reports them.
 void ExeThreadShutdown(u32 timeoutMs) {
     Threads& threads = GetThreads();
     {

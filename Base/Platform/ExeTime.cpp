@@ -40,8 +40,10 @@ u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
     constexpr u32 toleranceMs = 100;
     const u32 counterMs = u32((count - clock.baseCount) * 1000 / clock.frequency);      // since the base
     const u32 clockMs = nowMs - clock.baseMs;
-    if (counterMs - clockMs <= toleranceMs || clockMs - counterMs <= toleranceMs) {
+    const bool clocksAgree = counterMs - clockMs <= toleranceMs || clockMs - counterMs <= toleranceMs;
+    if (clocksAgree) {
         clock.lastMs = clock.baseMs + counterMs;
+        // Let the base follow second by second, so that the differences from it never overflow.
         if (counterMs > 1000 && clockMs > 1000) {
             clock.baseCount += clock.frequency;
             clock.baseMs += 1000;
@@ -49,7 +51,8 @@ u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
         return clock.lastMs;
     }
     // One of the two clocks has jumped. Continue from the millisecond clock, but never go back.
-    if (clock.lastMs - nowMs >= 0x7FFFFFFF)
+    const bool isNowLater = clock.lastMs - nowMs >= 0x7FFFFFFF;         // the difference wraps around if it is negative
+    if (isNowLater)
         clock.lastMs = nowMs;
     clock.baseCount = count;
     clock.baseMs = clock.lastMs;

@@ -64,6 +64,7 @@ Polls& GetPolls() {
     return *polls;
 }
 
+// Sets the time of a timer. With `onlyEarlier`, a queued timer is never postponed.
 void Timers::Schedule(ExeTimer* timer, s32 delayMs, bool onlyEarlier) {
     constexpr s32 defaultDelayMs = 120'000;
     if (delayMs < 0) {
@@ -82,6 +83,7 @@ void Timers::Schedule(ExeTimer* timer, s32 delayMs, bool onlyEarlier) {
     }
 }
 
+// Calls a timer's procedure without the lock, and schedules the next call.
 void Timers::Call(std::unique_lock<std::mutex>& guard, ExeTimer* timer) {
     runningProc = timer->proc;
     guard.unlock();
@@ -134,6 +136,7 @@ void ExeTimerCreate(ExeTimer*& out, ExeTimerProc proc, s32 delayMs, void* parame
     Timers& timers = GetTimers();
     ExeIoShutdownAtExit();
     const std::lock_guard guard(timers.lock);
+    // The first timer starts the thread.
     if (!timers.thread && !timers.isStopping) {
         timers.wake = HostEventCreate(false, false);
         ASSERT(timers.wake);
@@ -146,7 +149,7 @@ void ExeTimerCreate(ExeTimer*& out, ExeTimerProc proc, s32 delayMs, void* parame
         return;
     timers.queue.Push(timer);
     if (timers.queue.Top() == timer && timers.wake)
-        HostEventSet(timers.wake);
+        HostEventSet(timers.wake);                    // the thread is waiting for a later one
 }
 
 void ExeTimerSetTime(ExeTimer* timer, s32 delayMs, u32 flags) {
@@ -176,7 +179,7 @@ void ExeTimerDestroy(ExeTimer* timer, u32 flags) {
     if (s_mustNotWait)
         FATAL("AssertCanWait");
     if (HostThreadId() != timers.threadId)            // a timer procedure can't wait for itself
-        timers.procReturned.wait(guard, [&] { return  timers.runningProc != proc; });
+        timers.procReturned.wait(guard, [&] { return timers.runningProc != proc; });
 }
 
 void ExeTimerShutdown(u32 timeoutMs) {

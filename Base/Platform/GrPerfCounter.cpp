@@ -55,6 +55,7 @@ void GrPerfEndFrame() {
     }
     ++counters.currentSecondFrames;
 
+    // At the end of a second, its totals become those that GrPerfGet returns.
     u32 nowMs = ExeTimeGetMs();
     if (nowMs - counters.secondStartMs < SECOND_MS)
         return;

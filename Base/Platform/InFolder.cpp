@@ -130,6 +130,8 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
         PathGetDir(out, program, n);
         return;
     }
+
+    // Propose the first folder that the player can write to, or else the last one.
     *out = 0;
     for (const HostFolder parent : {HostFolder::Programs, HostFolder::Documents}) {
         char16_t folder[OsPathMax];
@@ -166,7 +168,7 @@ bool InCheckInstallFolder(u32 n, char16_t* path) {
     } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE_MB) {
         message = StrFormatW(GetText(noSpaceText).c_str(), NEEDED_SPACE_MB, space);
     }
-    OsRemoveDirectoryPath(path, OsPathWithParents, created);
+    OsRemoveDirectoryPath(path, OsPathWithParents, created);        // the installation creates them again
     if (message.empty())
         return true;
     HostMessageBox(message.c_str(), GetText(badNameText).c_str(), true, false);
@@ -182,6 +184,7 @@ u32 InPrepareInstallFolder(u32 n, char16_t* path, u32& created) {
         return HostErrorBadName;
     if (const u32 error = OsCreateDirectoryPath(path, OsPathWithParents | OsPathSystemErrors, &created))
         return error;
+    // Check that files can be created there.
     char16_t probe[OsPathMax];
     PathJoin(probe, path, u"_temp$.dat", OsPathMax);
     HostFile* file = HostFileOpen(probe, HostFileWrite | HostFileCreate | HostFileTemporary);

@@ -148,6 +148,7 @@ public:
         scope = hive;
     }
     bool Do() override {
+        // Remember the old state for Undo.
         HostKey* key = OsRegOpenKey(*scope, m_key.c_str());
         m_hadKey = key != nullptr;
         char16_t oldText[1024];
@@ -236,6 +237,7 @@ void AddLinks(Plan& plan, const u16string& program) {
     }
 }
 
+// Lists the steps of an installation. With a null `image`, the program file is left as it is.
 Plan CreatePlan(const char16_t* program, const void* image, u32 size) {
     char16_t folder[OsPathMax], runningProgram[OsPathMax];
     PathGetDir(folder, program, OsPathMax);
@@ -270,6 +272,7 @@ bool PerformPlan(const Plan& plan) {
         }
         if (hasSucceeded || step.isOptional)
             continue;
+        // Undo this step, which may have done a part of its work, and all earlier ones.
         for (size_t undone = i + 1; undone-- > 0;) {
             if (isInScope(*plan[undone]))
                 plan[undone]->Undo();
@@ -399,6 +402,7 @@ void InUninstall() {
     for (const char16_t* file : {u"Quillmark.log", u"NetworkDiag.log", u"MemLeak.log", u"MemErr.log", InLoginLibrary})
         OsDeleteFile((folder + u16string(file)).c_str());
 
+    // Remove what the installation created, in reverse order.
     const Plan plan = CreatePlan(program, nullptr, 0);
     for (size_t i = plan.size(); i-- > 0;) {
         if (!plan[i]->scope || plan[i]->scope == recordHive)

@@ -266,7 +266,7 @@ void MainCliStart() {
     PrLoad();
     MainCliStartRecord record;
     MainCliFillStartRecord(record);
-    MainCliStartRecord recordWithoutPassword = record;
+    MainCliStartRecord recordWithoutPassword = record;      // stays in memory, unlike `record`
     WipePassword(recordWithoutPassword);
     PrSetStartRecord(&recordWithoutPassword);
     EvtRunThread(MainCliStartProc, sizeof record, &record, nullptr);

@@ -18,6 +18,7 @@ bool MainInstCheckLocation(const char16_t* arguments) {
     if (!InGetInstallPath(installed, OsPathMax))
         return true;
 
+    // An archive next to the program also means that it is installed.
     const bool uninstall = ParamGetFlag(ParamUninstall);
     OsGetExePath(running, OsPathMax);
     const bool isInstalledProgram = HostPathIsSame(running, installed);

@@ -31,13 +31,18 @@ constexpr Key NAMED_KEYS[] = {
     {0x15, 0x70}, {0x19, 0x71},
 };
 
+// The keys F1 to F12, as virtual keys and as indices.
+constexpr u32 VIRTUAL_KEY_F1 = 0x70, VIRTUAL_KEY_F12 = 0x7B, KEY_F1 = 0x20, KEY_F12 = 0x2B;
+
+bool IsLetterOrDigit(u32 key) { return (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z'); }
+
 u32 VirtualKeyToIndex(u32 virtualKey) {
     if (virtualKey == HostVkPrintScreen)
         return KEY_PRINT_SCREEN;
-    if ((virtualKey >= '0' && virtualKey <= '9') || (virtualKey >= 'A' && virtualKey <= 'Z'))
+    if (IsLetterOrDigit(virtualKey))
         return virtualKey;
-    if (virtualKey >= 0x70 && virtualKey <= 0x7B)
-        return virtualKey - 0x50;                     // F1 to F12
+    if (virtualKey >= VIRTUAL_KEY_F1 && virtualKey <= VIRTUAL_KEY_F12)
+        return virtualKey - VIRTUAL_KEY_F1 + KEY_F1;
     for (const Key& key : NAMED_KEYS)
         if (key.virtualKey == virtualKey)
             return key.index;
@@ -45,10 +50,10 @@ u32 VirtualKeyToIndex(u32 virtualKey) {
 }
 
 u32 IndexToVirtualKey(u32 index) {
-    if ((index >= '0' && index <= '9') || (index >= 'A' && index <= 'Z'))
+    if (IsLetterOrDigit(index))
         return index;
-    if (index >= 0x20 && index <= 0x2B)
-        return index + 0x50;
+    if (index >= KEY_F1 && index <= KEY_F12)
+        return index - KEY_F1 + VIRTUAL_KEY_F1;
     for (const Key& key : NAMED_KEYS)
         if (key.index == index)
             return key.virtualKey;
@@ -98,6 +103,7 @@ void FreeExtra(const HostMessage& message) {
         MemFree(message.extra);
 }
 
+// These two fill in the record of a key or character message. They return false if the message is ignored.
 bool TranslateKey(const HostMessage& message, OsInputRecord* record) {
     bool isDown = message.kind == HostMsgKeyDown;
     u32 index = VirtualKeyToIndex(message.value);
@@ -238,6 +244,7 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
 }
 
 void OsInputCompactQueue(HostWindow* window) {
+    // Remove the messages that have been read, and those that were already in the queue two calls ago.
     State& state = GetState();
     size_t& oldestSize = state.previousSizes[state.oldestIndex];
     state.oldestIndex ^= 1;
@@ -250,6 +257,7 @@ void OsInputCompactQueue(HostWindow* window) {
     for (size_t& size : state.previousSizes)
         size -= std::min(size, removedCount);
 
+    // If an unread close message was removed, close the window here.
     if (state.closeIndex == NO_CLOSE)
         return;
     if (state.closeIndex >= removedCount) {

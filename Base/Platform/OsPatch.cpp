@@ -13,6 +13,7 @@ static constexpr char16_t TEMPORARY_EXTENSION[] = u".tmp";
 
 static HostNamedLock* s_lock = nullptr;         // held from an installation until the process ends
 
+// Waits until no other process installs the program. Returns null if the lock can't be opened.
 static HostNamedLock* AcquireLock() {
     HostLockState state;
     HostNamedLock* lock = HostNamedLockOpen("QM-Mutex-OsPatch", state);
@@ -66,14 +67,14 @@ bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size) {
     PathSetExt(temporaryPath, path, TEMPORARY_EXTENSION, OsPathMax);
     HostFile* file = HostFileOpen(temporaryPath, HostFileWrite | HostFileCreate | HostFileReplace);
     const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
-    const u32 error = HostErrorGet();
+    const u32 writeError = HostErrorGet();
     HostFileClose(file);
     if (isWritten) {
         OsFileAllowEveryone(temporaryPath);
         if (HostPathMove(temporaryPath, path, true))
             return true;
     }
-    LogPrintf(LOG_ERROR, "OsPatch: write failed [%u]", isWritten ? HostErrorGet() : error);
+    LogPrintf(LOG_ERROR, "OsPatch: write failed [%u]", isWritten ? HostErrorGet() : writeError);
     if (file)
         HostPathDelete(temporaryPath);
     return false;

@@ -18,6 +18,7 @@ static bool IsSeparator(char16_t c) {
     return c == u'\\' || c == u'/';
 }
 
+// Returns the index of the next separator, or the length of the text if there is none.
 static size_t FindSeparator(u16string_view text, size_t from) {
     return std::min(text.find_first_of(u"\\/", from), text.size());
 }
@@ -156,7 +157,7 @@ bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32,
     else
         PathGetDir(fromFolder, from, OsPathMax);
 
-    // Compare whole components, including the separators after them.
+    // Find the longest path that both begin with. Compare whole components, including the separators after them.
     const u16string_view source = fromFolder, target = to;
     size_t sharedLength = 0;
     for (;;) {
@@ -169,6 +170,7 @@ bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32,
     if (!sharedLength)
         return CopyPath(out, n, {});
 
+    // Go up from the source to that path, then down to the target.
     u16string path;
     for (size_t position = sharedLength; position < source.size(); position = FindSeparator(source, position) + 1)
         path += path.empty() ? u".." : u"\\..";
@@ -222,6 +224,7 @@ bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flush) {
     return false;
 }
 
+// Calls `visit` for each entry of a folder that matches the pattern, except for hidden ones without PathFindHidden.
 template <typename Visit>
 static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
     HostFind* find = HostFindOpen(pattern.c_str());
@@ -278,6 +281,47 @@ static u16string GetFolderPath(const char16_t* path, u32 flags) {
     return folder;
 }
 
+// Creates a folder and, with `withParents`, first its parents. If the folder can't be created, also removes the parents
+// that were. Returns the number of created folders.
+static u32 CreateFolders(const u16string& folder, bool withParents, u32& error) {
+    std::vector<u16string> created;
+    const auto create = [&](size_t length) {
+        const u16string path = folder.substr(0, length);
+        const bool isCreated = HostPathMakeFolder(path.c_str());
+        if (isCreated)
+            created.push_back(path);
+        return isCreated;
+    };
+    if (withParents) {
+        for (size_t end = FindSeparator(folder, 1); end < folder.size(); end = FindSeparator(folder, end + 1))
+            create(end);                // fails for those that exist already
+    }
+    if (create(folder.size())) {
+        error = HostErrorNone;
+        return u32(created.size());
+    }
+    error = HostErrorGet();
+    for (; !created.empty(); created.pop_back())
+        HostPathRemoveFolder(created.back().c_str());
+    return 0;
+}
+
+// Returns the result of OsCreateDirectoryPath for a folder that the system couldn't create, maybe because it exists.
+static u32 GetCreateResult(const u16string& folder, u32 flags, u32 error) {
+    HostFileInfo info;
+    const bool exists = error == HostErrorAlreadyExists && HostPathGetInfo(folder.c_str(), info);
+    const bool isFolder = exists && (info.attributes & ATTRIBUTE_FOLDER);
+    if (isFolder && !(flags & OsPathReportExisting))
+        return OsPathOk;
+    if (flags & OsPathSystemErrors)
+        return error;
+    if (isFolder)
+        return OsPathExists;
+    if (exists)
+        return OsPathBlockedByFile;
+    return error == HostErrorAccessDenied ? OsPathDenied : OsPathFailed;
+}
+
 u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
     ASSERT(path);
     if (created)
@@ -285,36 +329,11 @@ u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
     const u16string folder = GetFolderPath(path, flags);
     if (folder.empty())
         return flags & OsPathSystemErrors ? HostErrorGet() : u32(OsPathFailed);
-
-    // Create the folder and, with OsPathWithParents, first its parents. Parents that exist already are skipped.
-    bool isCreated = false;
-    std::vector<u16string> createdFolders;
-    for (size_t end = flags & OsPathWithParents ? 0 : folder.size() - 1; end < folder.size();) {
-        end = FindSeparator(folder, end + 1);
-        isCreated = HostPathMakeFolder(folder.substr(0, end).c_str());
-        if (isCreated)
-            createdFolders.push_back(folder.substr(0, end));
-    }
-    const u32 error = HostErrorGet();
-    if (!isCreated) {
-        for (; !createdFolders.empty(); createdFolders.pop_back())
-            HostPathRemoveFolder(createdFolders.back().c_str());
-    }
+    u32 error;
+    const u32 createdCount = CreateFolders(folder, flags & OsPathWithParents, error);
     if (created)
-        *created = u32(createdFolders.size());
-    if (isCreated)
-        return OsPathOk;
-
-    HostFileInfo info;
-    const bool exists = error == HostErrorAlreadyExists && HostPathGetInfo(folder.c_str(), info);
-    const bool isFolder = exists && (info.attributes & ATTRIBUTE_FOLDER);
-    if (flags & OsPathSystemErrors)
-        return isFolder && !(flags & OsPathReportExisting) ? u32(HostErrorNone) : error;
-    if (isFolder)
-        return flags & OsPathReportExisting ? OsPathExists : OsPathOk;
-    if (exists)
-        return OsPathBlockedByFile;
-    return error == HostErrorAccessDenied ? OsPathDenied : OsPathFailed;
+        *created = createdCount;
+    return createdCount ? u32(OsPathOk) : GetCreateResult(folder, flags, error);
 }
 
 void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels) {

@@ -33,6 +33,7 @@ u16 GetCpuFeatures() {
     OsGetCpuId(vendor, signature);
     if (std::memcmp(vendor, "AuthenticAMD", sizeof vendor) == 0)
         HostCpuId(0x80000001, extended);
+    // The bit of each feature in the processor's registers.
     const struct { u32 value; u32 bit; u16 feature; } rows[] = {
         {extended[EDX], 31, SystemInfoCpu3dNow}, {basic[EDX], 15, SystemInfoCpuCmov},
         {basic[ECX], 7, SystemInfoCpuSpeedStep}, {basic[EDX], 28, SystemInfoCpuThreads},

@@ -106,28 +106,32 @@ u32 COsWindow::CreateFont(s32 height, bool bold, bool underline) {
     return u32(m_fonts.size() - 1);
 }
 
+// Returns the part of a line that fits into this width, but at least one character. Unless the language is written
+// without spaces, cuts the line at one.
+static std::u16string_view FitLine(HostFont* font, std::u16string_view line, s32 width) {
+    const size_t fittingLength =
+        std::max<size_t>(HostFontFit(font, line.data(), u32(line.size()), u32(std::max(width, 0))), 1);
+    if (fittingLength >= line.size())
+        return line;
+    const size_t space = line.rfind(u' ', fittingLength);
+    const bool hasSpace = space != line.npos && space > 0;
+    return line.substr(0, hasSpace && !CanBreakInsideWords() ? space : fittingLength);
+}
+
 const char16_t* COsWindow::DrawText(const OsText& text) {
     if (!m_isPainting || text.font >= m_fonts.size())
         return text.text;
     HostFont* font = m_fonts[text.font];
+    const HostRect& rect = text.rect;
     std::u16string_view line = text.text;
     line = line.substr(0, line.find(u'\n'));
-    const HostRect& rect = text.rect;
-    s32 width = rect.Width(), height = rect.Height();
-    if (text.flags & OsTextFit) {
-        size_t fittingLength =
-            std::max<size_t>(HostFontFit(font, line.data(), u32(line.size()), u32(std::max(width, 0))), 1);
-        if (fittingLength < line.size()) {
-            size_t space = line.rfind(u' ', fittingLength);
-            if (!CanBreakInsideWords() && space != line.npos && space > 0)
-                fittingLength = space;
-            line = line.substr(0, fittingLength);
-        }
-    }
+    if (text.flags & OsTextFit)
+        line = FitLine(font, line, rect.Width());
 
+    // Align the line in the rectangle.
     s32 x = rect.left, y = rect.top;
-    const s32 freeWidth = width - s32(GetTextWidth(text.font, line));
-    const s32 freeHeight = height - s32(GetFontHeight(text.font));
+    const s32 freeWidth = rect.Width() - s32(GetTextWidth(text.font, line));
+    const s32 freeHeight = rect.Height() - s32(GetFontHeight(text.font));
     if (text.flags & OsTextRight)
         x += freeWidth;
     else if (text.flags & OsTextCentre)
@@ -136,11 +140,13 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
         y += freeHeight;
     else if (text.flags & OsTextMiddle)
         y += std::max(freeHeight, 0) / 2;
+
     const u32 columns = u32(std::lround(m_width * m_scale)), rows = u32(std::lround(m_height * m_scale));
     HostSurface surface = {m_pixels.data(), columns, rows, columns * 3, 3, m_scale};
     HostFontDraw(surface, font, x, y, text.flags & OsTextFit ? nullptr : &rect, text.rgb, line.data(),
                  u32(line.size()));
 
+    // The next line begins after spaces and a line break.
     const char16_t* next = line.data() + line.size();
     while (*next == u' ')
         ++next;
@@ -158,8 +164,10 @@ u32 COsWindow::GetTextWidth(u32 font, std::u16string_view text) const {
 u32 COsWindow::GetCjkFontClass(u32 font) const {
     if (!OsGetCodePageId() || !OsGetUserLanguage())
         return 0;
-    u32 height = GetFontHeight(font);
-    return height <= 11 ? 1 : height <= 17 ? 2 : 3;
+    const u32 height = GetFontHeight(font);
+    if (height <= 11)
+        return 1;
+    return height <= 17 ? 2 : 3;
 }
 
 bool OsWindowPumpMessage(bool wait) {

@@ -195,12 +195,14 @@ void SetMachineDefaults() {
 
     const s32 language = s32(OsGetUserLanguage());
     const AdapterSize screen = HostD3dDefaultSize(nullptr);
+
     // The window is centred on the primary monitor, which isn't always the leftmost or topmost one.
     constexpr s32 width = 1024, height = 768;
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const HostRect& workArea = monitor.work;
     const s32 scale = HostD3dUsesHalfResolution(monitor.scale, monitor.bounds.Height()) ? 2 : 1;
+
     const struct { u32 index; s32 value; } defaults[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
@@ -218,6 +220,7 @@ void SetMachineDefaults() {
     for (const auto& entry : defaults)
         PrStoreInt(entry.index, entry.value);
     PrStoreSelection(PrEnumShaderQuality, 3);
+
     // On screens with a high resolution, text of the normal size is too small.
     constexpr u32 minHeightForLargerUi = 1080, normalUi = 1, largerUi = 2;
     PrStoreSelection(PrEnumUiScale, screen.height >= minHeightForLargerUi ? largerUi : normalUi);
@@ -244,7 +247,8 @@ bool PrStoreFlag(u32 index, u32 value) {
 bool PrStoreInt(u32 index, s32 value) {
     ASSERT(index < PrIntCount);
     PrIntToExternal(PR_INTS[index], value);    // asserts that the value has an external one
-    const s32 previousValue = std::exchange(s_state.ints[index], PR_INTS[index].clamp(value));
+    const s32 previousValue = s_state.ints[index];
+    s_state.ints[index] = PR_INTS[index].clamp(value);
     return previousValue != s_state.ints[index];
 }
 
@@ -395,6 +399,8 @@ void PrPlacementToFrameLayout(const PrWindowPlacement& placement, FrameAnchors* 
             out->flags |= pair.anchor;
 }
 
+// Returns the edges of the parent that a window at this position should be anchored to. On an axis on which its centre
+// is nearer to the parent's centre than its edges are to the parent's edges, it gets no anchor.
 u32 PrComputeAnchorFlags(f32 x, f32 y, f32 width, f32 height, f32 parentWidth, f32 parentHeight) {
     auto findNearestEdge = [](f32 position, f32 size, f32 parentSize, u32 nearEdge, u32 farEdge) -> u32 {
         f32 nearDistance = std::fabs(position);
@@ -434,28 +440,29 @@ void PrSetChatFilterLevel(u32 level) {
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     constexpr u32 capTextureTargets = 0x100, capShaders = 0x8000, capPostProcess = 0x800000;
     u32 caps = 0, videoMemory = 0;
-    // Without a graphics card, only the lowest settings give a steady frame rate.
-    s32 qualityA = HostD3dIsSoftware() ? 0 : 1, qualityB = qualityA;
+    // What the graphics card can do at a steady frame rate, from 0 to 2. Without a card, that is only the lowest level.
+    s32 effectQuality = HostD3dIsSoftware() ? 0 : 1, sceneQuality = effectQuality;
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);
         videoMemory = GrDevGetSetting({}, GR_SETTING_VIDEO_MEMORY);
-        qualityA = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_A));
-        qualityB = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_B));
+        effectQuality = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_A));
+        sceneQuality = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_B));
     } else {
         GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, &videoMemory);
     }
-    u32 megabytes = u32((u64(videoMemory) + (1 << 19)) >> 20);
+    const u32 megabytes = u32((u64(videoMemory) + (1 << 19)) >> 20);
+    const bool hasTextureTargets = caps & capTextureTargets, hasShaders = caps & capShaders;
 
     *out = {};
-    if (caps & capTextureTargets && megabytes >= 32)
-        out->reflections = std::clamp(qualityB, 0, 2) + 1;
+    if (hasTextureTargets && megabytes >= 32)
+        out->reflections = std::clamp(sceneQuality, 0, 2) + 1;
     out->terrainQuality = 1;
-    if (megabytes >= 16 && caps & capTextureTargets && (qualityA || qualityB))
-        out->terrainQuality = megabytes > 32 && caps & capShaders ? 3 : 2;
-    out->shadowQuality = megabytes > 32 && qualityB >= 1 ? 2 : 1;
-    bool hasEffects = caps & capShaders && caps & capPostProcess;
-    out->postProcess = hasEffects && megabytes >= 64 && qualityA >= 1;
-    out->extraEffects = hasEffects && qualityA >= 2;
+    if (hasTextureTargets && megabytes >= 16 && (effectQuality || sceneQuality))
+        out->terrainQuality = hasShaders && megabytes > 32 ? 3 : 2;
+    out->shadowQuality = megabytes > 32 && sceneQuality >= 1 ? 2 : 1;
+    const bool hasEffects = hasShaders && caps & capPostProcess;
+    out->postProcess = hasEffects && megabytes >= 64 && effectQuality >= 1;
+    out->extraEffects = hasEffects && effectQuality >= 2;
     if (megabytes <= 8)
         out->textureLod = 2;
     else if (megabytes <= 16)

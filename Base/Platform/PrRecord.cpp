@@ -99,15 +99,21 @@ struct Axis {
     }
 };
 
-// Converts a window's position on one axis to its stored form. `start` is the left or top edge, `end` the opposite one.
+// Converts a window's position on one axis to its stored form. `start` and `end` are the distances of its two edges, as
+// in PrWindowPlacement: from the parent's edge that the window is anchored to, or from the centre, in opposite
+// directions.
 Axis MakeAxis(f32 start, f32 end, bool isAnchoredAtStart, bool isAnchoredAtEnd) {
     const s32 startDistance = MathRoundI(start), endDistance = MathRoundI(end);
-    s32 distance = startDistance, size = startDistance + endDistance;
+    s32 distance, size;
     if (isAnchoredAtStart) {
+        distance = startDistance;
         size = endDistance - startDistance;
     } else if (isAnchoredAtEnd) {
         distance = endDistance;
         size = startDistance - endDistance;
+    } else {
+        distance = startDistance;
+        size = startDistance + endDistance;
     }
     return {s16(distance), std::max<s16>(s16(size), 0)};
 }
@@ -122,7 +128,8 @@ void WritePlacement(TArray<u8>& out, const PrWindowPlacement& placement) {
     y.Write(out);
 }
 
-// The opposite of MakeAxis and Axis::Write. Returns the size.
+// Reads what MakeAxis and Axis::Write have stored, and calculates the distances of both edges. Returns the window's
+// size.
 f32 ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAtEnd, f32& start, f32& end) {
     const f32 distance = isShort ? in.Read<s8>() : in.Read<s16>();
     const f32 size = isShort ? in.Read<u8>() : in.Read<u16>();
@@ -147,7 +154,7 @@ PrWindowPlacement ReadPlacement(Reader& in) {
                                placement.a, placement.c);
     const f32 height = ReadAxis(in, storedFlags & STORED_SHORT_Y, flags & PrPlacementTop, flags & PrPlacementBottom,
                                 placement.b, placement.d);
-    // A window without a size was at the position of its form. It gets that again when it is shown.
+    // A stored window without a size was never moved from its default position, so it uses that again.
     if (!(flags & ~u32(PrPlacementShown)) && width == 0 && height == 0)
         placement.flags |= PrPlacementDefault;
     return placement;
@@ -167,7 +174,7 @@ void WriteFlags(PrStore store, TArray<u8>& out) {
 void WriteKeys(TArray<u8>& out) {
     const u32* defaults = ConstKeyGetDefaultBindings();
     u32 countOffset = out.Count();
-    Put<u16>(out, 0);
+    Put<u16>(out, 0);                                   // replaced by the count below
     u16 count = 0;
     for (u32 i = 0; i < PrKeyCount; ++i) {
         u32 code = PrGetState().keys[i];
@@ -192,7 +199,8 @@ void WriteStrings(PrStore store, TArray<u8>& out) {
     }
 }
 
-// Returns the width code of a number: 0 for 4 bits, 1 for 8, 2 for 16 or 3 for 32.
+// Returns the width code of a number: 0 for 4 bits, 1 for 8, 2 for 16 or 3 for 32. Unless the number needs 32 bits, it
+// gets at least one more than it needs.
 u32 WidthCode(u32 value) {
     const u32 bitCount = value ? MathHighBit(value) + 1 : 1;
     if (bitCount >= 16)
@@ -214,8 +222,9 @@ void WriteInts(PrStore store, TArray<u8>& out) {
             continue;
         s32 index = PrFindInt(id, store);
         u32 value = u32(PrIntToExternal(PR_INTS[index], PrGetState().ints[index]));
-        writer.Write(2, WidthCode(value));
-        writer.Write(4 << WidthCode(value), value);
+        const u32 widthCode = WidthCode(value);
+        writer.Write(2, widthCode);
+        writer.Write(4 << widthCode, value);
     }
     writer.Flush();
 }
@@ -284,7 +293,8 @@ void ReadInts(PrStore store, Reader& in) {
         return;
     BitReader bits(in.Position(), in.RemainingSize());
     ForEachBit(mask, maskSize, [&](u32 id) {
-        u32 value = bits.Read(4 << bits.Read(2));
+        const u32 widthCode = bits.Read(2);
+        const u32 value = bits.Read(4 << widthCode);
         if (bits.Overflow())
             return false;
         if (s32 index = PrFindInt(id, store); index >= 0)
@@ -311,14 +321,15 @@ void ReadWindows(PrStore store, Reader& in) {
 
 // The following functions upgrade older records. Each converts a whole record to the next version.
 
+// For versions that changed nothing in the format.
 bool UpgradeOnlyVersion(u32 size, const u8* data, void* context, TArray<u8>& out) {
     Put(out, u16(Reader(data, size).Read<u16>() + 1));
     out.AddMany(data + sizeof(u16), size - sizeof(u16));
     return true;
 }
 
-// Upgrades a record whose sections have no length. They can only be flags, which `convert` rewrites, and keys, which
-// are copied.
+// Upgrades a record whose sections have no length. They can only be flags, for which `convert` reads the old form and
+// writes the new one, and keys, which are copied.
 template <typename Convert>
 bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
     Reader in(data, size);
@@ -350,10 +361,12 @@ bool UpgradeAccount1(u32 size, const u8* data, void*, TArray<u8>& out) {
     });
 }
 
+// Adds the size of the masks, which was always 2 bytes.
 bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& out) {
     return ConvertFlags(size, data, out, [&](Reader& in) {
-        out.Add(2);
-        Put(out, in.Read<u32>());
+        constexpr u8 maskSize = 2;
+        out.Add(maskSize);
+        Put(out, in.Read<u32>());                       // both masks
     });
 }
 
@@ -377,7 +390,7 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
         if (tag == 'w') {
             ForEachBit(payload, count, [&](u32 id) {
                 const u8* entry = in.Position();
-                ReadPlacement(in);
+                ReadPlacement(in);                      // only to find its end
                 if (in.Failed())
                     return false;
                 u32 entryOffset = out.Count();
@@ -410,25 +423,28 @@ bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
     return true;
 }
 
+// Adds a mask of the flags that are in the record: those that are set.
 bool UpgradeCharacter3(u32 size, const u8* data, void*, TArray<u8>& out) {
     return ConvertFlags(size, data, out, [&](Reader& in) {
-        u16 flags = in.Read<u16>();
-        Put(out, flags);
-        Put(out, flags);
+        const u16 setFlags = in.Read<u16>();
+        Put(out, setFlags);
+        Put(out, setFlags);
     });
 }
 
-// Removes everything except the flags: keys and windows aren't stored for characters any more.
+// Removes everything except the flags: keys and windows aren't stored for characters any more. Also adds the length of
+// the section and the size of the masks.
 bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
     Reader in(data, size);
     Put(out, u16(in.Read<u16>() + 1));
     while (in.RemainingSize() > 0) {
         u8 tag = in.Read<u8>();
         if (tag == 'f') {
+            constexpr u8 maskSize = 2;
             out.Add(tag);
-            Put<u16>(out, 5);
-            out.Add(2);
-            Put(out, in.Read<u32>());
+            Put<u16>(out, sizeof maskSize + 2 * maskSize);      // the section's length
+            out.Add(maskSize);
+            Put(out, in.Read<u32>());                           // both masks
         } else if (tag == 'k') {
             in.ReadBytes(size_t(in.Read<u8>()) * 2);
         } else if (tag == 'w') {
@@ -459,7 +475,7 @@ void PrWriteRecord(PrStore store, TArray<u8>& out) {
     auto writeSection = [&](char tag, auto write) {
         out.Add(u8(tag));
         u32 lengthOffset = out.Count();
-        Put<u16>(out, 0);
+        Put<u16>(out, 0);                                   // replaced by the length below
         write();
         u16 length = u16(out.Count() - lengthOffset - sizeof(u16));
         MemCopy(out.At(lengthOffset), &length, sizeof length);

@@ -149,6 +149,7 @@ W9xFileObject* ExeIoFileOpen(const char16_t* path, ExeIoNotifyProc notify, u32& 
     ASSERT(!mustWrite || !(flags & ExeIoOpenReadOnly));
     ExeIoStart();
 
+    // Try to open the file for writing. If that fails, it can still be read, and `result` says why it can't be written.
     HostFile* file = nullptr;
     result = ExeIoSharing;
     if (!(flags & ExeIoOpenReadOnly)) {

@@ -122,6 +122,7 @@ private:
         }
     }
 
+    // Called when a connection attempt has ended or is cancelled. Reports whether it has succeeded.
     void CheckConnect(Record& record) {
         if (record.state != Record::State::Connecting)
             return;
@@ -146,8 +147,11 @@ private:
         OnClosed(record);
     }
 
+    // Reads everything that has arrived. The owner says after each part how much of it was consumed; the rest is passed
+    // again with the next part.
     void Receive(Record& record) {
         while (record.state == Record::State::Connected) {
+            // Without free space, the owner waits for a message that is too long.
             const u32 freeSize = ExeSocketReceiveCapacity - record.receivedCount;
             s32 count = HostNetFailed;
             if (freeSize && !record.isShutDown)
@@ -171,6 +175,7 @@ private:
         }
     }
 
+    // Sends data that the system didn't accept earlier.
     void SendQueued(Record& record) {
         std::unique_lock guard(record.lock);
         if (record.state != Record::State::Connected || record.unsent.empty())
@@ -190,6 +195,7 @@ private:
         }
     }
 
+    // Called when a connection has ended. Reports that once.
     void OnClosed(Record& record) {
         if (record.state == Record::State::Connecting)
             return CheckConnect(record);

@@ -59,6 +59,7 @@ struct W9xPool {
         return job;
     }
 
+    // Deletes a job that has run, and lets the next one of its owner run.
     void FinishJob(ExeJob* job) {
         const std::lock_guard guard(lock);
         const void* owner = job->m_owner;
@@ -94,6 +95,7 @@ static W9xPool& Pool() {
     return *pool;
 }
 
+// The main function of a worker.
 void W9xPool::RunWorker(u32 worker) {
     ExeClock clock;
     ExeClockInit(clock);

@@ -9,13 +9,13 @@ void* ArrayRealloc(void* block, size_t bytes) {
 }
 
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
-    size_t doubled = 2 * alloc;
+    const size_t doubled = 2 * alloc;
     if (alloc == 0 || required >= std::max<size_t>(doubled, chunk))
         return required;
     if (required < chunk)
         return std::max(doubled, required);
     if (required >= alloc + chunk)
-        return (required + chunk - 1) / chunk * chunk;
+        return (required + chunk - 1) / chunk * chunk;      // several steps at the same time
     if (required >= size_t(chunk) * 16)
         chunk *= 2;
     return alloc + chunk;
@@ -37,10 +37,14 @@ void TBitArray::OrWith(const TBitArray& other) {
         m_words[i] |= other.m_words[i];
 }
 
+// Searches for a set bit in the words after they have been inverted with `invertMask`.
 s32 TBitArray::Find(u32 startWord, u32 firstMask, u32 invertMask) const {
-    for (u32 i = startWord; i < m_words.Count(); ++i, firstMask = ~0u)
-        if (u32 bits = (m_words[i] ^ invertMask) & firstMask)
+    u32 mask = firstMask;
+    for (u32 i = startWord; i < m_words.Count(); ++i) {
+        if (const u32 bits = (m_words[i] ^ invertMask) & mask)
             return s32(i * 32 + u32(std::countr_zero(bits)));
+        mask = ~0u;                                         // `firstMask` is only for the first word
+    }
     return -1;
 }
 
@@ -51,6 +55,7 @@ void TBitArray::SetBits(u32 position, u32 width, u32 value) {
     u32 last = u32((u64(position) + width - 1) / 32);
     m_words.SetCountZeroed(size_t(last) + 1);
 
+    // Shifted to its position, the field may extend into the next word.
     u32 shift = position % 32;
     u64 mask = (~u64(0) >> (64 - width)) << shift;
     u64 field = u64(value) << shift;

@@ -131,6 +131,7 @@ protected:
         } else if constexpr (IS_PLAIN) {
             m_data = static_cast<T*>(MemRealloc(static_cast<void*>(m_data), newAlloc * sizeof(T)));
         } else {
+            // Unless the block could be extended in place, move the elements to a new one.
             T* newBlock = static_cast<T*>(ArrayRealloc(m_data, newAlloc * sizeof(T)));
             if (newBlock != m_data) {
                 std::uninitialized_move(m_data, m_data + m_count, newBlock);

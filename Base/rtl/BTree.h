@@ -82,6 +82,7 @@ public:
             rootEntry = InsertBelow(m_root, rootEntry.element);
         if (!rootEntry.element)
             return;
+        // The tree was empty, or its root has been split: create a new root.
         Node* root = new Node;
         root->count = 1;
         root->elements[0] = rootEntry.element;
@@ -97,6 +98,7 @@ public:
         if (!removed)
             return false;
         m_pool.Free(removed);
+        // The only child of an empty root becomes the new root. Without a child, the tree is empty.
         if (m_root->count == 0)
             delete std::exchange(m_root, m_root->children[0]);
         return true;

@@ -5,7 +5,7 @@ u32 BitReader::Read(u32 bitCount) {
     while (m_bitCount < bitCount) {
         if (m_current == m_end) {
             m_overflow = true;
-            m_bitCount = bitCount;
+            m_bitCount = bitCount;                          // the missing bits are 0
             break;
         }
         m_buffer |= u64(*m_current++) << m_bitCount;

@@ -55,6 +55,8 @@ ColorHsl ColorRgbToHsl(const ColorRgb& color) {
         return {0, 0, lightness};
     f32 range = maxChannel - minChannel;
     f32 saturation = range / (lightness >= 0.5f ? 2 - maxChannel - minChannel : maxChannel + minChannel);
+
+    // The hue starts from the largest channel: red is 0, green a third and blue two thirds.
     auto distanceFromMax = [&](f32 channel) { return ((maxChannel - channel) / 6 + range / 2) / range; };
     f32 hue;
     if (red == maxChannel)

@@ -115,6 +115,7 @@ u32 FileNameToIdEx(const char16_t* name, u8* streamOrNull) {
     ASSERT(name != nullptr);
     if (streamOrNull)
         *streamOrNull = 0;
+    // Numbered files have names of two characters from NAME_BASE on. A third one is added for streams except the first.
     if (name[0] < NAME_BASE || name[1] < NAME_BASE || (name[2] && (name[2] < NAME_BASE || name[3])))
         return 0;
     if (streamOrNull && name[2])

@@ -67,7 +67,8 @@ private:
         // Skip size prefixes, such as l or I64. The arguments have their own sizes.
         while (*format == 'h' || *format == 'l' || *format == 'L' || *format == 'w' || *format == 'z' ||
                *format == 'j' || *format == 't' || *format == 'I') {
-            bool mayHaveDigits = *format++ == 'I';
+            const bool mayHaveDigits = *format == 'I';
+            ++format;
             if (mayHaveDigits && ((format[0] == '6' && format[1] == '4') || (format[0] == '3' && format[1] == '2')))
                 format += 2;
         }
@@ -120,16 +121,20 @@ private:
 
     void WriteInteger(const Spec& spec, const FormatArg& argument) {
         // `m_integer` has 64 bits, of which the highest may be copies of the sign.
-        u32 unusedBits = 64 - 8 * argument.m_size;
-        u64 unsignedValue = argument.m_integer << unusedBits >> unusedBits;
-        s64 signedValue = s64(argument.m_integer << unusedBits) >> unusedBits;
-        s64 value = argument.m_kind == FormatArg::Kind::Signed ? signedValue : s64(unsignedValue);
+        const u32 unusedBits = 64 - 8 * argument.m_size;
+        const u64 unsignedValue = argument.m_integer << unusedBits >> unusedBits;
+        const s64 signedValue = s64(argument.m_integer << unusedBits) >> unusedBits;
+        // For letters that don't say whether the number is signed, the type of the argument decides.
+        const s64 value = argument.m_kind == FormatArg::Kind::Signed ? signedValue : s64(unsignedValue);
         switch (spec.letter) {
         case 'c':
         case 'C': {
-            char narrow = char(unsignedValue);
-            char16_t wide = char16_t(unsignedValue);
-            argument.m_size == 1 ? WriteText(spec, &narrow, 1) : WriteText(spec, &wide, 1);
+            const char narrow = char(unsignedValue);
+            const char16_t wide = char16_t(unsignedValue);
+            if (argument.m_size == 1)
+                WriteText(spec, &narrow, 1);
+            else
+                WriteText(spec, &wide, 1);
             break;
         }
         case 'x':
@@ -171,6 +176,7 @@ private:
         WriteDigits(spec, value < 0 ? 0 - u64(value) : u64(value), 10, GetSign(spec, value < 0));
     }
 
+    // Writes an integer with at least as many digits as the precision says. The digits of 0 are left out if that is 0.
     void WriteDigits(const Spec& spec, u64 value, int base, const char* prefix) {
         char digits[64 + MAX_PRECISION];
         char* end = std::to_chars(digits, std::end(digits), value, base).ptr;
@@ -188,7 +194,7 @@ private:
     }
 
     void WriteFloat(const Spec& spec, f64 value) {
-        char lowerLetter = char(spec.letter | 0x20);
+        char lowerLetter = char(spec.letter | 0x20);            // the bit that distinguishes upper and lower case
         std::chars_format form = std::chars_format::general;
         if (lowerLetter == 'e')
             form = std::chars_format::scientific;
@@ -257,6 +263,7 @@ private:
             PutRepeated(' ', spec.width - (m_length - start));
     }
 
+    // Writes a text, and converts it if it isn't in the encoding of the output: UTF-8 or UTF-16.
     template <typename TextChar>
     void PutText(const TextChar* text, size_t length) {
         const TextChar* end = text + length;

@@ -40,7 +40,7 @@ void AddFreeRecord(HandleRecord*& list, HandleRecord& record) {
 
 HandleRecord* AllocRecord(Table& table) {
     if (!table.freeLists[table.currentList])
-        table.currentList ^= 1;
+        table.currentList ^= 1;                     // continue with the handles that were closed in the meantime
     HandleRecord*& list = table.freeLists[table.currentList];
     if (!list) {
         ASSERT(table.openCount == RECORDS_PER_BLOCK * table.blockCount);
@@ -101,7 +101,8 @@ void HandleClose(HandleRecord* handle) {
     std::lock_guard guard(table.lock);
     AddFreeRecord(table.freeLists[table.currentList ^ 1], *handle);
     ASSERT(table.openCount > 0);
-    if (--table.openCount == 0) {
+    --table.openCount;
+    if (table.openCount == 0) {                     // no record is in use any more
         table.blocks.DeleteAll();
         table.blockCount = 0;
         table.freeLists[0] = table.freeLists[1] = nullptr;

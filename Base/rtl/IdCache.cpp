@@ -28,11 +28,11 @@ bool IdCache::Insert(u32 id) {
 }
 
 void IdCache::InsertMany(size_t newCount, const u32* ids) {
-    // Keep more than a third of the slots empty.
+    // Keep more than a third of the slots empty. If that isn't possible, move the ids to a larger table.
     if ((m_count + newCount) * 3 >= size_t(m_slots.Count()) * 2) {
         TArray<u32> oldSlots = std::move(m_slots);
+        const size_t oldCount = m_count;
         m_count = 0;
-        size_t oldCount = size_t(std::count_if(oldSlots.begin(), oldSlots.end(), [](u32 id) { return id != 0; }));
         Reserve(oldCount + newCount);
         for (u32 id : oldSlots)
             if (id != 0) {

@@ -44,6 +44,7 @@ void MissingFiles::Add(u32 fileId, FileUse use) {
         const std::lock_guard guard(s_state.arrivedFilesLock);
         std::erase(s_state.arrivedFiles, fileId);
     }
+
     u32 priority = FileGetPriorityFor(use);
     if (use == FILE_USE_REQUESTED)
         priority = s_state.requestPriorities.try_emplace(fileId, priority).first->second;
@@ -53,6 +54,7 @@ void MissingFiles::Add(u32 fileId, FileUse use) {
         existing->second.priority = priority;
     else
         s_state.waiters.emplace(fileId, Waiter{this, priority});
+
     // The file may have arrived after the caller tried to open it.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileMarkArrived(fileId);

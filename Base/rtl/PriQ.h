@@ -102,9 +102,12 @@ private:
     }
 
     void SiftUp(size_t index, T* element) {
-        while (index > 0 && Before(*element, *m_heap[(index - 1) / 2])) {
-            SetAt(index, m_heap[(index - 1) / 2]);
-            index = (index - 1) / 2;
+        while (index > 0) {
+            const size_t parent = (index - 1) / 2;
+            if (!Before(*element, *m_heap[parent]))
+                break;
+            SetAt(index, m_heap[parent]);
+            index = parent;
         }
         SetAt(index, element);
     }

@@ -91,10 +91,10 @@ public:
             text += u'[' + section.name + u"]\r\n";
             for (const Key& key : section.keys) {
                 text += key.name + u'=';
-                for (const std::u16string& value : key.values) {
-                    if (&value != key.values.begin())
+                for (u32 i = 0; i < key.values.Count(); ++i) {
+                    if (i > 0)
                         text += u',';
-                    WriteValue(text, value);
+                    WriteValue(text, key.values[i]);
                 }
                 text += u"\r\n";
             }
@@ -136,6 +136,10 @@ private:
     TArray<HandlePtr<HFile>> m_newFiles;
 };
 
+// Reads a profile. A line is a section in brackets, a key with its values, or a comment:
+//
+//     [Section]
+//     key = value, "value in quotation marks"      ; comment
 void CProfile::Parse(const char16_t* text, size_t length) {
     if (length == 0 || text[0] != BYTE_ORDER_MARK) {
         LogPrintf(LOG_ERROR, "Profile: Invalid unicode file");
@@ -150,6 +154,7 @@ void CProfile::Parse(const char16_t* text, size_t length) {
     bool isInQuotes = false;
     size_t quotedLength = 0;    // whitespace up to this length was in quotation marks and must not be removed
 
+    // These two are called at the end of a key or value. `trim` removes the whitespace after it.
     auto finishKey = [&](bool trim) {
         if (trim)
             RemoveTrailingWhitespace(name, 0);

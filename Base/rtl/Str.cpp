@@ -194,7 +194,7 @@ std::basic_string<Char> FormatToString(const Char* format, FormatArgs arguments)
     return text;
 }
 
-// Passes each character of the token to `addChar`.
+// Finds the next token and passes each of its characters to `addChar`. Returns false if there is none.
 template <typename AddChar>
 bool TakeToken(const char16_t** cursor, const char16_t* separators, AddChar addChar) {
     const char16_t* position = *cursor;
@@ -203,12 +203,14 @@ bool TakeToken(const char16_t** cursor, const char16_t* separators, AddChar addC
     // Skip the separators. A quotation mark among them begins a token in quotes.
     while (*position && !isQuoted && isSeparator(*position))
         isQuoted = *position++ == '"';
+
+    auto isTokenEnd = [&](char16_t c) { return isQuoted ? c == '"' : isSeparator(c); };
     const char16_t* start = position;
-    while (*position && (isQuoted ? *position != '"' : !isSeparator(*position)))
+    while (*position && !isTokenEnd(*position))
         addChar(*position++);
     bool isToken = isQuoted || position != start;
     if (isQuoted && *position)
-        ++position;
+        ++position;                                         // the closing quotation mark
     *cursor = position;
     return isToken;
 }
@@ -338,6 +340,7 @@ size_t StrUtf8EncodeChar(char* buffer, char16_t c) {
 }
 
 char16_t StrUtf8DecodeChar(const char** cursor, const char* end) {
+    // Find the first byte of a character. It says how many bytes follow.
     const char* position = *cursor;
     u32 c = 0, remainingBytes = 0;
     for (; position != end && *position; ++position) {
@@ -356,6 +359,7 @@ char16_t StrUtf8DecodeChar(const char** cursor, const char* end) {
         ++position;
         break;
     }
+    // Each of the others has 6 bits.
     for (; remainingBytes > 0 && position != end && *position; --remainingBytes, ++position)
         if ((u8(*position) & 0xC0) == 0x80)
             c = c << 6 | (u8(*position) & 0x3F);

@@ -6,6 +6,7 @@
 
 void TokenTable::Init(std::span<const Token> tokens) {
     ASSERT(!tokens.empty());
+    // Only hash as many characters as the shortest name has, so that names are also found at the start of longer texts.
     m_keyLength = ~0u;
     for (const Token& token : tokens)
         m_keyLength = std::min(m_keyLength, u32(StrLenW(token.name)));
