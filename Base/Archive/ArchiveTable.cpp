@@ -108,6 +108,7 @@ bool ArchiveTable::IsHead(u32 index) const {
 bool ArchiveTable::HasFiles() const { return m_entries.size() - m_freeEntries.size() > MFT_FIRST_FILE; }
 
 u32 ArchiveTable::NewFile(u8 stream) {
+    // Use a free entry, if there is one.
     u32 index;
     if (m_freeEntries.empty()) {
         index = u32(m_entries.size());

@@ -59,6 +59,8 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& conve
         LogPrintf(LOG_ERROR, "Invalid riff type %#x", versionId);
         return true;
     }
+
+    // The converted image should begin with the original one. Its smaller levels follow.
     const bool isDone = !state || !*state;
     if (isDone && !converted.IsEmpty() && (converted.Count() < size || std::memcmp(converted.Data(), data, size) != 0))
         LogPrintf(LOG_ERROR, "Bloating mismatch %#x type %u", versionId, u32(type));

@@ -537,8 +537,9 @@ bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream) {
 bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** openStream) {
     ASSERT(id && openStream && !*openStream);
     const bool load = flags & ExeFileLoad, write = flags & ExeFileWrite;
+    // Without ExeFileLoad, nothing is opened. A stream that doesn't exist yet can be written.
     if (!load)
-        return write || ExeFileStreamExists(file, id, stream);      // a stream that doesn't exist can be written
+        return write || ExeFileStreamExists(file, id, stream);
 
     Locked lock(Lock);
     WaitForIoLimit(lock);

@@ -66,8 +66,8 @@ void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 u32  ExeFileGetTableSize(ArchiveFile* file);                        // bytes that a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& streams);
 
-// Copies all files of which the destination lacks a stream, except for those of which it has a newer version. `streams`
-// is the list of the source's streams. The progress callback returns false to cancel.
+// Copies each file that has a stream missing in the destination, unless the destination has a newer version of the file.
+// `streams` is the list of the source's streams. The progress callback returns false to cancel.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled);

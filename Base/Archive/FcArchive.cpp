@@ -139,7 +139,8 @@ void Retire(u32 id) {
 }
 
 // Retires or deletes everything that the archive has under this id, except for the requested version. Returns the
-// retired version that a patch can be based on, or 0.
+// retired version that a patch can be based on, or 0. Each step deals with one id: the smallest or the largest of the
+// file that has `id`.
 u32 RetireOldVersions(const FcVersion& file, u32 id) {
     u32 smallest, largest;
     while (GetRange(id, smallest, largest)) {

@@ -53,8 +53,8 @@ bool FcArchiveHasFile(const FcVersion& file);       // includes files that have 
 bool FcArchiveIsOutdated(u32 fileId);               // the archive has an older version of the file
 bool FcArchiveIsFull();                             // the disk or the preparation of files can't keep up
 void FcArchiveSetMode(const FcMode& mode);
-// Retires files of which the dependency list has another version: they can't be opened any more, but patches can be
-// applied to them. Call it without the lock.
+// Retires files whose version differs from the one in the dependency list: they can't be opened any more, but patches
+// can be applied to them. Call it without the lock.
 void FcArchiveSweep();
 // Reads the dependency list into its table, or deletes the list if it is invalid. Call it without the lock.
 FcDepError FcArchiveReadList(u32 versionId);

@@ -567,7 +567,7 @@ u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
     request.fileIds.assign(fileIds.begin(), fileIds.end());
     SetOwner(request);
     const u32 id = request.id;
-    UpdateRequest(request);
+    UpdateRequest(request);                             // removes the request if the archive has all files
     RequestMissingFiles();
     return id;
 }

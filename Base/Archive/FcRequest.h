@@ -68,6 +68,6 @@ void FcSetMode(const FcMode& mode);
 // it moves forward. Returns false at the end.
 bool FcListMissing(u32& next, std::vector<u32>& fileIds);
 
-// Does one step of preparing files that can only be prepared in an event context. Call it in the context that called
-// FcInit. Returns true if a file was finished.
+// Prepares files that can only be prepared in an event context, one step in each call. Call it in the context that
+// called FcInit. Returns true if it has finished a file.
 bool FcArchiveStep();

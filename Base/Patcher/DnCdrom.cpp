@@ -143,7 +143,7 @@ bool DnCdromInstall() {
         return false;
     }
     InstallDialog dialog;
-    std::optional<Disc> firstDisc;
+    std::optional<Disc> firstDisc;                      // says how many there are
     u64 copiedBytes = 0;
     for (u32 number = 1; !firstDisc || number <= firstDisc->count; ++number) {
         Disc disc;

@@ -96,7 +96,8 @@ u32 DnProgress::UpdateRate(u64 received, u32 nowMs) {
         return 0;
     const Sample &newest = m_samples[0], &oldest = m_samples[m_sampleCount - 1];
     u64 elapsedMs = newest.ms - oldest.ms;
-    const u64 usualPauseMs = 2 * elapsedMs / (m_sampleCount - 1), pauseMs = nowMs - newest.ms;
+    const u64 usualPauseMs = 2 * elapsedMs / (m_sampleCount - 1);       // twice the average time between two samples
+    const u64 pauseMs = nowMs - newest.ms;
     if (pauseMs > usualPauseMs)
         elapsedMs += pauseMs - usualPauseMs;
     return elapsedMs ? u32((elapsedMs / 2 + (newest.bytes - oldest.bytes) * 1'000) / elapsedMs) : 0;

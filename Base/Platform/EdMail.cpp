@@ -103,6 +103,7 @@ bool EdMailer::Transfer(const EdMail& mail) {
     if (!WaitForReply(OK) || !SendText(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !WaitForReply(OK) ||
         !SendText(StrFormat("mail from:<%s>\r\n", EdMailSenderAddress)))
         return false;
+    // Name each recipient.
     for (const char* recipient = RECIPIENTS; *recipient;) {
         recipient += std::strspn(recipient, " ");
         const size_t length = std::strcspn(recipient, ";");

@@ -273,9 +273,9 @@ bool PerformPlan(const Plan& plan) {
         if (hasSucceeded || step.isOptional)
             continue;
         // Undo this step, which may have done a part of its work, and all earlier ones.
-        for (size_t undone = i + 1; undone-- > 0;) {
-            if (isInScope(*plan[undone]))
-                plan[undone]->Undo();
+        for (size_t k = i + 1; k-- > 0;) {
+            if (isInScope(*plan[k]))
+                plan[k]->Undo();
         }
         return false;
     }

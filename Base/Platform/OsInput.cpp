@@ -86,8 +86,8 @@ struct State {
     std::vector<QueuedMessage> queue;
     size_t readCount = 0;                 // messages at the start of the queue that have been read
     size_t closeIndex = NO_CLOSE;         // of the last close message
-    size_t previousSizes[2] = {};         // of the queue, after the last two calls of OsInputCompactQueue
-    u32    oldestIndex = 0;               // index of the older one of previousSizes
+    // How many messages were already in the queue at the last call of OsInputCompactQueue, and at the call before that.
+    size_t countFromLastCall = 0, countFromEarlierCall = 0;
 
     u32  heldButtons = 0;                 // bit n: button n
     bool isRelative = false;              // mouse moves report the motion
@@ -169,7 +169,7 @@ bool OsInputGetRecord(OsInputRecord* record) {
             return true;
     }
     state.queue.clear();
-    state.readCount = state.previousSizes[0] = state.previousSizes[1] = 0;
+    state.readCount = state.countFromLastCall = state.countFromEarlierCall = 0;
     state.closeIndex = NO_CLOSE;
     return false;
 }
@@ -246,16 +246,13 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
 void OsInputCompactQueue(HostWindow* window) {
     // Remove the messages that have been read, and those that were already in the queue two calls ago.
     State& state = GetState();
-    size_t& oldestSize = state.previousSizes[state.oldestIndex];
-    state.oldestIndex ^= 1;
-    const size_t removedCount = std::max(state.readCount, oldestSize);
-    oldestSize = state.queue.size();
+    const size_t removedCount = std::max(state.readCount, state.countFromEarlierCall);
     for (size_t i = 0; i < removedCount; ++i)
         FreeExtra(state.queue[i].message);
     state.queue.erase(state.queue.begin(), state.queue.begin() + std::ptrdiff_t(removedCount));
     state.readCount = 0;
-    for (size_t& size : state.previousSizes)
-        size -= std::min(size, removedCount);
+    state.countFromEarlierCall = state.countFromLastCall - std::min(state.countFromLastCall, removedCount);
+    state.countFromLastCall = state.queue.size();
 
     // If an unread close message was removed, close the window here.
     if (state.closeIndex == NO_CLOSE)

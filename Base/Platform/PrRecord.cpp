@@ -128,8 +128,8 @@ void WritePlacement(TArray<u8>& out, const PrWindowPlacement& placement) {
     y.Write(out);
 }
 
-// Reads what MakeAxis and Axis::Write have stored, and calculates the distances of both edges. Returns the window's
-// size.
+// Reads a window's position on one axis, as stored by Axis::Write. `start` and `end` receive the distances of its two
+// edges, as for MakeAxis. Returns the window's size.
 f32 ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAtEnd, f32& start, f32& end) {
     const f32 distance = isShort ? in.Read<s8>() : in.Read<s16>();
     const f32 size = isShort ? in.Read<u8>() : in.Read<u16>();
@@ -370,37 +370,46 @@ bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& out) {
     });
 }
 
-// Adds the length of each section. Hides windows 44 to 72, because the game used to choose their visibility.
-bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
+// Copies the placements of the windows in the mask. Hides windows 44 to 72, because the game used to choose their
+// visibility.
+void CopyPlacementsForAccount4(Reader& in, const u8* mask, u32 maskSize, TArray<u8>& out) {
     constexpr s32 firstHidden = 44, lastHidden = 72;
+    ForEachBit(mask, maskSize, [&](u32 id) {
+        const u8* placement = in.Position();
+        ReadPlacement(in);                              // only to find its end
+        if (in.Failed())
+            return false;
+        const u32 flagsOffset = out.Count();
+        out.AddMany(placement, size_t(in.Position() - placement));
+        const s32 index = PrFindWindow(id, PrStore::Account);
+        if (index >= firstHidden && index <= lastHidden)
+            out[flagsOffset] &= ~u8(PrPlacementShown);
+        return true;
+    });
+}
+
+// Adds the length of each section.
+bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
     Reader in(data, size);
     Put(out, u16(in.Read<u16>() + 1));
     while (in.RemainingSize() > 0) {
         u8 tag = in.Read<u8>();
+        if (tag != 'f' && tag != 'k' && tag != 's' && tag != 'w')
+            return false;
         u32 lengthOffset = out.Count() + 1;
         out.Add(tag);
-        Put<u16>(out, 0);
+        Put<u16>(out, 0);                                   // replaced by the length below
         u8 count = in.Read<u8>();
         out.Add(count);
-        size_t payloadSize = tag == 'f' || tag == 'k' || tag == 's' ? size_t(count) * 2 : count;
+        // Windows have a mask of this size, and the placements follow it. The other sections have
+        // twice this number of bytes.
+        const size_t payloadSize = tag == 'w' ? count : size_t(count) * 2;
         const u8* payload = in.ReadBytes(payloadSize);
-        if (!payload || !(tag == 'f' || tag == 'k' || tag == 's' || tag == 'w'))
+        if (!payload)
             return false;
         out.AddMany(payload, payloadSize);
-        if (tag == 'w') {
-            ForEachBit(payload, count, [&](u32 id) {
-                const u8* entry = in.Position();
-                ReadPlacement(in);                      // only to find its end
-                if (in.Failed())
-                    return false;
-                u32 entryOffset = out.Count();
-                out.AddMany(entry, size_t(in.Position() - entry));
-                s32 index = PrFindWindow(id, PrStore::Account);
-                if (index >= firstHidden && index <= lastHidden)
-                    out[entryOffset] &= ~u8(PrPlacementShown);
-                return true;
-            });
-        }
+        if (tag == 'w')
+            CopyPlacementsForAccount4(in, payload, count, out);
         u16 length = u16(out.Count() - lengthOffset - sizeof(u16));
         MemCopy(out.At(lengthOffset), &length, sizeof length);
     }
@@ -499,7 +508,7 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
                          nullptr, record) != current)
         return;
 
-    // Reading stops at the first error. What was read before it is used.
+    // Stop at the first error, but keep everything that was read before it.
     Reader in(record.Data(), record.Count());
     in.Read<u16>();
     while (in.RemainingSize() > 0 && !in.Failed()) {

@@ -38,8 +38,8 @@ extern constinit thread_local PropTable* current;
 inline PropTable* PropGetThreadTable() { return PropInternal::current; }
 inline void PropSetThreadTable(PropTable* table) { PropInternal::current = table; }
 
-// Creators fill the slots of a new table, in slot order; destroyers free them in reverse. Register both before the
-// first table is created. A creator may read the slots below its own.
+// When a table is created, the creators fill its slots in ascending order. When it is destroyed, the destroyers run in
+// reverse. Register them before the first table is created. A creator may read the slots below its own.
 using PropCreator = void* (*)();
 using PropDestroyer = void (*)(void* value);
 void PropRegisterCreator(u32 slot, PropCreator creator);

@@ -135,7 +135,7 @@ private:
             record.notify(nullptr, ExeSocketCode::Failed, event, record.user);
             return;
         }
-        record.ownerReference = Find(record.id);
+        record.ownerReference = Find(record.id);      // until the owner calls ExeSocketDestroy
         const bool keepOpen = record.notify(&record, ExeSocketCode::Connected, event, record.user);
         {
             const std::lock_guard guard(record.lock);

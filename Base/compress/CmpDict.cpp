@@ -84,7 +84,8 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // A match that is longer than GoodCopy shortens the search even if it doesn't beat `lengthToBeat`.
+        // Only matches that are longer than this are considered. It starts at GoodCopy at most, since any longer match
+        // shortens the search.
         u32 bestLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 count = 1; distance <= CmpWindow; ++count) {
             if (count % SearchStep == 0 && (bestLength > GoodCopy || count == SearchLimit))

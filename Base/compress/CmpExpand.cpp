@@ -75,7 +75,7 @@ public:
             ++counts[lengths[i]];
 
         if (counts[0] == count) {
-            // No symbol has a code, so the last one has a code of 0 bits.
+            // All lengths are 0: the data consists of a single symbol, the last one, which takes no bits.
             std::fill_n(m_fast, FastSize, describe(count ? count - 1 : 0));
             return true;
         }

@@ -129,6 +129,8 @@ u64 ParseDigits(const Char* text, const Char** end, u32 base, u64 maximum, bool*
     *isNegative = *position == '-';
     if (*position == '-' || *position == '+')
         ++position;
+
+    // The prefix 0x belongs to base 16, and 0 to base 8.
     if ((base == 0 || base == 16) && *position == '0' && ToLower(position[1]) == 'x' && DigitValue(position[2]) < 16) {
         position += 2;
         base = 16;
@@ -138,8 +140,8 @@ u64 ParseDigits(const Char* text, const Char** end, u32 base, u64 maximum, bool*
 
     u64 value = 0;
     const Char* digits = position;
-    for (u32 digit; (digit = DigitValue(*position)) < base; ++position)
-        value = std::min(value * base + digit, maximum);
+    for (; DigitValue(*position) < base; ++position)
+        value = std::min(value * base + DigitValue(*position), maximum);
     if (end)
         *end = position == digits ? text : position;
     return value;

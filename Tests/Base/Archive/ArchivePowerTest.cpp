@@ -43,9 +43,16 @@ struct Scenario {
         u32 change = 0, flushesQueued = 0, flushesDone = 0;
         // A commit flushes the disk twice. It contains the changes made before the first flush is queued, and is
         // complete after the second one.
-        disk.onFlushQueued = [&] { pendingState = flushesQueued++ % 2 ? pendingState : change; };
+        disk.onFlushQueued = [&] {
+            const bool isFirstOfCommit = flushesQueued % 2 == 0;
+            ++flushesQueued;
+            if (isFirstOfCommit)
+                pendingState = change;
+        };
         disk.onFlushDone = [&] {
-            if (flushesDone++ % 2 && disk.writes <= disk.failFrom)
+            const bool isSecondOfCommit = flushesDone % 2 == 1;
+            ++flushesDone;
+            if (isSecondOfCommit && disk.writes <= disk.failFrom)
                 committedState = pendingState;
         };
         auto performRequests = [&](u32 count) {

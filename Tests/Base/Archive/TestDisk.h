@@ -27,11 +27,11 @@ public:
         for (; maxRequests && !m_queue.empty(); --maxRequests) {
             Queued next = std::move(m_queue.front());
             m_queue.pop_front();
-            bool success = true;
             if (next.readInto) {
-                success = Read(next.readInto, next.offset, u32(next.data.size()));
+                Read(next.readInto, next.offset, u32(next.data.size()));
                 continue;
             }
+            bool success = true;
             if (next.request == ArchiveRequest::Write)
                 success = Write(next.data.data(), next.offset, u32(next.data.size()));
             if (next.request == ArchiveRequest::Flush) {
