@@ -66,7 +66,7 @@ void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 u32  ExeFileGetTableSize(ArchiveFile* file);                        // bytes that a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& streams);
 
-// Copies each file that has a stream missing in the destination, unless the destination has a newer version of the file.
+// Copies each file that has a stream missing in the destination, unless the destination has a newer version of it.
 // `streams` is the list of the source's streams. The progress callback returns false to cancel.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,

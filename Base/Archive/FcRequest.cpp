@@ -413,6 +413,8 @@ s32 OnListTimer(void*) {
         UpdateRequests();
         return ExeTimerNever;
     }
+
+    // These take long, so they are called without the lock.
     lock.unlock();
     const FcDepError error = FcArchiveReadList(list.versionId);
     if (!error)

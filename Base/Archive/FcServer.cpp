@@ -324,7 +324,7 @@ bool OnMessage(Server& server, const u8* message, u32 size) {
     if (header.type == notice)
         return size >= 8;
     if (&server != s.current)
-        return false;
+        return false;                                   // nothing else was requested from this server
     switch (u8(header.type)) {
     case FC_FILE: return OnFile(message, size);
     case FC_DATA: return OnData(server, message + sizeof header, size - u32(sizeof header));
@@ -352,6 +352,8 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
         std::memcpy(&header, partialMessage.empty() ? bytes : partialMessage.data(), sizeof header);
         if (header.size < sizeof header || header.size > FcMaxMessageSize)
             return false;
+
+        // Handle a short message when it is complete.
         if (header.size <= MAX_UNBUFFERED) {
             if (remaining < header.size)
                 return true;                            // the socket passes these bytes again with the next ones
@@ -360,6 +362,8 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
                 return false;
             continue;
         }
+
+        // Collect the parts of a long one.
         partialMessage.reserve(FcMaxMessageSize);
         const u32 count = std::min(remaining, header.size - u32(partialMessage.size()));
         partialMessage.insert(partialMessage.end(), bytes, bytes + count);

@@ -147,6 +147,9 @@ private:
                     break;
                 option->number = !option->IsOnByDefault();
             }
+
+            // Set the value of the last option. After = or :, it is the whole rest of the group. It may also follow the
+            // option directly, or be the next word. Switches may have a + or -.
             const char16_t separator = group.empty() ? u'\0' : group[0];
             if (separator == u'=' || separator == u':') {
                 SetValue(*option, group.substr(1));
@@ -174,10 +177,13 @@ private:
             Option* best = nullptr;
             for (Option& option : m_options) {
                 const u16string_view word = option.word;
-                if (option.Kind() != CmdNamed || word.size() <= sharedLength ||
-                    word.size() - sharedLength > text.size() ||
-                    !IsEqual(option, word.substr(0, sharedLength), previous.substr(0, sharedLength)) ||
-                    !IsEqual(option, word.substr(sharedLength), text.substr(0, word.size() - sharedLength)))
+                if (option.Kind() != CmdNamed || word.size() <= sharedLength)
+                    continue;
+                const u16string_view omittedPart = word.substr(0, sharedLength);
+                const u16string_view writtenPart = word.substr(sharedLength);
+                if (writtenPart.size() > text.size() ||
+                    !IsEqual(option, omittedPart, previous.substr(0, sharedLength)) ||
+                    !IsEqual(option, writtenPart, text.substr(0, writtenPart.size())))
                     continue;
                 if (!best || word.size() >= best->word.size())
                     best = &option;

@@ -142,8 +142,8 @@ private:
         HostDialogGetText(dialog, ID_NOTES, notes, u32(std::size(notes)));
         m_mail.report = m_report;
         m_mail.notes = StrToUtf8(notes);
-        m_mail.sender = HostDialogGetTicked(dialog, ID_INCLUDE_ADDRESS) && m_data.replyAddress[0] ? m_data.replyAddress
-                                                                                                  : EdMailSenderAddress;
+        const bool hasReplyAddress = HostDialogGetTicked(dialog, ID_INCLUDE_ADDRESS) && m_data.replyAddress[0];
+        m_mail.sender = hasReplyAddress ? m_data.replyAddress : EdMailSenderAddress;
         m_mail.subject = StrFormat("Error:%s %S (%s:%u)%s", m_data.kind, ProductGetShortName(), m_data.file,
                                    m_data.line, m_mail.notes.empty() ? "" : " (notes)");
         HostDialogSetState(dialog, ID_INCLUDE_ADDRESS, false, false);

@@ -261,7 +261,7 @@ void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32
     });
     if (!(flags & PathFindDeep) && patternText.find(u"**") == u16string_view::npos)
         return;
-    // Links aren't followed, because they may lead to a parent folder.
+    // Search the subfolders, too. Links aren't followed, because they may lead to a parent folder.
     ForEachMatch(folder + u"*", flags, [&](const HostFindEntry& match) {
         if ((match.info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) == ATTRIBUTE_FOLDER)
             PathFindFiles(out, (folder + match.name + u"\\" + u16string(patternText.substr(nameStart))).c_str(), flags);

@@ -75,6 +75,7 @@ void SaveMachineProfile() {
         LogPrintf(LOG_ERROR, "Failed to write preferences file to archive.");
 }
 
+// Preferences that the profile doesn't have keep their defaults.
 void LoadMachineProfile() {
     if (!FileHasDefaultArchive())
         return;

@@ -401,8 +401,8 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
         Put<u16>(out, 0);                                   // replaced by the length below
         u8 count = in.Read<u8>();
         out.Add(count);
-        // Windows have a mask of this size, and the placements follow it. The other sections have
-        // twice this number of bytes.
+        // Windows have a mask of this size, and the placements follow it. The other sections have twice this number of
+        // bytes.
         const size_t payloadSize = tag == 'w' ? count : size_t(count) * 2;
         const u8* payload = in.ReadBytes(payloadSize);
         if (!payload)
@@ -457,6 +457,7 @@ bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
         } else if (tag == 'k') {
             in.ReadBytes(size_t(in.Read<u8>()) * 2);
         } else if (tag == 'w') {
+            // Only find the end of the windows.
             for (u32 count = in.Read<u8>(); count > 0 && !in.Failed(); --count) {
                 in.Read<u8>();
                 ReadPlacement(in);

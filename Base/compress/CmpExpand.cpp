@@ -80,7 +80,8 @@ public:
             return true;
         }
 
-        // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0.
+        // Find the first code of each length, and the index of its entry in m_sorted. Codes are assigned from the
+        // largest down. All codes are inverted here, so that they count up from 0.
         u32 nextCode[CmpMaxCodeLength + 1], nextIndex[CmpMaxCodeLength + 1];
         u64 code = 0;
         u32 index = 0;
@@ -99,6 +100,7 @@ public:
                 m_maxLength = length;
         }
 
+        // The inverted codes fill m_fast from its end. Its remaining entries belong to longer codes, or to none.
         u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
         std::fill_n(m_fast, FastSize - usedSize, m_maxLength > FastBits ? LongCode : Invalid);
         for (u32 i = 0; i < count; ++i) {

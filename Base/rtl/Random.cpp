@@ -17,7 +17,7 @@ u32 CRandom::NextU32() {
 // The factor is just below 2^-32, so that the largest number stays below 1.
 f32 CRandom::NextFloat() { return f32(NextU32()) * std::bit_cast<f32>(0x2F7FFFFFu); }
 
-// Like the minimal standard generator, except that results that are out of range are corrected by adding 2^31 instead of
+// Like the minimal standard generator, except that results that are out of range are corrected by adding 2^31, not
 // 2^31 - 1. Don't change it, because all clients that share a seed must get the same numbers.
 u32 CRandomLcg::NextU32() {
     m_state = m_state * 48271 - m_state / 44488 * 0x7FFFFFFF;
