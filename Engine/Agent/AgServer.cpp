@@ -16,6 +16,8 @@ enum ChangedCopies { BOTH, BOTH_UNLESS_CONTROLLED, ONLY_SERVER };
 
 #define REFUSE(reason) return GameMsgRefuse(__func__, agent, reason)
 
+// Applies `change` to the server copy of an agent and, depending on `copies`, to its client copy. `operation` names the
+// message in the log if the agent doesn't exist.
 template <typename F>
 void ChangeAgent(const char* operation, u32 agent, ChangedCopies copies, F&& change) {
     AgContext& context = AgContext::Get();
@@ -45,6 +47,8 @@ void AgOnTick(u32 elapsedMs) {
         return AgOnSetTime(context.server.timer.Now() + elapsedMs);
     context.server.timer.Run(elapsedMs, Deliver);
     context.silentMs = 0;
+
+    // Small differences between the clocks are evened out frame by frame. Large ones are corrected here.
     const auto getClientLag = [&] { return s32(context.server.timer.Now() - context.client.timer.Now()); };
     if (getClientLag() < -maxClientLeadMs)
         context.client.timer.SetTime(context.server.timer.Now());
@@ -61,6 +65,7 @@ void AgOnSetTime(u32 time) {
     context.silentMs = 0;
     context.client.timer.SetTime(time);
     context.server.timer.SetTime(time);
+    // The times in the recorded motions are those of the old clock, so start new records.
     for (auto& [id, slot] : context.agents) {
         slot.history = {};
         context.track.OnMotionChanged(*slot.server);

@@ -12,7 +12,7 @@ public:
     void Run(u32 ms, void (*deliverNotifications)());
     void Schedule(AgTimerNode& node, u32 time);
     static void Unschedule(AgTimerNode& node) { node.m_queue.Leave(); }
-    void SetTime(u32 time);
+    void SetTime(u32 time);             // scheduled nodes keep their delays
 
 private:
     static bool Before(const AgTimerNode& a, const AgTimerNode& b) {

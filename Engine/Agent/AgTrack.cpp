@@ -9,6 +9,8 @@ namespace {
 
 constexpr s32 TOLERANCE = 250;                  // ms by which the client copy may be early or late
 constexpr f32 TOLERATED_DISTANCE = 25;
+constexpr f32 HALF_STEP = 10;
+constexpr f32 CATCH_UP_FACTOR = 1.5f;           // of the speed
 
 // Returns true if `time` is more than `ms` after `reference`.
 bool IsLater(u32 time, u32 reference, s32 ms) { return s32(time - reference) > ms; }
@@ -18,13 +20,37 @@ MapPoint GetPositionOnPath(const AgHistoryNode& node, u32 time) {
     return {point.x, point.y, node.position.plane};
 }
 
-// Returns the time at which an agent that walks from `node` to `target` is nearest to `point`.
+// Returns the time at which an agent that walks from `node` to `target` is nearest to `point`. This can be before or
+// after the walk, because the point can be beyond its ends.
 u32 FindNearestTime(const AgHistoryNode& node, const MapPoint& target, u32 targetTime, Vec2 point) {
+    constexpr f32 minFraction = -1, maxFraction = 2;    // 0 to 1 is the walk itself
     const Vec2 path = target.Flat() - node.position.Flat();
     if (!target.IsSet() || Vec2LengthSq(path) < 1)
         return node.time;
-    const f32 fraction = Vec2Dot(point - node.position.Flat(), path) / Vec2LengthSq(path);
-    return node.time + u32(s32(std::lround(std::clamp(fraction, -1.0f, 2.0f) * f32(s32(targetTime - node.time)))));
+    const f32 fraction =
+        std::clamp(Vec2Dot(point - node.position.Flat(), path) / Vec2LengthSq(path), minFraction, maxFraction);
+    return node.time + u32(s32(std::lround(fraction * f32(s32(targetTime - node.time)))));
+}
+
+// Like std::clamp, for times that may wrap.
+u32 ClampTime(u32 time, u32 from, u32 to) {
+    if (TimeBefore(time, from))
+        return from;
+    return TimeBefore(to, time) ? to : time;
+}
+
+// Returns the position nearest to `clientPosition` that the agent reaches on its path from `node` at about the time
+// `now`. Returns nothing if the path has ended by then.
+std::optional<MapPoint> FindNearestPosition(const AgHistoryNode& node, const MapPoint& pathEnd, u32 pathEndTime,
+                                            const MapPoint& clientPosition, u32 now) {
+    if (node.IsStanding())
+        return node.position;
+    // An agent slightly before the beginning of the path, or just past its last corner, is still on it.
+    const u32 nearestTime = FindNearestTime(node, pathEnd, pathEndTime, clientPosition.Flat());
+    const u32 time = ClampTime(nearestTime, now - TOLERANCE, now + TOLERANCE);
+    if (TimeBefore(pathEndTime, time))
+        return {};
+    return GetPositionOnPath(node, time);
 }
 
 // Where the server's reports place an agent at a certain time.
@@ -43,11 +69,7 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
     if (IsLater(now, pathEndTime, TOLERANCE))
         return {pathEnd.IsSet() ? pathEnd : nodes.back().position};
 
-    const auto clampTime = [](u32 time, u32 from, u32 to) {
-        if (TimeBefore(time, from))
-            return from;
-        return TimeBefore(to, time) ? to : time;
-    };
+    // Skip the paths that begin too late.
     size_t i = nodes.size();
     for (; i > 0 && IsLater(nodes[i - 1].time, now, TOLERANCE); --i) {
         pathEnd = nodes[i - 1].position;
@@ -56,6 +78,7 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
     if (i == 0)
         return {nodes[0].position, {}, &nodes[0]};
 
+    // Compare the remaining paths with the position of the client copy, from the latest to the earliest possible one.
     Expected expected;
     f32 bestDistanceSq = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
     bool hasMatch = false;
@@ -64,23 +87,16 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
         const MapPoint destination = node.IsStanding() ? MapPoint() : pathEnd;
         // Without a match, the client copy should be where the server copy was at this time.
         if (!hasMatch && (!expected.node || IsLater(expected.node->time, now, 0))) {
-            const u32 time = clampTime(now, node.time, pathEndTime);
+            const u32 time = ClampTime(now, node.time, pathEndTime);
             expected = {pathEnd.IsSet() ? GetPositionOnPath(node, time) : node.position, destination, &node};
         }
-        MapPoint match = node.position;
-        bool isOnPath = true;
-        if (!node.IsStanding()) {
-            // An agent slightly before the beginning of the path, or just past its last corner, is still on it.
-            const u32 nearestTime = FindNearestTime(node, pathEnd, pathEndTime, clientPosition.Flat());
-            const u32 time = clampTime(nearestTime, now - TOLERANCE, now + TOLERANCE);
-            isOnPath = !TimeBefore(pathEndTime, time);
-            match = GetPositionOnPath(node, time);
-        }
-        const f32 distanceSq = Vec2LengthSq(clientPosition.Flat() - match.Flat());
-        if (isOnPath && distanceSq <= bestDistanceSq) {
-            bestDistanceSq = distanceSq;
-            hasMatch = true;
-            expected = {match, destination, &node};
+        if (const auto nearest = FindNearestPosition(node, pathEnd, pathEndTime, clientPosition, now)) {
+            const f32 distanceSq = Vec2LengthSq(clientPosition.Flat() - nearest->Flat());
+            if (distanceSq <= bestDistanceSq) {
+                bestDistanceSq = distanceSq;
+                hasMatch = true;
+                expected = {*nearest, destination, &node};
+            }
         }
         if ((hasMatch && !isWalking) || IsLater(now, node.time, TOLERANCE))
             break;
@@ -90,25 +106,48 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
     return expected;
 }
 
+// Returns true if one can walk from `point` to the straight path from `start` to `end` in at most `maxDistance` units.
+bool IsNearPath(const MapPoint& point, const MapPoint& start, const MapPoint& end, f32 maxDistance) {
+    if (!end.IsSet())
+        return false;
+    if (start.Flat() == end.Flat())
+        return Vec2LengthSq(start.Flat() - point.Flat()) < maxDistance * maxDistance;
+    f32 fraction;
+    if (MathDistSqPointSegment2d(point.Flat(), start.Flat(), end.Flat(), &fraction) >= maxDistance * maxDistance)
+        return false;
+    const Vec2 nearestPoint = start.Flat() + (end.Flat() - start.Flat()) * fraction;
+    // The end of the path can be on another plane than the rest of it.
+    const MapPoint nearest = fraction < 0.99f ? MapPoint{nearestPoint.x, nearestPoint.y, start.plane} : end;
+    return MapGetWalkDistance(point, nearest, maxDistance) <= maxDistance;
+}
+
 }  // namespace
 
 u32 AgTrack::SyncClock(u32 elapsedMs) {
     constexpr u32 slowsDownAfterMs = 1250, stopsAfterMs = 3250;
+    constexpr s32 maxLagMs = 250, maxLeadMs = 50;
     constexpr u32 normalSpeed = 32;             // in 32nds of real time
     AgContext& context = AgContext::Get();
     context.silentMs += elapsedMs;
     const u32 silentMs = context.silentMs;
-    u32 speed = normalSpeed + (context.clientLagMs > 250) - (context.clientLagMs < -50);
+
+    u32 speed = normalSpeed;
     if (silentMs >= stopsAfterMs)
         speed = 0;
     else if (silentMs >= slowsDownAfterMs)
         speed = normalSpeed - (silentMs - slowsDownAfterMs) * normalSpeed / (stopsAfterMs - slowsDownAfterMs);
+    else if (context.clientLagMs > maxLagMs)
+        speed = normalSpeed + 1;
+    else if (context.clientLagMs < -maxLeadMs)
+        speed = normalSpeed - 1;
     m_remainder += elapsedMs * speed;
     const u32 ms = m_remainder / normalSpeed;
     m_remainder %= normalSpeed;
-    if (silentMs >= slowsDownAfterMs && m_previousSilentMs < slowsDownAfterMs)
+
+    const bool isSilent = silentMs >= slowsDownAfterMs, wasSilent = m_previousSilentMs >= slowsDownAfterMs;
+    if (isSilent && !wasSilent)
         AgMsgSendSilence();
-    else if (silentMs < slowsDownAfterMs && m_previousSilentMs >= slowsDownAfterMs)
+    else if (!isSilent && wasSilent)
         AgMsgSendSilenceEnds();
     m_previousSilentMs = silentMs;
     return ms;
@@ -148,18 +187,22 @@ void AgTrack::OnMotionChanged(const CAgent& agent) {
     if (!slot)
         return;
     AgHistory& history = slot->history;
-    // Only the motion of the copy that leads is recorded.
-    if (history.isUnconfirmed && agent.IsServerCopy()) {
-        if (IsConfirmed(*slot, agent))
+    const bool isLeading = agent.IsServerCopy() != history.isUnconfirmed;
+    if (!isLeading) {
+        // Only the motion of the copy that leads is recorded. But if the server contradicts the player's order, that
+        // ends the order, and the server copy leads again.
+        if (!agent.IsServerCopy() || ConfirmOrder(*slot, agent))
             return;
-        // The server has contradicted the player's order, which ends it.
         history = {};
         slot->client->Notify(AG_NOTICE_STOPPED, slot->client->m_stopValue);
-    } else if (!history.isUnconfirmed && !agent.IsServerCopy()) {
-        return;
     }
+    RecordMotion(*slot, agent);
+}
 
+// Adds the motion of the copy that leads to the agent's history, if it has changed or wasn't recorded for a while.
+void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
     constexpr s32 maxAgeMs = 5000, maxIntervalMs = 2500;
+    AgHistory& history = slot.history;
     const u32 now = agent.Now();
     const MapPoint position = agent.Position();
     const MapPoint target = agent.IsWalking() ? agent.m_destination : position;
@@ -176,38 +219,27 @@ void AgTrack::OnMotionChanged(const CAgent& agent) {
         std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(now, old.time, maxAgeMs); });
         nodes.push_back(node);
     } else if (agent.IsWalking()) {
-        return;
+        return;                                 // still on the recorded path
     }
     history.target = target;
     history.targetTime = agent.IsWalking() ? agent.m_walkEnd : now;
     if (hasStopped)
-        MatchServerFacing(*slot);
+        MatchServerFacing(slot);
 }
 
-// Returns true if the server's report matches what the player has ordered, or has the same result.
-bool AgTrack::IsConfirmed(AgSlot& slot, const CAgent& agent) const {
+// Returns true if the server's report matches what the player has ordered, or has the same result. In that case, also
+// removes the part of the recorded path that the server copy has completed.
+bool AgTrack::ConfirmOrder(AgSlot& slot, const CAgent& agent) const {
     constexpr u32 unpredictable = 9;            // a facing mode that only the server sets
     constexpr f32 maxOffset = 100, maxDetour = 300;
     if (agent.IsWalking() && agent.m_facingMode == unpredictable)
         return true;
 
-    // Accept a position on the recorded path of the client copy. The oldest part of the path that fits is used.
+    // Accept a position near the recorded path of the client copy.
     std::vector<AgHistoryNode>& nodes = slot.history.nodes;
-    const MapPoint& reported = agent.m_basePosition;
-    const auto isNearSegment = [&](const MapPoint& start, const MapPoint& end) {
-        if (!end.IsSet())
-            return false;
-        if (start.Flat() == end.Flat())
-            return Vec2LengthSq(start.Flat() - reported.Flat()) < maxOffset * maxOffset;
-        f32 fraction;
-        if (MathDistSqPointSegment2d(reported.Flat(), start.Flat(), end.Flat(), &fraction) >= maxOffset * maxOffset)
-            return false;
-        const Vec2 point = start.Flat() + (end.Flat() - start.Flat()) * fraction;
-        const MapPoint nearest = fraction < 0.99f ? MapPoint{point.x, point.y, start.plane} : end;
-        return MapGetWalkDistance(reported, nearest, maxOffset) <= maxOffset;
-    };
     for (size_t i = 0; i < nodes.size(); ++i) {
-        if (isNearSegment(nodes[i].position, i + 1 < nodes.size() ? nodes[i + 1].position : slot.history.target)) {
+        const MapPoint& pathEnd = i + 1 < nodes.size() ? nodes[i + 1].position : slot.history.target;
+        if (IsNearPath(agent.m_basePosition, nodes[i].position, pathEnd, maxOffset)) {
             nodes.erase(nodes.begin(), nodes.begin() + ptrdiff_t(i));
             return true;
         }
@@ -267,17 +299,27 @@ bool AgTrack::CanCatchUp(const AgSlot& slot, const MapPoint& position, const Map
            MapFindPath(position, goal, maxPathLength, corners) == 1;
 }
 
+// Returns the factor by which an agent has to walk faster or slower than its server copy, until both are at the same
+// point of the path to `destination`.
+static f32 GetCatchUpFactor(const MapPoint& position, const MapPoint& expectedPosition, const MapPoint& destination) {
+    const f32 distanceBehind =
+        Vec2Length(destination.Flat() - position.Flat()) - Vec2Length(destination.Flat() - expectedPosition.Flat());
+    if (distanceBehind >= HALF_STEP)
+        return CATCH_UP_FACTOR;
+    return distanceBehind <= -HALF_STEP ? 1 / CATCH_UP_FACTOR : 1;
+}
+
 // Moves the client copy of an agent towards where it should be according to the server's reports.
 void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     CAgent& agent = *slot.client;
     const MapPoint position = agent.PositionAt(now);
     const Expected expected = FindExpected(slot.history, position, agent.IsWalking(), now);
     const MapPoint &expectedPosition = expected.position, &destination = expected.destination;
-    AgHistoryNode report{};
+    AgHistoryNode report{};                     // only needed, and always there, if there is a destination
     if (expected.node) {
-        std::vector<AgHistoryNode>& nodes = slot.history.nodes;
         report = *expected.node;
-        nodes.erase(nodes.begin(), nodes.begin() + (expected.node - nodes.data()));
+        std::vector<AgHistoryNode>& nodes = slot.history.nodes;
+        nodes.erase(nodes.begin(), nodes.begin() + (expected.node - nodes.data()));     // the earlier reports
     }
 
     const bool isTooFar = MapGetWalkDistance(expectedPosition, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
@@ -285,34 +327,31 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     if (hasToJump)
         agent.SetPosition(expectedPosition);
 
-    // Walk faster or slower than the server copy until both are at the same point of the path.
-    constexpr f32 catchUpFactor = 1.5f, halfStep = 10;
-    f32 speedFactor = report.speedFactor;
-    if (isTooFar && !hasToJump) {
-        const f32 distanceBehind =
-            Vec2Length(destination.Flat() - position.Flat()) - Vec2Length(destination.Flat() - expectedPosition.Flat());
-        if (distanceBehind >= halfStep)
-            speedFactor *= catchUpFactor;
-        else if (distanceBehind <= -halfStep)
-            speedFactor *= 1 / catchUpFactor;
-    }
-
-    const MapPoint& start = hasToJump ? expectedPosition : position;
-    const bool isOnPath = !hasToJump && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
-                          report.facingMode == agent.m_facingMode;
-    // Don't correct the player's character by less than half a step. It would look like a step backwards.
-    const f32 minCorrection = agent.id == m_lastCommanded ? halfStep : 1;
-    if (destination.IsSet() && destination != start && !isOnPath) {
+    // The server copy walks: walk to the same destination, unless the agent does so already.
+    if (destination.IsSet()) {
+        f32 speedFactor = report.speedFactor;
+        if (isTooFar && !hasToJump)
+            speedFactor *= GetCatchUpFactor(position, expectedPosition, destination);
+        const bool isOnPath = !hasToJump && destination == agent.FinalDestination() &&
+                              speedFactor == agent.m_speedFactor && report.facingMode == agent.m_facingMode;
+        if (isOnPath || destination == (hasToJump ? expectedPosition : position))
+            return;
         agent.SetSpeedFactor(speedFactor, report.facingMode);
         agent.WalkTo(destination, report.followedAgent);
         if (report.facingMode != AG_FACING_UNCHANGED)
             agent.SetFacing(report.facing, AG_FACING_FORWARD);
-    } else if (!destination.IsSet() && !hasToJump && agent.FinalDestination() != expectedPosition &&
-               Vec2LengthSq(expectedPosition.Flat() - position.Flat()) > minCorrection * minCorrection &&
-               agent.IsClear(now, position, expectedPosition)) {
-        // An agent that stopped slightly off its position walks there, so slowly that it is hardly visible.
-        constexpr f32 slowFactor = 0.3f;
-        agent.SetSpeedFactor(isTooFar ? catchUpFactor : slowFactor,
+        return;
+    }
+
+    // The server copy stands: walk to its position. Don't correct the player's character by less than half a step. It
+    // would look like a step backwards.
+    const f32 minCorrection = agent.id == m_lastCommanded ? HALF_STEP : 1;
+    const bool needsCorrection =
+        !hasToJump && agent.FinalDestination() != expectedPosition &&
+        Vec2LengthSq(expectedPosition.Flat() - position.Flat()) > minCorrection * minCorrection;
+    if (needsCorrection && agent.IsClear(now, position, expectedPosition)) {
+        constexpr f32 slowFactor = 0.3f;        // hardly visible
+        agent.SetSpeedFactor(isTooFar ? CATCH_UP_FACTOR : slowFactor,
                              isTooFar ? AG_FACING_FORWARD : AG_FACING_UNCHANGED);
         agent.WalkTo(expectedPosition, 0);
     }

@@ -48,13 +48,14 @@ public:
     void OnAgentRemoved(u32 agent);
 
 private:
-    bool IsConfirmed(AgSlot& slot, const CAgent& agent) const;
+    bool ConfirmOrder(AgSlot& slot, const CAgent& agent) const;
+    void RecordMotion(AgSlot& slot, const CAgent& agent);
     void CorrectClientCopy(AgSlot& slot, u32 now);
     bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
                     const MapPoint& destination) const;
     void MatchServerFacing(AgSlot& slot);
 
-    u32 m_lastCommanded = 0;
+    u32 m_lastCommanded = 0;                        // the agent that last got an order: the player's character
     u32 m_remainder = 0;                            // 32nds of a millisecond
     u32 m_previousSilentMs = 0;                     // the server's silence at the last `SyncClock`
 };

@@ -29,7 +29,7 @@ CAgent::CAgent(AgSet& set, const AgDescription& description)
       m_facing(description.facing), m_facingMode(description.facingMode), m_baseSpeed(description.baseSpeed),
       m_speedFactor(description.speedFactor), m_radius(description.radius), m_groupRadius(description.groupRadius),
       m_group(description.group) {
-    if (description.walkEnd) {
+    if (description.walkEnd) {                      // the agent is walking
         m_walkEnd = description.walkEnd;
         m_detourCount = description.detourCount;
         m_velocity = description.velocity;
@@ -43,7 +43,7 @@ CAgent::CAgent(AgSet& set, const AgDescription& description)
     const u32 now = Now();
     const MapPoint position = Position();
     UpdateCells(now, position);
-    m_obstacleTime = m_contactTime = NonZero(now);
+    m_obstacleTime = m_contactTime = NonZero(now);  // the first update checks both
     RescheduleNeighbours(now, position, true, false);
     Reschedule(now);
 }
@@ -78,6 +78,7 @@ f32 CAgent::AngleAt(u32 time) const {
     const f32 angle = std::isinf(m_baseAngle) ? DirectionToAngle(m_facing) : m_baseAngle;
     if (!IsTurning())
         return angle;
+    // An infinite target has no angle to reach. Its sign is the direction of the turn.
     const f32 remainingAngle = std::isinf(m_turnTarget) ? m_turnTarget : WrapAngle(m_turnTarget - angle);
     const f32 turnedAngle = SecondsBetween(m_baseTime, time) * m_turnRate;
     return WrapAngle(remainingAngle >= 0 ? angle + turnedAngle : angle - turnedAngle);
@@ -114,7 +115,7 @@ void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool updateFacin
     m_destination = point;
 
     const Vec2 path = point.Flat() - m_basePosition.Flat();
-    if (Vec2LengthSq(path) <= 1) {
+    if (Vec2LengthSq(path) <= 1) {                  // there already: arrive in the next millisecond
         m_basePosition = point;
         m_walkEnd = NonZero(Now() + 1);
         m_velocity = {};
@@ -140,6 +141,8 @@ void CAgent::StopAt(const MapPoint& point) {
     AgContext::Get().track.OnMotionChanged(*this);
 }
 
+// Updates everything that depends on the agent's position and path: its cells, and when it meets obstacles and other
+// agents.
 void CAgent::RefreshCollisions(u32 now, bool isTeleport) {
     const MapPoint position = PositionAt(now);
     UpdateCells(now, position);
@@ -228,7 +231,7 @@ void CAgent::SetBaseSpeed(f32 speed) {
     UpdateBase();
     m_baseSpeed = speed;
     if (m_finalDestination.IsSet())
-        WalkTo(MapPoint(m_finalDestination), m_followedAgent);
+        WalkTo(m_finalDestination, m_followedAgent);
 }
 
 void CAgent::SetSpeedFactor(f32 factor, u32 facingMode) {
@@ -239,6 +242,7 @@ void CAgent::SetSpeedFactor(f32 factor, u32 facingMode) {
 void CAgent::SetFlags(u32 flags) {
     const u32 previousFlags = m_flags;
     m_flags = (flags & AG_SERVER_FLAGS) | (m_flags & ~AG_SERVER_FLAGS);
+    // Only a change of AG_NO_BODY matters to other agents.
     if ((previousFlags ^ m_flags) & AG_NO_BODY)
         RefreshCollisions(Now(), !IsWalking());
 }
@@ -262,8 +266,11 @@ void CAgent::Remove() {
     m_flags |= AG_REMOVED;
 }
 
+// Takes over the position and path of the agent's other copy and, if `withFacing` is true, its direction.
 void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
     const u32 now = Now(), sourceNow = source.Now();
+    // A walk or turn of the source continues here if it hasn't ended by this copy's clock. If that clock is behind the
+    // source's, the movement may not have begun yet.
     const auto isInProgress = [&](u32 end) { return end && !TimeBefore(now, sourceNow) && !TimeBefore(end, now); };
     if (IsWalking())
         Stop();
@@ -284,8 +291,8 @@ void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
 
 void CAgent::Arrive() {
     if (m_flags & AG_ON_DETOUR)
-        return StartSegment(MapPoint(m_finalDestination), false, false);
-    StopAt(MapPoint(m_finalDestination));
+        return StartSegment(m_finalDestination, false, false);
+    StopAt(m_finalDestination);
     Notify(AG_NOTICE_ARRIVED, m_stopValue);
     AgContext::Get().track.OnArrived(*this);
 }
@@ -307,6 +314,7 @@ void CAgent::Update(u32 now) {
     if (isDue(m_turnEnd))
         EndTurn();
 
+    // Run the checks that are due. A change that one of them makes also requires the following ones.
     bool hasNewCells = false, isBlocked = false, hasContact = false;
     if (hasArrived || isDue(m_cellTime))
         hasNewCells = UpdateCells(now, position);

@@ -63,7 +63,7 @@ public:
     Vec2 Facing() const { return FacingAt(Now()); }
     Vec2 Velocity() const { return m_velocity; }
     const MapPoint& FinalDestination() const { return m_finalDestination; }
-    u32  Checksum() const;                                  // to compare with the server's copy
+    u32  Checksum() const;                                  // the server sends its own, to detect differences
 
     void WalkTo(const MapPoint& destination, u32 followedAgent, u32 plane = AG_KEEP_PLANE);
     void Stop();
@@ -90,7 +90,8 @@ private:
 
     u32  Now() const;
     void Notify(u32 type, u32& value);
-    void UpdateBase();                                      // to the current time
+    void UpdateBase();                                      // makes the current position and angle the base ones
+    // Walks in a straight line to the destination or, for a detour, to a point next to an obstacle.
     void StartSegment(const MapPoint& point, bool isDetour, bool updateFacing);
     void StopAt(const MapPoint& point);
     void SetAngle(f32 angle);
@@ -108,11 +109,14 @@ private:
     // Makes other agents check earlier for a contact with this one, if necessary.
     void RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport);
 
+    // Returns true if `other` can stop or divert this agent.
+    bool CanRunInto(const CAgent& other) const;
     bool ReactsTo(const CAgent& other) const;
     f32  GetContactDistanceSq(const CAgent& other) const;
     std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 obstacleCentre,
                                        f32 contactDistanceSq) const;
     void StopEarly(const MapPoint& position, u32 notice);
+    void ReactToContact(u32 now, const MapPoint& position, const CAgent& other);
 
     AgSet& m_set;
     u32 m_kindValue, m_flags;
@@ -121,7 +125,7 @@ private:
     u32 m_stopValue = 0, m_turnValue = 0;                   // returned when the walk or the turn has ended
     u32 m_baseTime;                                         // to which the base position and angle refer
     MapPoint m_basePosition;
-    f32 m_baseAngle;
+    f32 m_baseAngle;                                        // infinite if only `m_facing` is up to date
     Vec2 m_facing;
     u32 m_facingMode;
     f32 m_baseSpeed, m_speedFactor;
@@ -129,7 +133,7 @@ private:
     MapPoint m_destination, m_finalDestination;             // differ during a detour
     u32 m_followedAgent = 0;
     Vec2 m_velocity;
-    f32 m_turnRate = 0, m_turnTarget = 0;
+    f32 m_turnRate = 0, m_turnTarget = 0;                   // an infinite target never ends the turn
     f32 m_radius, m_groupRadius;
     u32 m_group;
     AgCells m_bodyCells, m_reachCells;

@@ -23,6 +23,7 @@ static CAgent* FindCopy(const AgSet& set, u32 agent) {
     return set.isServer ? slot->server.get() : slot->client.get();
 }
 
+// Solves |offset + velocity * seconds| = contact distance, and returns the earlier solution.
 // Returns the seconds until two agents touch, infinite if they don't. `offset` leads from one to the other, and
 // `velocity` is the difference of their velocities.
 static f32 SecondsToContact(Vec2 offset, Vec2 velocity, f32 contactDistanceSq) {
@@ -57,32 +58,38 @@ bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
         if (seconds != INF)
             m_cellTime = NonZero(now + SecondsToDelay(seconds));
     }
+    const AgCells bodyCells = m_flags & AG_NO_BODY ? AgCells() : cells;
     const bool hasReachChanged = m_set.map.Move(AgMap::Reaches, id, m_reachCells, cells);
-    return m_set.map.Move(AgMap::Bodies, id, m_bodyCells, m_flags & AG_NO_BODY ? AgCells() : cells) || hasReachChanged;
+    const bool hasBodyChanged = m_set.map.Move(AgMap::Bodies, id, m_bodyCells, bodyCells);
+    return hasReachChanged || hasBodyChanged;
 }
 
 bool CAgent::CheckObstacles(u32 now, const MapPoint& position) {
     bool hasChanged = false;
-    for (;;) {
+    for (;;) {                                  // again after each detour, which can lead to another obstacle
         m_obstacleTime = 0;
         if (m_velocity == Vec2() || !(m_flags & AG_COLLIDES))
             return hasChanged;
         MapObstacle hit;
         const f32 seconds = MapSweepObstacles(position, m_velocity, m_radius, m_bodyCells.ToRect(), hit);
-        if (!(seconds * 1000 < f32(AG_NEVER)) || hit.centre == position.Flat())
+        const bool isPathClear = !(seconds * 1000 < f32(AG_NEVER));
+        if (isPathClear || hit.centre == position.Flat())       // from the centre, every direction leads away
             return hasChanged;
         const u32 ms = u32(std::lround(seconds * 1000));
         if (ms) {
             m_obstacleTime = NonZero(now + ms);
             return hasChanged;
         }
-        hasChanged = true;
+
+        // The agent touches the obstacle.
         const f32 contactDistance = hit.radius + m_radius;
         const f32 destinationDistanceSq = Vec2LengthSq(m_finalDestination.Flat() - hit.centre);
-        if (!(m_flags & AG_NEVER_STOPS_EARLY) && destinationDistanceSq < contactDistance * contactDistance) {
+        const bool isDestinationCovered = destinationDistanceSq < contactDistance * contactDistance;
+        if (isDestinationCovered && !(m_flags & AG_NEVER_STOPS_EARLY)) {
             StopEarly(position, AG_NOTICE_STOPPED);
-            continue;
+            return true;
         }
+        hasChanged = true;
         if (m_detourCount++ >= MAX_DETOURS)
             return hasChanged;
         const auto detour = FindDetour(now, position, hit.centre, contactDistance * contactDistance);
@@ -115,6 +122,10 @@ bool CAgent::ReactsTo(const CAgent& other) const {
     return other.id == m_followedAgent || !AgContext::Get().track.FollowsServer(*this);
 }
 
+bool CAgent::CanRunInto(const CAgent& other) const {
+    return IsWalking() && (m_flags & other.m_flags & AG_COLLIDES) && ReactsTo(other);
+}
+
 // Returns true if no agent or obstacle blocks the path to a nearby point.
 bool CAgent::IsClear(u32 time, const MapPoint& from, const MapPoint& to) const {
     const Vec2 path = to.Flat() - from.Flat();
@@ -126,28 +137,32 @@ bool CAgent::IsClear(u32 time, const MapPoint& from, const MapPoint& to) const {
         if (Vec2LengthSq(offset) <= GetContactDistanceSq(*other) && IsAhead(path, offset))
             return false;
     }
-    constexpr f32 clearSeconds = 0.0005f;
+    constexpr f32 clearSeconds = 0.0005f;       // anything sooner is rounded to 0 ms, which means contact
     MapObstacle hit;
     const Vec2 velocity = Vec2Normalize(path) * (m_baseSpeed * m_speedFactor);
     return MapSweepObstacles(from, velocity, m_radius, m_bodyCells.ToRect(), hit) >= clearSeconds;
 }
 
-// Returns a point next to an obstacle from which the agent can continue to its destination.
+// Returns a point to the side of the path from which the agent can pass an obstacle and continue to its destination.
 std::optional<MapPoint> CAgent::FindDetour(u32 now, const MapPoint& position, Vec2 obstacleCentre,
                                            f32 contactDistanceSq) const {
     constexpr f32 margin = 10;
     const Vec2 path = Vec2Normalize(m_finalDestination.Flat() - position.Flat());
-    if (!m_finalDestination.IsSet() || path == Vec2() ||
-        Vec2LengthSq(m_finalDestination.Flat() - obstacleCentre) < contactDistanceSq)
+    const bool isDestinationCovered = Vec2LengthSq(m_finalDestination.Flat() - obstacleCentre) < contactDistanceSq;
+    if (!m_finalDestination.IsSet() || path == Vec2() || isDestinationCovered)
         return {};
+
+    // Step to the side that is further from the obstacle's centre, just far enough to pass it.
     const Vec2 toObstacle = obstacleCentre - position.Flat();
-    const f32 distanceToRight = toObstacle.x * path.y - toObstacle.y * path.x;
+    const f32 distanceToRight = toObstacle.x * path.y - toObstacle.y * path.x;      // of the centre from the path
     const Vec2 leftOfPath = Vec2Normalize({-m_velocity.y, m_velocity.x});
     const f32 sideStep = std::sqrt(contactDistanceSq) + margin - std::fabs(distanceToRight);
     const Vec2 point = position.Flat() + (distanceToRight >= 0 ? leftOfPath : -leftOfPath) * sideStep;
     const MapPoint detour{point.x, point.y, position.plane};
     if (!AgContext::Get().IsInside(detour) || !MapIsWalkable(detour) || !IsClear(now, position, detour))
         return {};
+
+    // Reject a step that would leave the plane, for example a bridge.
     MapPoint corners[4];
     const u32 count = MapWalkDirection(position, point - position.Flat(), false, corners);
     for (u32 i = 0; i < count; ++i) {
@@ -155,6 +170,22 @@ std::optional<MapPoint> CAgent::FindDetour(u32 now, const MapPoint& position, Ve
             return {};
     }
     return detour;
+}
+
+// Stops in front of another agent or begins to walk around it.
+void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& other) {
+    if (other.id == m_followedAgent)
+        return StopEarly(position, AG_NOTICE_ARRIVED);
+    const bool isAtDestination = m_basePosition.Flat() == m_finalDestination.Flat();
+    if (isAtDestination || m_detourCount++ >= MAX_DETOURS)
+        return StopEarly(position, AG_NOTICE_STOPPED);
+    const Vec2 offset = other.PositionAt(now).Flat() - position.Flat();
+    const auto detour = FindDetour(now, position, position.Flat() + offset, GetContactDistanceSq(other));
+    if (!detour)
+        return StopEarly(position, AG_NOTICE_STOPPED);
+    StartSegment(*detour, true, false);
+    CheckObstacles(now, position);
+    UpdateCells(now, position);
 }
 
 bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport) {
@@ -168,13 +199,12 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, 
         nextDelay = hasChanged ? AG_NEVER : knownDelay;
         for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
             const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
-            if (!other || !IsWalking() || !(m_flags & other->m_flags & AG_COLLIDES) || !ReactsTo(*other))
+            if (!other || !CanRunInto(*other))
                 continue;
             const Vec2 offset = other->PositionAt(now).Flat() - position.Flat();
             const Vec2 velocity = other->m_velocity - m_velocity;
             // Agents that move apart can only touch after a teleport.
-            if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2() ||
-                !IsAhead(m_velocity, offset))
+            if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2() || !IsAhead(m_velocity, offset))
                 continue;
             const f32 contactDistanceSq = GetContactDistanceSq(*other);
             if (Vec2LengthSq(offset) > contactDistanceSq) {
@@ -183,20 +213,10 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, 
                     nextDelay = std::min(nextDelay, SecondsToDelay(seconds));
                 continue;
             }
+            // The agent's path changes now, so everything found so far is out of date.
+            ReactToContact(now, position, *other);
             hasChanged = startAgain = true;
-            const bool isAtDestination = m_basePosition.Flat() == m_finalDestination.Flat();
-            if (other->id == m_followedAgent) {
-                StopEarly(position, AG_NOTICE_ARRIVED);
-            } else if (isAtDestination || m_detourCount++ >= MAX_DETOURS) {
-                StopEarly(position, AG_NOTICE_STOPPED);
-            } else if (const auto detour = FindDetour(now, position, position.Flat() + offset, contactDistanceSq)) {
-                StartSegment(*detour, true, false);
-                CheckObstacles(now, position);
-                UpdateCells(now, position);
-            } else {
-                StopEarly(position, AG_NOTICE_STOPPED);
-            }
-            break;                              // its path has changed
+            break;
         }
     }
     m_contactTime = nextDelay == AG_NEVER ? 0 : NonZero(now + nextDelay);
@@ -208,10 +228,11 @@ void CAgent::RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMot
         return;
     for (u32 otherId : m_set.map.Find(AgMap::Reaches, m_bodyCells)) {
         CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
-        if (!other || !other->IsWalking() || !(m_flags & other->m_flags & AG_COLLIDES) || !other->ReactsTo(*this))
+        if (!other || !other->CanRunInto(*this))
             continue;
         const Vec2 offset = position.Flat() - other->PositionAt(now).Flat();
         const Vec2 velocity = m_velocity - other->m_velocity;
+        // Agents that move apart can only touch after a teleport.
         if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2())
             continue;
         const f32 contactDistanceSq = GetContactDistanceSq(*other);
