@@ -16,7 +16,7 @@ ActionChar* s_effectCause;
 f64 s_clock;
 std::multimap<f64, CTrigger*> s_triggers;
 
-// The caller owns the trigger.
+// The caller owns the removed trigger, which is deleted if the result isn't used.
 std::unique_ptr<CTrigger> RemoveTrigger(CTrigger& trigger) {
     s_triggers.erase(trigger.queueEntry);
     trigger.ownerLink.Unlink();
@@ -129,6 +129,7 @@ void CTriggers::Flush() { Finish(false); }
 
 // A trigger that fires can cancel others and schedule new ones, so the next one has to be searched for each time.
 void CTriggers::Finish(bool firesAll) {
+    // Handles as many triggers as there are now. New ones remain.
     for (u32 remaining = m_list.CountElements(); remaining && !m_list.IsEmpty(); --remaining) {
         CTrigger* first = m_list.Head();
         for (CTrigger& trigger : m_list)

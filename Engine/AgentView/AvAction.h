@@ -75,7 +75,7 @@ void ActionUnblockCallbacks(ActionChar& action);        // `AgentViewRunAfterAct
 // Effects that are queued from now on wait for this action.
 void ActionSetEffectCause(ActionChar* action);
 ActionChar* ActionGetEffectCause();
-bool ActionsAreStuck();
+bool ActionsAreStuck();                                 // true if the first action has been waiting for too long
 void ActionsRunCallbacks();                             // calls callbacks with no actions before them
 
 // Returns the seconds since the world was created.

@@ -101,6 +101,7 @@ void CAgent::PlaceModel() {
     if (m_isLying) {
         up = m_groundNormal;
     } else if (ModelGetDefinitionFlags(m_model.get()) & followsGround) {
+        // Pitch with the slope in the agent's direction, but don't lean to the side.
         const Vec2 slope = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
         up = {slope.x, slope.y, -std::sqrt(std::max(1 - Vec2LengthSq(slope), 0.0f))};
     }
@@ -125,6 +126,7 @@ void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     RefreshRing();
 }
 
+// The size and the other properties that `SetModel` reads depend on the files that were missing.
 void CAgent::OnModelComplete() { SetModel(HandlePtr<HModel>(HandleDuplicate(m_model.get())), m_scale); }
 
 void CAgent::SetLying(bool on) {
@@ -158,9 +160,10 @@ bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, 
         return false;
     if (flatLengthSq < 1e-10f)
         return Vec2Length(toAgent) <= Radius();
-    const f32 distance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;    // to where the ray is nearest to the agent
-    const f32 margin = distance * tolerance, z = origin.z + distance * direction.z;
+    // The point of the ray that is nearest to the agent, as seen from above
+    const f32 distance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;
     const f32 offset = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
+    const f32 margin = distance * tolerance, z = origin.z + distance * direction.z;
     return distance <= length && offset <= Radius() + margin &&
            z >= m_position.z - Height() - margin && z <= m_position.z + margin;
 }
@@ -181,8 +184,10 @@ void CAgent::RefreshLabelMasks() {
     SetFlag(VIEW_LABELLED_NEAR, GetNearLabelMask() && CategoryTest(GetNearLabelMask()));
 }
 
+// Shows, changes or hides the agent's label, if anything about it has changed.
 void CAgent::UpdateLabel() {
     constexpr u32 glowEffect = 0x100;                   // a font effect
+    constexpr s32 usualPriority = -6, selectedPriority = -5, highlightedPriority = -4;      // higher ones are in front
     const bool isRequested = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
     const bool isNear = Has(VIEW_LABELLED_NEAR) && Has(VIEW_NEAR) && !Has(VIEW_NO_NEAR_LABEL);
     if (Has(VIEW_HIDDEN) || !(isRequested || isNear)) {
@@ -194,9 +199,13 @@ void CAgent::UpdateLabel() {
     if (!label.name)
         return;
     const bool isStrong = label.isAlwaysStrong || isRequested;
+    s32 priority = usualPriority;
+    if (Has(VIEW_HIGHLIGHTED))
+        priority = highlightedPriority;
+    else if (Has(VIEW_SELECTED))
+        priority = selectedPriority;
     const AtNameRecord record = {
-        .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
-        .priority = Has(VIEW_HIGHLIGHTED) ? -4 : Has(VIEW_SELECTED) ? -5 : -6,
+        .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name, .priority = priority,
         .nameColor = isRequested ? label.color : label.nearColor, .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowEffect : 0,
         .description = label.description, .descriptionColor = label.descriptionColor};
     SentLabel newLabel = {label.name, label.description ? label.description : u"",

@@ -94,7 +94,7 @@ protected:
     bool m_fadesInCinematics = false;
 
 private:
-    bool Turn(f32 seconds);
+    bool Turn(f32 seconds);                                 // these two return true if the model has to be moved
     bool Move();
     void QueryGround();
     void PlaceModel();

@@ -191,6 +191,7 @@ AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 second
     AvFootprintCollect(GetReferencePoint(), models);
     GhostCollectModels(models, seconds);
     const u32 first = u32(models.size());
+    // If nothing was drawn for a while, the last tick has already advanced the animations.
     CollectModels(models, std::exchange(s_wasUndrawn, false) ? 0 : seconds);
     MannequinDrawNear(GetReferencePoint(), models);
     const u32 count = u32(models.size()) - first;

@@ -179,18 +179,18 @@ void CChar::SetDead(bool on) {
 }
 
 bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
-    constexpr u32 castsNoShadow = 0x20;                 // of a model's class flags
+    constexpr u32 noShadowFlag = 0x20;                  // of a model's class flags
     UpdateAlpha();
     StartSequence();
     const f32 distance = CameraDistance(Position());
-    if (isCulled || !Alpha() || distance > CShadow::GetMaxDistance() || shown.state & AV_STATE_POSED ||
-        ModelGetClassFlags(Model()) & castsNoShadow) {
+    const bool castsShadow = !isCulled && Alpha() && distance <= CShadow::GetMaxDistance() &&
+                             !(shown.state & AV_STATE_POSED) && !(ModelGetClassFlags(Model()) & noShadowFlag);
+    if (!castsShadow)
         m_shadow.reset();
-    } else if (!m_shadow && m_slot != SLOT_DEAD) {
+    else if (!m_shadow && m_slot != SLOT_DEAD)
         m_shadow = std::make_unique<CShadow>(Model(), Position(), IsFocus());
-    }
     if (isCulled) {
-        ModelRender(Model(), nullptr, seconds * m_speed, 0);
+        ModelRender(Model(), nullptr, seconds * m_speed, 0);    // only advances the animation
         return false;
     }
     // Draw the shadow first, in the same pose as the character.
@@ -199,7 +199,7 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     ModelRender(Model(), &models, hasAdvanced ? 0 : seconds * m_speed, 0);
     DrawBar(models);
     if (!std::exchange(m_wasDrawn, true))
-        RefreshEmblem();
+        RefreshEmblem();                                // needs a model that was drawn
     return true;
 }
 
@@ -216,9 +216,10 @@ void CChar::DrawBar(std::vector<HGrModel>& models) {
 // ---- Picking, colours and name ----
 
 bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
+    // A standing character is hit between its feet and its head, a dead one near the ground.
     const f32 z = Position().z, fifth = Height() / 5;
-    return RayHitsCylinder({Flat(Position()), Radius(), z - (m_isDead ? 1 : 4) * fifth, m_isDead ? z : z - fifth},
-                           origin, direction, distance);
+    const f32 top = z - (m_isDead ? 1 : 4) * fifth, bottom = m_isDead ? z : z - fifth;
+    return RayHitsCylinder({Flat(Position()), Radius(), top, bottom}, origin, direction, distance);
 }
 
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
@@ -228,19 +229,30 @@ std::optional<f32> CChar::CategoryTest(u32 mask) const {
                            (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
     if (flags & CHAR_UNSELECTABLE || !(mask & categories) || (mask & AV_NO_FOCUS && IsFocus()))
         return {};
-    if (mask & (m_isDead ? AV_NO_DEAD_ALLIES : AV_NO_LIVING_ALLIES) << side)
+
+    // Each allegiance has two flags, which exclude its living and its dead characters.
+    const u32 exclusion = (m_isDead ? AV_NO_DEAD_ALLIES : AV_NO_LIVING_ALLIES) << side;
+    if (mask & exclusion)
         return {};
-    if (m_isDead && (!(flags & CHAR_LEAVES_CORPSE) || (shown.state & AV_STATE_USED && mask & AV_NO_USED_CORPSES)))
-        return {};
-    const bool isResident = m_allegiance == CHAR_RELATION_RESIDENT;
-    return (m_isDead && mask & AV_DEAD_LAST) || (isResident && mask & AV_RESIDENTS_LAST) ? 1 : 0;
+    if (m_isDead) {
+        const bool isUsed = shown.state & AV_STATE_USED;
+        if (!(flags & CHAR_LEAVES_CORPSE) || (isUsed && mask & AV_NO_USED_CORPSES))
+            return {};
+    }
+
+    const bool isDeadLast = m_isDead && mask & AV_DEAD_LAST;
+    const bool isResidentLast = m_allegiance == CHAR_RELATION_RESIDENT && mask & AV_RESIDENTS_LAST;
+    return isDeadLast || isResidentLast ? 1 : 0;
 }
 
 GrColor CChar::NameColor(bool isLight) const {
     constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, ally = 0xFF00FF00;
     constexpr GrColor ownCharacter = 0xFF40FF40, withoutParty = 0xFF9BBEFF, partyLeader = 0xFF6060FF;
-    if (player && MapIsOutpost())
-        return m_isOwn ? ownCharacter : CharCliGetLeaderLink(player).value <= 1 ? withoutParty : partyLeader;
+    if (player && MapIsOutpost()) {
+        if (m_isOwn)
+            return ownCharacter;
+        return CharCliGetLeaderLink(player).value <= 1 ? withoutParty : partyLeader;
+    }
     const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
     if (hasTeams && shown.teamColor) {
         const GrColor color = (isLight ? ConstColorGetTeamColorAlt : ConstColorGetTeamColor)(shown.teamColor).Argb();
@@ -248,7 +260,9 @@ GrColor CChar::NameColor(bool isLight) const {
     }
     if (m_isDead || (hasTeams && isEnemy && MsCliGetTeamCount() > 1))
         return grey;
-    return isEnemy ? enemy : m_allegiance == CHAR_RELATION_RESIDENT ? resident : ally;
+    if (isEnemy)
+        return enemy;
+    return m_allegiance == CHAR_RELATION_RESIDENT ? resident : ally;
 }
 
 CAgent::Ring CChar::GetRing(bool isStrong) const {
@@ -256,6 +270,8 @@ CAgent::Ring CChar::GetRing(bool isStrong) const {
             MapHasTeamColors() && m_allegiance == CHAR_RELATION_ENEMY};
 }
 
+// Returns the name as a coded text. Players have the tag of their guild behind it, and dead creatures are called
+// corpses.
 const char16_t* CChar::Name() const {
     constexpr u32 textCorpse = 2027, textTag = 2067, textOwnTag = 2068, textAlliedTag = 32577;
     const char16_t* name = CharCliGetAgentName(agent);
@@ -275,7 +291,8 @@ const char16_t* CChar::Name() const {
 CAgent::Label CChar::GetLabel(bool withDescription) {
     const GrColor color = NameColor(true);
     Label label = {.name = Name(), .color = color, .nearColor = WithAlpha(color, 192)};
-    if (const u32 title = withDescription && player && MapIsOutpost() ? CharCliGetPlayerGroupValue(player) : 0) {
+    const u32 title = withDescription && player && MapIsOutpost() ? CharCliGetPlayerGroupValue(player) : 0;
+    if (title) {
         label.description = CharCliGetTitleTrackText(title, IsFemale(), true);
         label.descriptionColor = DarkenColor(color);
     }

@@ -34,6 +34,13 @@ enum WeaponType : u32 {
 };
 enum Hand : u32 { MAIN_HAND, OFF_HAND, HAND_COUNT };
 
+// What models are attached to a character for. Those from LINK_BOTH_HANDS on replace the items in its hands.
+enum LinkKind {
+    LINK_ARROW, LINK_AURA, LINK_PLAYER_MARK, LINK_MARKER, LINK_EMOTE_PROPS, LINK_STATE_PROP,
+    LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,
+    LINK_KIND_COUNT,
+};
+
 enum DamageFlag : u32 {
     DAMAGE_CRITICAL = 0x1,
     DAMAGE_WITHOUT_LOSS = 0x2,
@@ -98,11 +105,7 @@ public:
     void ClearStatus();
 
 private:
-    enum LinkKind {
-        LINK_ARROW, LINK_AURA, LINK_PLAYER_MARK, LINK_MARKER, LINK_EMOTE_PROPS, LINK_STATE_PROP,
-        LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,       // instead of the items in its hands
-        LINK_KIND_COUNT,
-    };
+    // Models that are attached for the same reason. `key` tells several links of the same type apart.
     struct LinkObject {
         LinkKind kind;
         u32  key;
@@ -149,7 +152,7 @@ private:
     void RefreshAnimations();
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, ChooseSequence(slot)); }
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
-    bool PlayNamed(AnimSlot slot, u32 name, u32 variant);
+    bool PlayNamed(AnimSlot slot, u32 name, u32 variant);       // returns false if the model doesn't have the sequence
     bool PlayPendingSequence();
     void StartSequence();
     AnimSlot ChooseMoveSlot() const;
@@ -181,13 +184,18 @@ private:
     void SetStance(Stance stance);
     void PlayTransformation();
     void AddLastingLinks();
-    bool AddLinkObject(LinkKind kind, u32 key, u32 file);
+    void AddLinkObject(LinkKind kind, u32 key, u32 file);
+    void AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file);
     void RemovePendingLinks(LinkKind kind, std::optional<u32> key);
     void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // once their particles are gone
+    // Removes links immediately. LINK_KIND_COUNT removes those of all types.
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
+    void DetachParts(const LinkObject& link);
     void SetHitFlash(bool on);
     HandlePtr<HModel> GetWeaponModel() const;
     u32  GetMaterialWord(u32 slot) const;
+    u32  Form() const { return shown.state >> 16 & 0xFF; }          // the parts of AV_STATE_TRANSFORMED
+    u32  SecondForm() const { return shown.state >> 24 & 0x7F; }
 
     // AvCharAction.cpp
     void PlayDueActions();
@@ -207,6 +215,8 @@ private:
     std::optional<Sequence> FindSkillSequence(const SkillRecord& skill) const;
     void ActivateSkill(const ActionChar& action);
     void UseSkill(const ActionChar& action);
+    void PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds);
+    void CancelSkill();
     void StartHitReaction(ActionQueue& heldActions);
     void ReleaseHeld(CTrigger& trigger);
     void LaunchProjectile(const ActionChar& action);
@@ -227,6 +237,7 @@ private:
     void HitReaction(CChar& target, u32 flags, u32 soundClass);
     void SpawnHitSpark(u32 attacker, u32 file);
     void Footstep(u32 foot);
+    u32  GetGround() const;
     void QueueGhostOn(u32 file, u32 other = 0);
 
     const u32 m_definition;
@@ -273,7 +284,7 @@ private:
     // Actions and effects
     ActionQueue m_actions;
     TList<EffectChar, &EffectChar::ownerLink> m_effects;        // owned by this view
-    bool m_holdsQueue = false;
+    bool m_holdsQueue = false;                          // actions wait until the animation allows them
     f32  m_attackInterval = 0, m_attackSpeed = 1;
     std::optional<f32> m_activationOverride;
     u32  m_skill = 0, m_projectileTrail = 0;

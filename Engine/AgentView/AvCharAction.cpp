@@ -29,14 +29,15 @@ enum SequenceFlag : u32 {
 constexpr u32 PROFESSION_EMOTE = 0x43394F1D, PLAIN_EMOTE = 0x31939CBB;
 
 constexpr u32 SKILL_IS_PERFORMED = 0x100;               // a flag of `SkillRecord`
-constexpr u32 DEFAULT_TRAIL = 1, DEFAULT_PROJECTILE_TRAIL = 2;
+constexpr u32 DEFAULT_TRAIL = 1, DEFAULT_PROJECTILE_TRAIL = 2;      // for ConstStreakGet
 constexpr f32 SECOND_ATTACK_FACTOR = 1.25f;
+constexpr f32 MIN_CAST_SECONDS = 0.1f;                  // shorter casts have no animation
 
 template <size_t N>
 u32 GetByGrade(const u32 (&files)[N], u32 grade) { return files[std::min<size_t>(grade, N - 1)]; }
 
-// Returns the last damage that the actions do, or null. If it also makes the character fall, the character doesn't
-// flinch.
+// Returns the last damage that the actions do, or null. If the actions also make the character fall, marks the damage
+// so that the character doesn't flinch.
 EffectChar* FindLastDamage(ActionQueue& actions) {
     EffectChar* damage = nullptr;
     bool causesFall = false;
@@ -50,6 +51,19 @@ EffectChar* FindLastDamage(ActionQueue& actions) {
     return damage;
 }
 
+// Returns the trail of a weapon that is enchanted by the attacker's form.
+u32 GetEnchantedTrail(u32 weaponType) {
+    switch (weaponType) {
+    case WEAPON_SCYTHE: return 9;
+    case WEAPON_SPEAR:
+    case WEAPON_SWORD: return 10;
+    case WEAPON_HAMMER: return 11;
+    default: return DEFAULT_TRAIL;
+    }
+}
+
+bool HasProjectileTrail(u32 weaponType) { return weaponType == WEAPON_BOW || weaponType == WEAPON_THROWN; }
+
 }  // namespace
 
 void CChar::SetAttackTiming(f32 interval, f32 speed) {
@@ -59,6 +73,7 @@ void CChar::SetAttackTiming(f32 interval, f32 speed) {
 
 // ---- The queue ----
 
+// Plays the next actions, unless the current animation holds the queue.
 void CChar::PlayDueActions() {
     constexpr f64 maxHoldSeconds = 6, catchUpAfterSeconds = 2, caughtUpSeconds = 0.05;
     if (m_isDying)
@@ -92,19 +107,20 @@ bool CChar::CanContinueWhileDown() {
            !waitsFor(TriggerKind::BeforeHit) && !waitsFor(TriggerKind::Hit);
 }
 
-// Plays the next action, and those after it until one has to wait for the animation.
+// Plays the next action, and those after it until one has to wait for the animation. Actions that are part of the same
+// attack don't have to wait.
 void CChar::Dispatch() {
     constexpr u32 maxActions = 500;                     // the remaining ones are played in the next frame
     for (u32 count = 0; count < maxActions && !m_actions.IsEmpty(); ++count) {
         ActionChar& action = *m_actions.Head();
-        const bool joinsHit = action.type <= ActionType::Projectile;
-        if (count && m_holdsQueue && !joinsHit)
+        const bool isPartOfAttack = action.type <= ActionType::Projectile;
+        if (count && m_holdsQueue && !isPartOfAttack)
             return;
         if (ActionGetEffectCause() == &action)
             ActionSetEffectCause(nullptr);
         if (AddToTrigger(action))
             continue;
-        const ActionChar actionCopy = action;
+        const ActionChar actionCopy = action;           // the queue doesn't contain an action while it is played
         ActionDestroy(action);
         PlayAction(actionCopy);
     }
@@ -132,6 +148,7 @@ bool CChar::AddToTrigger(ActionChar& action) {
     return true;
 }
 
+// Plays everything that is queued immediately.
 void CChar::Flush() {
     constexpr u32 maxRounds = 100;
     while (!m_effects.IsEmpty())
@@ -156,11 +173,11 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::Sequence: return PlayNamedSequence(action);
     case ActionType::Gesture: return PlayGesture(action.variant);
     case ActionType::Graded7:
+        PlayGestureSequence(action.id);
+        return QueueGhostOn(GetByGrade(graded7, std::max(action.variant / 3, 1u) - 1));     // the same for three grades
     case ActionType::Graded8:
         PlayGestureSequence(action.id);
-        return QueueGhostOn(action.type == ActionType::Graded8
-                                ? GetByGrade(graded8, action.variant)
-                                : GetByGrade(graded7, std::max(action.variant / 3, 1u) - 1));
+        return QueueGhostOn(GetByGrade(graded8, action.variant));
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp:
         if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
@@ -179,16 +196,7 @@ void CChar::PlayAction(const ActionChar& action) {
         NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, m_skill});
         CancelAttack(true);
         return QueueGhostOn(AV_FILE_FIZZLE);
-    case ActionType::SkillFinished:
-        m_activationOverride.reset();
-        m_triggers.CancelFirst(TriggerKind::StartCast);
-        m_triggers.CancelFirst(TriggerKind::Hit);
-        if (SlotHas(SLOT_IS_CASTING))
-            PlayMoveOrIdle();
-        QueueGhostOn(AV_FILE_FIZZLE);
-        AvSoundPlayFizzle(Position(), IsFocus());
-        m_projectileTrail = 0;
-        return NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, std::exchange(m_skill, 0)});
+    case ActionType::SkillFinished: return CancelSkill();
     case ActionType::ActivationOverride: m_activationOverride = action.seconds; return;
     default: FATAL("Unexpected type of action");
     }
@@ -200,29 +208,25 @@ void CChar::Attack(const ActionChar& action) {
     constexpr u32 enchantedForm = 2;
     if (m_attackInterval == 0 || m_isDead)
         return LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Agent %u can't attack", agent);
-    const u32 type = m_held[MAIN_HAND].type;
-    u32 trail = DEFAULT_TRAIL;
-    m_projectileTrail = type == WEAPON_BOW || type == WEAPON_THROWN ? DEFAULT_PROJECTILE_TRAIL : 0;
-    if ((shown.state >> 24 & 0x7F) == enchantedForm) {
-        if (type == WEAPON_SPEAR || type == WEAPON_SWORD)
-            trail = 10;
-        else if (type == WEAPON_SCYTHE)
-            trail = 9;
-        else if (type == WEAPON_HAMMER)
-            trail = 11;
-        if (type == WEAPON_SPEAR)
-            m_projectileTrail = trail;
-    }
-    const AnimSlot slot = action.isSecond    ? SLOT_ATTACK_SECOND
-                          : action.variant   ? SLOT_ATTACK_VARIED
-                          : m_isInAttackPose ? SLOT_ATTACK_AGAIN
-                                             : SLOT_ATTACK;
+    const u32 weaponType = m_held[MAIN_HAND].type;
+    const bool isEnchanted = SecondForm() == enchantedForm;
+    const u32 trail = isEnchanted ? GetEnchantedTrail(weaponType) : DEFAULT_TRAIL;
+    m_projectileTrail = HasProjectileTrail(weaponType) ? DEFAULT_PROJECTILE_TRAIL : 0;
+    if (isEnchanted && weaponType == WEAPON_SPEAR)
+        m_projectileTrail = trail;
+
+    AnimSlot slot = m_isInAttackPose ? SLOT_ATTACK_AGAIN : SLOT_ATTACK;
+    if (action.isSecond)
+        slot = SLOT_ATTACK_SECOND;
+    else if (action.variant)
+        slot = SLOT_ATTACK_VARIED;
     const f32 seconds = m_attackSpeed * m_attackInterval * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
     PlayAttack(slot, ChooseSequence(slot), action.isSecond, seconds, trail);
     if (CChar* target = Find<CChar>(action.target))
         target->EnterCombatStance();
 }
 
+// Ends the attack or, if `isSkill` is true, the skill in progress.
 void CChar::CancelAttack(bool isSkill) {
     using enum TriggerKind;
     RemoveLinkObjects(LINK_ARROW);
@@ -231,14 +235,16 @@ void CChar::CancelAttack(bool isSkill) {
         m_triggers.CancelFirst(kind);
     if (isSkill)
         m_triggers.CancelFirst(StartCast);
-    const bool isPlayingIt = isSkill ? m_slot == SLOT_SKILL_ATTACK || SlotHas(SLOT_IS_CASTING) : SlotHas(SLOT_ARMS);
-    if (isPlayingIt || m_slot == SLOT_ATTACK_WAIT)
+    const bool isPlayingSkill = m_slot == SLOT_SKILL_ATTACK || SlotHas(SLOT_IS_CASTING);
+    const bool isPlaying = isSkill ? isPlayingSkill : SlotHas(SLOT_ARMS);
+    if (isPlaying || m_slot == SLOT_ATTACK_WAIT)
         PlayMoveOrIdle();
     m_skill = m_projectileTrail = 0;
 }
 
 // ---- Gestures ----
 
+// Plays an emote or another sequence that the server has chosen. Emotes can have props or a companion.
 void CChar::PlayNamedSequence(const ActionChar& action) {
     const bool loops = action.flags & SEQUENCE_LOOPS, continues = action.flags & SEQUENCE_CONTINUES;
     if (!CanPlay(SLOT_NAMED) || (loops && continues && action.id == m_sequence.name))
@@ -268,24 +274,30 @@ u32 CChar::StartEmote(u32 id, u32 flags) {
     return id;
 }
 
-// Characters of two professions perform the emote together with a ghost. Those of two others get an aura.
+// Characters of two professions perform the emote together with a ghost. Those of two others get an aura. Returns false
+// if the character has neither.
 bool CChar::StartProfessionEmote(u32 flags) {
-    const CharDefinition& definition = Definition();
-    const bool isCompanion = definition.flags & (CHAR_HIREABLE | CHAR_ALLIED | 0x2000);
-    const u32 profession = definition.profession;
-    const u32 shownProfession = shown.professions.primary || !isCompanion ? shown.professions.primary : profession;
+    constexpr u32 ghostProfessions[] = {7, 8}, auraProfessions[] = {9, 10};
+    constexpr u32 ghostFiles[][2] = {{193187, 193192}, {193193, 193194}};       // by profession and sex
+    constexpr u32 auraFiles[] = {272500, 272495};
+    constexpr u32 isCompanionFlags = CHAR_HIREABLE | CHAR_ALLIED | 0x2000;
     if (m_costume)
         return false;
-    if (flags & SEQUENCE_WITH_GHOST && (shownProfession == 7 || shownProfession == 8) &&
-        (profession == 7 || profession == 8)) {
-        const u32 file = profession == 7 ? (IsFemale() ? 193192 : 193187) : (IsFemale() ? 193194 : 193193);
+    const u32 profession = Definition().profession;
+    // The primary profession can differ from that of the model, but has to be in the same pair.
+    const bool isCompanion = Definition().flags & isCompanionFlags;
+    const u32 primary = shown.professions.primary || !isCompanion ? shown.professions.primary : profession;
+    const auto isIn = [&](const u32 (&professions)[2]) {
+        return std::ranges::count(professions, primary) && std::ranges::count(professions, profession);
+    };
+    if (flags & SEQUENCE_WITH_GHOST && isIn(ghostProfessions)) {
         if (!m_emoteGhost)
-            m_emoteGhost = GhostCreate(file, PROFESSION_EMOTE, NEVER, Position(), Direction());
+            m_emoteGhost = GhostCreate(ghostFiles[profession - ghostProfessions[0]][IsFemale()], PROFESSION_EMOTE,
+                                       NEVER, Position(), Direction());
         return true;
     }
-    if (flags & SEQUENCE_WITH_AURA && (shownProfession == 9 || shownProfession == 10) &&
-        (profession == 9 || profession == 10)) {
-        AddLinkObject(LINK_AURA, AURA_NONE, profession == 9 ? 272500 : 272495);
+    if (flags & SEQUENCE_WITH_AURA && isIn(auraProfessions)) {
+        AddLinkObject(LINK_AURA, AURA_NONE, auraFiles[profession - auraProfessions[0]]);
         m_hasEmoteProps = true;
         return true;
     }
@@ -339,6 +351,7 @@ std::optional<Sequence> CChar::FindSkillSequence(const SkillRecord& skill) const
     return sequence ? sequence : m_anim->FindNamed(m_stance, skill.sequences[1]);
 }
 
+// Shows that a skill begins. Attack skills are also played like an attack, others when `UseSkill` is called.
 void CChar::ActivateSkill(const ActionChar& action) {
     constexpr u32 effectAttack = 620;
     const SkillRecord& skill = BeginSkill(action.id);
@@ -349,10 +362,9 @@ void CChar::ActivateSkill(const ActionChar& action) {
         const Sequence defaultSequence = ChooseSequence(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
         times = PlayAttack(SLOT_SKILL_ATTACK, FindSkillSequence(skill).value_or(defaultSequence), action.isSecond,
                            interval * m_attackSpeed * (action.isSecond ? SECOND_ATTACK_FACTOR : 1), skill.castKind);
-        const u32 type = m_held[MAIN_HAND].type;
-        m_projectileTrail = type != WEAPON_BOW && type != WEAPON_THROWN ? 0
-                            : skill.castKind                            ? skill.castKind
-                                                                        : DEFAULT_PROJECTILE_TRAIL;
+        m_projectileTrail = 0;
+        if (HasProjectileTrail(m_held[MAIN_HAND].type))
+            m_projectileTrail = skill.castKind ? skill.castKind : DEFAULT_PROJECTILE_TRAIL;
         if (CChar* target = Find<CChar>(action.target))
             target->EnterCombatStance();
     }
@@ -360,36 +372,54 @@ void CChar::ActivateSkill(const ActionChar& action) {
 }
 
 void CChar::UseSkill(const ActionChar& action) {
-    constexpr f32 minSeconds = 0.1f, maxQuickSeconds = 0.667f, maxNormalSeconds = 1.5f;
     const SkillRecord& skill = BeginSkill(action.id);
     const f32 seconds = std::exchange(m_activationOverride, {}).value_or(skill.activationSeconds);
-    if (seconds >= minSeconds && !m_isDead) {
-        const bool isOnOther = action.target && action.target != agent;
-        AnimSlot wait = isOnOther ? SLOT_CAST_WAIT_OTHER : SLOT_CAST_WAIT_SELF;
-        AnimSlot cast = isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF;
-        if (seconds <= maxQuickSeconds)
-            cast = SLOT_CAST_QUICK;
-        else if (seconds > maxNormalSeconds)
-            cast = isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF;
-        if (skill.flags & SKILL_IS_PERFORMED) {
-            wait = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL_WAIT : SLOT_CHANT_WAIT;
-            cast = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
-        }
-        const Sequence sequence = FindSkillSequence(skill).value_or(ChooseSequence(cast));
-        const f32 sequenceHitTime = SeqTriggerTime(Model(), GetSequenceIndex(sequence), SEQ_HIT).value_or(0);
-        m_triggers.Cancel(TriggerKind::StartAttack);
-        m_triggers.Cancel(TriggerKind::StartCast);
-        if (seconds - sequenceHitTime > minSeconds) {
-            PlaySlot(wait);
-            m_prepared = {cast, sequence};
-            m_triggers.Schedule(TriggerKind::StartCast, seconds - sequenceHitTime);
-        } else {
-            const f32 length = SeqDuration(Model(), GetSequenceIndex(sequence));
-            PlaySlot(cast, sequence, sequenceHitTime > 0 ? length * seconds / sequenceHitTime : length);
-        }
-    }
+    if (seconds >= MIN_CAST_SECONDS && !m_isDead)
+        PlayCast(skill, action.target && action.target != agent, seconds);
     m_triggers.Schedule(TriggerKind::Hit, seconds);
     NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, seconds, seconds});
+}
+
+// Plays the animation of a skill that takes effect after `seconds`. If the sequence takes effect earlier, the character
+// waits before it starts. If it takes effect later, it is played faster.
+void CChar::PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds) {
+    constexpr f32 maxQuickSeconds = 0.667f, maxNormalSeconds = 1.5f;
+    AnimSlot wait = isOnOther ? SLOT_CAST_WAIT_OTHER : SLOT_CAST_WAIT_SELF;
+    AnimSlot cast = isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF;
+    if (seconds <= maxQuickSeconds)
+        cast = SLOT_CAST_QUICK;
+    else if (seconds > maxNormalSeconds)
+        cast = isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF;
+    if (skill.flags & SKILL_IS_PERFORMED) {
+        wait = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL_WAIT : SLOT_CHANT_WAIT;
+        cast = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
+    }
+
+    const Sequence sequence = FindSkillSequence(skill).value_or(ChooseSequence(cast));
+    const f32 sequenceHitTime = SeqTriggerTime(Model(), GetSequenceIndex(sequence), SEQ_HIT).value_or(0);
+    m_triggers.Cancel(TriggerKind::StartAttack);
+    m_triggers.Cancel(TriggerKind::StartCast);
+    if (seconds - sequenceHitTime > MIN_CAST_SECONDS) {
+        PlaySlot(wait);
+        m_prepared = {cast, sequence};
+        m_triggers.Schedule(TriggerKind::StartCast, seconds - sequenceHitTime);
+    } else {
+        const f32 length = SeqDuration(Model(), GetSequenceIndex(sequence));
+        PlaySlot(cast, sequence, sequenceHitTime > 0 ? length * seconds / sequenceHitTime : length);
+    }
+}
+
+// Ends a skill that takes no effect.
+void CChar::CancelSkill() {
+    m_activationOverride.reset();
+    m_triggers.CancelFirst(TriggerKind::StartCast);
+    m_triggers.CancelFirst(TriggerKind::Hit);
+    if (SlotHas(SLOT_IS_CASTING))
+        PlayMoveOrIdle();
+    QueueGhostOn(AV_FILE_FIZZLE);
+    AvSoundPlayFizzle(Position(), IsFocus());
+    m_projectileTrail = 0;
+    NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, std::exchange(m_skill, 0)});
 }
 
 // ---- Triggers ----
@@ -397,7 +427,7 @@ void CChar::UseSkill(const ActionChar& action) {
 void CChar::OnTrigger(CTrigger& trigger) {
     switch (trigger.kind) {
     case TriggerKind::CombatOver: return LeaveCombatStance();
-    case TriggerKind::Nock: return void(AddLinkObject(LINK_ARROW, 0, AV_FILE_NOCKED_ARROW));
+    case TriggerKind::Nock: return AddLinkObject(LINK_ARROW, 0, AV_FILE_NOCKED_ARROW);
     case TriggerKind::AnimationEnd: return OnAnimationEnd();
     case TriggerKind::StartAttack:
     case TriggerKind::StartCast: return PlayPrepared();
@@ -423,7 +453,7 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
     if (target) {
         HitReaction(*target, damage->flags, m_soundClass);
         if (CTrigger* release = m_triggers.Find(TriggerKind::Release))
-            release->value = target->agent;
+            release->value = target->agent;             // the attack's second hit
         damage->flags |= DAMAGE_HAS_REACTION;
     }
     while (ActionChar* action = heldActions.Head())
@@ -432,9 +462,12 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
 
 // Plays the actions that have waited for the trigger, and the effects that have waited for these actions.
 void CChar::ReleaseHeld(CTrigger& trigger) {
-    if (trigger.kind == TriggerKind::Release)
-        if (CChar* target = Find<CChar>(trigger.value))
+    if (trigger.kind == TriggerKind::Release) {
+        const u32 previousTarget = trigger.value;       // see `StartHitReaction`
+        if (CChar* target = Find<CChar>(previousTarget))
             HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
+    }
+    // An arriving projectile belongs to an attack that is already over.
     const bool isAttack = trigger.kind != TriggerKind::Arrival, hadActions = !trigger.actions.IsEmpty();
     if (isAttack)
         m_holdsQueue = SlotHas(SLOT_HOLDS_QUEUE);
@@ -461,6 +494,7 @@ void CChar::LaunchProjectile(const ActionChar& action) {
     constexpr u32 linkMuzzle = 0xAFF10225, effectSpear = 143;
     constexpr f32 probeRadius = 5, chestHeight = 24, minAudibleSeconds = 0.25f;
     Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(linkMuzzle) ? linkMuzzle : MODEL_AT_RIGHT_HAND);
+    // Start above the ground, even if the hand is below it.
     if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, probeRadius, ground))
         start.z = std::min(start.z, ground - 1);
     const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probeRadius) - chestHeight};

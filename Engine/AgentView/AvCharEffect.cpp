@@ -30,6 +30,30 @@ u32 RandomBodyPart() {
     return parts[RandomU32() % std::size(parts)];
 }
 
+
+// What the character walks on. These are values of MapGetSurfaceKind.
+enum Ground : u32 {
+    GROUND_UNKNOWN = 0, GROUND_SOIL = 4, GROUND_STONE = 12, GROUND_MUD = 24, GROUND_WATER = 32, GROUND_DEEP_WATER = 36,
+    GROUND_SAND = 44, GROUND_SNOW = 48,
+};
+
+// Returns the effect of a step, or 0 if there is none.
+u32 GetDustFile(u32 ground) {
+    switch (ground) {
+    case GROUND_SOIL: return 9167;
+    case GROUND_SAND: return 51367;
+    case GROUND_MUD: return 74041;
+    case GROUND_SNOW: return 153614;
+    default: return 0;
+    }
+}
+
+u32 GetPainSound(f32 loss) {
+    if (loss < 0.25f)
+        return SOUND_PAIN;
+    return loss < 0.5f ? SOUND_GREAT_PAIN : SOUND_AGONY;
+}
+
 }  // namespace
 
 // ---- The queue ----
@@ -57,6 +81,8 @@ void CChar::PlayFirstEffect() {
     PlayEffect(*effect);
 }
 
+// Plays the effects up to the first one that waits for an action. If none are left, also shows the health and energy that
+// the server has reported.
 void CChar::PlayDueEffects() {
     while (!m_effects.IsEmpty() && !m_effects.Head()->action)
         PlayFirstEffect();
@@ -79,7 +105,8 @@ void CChar::PlayEffectsThrough(const EffectChar& last) {
     }
     if (damage && causesFall)
         damage->flags |= DAMAGE_NO_FLINCH;
-    for (bool isLast = false; !isLast && !m_effects.IsEmpty();) {
+    bool isLast = false;
+    while (!isLast && !m_effects.IsEmpty()) {
         isLast = m_effects.Head() == &last;
         PlayFirstEffect();
     }
@@ -143,19 +170,21 @@ void CChar::TakeDamage(const EffectChar& effect) {
     EnterCombatStance();
     const f32 loss = -effect.value;
     if (RandomFloat() < 2 * loss)
-        AvSoundPlayModelSlot(Model(), loss < 0.25f ? SOUND_PAIN : loss < 0.5f ? SOUND_GREAT_PAIN : SOUND_AGONY,
-                             Position(), IsFocus());
+        AvSoundPlayModelSlot(Model(), GetPainSound(loss), Position(), IsFocus());
+
     CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr;
     if (!attacker)
         return;
     attacker->EnterCombatStance();
     if (attacker->m_isInParty != m_isInParty)
         BattleMusicMark();
+    if (effect.flags & DAMAGE_HAS_REACTION)             // it was played slightly before the hit
+        return;
     const ActionChar& action = *effect.action;
-    if (!(effect.flags & DAMAGE_HAS_REACTION))
-        attacker->HitReaction(*this, effect.flags | (action.type == ActionType::SkillEffect ? DAMAGE_SILENT : 0u),
-                              action.type == ActionType::ProjectileHit ? HitKindForDamage(action.id)
-                                                                       : attacker->m_soundClass);
+    const u32 silentFlag = action.type == ActionType::SkillEffect ? DAMAGE_SILENT : 0u;
+    const bool isProjectile = action.type == ActionType::ProjectileHit;
+    attacker->HitReaction(*this, effect.flags | silentFlag,
+                          isProjectile ? HitKindForDamage(action.id) : attacker->m_soundClass);
 }
 
 // Shows a number if the player's character does or takes the damage, or if the observed character takes it.
@@ -178,6 +207,7 @@ void CChar::ShowHealthChange(const EffectChar& effect) {
         FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &flashColor);
 }
 
+// Shows a change of health or energy that isn't damage, for example by healing.
 void CChar::ChangePool(const EffectChar& effect) {
     const bool isHealth = effect.pool == AG_POOL_HEALTH;
     if (isHealth && effect.value < 0) {
@@ -189,10 +219,11 @@ void CChar::ChangePool(const EffectChar& effect) {
         ShowHealthChange(effect);
     else if (changesPool)
         shown.pools[effect.pool].Change(effect.applied);
+    if (isHealth && effect.value == 0)
+        return;
     const bool isOwn = IsFocus() || (isHealth && effect.source && effect.source == AgentViewGetFocusAgent());
-    if (!isHealth || effect.value != 0)
-        GhostQueue({.file = isHealth && effect.value < 0 ? AV_FILE_DRAINED : AV_FILE_HEALED, .owner = agent,
-                    .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u), .scale = Radius() / EFFECT_RADIUS});
+    GhostQueue({.file = isHealth && effect.value < 0 ? AV_FILE_DRAINED : AV_FILE_HEALED, .owner = agent,
+                .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u), .scale = Radius() / EFFECT_RADIUS});
 }
 
 // Shows why an attack did no damage, for example because it was blocked.
@@ -211,6 +242,7 @@ void CChar::ShowHitKind(const EffectChar& effect) {
                   FONT_WORD);
 }
 
+// Plays the sound and the spark of this character's hit on `target`, which flinches.
 void CChar::HitReaction(CChar& target, u32 flags, u32 soundClass) {
     constexpr f32 shotRange = 2000;                     // the player hears distant hits of their own shots
     const bool isCritical = flags & DAMAGE_CRITICAL;
@@ -225,6 +257,7 @@ void CChar::HitReaction(CChar& target, u32 flags, u32 soundClass) {
         target.PlayFlinch(isCritical);
 }
 
+// Shows a spark on the side of the character that faces the attacker.
 void CChar::SpawnHitSpark(u32 attacker, u32 file) {
     const CAgent* attackerView = FindAgent(attacker);
     if (!attackerView)
@@ -242,6 +275,7 @@ void CChar::QueueGhostOn(u32 file, u32 other) {
 
 // ---- States ----
 
+// Updates the character after a change of its `AvState` flags.
 void CChar::ChangeState(u32 state) {
     const u32 oldState = shown.state, changed = oldState ^ state;
     shown.state = state;
@@ -327,20 +361,27 @@ void CChar::Resurrect() {
 
 // ---- Steps ----
 
-void CChar::Footstep(u32 foot) {
-    constexpr u32 feet[] = {MODEL_AT_LEFT_FOOT, MODEL_AT_RIGHT_FOOT}, torso = 2, legs = 3, dryWaterMap = 677;
-    constexpr f32 deep = 24, aheadSeconds = 0.06f;
-    constexpr u32 unknown = 0, soil = 4, stone = 12, mud = 24, water = 32, deepWater = 36, sand = 44, snow = 48;
-    constexpr struct { u32 ground, file; } DUST[] = {{soil, 9167}, {sand, 51367}, {mud, 74041}, {snow, 153614}};
-    u32 ground = MapGetSurfaceKind(Point());
+// Returns the type of ground under the character, as in `Ground`.
+u32 CChar::GetGround() const {
+    constexpr u32 dryWaterMap = 677;                    // steps in its water sound like on land
+    constexpr f32 deep = 24;
     if (m_isInWater && MsCliGetMapId() != dryWaterMap)
-        ground = Position().z > MapGetWaterHeight() + deep ? deepWater : water;
-    const Vec3 ahead = Position() + Vec3{Velocity().x, Velocity().y, 0} * aheadSeconds;
-    for (const auto& dust : DUST)
-        if (dust.ground == ground && IsFocus())
-            GhostQueue({.file = dust.file, .owner = agent, .position = ahead});
-    if (ground == unknown)
-        ground = Point().plane ? stone : soil;
+        return Position().z > MapGetWaterHeight() + deep ? GROUND_DEEP_WATER : GROUND_WATER;
+    return MapGetSurfaceKind(Point());
+}
+
+// Plays the sounds of a step, and leaves dust and a footprint. `foot` is 0 for the left and 1 for the right foot.
+void CChar::Footstep(u32 foot) {
+    constexpr u32 feet[] = {MODEL_AT_LEFT_FOOT, MODEL_AT_RIGHT_FOOT}, torso = 2, legs = 3;
+    constexpr f32 aheadSeconds = 0.06f;                 // until the dust is visible
+    u32 ground = GetGround();
+    const u32 dust = GetDustFile(ground);
+    if (dust && IsFocus()) {
+        const Vec3 ahead = Position() + Vec3{Velocity().x, Velocity().y, 0} * aheadSeconds;
+        GhostQueue({.file = dust, .owner = agent, .position = ahead});
+    }
+    if (ground == GROUND_UNKNOWN)
+        ground = Point().plane ? GROUND_STONE : GROUND_SOIL;
     AvSoundPlayMaterial(Model(), foot, Definition().profession, ground / 4, Position(), IsFocus());
     AvSoundPlayStep(GetMaterialWord(legs) | GetMaterialWord(torso), Position(), IsFocus());
     const Vec3 footPosition = m_wasDrawn ? LinkPointFind(Model(), feet[foot]).value_or(Position()) : Position();

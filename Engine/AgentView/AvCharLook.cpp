@@ -18,16 +18,98 @@
 
 namespace IAgentView {
 
+namespace {
+
+// A model that a character has in its hands instead of an item
+struct HandProp {
+    LinkKind kind = LINK_RIGHT;
+    u32 file = 0;
+};
+
+struct Weapon {
+    u32 type;
+    Stance stance = STANCE_UNARMED;
+    u32 soundClass = 0;
+    HandProp putAway;                                   // replaces the weapon after it was put away
+};
+constexpr Weapon WEAPONS[] = {
+    {WEAPON_AXE, STANCE_ONE_HAND, 2, {LINK_RIGHT, 153621}},
+    {WEAPON_BOW, STANCE_BOW, 1, {LINK_LEFT, 153624}},
+    {WEAPON_BUNDLE, STANCE_CARRYING, 0},
+    {WEAPON_HAMMER, STANCE_HEAVY, 3, {LINK_LEFT, 153627}},
+    {WEAPON_ROD, STANCE_ROD, 0, {LINK_RIGHT, 153630}},
+    {WEAPON_STAFF, STANCE_STAFF, 0, {LINK_RIGHT, 153633}},
+    {WEAPON_SWORD, STANCE_ONE_HAND, 7, {LINK_RIGHT, 153636}},
+    {WEAPON_THROWN, STANCE_THROWING, 0},
+    {WEAPON_THROWN_2, STANCE_THROWING, 0},
+    {WEAPON_DAGGERS, STANCE_PAIRED, 4, {LINK_BOTH_HANDS, 164529}},
+    {WEAPON_SCYTHE, STANCE_SWEEPING, 5, {LINK_LEFT, 265607}},
+    {WEAPON_SPEAR, STANCE_SPEAR, 6, {LINK_RIGHT, 265608}},
+};
+
+Weapon GetWeapon(u32 type) {
+    const auto found = std::ranges::find(WEAPONS, type, &Weapon::type);
+    return found != std::end(WEAPONS) ? *found : Weapon{type};
+}
+
+// What a character has in its hands and how it holds them
+struct HandLook {
+    HandProp props[HAND_COUNT];
+    Stance stance;
+};
+
+// The forms of transformed characters, from 1
+constexpr HandLook FORMS[] = {
+    {{{LINK_RIGHT, 369360}}, STANCE_SPEAR},
+    {{{LINK_RIGHT, 369359}, {LINK_FOREARM, 369356}}, STANCE_SHIELD},
+    {{{LINK_RIGHT, 14392}}, STANCE_SHIELD},
+    {{{LINK_RIGHT, 14392}, {LINK_LEFT, 158394}}, STANCE_PAIRED},
+    {{{LINK_RIGHT, 14392}}, STANCE_ONE_HAND},
+};
+constexpr u32 FORM_FOR_BLADES = 3;                      // only changes axes and swords
+constexpr u32 FORM_FOR_EMPTY_HANDS = 5;                 // the others need an item in one of the hands
+
+// Changes what a transformed character has in its hands. The second form can add another weapon.
+void ApplyForms(HandLook& hands, u32 form, u32 secondForm, u32 weaponType) {
+    const bool isBlade = weaponType == WEAPON_AXE || weaponType == WEAPON_SWORD;
+    if (form >= 1 && form <= std::size(FORMS) && (form != FORM_FOR_BLADES || isBlade))
+        hands = FORMS[form - 1];
+    if (secondForm == 1)
+        hands.props[OFF_HAND] = {LINK_LEFT, 175885};
+    if (secondForm == 2 && weaponType == WEAPON_AXE) {
+        hands.props[OFF_HAND] = {LINK_LEFT, 230701};
+        hands.stance = STANCE_PAIRED;
+    }
+}
+
+// Returns the locations to which a link attaches its models. 0 is the location that the attached model asks for.
+std::vector<u32> GetLinkLocations(LinkKind kind) {
+    switch (kind) {
+    case LINK_PLAYER_MARK: return {MODEL_AT_HEAD};
+    case LINK_MARKER: return {MODEL_AT_MIDDLE};
+    case LINK_ARROW:
+    case LINK_RIGHT: return {MODEL_AT_RIGHT_HAND};
+    case LINK_LEFT: return {MODEL_AT_LEFT_HAND};
+    case LINK_FOREARM: return {MODEL_AT_SHIELD};
+    case LINK_EMOTE_PROPS:
+    case LINK_BOTH_HANDS: return {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND};
+    default: return {0};
+    }
+}
+
+}  // namespace
+
 // ---- Model ----
 
+// Creates the character's own composite. The server can override the appearance and the armour.
 void CChar::BuildComposite() {
-    const u32 resolution = m_isOwn || MapIsCombat() || PrGetFlag(PrFlagPlayerResolution) ? COMPOSITE_FULL
-                                                                                         : COMPOSITE_HALF;
+    const bool hasFullResolution = m_isOwn || MapIsCombat() || PrGetFlag(PrFlagPlayerResolution);
     const u32 overrideModel = CharCliGetAgentOverrideModel(agent);
     m_hasOverride = overrideModel != 0;
     m_isPlayerComposite = overrideModel || player;
     if (m_isPlayerComposite)
-        m_composite.reset(CompositePlayerCreate(m_isOwn ? u32(COMPOSITE_FULL_DETAIL) : 0, resolution,
+        m_composite.reset(CompositePlayerCreate(m_isOwn ? u32(COMPOSITE_FULL_DETAIL) : 0,
+                                                hasFullResolution ? COMPOSITE_FULL : COMPOSITE_HALF,
                                                 overrideModel ? overrideModel : Definition().appearance, Position(),
                                                 nullptr, &m_compositeScale));
     else
@@ -41,10 +123,10 @@ void CChar::BuildComposite() {
 void CChar::ApplyOverrideItems() {
     constexpr u32 headgear = 2, noDye = 43;
     for (u32 i = 0; i < CHAR_PIECES; ++i) {
-        const u32 piece = CharCliGetAgentOverridePiece(agent, i), id = piece & 0xFFFF;
+        const u32 piece = CharCliGetAgentOverridePiece(agent, i);       // an item or a file, and its dye
+        const u32 id = piece & 0xFFFF, dye = piece >> 16;
         if (CompositeIsItem(id)) {
-            CompositePlayerSetItem(m_composite.get(), id, CharCliGetAgentOverrideColor(agent, i),
-                                   piece >> 16 ? piece >> 16 : noDye);
+            CompositePlayerSetItem(m_composite.get(), id, CharCliGetAgentOverrideColor(agent, i), dye ? dye : noDye);
         } else if (i == headgear) {
             const HandlePtr<HModel> hat = ModelOfFile(id, {});
             const HandlePtr<HModel> body(hat ? CompositeGetModel(m_composite.get()) : nullptr);
@@ -60,6 +142,8 @@ void CChar::ShowComposite() {
     const f32 scale = m_costume ? m_costumeScale : m_compositeScale;
     if (!(scale > minScale && scale < maxScale))
         LogPrintf(LOG_ERROR, "Agent %u: the scale %g is out of range", agent, scale);
+
+    // Remove everything from the old model.
     f32 seconds = 0, remainingSeconds = 0;              // of the current sequence
     if (Model()) {
         seconds = SeqDuration(Model(), GetSequenceIndex(m_sequence)) / m_speed;
@@ -70,13 +154,15 @@ void CChar::ShowComposite() {
             ModelRemoveEffect(Model(), effect);
     }
     m_shadow.reset();
+
+    // Show the new model. If the character is falling, the fall continues at the same point.
     m_hasEmoteProps = false;
     SetModel(HandlePtr<HModel>(CompositeGetModel((m_costume ? m_costume : m_composite).get())),
              std::clamp(scale, minScale, maxScale));
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    if (SlotHas(SLOT_HOLDS_QUEUE)) {                    // the new model continues the fall at the same point
+    if (SlotHas(SLOT_HOLDS_QUEUE)) {
         PlaySlot(m_slot, ChooseSequence(m_slot), seconds);
         StartSequence();
         ModelSetSequenceTime(Model(), (seconds - remainingSeconds) * m_speed);
@@ -86,6 +172,7 @@ void CChar::ShowComposite() {
         PlaySlot(ChooseIdleSlot());
     }
 
+    // Add what belongs to the character's state.
     if (shown.state & AV_STATE_USED)
         ModelAddEffect(Model(), EFFECT_USED);
     if (player && !m_costume && MapMarksPlayers())
@@ -94,6 +181,7 @@ void CChar::ShowComposite() {
     RefreshHands();
 }
 
+// Updates the composite after a change of the character's appearance.
 void CChar::RefreshComposite() {
     if (!m_hasOverride && !CharCliGetAgentOverrideModel(agent)) {
         for (HComposite composite : {m_composite.get(), m_costume.get()})
@@ -147,6 +235,7 @@ void CChar::PlayTransformation() {
         PlaySlot(SLOT_TRANSFORM, *change);
 }
 
+// Puts all armour and weapons on again, which updates their appearance.
 void CChar::Redress() {
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
         if (const u32 item = CompositeGetSlotItem(m_composite.get(), slot)) {
@@ -158,6 +247,7 @@ void CChar::Redress() {
         PlaySlot(SLOT_IDLE_VARIED);
 }
 
+// Returns a new composite that looks like this one and stands still.
 HandlePtr<HComposite> CChar::CopyLookForUi() const {
     HandlePtr<HComposite> copy;
     if (m_costume || !player) {
@@ -187,9 +277,12 @@ void CChar::Equip(u32 slot, u32 item) {
     RefreshHands();
 }
 
+// A costume shows the character's weapons, but not its armour. Armour is set even if the item is the same, because its
+// appearance may have changed.
 void CChar::SetSlotItem(u32 slot, u32 item) {
-    for (HComposite composite : {m_composite.get(), slot < HAND_COUNT ? m_costume.get() : nullptr})
-        if (composite && (slot >= HAND_COUNT || CompositeGetSlotItem(composite, slot) != item))
+    const bool isWeapon = slot < HAND_COUNT;
+    for (HComposite composite : {m_composite.get(), isWeapon ? m_costume.get() : nullptr})
+        if (composite && (!isWeapon || CompositeGetSlotItem(composite, slot) != item))
             CompositeSetSlotItem(composite, slot, item, 0);
 }
 
@@ -197,78 +290,36 @@ void CChar::SetSlotItem(u32 slot, u32 item) {
 // has put its weapons away.
 void CChar::RefreshHands() {
     constexpr u32 modifierDamage = 587, modifierHeavy = 598, usualDamage = 14;
-    struct Prop {
-        LinkKind kind = LINK_RIGHT;
-        u32 file = 0;
-    };
-    struct Weapon {
-        u32 type;
-        Stance stance;
-        u32 soundClass;
-        Prop putAway;
-    };
-    static constexpr Weapon weapons[] = {
-        {WEAPON_AXE, STANCE_ONE_HAND, 2, {LINK_RIGHT, 153621}},
-        {WEAPON_BOW, STANCE_BOW, 1, {LINK_LEFT, 153624}},
-        {WEAPON_BUNDLE, STANCE_CARRYING, 0},
-        {WEAPON_HAMMER, STANCE_HEAVY, 3, {LINK_LEFT, 153627}},
-        {WEAPON_ROD, STANCE_ROD, 0, {LINK_RIGHT, 153630}},
-        {WEAPON_STAFF, STANCE_STAFF, 0, {LINK_RIGHT, 153633}},
-        {WEAPON_SWORD, STANCE_ONE_HAND, 7, {LINK_RIGHT, 153636}},
-        {WEAPON_THROWN, STANCE_THROWING, 0},
-        {WEAPON_THROWN_2, STANCE_THROWING, 0},
-        {WEAPON_DAGGERS, STANCE_PAIRED, 4, {LINK_BOTH_HANDS, 164529}},
-        {WEAPON_SCYTHE, STANCE_SWEEPING, 5, {LINK_LEFT, 265607}},
-        {WEAPON_SPEAR, STANCE_SPEAR, 6, {LINK_RIGHT, 265608}},
-    };
-    static constexpr struct { Prop props[HAND_COUNT]; Stance stance; } forms[] = {
-        {{{LINK_RIGHT, 369360}}, STANCE_SPEAR},
-        {{{LINK_RIGHT, 369359}, {LINK_FOREARM, 369356}}, STANCE_SHIELD},
-        {{{LINK_RIGHT, 14392}}, STANCE_SHIELD},                         // for axes and swords only
-        {{{LINK_RIGHT, 14392}, {LINK_LEFT, 158394}}, STANCE_PAIRED},
-        {{{LINK_RIGHT, 14392}}, STANCE_ONE_HAND},                       // also with empty hands
-    };
-
     const auto [item, type] = m_held[MAIN_HAND];
-    const auto row = std::ranges::find(weapons, type, &Weapon::type);
-    const Weapon weapon = row != std::end(weapons) ? *row : Weapon{type, STANCE_UNARMED, 0};
-    Stance stance = weapon.stance;
+    const Weapon weapon = GetWeapon(type);
     m_soundClass = weapon.soundClass;
-    if (type == WEAPON_BUNDLE && ItCliItemExists(item) && ItCliGetModifierFlag(item, modifierHeavy))
-        stance = STANCE_HEAVY;
     if ((type == WEAPON_ROD || type == WEAPON_STAFF) && ItCliItemExists(item))
         m_soundClass = HitKindForDamage(ItCliGetModifierValue(item, modifierDamage, usualDamage));
-    if (m_held[OFF_HAND].type == WEAPON_SHIELD && type != WEAPON_ROD && type != WEAPON_SPEAR)
-        stance = STANCE_SHIELD;
 
-    Prop props[HAND_COUNT];
-    bool isEmpty[HAND_COUNT] = {};
-    const u32 form = shown.state >> 16 & 0xFF, secondForm = shown.state >> 24 & 0x7F;
-    if (type == WEAPON_BUNDLE) {
-        // Bundles are carried in any form.
-    } else if (!(shown.state & AV_STATE_TRANSFORMED)) {
-        isEmpty[MAIN_HAND] = shown.state & AV_STATE_WEAPONS_AWAY;
-        props[MAIN_HAND] = isEmpty[MAIN_HAND] ? weapon.putAway : Prop{};
-    } else if (item || m_held[OFF_HAND].item || form == 5) {
-        if (form >= 1 && form <= std::size(forms) && (form != 3 || type == WEAPON_AXE || type == WEAPON_SWORD)) {
-            std::ranges::copy(forms[form - 1].props, props);
-            stance = forms[form - 1].stance;
-        }
-        if (secondForm == 1)
-            props[OFF_HAND] = {LINK_LEFT, 175885};
-        if (secondForm == 2 && type == WEAPON_AXE) {
-            props[OFF_HAND] = {LINK_LEFT, 230701};
-            stance = STANCE_PAIRED;
-        }
-    }
+    HandLook hands = {.props = {}, .stance = weapon.stance};
+    if (type == WEAPON_BUNDLE && ItCliItemExists(item) && ItCliGetModifierFlag(item, modifierHeavy))
+        hands.stance = STANCE_HEAVY;
+    if (m_held[OFF_HAND].type == WEAPON_SHIELD && type != WEAPON_ROD && type != WEAPON_SPEAR)
+        hands.stance = STANCE_SHIELD;
+
+    // Bundles are carried in any form, and are never put away.
+    const bool isTransformed = shown.state & AV_STATE_TRANSFORMED;
+    const bool isPutAway = type != WEAPON_BUNDLE && !isTransformed && shown.state & AV_STATE_WEAPONS_AWAY;
+    if (isPutAway)
+        hands.props[MAIN_HAND] = weapon.putAway;
+    const bool hasItem = item || m_held[OFF_HAND].item;
+    if (type != WEAPON_BUNDLE && isTransformed && (hasItem || Form() == FORM_FOR_EMPTY_HANDS))
+        ApplyForms(hands, Form(), SecondForm(), type);
 
     for (LinkKind kind : {LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM})
         RemoveLinkObjects(kind);
     for (u32 hand : {MAIN_HAND, OFF_HAND}) {
-        SetSlotItem(hand, isEmpty[hand] || props[hand].file ? 0 : m_held[hand].item);
-        AddLinkObject(props[hand].kind, 0, props[hand].file);
+        const HandProp& prop = hands.props[hand];
+        const bool showsItem = !prop.file && !(hand == MAIN_HAND && isPutAway);
+        SetSlotItem(hand, showsItem ? m_held[hand].item : 0);
+        AddLinkObject(prop.kind, 0, prop.file);
     }
-    SetStance(stance);
+    SetStance(hands.stance);
 }
 
 void CChar::SetStance(Stance stance) {
@@ -276,6 +327,8 @@ void CChar::SetStance(Stance stance) {
         PlayMoveOrIdle();
 }
 
+// Returns the model of the weapon in the main hand or, without one, that of the character, whose claws may have trails.
+// Returns null if it wasn't drawn yet.
 HandlePtr<HModel> CChar::GetWeaponModel() const {
     if (!m_wasDrawn)
         return {};
@@ -298,46 +351,51 @@ void CChar::AddLastingLinks() {
         AddLinkObject(LINK_AURA, aura, ConstAuraGet(aura));
     if (!m_marker)
         return;
-    const u32 flags = Definition().flags, look = flags & CHAR_SECOND_MARKERS ? 1 : flags & CHAR_THIRD_MARKERS ? 2 : 0;
-    AddLinkObject(LINK_MARKER, *m_marker, ConstNpcBangGet(*m_marker).files[look]);
+    const u32 flags = Definition().flags;
+    u32 version = 0;
+    if (flags & CHAR_SECOND_MARKERS)
+        version = 1;
+    else if (flags & CHAR_THIRD_MARKERS)
+        version = 2;
+    AddLinkObject(LINK_MARKER, *m_marker, ConstNpcBangGet(*m_marker).files[version]);
 }
 
-bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
-    constexpr u32 links[LINK_KIND_COUNT][2] = {         // 0 is the location that the attached model asks for
-        {MODEL_AT_RIGHT_HAND}, {0}, {MODEL_AT_HEAD}, {MODEL_AT_MIDDLE}, {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND}, {0},
-        {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND}, {MODEL_AT_LEFT_HAND}, {MODEL_AT_RIGHT_HAND}, {MODEL_AT_SHIELD},
-    };
+// Attaches a model to the character, or two for some types. If the file is missing, this is done when it has arrived.
+void CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     const auto isSame = [&](const LinkObject& link) { return link.kind == kind && link.key == key && !link.isFading; };
     if (m_isDead || std::ranges::any_of(m_links, isSame))
-        return false;
+        return;
     f32 scale = ModelGetFileScale(Model());
     if (scale == 1 && kind == LINK_AURA && key != AURA_NONE)
         scale = Radius() / EFFECT_RADIUS;
     LinkObject object = {kind, key};
-    for (u32 i = 0; i < (links[kind][1] ? 2 : 1); ++i) {
+    for (u32 location : GetLinkLocations(kind)) {
         HandlePtr<HModel> model = ModelOfFile(file, {});
-        if (!model) {
-            if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0)) {
-                const auto add = [this, kind, key](u32 loadedFile) {
-                    RemovePendingLinks(kind, key);
-                    AddLinkObject(kind, key, loadedFile);
-                };
-                m_pendingLinks.push_back({kind, key, std::make_unique<MissingFiles>(add)});
-                m_pendingLinks.back().file->Add(file);
-            }
-            return false;
-        }
-        u32 link = links[kind][i] ? links[kind][i] : ModelGetAttachLocation(model.get());
-        if (!m_anim->HasLinkPoint(link))
-            link = MODEL_AT_MIDDLE;
+        if (!model)
+            return AddLinkWhenLoaded(kind, key, file);
+        if (!location)
+            location = ModelGetAttachLocation(model.get());
+        if (!m_anim->HasLinkPoint(location))
+            location = MODEL_AT_MIDDLE;
         if (scale > 0)
             ModelSetScale(model.get(), scale);
         ModelSetLayer(model.get(), GR_LAYER_EFFECTS);
-        ModelAttach(Model(), link, model.get(), MODEL_LINK_OWN_ALPHA);
-        object.parts.push_back({std::move(model), link});
+        ModelAttach(Model(), location, model.get(), MODEL_LINK_OWN_ALPHA);
+        object.parts.push_back({std::move(model), location});
     }
     m_links.push_back(std::move(object));
-    return true;
+}
+
+// Ignores files that have arrived but aren't valid models.
+void CChar::AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file) {
+    if (!FileIsId(file) || FileArchiveHasStream(nullptr, file, 0))
+        return;
+    const auto add = [this, kind, key](u32 loadedFile) {
+        RemovePendingLinks(kind, key);
+        AddLinkObject(kind, key, loadedFile);
+    };
+    m_pendingLinks.push_back({kind, key, std::make_unique<MissingFiles>(add)});
+    m_pendingLinks.back().file->Add(file);
 }
 
 void CChar::RemovePendingLinks(LinkKind kind, std::optional<u32> key) {
@@ -345,37 +403,37 @@ void CChar::RemovePendingLinks(LinkKind kind, std::optional<u32> key) {
                   [&](const PendingLink& link) { return link.kind == kind && (!key || link.key == *key); });
 }
 
+void CChar::DetachParts(const LinkObject& link) {
+    for (const LinkObject::Part& part : link.parts)
+        ModelDetach(Model(), part.link, part.model.get());
+}
+
 void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
     RemovePendingLinks(kind, key);
-    for (auto link = m_links.begin(); link != m_links.end();) {
-        if (link->kind != kind || link->isFading || (key && link->key != *key)) {
-            ++link;
-            continue;
-        }
-        f32 maxSeconds = 0;
-        for (const LinkObject::Part& part : link->parts)
+    m_links.remove_if([&](LinkObject& link) {
+        if (link.kind != kind || link.isFading || (key && link.key != *key))
+            return false;
+        f32 maxSeconds = 0;                             // until the last particle is gone
+        for (const LinkObject::Part& part : link.parts)
             maxSeconds = std::max(maxSeconds, ModelGetEffectTimeLeft(part.model.get(), true));
-        link->isFading = true;
+        link.isFading = true;
         if (maxSeconds > 0) {
-            m_triggers.Schedule(TriggerKind::LinkFaded, maxSeconds, kind, link->key);
-            ++link;
-            continue;
+            m_triggers.Schedule(TriggerKind::LinkFaded, maxSeconds, kind, link.key);
+            return false;
         }
-        for (const LinkObject::Part& part : link->parts)
-            ModelDetach(Model(), part.link, part.model.get());
-        link = m_links.erase(link);
-    }
+        DetachParts(link);
+        return true;
+    });
 }
 
 void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading) {
-    if (kind == LINK_KIND_COUNT)
+    const bool isEveryKind = kind == LINK_KIND_COUNT;
+    if (isEveryKind)
         m_pendingLinks.clear();
     m_links.remove_if([&](const LinkObject& link) {
-        if ((kind != LINK_KIND_COUNT && link.kind != kind) || (key && link.key != *key) ||
-            (onlyFading && !link.isFading))
+        if ((!isEveryKind && link.kind != kind) || (key && link.key != *key) || (onlyFading && !link.isFading))
             return false;
-        for (const LinkObject::Part& part : link.parts)
-            ModelDetach(Model(), part.link, part.model.get());
+        DetachParts(link);
         return true;
     });
 }
@@ -399,7 +457,7 @@ void CChar::HideMarker() {
 void CChar::RefreshEmblem() {
     if (!m_wasDrawn)
         return;
-    const u32 team = MapHasTeamColors() ? shown.teamColor : 0;
+    const u32 team = MapHasTeamColors() ? shown.teamColor : 0;      // 0 if there is none
     if (m_isPlayerComposite) {
         CompositePlayerClearEmblem(m_composite.get());
         const GuildTabard* tabard = shown.guild && (team || m_showsEmblem) ? GuCliGetGuildTabard(shown.guild) : nullptr;

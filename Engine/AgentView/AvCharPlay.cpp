@@ -28,20 +28,29 @@ void CChar::RefreshAnimations() {
         PlaySlot(m_slot, *newSequence);
 }
 
+// Starts a sequence in the role `slot`. `m_slot` is the role of the previous one until then.
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
     constexpr f32 maxSpeed = 50;
     ASSERT(slot < SLOT_NONE);
     const u32 flags = SlotGet(slot).flags;
-    m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotHas(SLOT_HOLDS_QUEUE));
-    m_isInAttackPose = flags & SLOT_ARMS || (m_isInAttackPose && flags & SLOT_KEEPS_ATTACK_POSE);
+    // If neither the new nor the previous slot holds the queue, an attack may still hold it.
+    if (flags & SLOT_HOLDS_QUEUE)
+        m_holdsQueue = true;
+    else if (SlotHas(SLOT_HOLDS_QUEUE))
+        m_holdsQueue = false;
+    if (flags & SLOT_ARMS)
+        m_isInAttackPose = true;
+    else if (!(flags & SLOT_KEEPS_ATTACK_POSE))
+        m_isInAttackPose = false;
     const bool isMoving = flags & SLOT_IS_MOVING;
     if (isMoving != SlotHas(SLOT_IS_MOVING))
         GhostPlayOnWater(agent, isMoving ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
     if (m_pendingSequence && SlotGet(slot).priority >= SlotGet(m_pendingSequence->slot).priority)
         m_pendingSequence.reset();
+
     m_slot = slot;
     m_hasNewSequence = true;
-    m_restartsSequence |= sequence != m_sequence || !m_isLooping;
+    m_restartsSequence |= sequence != m_sequence || !m_isLooping;       // the same loop continues
     m_sequence = sequence;
     m_speed = seconds ? SeqDuration(Model(), GetSequenceIndex(sequence)) / *seconds : 1;
     if (m_speed > maxSpeed)
@@ -52,6 +61,8 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     m_triggers.Cancel(TriggerKind::Footstep);
 }
 
+// Plays a variant of a sequence, which counts from 1, or a random one if it is 0. If the model doesn't have the
+// sequence, a loop starts later, when its file has been loaded.
 bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
     u32 count, first;
     ModelFindSequence(Model(), name, count, first);
@@ -64,6 +75,7 @@ bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
     return count;
 }
 
+// Returns true if the sequence that was waiting for its file has started.
 bool CChar::PlayPendingSequence() {
     const auto pending = std::exchange(m_pendingSequence, {});
     if (!pending || !PlayNamed(pending->slot, pending->name, pending->variant))
@@ -117,16 +129,23 @@ AnimSlot CChar::ChooseMoveSlot() const {
     static constexpr SlotsByAngle sprint = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
                                             SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_SPRINT};
     const Vec2 velocity = Velocity(), facing = Direction();
-    if (velocity == Vec2{})
-        return m_turning > 0 ? SLOT_TURN_LEFT : m_turning < 0 ? SLOT_TURN_RIGHT : SLOT_NONE;
+    if (velocity == Vec2{}) {
+        if (m_turning == 0)
+            return SLOT_NONE;
+        return m_turning > 0 ? SLOT_TURN_LEFT : SLOT_TURN_RIGHT;
+    }
     const f32 angle = std::atan2(facing.y * velocity.x - facing.x * velocity.y, Vec2Dot(facing, velocity));
     const f32 speed = Vec2Length(velocity);
-    const SlotsByAngle& slots = shown.state & AV_STATE_LIMPING      ? limp
-                                : player && speed >= sprintingSpeed ? sprint
-                                : speed < runningSpeed              ? walk
-                                : m_isInCombat                      ? charge
-                                                                    : run;
-    return slots[MathRoundI(angle / (PI / 4)) & 7];
+    const SlotsByAngle* slots = &run;
+    if (shown.state & AV_STATE_LIMPING)
+        slots = &limp;
+    else if (player && speed >= sprintingSpeed)
+        slots = &sprint;
+    else if (speed < runningSpeed)
+        slots = &walk;
+    else if (m_isInCombat)
+        slots = &charge;
+    return (*slots)[MathRoundI(angle / (PI / 4)) & 7];
 }
 
 AnimSlot CChar::ChooseIdleSlot() const {
@@ -144,13 +163,14 @@ void CChar::PlayMoveOrIdle() {
     PlaySlot(moving != SLOT_NONE ? moving : ChooseIdleSlot());
 }
 
+// Chooses what follows the animation that has ended.
 void CChar::OnAnimationEnd() {
     constexpr f32 shadowFade = 5;
     const auto isIn = [this](AnimSlot first, AnimSlot last) { return m_slot >= first && m_slot <= last; };
     if (isIn(SLOT_REST_2, SLOT_IDLE) || isIn(SLOT_ATTACK_WAIT, SLOT_REACT) || m_slot == SLOT_LIE) {
-        PlaySlot(m_slot);
+        PlaySlot(m_slot);                               // again, maybe with another sequence
     } else if (isIn(SLOT_REST_2_VARIED, SLOT_GUARD_VARIED)) {
-        PlaySlot(AnimSlot(m_slot - SLOT_REST_2_VARIED));
+        PlaySlot(AnimSlot(m_slot - SLOT_REST_2_VARIED));    // the slot that this one is a variation of
     } else if (m_slot == SLOT_GUARD || m_slot == SLOT_NAMED || m_slot == SLOT_EMOTE || m_slot == SLOT_GET_UP) {
         PlaySlot(ChooseIdleSlot());
     } else if (m_slot == SLOT_NAMED_LOOP || m_slot == SLOT_EMOTE_LOOP || SlotHas(SLOT_IS_MOVING)) {
@@ -175,20 +195,25 @@ void CChar::OnAnimationEnd() {
 }
 
 void CChar::ScheduleIdleVariation() {
+    f32 minSeconds = 5, maxExtraSeconds = 10;
+    if (player) {
+        maxExtraSeconds = 15;
+    } else if (Definition().flags & CHAR_RESIDENT) {
+        minSeconds = 60;
+        maxExtraSeconds = 340;
+    }
     m_triggers.Cancel(IdleVariation);
-    const f32 random = RandomFloat();
-    m_triggers.Schedule(IdleVariation, player                               ? 5 + 15 * random
-                                       : Definition().flags & CHAR_RESIDENT ? 60 + 340 * random
-                                                                            : 5 + 10 * random);
+    m_triggers.Schedule(IdleVariation, minSeconds + maxExtraSeconds * RandomFloat());
 }
 
 void CChar::PlayIdleVariation() {
     ScheduleIdleVariation();
     if (AgentViewIsCinematic() || m_slot > SLOT_IDLE)
         return;
-    const u32 gesture = m_slot == SLOT_IDLE && Definition().flags & CHAR_RESIDENT ? m_anim->PickVariant() : 0;
+    const bool isIdleResident = m_slot == SLOT_IDLE && Definition().flags & CHAR_RESIDENT;
+    const u32 gesture = isIdleResident ? m_anim->PickVariant() : 0;
     if (!gesture || !PlayNamed(SLOT_NAMED, gesture, 0))
-        PlaySlot(AnimSlot(m_slot + SLOT_REST_2_VARIED));
+        PlaySlot(AnimSlot(m_slot + SLOT_REST_2_VARIED));        // the variation of this slot
 }
 
 void CChar::EnterCombatStance() {
@@ -215,7 +240,7 @@ void CChar::PlayStartPose() {
 // ---- Fighting ----
 
 // An attack hits at a fixed fraction of its duration. If the sequence would hit too late, it is played faster. If it
-// would hit too early, the character waits before it starts.
+// would hit too early, the character waits before it starts. Returns when the attack hits and ends.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
     constexpr f32 swingSeconds = 0.1f, tolerance = 0.05f;
     const s32 index = GetSequenceIndex(sequence);
@@ -223,6 +248,7 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
     const f32 sequenceHit = std::max(findEventTime(SEQ_HIT).value_or(0), 0.001f);
     const f32 hit = (isSecond ? 0.4f : 0.5f) * seconds;
     const bool waits = hit > sequenceHit + tolerance;
+    // Converts a time in the sequence to one in the attack.
     const auto toAttackTime = [&](f32 time) { return waits ? time + hit - sequenceHit : time * hit / sequenceHit; };
     const f32 total = toAttackTime(SeqDuration(Model(), index));
 
@@ -236,11 +262,13 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
         PlaySlot(slot, sequence, total);
         AvStreakCreate(trail, GetWeaponModel().get(), hit);
     }
+
     m_triggers.Schedule(Swing, hit - swingSeconds);
     m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingSeconds + tolerance);
     m_triggers.Schedule(Hit, hit);
     if (const auto nock = m_held[MAIN_HAND].type == WEAPON_BOW ? findEventTime(SEQ_NOCK) : std::nullopt)
         m_triggers.Schedule(Nock, toAttackTime(*nock));
+    // Attacks with a second weapon always have a second hit. Others only if the sequence has one.
     if (const auto sequenceRelease = findEventTime(SEQ_RELEASE); sequenceRelease || isSecond) {
         const f32 release = sequenceRelease ? toAttackTime(*sequenceRelease) : hit + 0.3f * seconds;
         m_triggers.Schedule(Swing, release - tolerance);
@@ -259,6 +287,7 @@ void CChar::PlayPrepared() {
         AvStreakCreate(m_prepared.trail, GetWeaponModel().get(), hit->Remaining());
 }
 
+// Blends the beginning of the flinch over the current animation.
 void CChar::PlayFlinch(bool isStrong) {
     const auto found = m_anim->FindSlot(m_stance, shown.state & AV_STATE_RESTING_2 ? SLOT_FLINCH_RESTING : SLOT_FLINCH);
     const s32 index = found ? GetSequenceIndex(*found) : NO_SEQUENCE;       // missing if the model has just changed
@@ -268,6 +297,8 @@ void CChar::PlayFlinch(bool isStrong) {
     ModelPlaySequenceSegment(Model(), u32(index), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
 }
 
+// Falling, lying and getting up take `seconds` together. If there isn't enough time to lie, the other two are played
+// faster.
 void CChar::KnockDown(f32 seconds) {
     if (!CanPlay(SLOT_FALL))
         return;
@@ -276,7 +307,8 @@ void CChar::KnockDown(f32 seconds) {
         return PlaySlot(SLOT_GET_UP, ChooseSequence(SLOT_GET_UP), seconds);
     const f32 fallSeconds = SeqDuration(Model(), GetSequenceIndex(*fall));
     const f32 getUpSeconds = SeqDuration(Model(), GetSequenceIndex(*getUp));
-    const f32 factor = fallSeconds + getUpSeconds > seconds ? seconds / (fallSeconds + getUpSeconds) : 1;
+    const f32 movingSeconds = fallSeconds + getUpSeconds;
+    const f32 factor = movingSeconds > seconds ? seconds / movingSeconds : 1;
     if (m_slot != SLOT_FALL && m_slot != SLOT_LIE)
         PlaySlot(SLOT_FALL, *fall, fallSeconds * factor);
     m_triggers.CancelFirst(TriggerKind::GetUp);

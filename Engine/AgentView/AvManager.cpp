@@ -24,7 +24,8 @@ struct Manager {
     u32  focusAgent = 0, focusPoint = 0;
     Vec3 referencePoint;
     u32  labelMask = 0, nearLabelMask = 0;
-    s32  hideCount = 0;                                 // these two keep their values when the map changes
+    // These two keep their values when the map changes.
+    s32  hideCount = 0;                                 // negative while labels, rings and numbers are hidden
     bool namesSkills = false;
 } s_manager;
 

@@ -32,6 +32,24 @@ std::optional<f32> Score(u32 agent) {
     return score <= maxScore ? std::optional(score) : std::nullopt;
 }
 
+// Returns the agent with the lowest score that isn't in the cycle yet or, going backward, that with the highest score.
+// Returns 0 if there is none.
+u32 FindUnvisited(bool isBackward) {
+    u32 best = 0;
+    f32 bestOrder = NEVER;
+    for (auto& [agent, view] : GetViews()) {
+        const std::optional<f32> score = Score(agent);
+        if (!score || std::ranges::count(s_cycle.visited, agent))
+            continue;
+        const f32 order = isBackward ? -*score : *score;
+        if (order < bestOrder) {
+            bestOrder = order;
+            best = agent;
+        }
+    }
+    return best;
+}
+
 // Selects the next or the previous agent. Starts from `selected`, if the mask includes it, otherwise from the agent
 // that was visited last.
 u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
@@ -44,26 +62,16 @@ u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
             visited.push_back(selected);
     }
     std::erase_if(visited, [](u32 agent) { return agent != s_cycle.current && !Score(agent); });
+
+    // To go backward, reverse the list, do the same as forward, and reverse it again.
     if (isBackward)
         std::ranges::reverse(visited);
-
-    // Continue with the agents that were visited before. After the last one, look for another agent.
     u32 next = 0;
-    const auto found = std::ranges::find(visited, s_cycle.current);
-    if (found != visited.end() && found + 1 != visited.end()) {
-        next = found[1];
+    const auto current = std::ranges::find(visited, s_cycle.current);
+    if (current != visited.end() && current + 1 != visited.end()) {
+        next = current[1];
     } else {
-        f32 bestScore = NEVER;
-        for (auto& [agent, view] : GetViews()) {
-            const std::optional<f32> score = Score(agent);
-            if (!score || std::ranges::count(visited, agent))
-                continue;
-            const f32 order = isBackward ? -*score : *score;
-            if (order < bestScore) {
-                bestScore = order;
-                next = agent;
-            }
-        }
+        next = FindUnvisited(isBackward);
         if (!next && !visited.empty()) {                // all agents have been visited: start again
             next = Score(visited.front()) ? visited.front() : 0;
             visited.erase(visited.begin());
@@ -71,9 +79,9 @@ u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
         if (next)
             visited.push_back(next);
     }
-
     if (isBackward)
         std::ranges::reverse(visited);
+
     s_cycle.current = next;
     AgentViewSelect(next);
     return next;
@@ -86,9 +94,13 @@ void PickOnAgentRemoved(u32 agent) {
     auto found = std::ranges::find(visited, agent);
     if (found == visited.end())
         return;
-    found = visited.erase(found);
-    if (s_cycle.current == agent)
-        s_cycle.current = found != visited.end() ? *found : visited.empty() ? 0 : visited.front();
+    found = visited.erase(found);                       // now the agent that followed
+    if (s_cycle.current != agent)
+        return;
+    if (found != visited.end())
+        s_cycle.current = *found;
+    else
+        s_cycle.current = visited.empty() ? 0 : visited.front();
 }
 
 void PickReset() { s_cycle = {}; }
@@ -104,10 +116,10 @@ u32 AgentViewTargetNearest(u32 mask) {
 u32 AgentViewTargetNext(u32 mask) { return SelectNext(mask, false, AgentViewGetSelection()); }
 u32 AgentViewTargetPrev(u32 mask) { return SelectNext(mask, true, AgentViewGetSelection()); }
 
-// If the ray hits the cylinder of an agent's body, that has precedence over other drawn parts. Agents between the
-// camera and its subject can only be picked by their drawn parts.
+// An agent whose body is hit has precedence over agents of which only another drawn part is hit, such as a weapon. The
+// body is an upright cylinder. Agents between the camera and its subject can only be picked by their drawn parts.
 u32 AgentViewPick(u32 mask, Vec2 screen) {
-    constexpr f32 scorePerPriority = 200, minPartDistance = 20, defaultBodyDistance = 500, spread = 0.01f;
+    constexpr f32 scorePerPriority = 200, minPartScore = 20, defaultMinBodyScore = 500, spread = 0.01f;
     // The tolerance is larger for agents that are already hovered, so that their names don't flicker.
     constexpr f32 hoverTolerance = 0.025f, hoveredTolerance = 0.125f;
     Vec3 origin, direction;
@@ -115,30 +127,42 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
     GrTransScreenDirection(direction, screen);
     f32 length = VIEW_DISTANCE;
     MapIntersectTerrain(origin, direction, length);
-    const auto* focus = FindAgent(AgentViewGetFocusAgent());
-    const f32 minBodyDistance = focus ? 0.9f * Vec3Length(focus->Position() - origin) : defaultBodyDistance;
 
-    struct Best {
-        u32 agent = 0;
-        f32 score = NEVER;
-    } body, part;
+    struct Candidate { const IAgentView::CAgent& view; f32 priority; };
+    std::vector<Candidate> candidates;
     for (auto& [agent, view] : GetViews()) {
         const std::optional<f32> priority = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
         const f32 tolerance = view->Has(VIEW_HOVERED) ? hoveredTolerance : hoverTolerance;
         view->SetFlag(VIEW_HOVERED, priority && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
-        if (!priority)
-            continue;
-        const auto consider = [&, agent = agent](Best& best, f32 distance, f32 minDistance) {
-            const f32 score = std::min(length, scorePerPriority * *priority + distance);
-            if (score > minDistance && score <= best.score)
-                best = {agent, score};
-        };
-        if (f32 distance = length; view->HitTest(origin, direction, distance))
-            consider(body, distance, minBodyDistance);
-        if (!body.agent)
-            for (const auto& model : GetDrawnModels(*view))
-                if (f32 distance = length; GrModelIntersectRay(model.get(), origin, direction, spread, distance))
-                    consider(part, distance, minPartDistance);
+        if (priority)
+            candidates.push_back({*view, *priority});
     }
-    return body.agent ? body.agent : part.agent;
+
+    // The score is the distance of the hit, and more for agents that others have precedence over. The lowest one wins.
+    u32 best = 0;
+    f32 bestScore = NEVER;
+    const auto consider = [&](const Candidate& candidate, f32 distance, f32 minScore) {
+        const f32 score = std::min(length, scorePerPriority * candidate.priority + distance);
+        if (score > minScore && score <= bestScore) {
+            best = candidate.view.agent;
+            bestScore = score;
+        }
+    };
+    const auto* focus = FindAgent(AgentViewGetFocusAgent());
+    const f32 minBodyScore = focus ? 0.9f * Vec3Length(focus->Position() - origin) : defaultMinBodyScore;
+    for (const Candidate& candidate : candidates) {
+        f32 distance = length;
+        if (candidate.view.HitTest(origin, direction, distance))
+            consider(candidate, distance, minBodyScore);
+    }
+    if (best)
+        return best;
+    for (const Candidate& candidate : candidates) {
+        for (const auto& model : GetDrawnModels(candidate.view)) {
+            f32 distance = length;
+            if (GrModelIntersectRay(model.get(), origin, direction, spread, distance))
+                consider(candidate, distance, minPartScore);
+        }
+    }
+    return best;
 }

@@ -18,10 +18,10 @@ constexpr f32 SWITCH_COOLDOWN = 0.2f;
 struct Selection {
     u32  target = 0, secondary = 0, highlight = 0;
     u32  remembered = 0;                        // selected again when it reappears
-    u32  savedTarget = 0, savedHighlight = 0;
-    bool picksFacing = false, picksNear = false;
-    f32  cooldown = 0;
-    bool skipsFrame = false;
+    u32  savedTarget = 0, savedHighlight = 0;   // restored when the selection isn't hidden any longer
+    bool picksFacing = false, picksNear = false;        // the modes that select the secondary target
+    f32  cooldown = 0;                          // seconds in which the secondary target is less likely to change
+    bool skipsFrame = false;                    // the secondary target is only updated in every other frame
     HandlePtr<HGrTexture> hostileRing, ring;
 } s_selection;
 
@@ -32,6 +32,7 @@ u32 GetShownSecondary(u32 target, u32 secondary) {
     return target && target != secondary && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY ? secondary : 0;
 }
 
+// Calls `setMark` to remove a mark from one agent and add it to another. Either can be 0.
 template <typename SetMark>
 void MoveMark(u32 from, u32 to, SetMark setMark) {
     if (from == to)
@@ -42,21 +43,28 @@ void MoveMark(u32 from, u32 to, SetMark setMark) {
         setMark(*view, true);
 }
 
+// Changes the selection. Updates the marks of the agents, and notifies the windows.
 void SelectSet(u32 target, u32 secondary) {
     if (target)
         s_selection.remembered = 0;
-    if (!IsShown() || (target == s_selection.target && secondary == s_selection.secondary))
-        return;
     const u32 oldTarget = s_selection.target, oldSecondary = s_selection.secondary;
+    if (!IsShown() || (target == oldTarget && secondary == oldSecondary))
+        return;
     s_selection.target = target;
     s_selection.secondary = secondary;
+
     const u32 effective = GetEffective(target, secondary), oldEffective = GetEffective(oldTarget, oldSecondary);
     MoveMark(oldEffective, effective, [](CAgent& view, bool on) { view.SetSelectHighlight(on); });
-    const CAgent* marked = FindAgent(oldSecondary);
-    MoveMark(marked && marked->Has(VIEW_SECONDARY) ? oldSecondary : 0, GetShownSecondary(target, secondary),
+
+    const CAgent* oldSecondaryView = FindAgent(oldSecondary);
+    const bool wasSecondaryShown = oldSecondaryView && oldSecondaryView->Has(VIEW_SECONDARY);
+    MoveMark(wasSecondaryShown ? oldSecondary : 0, GetShownSecondary(target, secondary),
              [](CAgent& view, bool on) { view.SetFlag(VIEW_SECONDARY, on); });
-    NotifyWindows(UI_MSG_SELECTION_CHANGED, SelectionMsg{effective, effective != oldEffective, secondary,
-                                                         secondary != oldSecondary, target, target != oldTarget});
+
+    NotifyWindows(UI_MSG_SELECTION_CHANGED,
+                  SelectionMsg{.effective = effective, .effectiveChanged = effective != oldEffective,
+                               .secondary = secondary, .secondaryChanged = secondary != oldSecondary,
+                               .target = target, .targetChanged = target != oldTarget});
 }
 
 // Prefers enemies that are close, or in the direction that the camera looks. The current target is only replaced by one
@@ -71,10 +79,12 @@ u32 FindEnemyAhead() {
         const f32 distance = Vec2Length(toAgent);
         if (distance > maxDistance || !view->CategoryTest(AV_ENEMIES | AV_NO_DEAD))
             continue;
+        // Very close enemies score by their distance, all others by how far they are ahead.
         const f32 closeness = std::max(1 - distance / closeDistance, 0.0f), farCloseness = 1 - distance / farDistance;
         const f32 ahead = std::max(2 * Vec2Dot(Vec2Normalize(toAgent), CameraLookFlat()) - 1, 0.0f);
-        f32 score = (1 - (1 - closeness) * (1 - closeness)) * 0.2f + closeness +
-                    ahead * ahead * ahead * (farCloseness - closeness);
+        const f32 closeScore = (1 - (1 - closeness) * (1 - closeness)) * 0.2f + closeness;
+        const f32 aheadScore = ahead * ahead * ahead * (farCloseness - closeness);
+        f32 score = closeScore + aheadScore;
         if (agent == s_selection.secondary)
             score *= currentTargetFactor;
         if (score > bestScore) {
@@ -101,6 +111,7 @@ u32 FindUsable() {
     return best;
 }
 
+// Selects the secondary target by the modes that are on. Enemies have precedence.
 void UpdateSecondary() {
     u32 candidate = IsShown() && s_selection.picksFacing ? FindEnemyAhead() : 0;
     if (!candidate && IsShown() && s_selection.picksNear)
@@ -122,8 +133,9 @@ void SelectShutdown() { s_selection = {}; }
 
 void SelectTick(f32 seconds) {
     s_selection.cooldown = std::max(s_selection.cooldown - seconds, 0.0f);
-    if (!std::exchange(s_selection.skipsFrame, !s_selection.skipsFrame))
+    if (!s_selection.skipsFrame)
         UpdateSecondary();
+    s_selection.skipsFrame = !s_selection.skipsFrame;
 }
 
 void SelectSuspend(bool on) {
@@ -148,15 +160,16 @@ void SelectAgentAppeared(u32 agent) {
 }
 
 void SelectAgentLeaving(u32 agent, bool isCharacter) {
-    const bool wasTarget = agent == s_selection.target;
-    if (wasTarget || agent == s_selection.secondary)
-        SelectSet(wasTarget ? 0 : s_selection.target, agent == s_selection.secondary ? 0 : s_selection.secondary);
+    const bool wasTarget = agent == s_selection.target, wasSecondary = agent == s_selection.secondary;
+    if (wasTarget || wasSecondary)
+        SelectSet(wasTarget ? 0 : s_selection.target, wasSecondary ? 0 : s_selection.secondary);
     if (wasTarget && isCharacter)
         s_selection.remembered = agent;
     if (agent == s_selection.highlight)
         AgentViewSetHighlightTarget(0);
 }
 
+// Marks depend on the agent's allegiance and model. Removing and setting them again updates them.
 void SelectAgentChanged(u32 agent) {
     const u32 target = s_selection.target, secondary = s_selection.secondary;
     if (agent == target || agent == secondary) {
@@ -169,6 +182,7 @@ void SelectAgentChanged(u32 agent) {
     }
 }
 
+// The usual ring consists of two layers, one of which swells.
 HandlePtr<HMapOverlay> SelectRingCreate(bool isHostile, f32 radius) {
     const HGrTexture hostile[] = {s_selection.hostileRing.get()};
     const HGrTexture usual[] = {s_selection.ring.get(), s_selection.ring.get()};

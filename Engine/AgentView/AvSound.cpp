@@ -54,10 +54,11 @@ void PlayScript(const char16_t* name, const Vec3& position, f32 range, bool isOw
     SndDetach(sound.get());
 }
 
+// Returns one of the bits that are set, chosen at random.
 u32 RandomSetBit(u32 mask) {
     ASSERT(mask);
     for (u32 skipped = RandomU32() % u32(std::popcount(mask)); skipped; --skipped)
-        mask &= mask - 1;
+        mask &= mask - 1;                               // clears the lowest bit
     return mask & -mask;
 }
 
@@ -69,6 +70,23 @@ bool RecordHit() {
     if (s_hitTimes.size() > hitCount)
         s_hitTimes.pop_front();
     return s_hitTimes.size() == hitCount && ClockNow() - s_hitTimes.front() < windowSeconds;
+}
+
+// Returns a hit sound of the attacker's own model, or an empty name if it has none for this material.
+std::u16string FindModelHitSound(HModel attacker, u32 material) {
+    const auto& keys = MODEL_HITS[MathHighBit(material)];
+    for (u32 key : {keys[0], keys[1], MODEL_HIT_ANY}) {
+        if (const std::u16string name = ModelSoundLookup(attacker, key); !name.empty())
+            return name;
+    }
+    return {};
+}
+
+// Returns the sound that a type of weapon makes on a material, or 0.
+u32 GetWeaponHitFile(u32 kind, u32 material) {
+    const auto isRow = [&](const auto& row) { return row.kind == kind && row.material == material; };
+    const auto row = std::ranges::find_if(HITS, isRow);
+    return row != std::end(HITS) ? row->file : PLAIN_HITS[kind];
 }
 
 }  // namespace
@@ -89,19 +107,18 @@ u32 HitKindForDamage(u32 damageType) {
 }
 
 void AvSoundPlayHit(const HitSound& hit) {
-    constexpr u32 IS_CRITICAL = 0xD2064289, IS_DEADLY = 0xD204D98E;
+    constexpr u32 IS_CRITICAL = 0xD2064289, IS_DEADLY = 0xD204D98E;     // variables of the sound's script
     ASSERT(hit.kind < std::size(PLAIN_HITS));
-    if (RecordHit() && CROWD_HITS[hit.kind] && RandomU32() % 6 == 0)
+    const bool isCrowded = RecordHit();
+    if (isCrowded && CROWD_HITS[hit.kind] && RandomU32() % 6 == 0)
         SndPlayAt(FileIdToName(CROWD_HITS[hit.kind]), SND_EFFECT | SND_NO_HANDLE, hit.position, hit.range);
+
     const u32 material = RandomSetBit(hit.materials);
     std::u16string name;
-    for (u32 key : {MODEL_HITS[MathHighBit(material)][0], MODEL_HITS[MathHighBit(material)][1], MODEL_HIT_ANY})
-        if (hit.kind == 0 && name.empty())
-            name = ModelSoundLookup(hit.attacker, key);
+    if (hit.kind == 0)
+        name = FindModelHitSound(hit.attacker, material);
     if (name.empty()) {
-        const u32 kind = hit.kind ? hit.kind : HIT_BLUNT;
-        const auto row = std::ranges::find_if(HITS, [&](auto& r) { return r.kind == kind && r.material == material; });
-        const u32 file = row != std::end(HITS) ? row->file : PLAIN_HITS[kind];
+        const u32 file = GetWeaponHitFile(hit.kind ? hit.kind : HIT_BLUNT, material);
         if (!file)
             return;
         name = FileIdToName(file).text;
@@ -136,6 +153,7 @@ void AvSoundPlayMaterial(HModel model, u32 foot, u32 profession, u32 ground, con
     static const ConstTable<Key, KEYS> keys{
 #include "Game/Const/Data/StepSoundKeys.txt"
     };
+    // The keys are in groups of 20 for each ground: two feet for each of the ten professions.
     const u32 index = 20 * (ground - 1) + 2 * ((profession ? profession : 2) - 1) + foot;
     if (index < KEYS)
         AvSoundPlayModelSlot(model, keys[index].key, position, isOwn);

@@ -37,7 +37,10 @@ const MapRecord* s_map;
 s32 SeqFind(HModel model, u32 id, u32 variant) {
     u32 count, first;
     ModelFindSequence(model, id, count, first);
-    return count ? s32(first + (variant ? variant - 1 : RandomU32()) % count) : NO_SEQUENCE;
+    if (!count)
+        return NO_SEQUENCE;
+    const u32 choice = variant ? variant - 1 : RandomU32();
+    return s32(first + choice % count);
 }
 
 f32 SeqDuration(HModel model, s32 sequence) {
@@ -116,8 +119,9 @@ Vec2 CameraLookFlat() { return s_cameraDirection; }
 f32  CameraDistance(const Vec3& point) { return Vec3Length(point - s_cameraPosition); }
 
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
-    f32 enter, leave;
-    if (Vec2LengthSq(Flat(direction)) < 1e-10f) {
+    f32 enter, leave;                                   // distances along the ray
+    const bool isVertical = Vec2LengthSq(Flat(direction)) < 1e-10f;
+    if (isVertical) {
         if (Vec2Length(Flat(origin) - cylinder.centre) > cylinder.radius)
             return false;
         enter = (cylinder.head - origin.z) / direction.z;
@@ -126,8 +130,9 @@ bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& d
         const Vec3 circle = {cylinder.centre.x, cylinder.centre.y, cylinder.radius};
         if (!MathLineCircleIntersect2d(circle, Flat(origin), Flat(direction), &enter, &leave))
             return false;
-        const auto [top, bottom] = std::minmax({origin.z + enter * direction.z, origin.z + leave * direction.z});
-        if (bottom <= cylinder.head || top >= cylinder.foot)
+        // Within the circle, the ray must not be entirely above the head or below the feet. z points down.
+        const auto [minZ, maxZ] = std::minmax({origin.z + enter * direction.z, origin.z + leave * direction.z});
+        if (maxZ <= cylinder.head || minZ >= cylinder.foot)
             return false;
     }
     if (std::min(enter, leave) > distance)

@@ -21,7 +21,7 @@ f32 SeqDuration(HModel model, s32 sequence);                    // 1 if there is
 enum SeqEvent : u32 { SEQ_HIT = 1, SEQ_LEFT_FOOT = 2, SEQ_RIGHT_FOOT = 6, SEQ_NOCK = 19, SEQ_RELEASE = 21 };
 std::optional<f32> SeqTriggerTime(HModel model, s32 sequence, SeqEvent event);
 u32 SeqVariant(u32 name, u32 variant);                          // 0 to 2, 0 is the name itself; returns 0 if missing
-void SeqRegisterFallbacks();
+void SeqRegisterFallbacks();                                    // for sequences that a model doesn't have
 // Sequence names are numbers in base 23, with a digit for each letter. The letters j and k, p and v, x and z share a
 // digit.
 constexpr u32 SeqAppendLetter(u32 name, char c) {
