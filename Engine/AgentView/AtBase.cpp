@@ -51,10 +51,14 @@ void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong) {
 }
 
 bool AtBase::Update() {
-    constexpr f32 headGap = 12, feetGap = 2;
+    constexpr f32 headGap = 12, feetGap = 2, chestFraction = 0.75f;
     const f32 height = AgentViewGetHeight(m_agent);
-    const f32 anchorHeight =
-        m_anchor == Anchor::Feet ? -feetGap : headGap + height * (m_anchor == Anchor::Head ? 1 : 0.75f);
+    f32 anchorHeight = 0;
+    switch (m_anchor) {
+    case Anchor::Feet: anchorHeight = -feetGap; break;
+    case Anchor::Chest: anchorHeight = headGap + height * chestFraction; break;
+    case Anchor::Head: anchorHeight = headGap + height; break;
+    }
     const Vec3 point =
         s_projection.TransformPoint(s_view.TransformPoint(AgentViewGetPosition(m_agent) + UP * anchorHeight));
     const bool isOnScreen = AgentViewIsLive(m_agent) && point.z > 0 && std::fabs(point.x) <= point.z &&
@@ -101,14 +105,16 @@ void AtAvoidResolve(std::span<FrameRect*> boxes) {
     std::ranges::stable_sort(boxes, {}, [](const FrameRect* box) { return box->bottom + box->top; });
     for (size_t i = 1; i < boxes.size(); ++i) {
         FrameRect& box = *boxes[i];
-        for (size_t below = i; below-- > 0;)
+        for (size_t below = i; below-- > 0;) {
             if (Overlap(box, *boxes[below])) {
                 box = {box.left, boxes[below]->top, box.right, boxes[below]->top + box.Height()};
-                below = i;
+                below = i;                              // compare it with all of them again
             }
+        }
     }
 }
 
+// Updates the position of all labels, moves those apart that overlap, and then moves their frames.
 void AtAvoidUpdate() {
     static std::vector<AtAvoid*> shown;
     static std::vector<FrameRect*> boxes;

@@ -35,8 +35,11 @@ public:
     TLink link;
 
 protected:
-    void Start(f32 margin);
+    void Start(f32 margin);                             // `margin` is added if it has to be moved aside
     virtual bool Tick(f32 seconds) = 0;                 // false when it is over
+
+private:
+    f32 AvoidOthers();
 };
 
 TList<AtRising, &AtRising::link> s_rising;
@@ -44,41 +47,52 @@ bool s_movesLeft;
 std::map<u32, HandlePtr<HGrMaterial>> s_digits;         // by file
 HandlePtr<HFrameImageList> s_skillIcons;
 
+// Moves the box aside until it overlaps no other text. Returns by how much, which is negative to the left.
+f32 AtRising::AvoidOthers() {
+    f32 totalShift = 0;
+    bool hasMoved;
+    do {
+        hasMoved = false;
+        for (const AtRising& other : s_rising) {
+            const f32 commonWidth = std::min(box.right, other.box.right) - std::max(box.left, other.box.left);
+            const f32 commonHeight = std::min(box.top, other.box.top) - std::max(box.bottom, other.box.bottom);
+            const bool overlaps = commonWidth > 0.01f && commonHeight > 0;
+            if (!overlaps)
+                continue;
+            const f32 shift = s_movesLeft ? other.box.left - box.right : other.box.right - box.left;
+            box.left += shift;
+            box.right += shift;
+            totalShift += shift;
+            hasMoved = true;
+        }
+    } while (hasMoved);
+    return totalShift;
+}
+
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
         other.Update();                                 // its agent and the camera may have moved
     s_movesLeft = !s_movesLeft;
-    const f32 direction = s_movesLeft ? -1.0f : 1.0f;
-    f32 totalShift = 0;
-    bool isFree = !Update();
-    while (!isFree) {
-        isFree = true;
-        for (const AtRising& other : s_rising) {
-            const f32 shift = s_movesLeft ? box.right - other.box.left : other.box.right - box.left;
-            if (std::min(box.right, other.box.right) - std::max(box.left, other.box.left) > 0.01f &&
-                std::min(box.top, other.box.top) > std::max(box.bottom, other.box.bottom)) {
-                box.left += direction * shift;
-                box.right += direction * shift;
-                totalShift += shift;
-                isFree = false;
-            }
-        }
-    }
-    m_offset.x += totalShift ? direction * (totalShift + margin) : 0;
+    const bool isOnScreen = Update();
+    const f32 shift = isOnScreen ? AvoidOthers() : 0;
+    if (shift != 0)
+        m_offset.x += shift + (s_movesLeft ? -margin : margin);
     FrameShow(m_frame, false);
     FrameRegisterMessage(m_frame, FRAME_MSG_PRE_DRAW);
     s_rising.AddTail(this);
 }
 
 intptr_t AtRising::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
-    if (msg.message == FRAME_MSG_HIT_CLIENT)
+    if (msg.message == FRAME_MSG_HIT_CLIENT) {
         *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
-    else if (msg.message == FRAME_MSG_MEASURE)
+    } else if (msg.message == FRAME_MSG_MEASURE) {
         *a.Ref<FrameMeasureMsg>().size = Measure();
-    else if (msg.message == FRAME_MSG_PRE_DRAW && !Tick(a.Ref<FramePreDrawMsg>().smoothed))
-        FrameDestroy(m_frame);
-    else if (msg.message == FRAME_MSG_PRE_DRAW && Update())
-        Place();
+    } else if (msg.message == FRAME_MSG_PRE_DRAW) {
+        if (!Tick(a.Ref<FramePreDrawMsg>().smoothed))
+            FrameDestroy(m_frame);
+        else if (Update())
+            Place();
+    }
     return 0;
 }
 
@@ -229,6 +243,9 @@ private:
         return {std::max(number.width, m_caption ? FrameGetDesiredSize(m_caption, ANY_SIZE).width : 0), number.height};
     }
 
+    static constexpr f32 SQUARE_SIZE = 32;              // of the digits and the icon
+    HandlePtr<HGrGeoset> AddIcon(u32 skill, f32 left, HandlePtr<HGrMaterial>& material);
+
     HandlePtr<HFrameImageList> m_icons;
     u32 m_cell = 0;
     HFrame m_caption = 0;
@@ -246,44 +263,67 @@ HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const V
     return GrPlainSquares(vertices);
 }
 
-AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
-    : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
-    constexpr f32 SIZE = 32, step = 16, height = 52, iconGap = 10, cell = 0.25f;
-    constexpr u32 minus = 10, plus = 11, maxDigits = 5, sortOrder = 11;
-    const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
-    const u32 file = record.kind == AT_FLOAT_OTHER    ? AV_FILE_DIGITS_OTHER
-                     : record.kind != AT_FLOAT_HEALTH ? AV_FILE_DIGITS_ENERGY
-                     : record.value > 0               ? AV_FILE_DIGITS_HEALED
-                     : isDealt                        ? AV_FILE_DIGITS_DEALT
-                                                      : AV_FILE_DIGITS_TAKEN;
-    HandlePtr<HGrMaterial>& digits = s_digits[file];
-    if (!digits)
-        digits = MaterialFromFile(file, LAYER_FADED, GR_MATERIAL_FLAT, sortOrder);
+u32 GetDigitsFile(const AtModelNumberRecord& record, bool isDealt) {
+    if (record.kind == AT_FLOAT_OTHER)
+        return AV_FILE_DIGITS_OTHER;
+    if (record.kind != AT_FLOAT_HEALTH)
+        return AV_FILE_DIGITS_ENERGY;
+    if (record.value > 0)
+        return AV_FILE_DIGITS_HEALED;
+    return isDealt ? AV_FILE_DIGITS_DEALT : AV_FILE_DIGITS_TAKEN;
+}
 
+// The texture of the digits has 4 x 4 cells.
+constexpr f32 DIGIT_CELL = 0.25f;
+
+// Returns the corners of the cells that show a number with its sign. Only the last five digits are shown.
+std::vector<Vec2> GetDigitCells(s32 value) {
+    constexpr u32 minus = 10, plus = 11, maxDigits = 5;
     std::vector<Vec2> cells;
-    const auto prepend = [&](u32 glyph) { cells.insert(cells.begin(), Vec2{f32(glyph % 4), f32(glyph / 4)} * cell); };
-    u32 remaining = u32(std::abs(s64(record.value)));
+    const auto prepend = [&](u32 cell) {
+        cells.insert(cells.begin(), Vec2{f32(cell % 4), f32(cell / 4)} * DIGIT_CELL);
+    };
+    u32 remaining = u32(std::abs(s64(value)));
     do {
         prepend(remaining % 10);
         remaining /= 10;
     } while (remaining && cells.size() < maxDigits);
-    if (record.value)
-        prepend(record.value < 0 ? minus : plus);
-    f32 width = step * f32(cells.size());
-    HandlePtr<HGrGeoset> parts[2] = {MakeSquares((step - SIZE) / 2, step, SIZE, cells, {cell, cell})};
-    HandlePtr<HGrMaterial> icon;
+    if (value)
+        prepend(value < 0 ? minus : plus);
+    return cells;
+}
 
+// Creates a square with the icon of a skill, and its material.
+HandlePtr<HGrGeoset> AtModelNumber::AddIcon(u32 skill, f32 left, HandlePtr<HGrMaterial>& material) {
+    if (!s_skillIcons)
+        s_skillIcons.reset(AtGetParts().createSkillIcons());
+    m_icons.reset(HandleDuplicate(s_skillIcons.get()));
+    m_cell = FrameImageListAllocCell(m_icons.get());
+    AtGetParts().drawSkillIcon(m_icons.get(), m_cell, skill);
+    FrameSize extent;
+    Vec2 origin;
+    material.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));
+    return MakeSquares(left, 0, SQUARE_SIZE, {&origin, 1}, extent);
+}
+
+AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
+    : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
+    constexpr f32 step = 16, height = 52, iconGap = 10;
+    constexpr u32 sortOrder = 11;
+    const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
+    const u32 file = GetDigitsFile(record, isDealt);
+    HandlePtr<HGrMaterial>& digits = s_digits[file];
+    if (!digits)
+        digits = MaterialFromFile(file, LAYER_FADED, GR_MATERIAL_FLAT, sortOrder);
+
+    const std::vector<Vec2> cells = GetDigitCells(record.value);
+    f32 width = step * f32(cells.size());
+    HandlePtr<HGrGeoset> parts[2] = {
+        MakeSquares((step - SQUARE_SIZE) / 2, step, SQUARE_SIZE, cells, {DIGIT_CELL, DIGIT_CELL})};
+    HandlePtr<HGrMaterial> icon;
     if (record.skill && record.iconMode == AT_ICON_BESIDE) {
-        if (!s_skillIcons)
-            s_skillIcons.reset(AtGetParts().createSkillIcons());
-        m_icons.reset(HandleDuplicate(s_skillIcons.get()));
-        m_cell = FrameImageListAllocCell(m_icons.get());
-        AtGetParts().drawSkillIcon(m_icons.get(), m_cell, record.skill);
-        FrameSize extent;
-        Vec2 origin;
-        icon.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));
-        parts[1] = MakeSquares(width + iconGap, 0, SIZE, {&origin, 1}, extent);
-        width += iconGap + SIZE;
+        parts[1] = AddIcon(record.skill, width + iconGap, icon);
+        width += iconGap + SQUARE_SIZE;
     } else if (record.skill && record.iconMode == AT_ICON_CAPTION) {
         m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? 0xFFFFFF00 : 0xFFFF8080, record.captionFont);
     }
@@ -313,6 +353,7 @@ public:
     }
 
 private:
+    // Creates the model of the text, and shows it.
     void Build(std::u16string_view text) {
         constexpr u32 shaded = 0x40;                    // a font effect
         const FrameSize size = FrameMeasureText(m_frame, text.data(), u32(text.size()), {0, 0, 1e4f, 1e4f},

@@ -65,24 +65,27 @@ void AtMonolog::Place() {
 
 // The borders of the balloon's texture aren't stretched. The tail is in the middle of its lower border.
 void AtMonolog::Draw(const FrameRect& rect) const {
-    // x is a position, y a texture coordinate.
-    const Vec2 columns[] = {{rect.left, 0},
-                            {rect.left + BORDER, 0.0625f},
-                            {rect.left + m_tail, 0.4375f},
-                            {rect.left + m_tail + TAIL_WIDTH, 0.5625f},
-                            {rect.right - BORDER, 0.9375f},
-                            {rect.right, 1}};
-    const Vec2 rows[] = {
+    struct GridLine { f32 position, texture; };         // in the frame, and the texture's coordinate there
+    const GridLine columns[] = {{rect.left, 0},
+                                {rect.left + BORDER, 0.0625f},
+                                {rect.left + m_tail, 0.4375f},
+                                {rect.left + m_tail + TAIL_WIDTH, 0.5625f},
+                                {rect.right - BORDER, 0.9375f},
+                                {rect.right, 1}};
+    const GridLine rows[] = {
         {rect.top, 0}, {rect.top - BORDER, 0.0625f}, {rect.bottom + TAIL_HEIGHT, 0.84375f}, {rect.bottom, 1}};
+    constexpr u32 columnCount = std::size(columns), rowCount = std::size(rows);
     std::vector<GrTexturedVertex> vertices;
     std::vector<u16> indices;
-    for (const Vec2& column : columns)
-        for (const Vec2& row : rows) {
-            if (&column != std::end(columns) - 1 && &row != std::end(rows) - 1)
-                for (u32 corner : {0, 4, 5, 0, 5, 1})
+    for (u32 column = 0; column < columnCount; ++column) {
+        for (u32 row = 0; row < rowCount; ++row) {
+            if (column + 1 < columnCount && row + 1 < rowCount)
+                for (u32 corner : {0u, rowCount, rowCount + 1, 0u, rowCount + 1, 1u})
                     indices.push_back(u16(vertices.size() + corner));
-            vertices.push_back({{column.x, row.x, 0}, {column.y, row.y}});
+            vertices.push_back({{columns[column].position, rows[row].position, 0},
+                                {columns[column].texture, rows[row].texture}});
         }
+    }
     const auto balloon = GrPlainModel(
         GrPlainGeoset(vertices, indices).get(),
         MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
@@ -122,16 +125,20 @@ intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
 // Replaces links such as "[name;17]" by "[name]", and removes paragraph marks. Both loops stop at malformed text.
 std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened) {
     constexpr size_t maxLength = 31, NOT_FOUND = std::u16string::npos;
-    for (size_t open = text.find(u'['); open != NOT_FOUND;) {
+    size_t open = text.find(u'[');
+    while (open != NOT_FOUND) {
         const size_t semicolon = text.find(u';', open), close = text.find(u']', semicolon);
-        if (close == NOT_FOUND || semicolon == open + 1 || close == semicolon + 1)
+        const bool isEmpty = semicolon == open + 1 || close == semicolon + 1;       // the name or the number
+        if (close == NOT_FOUND || isEmpty)
             break;
         text.erase(semicolon, close - semicolon);
         open = text.find(u'[', semicolon);
     }
-    for (size_t mark = text.find(u'<'); mark != NOT_FOUND && text.compare(mark, 3, u"<p>") == 0;
-         mark = text.find(u'<', mark))
+    size_t mark = text.find(u'<');
+    while (mark != NOT_FOUND && text.compare(mark, 3, u"<p>") == 0) {
         text.erase(mark, 3);
+        mark = text.find(u'<', mark);
+    }
     if (isShortened)                                    // written by a player: line breaks could fill the screen
         std::ranges::replace_if(text, [](char16_t c) { return c < u' '; }, u' ');
     CtFilterText(text.data(), filterLevel);

@@ -59,7 +59,7 @@ AtName::AtName(const FrameMsg& msg, const AtNameRecord& record)
 }
 
 void AtName::Apply(const AtNameRecord& record) {
-    constexpr s32 minStrongPriority = -2;
+    constexpr s32 minStrongPriority = -2;               // from here on, the background is darker
     const auto setText = [](HFrame line, const char16_t* text, GrColor color, u32 font) {
         FrameSetFont(line, font);
         if (color >> 24)

@@ -75,6 +75,8 @@ std::map<u32, CacheEntry> s_cache;
 
 const SlotInfo& SlotGet(AnimSlot slot) { return SLOTS[slot]; }
 
+// The animations of a repertoire are created when they are first used, and destroyed when no model has used them for a
+// while.
 std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
     for (auto& [name, entry] : s_cache)
         if (entry.animations.use_count() > 1)
@@ -111,15 +113,19 @@ const CCharAnim::Group* CCharAnim::FindGroup(u32 name) const {
     return found != m_groups.end() && found->name == name ? &*found : nullptr;
 }
 
+// Tries the slot's names in turn. Each name has up to two variants, and each variant has sequences for some stances.
 const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
-    for (u32 baseName : SLOTS[slot].names)
+    for (u32 baseName : SLOTS[slot].names) {
         for (u32 variant = 0; baseName && variant <= 2; ++variant) {
             const u32 name = SeqVariant(baseName, variant);
-            const u32 letterCount = variant == 0 && SLOTS[slot].flags & SLOT_EXACT_STANCE ? 1u : STANCE_COUNT;
-            for (u32 i = 0; name && i < letterCount; ++i)
+            const bool needsExactStance = variant == 0 && SLOTS[slot].flags & SLOT_EXACT_STANCE;
+            const u32 letterCount = needsExactStance ? 1u : STANCE_COUNT;
+            for (u32 i = 0; name && i < letterCount; ++i) {
                 if (const Group* group = FindGroup(SeqAppendLetter(name, LETTERS[stance][i])))
                     return group;
+            }
         }
+    }
     return nullptr;
 }
 
@@ -134,10 +140,14 @@ std::optional<Sequence> CCharAnim::FindSlot(Stance stance, AnimSlot slot) {
     return Sequence{group->name, group->count > 1 ? RandomU32() % group->count : 0};
 }
 
+// Tries the letters of the three most suitable stances and of the unarmed one.
 std::optional<Sequence> CCharAnim::FindNamed(Stance stance, u32 name) const {
-    for (char letter : {LETTERS[stance][0], LETTERS[stance][1], LETTERS[stance][2], LETTERS[STANCE_UNARMED][0]})
-        if (const Group* group = name ? FindGroup(SeqAppendLetter(name, letter)) : nullptr)
+    if (!name)
+        return {};
+    for (char letter : {LETTERS[stance][0], LETTERS[stance][1], LETTERS[stance][2], LETTERS[STANCE_UNARMED][0]}) {
+        if (const Group* group = FindGroup(SeqAppendLetter(name, letter)))
             return Sequence{group->name};
+    }
     return {};
 }
 

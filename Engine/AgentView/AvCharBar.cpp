@@ -45,14 +45,17 @@ void CCharBar::Shutdown() {
 
 void CCharBar::Advance(f32 seconds) { s_pointerAngle = std::fmod(s_pointerAngle + 8 * seconds, TURN); }
 
-// The bar has four pieces: the left end, the full part, the empty part, and the right end.
+// The bar has four pieces: the left end, the full part, the empty part, and the right end. Each shows a part of one of
+// the texture's strips (see AV_FILE_BAR), which are 32 pixels high and have a margin of 2 pixels.
 void CCharBar::Build(f32 fraction, bool isHighlighted) {
     constexpr f32 maxEnd = 4.0f / 252, stripHeight = 28.0f / 128;
+    constexpr u32 emptyStrip = 2, rightEndStrip = 3;
     m_fraction = fraction;
     m_isHighlighted = isHighlighted;
     const f32 end = std::min(maxEnd, fraction / 2);
-    const f32 edges[] = {0, end, fraction - end, 1 - end, 1};
-    const u32 strips[] = {isHighlighted, isHighlighted, 2, fraction == 1 ? isHighlighted : 3u};
+    const f32 edges[] = {0, end, fraction - end, 1 - end, 1};       // of the pieces, as fractions of the bar's width
+    const u32 fullStrip = isHighlighted;
+    const u32 strips[] = {fullStrip, fullStrip, emptyStrip, fraction == 1 ? fullStrip : rightEndStrip};
     auto* vertex = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(m_geometry.get(), 16));
     u16* index = GrDynasetLockIndices(m_geometry.get(), 24);
     for (u32 piece = 0; piece < 4; ++piece) {
@@ -77,6 +80,7 @@ void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& m
         m_pointer.reset(GrModelClone(s_pointer.get()));
     }
     const f32 fraction = std::clamp(look.fraction, 0.0f, 1.0f);
+    // Build the bar again if the change is visible, and in any case when the character has died.
     const bool hasChanged = std::fabs(fraction - m_fraction) >= minChange || (fraction == 0 && m_fraction != 0);
     if (hasChanged || look.isHighlighted != m_isHighlighted)
         Build(fraction, look.isHighlighted);

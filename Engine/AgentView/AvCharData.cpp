@@ -36,10 +36,11 @@ void PoolDisplay::SetMaximum(u32 points, bool isDead) {
     if (points == 0) {
         *this = {};
     } else if (oldMaximum != 0) {
+        // Add the difference in points to the current value and to the cap.
         for (f32* fraction : {&value, &cap})
             *fraction = std::clamp((*fraction * oldMaximum + newMaximum - oldMaximum) / newMaximum,
                                    std::min(*fraction, 0.0f), 1.0f);
-        rate *= oldMaximum / newMaximum;
+        rate *= oldMaximum / newMaximum;                // the same number of points per second
         capRate *= oldMaximum / newMaximum;
     }
     if (MapIsOutpost())
@@ -58,6 +59,7 @@ const CCharData* CCharDataFind(u32 agent) {
     return found == s_records.end() ? nullptr : &found->second;
 }
 
+// Only the pose remains.
 void CCharDataReset(u32 agent) {
     if (const auto found = s_records.find(agent); found != s_records.end())
         found->second = {.pose = found->second.pose};

@@ -60,7 +60,8 @@ struct Footprints {
     std::vector<u16> trail;
 } s_footprints;
 
-// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of the terrain's squares.
+// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of the terrain's squares. Each
+// piece is cut at the first line that crosses it.
 void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
     constexpr f32 tolerance = 1e-4f;
     const Vec2 origin = {s_footprints.mapRect.left, s_footprints.mapRect.top};
@@ -70,18 +71,19 @@ void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
         const f32 line = (std::floor((getDistance(low) + 0.01f) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
         if (line >= getDistance(high) - 0.01f)
             continue;
+        // Go around the piece. Vertices on the line belong to both parts, and so do the points where edges cross it.
         Polygon nearPart, farPart;
         for (size_t k = 0; k < pieces[i].size(); ++k) {
-            const GrTexturedVertex &a = pieces[i][k], &b = pieces[i][(k + 1) % pieces[i].size()];
-            const f32 distanceA = getDistance(a) - line, distanceB = getDistance(b) - line;
-            if (distanceA <= tolerance)
-                nearPart.push_back(a);
-            if (distanceA >= -tolerance)
-                farPart.push_back(a);
-            if (std::min(distanceA, distanceB) < -tolerance && std::max(distanceA, distanceB) > tolerance) {
-                const f32 fraction = distanceA / (distanceA - distanceB);
-                nearPart.push_back({a.position + (b.position - a.position) * fraction,
-                                    a.texture + (b.texture - a.texture) * fraction});
+            const GrTexturedVertex &from = pieces[i][k], &to = pieces[i][(k + 1) % pieces[i].size()];
+            const f32 fromDistance = getDistance(from) - line, toDistance = getDistance(to) - line;
+            if (fromDistance <= tolerance)
+                nearPart.push_back(from);
+            if (fromDistance >= -tolerance)
+                farPart.push_back(from);
+            if (std::min(fromDistance, toDistance) < -tolerance && std::max(fromDistance, toDistance) > tolerance) {
+                const f32 fraction = fromDistance / (fromDistance - toDistance);
+                nearPart.push_back({from.position + (to.position - from.position) * fraction,
+                                    from.texture + (to.texture - from.texture) * fraction});
                 farPart.push_back(nearPart.back());
             }
         }
@@ -90,6 +92,8 @@ void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
     }
 }
 
+// Returns the cell of a point, which is created if necessary. If there are too many, the one that was unused for the
+// longest time is removed.
 Cell& GetCell(Vec2 point) {
     Cell& cell = s_footprints.cells[{MathFloorI(point.x / CELL_SIZE), MathFloorI(point.y / CELL_SIZE)}];
     cell.usedAt = ++s_footprints.clock;
@@ -112,6 +116,7 @@ Vertex MakeVertex(const GrTexturedVertex& corner, const Print& print) {
         return corner;
 }
 
+// Fills the cell's model with the newest prints that fit, and removes the others.
 template <typename Vertex>
 void Rebuild(Cell& cell) {
     std::vector<Vertex> vertices;
@@ -119,10 +124,10 @@ void Rebuild(Cell& cell) {
     Box box;
     size_t keptCount = 0;
     for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++keptCount) {
-        size_t count = vertices.size();
+        size_t newCount = vertices.size();
         for (const Polygon& piece : print->pieces)
-            count += piece.size();
-        if (count > MAX_VERTICES)
+            newCount += piece.size();
+        if (newCount > MAX_VERTICES)
             break;
         for (const Polygon& piece : print->pieces) {
             const size_t first = vertices.size();
@@ -197,6 +202,58 @@ PrintLook GetPrintLook(u32 ground) {
     return {ground / 4 < std::size(depths) ? depths[ground / 4] : 1, ground / 4 == snow ? 1u : 0u};
 }
 
+// Builds a print that follows the ground.
+Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight, bool isSlim) {
+    constexpr f32 aboveGround = 1;
+    // Each row of the texture has two slim and two broad prints. The upper row has the deep ones.
+    const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
+    const auto [depth, row] = GetPrintLook(MapGetSurfaceKind(point));
+    const f32 top = 0.5f * f32(row);
+    Print print;
+    print.normal = MapGetSurfaceNormal(point);
+    const auto projectOnGround = [&](Vec2 vector) {
+        const Vec3 flat = {vector.x, vector.y, 0};
+        return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal));
+    };
+    // On a slope, the print has the same length as on level ground, so it looks shorter from above.
+    const Vec3 ahead = projectOnGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
+    const Vec2 along = Flat(ahead) * length, across = Flat(aside) * (length / 2);
+    std::vector<Polygon>& pieces = print.pieces;
+    pieces.resize(1);
+    for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
+        const Vec2 vertex = point.Flat() + across * corner.x + along * corner.y;
+        pieces[0].push_back({{vertex.x, vertex.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
+    }
+    // Cut the print along the edges of the terrain's triangles, so that each piece is flat.
+    for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})
+        CutAlong(pieces, normal);
+    for (Polygon& piece : pieces)
+        for (GrTexturedVertex& vertex : piece)
+            vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
+
+    print.tangent = aside * depth;                      // the directions of the texture's coordinates
+    print.binormal = -ahead * depth;
+    return print;
+}
+
+// The points of the trail are in units of a cell. Returns that of a cell that is filled.
+Vec2 GetTrailPoint(u32 column, u32 row) {
+    const u16 cell = s_footprints.trail[row * s_footprints.columns + column];
+    return {f32(column) + f32(cell & 63) / TRAIL_STEPS, f32(row) + f32(cell >> 6 & 63) / TRAIL_STEPS};
+}
+
+// Returns true if a cell next to this one has a point that is less than the size of a cell away.
+bool IsNearTrail(Vec2 trailPoint, u32 column, u32 row) {
+    for (u32 y = std::max(row, 1u) - 1; y < std::min(row + 2, s_footprints.rows); ++y) {
+        for (u32 x = std::max(column, 1u) - 1; x < std::min(column + 2, s_footprints.columns); ++x) {
+            const bool isFilled = s_footprints.trail[y * s_footprints.columns + x];
+            if (isFilled && Vec2LengthSq(GetTrailPoint(x, y) - trailPoint) < 1)
+                return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 void AvFootprintInit() {
@@ -212,47 +269,18 @@ void AvFootprintInit() {
 void AvFootprintShutdown() { s_footprints = {}; }
 
 void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRight, bool isSlim) {
-    constexpr f32 minStep = 3, aboveGround = 1;
+    constexpr f32 minStep = 3;
     const f32 length = 7 * scale;
     const Vec2 position = point.Flat();
     const Rect& map = s_footprints.mapRect;
-    if (position.x - length < map.left || position.x + length > map.right || position.y - length < map.top ||
-        position.y + length > map.bottom || Vec2Length(position - s_footprints.lastPosition) < minStep)
+    const bool isOutside = position.x - length < map.left || position.x + length > map.right ||
+                           position.y - length < map.top || position.y + length > map.bottom;
+    if (isOutside || Vec2Length(position - s_footprints.lastPosition) < minStep)
         return;
     s_footprints.lastPosition = position;
-    const u32 ground = MapGetSurfaceKind(point);
-    if (point.plane != 0 || std::ranges::count(HARD_GROUNDS, ground))
+    if (point.plane != 0 || std::ranges::count(HARD_GROUNDS, MapGetSurfaceKind(point)))
         return;
-
-    // Each row of the texture has two slim and two broad prints. The upper row has the deep ones.
-    const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
-    const auto [depth, row] = GetPrintLook(ground);
-    const f32 top = 0.5f * f32(row);
-    Print print;
-    print.normal = MapGetSurfaceNormal(point);
-    const auto projectOnGround = [&](Vec2 vector) {
-        const Vec3 flat = {vector.x, vector.y, 0};
-        return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal));
-    };
-    // On a slope, the print has the same length as on level ground, so it looks shorter from above.
-    const Vec3 ahead = projectOnGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
-    const Vec2 along = Flat(ahead) * length, across = Flat(aside) * (length / 2);
-    std::vector<Polygon>& pieces = print.pieces;
-    pieces.resize(1);
-    for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
-        const Vec2 vertex = position + across * corner.x + along * corner.y;
-        pieces[0].push_back({{vertex.x, vertex.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
-    }
-    // Cut the print along the edges of the terrain's triangles, so that each piece is flat.
-    for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})
-        CutAlong(pieces, normal);
-    for (Polygon& piece : pieces)
-        for (GrTexturedVertex& vertex : piece)
-            vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
-
-    print.tangent = aside * depth;                      // the directions of the texture's coordinates
-    print.binormal = -ahead * depth;
-
+    Print print = BuildPrint(point, direction, length, isRight, isSlim);
     Cell& cell = GetCell(position);
     cell.prints.push_back(std::move(print));
     (s_footprints.hasRelief ? Rebuild<ReliefVertex> : Rebuild<GrTexturedVertex>)(cell);
@@ -277,14 +305,8 @@ void AvFootprintRecordTrail(Vec2 point) {
     u16& cell = s_footprints.trail[row * s_footprints.columns + column];
     if (cell)
         return;
-    for (u32 y = std::max(row, 1u) - 1; y < std::min(row + 2, s_footprints.rows); ++y)
-        for (u32 x = std::max(column, 1u) - 1; x < std::min(column + 2, s_footprints.columns); ++x) {
-            const u16 neighbour = s_footprints.trail[y * s_footprints.columns + x];
-            const Vec2 neighbourPoint = {f32(x) + f32(neighbour & 63) / TRAIL_STEPS,
-                                         f32(y) + f32(neighbour >> 6 & 63) / TRAIL_STEPS};
-            if (neighbour && Vec2LengthSq(neighbourPoint - trailPoint) < 1)
-                return;
-        }
+    if (IsNearTrail(trailPoint, column, row))
+        return;
     const Vec2 inCell = (trailPoint - Vec2{f32(column), f32(row)}) * TRAIL_STEPS;
     cell = u16(AvTrailGrid::FILLED | u32(inCell.y) << 6 | u32(inCell.x));
 }

@@ -22,9 +22,11 @@ namespace {
 constexpr u32 SEQUENCE_CLOSE = 0x36F05E31, SEQUENCE_OPEN = 0x35E6AE29, SEQUENCE_LAUNCH = 0x6EBF21C4;
 constexpr u32 SLOT_TINT = 1, SLOT_EMBLEM = 2;           // texture slots of the model
 
-u32 PlayFlags(u32 flags, u32 showFlag) {
-    return (flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD) |
-           (flags & showFlag ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+// Returns how to play a sequence. Without `showFlag`, it isn't shown, and the gadget is immediately in the final state.
+u32 GetPlayFlags(u32 flags, u32 showFlag) {
+    const u32 endFlags = flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD;
+    const u32 startFlags = flags & showFlag ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND;
+    return endFlags | startFlags;
 }
 
 }  // namespace
@@ -77,7 +79,7 @@ bool CGadget::Postpone(std::function<void()> command) {
 s32 CGadget::PlayOpen(u32 flags) {
     const s32 sequence = SeqFind(Model(), SEQUENCE_OPEN, 0);
     if (sequence != NO_SEQUENCE)
-        ModelPlaySequence(Model(), u32(sequence), PlayFlags(flags, AV_GADGET_SHOW_OPENING));
+        ModelPlaySequence(Model(), u32(sequence), GetPlayFlags(flags, AV_GADGET_SHOW_OPENING));
     return sequence;
 }
 
@@ -94,7 +96,7 @@ void CGadget::Deactivate(u32 flags) {
     if (Postpone([=, this] { Deactivate(flags); }))
         return;
     const bool canClose = SeqFind(Model(), SEQUENCE_CLOSE, 1) != NO_SEQUENCE;
-    ModelPlaySequenceById(Model(), canClose ? SEQUENCE_CLOSE : 0, PlayFlags(flags, AV_GADGET_SHOW_CLOSING));
+    ModelPlaySequenceById(Model(), canClose ? SEQUENCE_CLOSE : 0, GetPlayFlags(flags, AV_GADGET_SHOW_CLOSING));
     m_isOpen = false;
 }
 
@@ -104,7 +106,7 @@ void CGadget::Launch() {
     const s32 sequence = SeqFind(Model(), SEQUENCE_LAUNCH, 0);
     if (sequence == NO_SEQUENCE)
         LogPrintf(LOG_ERROR, "Gadget lacks launch animation");
-    const u32 playedSequence = sequence == NO_SEQUENCE ? 0 : u32(sequence);
+    const u32 playedSequence = sequence == NO_SEQUENCE ? 0 : u32(sequence);     // by default, the model's first one
     ModelPlaySequence(Model(), playedSequence, MODEL_SEQ_HOLD);
     const std::optional<f32> launchTime = SeqTriggerTime(Model(), s32(playedSequence), SEQ_HIT);
     if (!launchTime)
@@ -122,6 +124,8 @@ void CGadget::QueueProjectileHit(const ActionChar& hit) {
     ActionSetEffectCause(&action);
 }
 
+// Drops the items when it has opened. Fires the projectiles that wait for the launch, and plays the effects of those
+// that have arrived.
 void CGadget::OnTrigger(CTrigger& trigger) {
     constexpr u32 linkMuzzle = 0x884E;
     constexpr f32 probeRadius = 5;
@@ -161,6 +165,7 @@ void CGadget::SetEmblem(u32 key) {
     m_applyColors();
 }
 
+// Colours the texture of the emblem or, if the model has none, the one for colours.
 void CGadget::Tint(u32 teamColor) {
     for (u32 slot : {SLOT_EMBLEM, SLOT_TINT})
         if (HandlePtr<HGrTexture>(ModelGetTexture(Model(), slot, nullptr))) {

@@ -50,20 +50,27 @@ struct {
 } s_flags[AV_FLAG_COUNT];
 GhostId s_moveMarker;
 
+// Sets the ends of a beam, which its model draws as lightning.
+void SetBeamEnds(HModel model, const Vec3& start, const Vec3& end) {
+    ModelSetEffectParam(model, MODEL_PARAM_LIGHTNING_FROM, {start.x, start.y, start.z, 0});
+    ModelSetEffectParam(model, MODEL_PARAM_LIGHTNING_TO, {end.x, end.y, end.z, 0});
+}
+
+// Moves the ghost to the agent that it follows. Then a beam connects it to its target, and other ghosts face theirs.
 void CGhost::Follow() {
     constexpr f32 aboveWater = 0.5f;
     const CAgent *sourceView = FindAgent(source), *targetView = FindAgent(target);
     if (sourceView) {
         const u32 link = sourceView->WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
-        position = flags & GHOST_AT_CENTRE ? sourceView->Centre() : sourceView->Position();
+        position = sourceView->Position();
         direction = sourceView->Direction();
         if (link && isBeam && targetView && targetView->WasDrawn()) {
-            const Vec3 start = sourceView->GetAttachPoint(link), end = targetView->GetAttachPoint(link);
-            ModelSetEffectParam(model.get(), MODEL_PARAM_LIGHTNING_FROM, {start.x, start.y, start.z, 0});
-            ModelSetEffectParam(model.get(), MODEL_PARAM_LIGHTNING_TO, {end.x, end.y, end.z, 0});
-            position = sourceView->Position();
-        } else if (link) {
-            position = LinkPointFind(sourceView->Model(), link).value_or(position);
+            SetBeamEnds(model.get(), sourceView->GetAttachPoint(link), targetView->GetAttachPoint(link));
+        } else {
+            if (flags & GHOST_AT_CENTRE)
+                position = sourceView->Centre();
+            if (link)
+                position = LinkPointFind(sourceView->Model(), link).value_or(position);
         }
         if (flags & GHOST_ON_WATER)
             position.z = MapGetWaterHeight() - aboveWater;
@@ -73,11 +80,13 @@ void CGhost::Follow() {
         direction = toTarget;
 }
 
+// Adds a ghost that plays the named sequence, or the first one if the model doesn't have it.
 CGhost& AddGhost(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& position) {
-    const s32 namedIndex = SeqFind(model.get(), sequence, 1);
     std::vector<u32> sequences;
     ModelGetSequenceIds(model.get(), sequences);
-    const s32 index = namedIndex == NO_SEQUENCE && !sequences.empty() ? 0 : namedIndex;
+    s32 index = SeqFind(model.get(), sequence, 1);
+    if (index == NO_SEQUENCE && !sequences.empty())
+        index = 0;
     if (index != NO_SEQUENCE)
         ModelPlaySequence(model.get(), u32(index), MODEL_SEQ_NO_BLEND | (seconds == 0 ? MODEL_SEQ_HOLD : 0u));
     ModelSetLayer(model.get(), GR_LAYER_EFFECTS);
@@ -85,13 +94,25 @@ CGhost& AddGhost(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3&
     return s_ghosts[++s_lastId] = {.model = std::move(model), .position = position, .endTime = endTime};
 }
 
+Vec3 GetStartPosition(const PendingGhost& pending) {
+    if (pending.position)
+        return *pending.position;
+    const CAgent* owner = FindAgent(pending.owner);
+    if (!owner)
+        return {};
+    return pending.flags & GHOST_AT_CENTRE ? owner->Centre() : owner->Position();
+}
+
+// Attaches an effect to an agent's model, which then draws it and removes it when it is over.
+void AttachEffect(const CAgent& owner, HModel effect, u32 location) {
+    ModelSetLayer(effect, GR_LAYER_EFFECTS);
+    ModelAttach(owner.Model(), location, effect, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
+}
+
 void ShowGhost(const PendingGhost& pending) {
     constexpr u32 linkBothHands = 0x1D0CF4FE;
     const CAgent* owner = FindAgent(pending.owner);
-    const Vec3 position = pending.position                  ? *pending.position
-                          : !owner                          ? Vec3{}
-                          : pending.flags & GHOST_AT_CENTRE ? owner->Centre()
-                                                            : owner->Position();
+    const Vec3 position = GetStartPosition(pending);
     const auto create = [&] {
         return ModelOfFile(pending.file, position,
                            MODEL_NO_IMPOSTOR | (pending.flags & GHOST_OWN ? MODEL_PRIVATE_SOUNDS : 0u));
@@ -101,15 +122,10 @@ void ShowGhost(const PendingGhost& pending) {
         return;
     const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
     const u32 link = ModelGetAttachLocation(model.get()), definitionFlags = ModelGetDefinitionFlags(model.get());
-    // If possible, attach it to the owner's model, which then draws it.
     if (pending.flags & GHOST_IS_ATTACHED && owner && link && !isBeam) {
-        const auto attach = [&](HModel child, u32 location) {
-            ModelSetLayer(child, GR_LAYER_EFFECTS);
-            ModelAttach(owner->Model(), location, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
-        };
-        attach(model.get(), link == linkBothHands ? MODEL_AT_LEFT_HAND : link);
+        AttachEffect(*owner, model.get(), link == linkBothHands ? MODEL_AT_LEFT_HAND : link);
         if (link == linkBothHands)
-            attach(create().get(), MODEL_AT_RIGHT_HAND);
+            AttachEffect(*owner, create().get(), MODEL_AT_RIGHT_HAND);
         return;
     }
 
@@ -117,7 +133,7 @@ void ShowGhost(const PendingGhost& pending) {
     if (pending.scale > 0)
         ModelSetScale(model.get(), pending.scale);
     CGhost& ghost = AddGhost(std::move(model), pending.sequence, pending.seconds, position);
-    if (pending.position)
+    if (pending.position)                               // it stays there
         return;
     ghost.flags = pending.flags;
     ghost.isBeam = isBeam;
@@ -189,17 +205,20 @@ void GhostReleaseWater(u32 agent) {
 
 void GhostTick() {
     constexpr f64 maxWaitSeconds = 10;
+    // Show the ghosts whose files have arrived.
     std::erase_if(s_waiting, [](const WaitingGhost& waiting) {
         if (!IsReady(waiting.ghost))
             return ClockNow() - waiting.queuedAt > maxWaitSeconds;
         ShowGhost(waiting.ghost);
         return true;
     });
+    // The flags of the party are shown as soon as their models are available.
     for (u32 flag = 0; flag < AV_FLAG_COUNT; ++flag) {
         auto& [ghost, point] = s_flags[flag];
         if (point && !ghost && CompositeDataHasModel(GetFlagFile(flag)))
             ghost = PlaceOnGround(GetFlagFile(flag), NEVER, *point);
     }
+    // When a ghost's time is over, only its particles remain until the last one is gone.
     for (auto& [id, ghost] : s_ghosts)
         if (ghost.endTime <= ClockNow() && !std::exchange(ghost.isFading, true))
             ghost.endTime = ClockNow() + ModelGetEffectTimeLeft(ghost.model.get(), true);

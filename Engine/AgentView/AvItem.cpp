@@ -32,12 +32,12 @@ ItemInfo GetItemInfo(u32 item) {
 struct ItemSounds { u32 landing, pickUp; };
 ItemSounds GetItemSounds(u32 type) {
     switch (type) {
-    case 0: case 19: return {91602, 91603};
-    case 2: case 15: case 16: case 24: return {91612, 91613};
-    case 4: case 13: case 27: case 32: return {91617, 91618};
-    case 5: case 26: return {91626, 91627};
-    case 7: return {91604, 91605};
-    case 10: return {91619, 91620};
+    case 0: case ITEM_TYPE_LEGS: return {91602, 91603};
+    case ITEM_TYPE_AXE: case ITEM_TYPE_HAMMER: case ITEM_TYPE_HEAD: case ITEM_TYPE_SHIELD: return {91612, 91613};
+    case ITEM_TYPE_BOOTS: case ITEM_TYPE_GLOVES: case ITEM_TYPE_SWORD: case ITEM_TYPE_DAGGERS: return {91617, 91618};
+    case ITEM_TYPE_BOW: case ITEM_TYPE_STAFF: return {91626, 91627};
+    case ITEM_TYPE_CHEST: return {91604, 91605};
+    case ITEM_TYPE_DYE: return {91619, 91620};
     case 20: return {91606, 91611};
     default: return {91607, 91614};
     }
@@ -60,6 +60,7 @@ void CItem::Refresh() {
     OnFocusChanged();
 }
 
+// Creates the item's model, in its colours. While the item is thrown, its model is attached to the one that moves it.
 void CItem::BuildModel() {
     constexpr u32 sequenceLying = 0x303E5306, slotDyed = 1;
     const ItemInfo info = GetItemInfo(item);
@@ -73,6 +74,7 @@ void CItem::BuildModel() {
         }
     }
     ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+
     const bool isFlying = m_throwModel && m_isShown;
     if (isFlying)
         ModelDetach(m_throwModel.get(), MODEL_AT_MIDDLE, Model());
@@ -81,6 +83,7 @@ void CItem::BuildModel() {
         ModelAttach(m_throwModel.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
 }
 
+// Shows an item that was hidden until now. `isThrown` lets it fly to its position first.
 void CItem::Appear(bool isThrown) {
     if (std::exchange(m_isShown, true))
         return;
@@ -91,7 +94,7 @@ void CItem::Appear(bool isThrown) {
     std::vector<u32> sequences;
     if (m_throwModel)
         ModelGetSequenceIds(m_throwModel.get(), sequences);
-    if (sequences.empty()) {
+    if (sequences.empty()) {                            // it can't fly
         m_throwModel.reset();
         return Land();
     }
@@ -210,6 +213,7 @@ void ItemsAppearFrom(u32 dropper) {
     });
 }
 
+// Destroys the items that a character has picked up.
 void ItemsReleaseHeld(u32 holder) {
     std::vector<const CItem*> held;
     for (auto& [agent, view] : GetViews())

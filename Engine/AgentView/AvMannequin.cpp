@@ -48,7 +48,7 @@ void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std:
     mannequin.composite.reset(
         CompositePlayerCreate(COMPOSITE_FULL_DETAIL, COMPOSITE_FULL, appearance, mannequin.position, &model, nullptr));
     mannequin.model.reset(model);
-    std::vector<u32> pieces, files;
+    std::vector<u32> pieces, files;                     // these files are requested with priority
     for (size_t i = 0; i < items.size(); ++i)
         if (CompositeIsItem(items[i])) {
             pieces.push_back(items[i]);

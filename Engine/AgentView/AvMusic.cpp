@@ -21,8 +21,11 @@ struct Battle {
     bool hasBoss = false;
 } s_battle;
 
+// Compares the levels of the party with those of the enemies near the camera. Bosses have a higher weight, and distant
+// enemies a lower one.
 void MeasureDanger() {
-    constexpr f32 NEAR = 1200, FAR = 2400;
+    constexpr f32 nearDistance = 1200, maxDistance = 2400;
+    constexpr u32 bossFactor = 4, distantDivisor = 3;
     u32 strength = 0, threat = 0;
     for (auto& [agent, view] : GetViews()) {
         const CChar* character = Find<CChar>(agent);
@@ -31,8 +34,9 @@ void MeasureDanger() {
         const f32 distance = CameraDistance(view->Position());
         if (character->IsInParty() && view->CategoryTest(AV_ALLIES | AV_RESIDENTS | AV_PLAYERS | AV_NO_DEAD))
             strength += character->shown.level;
-        if (distance < FAR && view->CategoryTest(AV_ENEMIES | AV_NO_DEAD)) {
-            threat += character->shown.level * (character->IsBoss() ? 4 : 1) / (distance > NEAR ? 3 : 1);
+        if (distance < maxDistance && view->CategoryTest(AV_ENEMIES | AV_NO_DEAD)) {
+            threat += character->shown.level * (character->IsBoss() ? bossFactor : 1) /
+                      (distance > nearDistance ? distantDivisor : 1);
             s_battle.hasBoss |= character->IsBoss();
         }
     }
@@ -70,12 +74,16 @@ void BattleMusicTick(f32 seconds) {
         MeasureDanger();
     }
     s_battle.secondsSinceHit += seconds;
-    if (s_battle.isOn)
-        s_battle.isOn = (s_battle.secondsSinceHit < LONG_PEACE || IsPartyInCombat()) &&
-                        (s_battle.danger > 0.1f || s_battle.secondsSinceHit < SHORT_PEACE);
-    else
-        s_battle.isOn = s_battle.secondsSinceHit < LONG_PEACE && s_battle.danger >= 0.5f && IsPartyInCombat();
+    const bool wasHitRecently = s_battle.secondsSinceHit < LONG_PEACE;
+    if (s_battle.isOn) {
+        const bool isFighting = wasHitRecently || IsPartyInCombat();
+        const bool isInDanger = s_battle.danger > 0.1f || s_battle.secondsSinceHit < SHORT_PEACE;
+        s_battle.isOn = isFighting && isInDanger;
+    } else {
+        s_battle.isOn = wasHitRecently && s_battle.danger >= 0.5f && IsPartyInCombat();
+    }
 
+    // Other states of the music don't change when a battle begins or ends.
     if (SndGetMusicState() == (s_battle.isOn ? MUSIC_CALM : MUSIC_BATTLE)) {
         SndSetParam(PARAM_BOSS_BEATEN, !s_battle.isOn && s_battle.hasBoss);
         SndSetParam(PARAM_OUTMATCHED, !s_battle.isOn && s_battle.danger >= 1.5f);

@@ -28,12 +28,20 @@ std::optional<ProjArc> ProjPlanArc(const Vec3& start, const Vec3& end, f32 secon
     if (ground.empty() || length == 0)
         return {};
     const f32 drop = std::min(ground.back().z, end.z) - start.z;
+
+    // Increase the gravity until the arc is above all points of the ground. The last point is at the end, where the
+    // projectile may touch the ground. Very short flights ignore the ground.
+    std::span<const Vec3> obstacles;
+    if (seconds > maxStraightSeconds)
+        obstacles = ground.first(ground.size() - 1);
     f32 gravity = defaultGravity;
-    for (const Vec3& point : ground.first(seconds > maxStraightSeconds ? ground.size() - 1 : 0)) {
-        // At the time t, the arc is gravity * t * (seconds - t) above the straight line.
+    for (const Vec3& point : obstacles) {
+        // At the time t, the arc is gravity * bulge above the straight line.
         const f32 t = seconds * Vec2Length(Flat(point - start)) / length, bulge = t * (seconds - t);
-        if (bulge > 0)
-            gravity = std::max(gravity, std::min((start.z + drop * t / seconds - point.z) / bulge, maxGravity));
+        if (bulge > 0) {
+            const f32 neededGravity = (start.z + drop * t / seconds - point.z) / bulge;
+            gravity = std::max(gravity, std::min(neededGravity, maxGravity));
+        }
     }
     const f32 verticalSpeed = drop / seconds - gravity * seconds;
     if (!(std::fabs(verticalSpeed) <= maxVerticalSpeed))
@@ -57,8 +65,9 @@ void ProjLaunch(u32 file, const Vec3& start, const Vec3& end, f32 seconds, u32 s
     s_projectiles.push_back({std::move(model), *arc, seconds, streak});
 }
 
+// Moves the projectiles. Those that arrive are removed, and their impact is heard.
 void ProjCollectModels(std::vector<HGrModel>& models, f32 seconds) {
-    constexpr f32 maxSoundDelay = 1;
+    constexpr f32 maxSoundDelay = 1;                    // if nothing was drawn for longer, the sound would be late
     std::erase_if(s_projectiles, [&](Projectile& projectile) {
         projectile.elapsed += seconds;
         if (projectile.elapsed > projectile.seconds) {
@@ -72,6 +81,7 @@ void ProjCollectModels(std::vector<HGrModel>& models, f32 seconds) {
         const Vec3 up = Vec3Normalize(UP - forward * Vec3Dot(UP, forward));
         ModelSetPositionFacing(projectile.model.get(), projectile.arc.At(projectile.elapsed), forward, up);
         ModelRender(projectile.model.get(), &models, seconds, 0);
+        // The trail begins when the model is drawn first.
         AvStreakCreate(std::exchange(projectile.streak, 0), projectile.model.get(),
                        projectile.seconds - projectile.elapsed);
         return false;

@@ -83,7 +83,7 @@ void CShadow::SetQuality(u32 quality) {
     for (CShadow* shadow : s_shadows.live)
         shadow->SetHasTexture(false);
     CreatePool();
-    Assign(GetReferencePoint(), true);                  // immediately, because the next frame may be a screenshot
+    AssignTextures(GetReferencePoint(), true);          // immediately, because the next frame may be a screenshot
 }
 
 f32 CShadow::GetMaxDistance() { return s_quality == MAX_QUALITY ? 2500 : 1500; }
@@ -96,7 +96,7 @@ CShadow::CShadow(HModel model, const Vec3& position, bool hasPriority)
         return;
     s_shadows.live.push_back(this);
     if (hasPriority)
-        Assign(position, true);
+        AssignTextures(position, true);
     else
         SetHasTexture(true);
 }
@@ -107,13 +107,13 @@ CShadow::~CShadow() {
 }
 
 // If no texture is free, the shadow remains a blob.
-void CShadow::SetHasTexture(bool toTexture) {
-    m_nextHasTexture.reset();
-    if (toTexture == HasTexture() || (toTexture && s_shadows.free.empty()))
+void CShadow::SetHasTexture(bool on) {
+    m_pendingHasTexture.reset();
+    if (on == HasTexture() || (on && s_shadows.free.empty()))
         return;
     m_overlay.reset();
     m_extent = m_largest = {};
-    if (toTexture) {
+    if (on) {
         m_texture = std::move(s_shadows.free.back());
         s_shadows.free.pop_back();
     } else {
@@ -121,31 +121,33 @@ void CShadow::SetHasTexture(bool toTexture) {
     }
 }
 
-void CShadow::Assign(const Vec3& centre, bool isImmediate) {
+// The nearest shadows get the textures. If `isImmediate` is false, those that change fade out first.
+void CShadow::AssignTextures(const Vec3& centre, bool isImmediate) {
     std::ranges::sort(s_shadows.live, {}, [&](const CShadow* shadow) {
         return shadow->m_hasPriority ? -1 : Vec3LengthSq(shadow->m_position - centre);
     });
     // Go backwards, so that textures are released before they are reused.
     for (size_t i = s_shadows.live.size(); i-- > 0;) {
         CShadow& shadow = *s_shadows.live[i];
+        const bool isNearEnough = i < s_shadows.textureCount;
         if (isImmediate)
-            shadow.SetHasTexture(i < s_shadows.textureCount);
-        else if (shadow.HasTexture() != (i < s_shadows.textureCount))
-            shadow.m_nextHasTexture = i < s_shadows.textureCount;
+            shadow.SetHasTexture(isNearEnough);
+        else if (shadow.HasTexture() != isNearEnough)
+            shadow.m_pendingHasTexture = isNearEnough;
     }
 }
 
-// All shadows that change do so at the same time, so that there are enough textures.
+// All shadows that change do so at the same time, when they have faded out, so that there are enough textures.
 void CShadow::Reassign(const Vec3& centre) {
-    if (std::ranges::none_of(s_shadows.live,
-                             [](const CShadow* shadow) { return shadow->m_nextHasTexture.has_value(); }))
-        return Assign(centre, false);
-    if (std::ranges::any_of(s_shadows.live,
-                            [](const CShadow* shadow) { return shadow->m_nextHasTexture && shadow->m_switchFade > 0; }))
+    const auto isChanging = [](const CShadow* shadow) { return shadow->m_pendingHasTexture.has_value(); };
+    const auto isFadingOut = [&](const CShadow* shadow) { return isChanging(shadow) && shadow->m_switchFade > 0; };
+    if (std::ranges::none_of(s_shadows.live, isChanging))
+        return AssignTextures(centre, false);
+    if (std::ranges::any_of(s_shadows.live, isFadingOut))
         return;
     for (bool toTexture : {false, true})
         for (CShadow* shadow : s_shadows.live)
-            if (shadow->m_nextHasTexture == toTexture)
+            if (shadow->m_pendingHasTexture == toTexture)
                 shadow->SetHasTexture(toTexture);
 }
 
@@ -157,9 +159,9 @@ void CShadow::SetFade(f32 seconds) {
 bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds, f32 speed, f32 distance) {
     m_position = position;
     m_fade = std::max(m_fade - m_fadeRate * seconds, 0.0f);
-    m_switchFade = std::clamp(m_switchFade + (m_nextHasTexture ? -seconds : seconds) / SWITCH_SECONDS, 0.0f, 1.0f);
-    const f32 strength =
-        std::min({m_fade, m_switchFade, (GetMaxDistance() - distance) / (GetMaxDistance() - FULL_DISTANCE)});
+    m_switchFade = std::clamp(m_switchFade + (m_pendingHasTexture ? -seconds : seconds) / SWITCH_SECONDS, 0.0f, 1.0f);
+    const f32 distanceFade = (GetMaxDistance() - distance) / (GetMaxDistance() - FULL_DISTANCE);
+    const f32 strength = std::min({m_fade, m_switchFade, distanceFade});
     if (strength <= 0) {
         if (m_overlay)
             MapOverlayHide(m_overlay.get());
@@ -207,6 +209,7 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
     }
     m_largest = {};
     m_steadyFrames = 0;
+    // The shadow reaches from the feet to the side that is away from the sun.
     const f32 radius = m_extent.radius, length = m_extent.height * s_shadows.sunCosine / s_shadows.sunSine;
     const Rect rect = {std::min(length, 0.0f) - radius, -radius, std::max(length, 0.0f) + radius, radius};
     const HGrTexture texture = m_texture.get();

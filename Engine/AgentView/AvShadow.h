@@ -24,8 +24,8 @@ public:
     bool HasTexture() const { return m_texture != nullptr; }
 
 private:
-    static void Assign(const Vec3& centre, bool isImmediate);
-    void SetHasTexture(bool toTexture);
+    static void AssignTextures(const Vec3& centre, bool isImmediate);
+    void SetHasTexture(bool on);
     void Measure(std::span<const HGrModel> parts);
     void Draw(std::span<const HGrModel> parts);
 
@@ -33,11 +33,14 @@ private:
     Vec3 m_position;
     HandlePtr<HMapOverlay> m_overlay;
     HandlePtr<HGrTexture> m_texture;                    // from the pool
-    std::optional<bool> m_nextHasTexture;               // whether it gets a texture after it has faded out
-    f32  m_switchFade = 1;
+    // Set while the shadow fades out, because it will get a texture (true) or lose the one that it has (false).
+    std::optional<bool> m_pendingHasTexture;
+    f32  m_switchFade = 1;                              // opacity during this change
     f32  m_fade = 1, m_fadeRate = 0;
-    struct Extent { f32 radius = 0, height = 0; } m_extent, m_largest;
-    u32  m_steadyFrames = 0;
+    struct Extent { f32 radius = 0, height = 0; };
+    Extent m_extent;                                    // the area that the texture covers
+    Extent m_largest;                                   // of the model, since `m_extent` was set
+    u32  m_steadyFrames = 0;                            // since then
 };
 
 }  // namespace IAgentView

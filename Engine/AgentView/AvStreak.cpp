@@ -59,6 +59,7 @@ CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 secon
     m_model = GrPlainModel(m_geometry.get(), material.get(), GR_LAYER_EFFECTS);
 }
 
+// Fades the segments, and adds new ones until the trail's lifetime is over.
 bool CStreak::Step(f32 seconds) {
     for (Edge& edge : m_edges)
         edge.alpha = std::max(edge.alpha - seconds * m_kind->alpha / m_kind->seconds, 0.0f);
@@ -73,10 +74,11 @@ bool CStreak::Step(f32 seconds) {
     return m_edges.size() > 1 || m_emitted < m_kind->segments;
 }
 
+// Adds edges between the previous position and the current one.
 void CStreak::Emit(u32 count) {
     Ends current;
     if (!LinkPointFindAll(m_source.get(), LINK_STREAK, current)) {
-        m_emitted = m_kind->segments;
+        m_emitted = m_kind->segments;                   // the model has changed: end the trail
         return;
     }
     if (HasJumped(m_previous[0], current[0], std::exchange(m_secondsSinceEmit, 0))) {
@@ -95,6 +97,7 @@ void CStreak::Emit(u32 count) {
     m_beforePrevious = std::exchange(m_previous, current);
 }
 
+// Fills the model. The first edge only has a segment if there is a second one.
 void CStreak::Build() {
     constexpr f32 repeatsPerSegment = 0.1f;
     const u32 edgeCount = u32(m_edges.size()), drawnCount = edgeCount > 1 ? edgeCount : 0;

@@ -30,6 +30,7 @@ struct Emitter {
     u32  parts = 0;
 
     Vec3 GetOffset(Vec3& position) const;
+    Vec3 GetMeshOffset(Vec3& position) const;
 };
 
 class CGrCloud final : public CGrEffect {
@@ -70,8 +71,13 @@ Vec3 Emitter::GetOffset(Vec3& position) const {
     case GrEmitterShape::Rectangle:
         return matrix.TransformVector({GrRange{-1, 1}.Random() * radius.max, GrRange{-1, 1}.Random() * radius.min, 0});
     case GrEmitterShape::Ball: return RandomVectorInRange(radius);
-    case GrEmitterShape::Mesh: break;
+    case GrEmitterShape::Mesh: return GetMeshOffset(position);
     }
+    return {};
+}
+
+// Sets `position` to a random vertex of the emitter's model. Returns an offset to the outer side of the model there.
+Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     if (!model || parts == 0)
         return {};
     CGrModel* body = GrModelGet(model.get());
@@ -83,11 +89,13 @@ Vec3 Emitter::GetOffset(Vec3& position) const {
     const u32 vertex = RandomU32() % set.count;
     const GrMatrix34& bone = body->GetPartMatrices(part)[set.Group(vertex)];
     Vec3 normal;
-    if (set.word & GR_FVF_NORMAL)
-        std::memcpy(&normal, &set.bytes[vertex * set.stride + GrFvfGetVertexSize(set.word & (GR_FVF_NORMAL - 1))],
-                    sizeof normal);
+    if (set.word & GR_FVF_NORMAL) {
+        // The normal follows the fields with lower flags.
+        const u32 normalOffset = GrFvfGetVertexSize(set.word & (GR_FVF_NORMAL - 1));
+        std::memcpy(&normal, &set.bytes[vertex * set.stride + normalOffset], sizeof normal);
+    }
     position = bone.TransformPoint(set.Position(vertex));
-    return RandomVectorInHemisphere(radius, bone.TransformVector(normal));
+    return RandomVectorInHemisphere(desc.radius, bone.TransformVector(normal));
 }
 
 bool CGrCloud::Move(Particle& particle, f32 seconds) const {
@@ -104,10 +112,11 @@ bool CGrCloud::Move(Particle& particle, f32 seconds) const {
         const Vec3& normal = plane.normal;
         const f32 distanceBefore = Vec3Dot(normal, start) + plane.distance;
         const f32 distanceAfter = Vec3Dot(normal, particle.position) + plane.distance;
-        if (distanceBefore <= 0 || distanceAfter > 0)
+        if (distanceBefore <= 0 || distanceAfter > 0)   // it hasn't crossed the plane from the front
             continue;
         if (response == GrPlaneResponse::Kill)
             return false;
+        // Go back to the point where it met the plane.
         const f32 fraction = distanceBefore / (distanceBefore - distanceAfter);
         particle.position = start + (particle.position - start) * fraction;
         particle.velocity = velocityBefore + (particle.velocity - velocityBefore) * fraction;
@@ -121,7 +130,7 @@ bool CGrCloud::Move(Particle& particle, f32 seconds) const {
             particle.acceleration -= normal * Vec3Dot(normal, particle.acceleration);
         for (Vec3* velocity : {&particle.velocity, &velocityBefore})
             *velocity = (*velocity - normal * ((bounces ? 2 : 1) * Vec3Dot(normal, *velocity))) * (1 - damping);
-        particle.position += particle.velocity * ((1 - fraction) * seconds);
+        particle.position += particle.velocity * ((1 - fraction) * seconds);       // the remaining part of the step
     }
     return true;
 }
@@ -142,6 +151,8 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
         emitter.lastPosition = current;
         emitter.lastVelocity = {};
     }
+    // The curve begins with the emitter's last velocity, and deviates from the straight path by `curve` times a
+    // polynomial that is 0 at both ends.
     const Vec3 path = current - emitter.lastPosition, curve = emitter.lastVelocity * span - path;
     for (u32 births = u32(emitter.pendingSeconds / interval); births; --births) {
         emitter.pendingSeconds = std::max(emitter.pendingSeconds - interval, 0.0f);
@@ -164,6 +175,7 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
     emitter.lastVelocity = path * (1 / span);
 }
 
+// Writes a quad or a triangle for each particle. They face the camera, except for flat ones.
 void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool needsSorting) {
     if (needsSorting)
         std::ranges::sort(particles, {},

@@ -25,6 +25,7 @@ template <typename T>
 class GrLifeTable {
 public:
     explicit GrLifeTable(T value) : m_values{value} {}
+    // Interpolates between the keys, which must be in the order of their times.
     void Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 maxEntries);
     T At(f32 age) const { return m_values[std::min(size_t(age * m_rate + 0.5f), m_values.size() - 1)]; }
 

@@ -42,14 +42,19 @@ private:
 
 CGrLightning& Get(HGrLightning handle) { return GrEffectGet<CGrLightning>(handle); }
 
+// Returns a random point of one end of a bolt. `other` is the position of the other end.
 Vec3 GetRandomPoint(const GrBoltEnd& end, const Vec3& other) {
-    if (end.shape != GrBoltShape::Ring)
-        return end.position +
-               RandomVectorInHemisphere(end.radius, end.shape == GrBoltShape::Ball ? Vec3{} : other - end.position);
-    const f32 angle = GrRange{0, TURN}.Random();
-    return end.position + Vec3{std::cos(angle), std::sin(angle), 0} * end.radius.Random();
+    switch (end.shape) {
+    case GrBoltShape::Ring: {
+        const f32 angle = GrRange{0, TURN}.Random();
+        return end.position + Vec3{std::cos(angle), std::sin(angle), 0} * end.radius.Random();
+    }
+    case GrBoltShape::Hemisphere: return end.position + RandomVectorInHemisphere(end.radius, other - end.position);
+    default: return end.position + RandomVectorInRange(end.radius);
+    }
 }
 
+// Moves the point in the middle of two others to a random position near their centre, and does the same in both halves.
 void CGrLightning::Displace(std::vector<Vec2>& offsets, u32 from, u32 to) const {
     if (to - from < 2)
         return;
@@ -67,12 +72,13 @@ void CGrLightning::GenerateShape(Bolt& bolt) const {
     bolt.phase = RandomFloat();
 }
 
+// Adds a bolt from a source to one of its targets, chosen at random.
 void CGrLightning::Spawn(u32 source, u32 targetMask) {
     u32 candidates = targetMask & sources[source].targets;
     if (!candidates || (bolts.size() + 1) * (desc.segments + 1) * 2 > MAX_VERTICES)
         return;
     for (u32 skipped = RandomU32() % u32(std::popcount(candidates)); skipped; --skipped)
-        candidates &= candidates - 1;
+        candidates &= candidates - 1;                   // clears the lowest bit
     const u32 target = MathLowBit(candidates);
     const GrBoltEnd &from = sources[source], &to = targets[target];
     GenerateShape(bolts.emplace_back(Bolt{GetRandomPoint(from, to.position), GetRandomPoint(to, from.position), source,
@@ -167,14 +173,17 @@ void GrLightningSetColors(HGrLightning handle, std::span<const GrKey<GrColor>> k
 bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {
     CGrLightning& lightning = Get(handle);
     seconds = std::min(seconds, 1.0f);
-    std::erase_if(lightning.bolts, [&](Bolt& bolt) { return (bolt.age += seconds) > bolt.lifetime; });
-    if ((lightning.secondsSinceShaped += seconds) * lightning.desc.reshapeRate >= 1) {
+    for (Bolt& bolt : lightning.bolts)
+        bolt.age += seconds;
+    std::erase_if(lightning.bolts, [](const Bolt& bolt) { return bolt.age > bolt.lifetime; });
+    lightning.secondsSinceShaped += seconds;
+    if (lightning.secondsSinceShaped * lightning.desc.reshapeRate >= 1) {
         lightning.secondsSinceShaped = 0;
         lightning.textureOffset = MINUS_1_TO_1.Random();
         for (Bolt& bolt : lightning.bolts)
             lightning.GenerateShape(bolt);
     }
-    targetMask &= u32((u64(1) << lightning.targets.size()) - 1);
+    targetMask &= u32((u64(1) << lightning.targets.size()) - 1);        // only targets that exist
     for (u32 i = 0; i < lightning.sources.size(); ++i) {
         if (!(sourceMask >> i & 1))
             continue;

@@ -59,6 +59,8 @@ void CGrStreak::Output(Vertex* vertex, u16* index, const GrMatrix34& world, cons
     for (const Ribbon& ribbon : ribbons) {
         if (ribbon.points.size() < 2)
             continue;
+        // The texture moves with the head, where its coordinate is 1, or stays where it is. In the second case, whole
+        // repetitions are subtracted to keep the coordinates small.
         const f64 perAdvance = ribbon.textureScale / ribbon.lifetime, head = ribbon.points.back().advance * perAdvance;
         const f64 shift = ribbon.flags & GR_RIBBON_TEXTURE_STAYS ? -std::floor(head) : 1 - head;
         for (const Point& point : ribbon.points) {
@@ -71,6 +73,43 @@ void CGrStreak::Output(Vertex* vertex, u16* index, const GrMatrix34& world, cons
                              {f32(point.advance * perAdvance + shift), f32(side)}};
         }
     }
+}
+
+// Moves and fades the points of a ribbon. `advance` is in the unit of its lifetime.
+void MovePoints(Ribbon& ribbon, f32 advance, const Vec3& acceleration) {
+    for (Point& point : ribbon.points) {
+        point.fade = std::max(point.fade - advance / ribbon.lifetime, 0.0f);
+        for (GrRibbonEdge& edge : point.edges) {
+            edge.position += edge.velocity * advance;
+            edge.velocity += acceleration * advance;
+        }
+    }
+    // A point is only removed when the next one is invisible, too, so that the ribbon fades out completely.
+    while (ribbon.points.size() > 1 && ribbon.points[1].fade == 0)
+        ribbon.points.pop_front();
+}
+
+// Adds the points that the ribbon has left behind since the last update. Each has moved and faded since then.
+void AddPoints(Ribbon& ribbon, const Edges& current, f32 advance, const Vec3& acceleration) {
+    ribbon.sinceLastPoint += advance;
+    if (ribbon.sinceLastPoint > ribbon.lifetime)        // older points would be invisible already
+        ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);
+    while (ribbon.sinceLastPoint >= ribbon.spacing && advance > 0) {
+        ribbon.lastPointAdvance += ribbon.spacing;
+        ribbon.sinceLastPoint -= ribbon.spacing;
+        const f32 age = ribbon.sinceLastPoint, fraction = std::max(1 - age / advance, 0.0f);
+        Point& point = ribbon.points.emplace_back(
+            Point{current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance});
+        for (u32 side : {0, 1}) {
+            GrRibbonEdge& edge = point.edges[side];
+            edge.position = IAgentView::BlendThreePoints(edge.position, ribbon.previous[side].position,
+                                                         ribbon.beforePrevious[side].position, fraction) +
+                            (edge.velocity + acceleration * (age / 2)) * age;
+            edge.velocity += acceleration * age;
+        }
+    }
+    while (f32(ribbon.points.size()) > std::ceil(ribbon.lifetime / ribbon.spacing) + 2)
+        ribbon.points.pop_front();
 }
 
 }  // namespace
@@ -103,40 +142,11 @@ void GrStreakUpdateRibbon(HGrStreak handle, u32 index, f32 seconds, const GrRibb
     if (!std::isfinite(advance))
         return;
     if (ribbon.points.size() > 1)
-        ribbon.points.pop_back();
-
-    // A point is only removed when the next one is invisible, too, so that the ribbon fades out completely.
-    for (Point& point : ribbon.points) {
-        point.fade = std::max(point.fade - advance / ribbon.lifetime, 0.0f);
-        for (GrRibbonEdge& edge : point.edges) {
-            edge.position += edge.velocity * advance;
-            edge.velocity += acceleration * advance;
-        }
-    }
-    while (ribbon.points.size() > 1 && ribbon.points[1].fade == 0)
-        ribbon.points.pop_front();
-
-    ribbon.sinceLastPoint += advance;
-    if (ribbon.sinceLastPoint > ribbon.lifetime)        // older points would be invisible already
-        ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);
-    while (ribbon.sinceLastPoint >= ribbon.spacing && advance > 0) {
-        ribbon.lastPointAdvance += ribbon.spacing;
-        ribbon.sinceLastPoint -= ribbon.spacing;
-        const f32 age = ribbon.sinceLastPoint, fraction = std::max(1 - age / advance, 0.0f);
-        Point& point = ribbon.points.emplace_back(
-            Point{current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance});
-        for (u32 side : {0, 1}) {
-            GrRibbonEdge& edge = point.edges[side];
-            edge.position = IAgentView::BlendThreePoints(edge.position, ribbon.previous[side].position,
-                                                         ribbon.beforePrevious[side].position, fraction) +
-                            (edge.velocity + acceleration * (age / 2)) * age;
-            edge.velocity += acceleration * age;
-        }
-    }
-    while (f32(ribbon.points.size()) > std::ceil(ribbon.lifetime / ribbon.spacing) + 2)
-        ribbon.points.pop_front();
+        ribbon.points.pop_back();                       // the previous head
+    MovePoints(ribbon, advance, acceleration);
+    AddPoints(ribbon, current, advance, acceleration);
     ribbon.beforePrevious = std::exchange(ribbon.previous, current);
-    ribbon.points.push_back({current, 1, ribbon.lastPointAdvance + ribbon.sinceLastPoint});
+    ribbon.points.push_back({current, 1, ribbon.lastPointAdvance + ribbon.sinceLastPoint});     // the new head
 }
 
 void GrStreakSetColor(HGrStreak handle, u32 ribbon, GrColor color) { Get(handle, ribbon).color = color; }

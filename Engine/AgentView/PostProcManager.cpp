@@ -15,6 +15,7 @@ namespace {
 
 constexpr f32 INVISIBLE = 1.0f / 512;
 constexpr Vec2 NO_BLUR = {0, 1};
+constexpr u32 CLEAR_FLAGS = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
 static_assert(POST_PROC_SCENE == POST_TARGET_SCENE);
 
 // Each effect exists from its first target until all have faded out.
@@ -88,6 +89,15 @@ void Render(const std::vector<HGrModel>& models, u32 pass) {
     GrDevRenderModels(nullptr, u32(models.size()), models.data(), pass);
 }
 
+// Draws the scene without effects, or only brighter instead of glowing.
+void RenderWithoutPasses(std::vector<HGrModel>& models, GrColor background, bool canBrighten) {
+    if (s_settings.style.bloom > 0 && canBrighten)
+        models.push_back(GetBrighteningModel());
+    GrDevClear(nullptr, CLEAR_FLAGS, background);
+    Render(models, 0);
+    GrDevEndScene(nullptr);
+}
+
 }  // namespace
 
 void PostProcManagerInit() {
@@ -134,6 +144,7 @@ void PostProcManagerSetTintTarget(GrColor color, f32 amount, f32 saturation) {
     SetTarget(s_settings.effects.grade, {amount, saturation}, {amount, saturation});
 }
 
+// Advances all effects, and combines them with the map's style.
 void PostProcManagerUpdate(f32 seconds) {
     Effects& effects = s_settings.effects;
     s_settings.master.Step(seconds);
@@ -161,26 +172,20 @@ void PostProcManagerUpdate(f32 seconds) {
 }
 
 void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
-    constexpr u32 clearFlags = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
     const bool isDebugView = GrDevGetDebugMode(nullptr) > 1;
     const bool hasOverlays = overlays && !overlays->empty(), isBlurred = s_settings.blur.x > INVISIBLE;
     const bool isGraded = s_settings.style.tintAmount > INVISIBLE || s_settings.style.saturation < 0.98f;
     const bool isCombined = s_settings.style.bloom > INVISIBLE || isGraded || s_settings.effects.distortion;
-    if (!(isCombined || isBlurred || hasOverlays) || !s_hasPasses || isDebugView ||
-        GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) == 0 || !PostProcPrepareTargets()) {
-        if (s_settings.style.bloom > 0 && !isDebugView)
-            models.push_back(GetBrighteningModel());
-        GrDevClear(nullptr, clearFlags, background);
-        Render(models, 0);
-        GrDevEndScene(nullptr);
-        return;
-    }
+    const bool needsPasses = isCombined || isBlurred || hasOverlays;
+    const bool canUsePasses = s_hasPasses && !isDebugView && GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0;
+    if (!needsPasses || !canUsePasses || !PostProcPrepareTargets())
+        return RenderWithoutPasses(models, background, !isDebugView);
 
     // Draw on the screen first if that is antialiased, because textures aren't. The motion blur needs this, too: the
     // texture still has the previous scene.
     const bool startsOnScreen = isBlurred || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
     PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, true);
-    GrDevClear(nullptr, clearFlags, background);
+    GrDevClear(nullptr, CLEAR_FLAGS, background);
     Render(models, 0);
     if (isBlurred)
         PostProcDrawMotionBlur(s_settings.blur.x, s_settings.blur.y);
@@ -189,6 +194,7 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
         GrDevCopyBackBuffer(nullptr, PostProcGetTarget(POST_TARGET_SCENE));
     }
 
+    // Put the scene, its glow and the other effects on the screen.
     if (isCombined) {
         using enum PostProcCombine;
         const Vec3 waves = s_settings.effects.distortion ? s_settings.effects.distortion->current : Vec3{};

@@ -153,6 +153,7 @@ void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion&
     GrDynasetUnlockVertices(grid.get(), {0, 0, 0}, {1, 1, 0});
 }
 
+// Creates the material of a pass. Texture 0 is the source, and texture 1 the glow.
 HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
     const std::string vertex = MakeVertexProgram(u32(pass.taps.size())), pixel = std::string("ps_1_1\n") + pass.program;
     GrMatWritePass passData = {.pixel = {pixel.c_str()}, .vertex = {vertex.c_str()}};
@@ -176,6 +177,7 @@ HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
         GrMaterialCreateFromData(u32(data.size()), data.data(), count, textures, 0, nullptr, GR_MATERIAL_FLAT));
 }
 
+// Draws a pass with the image of one target into another. The models and their materials are created when first used.
 void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool onGrid = false) {
     HandlePtr<HGrModel>& model = s_targets.models[{&pass, from, onGrid}];
     if (!s_targets.quad)
@@ -197,6 +199,7 @@ void DrawBlur(Vec2 direction, PostProcTarget from, PostProcTarget to) {
     Draw(BLUR, from, to);
 }
 
+// Returns false if the device can't draw into one of the targets. It only reports that at the end of a scene.
 bool AreTargetsUsable() {
     bool areUsable = true;
     for (u32 target = POST_TARGET_GLOW; areUsable && target < POST_TARGET_COUNT; ++target) {
@@ -226,20 +229,20 @@ Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion) {
 bool PostProcPrepareTargets() {
     ASSERT(s_targets.current == POST_TARGET_SCREEN);
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
-    const bool isNewSize = size.width != s_targets.size.width || size.height != s_targets.size.height;
     if (s_targets.hasFailed || !size.width || !size.height)
         return false;
+    const bool isNewSize = size.width != s_targets.size.width || size.height != s_targets.size.height;
     const bool wasReset = s_targets.resets != GrDevGetFrameCount(nullptr);
     s_targets.resets = GrDevGetFrameCount(nullptr);
     if (!wasReset && !isNewSize)
         return true;
     s_targets.size = size;
     for (u32 target = POST_TARGET_GLOW; isNewSize && target < POST_TARGET_COUNT; ++target) {
-        if (s_targets.textures[target])
-            GrTextureResizeRenderTarget(s_targets.textures[target].get(), GetTargetSize(target), IMG_XRGB_8888);
+        HandlePtr<HGrTexture>& texture = s_targets.textures[target];
+        if (texture)
+            GrTextureResizeRenderTarget(texture.get(), GetTargetSize(target), IMG_XRGB_8888);
         else
-            s_targets.textures[target].reset(
-                GrTextureCreateRenderTargetFmt(GetTargetSize(target), IMG_XRGB_8888, true));
+            texture.reset(GrTextureCreateRenderTargetFmt(GetTargetSize(target), IMG_XRGB_8888, true));
     }
     if (!AreTargetsUsable())
         s_targets = {.hasFailed = true};
@@ -259,6 +262,7 @@ void PostProcSetTarget(PostProcTarget target, bool withDepth) {
     GrDevSetRenderTarget(nullptr, s_targets.textures[target].get(), withDepth || target == POST_TARGET_SCREEN);
 }
 
+// The previous scene is enlarged by `zoom` from its centre.
 void PostProcDrawMotionBlur(f32 amount, f32 zoom) {
     const f32 scale = 2 - zoom, shift = (zoom - 1) / 2;
     SetTap(0, GetTexelSize(POST_TARGET_SCENE) * (scale / 2) + Vec2{shift, shift}, scale);
