@@ -82,8 +82,8 @@ void AtMonolog::Draw(const FrameRect& rect) const {
             if (column + 1 < columnCount && row + 1 < rowCount)
                 for (u32 corner : {0u, rowCount, rowCount + 1, 0u, rowCount + 1, 1u})
                     indices.push_back(u16(vertices.size() + corner));
-            vertices.push_back({{columns[column].position, rows[row].position, 0},
-                                {columns[column].texture, rows[row].texture}});
+            vertices.push_back(
+                {{columns[column].position, rows[row].position, 0}, {columns[column].texture, rows[row].texture}});
         }
     }
     const auto balloon = GrPlainModel(

@@ -287,7 +287,7 @@ bool CChar::StartProfessionEmote(u32 flags) {
     // The primary profession can differ from that of the model, but has to be in the same pair.
     const bool isCompanion = Definition().flags & isCompanionFlags;
     const u32 primary = shown.professions.primary || !isCompanion ? shown.professions.primary : profession;
-    const auto isIn = [&](const u32 (&professions)[2]) {
+    const auto isIn = [&](std::span<const u32> professions) {
         return std::ranges::count(professions, primary) && std::ranges::count(professions, profession);
     };
     if (flags & SEQUENCE_WITH_GHOST && isIn(ghostProfessions)) {
