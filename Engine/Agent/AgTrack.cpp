@@ -131,6 +131,7 @@ u32 AgTrack::SyncClock(u32 elapsedMs) {
     context.silentMs += elapsedMs;
     const u32 silentMs = context.silentMs;
 
+    // Slow down while the server is silent. Otherwise, follow its clock.
     u32 speed = normalSpeed;
     if (silentMs >= stopsAfterMs)
         speed = 0;
@@ -187,7 +188,7 @@ void AgTrack::OnMotionChanged(const CAgent& agent) {
     if (!slot)
         return;
     AgHistory& history = slot->history;
-    const bool isLeading = agent.IsServerCopy() != history.isUnconfirmed;
+    const bool isLeading = history.isUnconfirmed ? !agent.IsServerCopy() : agent.IsServerCopy();
     if (!isLeading) {
         // Only the motion of the copy that leads is recorded. But if the server contradicts the player's order, that
         // ends the order, and the server copy leads again.

@@ -303,6 +303,7 @@ void CAgent::EndTurn() {
     Notify(AG_NOTICE_TURNED, m_turnValue);
 }
 
+// Called at the earliest time at which something can happen to the agent.
 void CAgent::Update(u32 now) {
     const auto isDue = [now](u32 time) { return time && !TimeBefore(now, time); };
     MapPoint position = PositionAt(now);

@@ -106,7 +106,6 @@ private:
     bool CheckObstacles(u32 now, const MapPoint& position);
     bool CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport);
 
-    // Makes other agents check earlier for a contact with this one, if necessary.
     void RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport);
 
     // Returns true if `other` can stop or divert this agent.

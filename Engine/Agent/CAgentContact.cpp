@@ -39,6 +39,7 @@ static bool IsAhead(Vec2 direction, Vec2 offset) {
     return Vec2Dot(Vec2Normalize(direction), Vec2Normalize(offset)) > MIN_AHEAD_COSINE;
 }
 
+// Enters the agent into the cells that it touches now, and schedules the next update for when it will touch others.
 bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
     const f32 margin = SAME_KIND_GAP / 2 + m_radius;
     m_cellTime = 0;
@@ -64,6 +65,8 @@ bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
     return hasReachChanged || hasBodyChanged;
 }
 
+// If the agent touches an obstacle, it stops or begins to walk around it. Otherwise, the next check is scheduled for
+// when it will touch one.
 bool CAgent::CheckObstacles(u32 now, const MapPoint& position) {
     bool hasChanged = false;
     for (;;) {                                  // again after each detour, which can lead to another obstacle
@@ -188,8 +191,8 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
     UpdateCells(now, position);
 }
 
+// The same for other agents. `recalculate` ignores the time that is already scheduled.
 bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport) {
-    // Keep the contact that is already scheduled, unless everything has to be calculated again.
     const u32 knownDelay =
         !recalculate && m_contactTime && TimeBefore(now, m_contactTime) ? m_contactTime - now : AG_NEVER;
     bool hasChanged = false;
@@ -223,6 +226,8 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, 
     return hasChanged;
 }
 
+// Other agents have scheduled their checks without knowing about this agent's new path. Those that will now meet it
+// earlier are rescheduled.
 void CAgent::RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport) {
     if (m_flags & AG_NO_BODY && !hasMotionChanged)
         return;

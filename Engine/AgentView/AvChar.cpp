@@ -277,7 +277,9 @@ const char16_t* CChar::Name() const {
     const char16_t* name = CharCliGetAgentName(agent);
     if (!player)
         return m_isDead ? TextEncodeIdArgs(textCorpse, {{TextCoded1, name}}) : name;
-    const char16_t* tag = shown.guild && !(m_isOwn && CharCliGetOwnName()) ? GuCliGetGuildTag(shown.guild) : nullptr;
+    // If the server has sent a separate name for the player's character, that is shown without a tag.
+    const bool hasSeparateName = m_isOwn && CharCliGetOwnName();
+    const char16_t* tag = shown.guild && !hasSeparateName ? GuCliGetGuildTag(shown.guild) : nullptr;
     if (!tag)
         return name;
     u32 text = textTag;

@@ -280,12 +280,12 @@ bool CChar::StartProfessionEmote(u32 flags) {
     constexpr u32 ghostProfessions[] = {7, 8}, auraProfessions[] = {9, 10};
     constexpr u32 ghostFiles[][2] = {{193187, 193192}, {193193, 193194}};       // by profession and sex
     constexpr u32 auraFiles[] = {272500, 272495};
-    constexpr u32 isCompanionFlags = CHAR_HIREABLE | CHAR_ALLIED | 0x2000;
+    constexpr u32 companionFlags = CHAR_HIREABLE | CHAR_ALLIED | 0x2000;        // each of them marks companions
     if (m_costume)
         return false;
     const u32 profession = Definition().profession;
     // The primary profession can differ from that of the model, but has to be in the same pair.
-    const bool isCompanion = Definition().flags & isCompanionFlags;
+    const bool isCompanion = Definition().flags & companionFlags;
     const u32 primary = shown.professions.primary || !isCompanion ? shown.professions.primary : profession;
     const auto isIn = [&](std::span<const u32> professions) {
         return std::ranges::count(professions, primary) && std::ranges::count(professions, profession);

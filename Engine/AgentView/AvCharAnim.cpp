@@ -96,7 +96,7 @@ bool CCharAnim::Matches(HModel model) const { return m_repertoire == ModelGetRep
 CCharAnim::CCharAnim(HModel model) : m_repertoire(ModelGetRepertoire(model)) {
     std::vector<u32> names;
     ModelGetSequenceIds(model, names);
-    for (u32 name : names) {
+    for (u32 name : names) {                            // those with the same name follow each other
         if (m_groups.empty() || m_groups.back().name != name)
             m_groups.push_back({name, 0});
         ++m_groups.back().count;

@@ -81,8 +81,8 @@ void CChar::PlayFirstEffect() {
     PlayEffect(*effect);
 }
 
-// Plays the effects up to the first one that waits for an action. If none are left, also shows the health and energy that
-// the server has reported.
+// Plays the effects up to the first one that waits for an action. If none are left, also shows the health and energy
+// that the server has reported.
 void CChar::PlayDueEffects() {
     while (!m_effects.IsEmpty() && !m_effects.Head()->action)
         PlayFirstEffect();
@@ -305,6 +305,7 @@ void CChar::ChangeState(u32 state) {
     CCharDataNotifyState(agent, oldState, state);
 }
 
+// The part of dying that is visible immediately. In the next update, `FinishDeath` lets the character fall.
 void CChar::Die() {
     shown.EmptyPools();
     if (m_allegiance != CHAR_RELATION_ALLY)

@@ -50,7 +50,7 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
 
     m_slot = slot;
     m_hasNewSequence = true;
-    m_restartsSequence |= sequence != m_sequence || !m_isLooping;       // the same loop continues
+    m_restartsSequence |= sequence != m_sequence || !m_isLooping;       // a loop that is already played continues
     m_sequence = sequence;
     m_speed = seconds ? SeqDuration(Model(), GetSequenceIndex(sequence)) / *seconds : 1;
     if (m_speed > maxSpeed)

@@ -295,6 +295,7 @@ void AvFootprintCollect(const Vec3& centre, std::vector<HGrModel>& models) {
         }
 }
 
+// Records a point where the player has walked, unless the trail already has one nearby.
 void AvFootprintRecordTrail(Vec2 point) {
     const Rect& map = s_footprints.mapRect;
     if (!(point.x >= map.left && point.x <= map.right && point.y >= map.top && point.y <= map.bottom))
@@ -303,9 +304,7 @@ void AvFootprintRecordTrail(Vec2 point) {
     const u32 column = std::min(u32(trailPoint.x), s_footprints.columns - 1);
     const u32 row = std::min(u32(trailPoint.y), s_footprints.rows - 1);
     u16& cell = s_footprints.trail[row * s_footprints.columns + column];
-    if (cell)
-        return;
-    if (IsNearTrail(trailPoint, column, row))
+    if (cell || IsNearTrail(trailPoint, column, row))
         return;
     const Vec2 inCell = (trailPoint - Vec2{f32(column), f32(row)}) * TRAIL_STEPS;
     cell = u16(AvTrailGrid::FILLED | u32(inCell.y) << 6 | u32(inCell.x));

@@ -109,6 +109,7 @@ void AttachEffect(const CAgent& owner, HModel effect, u32 location) {
     ModelAttach(owner.Model(), location, effect, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
 }
 
+// Shows an effect: attached to its owner, if that was requested and the model names a location, or as a ghost.
 void ShowGhost(const PendingGhost& pending) {
     constexpr u32 linkBothHands = 0x1D0CF4FE;
     const CAgent* owner = FindAgent(pending.owner);

@@ -69,17 +69,18 @@ void ProjLaunch(u32 file, const Vec3& start, const Vec3& end, f32 seconds, u32 s
 void ProjCollectModels(std::vector<HGrModel>& models, f32 seconds) {
     constexpr f32 maxSoundDelay = 1;                    // if nothing was drawn for longer, the sound would be late
     std::erase_if(s_projectiles, [&](Projectile& projectile) {
+        const ProjArc& arc = projectile.arc;
         projectile.elapsed += seconds;
-        if (projectile.elapsed > projectile.seconds) {
+        const bool hasArrived = projectile.elapsed > projectile.seconds;
+        if (hasArrived) {
             if (projectile.elapsed - projectile.seconds < maxSoundDelay)
-                AvSoundPlayModelSlot(projectile.model.get(), SOUND_IMPACT, projectile.arc.At(projectile.seconds),
-                                     false);
+                AvSoundPlayModelSlot(projectile.model.get(), SOUND_IMPACT, arc.At(projectile.seconds), false);
             return true;
         }
-        const Vec3 forward =
-            Vec3Normalize(projectile.arc.velocity + Vec3{0, 0, 2 * projectile.arc.gravity * projectile.elapsed});
+        // The projectile points in the direction of its current velocity.
+        const Vec3 forward = Vec3Normalize(arc.velocity + Vec3{0, 0, 2 * arc.gravity * projectile.elapsed});
         const Vec3 up = Vec3Normalize(UP - forward * Vec3Dot(UP, forward));
-        ModelSetPositionFacing(projectile.model.get(), projectile.arc.At(projectile.elapsed), forward, up);
+        ModelSetPositionFacing(projectile.model.get(), arc.At(projectile.elapsed), forward, up);
         ModelRender(projectile.model.get(), &models, seconds, 0);
         // The trail begins when the model is drawn first.
         AvStreakCreate(std::exchange(projectile.streak, 0), projectile.model.get(),

@@ -35,6 +35,7 @@ struct Shadows {
     f32 sunSine = 1, sunCosine = 0;                     // the cosine is negative if the sun is on the other side
 } s_shadows;
 
+// Creates the textures that the shadows share. Their number and size depend on the quality.
 void CreatePool() {
     const auto [count, size] = POOLS[GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS ? s_quality : 0];
     s_shadows.free.clear();
@@ -226,7 +227,7 @@ void CShadow::Draw(std::span<const HGrModel> parts) {
     const f32 halfHeight = m_extent.height / 2;
     const f32 halfWidth = std::fabs(s_shadows.sunCosine) * halfHeight + s_shadows.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
-    {
+    {                                                   // the camera is at the sun
         const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
         GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s_shadows.sunCosine, 0, s_shadows.sunSine} * (depth / 2), target,
@@ -242,6 +243,7 @@ void CShadow::Draw(std::span<const HGrModel> parts) {
     GrDevRenderModels(nullptr, u32(parts.size()), parts.data(), 1);
     GrDevPopFog(nullptr);
 
+    // Copy the result to the shadow's own texture, which can be smaller.
     const HGrModel copy = s_shadows.copy.get();
     GrDevSetRenderTarget(nullptr, m_texture.get(), false);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});

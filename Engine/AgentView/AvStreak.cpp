@@ -63,7 +63,7 @@ CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 secon
 bool CStreak::Step(f32 seconds) {
     for (Edge& edge : m_edges)
         edge.alpha = std::max(edge.alpha - seconds * m_kind->alpha / m_kind->seconds, 0.0f);
-    while (m_edges.size() > 1 && m_edges[1].alpha == 0)
+    while (m_edges.size() > 1 && m_edges[1].alpha == 0)     // the segment between the first two is invisible
         m_edges.pop_front();
     m_age += seconds;
     m_secondsSinceEmit += seconds;
@@ -81,7 +81,8 @@ void CStreak::Emit(u32 count) {
         m_emitted = m_kind->segments;                   // the model has changed: end the trail
         return;
     }
-    if (HasJumped(m_previous[0], current[0], std::exchange(m_secondsSinceEmit, 0))) {
+    const f32 seconds = std::exchange(m_secondsSinceEmit, 0);
+    if (HasJumped(m_previous[0], current[0], seconds)) {        // begin a new trail there
         m_emitted += count;
         m_edges = {{current, f32(m_kind->alpha), m_emitted}};
         m_previous = m_beforePrevious = current;

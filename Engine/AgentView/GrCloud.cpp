@@ -98,6 +98,7 @@ Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     return RandomVectorInHemisphere(desc.radius, bone.TransformVector(normal));
 }
 
+// Moves a particle. If it crosses one of the planes, it bounces, slides, stops or disappears there.
 bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     particle.age += seconds;
     if (particle.age > particle.lifetime)

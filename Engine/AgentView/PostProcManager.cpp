@@ -15,6 +15,7 @@ namespace {
 
 constexpr f32 INVISIBLE = 1.0f / 512;
 constexpr Vec2 NO_BLUR = {0, 1};
+enum : u32 { PASS_SCENE = 0, PASS_OVERLAYS = 2 };          // for GrDevRenderModels
 constexpr u32 CLEAR_FLAGS = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
 static_assert(POST_PROC_SCENE == POST_TARGET_SCENE);
 
@@ -94,7 +95,7 @@ void RenderWithoutPasses(std::vector<HGrModel>& models, GrColor background, bool
     if (s_settings.style.bloom > 0 && canBrighten)
         models.push_back(GetBrighteningModel());
     GrDevClear(nullptr, CLEAR_FLAGS, background);
-    Render(models, 0);
+    Render(models, PASS_SCENE);
     GrDevEndScene(nullptr);
 }
 
@@ -186,7 +187,7 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
     const bool startsOnScreen = isBlurred || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
     PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, true);
     GrDevClear(nullptr, CLEAR_FLAGS, background);
-    Render(models, 0);
+    Render(models, PASS_SCENE);
     if (isBlurred)
         PostProcDrawMotionBlur(s_settings.blur.x, s_settings.blur.y);
     if (startsOnScreen) {
@@ -209,6 +210,6 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
     }
     PostProcSetTarget(POST_TARGET_SCREEN, true);
     if (hasOverlays)
-        Render(*overlays, 2);
+        Render(*overlays, PASS_OVERLAYS);
     GrDevEndScene(nullptr);
 }

@@ -20,11 +20,15 @@ AgRecord CreateRecord(u32 agent, u32 kindValue) {
 }
 
 struct AgentOptions {
-    u32 kind = AG_ITEM, flags = 1;
+    u32 kind = AG_ITEM, flags = AG_COLLIDES;
     f32 speed = 100, radius = 10;
     u32 group = 0;
     f32 groupRadius = 5;
     u32 turnEnd = 0;
+    Vec2 facing = {0, 1};
+    // For agents that are walking already
+    u32 walkEnd = 0, baseTime = START;
+    Vec2 velocity, destination;
 };
 
 class AgentTest : public testing::Test {
@@ -38,10 +42,14 @@ protected:
     }
 
     void AddAgent(u32 id, f32 x, f32 y, const AgentOptions& options = {}) {
-        constexpr f32 none = 0;
-        server.Send(MSG_AGENT, id, 7u, options.kind, options.flags, x, y, 0u, 0.0f, 1.0f, 1u, options.speed, 1.0f,
-                    options.radius, options.group, options.groupRadius, 0u, options.turnEnd, START, 0u, none, none, x,
-                    y, 0u, 0u, x, y, 0u);
+        constexpr u32 kindValue = 7, plane = 0, facingMode = AG_FACING_FORWARD, detourCount = 0, followedAgent = 0;
+        constexpr f32 speedFactor = 1;
+        const Vec2 destination = options.walkEnd ? options.destination : Vec2{x, y};
+        server.Send(MSG_AGENT, id, kindValue, options.kind, options.flags, x, y, plane, options.facing.x,
+                    options.facing.y, facingMode, options.speed, speedFactor, options.radius, options.group,
+                    options.groupRadius, options.walkEnd, options.turnEnd, options.baseTime, detourCount,
+                    options.velocity.x, options.velocity.y, destination.x, destination.y, plane, followedAgent,
+                    destination.x, destination.y, plane);
     }
     void SendWalk(u32 id, f32 x, f32 y, u32 followedAgent = 0) {
         server.Send(MSG_AGENT_FOLLOW, id, x, y, 0u, 0xFFFFu, followedAgent);
@@ -57,6 +65,27 @@ protected:
     TestGameServer server;
 };
 
+// Counts how often agents start to walk, and how often they turn suddenly.
+class MotionCounter {
+public:
+    void Update(u32 agent, Vec2 facing, bool isWalking) {
+        constexpr f32 suddenTurnCosine = 0.88f;         // half a radian
+        Motion& motion = m_motions[agent];
+        starts += isWalking && !motion.isWalking;
+        suddenTurns += Vec2Dot(motion.facing, facing) < suddenTurnCosine;
+        motion = {facing, isWalking};
+    }
+
+    u32 starts = 0, suddenTurns = 0;
+
+private:
+    struct Motion {
+        Vec2 facing;
+        bool isWalking = false;
+    };
+    std::map<u32, Motion> m_motions;
+};
+
 void ExpectPosition(u32 agent, f32 x, f32 y, f32 tolerance = 1) {
     EXPECT_NEAR(AgGetPosition(agent).x, x, tolerance) << agent;
     EXPECT_NEAR(AgGetPosition(agent).y, y, tolerance) << agent;
@@ -64,7 +93,7 @@ void ExpectPosition(u32 agent, f32 x, f32 y, f32 tolerance = 1) {
 
 }  // namespace
 
-TEST_F(AgentTest, AppliesServerMessages) {
+TEST_F(AgentTest, MessagesCreateMoveAndRemoveAgents) {
     AddAgent(3, 1000, 1000);
     EXPECT_EQ(TakeNotices(), "3 created 0; ");
     u32 kind;
@@ -101,7 +130,7 @@ TEST_F(AgentTest, KeepsItsFacingWhenWalkingWithoutAFacingMode) {
 }
 
 TEST_F(AgentTest, FacesItsPathAfterStartingDuringATurn) {
-    AddAgent(1, 1000, 1000, {.flags = 1 | 4});
+    AddAgent(1, 1000, 1000, {.flags = AG_COLLIDES | AG_TURNS_WHILE_WALKING});
     server.Send(MSG_AGENT_TURN, 1u, -PI / 2, 2.0f);
     AdvanceTime(500);
     SendWalk(1, 1000, 2000);
@@ -146,8 +175,9 @@ TEST_F(AgentTest, TurningAgentAppearsWithTheReportedFacing) {
 TEST_F(AgentTest, WalkingAgentAppearsWithoutAJump) {
     server.Send(MSG_TICK, 200u);                // the client's clock is behind
     constexpr f32 speed = 100;
-    server.Send(MSG_AGENT, 1u, 7u, u32(AG_ITEM), 1u, 1000.0f, 1000.0f, 0u, 1.0f, 0.0f, 1u, speed, 1.0f, 10.0f, 0u, 5.0f,
-              START + 1200, 0u, START + 200, 0u, speed, 0.0f, 1100.0f, 1000.0f, 0u, 0u, 1100.0f, 1000.0f, 0u);
+    AddAgent(1, 1000, 1000,
+             {.facing = {1, 0}, .walkEnd = START + 1200, .baseTime = START + 200, .velocity = {speed, 0},
+              .destination = {1100, 1000}});
     f32 x = AgGetPosition(1).x;
     for (u32 ms = 0; ms < 1500; ms += 20) {
         server.Send(MSG_TICK, 20u);
@@ -171,7 +201,7 @@ TEST_F(AgentTest, StopsAtTheContactDistance) {
         {"different kinds", {.radius = 10}, {.kind = AG_GADGET, .radius = 12}, 0, 22, "1 stopped 9; "},
         {"same group", {.group = 4, .groupRadius = 8}, {.group = 4, .groupRadius = 5}, 0, 10, "1 stopped 9; "},
         {"followed", {.radius = 10}, {.radius = 12}, 2, 78, "1 arrived 0; "},
-        {"without a body", {.radius = 10}, {.flags = 3, .radius = 12}, 0, 0, "1 arrived 9; "},
+        {"without a body", {.radius = 10}, {.flags = AG_COLLIDES | AG_NO_BODY, .radius = 12}, 0, 0, "1 arrived 9; "},
     };
     for (const auto& c : cases) {
         AddAgent(1, 1000, 1000, c.walker);
@@ -185,7 +215,7 @@ TEST_F(AgentTest, StopsAtTheContactDistance) {
         // Contacts are checked only every 64 ms.
         EXPECT_NEAR(2000 - AgGetPosition(1).x, c.distance, 7) << c.name;
         EXPECT_EQ(TakeNotices(), c.notice) << c.name;
-        server.Send(MSG_AGENT_EVENT, 0u, 0u);
+        server.Send(MSG_AGENT_EVENT, 0u, 0u);           // removes all agents
         AdvanceTime(50);
         ASSERT_FALSE(AgExists(1) || AgExists(2));
     }
@@ -206,7 +236,7 @@ TEST_F(AgentTest, WalksAroundAnotherAgent) {
 }
 
 // The client copy is ahead of the server copy here.
-TEST_F(AgentTest, StopsBeforeTheAgentThatItFollows) {
+TEST_F(AgentTest, StopsShortOfTheAgentItFollows) {
     AddAgent(1, 1000, 1000);
     AddAgent(2, 1500, 1000);
     SendWalk(1, 1500, 1000, 2);
@@ -240,7 +270,7 @@ TEST_F(AgentTest, FacesTheAgentThatBlocksIt) {
 
 // The order to turn may arrive while the client copy is still walking.
 TEST_F(AgentTest, FacesItsTargetAfterArrivingLate) {
-    for (const u32 flags : {1u, 5u}) {
+    for (const u32 flags : {u32(AG_COLLIDES), AG_COLLIDES | AG_TURNS_WHILE_WALKING}) {
         AddAgent(1, 1000, 1000, {.flags = flags});
         server.Send(MSG_TICK, 200u);
         SendWalk(1, 1100, 1000);
@@ -276,22 +306,23 @@ TEST_F(AgentTest, FollowsThePlayersOrdersUntilTheServerContradicts) {
 }
 
 // Ticks arrive with a delay and jitter, so the client copies are a little early or late. Several agents follow another
-// one that keeps changing its path. They should move as evenly as their server copies, and stop in the same positions
+// one that keeps changing its path. They should move as smoothly as their server copies, and stop in the same positions
 // with the same facing.
-TEST_F(AgentTest, GroupMovesEvenlyDespiteNetworkJitter) {
+TEST_F(AgentTest, GroupMovesSmoothlyDespiteNetworkJitter) {
     constexpr u32 agentCount = 8, frameMs = 16, tickMs = 50, delayMs = 60, jitterMs = 20, lastOrderMs = 50'000;
     constexpr u32 leader = 1;
     constexpr f32 speed = 288, followDistance = 130;
     CRandom random(1, 1);
     const auto getRandomBelow = [&](u32 limit) { return random.NextU32() % limit; };
     const auto isDifferent = [](Vec2 a, Vec2 b) { return Vec2LengthSq(a - b) > 0.01f; };
-    const auto isSuddenTurn = [](Vec2 a, Vec2 b) { return Vec2Dot(a, b) < 0.88f; };     // by half a radian
     const auto getServerCopy = [](u32 id) -> const CAgent& { return *AgContext::Get().Find(id)->server; };
 
     for (const u32 group : {0u, 1u}) {
-        for (u32 id = 1; id <= agentCount; ++id)
-            AddAgent(id, f32(2000 + getRandomBelow(1500)), f32(2000 + getRandomBelow(1500)),
-                     {.flags = 1 + id % 2 * 4, .speed = speed, .radius = 24, .group = group, .groupRadius = 12});
+        for (u32 id = 1; id <= agentCount; ++id) {
+            const u32 flags = id % 2 ? AG_COLLIDES | AG_TURNS_WHILE_WALKING : u32(AG_COLLIDES);
+            const f32 x = f32(2000 + getRandomBelow(1500)), y = f32(2000 + getRandomBelow(1500));
+            AddAgent(id, x, y, {.flags = flags, .speed = speed, .radius = 24, .group = group, .groupRadius = 12});
+        }
 
         // Sends the leader to random positions. The others follow it, and turn to it when they stand.
         const auto sendOrders = [&](u32 id, u32 time) {
@@ -310,20 +341,11 @@ TEST_F(AgentTest, GroupMovesEvenlyDespiteNetworkJitter) {
                 server.Send(MSG_AGENT_TURN, id, std::atan2(toLeader.y, toLeader.x), 2.0f);
         };
 
-        struct Motion {
-            Vec2 facing;
-            bool isWalking = false;
-        };
-        Motion clientMotion[agentCount + 1], serverMotion[agentCount + 1];
-        u32 jumps = 0, clientStarts = 0, serverStarts = 0, clientTurns = 0, serverTurns = 0;
-        const auto countChanges = [&](Motion& motion, const Motion& newMotion, u32& starts, u32& turns) {
-            starts += newMotion.isWalking && !motion.isWalking;
-            turns += isSuddenTurn(motion.facing, newMotion.facing);
-            motion = newMotion;
-        };
-
+        MotionCounter clientCounter, serverCounter;
+        u32 jumps = 0;
         u32 serverTime = 0, nextArrival = delayMs;
         for (u32 time = 0; time < lastOrderMs + 3000; time += frameMs) {
+            // Deliver the ticks that have arrived since the last frame.
             while (nextArrival <= time) {
                 server.Send(MSG_TICK, tickMs);
                 serverTime += tickMs;
@@ -331,23 +353,24 @@ TEST_F(AgentTest, GroupMovesEvenlyDespiteNetworkJitter) {
                     if (serverTime < lastOrderMs)
                         sendOrders(id, serverTime);
                     const CAgent& agent = getServerCopy(id);
-                    countChanges(serverMotion[id], {agent.Facing(), agent.IsWalking()}, serverStarts, serverTurns);
+                    serverCounter.Update(id, agent.Facing(), agent.IsWalking());
                 }
                 nextArrival = std::max(nextArrival, serverTime + delayMs + getRandomBelow(jitterMs));
             }
+
             Vec2 previousPositions[agentCount + 1];
             for (u32 id = 1; id <= agentCount; ++id)
                 previousPositions[id] = AgGetPosition2d(id);
             AgTick(frameMs);
             for (u32 id = 1; id <= agentCount; ++id) {
-                jumps += Vec2Length(AgGetPosition2d(id) - previousPositions[id]) > speed * frameMs * 0.002f;
-                countChanges(clientMotion[id], {AgGetDirection(id), AgGetVelocity(id) != Vec2()}, clientStarts,
-                             clientTurns);
+                const f32 maxStep = speed * frameMs * 0.002f;       // at twice the speed
+                jumps += Vec2Length(AgGetPosition2d(id) - previousPositions[id]) > maxStep;
+                clientCounter.Update(id, AgGetDirection(id), AgGetVelocity(id) != Vec2());
             }
         }
         EXPECT_LE(jumps, 10u) << group;
-        EXPECT_LE(clientStarts, 3 * serverStarts) << group;
-        EXPECT_LE(clientTurns, 2 * serverTurns) << group;
+        EXPECT_LE(clientCounter.starts, 3 * serverCounter.starts) << group;
+        EXPECT_LE(clientCounter.suddenTurns, 2 * serverCounter.suddenTurns) << group;
         for (u32 id = 1; id <= agentCount; ++id) {
             EXPECT_LT(Vec2Length(AgGetPosition2d(id) - getServerCopy(id).Position().Flat()), 3) << id;
             EXPECT_FALSE(isDifferent(AgGetDirection(id), getServerCopy(id).Facing())) << id;
@@ -372,7 +395,7 @@ TEST_F(AgentTest, WalksToTheServersPositionAfterStopping) {
     EXPECT_EQ(AgGetVelocity(1), Vec2());
 }
 
-// A small correction would options like a step backwards.
+// A small correction would look like a step backwards.
 TEST_F(AgentTest, PlayersCharacterIsNotCorrectedByLessThanAStep) {
     for (u32 id : {1u, 2u})
         AddAgent(id, 1000, 1000 * f32(id));
@@ -438,7 +461,8 @@ TEST_F(AgentTest, PlayersCharacterWalksToTheServersPositionWithoutJumps) {
 
 // Enemies hit a character where its server copy is, so the client copy has to get there even if the character keeps
 // running, is slowed down or can't walk.
-TEST_F(AgentTest, PlayersCharacterReachesTheServersPositionSoon) {
+TEST_F(AgentTest, PlayersCharacterQuicklyReachesItsServerPosition) {
+    // After an order, the character runs on towards the same destination, at different speeds.
     for (const f32 speed : {100.0f, 10.0f, 0.0f}) {
         AddAgent(1, 1000, 1000);
         AgMoveTo(1, {2000, 1000, 0}, 1, AG_FACING_FORWARD, 0);
@@ -451,12 +475,13 @@ TEST_F(AgentTest, PlayersCharacterReachesTheServersPositionSoon) {
         server.Send(MSG_AGENT_REMOVED, 1u);
     }
 
+    // The server sends it elsewhere: it walks next to the server's path, at a constant speed.
     AddAgent(1, 1000, 1000);
     AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
     AdvanceTime(700);
     AgClearPending(1);
     SendWalk(1, 3000, 1000);
-    u32 speedChanges = 0;                       // walks next to the server's path, at a constant speed
+    u32 speedChanges = 0;
     f32 speed = 0;
     for (u32 ms = 0; ms < 3000; ms += 20) {
         AdvanceTime(20);
@@ -467,22 +492,24 @@ TEST_F(AgentTest, PlayersCharacterReachesTheServersPositionSoon) {
     EXPECT_LE(speedChanges, 3u);
     server.Send(MSG_AGENT_REMOVED, 1u);
 
+    // It starts from its current position.
     AddAgent(1, 1000, 1000);
     AgMoveTo(1, {1080, 1000, 0}, 1, AG_FACING_FORWARD, 0);
     AdvanceTime(1000);
     AgClearPending(1);
     SendWalk(1, 1000, 2000);
     AdvanceTime(50);
-    ExpectPosition(1, 1080, 1000, 10);          // starts from its current position
+    ExpectPosition(1, 1080, 1000, 10);
     server.Send(MSG_AGENT_REMOVED, 1u);
 
+    // It falls before it gets there, so it has to jump.
     AddAgent(1, 1000, 1000);
     AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
     AdvanceTime(700);
     AgClearPending(1);
     SendWalk(1, 2000, 1000);
     server.Send(MSG_TICK, 100u);
-    AgStop(1, 0);                               // falls before it gets there
+    AgStop(1, 0);
     server.Send(MSG_AGENT_STOPPED, 1u);
     AdvanceTime(50);
     ExpectPosition(1, 1005, 1000, 6);
@@ -511,7 +538,7 @@ TEST_F(AgentTest, SurvivesEveryMessage) {
     for (u32 i = 0; i < 100'000; ++i) {
         if (i % 50 == 0)
             AddAgent(random.NextU32() % 6 + 1, f32(random.NextU32() % 8000), f32(random.NextU32() % 8000),
-                  {.flags = i / 50 % 16});
+                     {.flags = i / 50 % 16});
         server.SendRandomMessage(AgMsgTables, random);
         if (i % 3 == 0)
             AgTick(s32(random.NextU32() % 100));

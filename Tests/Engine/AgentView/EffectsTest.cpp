@@ -17,8 +17,8 @@ protected:
     // Draws the effect in its vertex colours, from 100 units in front of the origin.
     void Show(const Effect& effect, const std::string& name) {
         const auto material = GrPlainMaterial(MakeTexture(1, 1, {0xFFFFFFFF}).get(), GR_BLEND_BY_ALPHA,
-                                         GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA | GR_LAYER_VERTEX_COLOR,
-                                         GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
+                                              GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA | GR_LAYER_VERTEX_COLOR,
+                                              GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
         const auto model = GrPlainModel(effect.get(), material.get(), GR_LAYER_EFFECTS);
         LookAt({0, -100, 0}, {});
         Begin(0xFF000000);
@@ -26,11 +26,22 @@ protected:
         Capture("Effect-" + name);
     }
     static u32 GetVertexCount(const Effect& effect) { return GrEffectGet<CGrEffect>(effect.get()).GetVertexCount(); }
+    static std::vector<CGrEffect::Vertex> GetVertices(const Effect& effect) {
+        constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
+        CGrEffect& geometry = GrEffectGet<CGrEffect>(effect.get());
+        std::vector<CGrEffect::Vertex> vertices(geometry.GetVertexCount());
+        std::vector<u16> indices(geometry.GetIndexCount());
+        bool preTransformed;
+        geometry.OutputVertices(u32(vertices.size()), vertices.data(), CGrEffect::Vertex::FORMAT, u32(indices.size()),
+                                indices.data(), &identity, identity, preTransformed, 0);
+        return vertices;
+    }
 };
 
 }  // namespace
 
 TEST_F(EffectTest, ParticlesExpireAndReactToPlanes) {
+    // Emits 10 particles per second, which live for a second and reach the plane after half of that.
     const auto createFountain = [](std::optional<GrPlaneResponse> response) {
         Effect cloud(GrCloudCreate({.size = 4, .isQuads = true}));
         EXPECT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.1f, .velocity = {0, 0, -40}}));
@@ -75,19 +86,13 @@ TEST_F(EffectTest, DragStopsParticlesAtAnyFrameRate) {
 }
 
 TEST_F(EffectTest, ParticlesCycleThroughTheirTextureSheet) {
-    constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     const Effect cloud(GrCloudCreate({}));
     ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 10}));
     ASSERT_TRUE(GrCloudSetTextureSheet(cloud.get(), {4, 1, 1, 3, 10}));
     for (f32 cellLeft : {0.5f, 0.75f, 0.25f, 0.5f}) {   // after 0, 0.1, 0.2 and 0.3 seconds
         const bool isFirst = GetVertexCount(cloud) == 0;
         GrCloudUpdate(cloud.get(), isFirst ? 0.001f : 0.1f);
-        CGrEffect::Vertex corners[4];
-        u16 indices[6];
-        bool preTransformed;
-        GrEffectGet<CGrEffect>(cloud.get())
-            .OutputVertices(4, corners, CGrEffect::Vertex::FORMAT, 6, indices, &identity, identity, preTransformed, 0);
-        EXPECT_FLOAT_EQ(corners[0].texture.x, cellLeft);
+        EXPECT_FLOAT_EQ(GetVertices(cloud)[0].texture.x, cellLeft);
     }
 }
 
@@ -145,19 +150,13 @@ TEST_F(EffectTest, NoParticlesBetweenEmitterPositionsAfterAJump) {
         GrCloudSetEmitterTransform(cloud.get(), 0, {{{1, 0, 0, x}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0});
         GrCloudUpdate(cloud.get(), 0.02f);
     }
-    std::vector<CGrEffect::Vertex> corners(GetVertexCount(cloud));
-    std::vector<u16> indices(GrEffectGet<CGrEffect>(cloud.get()).GetIndexCount());
-    bool preTransformed;
-    constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
-    GrEffectGet<CGrEffect>(cloud.get())
-        .OutputVertices(u32(corners.size()), corners.data(), CGrEffect::Vertex::FORMAT, u32(indices.size()),
-                        indices.data(), &identity, identity, preTransformed, 0);
-    EXPECT_GT(corners.size(), 200u);
-    for (const CGrEffect::Vertex& corner : corners)
-        EXPECT_TRUE(corner.position.x < 20 || corner.position.x > 2980) << corner.position.x;
+    const std::vector<CGrEffect::Vertex> vertices = GetVertices(cloud);
+    EXPECT_GT(vertices.size(), 200u);
+    for (const CGrEffect::Vertex& vertex : vertices)
+        EXPECT_TRUE(vertex.position.x < 20 || vertex.position.x > 2980) << vertex.position.x;
 }
 
-TEST(Projectile, ArrivesInTimeAndClearsHills) {
+TEST(Projectile, ArrivesOnTimeAndClearsHills) {
     constexpr Vec3 start = {0, 0, -50}, end = {1000, 0, -50};
     for (f32 hill : {0, -300}) {
         const Vec3 ground[] = {{0, 0, 0}, {500, 0, hill}, {1000, 0, 0}};

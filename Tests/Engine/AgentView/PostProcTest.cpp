@@ -68,6 +68,7 @@ TEST_P(PostProcDriverTest, BrightAreasGlow) {
         EXPECT_TRUE(Near(GetBlackArea(), BLACK));
         EXPECT_GE(GetRedArea() >> 16, RED >> 16);
     }
+    // Without shaders, the whole image gets brighter.
     GrDevSetProfileSetting(device.get(), GR_PROFILE_WINDOWED, GR_SETTING_SHADER_LEVEL, 0);
     ASSERT_TRUE(GrDevValidate(device.get()));
     PostProcManagerSetEnvMode(0, 0.5f);
@@ -84,6 +85,7 @@ TEST_F(PostProcTest, EffectsFadeInAndAreRemovedAfterFadingOut) {
     Show("Tinted", 10);
     EXPECT_GT(GetRedArea() >> 8 & 0xFF, GetRedArea() >> 16);
 
+    // After fading out, the effects are gone, even if the next ones fade in.
     PostProcManagerFadeOut(0);
     Show("Plain");
     PostProcManagerFadeIn(0);
@@ -114,6 +116,7 @@ TEST_F(PostProcTest, EffectsFadeInAndAreRemovedAfterFadingOut) {
     PostProcManagerFadeOut(0);
     Show("Plain");
 
+    // The motion blur still shows the previous image.
     PostProcManagerFadeIn(0);
     PostProcManagerSetMotionBlurTarget(0.5f, 1);
     Show("Blurred");
