@@ -4,7 +4,6 @@
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ClientContext.h"
 
-
 static constinit AgCreator s_creators[AG_KIND_COUNT] = {};
 
 static void DeliverNotifications() { AgContext::Get().Deliver(); }

@@ -4,7 +4,6 @@
 #include "Engine/Agent/AgContext.h"
 #include "Net/Conn/GameMsg.h"
 
-
 namespace {
 
 constexpr u32 MAX_AGENT = 0x1000000;                // the windows use larger numbers for other things

@@ -4,7 +4,6 @@
 #include "Engine/Map/MapQuery.h"
 #include "Net/Conn/AgMsg.h"
 
-
 namespace {
 
 constexpr s32 TOLERANCE = 250;                  // ms by which the client copy may be early or late
@@ -215,12 +214,13 @@ void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
         return previous.velocity == node.velocity && previous.baseSpeed == node.baseSpeed &&
                previous.speedFactor == node.speedFactor && previous.facingMode == node.facingMode;
     };
-    if (nodes.empty() || IsLater(now, nodes.back().time, maxIntervalMs) || target != history.target ||
-        !isSameMotion(nodes.back())) {
+    const bool needsNode = nodes.empty() || IsLater(now, nodes.back().time, maxIntervalMs) ||
+                           target != history.target || !isSameMotion(nodes.back());
+    if (!needsNode && agent.IsWalking())
+        return;                                 // still on the recorded path
+    if (needsNode) {
         std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(now, old.time, maxAgeMs); });
         nodes.push_back(node);
-    } else if (agent.IsWalking()) {
-        return;                                 // still on the recorded path
     }
     history.target = target;
     history.targetTime = agent.IsWalking() ? agent.m_walkEnd : now;

@@ -115,6 +115,7 @@ private:
     std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 obstacleCentre,
                                        f32 contactDistanceSq) const;
     void StopEarly(const MapPoint& position, u32 notice);
+    const CAgent* FindContact(u32 now, const MapPoint& position, bool isTeleport, u32& delay) const;
     void ReactToContact(u32 now, const MapPoint& position, const CAgent& other);
 
     AgSet& m_set;

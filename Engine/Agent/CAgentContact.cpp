@@ -191,38 +191,43 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
     UpdateCells(now, position);
 }
 
-// The same for other agents. `recalculate` ignores the time that is already scheduled.
-bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport) {
-    const u32 knownDelay =
-        !recalculate && m_contactTime && TimeBefore(now, m_contactTime) ? m_contactTime - now : AG_NEVER;
-    bool hasChanged = false;
-    u32 nextDelay;
-    for (bool startAgain = true; startAgain;) {
-        startAgain = false;
-        nextDelay = hasChanged ? AG_NEVER : knownDelay;
-        for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
-            const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
-            if (!other || !CanRunInto(*other))
-                continue;
-            const Vec2 offset = other->PositionAt(now).Flat() - position.Flat();
-            const Vec2 velocity = other->m_velocity - m_velocity;
-            // Agents that move apart can only touch after a teleport.
-            if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2() || !IsAhead(m_velocity, offset))
-                continue;
-            const f32 contactDistanceSq = GetContactDistanceSq(*other);
-            if (Vec2LengthSq(offset) > contactDistanceSq) {
-                const f32 seconds = SecondsToContact(offset, velocity, contactDistanceSq);
-                if (seconds != INF)
-                    nextDelay = std::min(nextDelay, SecondsToDelay(seconds));
-                continue;
-            }
-            // The agent's path changes now, so everything found so far is out of date.
-            ReactToContact(now, position, *other);
-            hasChanged = startAgain = true;
-            break;
-        }
+// Returns another agent that this one touches. Returns null if there is none, and then reduces `delay` to the time in ms
+// until the next contact, if that is earlier.
+const CAgent* CAgent::FindContact(u32 now, const MapPoint& position, bool isTeleport, u32& delay) const {
+    for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
+        const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
+        if (!other || !CanRunInto(*other))
+            continue;
+        const Vec2 offset = other->PositionAt(now).Flat() - position.Flat();
+        const Vec2 velocity = other->m_velocity - m_velocity;
+        // Agents that move apart can only touch after a teleport.
+        if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2() || !IsAhead(m_velocity, offset))
+            continue;
+        const f32 contactDistanceSq = GetContactDistanceSq(*other);
+        if (Vec2LengthSq(offset) <= contactDistanceSq)
+            return other;
+        const f32 seconds = SecondsToContact(offset, velocity, contactDistanceSq);
+        if (seconds != INF)
+            delay = std::min(delay, SecondsToDelay(seconds));
     }
-    m_contactTime = nextDelay == AG_NEVER ? 0 : NonZero(now + nextDelay);
+    return nullptr;
+}
+
+// If the agent touches another one, it stops or begins to walk around it. Otherwise, the next check is scheduled for
+// when it will touch one. The time that is already scheduled applies, too, unless `recalculate` is true.
+bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport) {
+    u32 delay = AG_NEVER;
+    if (!recalculate && m_contactTime && TimeBefore(now, m_contactTime))
+        delay = m_contactTime - now;
+    bool hasChanged = false;
+    const CAgent* other = FindContact(now, position, isTeleport, delay);
+    while (other) {
+        ReactToContact(now, position, *other);
+        hasChanged = true;
+        delay = AG_NEVER;                       // the agent's path has changed, so look for contacts again
+        other = FindContact(now, position, isTeleport, delay);
+    }
+    m_contactTime = delay == AG_NEVER ? 0 : NonZero(now + delay);
     return hasChanged;
 }
 

@@ -4,7 +4,6 @@
 // Attached texts are small frames above an agent, which follow it on the screen. The game view creates them as its
 // children. The create parameter is the record that belongs to the procedure. All texts are coded strings.
 
-
 // What attached texts use of the user interface.
 struct AtParts {
     f32 (*readingSeconds)(const char16_t* shownText);

@@ -17,7 +17,6 @@
 
 #include <algorithm>
 
-
 namespace {
 
 constexpr u32 FOLLOWS_SIZE = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;

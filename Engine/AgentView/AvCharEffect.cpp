@@ -30,7 +30,6 @@ u32 RandomBodyPart() {
     return parts[RandomU32() % std::size(parts)];
 }
 
-
 // What the character walks on. These are values of MapGetSurfaceKind.
 enum Ground : u32 {
     GROUND_UNKNOWN = 0, GROUND_SOIL = 4, GROUND_STONE = 12, GROUND_MUD = 24, GROUND_WATER = 32, GROUND_DEEP_WATER = 36,

@@ -327,8 +327,8 @@ void CChar::SetStance(Stance stance) {
         PlayMoveOrIdle();
 }
 
-// Returns the model of the weapon in the main hand or, without one, that of the character, whose claws may have trails.
-// Returns null if it wasn't drawn yet.
+// Returns the model of the weapon in the main hand or, without one, that of the character itself. Returns null if the
+// character wasn't drawn yet.
 HandlePtr<HModel> CChar::GetWeaponModel() const {
     if (!m_wasDrawn)
         return {};

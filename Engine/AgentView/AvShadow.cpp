@@ -168,6 +168,7 @@ bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds,
             MapOverlayHide(m_overlay.get());
         return false;
     }
+    // Draw the character into the shadow's texture, or use the blob.
     if (m_texture) {
         static std::vector<HGrModel> parts;
         parts.clear();

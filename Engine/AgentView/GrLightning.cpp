@@ -85,6 +85,7 @@ void CGrLightning::Spawn(u32 source, u32 targetMask) {
                                           target, desc.lifetime.Random()}));
 }
 
+// Writes each bolt as a strip of triangles that faces the camera.
 void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool) {
     GrMatrix34 camera = view;
     GrMatrixInvert(camera);

@@ -135,7 +135,7 @@ void SetTap(u32 tap, Vec2 offset, f32 scale = 1) { SetConstant(TAPS[tap], {offse
 // Fills a grid of `points` x `points` vertices. The distortion moves them, but not the part of the image that they
 // show.
 void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion& distortion) {
-    if (!grid) {
+    if (!grid) {                                    // two triangles for each square of the grid
         grid.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
         std::vector<u16> indices;
         for (u32 index = 0; index < points * (points - 1); ++index)
