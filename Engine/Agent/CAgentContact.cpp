@@ -191,8 +191,8 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
     UpdateCells(now, position);
 }
 
-// Returns another agent that this one touches. Returns null if there is none, and then reduces `delay` to the time in ms
-// until the next contact, if that is earlier.
+// Returns another agent that this one touches. Returns null if there is none, and then reduces `delay` to the time in
+// ms until the next contact, if that is earlier.
 const CAgent* CAgent::FindContact(u32 now, const MapPoint& position, bool isTeleport, u32& delay) const {
     for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
         const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
