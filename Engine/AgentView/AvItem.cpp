@@ -152,11 +152,11 @@ void CItem::Update(f32 seconds) {
 }
 
 bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
-    constexpr u32 typeBundle = 6, typeQuest = 21;
+    constexpr u32 typeQuest = 21;
     if (isCulled || !m_isShown)
         return false;
     const u32 type = GetItemInfo(item).type;
-    if (AgentViewIsCinematic() && type != typeBundle && type != typeQuest)
+    if (AgentViewIsCinematic() && type != ITEM_TYPE_BUNDLE && type != typeQuest)
         return false;
     UpdateAlpha();
     if (!Alpha())
