@@ -54,7 +54,7 @@ bool IsAwaitingSignal(const EvtContext& context) {
     return context.awaitedSignal && !context.signals.Get(context.awaitedSignal);
 }
 
-// Returns the real time at which the context has to run again.
+// Returns the real time at which the context has to run again. An event or a timer set by other code wakes it earlier.
 u32 GetNextRunMs(const EvtContext& context) {
     u32 timerDue;
     if (context.flags & EvtContextMain)
@@ -62,13 +62,13 @@ u32 GetNextRunMs(const EvtContext& context) {
     if (s_scheduler.quitting)
         return context.runStartMs;
     if (context.flags & EvtContextReplayWaits)
-        return context.runStartMs + context.maxWaitMs;
+        return context.runStartMs + context.maxWaitMs;    // until the real time reaches the recorded one
     if (IsAwaitingSignal(context))
         return context.runStartMs + EvtMaxWaitMs;
     if (!EvtQueueIsEmpty(context.replay))
         return context.runStartMs;
     if (context.player)
-        return context.runStartMs + EvtMaxWaitMs;
+        return context.runStartMs + EvtMaxWaitMs;   // the player wakes the context when it adds recorded events
     if (!EvtQueueIsEmpty(context.input))
         return context.runStartMs;
     if (EvtTimersNextDue(context.timers, timerDue)) {
@@ -119,7 +119,8 @@ void RunChildren(EvtContext& context) {
     PropSetThreadTable(context.table);
 }
 
-// Returns false if the context has ended and was destroyed.
+// Runs a context once: delivers its events and, if it isn't ended by one of them, a draw event. Returns false if the
+// context has ended and was destroyed.
 bool Run(EvtContext& context, u32 nowMs) {
     if (s32(nowMs - context.minuteStartMs) > 60000) {
         context.costLastMinute = context.costThisMinute;
@@ -133,6 +134,7 @@ bool Run(EvtContext& context, u32 nowMs) {
     if (context.flags & EvtContextMain)
         EvtOsPump(context.input);
 
+    // A replay continues until its player has no more records.
     if (s_scheduler.quitting) {
         EvtDeliver(context, EvtTypeShutdown, 0, nullptr, false, !(context.flags & EvtContextReplay));
     } else if (context.player || !EvtQueueIsEmpty(context.replay)) {
@@ -213,6 +215,7 @@ void EvtContextDestroy(void* slot) {
             RescheduleAll(context->runStartMs);
         }
     }
+    // Destroying a child's table also destroys the child, which leaves the list. A deleted timer leaves the queue.
     while (EvtContext* child = context->children.Head())
         PropTableDestroy(child->table);
     if (context->flags & EvtContextMain && context->recordPath[0])
@@ -254,6 +257,7 @@ EvtContext& EvtCurrent() {
     return *context;
 }
 
+// The new table creates the context, which is the current one until this function returns.
 EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropTable* previous = PropGetThreadTable();
     s_tableNeedsContext = true;
@@ -292,7 +296,7 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     }
     if (setup.mainProcedure)
         EvtSetHandler(EvtTypeStart, setup.mainProcedure, 0);
-    if (!(setup.flags & EvtContextReplay)) {
+    if (!(setup.flags & EvtContextReplay)) {    // a recording has its own start event
         u64 fileTime = ExeTimeGetFileTime();
         EvtStart start{{u32(fileTime), u32(fileTime >> 32)}, nowMs, setup.startSize};
         EvtQueueAppend(context.input, EvtTypeStart, sizeof start, &start, setup.startSize, setup.startRecord);
@@ -330,6 +334,8 @@ void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath) {
              .player = new EvtFile(recordingPath)});
 }
 
+// Handles one event of a context: updates the context's own state, records the event, passes it to the child contexts,
+// and finally calls the handlers.
 void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live) {
     const u32 origin = fromRecording * EvtFromRecording | live * EvtLive;
     void* extra = nullptr;
@@ -375,7 +381,7 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool 
         EvtRecorderAppend(context.streamRecorder, type, size, data, live);
     for (EvtContext& child : context.children)
         EvtQueueAppend(child.input, type, size, data, 0, nullptr, live);
-    if (type >= EvtTypeSignal)
+    if (type >= EvtTypeSignal)    // these are only recorded
         return;
 
     context.flags &= ~(EvtContextEventFromRecording | EvtContextEventLive);
@@ -400,7 +406,7 @@ bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPi
     ASSERT(context);
     if (context->flags & EvtContextRefusePosts)
         return false;
-    if (context->flags & EvtContextReplay && !key)
+    if (context->flags & EvtContextReplay && !key)    // the recording has this post
         return true;
     if (!EvtQueueAppendGather(context->input, key, code, pieces))
         return false;
@@ -491,6 +497,8 @@ void EvtRescheduleAll(u32 realMs) {
     ExePollWake();
 }
 
+// Runs all contexts that are due, in the order of their due times. Other threads may do the same at the same time, so
+// each context is out of the queue while it runs.
 u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     ASSERT(worker);
     u32 pass = ++s_sequence;
@@ -502,6 +510,7 @@ u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     std::unique_lock lock(s_scheduler.lock);
     while (EvtContext* context = s_scheduler.queue.Top()) {
         u32 nowMs;
+        // The first worker that finds the main context is the only one that runs it from then on.
         if (context->flags & EvtContextMain) {
             if (context->worker && context->worker != worker) {
                 waitMs = 1;

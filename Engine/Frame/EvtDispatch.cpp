@@ -32,14 +32,14 @@ void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const vo
     EvtHandlerList& list = lists[type];
     bool stop = false;
     EvtDispatchInfo info{origin, type, size, &stop, extra};
-    EvtHandlerNode cursor;
+    EvtHandlerNode cursor;    // removes itself from the list when it is destroyed
     list.AddHead(&cursor);
     while (!stop) {
         EvtHandlerNode* node = list.Next(&cursor);
         if (!node)
             break;
         list.InsertNode(&cursor, ListInsert::After, node);
-        if (!node->handler)
+        if (!node->handler)    // the cursor of the outer dispatch
             break;
         node->handler(info, data);
     }
@@ -72,7 +72,7 @@ void EvtTimersRun(EvtTimerQueue& timers, u32 clock) {
             break;
         EvtTimerMsg msg{timer->parameter, f32(s32(clock - timer->setTime)) * 0.001f};
         EvtHandler procedure = timer->procedure;
-        delete timer;
+        delete timer;    // leaves the queue, so that the procedure can set it again
         procedure({0, EvtTypeTimer, sizeof msg, nullptr, nullptr}, &msg);
     }
 }

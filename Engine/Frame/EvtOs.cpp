@@ -1,6 +1,7 @@
 #include "Base/Platform/OsInput.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Frame/EvtInternal.h"
+#include <bit>
 #include <limits>
 
 namespace {
@@ -98,7 +99,7 @@ void OnMouseUp(const OsInputRecord& record, EvtQueue& queue) {
 
 // The pointer was hidden once for each captured button, so show it as often. EvtOsEndCapture does so for the last one.
 void ReleaseButtons(EvtQueue& queue) {
-    for (u32 remaining = s_input.captured; remaining & (remaining - 1); remaining &= remaining - 1)
+    for (s32 i = 1; i < std::popcount(s_input.captured); ++i)
         Append(queue, EvtTypeCursor, u32(1));
     if (s_input.captured)
         EvtOsEndCapture(queue);

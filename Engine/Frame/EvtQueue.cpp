@@ -12,28 +12,32 @@ constexpr u32 BLOCK_SIZE_STEP = 1024;
 // Returns the size of a record with its header and padding.
 u32 GetRecordSize(u32 size) { return (u32(sizeof(EvtRecordHead)) + size + 7) & ~7u; }
 
+// Adds an empty block to the end of the queue, with space for at least `size` bytes. Takes a free block if one is large
+// enough.
+void AddBlock(EvtQueue& queue, u32 size) {
+    auto found = std::find_if(queue.freeBlocks.begin(), queue.freeBlocks.end(),
+                              [size](const auto& block) { return block->capacity >= size; });
+    std::unique_ptr<EvtQueueBlock> block;
+    if (found != queue.freeBlocks.end()) {
+        block = std::move(*found);
+        queue.freeBlocks.erase(found);
+    } else {
+        block = std::make_unique<EvtQueueBlock>();
+        block->capacity = std::max(MIN_BLOCK_SIZE, (size + BLOCK_SIZE_STEP - 1) / BLOCK_SIZE_STEP * BLOCK_SIZE_STEP);
+        block->bytes = std::make_unique_for_overwrite<u8[]>(block->capacity);
+    }
+    block->readOffset = block->writeOffset = 0;
+    queue.filledBlocks.push_back(std::move(block));
+}
+
 // Adds space for one more record to the end of the queue, and returns its address. The caller holds the lock.
 u8* AddRecord(EvtQueue& queue, u32 size) {
     ASSERT(size < 0x40000000);
-    u32 recordSize = GetRecordSize(size);
-    if (queue.filledBlocks.empty() ||
-        queue.filledBlocks.back()->capacity - queue.filledBlocks.back()->writeOffset < recordSize) {
-        auto found = std::find_if(queue.freeBlocks.begin(), queue.freeBlocks.end(),
-                                  [recordSize](const auto& block) { return block->capacity >= recordSize; });
-        std::unique_ptr<EvtQueueBlock> block;
-        if (found != queue.freeBlocks.end()) {
-            block = std::move(*found);
-            queue.freeBlocks.erase(found);
-        } else {
-            block = std::make_unique<EvtQueueBlock>();
-            block->capacity =
-                std::max(MIN_BLOCK_SIZE, (recordSize + BLOCK_SIZE_STEP - 1) / BLOCK_SIZE_STEP * BLOCK_SIZE_STEP);
-            block->bytes = std::make_unique_for_overwrite<u8[]>(block->capacity);
-        }
-        block->readOffset = block->writeOffset = 0;
-        queue.filledBlocks.push_back(std::move(block));
-    }
-    EvtQueueBlock& last = *queue.filledBlocks.back();
+    const u32 recordSize = GetRecordSize(size);
+    const auto& blocks = queue.filledBlocks;
+    if (blocks.empty() || blocks.back()->capacity - blocks.back()->writeOffset < recordSize)
+        AddBlock(queue, recordSize);
+    EvtQueueBlock& last = *blocks.back();
     u8* record = last.bytes.get() + last.writeOffset;
     last.writeOffset += recordSize;
     return record;
@@ -104,7 +108,7 @@ bool EvtQueueAppendRecords(EvtQueue& queue, const void* buffer, u32& size) {
         const void* payload = EvtRecordParse(cursor, end, type, payloadSize, live);
         if (!payload)
             break;
-        if (!EvtQueueAppend(queue, type, payloadSize, payload, 0, nullptr, live)) {
+        if (!EvtQueueAppend(queue, type, payloadSize, payload, 0, nullptr, live)) {    // the queue is closed
             cursor = record;
             isAccepted = false;
             break;
@@ -143,12 +147,13 @@ void EvtQueueReader::EvtQueueReaderOpen(EvtQueue& queue) {
     }
 }
 
+// Blocks that have been read completely return to the queue, which reuses them.
 const void* EvtQueueReader::EvtQueueReaderNext(u32& type, u32& size, bool& live) {
     while (m_blockIndex < m_blocks.size()) {
         EvtQueueBlock& block = *m_blocks[m_blockIndex];
         if (block.readOffset < block.writeOffset) {
             EvtRecordHead head;
-            m_lastRecord = block.readOffset;
+            m_lastRecordOffset = block.readOffset;
             std::memcpy(&head, block.bytes.get() + block.readOffset, sizeof head);
             const u8* payload = block.bytes.get() + block.readOffset + sizeof head;
             block.readOffset += GetRecordSize(head.size);
@@ -165,12 +170,14 @@ const void* EvtQueueReader::EvtQueueReaderNext(u32& type, u32& size, bool& live)
 }
 
 void EvtQueueReader::EvtQueueReaderUnread() {
-    ASSERT(m_blockIndex < m_blocks.size() && m_lastRecord < m_blocks[m_blockIndex]->readOffset);
-    m_blocks[m_blockIndex]->readOffset = m_lastRecord;
+    ASSERT(m_blockIndex < m_blocks.size() && m_lastRecordOffset < m_blocks[m_blockIndex]->readOffset);
+    m_blocks[m_blockIndex]->readOffset = m_lastRecordOffset;
 }
 
 void EvtQueueReader::EvtQueueReaderClose() {
     std::lock_guard guard(m_queue->lock);
+    // If all records of the current block were read, it can be reused. The remaining blocks return to the front of the
+    // queue.
     if (m_blockIndex < m_blocks.size() && m_blocks[m_blockIndex]->readOffset == m_blocks[m_blockIndex]->writeOffset)
         m_queue->freeBlocks.push_back(std::move(m_blocks[m_blockIndex++]));
     EvtQueueBlocks& filledBlocks = m_queue->filledBlocks;

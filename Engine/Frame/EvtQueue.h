@@ -61,9 +61,9 @@ public:
 private:
     void EvtQueueReaderOpen(EvtQueue& queue);
     void EvtQueueReaderClose();
-
+    // of the record that was returned last, in its block
     EvtQueue* m_queue = nullptr;
     EvtQueueBlocks m_blocks;
     size_t m_blockIndex = 0;                // index of the block being read
-    u32 m_lastRecord = 0;                   // start of the last record
+    u32 m_lastRecordOffset = 0;             // start of the last record
 };

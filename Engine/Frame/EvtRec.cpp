@@ -9,6 +9,7 @@ constexpr u32 MAGIC = 0x65767472;       // "rtve"
 constexpr u32 HEADER_BYTES = 8;
 constexpr u8 LIVE_BIT = 0x80;
 
+// Payload sizes by type of event
 constexpr u32 VARIABLE_SIZE = 0xFFFFFFFF, V = VARIABLE_SIZE;
 constexpr u32 PAYLOAD_SIZES[] = {4,  4,  4, 12, V,  4, 0,  16, 0,  0, V, 0, V, 12, 12, V, 0, 12, V,
                                  4, 12, 12, 0,  24, 24, 0, 24, 24, 24, 8, V, 0, 8, 0,  8, 4, 8};
@@ -162,6 +163,7 @@ void EvtFile::Attach(EvtContext* context) {
     u32 build = 0;
     const u8* begin = data.cursor;
     if (!EvtRecordParseHeader(data.cursor, data.end, build)) {
+        // The file isn't a recording, or is from another build.
         u32 magic = 0;
         if (size >= HEADER_BYTES)
             std::memcpy(&magic, begin, sizeof magic);
@@ -189,6 +191,7 @@ bool EvtFile::Refill(u32) {
 static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* data, bool live) {
     switch (type) {
     case EvtTypeTick: {
+        // Unless the replay is fast, each tick waits until as much real time has passed as in the recording.
         context.flags &= ~EvtContextReplayWaits;
         if (context.flags & EvtContextFastReplay)
             break;
@@ -204,19 +207,19 @@ static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* dat
     case EvtTypeShutdown:
     case EvtTypeInitialised:
     case EvtTypeReplayEnd:
-        return true;
+        return true;    // the context creates these itself
     case EvtTypeStart:
         if (context.flags & EvtContextStarted)
-            return true;
+            return true;    // a context starts only once
         break;
     case EvtTypeDraw:
-        EvtDeliverQueue(context, false);
+        EvtDeliverQueue(context, false);    // posts that the recording doesn't contain
         if (context.flags & EvtContextEnded)
             return false;
         break;
     case EvtTypeSignal: {
         std::lock_guard guard(context.signalLock);
-        context.awaitedSignal = *static_cast<const u32*>(data);
+        context.awaitedSignal = *static_cast<const u32*>(data);     // EvtSignal wakes the context when it gets it
         if (!context.signals.Get(context.awaitedSignal))
             return false;
         context.awaitedSignal = 0;

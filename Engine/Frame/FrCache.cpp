@@ -58,10 +58,11 @@ u32 AddToOrder(CFrame& frame, u32 level) {
     return highest;
 }
 
-// Sorts the drawing order by level. Frames on the same level keep their order.
+// Sorts the drawing order by level. Frames on the same level keep their order. This is a counting sort: `positions`
+// first counts the frames of each level, one index higher. The sums of these counts are where each level begins.
 void SortByLevel(u32 highest) {
     Cache& cache = State();
-    std::vector<u32> positions(highest + 2);    // where the next frame of each level goes
+    std::vector<u32> positions(highest + 2);
     for (const CFrame* frame : cache.order)
         ++positions[frame->drawLevel + 1];
     for (u32 i = 1; i < positions.size(); ++i)
@@ -110,7 +111,8 @@ FrameRect GetClip(const CFrame& frame, CommandType type) {
 }
 
 // Builds the list of commands. Frames on the same level that share a viewport are drawn together: first the lowest
-// layer of each frame, then the next one of each, and so on.
+// layer of each frame, then the next one of each, and so on. Bucket n collects the models of the n-th filled layer of
+// each frame.
 class CommandBuilder {
 public:
     void Add(CFrame& frame) {
@@ -131,11 +133,12 @@ public:
                 Flush();
                 AddFrameCommand(frame, CommandType::SelfDraw);
             }
-            for (; layers; layers &= layers - 1)
+            for (; layers; layers &= layers - 1)    // for each set bit
                 AddLayer(frame, u32(std::countr_zero(layers)));
         }
     }
 
+    // Adds commands that draw the collected models.
     void Flush() {
         for (auto& bucket : m_cache.buckets) {
             if (bucket.empty())
@@ -147,7 +150,8 @@ public:
     }
 
 private:
-    // Returns false if nothing is visible there.
+    // Adds a command that clips the following models, unless the last one does the same. Returns false if nothing is
+    // visible there.
     bool SetClip(CFrame& frame, CommandType type) {
         FrameRect clip = GetClip(frame, type);
         if (clip == m_clip)
@@ -181,7 +185,7 @@ private:
     FrameRect m_clip{-1, -1, -1, -1};
     bool m_isOnScreen = false;
     u32 m_level = 0;
-    u32 m_bucketCount = 0;
+    u32 m_bucketCount = 0;                  // of the current frame
 };
 
 void BuildCommands() {

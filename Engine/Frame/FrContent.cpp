@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr u32 ALL_LAYERS = ~0u;
+constexpr u32 ALL_LAYERS = ~0u;    // bit n: layer n
+constexpr u32 BACKGROUND_LAYER = 0x1;       // with FRAME_MSG_DRAW_PART and the overlay
 constexpr u32 INNER_CLIP_LAYERS = 0x1F0;    // 4 to 8
 constexpr f32 BLINK_SECONDS = 0.5f;
 constexpr f32 OVERLAY_SECONDS = 0.25f;
@@ -135,7 +136,7 @@ void CreateOverlay(CFrame& frame) {
 }
 
 void ReleaseLayers(CFrame& frame, u32 mask) {
-    for (mask &= frame.models.FilledLayers(); mask; mask &= mask - 1) {
+    for (mask &= frame.models.FilledLayers(); mask; mask &= mask - 1) {    // for each set bit
         u32 layer = u32(std::countr_zero(mask));
         for (HGrModel model : frame.models.Layer(layer))
             FrReleaseModel(model);
@@ -143,27 +144,36 @@ void ReleaseLayers(CFrame& frame, u32 mask) {
     }
 }
 
+// Sets the transform of the models on these layers, which depends on the frame's position and on the area that clips
+// them.
 void UpdateModelTransforms(CFrame& frame, u32 layers) {
-    if (layers & 1 && frame.overlay && frame.overlay->model) {
+    if (layers & BACKGROUND_LAYER && frame.overlay && frame.overlay->model) {
         FrSetDrawingTransform(frame, false);
         GrTransIdentity(GR_TRANS_VIEW);     // the overlay covers the screen, not the frame
         GrModelCaptureView(frame.overlay->model);
     }
-    // Most frames have the same inner and outer clip, so the second pass can often use the transform of the first.
-    bool isTransformSet = false;
-    for (bool useInnerClip : {false, true}) {
-        u32 remainingLayers =
-            layers & frame.models.FilledLayers() & (useInnerClip ? INNER_CLIP_LAYERS : ~INNER_CLIP_LAYERS);
-        if (remainingLayers && !(isTransformSet && frame.innerClip == FrGetOuterClip(frame)))
-            FrSetDrawingTransform(frame, useInnerClip);
-        isTransformSet = remainingLayers;
-        for (; remainingLayers; remainingLayers &= remainingLayers - 1) {
-            std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(remainingLayers)));
+    const auto captureView = [&frame](u32 layerMask) {
+        for (; layerMask; layerMask &= layerMask - 1) {     // for each set bit
+            std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(layerMask)));
             GrModelsCaptureView(u32(models.size()), models.data());
         }
+    };
+    const u32 filledLayers = layers & frame.models.FilledLayers();
+    const u32 innerLayers = filledLayers & INNER_CLIP_LAYERS, outerLayers = filledLayers & ~INNER_CLIP_LAYERS;
+    if (outerLayers) {
+        FrSetDrawingTransform(frame, false);
+        captureView(outerLayers);
+    }
+    if (innerLayers) {
+        // Most frames have the same inner and outer clip. Then the transform is set already.
+        if (!outerLayers || frame.innerClip != FrGetOuterClip(frame))
+            FrSetDrawingTransform(frame, true);
+        captureView(innerLayers);
     }
 }
 
+// Replaces the models of the frame's invalidated layers: the frame's procedures add new ones. A frame that isn't
+// visible only loses its models.
 void BuildFrame(CFrame& frame) {
     Vec2 corner = frame.clientRect.Corner();
     FrameRect localFrameRect{frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
@@ -177,7 +187,7 @@ void BuildFrame(CFrame& frame) {
     u32 layers = std::exchange(frame.dirtyLayers, 0) & ((1u << FrameLayers) - 1);
     ReleaseLayers(frame, layers);
     content.layersBeingBuilt = layers;
-    if (layers & 1) {
+    if (layers & BACKGROUND_LAYER) {
         if (frame.overlay)
             BuildOverlay(frame);
         FrameDrawPartMsg part{0, 0, localFrameRect, 0, 0};
@@ -476,7 +486,7 @@ void FrameAnimateAlpha(HFrame id, u32 flags, f32 start, f32 end, f32 seconds) {
         if (!FrIsAlive(frame))
             return;
     }
-    frame.fade.elapsed = GetSecondsToOpacity(frame);
+    frame.fade.elapsed = GetSecondsToOpacity(frame);    // continue from the current opacity
     State().fadingFrames.AddTail(&frame);
 }
 

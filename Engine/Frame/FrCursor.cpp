@@ -173,10 +173,14 @@ void FrCursorOnDestroyed(CFrame& frame) {
     state = {};
 }
 
+// Shows the cursor for a pointer over this frame: the frame's own image, or the normal pointer. Without a frame, shows
+// the default slot.
 void FrCursorShowFor(CFrame* frame) {
     Cursors& state = State();
-    FrameCursorImage* image = &state.slots[frame ? 0 : state.defaultSlot];
-    if (frame && frame->cursor)
+    FrameCursorImage* image = &state.slots[0];
+    if (!frame)
+        image = &state.slots[state.defaultSlot];
+    else if (frame->cursor)
         image = frame->cursor.get();
     ShowImage(image);
     state.ownerFrame = frame;
@@ -204,6 +208,7 @@ void FrCursorOnScreenChanged() {
         CreateSoftwareCursor();
 }
 
+// Sends a new image to the device. While the image is loading, the device shows the normal pointer.
 void FrCursorUpdate() {
     Cursors& state = State();
     if (state.softwareCursor || !IsCursorShown() || !state.currentImage || !state.currentImage->isPending)

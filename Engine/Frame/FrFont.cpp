@@ -95,7 +95,7 @@ const CachedFont& GetCachedFont(u32 fontId) {
     const FontLevel* definitions = FindDefinitions(fonts.language, fonts.level);
     u32 definedId = 0;
     if (!definitions || definitions->empty()) {
-        fonts.cachedFonts[0].font.reset(GrFontCreateDefault());
+        fonts.cachedFonts[0].font.reset(GrFontCreateDefault());    // for all ids
         fonts.cachedFonts[0].height = DEFAULT_HEIGHT;
     } else {
         definedId = std::min(fontId, u32(definitions->size()) - 1);
@@ -152,7 +152,7 @@ void FontShutdown() { State() = {}; }
 f32 FontGetScale() {
     const Fonts& fonts = State();
     ASSERT(fonts.level >= MIN_LEVEL);
-    if (fonts.level < 0)
+    if (fonts.level < 0)                    // these levels use the fonts of level 0, and only scale the interface
         return 1 + f32(fonts.level) * 0.1f;
     const FontLevel* first = FindDefinitions(0, 0);
     const FontLevel* current = FindDefinitions(fonts.language, fonts.level);
@@ -166,6 +166,7 @@ void TextStyleRegister(u32 style, u32 fontId, u32 effects, Color32 color, const 
     GetOrAdd(State().styles, style) = {fontId, effects, color, name};
 }
 
+// Returns the style with this number. If there is none, returns the one with the next lower number.
 const TextStyle& TextStyleGet(u32 style) {
     static constexpr TextStyle plain{0, 0, {255, 255, 255, 255}, nullptr};
     const auto& styles = State().styles;

@@ -83,6 +83,25 @@ void CheckDesignSize(const FormEntry& form, u32 edges, const char16_t* key, cons
         LogPrintf(LOG_ERROR, "Control '%s' in form '%s' requires a non-zero 'DefSize' height value", key, section);
 }
 
+// Reads the line of a control. The form's name is also that of its section.
+FormControl ReadControl(HProfile profile, const FormEntry& form, const char16_t* key) {
+    enum : u32 { X, Y, WIDTH, HEIGHT, EDGES, MIN_WIDTH, MIN_HEIGHT };
+    const char16_t* section = form.name.c_str();
+    auto getPosition = [&](u32 index) { return s16(ProfileGetSignedInt(profile, section, key, 0, index)); };
+    auto getSize = [&](u32 index) { return u16(ProfileGetInt(profile, section, key, 0, index)); };
+    return {.key = StrHashIW(key),
+            .formHash = form.hash,
+            .flags = ParseEdges(ProfileGetString(profile, section, key, u"", EDGES)),
+            .x = getPosition(X),
+            .y = getPosition(Y),
+            .width = getSize(WIDTH),
+            .height = getSize(HEIGHT),
+            .defWidth = getSize(MIN_WIDTH),
+            .defHeight = getSize(MIN_HEIGHT)};
+}
+
+// Forms and controls are only identified by the hashes of their names. Logs an error and ignores the second of two with
+// the same hash.
 void LoadForm(HProfile profile, const char16_t* section) {
     Forms& state = State();
     u32 hash = StrHashIW(section);
@@ -96,20 +115,18 @@ void LoadForm(HProfile profile, const char16_t* section) {
     while (const char16_t* key = ProfileKeyEnumNext(keys.get())) {
         if (!StrCompareNIW(key, u"DefSize"))
             continue;
-        u32 keyHash = StrHashIW(key);
-        if (std::any_of(state.controls.begin() + form.firstControl, state.controls.end(),
-                        [keyHash](const FormControl& control) { return control.key == keyHash; })) {
+        const FormControl control = ReadControl(profile, form, key);
+        const bool isHashInUse =
+            std::any_of(state.controls.begin() + form.firstControl, state.controls.end(),
+                        [&control](const FormControl& other) { return other.key == control.key; });
+        if (isHashInUse) {
             LogPrintf(LOG_ERROR,
                       "Frame: Control key '%s' in form '%s' hashes to the same value as another key in the same "
                       "section.", key, section);
             continue;
         }
-        u32 edges = ParseEdges(ProfileGetString(profile, section, key, u"", 4));
-        CheckDesignSize(form, edges, key, section);
-        auto getSize = [&](u32 index) { return u16(ProfileGetInt(profile, section, key, 0, index)); };
-        auto getPosition = [&](u32 index) { return s16(ProfileGetSignedInt(profile, section, key, 0, index)); };
-        state.controls.push_back(
-            {keyHash, hash, edges, getPosition(0), getPosition(1), getSize(2), getSize(3), getSize(5), getSize(6)});
+        CheckDesignSize(form, control.flags, key, section);
+        state.controls.push_back(control);
     }
     form.controlCount = u32(state.controls.size()) - form.firstControl;
     state.forms.insert(FindInsertionPoint(hash), form);
@@ -141,6 +158,28 @@ DesignSize GetDesignSize(const FormControl& control) {
 }
 
 s32 Round(f32 value) { return s32(std::lround(value)); }
+
+// One axis of a control that is placed in its container.
+struct ControlAxis {
+    u32 nearEdge, farEdge;                  // FrameFormEdge
+    s32 designPosition, designLength;       // of the control in the form
+    s32 formLength;                         // for which the form was designed
+    s32 containerLength;
+    s32 length;                             // actual length of the control
+};
+
+// Returns the control's position in its container, for which it keeps its distance to an edge or to the centre.
+s32 GetPositionOnAxis(u32 flags, const ControlAxis& axis) {
+    if (flags & axis.nearEdge)
+        return axis.designPosition;
+    if (flags & axis.farEdge) {
+        const s32 farDistance = axis.formLength - axis.designPosition - axis.designLength;
+        return axis.containerLength - farDistance - axis.length;
+    }
+    // Each half is truncated separately, as the designs expect.
+    const s32 offsetFromCentre = axis.designPosition + axis.designLength / 2 - axis.formLength / 2;
+    return axis.containerLength / 2 + offsetFromCentre - axis.length / 2;
+}
 
 }  // namespace
 
@@ -189,6 +228,7 @@ void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 heig
     AssignControls(FrGetOrRoot(frame), *FindForm(hash));
 }
 
+// Returns the size of the frame's control in the form, or 0 if it has none.
 FrameControlSize FrGetControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight) {
     const FormControl* control = FindControl(frame);
     if (!control)
@@ -210,19 +250,21 @@ Vec2 FrGetControlPosition(const CFrame& frame, const CFrame& parent, FrameSize s
     const FormControl& control = *FindControl(frame);
     DesignSize designSize = GetDesignSize(control);
     FrameSize containerSize = control.flags & FRAME_FORM_SCREEN ? FrameGetScreenSize() : parent.clientRect.Size();
-    // Each half is truncated separately, as the designs expect.
-    auto getPosition = [&](u32 nearEdge, u32 farEdge, s32 position, s32 controlSize, s32 containerLength, s32 formSize,
-                           s32 actualSize) {
-        if (control.flags & nearEdge)
-            return position;
-        if (control.flags & farEdge)
-            return containerLength + position + controlSize - formSize - actualSize;
-        return controlSize / 2 + position + containerLength / 2 - formSize / 2 - actualSize / 2;
-    };
-    s32 x = getPosition(FRAME_FORM_LEFT, FRAME_FORM_RIGHT, control.x, control.width, Round(containerSize.width),
-                        designSize.width, Round(size.width));
-    s32 y = getPosition(FRAME_FORM_TOP, FRAME_FORM_BOTTOM, control.y, control.height, Round(containerSize.height),
-                        designSize.height, Round(size.height));
+    s32 x = GetPositionOnAxis(control.flags, {.nearEdge = FRAME_FORM_LEFT,
+                                              .farEdge = FRAME_FORM_RIGHT,
+                                              .designPosition = control.x,
+                                              .designLength = control.width,
+                                              .formLength = designSize.width,
+                                              .containerLength = Round(containerSize.width),
+                                              .length = Round(size.width)});
+    s32 y = GetPositionOnAxis(control.flags, {.nearEdge = FRAME_FORM_TOP,
+                                              .farEdge = FRAME_FORM_BOTTOM,
+                                              .designPosition = control.y,
+                                              .designLength = control.height,
+                                              .formLength = designSize.height,
+                                              .containerLength = Round(containerSize.height),
+                                              .length = Round(size.height)});
+    // The result is relative to the parent even if the container is the screen.
     if (control.flags & FRAME_FORM_SCREEN) {
         x -= Round(parent.clientRect.left);
         y -= Round(FrameGetScreenSize().height - parent.clientRect.top);

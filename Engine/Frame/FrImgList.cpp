@@ -142,7 +142,7 @@ u32 FrameImageListAllocCell(HFrameImageList handle) {
 
 void FrameImageListFreeCell(HFrameImageList handle, u32 cell) {
     CFrameImageList& list = Get(handle);
-    list.GetCellPosition(cell);
+    list.GetCellPosition(cell);    // asserts that the cell is in use
     list.freeCells.push_back(cell);
 }
 
@@ -179,13 +179,14 @@ HGrMaterial FrameImageListGetCell(HFrameImageList handle, u32 cell, FrameSize& e
         list.materials.resize(position.page + 1);
     auto& material = list.materials[position.page];
     if (!material) {
-        // An empty cell is transparent.
+        // The material needs a texture, even if nothing has been copied to this page yet. A new page is transparent.
         list.GetPage(0, position.page);
         material.reset(CreateMaterial(list, position.page));
     }
     return HandleDuplicate(material.get());
 }
 
+// Creates a texture that contains only this cell, with all states blended into it.
 HGrTexture FrameImageListMakeCellTexture(HFrameImageList handle, u32 cell, FrameSize& extent, Vec2& origin) {
     CFrameImageList& list = Get(handle);
     auto position = list.GetCellPosition(cell);

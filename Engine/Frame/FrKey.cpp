@@ -58,7 +58,8 @@ bool CanReceiveKeys(const CFrame* frame) {
     return frame == keyboard.focus || keyboard.modals.empty() || FrContains(*keyboard.modals.back().frame, frame);
 }
 
-// Returns true if the candidate takes priority over the current target.
+// Returns true if the candidate takes priority over the current target. `key` is the key that was pressed, which isn't
+// the code of a mapped hotkey.
 bool TakesPriority(const Target& candidate, const Target& current, u32 key) {
     const Keyboard& keyboard = State();
     u32 differentFlags = candidate.flags ^ current.flags;
@@ -142,6 +143,45 @@ void RemoveCapture(CFrame& frame) {
             delete &hotkey;
 }
 
+// Returns the frame that gets the key: the focused one, unless a hotkey for the key or for its mapped code takes
+// priority.
+Target FindTarget(const EvtKey& event) {
+    const Keyboard& keyboard = State();
+    Target best{keyboard.focus, 0, event.key};
+    const auto considerHotkeys = [&](u32 code) {
+        const Target hotkey = FindBestHotkey(code, event.key, event.modifiers);
+        if (TakesPriority(hotkey, best, event.key))
+            best = hotkey;
+    };
+    considerHotkeys(event.key);
+    const u32 mappedCode = keyboard.keyMap.codes[event.key];
+    if (mappedCode != event.key)
+        considerHotkeys(mappedCode);
+    return best;
+}
+
+// Called for each Enter, because many people press it twice. If the first one closed a box, returns false for the
+// second one, which mustn't reach the frame behind the box.
+bool AcceptEnter(const CFrame& target) {
+    const auto previous = std::exchange(State().lastEnter, {target.id, TimeGetMs()});
+    const bool hasClosedFrame = previous.frame && !FrFind(previous.frame);
+    return !hasClosedFrame || TimeGetMs() - previous.ms >= FrDoubleClickMs;
+}
+
+// Removes a modal frame that is destroyed, and returns the focus to the frame that had it before.
+void RemoveModal(const CFrame& frame) {
+    std::vector<Modal>& modals = State().modals;
+    const auto found = std::ranges::find(modals, &frame, &Modal::frame);
+    if (found == modals.end())              // the frame was destroyed before it became modal
+        return;
+    const HFrame savedFocus = found->savedFocus;
+    const auto above = modals.erase(found);
+    if (above != modals.end())
+        above->savedFocus = savedFocus;     // the modal frames above keep the keyboard
+    else if (CFrame* focus = FrFind(savedFocus))
+        SetFocus(focus);
+}
+
 }  // namespace
 
 void FrKeyOnDown(const EvtKey& event) {
@@ -158,16 +198,7 @@ void FrKeyOnDown(const EvtKey& event) {
         keyState.isDown = true;
     }
 
-    // The focused frame gets the key, unless a hotkey for the key or for its mapped code takes priority.
-    Target target{keyboard.focus, 0, event.key};
-    Target hotkey = FindBestHotkey(event.key, event.key, event.modifiers);
-    if (TakesPriority(hotkey, target, event.key))
-        target = hotkey;
-    if (u32 mapped = keyboard.keyMap.codes[event.key]; mapped != event.key) {
-        hotkey = FindBestHotkey(mapped, event.key, event.modifiers);
-        if (TakesPriority(hotkey, target, event.key))
-            target = hotkey;
-    }
+    const Target target = FindTarget(event);
     if (!CanReceiveKeys(target.frame))
         return;
     if (isRepeat) {
@@ -178,12 +209,9 @@ void FrKeyOnDown(const EvtKey& event) {
         if (!gotFirstEvent || !acceptsRepeats)
             return;
     } else {
-        if (event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter) {
-            // If the first Enter of a double press closes a box, the second one doesn't reach the frame behind it.
-            const auto previous = std::exchange(keyboard.lastEnter, {target.frame->id, TimeGetMs()});
-            if (previous.frame && !FrFind(previous.frame) && TimeGetMs() - previous.ms < FrDoubleClickMs)
-                return;
-        }
+        const bool isEnter = event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter;
+        if (isEnter && !AcceptEnter(*target.frame))
+            return;
         auto* holder = new FrameKeyHolder{target.code, target.flags, target.frame};
         keyState.holders.AddTail(holder);
         target.frame->heldKeys.AddTail(holder);
@@ -309,19 +337,8 @@ void FrKeyOnFlagsChanged(CFrame& frame, u32 changed) {
 
 void FrKeyOnDestroyed(CFrame& frame) {
     Keyboard& keyboard = State();
-    if (frame.style & FRAME_STYLE_MODAL) {
-        auto found = std::find_if(keyboard.modals.rbegin(), keyboard.modals.rend(),
-                                  [&](const Modal& modal) { return modal.frame == &frame; });
-        // The frame may have been destroyed before it became modal.
-        if (found != keyboard.modals.rend()) {
-            HFrame saved = found->savedFocus;
-            auto above = keyboard.modals.erase(std::next(found).base());
-            if (above != keyboard.modals.end())
-                above->savedFocus = saved;              // the modal frames above keep the keyboard
-            else if (CFrame* focus = FrFind(saved))
-                SetFocus(focus);
-        }
-    }
+    if (frame.style & FRAME_STYLE_MODAL)
+        RemoveModal(frame);
     if (keyboard.focus == &frame)
         SetFocus(nullptr);
     for (Modal& modal : keyboard.modals)
@@ -350,6 +367,7 @@ void FrameRegisterHotkey(HFrame id, u32 keyCode, u32 flags) {
     for (FrameHotkey& hotkey : frame.hotkeys) {
         if (hotkey.keyCode != keyCode)
             continue;
+        // A hotkey for any modifiers includes all others for the same key.
         if (hotkey.flags == flags || hotkey.flags & FRAME_HOTKEY_ANY)
             return;
         if (flags & FRAME_HOTKEY_ANY)
@@ -391,10 +409,12 @@ void FrameGetKeyMap(u32 count, u32* codes) {
 
 bool FrameKeyMapFind(u32 code, u32* iterator, u32* key) {
     ASSERT(iterator && key);
-    while (*iterator < EvtKeyCount)
-        if (u32 index = (*iterator)++; State().keyMap.codes[index] == code) {
+    while (*iterator < EvtKeyCount) {
+        const u32 index = (*iterator)++;
+        if (State().keyMap.codes[index] == code) {
             *key = index;
             return true;
         }
+    }
     return false;
 }

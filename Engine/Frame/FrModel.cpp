@@ -36,7 +36,8 @@ HGrModel CreateModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, co
     return model;
 }
 
-// A texture isn't cached while its file is missing. So the file is no longer requested once nothing shows the texture.
+// Returns the texture from this file. It isn't cached while its file is missing, so that the file is no longer
+// requested once nothing shows the texture.
 HandlePtr<HGrTexture> GetTexture(const char16_t* name) {
     std::u16string key(name);
     if (NamedTexture* cached = GetNamedTextures().Find(key))

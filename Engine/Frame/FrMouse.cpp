@@ -64,8 +64,8 @@ Vec2 GetLocalPoint(const CFrame& frame, const EvtMouse& event) {
     return {width ? local.x / width * 2 - 1 : 0, height ? local.y / height * 2 - 1 : 0};
 }
 
-// Returns the topmost frame that accepts these events at this point. The frames' procedures may change the drawing
-// order, so each step checks its size.
+// Returns the topmost frame that accepts these events at this point, or null. `code` receives the hit code. The frames'
+// procedures may change the drawing order, so each step checks its size.
 CFrame* FindFrameAt(u32 mouseFlags, const EvtMouse& event, s32& code) {
     code = FRAME_HIT_NOTHING;
     if (State().isOutside || std::isinf(event.x) || std::isinf(event.y))
@@ -78,7 +78,7 @@ CFrame* FindFrameAt(u32 mouseFlags, const EvtMouse& event, s32& code) {
         CFrame& frame = *order[i];
         if (!FrIsAlive(frame))
             continue;
-        u32 style = frame.style;
+        u32 style = frame.style;    // the frame may be destroyed by the hit test
         if ((frame.mouseFlags & mouseFlags) == mouseFlags) {
             code = FrHitTest(frame, point);
             if (code != FRAME_HIT_NOTHING && FrIsAlive(frame))
@@ -192,6 +192,7 @@ bool IsDragEnding(const EvtMouse& event) {
     return drag.source && isDown == bool(drag.flags & FRAME_DRAG_STICKY);
 }
 
+// Drops the payload on the frame under the pointer, if that accepts it, and ends the drag.
 void Drop(const EvtMouse& event) {
     Mouse& mouse = State();
     mouse.dropAnswer = 0;
@@ -253,6 +254,8 @@ void Press(CFrame& frame, const EvtMouse& event) {
 
 bool IgnoresDoubleClicks(const CFrame* frame) { return frame && frame->doubleClicks == FRAME_DOUBLE_CLICKS_IGNORE; }
 
+// Finds the frame under the pointer and notifies it. While buttons are held, the frames on which they were pressed are
+// notified instead. `hasMoved` is false if only the frames have changed.
 void UpdatePointer(const EvtMouse& event, bool hasMoved) {
     Mouse& mouse = State();
     mouse.isHoverOutdated = false;
@@ -388,6 +391,7 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
     if (hitFrame && FrIsAlive(*hitFrame))
         FrActivate(*hitFrame);
     ClosePopup(hitFrame && FrIsAlive(*hitFrame) ? hitFrame : nullptr);
+    // The first button determines the frame that gets the press. Further buttons are sent to the same frame.
     if (event.held == 1u << event.button) {
         SetPointedFrame(GetIfEnabled(hitFrame), event.modifiers);
         SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
@@ -465,7 +469,7 @@ void FrMouseInvalidateHover() { State().isHoverOutdated = true; }
 
 void FrMouseUpdateHover() {
     if (State().isHoverOutdated)
-        UpdatePointer(EvtMouse(State().lastEvent), false);
+        UpdatePointer(EvtMouse(State().lastEvent), false);    // a copy, because handlers may change it
 }
 
 bool FrMouseOnEscape() {
@@ -502,6 +506,7 @@ void FrMouseOnDestroyed(CFrame& frame) {
     mouse.isHoverOutdated = true;
     ReleaseFrame(frame);
     if (mouse.popup == &frame) {
+        // The popup that contains this one is the current one again.
         CFrame* outer = frame.parent;
         while (outer && !(FrIsAlive(*outer) && outer->style & FRAME_STYLE_POPUP))
             outer = outer->parent;
@@ -546,7 +551,7 @@ void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payl
         std::memcpy(drag.payloadCopy.data(), payload, size);
         drag.payload = drag.payloadCopy.data();
     }
-    CancelDrag();
+    CancelDrag();                           // after copying the payload, which may belong to the current drag
     if (!FrIsAlive(frame))
         return;
     Mouse& mouse = State();
@@ -554,7 +559,7 @@ void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payl
     mouse.dropAnswer = NO_ANSWER;
     SetMouseOver(&frame);
     if (mouse.drag.source)
-        UpdateDrag(EvtMouse(mouse.lastEvent));
+        UpdateDrag(EvtMouse(mouse.lastEvent));    // a copy, because handlers may change it
 }
 
 void FrameDragCancel() { CancelDrag(); }

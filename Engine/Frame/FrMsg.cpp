@@ -245,6 +245,8 @@ u32 FrameAddProc(HFrame id, FrameProc procedure, u32 flags) {
     return index;
 }
 
+// Replaces the procedure at this position of the chain. The old one gets FRAME_MSG_DESTROY and the new one
+// FRAME_MSG_CREATE, as if the frame were destroyed and created.
 void FrameSetProc(HFrame id, u32 index, FrameProc procedure, u32 flags) {
     CFrame& frame = FrGet(id);
     FrameProcEntry& entry = *frame.chain[index];
@@ -261,7 +263,6 @@ void FrameSetProc(HFrame id, u32 index, FrameProc procedure, u32 flags) {
     RegisterProc(procedure);
     FrameArg noParam;
     SendToEntry(frame, index, FRAME_MSG_CREATE, &noParam, {});
-    entry.flags |= FrameProcLive;
 }
 
 void FramePopProc(HFrame id, u32 index) {

@@ -30,6 +30,7 @@ constexpr u32 RIGHT_EDGE = Bit(FRAME_HIT_TOP_RIGHT) | Bit(FRAME_HIT_BOTTOM_RIGHT
 constexpr u32 TOP_EDGE = Bit(FRAME_HIT_TOP_LEFT) | Bit(FRAME_HIT_TOP_RIGHT) | Bit(FRAME_HIT_TOP);
 constexpr u32 BOTTOM_EDGE = Bit(FRAME_HIT_BOTTOM_LEFT) | Bit(FRAME_HIT_BOTTOM_RIGHT) | Bit(FRAME_HIT_BOTTOM);
 
+// Sets what is pressed and what is under the pointer, and notifies the window if that changes its appearance.
 void SetHitCodes(u32 pressedCode, u32 hoveredCode, u32 modifiers) {
     Tracking& tracking = s_tracking;
     auto getChangedBits = [](u32 oldCode, u32 newCode) {
@@ -46,6 +47,7 @@ void SetHitCodes(u32 pressedCode, u32 hoveredCode, u32 modifiers) {
 }
 
 void ChooseCursor(s32 code) {
+    // The cursors with arrows are for the borders. All other areas have the normal pointer, slot 0.
     constexpr u8 slotsByCode[] = {0, 0, 0, 0, 5, 4, 5, 4, 3, 2, 3, 2, 0};
     u32 slot = u32(code) < std::size(slotsByCode) ? slotsByCode[code] : 0;
     if (slot == s_tracking.cursorSlot)
@@ -86,6 +88,7 @@ f32 Limit(f32 size, u16 minimum, u16 maximum) {
     return maximum ? std::min(size, f32(maximum)) : size;
 }
 
+// Moves the border that was pressed to the pointer. A size of 0 means that the window determines its own size.
 void ResizeWindow(const EvtMouse& event) {
     Tracking& tracking = s_tracking;
     Vec2 offset;
@@ -143,12 +146,14 @@ void SetCodedText(HFrame id, FrameCodedText FrameTitles::*textMember, const char
     TextDecodeAsync(coded.coded.c_str(), OnTextDecoded, &coded);
 }
 
+// Decodes the titles of a frame and its descendants again, in the current language.
 void DecodeTitles(CFrame& frame) {
-    for (const auto textMember : {&FrameTitles::title, &FrameTitles::hotkey})
-        if (frame.titles && !((*frame.titles).*textMember).coded.empty()) {
-            const std::u16string coded = ((*frame.titles).*textMember).coded;
+    for (const auto textMember : {&FrameTitles::title, &FrameTitles::hotkey}) {
+        // A copy, because SetCodedText replaces the original.
+        const std::u16string coded = frame.titles ? ((*frame.titles).*textMember).coded : u"";
+        if (!coded.empty())
             SetCodedText(frame.id, textMember, coded.c_str());
-        }
+    }
     for (CFrame& child : frame.children)
         DecodeTitles(child);
 }

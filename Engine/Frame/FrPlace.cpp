@@ -51,6 +51,14 @@ struct RuleRun {
             regions[i] = {columns[i % 3], rows[i / 3], columns[i % 3], rows[i / 3]};
     }
 
+    // Returns the first child that was placed with this id, or null.
+    const PlacedChild* FindFirstPlaced(u32 childId) const {
+        const auto found = std::ranges::find(placedChildren, childId, &PlacedChild::childId);
+        return found == placedChildren.end() ? nullptr : &*found;
+    }
+
+    // Returns the child to which the rule refers: the last one that was placed with this id or, without an id, at all.
+    // Returns null if there is none.
     const PlacedChild* FindReference(const FramePlacementRule& rule) const {
         if (rule.reference < 0)
             return placedChildren.empty() ? nullptr : &placedChildren.back();
@@ -75,8 +83,19 @@ struct RuleRun {
         }
     }
 
+    FrameSize GetSizeByRule(const FramePlacementRule& rule, FrameSize available, const FrameRect& reference) const;
     void Apply(const FramePlacementRule& rule);
 };
+
+// Changes the dimension that a child shares with its reference: the height if they are side by side, the width if one
+// is above the other. `combine` returns the new value for the current one and the reference's.
+template <typename Combine>
+void RelateToReference(u32 flags, FrameSize& size, const FrameRect& reference, Combine combine) {
+    if (flags & BESIDE)
+        size.height = combine(size.height, reference.Height());
+    else if (flags & ABOVE_OR_BELOW)
+        size.width = combine(size.width, reference.Width());
+}
 
 // The flags for one axis. The low edge is the left or the bottom one.
 struct Axis {
@@ -87,7 +106,7 @@ constexpr Axis HORIZONTAL = {FRAME_RULE_RIGHT_OF, FRAME_RULE_LEFT_OF, FRAME_RULE
 constexpr Axis VERTICAL = {FRAME_RULE_ABOVE, FRAME_RULE_BELOW, FRAME_RULE_BOTTOM, FRAME_RULE_TOP};
 struct Edges { f32 low, high; };
 
-// Returns the space that is left for the child on one axis. `length` is that of the container.
+// Returns the space that is available for the child on one axis. `length` is that of the container.
 f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 margin, f32 gap) {
     f32 centre = (reference.low + reference.high) / 2, space = length;
     if (flags & FRAME_RULE_CONTAINER)
@@ -98,7 +117,7 @@ f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, 
         space = margin + reference.low - gap;
     else if (flags & axis.alignLow)
         space = length - reference.low - margin;
-    else if (flags & FRAME_RULE_CENTRE)
+    else if (flags & FRAME_RULE_CENTRE)     // as much on both sides of the centre
         space = 2 * std::min(margin + centre, length - centre - margin);
     else if (flags & axis.alignHigh)
         space = margin + reference.high;
@@ -127,6 +146,43 @@ f32 GetPosition(u32 flags, u32 regionFlags, const Axis& axis, Edges reference, f
     return getPositionInContainer(regionFlags);
 }
 
+// Returns the size that the rule determines. It is 0 on an axis on which the child has to be measured.
+FrameSize RuleRun::GetSizeByRule(const FramePlacementRule& rule, FrameSize available,
+                                 const FrameRect& reference) const {
+    FrameSize size;
+    if (!(rule.flags & SIZE_IS_LIMIT))
+        size = rule.size;
+    if (rule.flags & FRAME_RULE_FILL_WIDTH && !isMeasuring)
+        size.width = available.width;
+    if (rule.flags & FRAME_RULE_FILL_HEIGHT && !isMeasuring)
+        size.height = available.height;
+    if (rule.flags & FRAME_RULE_AS_REFERENCE)
+        RelateToReference(rule.flags, size, reference, [](f32, f32 referenceLength) { return referenceLength; });
+    return size;
+}
+
+FrameSize ApplyMinimum(const FramePlacementRule& rule, FrameSize size, const FrameRect& reference) {
+    if (rule.flags & FRAME_RULE_MINIMUM)
+        size = {std::max(size.width, rule.size.width), std::max(size.height, rule.size.height)};
+    if (rule.flags & FRAME_RULE_AT_LEAST_REFERENCE)
+        RelateToReference(rule.flags, size, reference, [](f32 a, f32 b) { return std::max(a, b); });
+    return size;
+}
+
+FrameSize ApplyMaximum(const FramePlacementRule& rule, FrameSize size, const FrameRect& reference) {
+    if (rule.flags & FRAME_RULE_MAXIMUM) {
+        const FrameSize maximum = rule.flags & FRAME_RULE_MINIMUM ? rule.maxSize : rule.size;
+        if (maximum.width)
+            size.width = std::min(size.width, maximum.width);
+        if (maximum.height)
+            size.height = std::min(size.height, maximum.height);
+    }
+    if (rule.flags & FRAME_RULE_AT_MOST_REFERENCE)
+        RelateToReference(rule.flags, size, reference, [](f32 a, f32 b) { return std::min(a, b); });
+    return size;
+}
+
+// Determines the child's size and position. Places the child, unless this run only measures the container.
 void RuleRun::Apply(const FramePlacementRule& rule) {
     CFrame* child = FrFindChildById(container, rule.childId);
     const bool isWindow = child && child->style & FRAME_STYLE_WINDOW;
@@ -146,48 +202,17 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
     const Edges horizontalEdges{referenceRect.left, referenceRect.right};
     const Edges verticalEdges{referenceRect.bottom, referenceRect.top};
 
-    // The child's size. An axis that no rule determines stays 0 until the child is measured.
+    // The child's size. A child that doesn't exist or is skipped has none, but others can still refer to it.
     FrameSize size;
     const bool isSkipped = child && child->flags & FR_HIDE_MASK && flags & FRAME_RULE_SKIP_HIDDEN;
     if (child && !isSkipped) {
-        if (!(flags & SIZE_IS_LIMIT))
-            size = rule.size;
         FrameSize available{1, 1};
         if (!isWindow)
             available = {GetAvailableSpace(flags, HORIZONTAL, horizontalEdges, containerSize.width, margin.x, distance),
                          GetAvailableSpace(flags, VERTICAL, verticalEdges, containerSize.height, margin.y, distance)};
-        if (flags & FRAME_RULE_FILL_WIDTH && !isMeasuring)
-            size.width = available.width;
-        if (flags & FRAME_RULE_FILL_HEIGHT && !isMeasuring)
-            size.height = available.height;
-        if (flags & FRAME_RULE_MAXIMUM) {
-            const FrameSize maximum = flags & FRAME_RULE_MINIMUM ? rule.maxSize : rule.size;
-            if (maximum.width)
-                available.width = std::min(available.width, maximum.width);
-            if (maximum.height)
-                available.height = std::min(available.height, maximum.height);
-        }
-        if (flags & FRAME_RULE_AT_MOST_REFERENCE) {
-            if (flags & BESIDE)
-                available.height = std::min(available.height, referenceRect.Height());
-            else if (flags & ABOVE_OR_BELOW)
-                available.width = std::min(available.width, referenceRect.Width());
-        }
-        if (flags & FRAME_RULE_MINIMUM)
-            available = {std::max(available.width, rule.size.width), std::max(available.height, rule.size.height)};
-        if (flags & FRAME_RULE_AT_LEAST_REFERENCE) {
-            if (flags & BESIDE)
-                available.height = std::max(available.height, referenceRect.Height());
-            else if (flags & ABOVE_OR_BELOW)
-                available.width = std::max(available.width, referenceRect.Width());
-        }
-        if (flags & FRAME_RULE_AS_REFERENCE) {
-            if (flags & BESIDE)
-                size.height = referenceRect.Height();
-            else if (flags & ABOVE_OR_BELOW)
-                size.width = referenceRect.Width();
-        }
+        size = GetSizeByRule(rule, available, referenceRect);
         if (!size.width || !size.height) {
+            available = ApplyMinimum(rule, ApplyMaximum(rule, available, referenceRect), referenceRect);
             const FrameSize measured = FrGetDesiredSize(
                 *child, {size.width ? size.width : available.width, size.height ? size.height : available.height});
             if (!FrIsAlive(container))
@@ -202,14 +227,7 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
             }
         }
     }
-    if (flags & FRAME_RULE_MINIMUM)
-        size = {std::max(size.width, rule.size.width), std::max(size.height, rule.size.height)};
-    if (flags & FRAME_RULE_AT_LEAST_REFERENCE) {
-        if (flags & BESIDE)
-            size.height = std::max(size.height, referenceRect.Height());
-        else if (flags & ABOVE_OR_BELOW)
-            size.width = std::max(size.width, referenceRect.Width());
-    }
+    size = ApplyMinimum(rule, size, referenceRect);
     if (isMeasuring && flags & FRAME_RULE_NO_WIDTH)
         size.width = 0;
     if (isMeasuring && flags & FRAME_RULE_NO_HEIGHT)
@@ -225,6 +243,7 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
         x = std::max(std::min(x, containerSize.width - size.width), 0.0f);
         y = std::max(std::min(y, containerSize.height - size.height), 0.0f);
     }
+    // Later rules can refer to the child and to its region.
     const FrameRect rect{x, y, x + size.width, y + size.height};
     FrameRect& region = regions[GetRegionIndex(regionFlags)];
     region = {std::min(region.left, rect.left), std::min(region.bottom, rect.bottom),
@@ -245,34 +264,49 @@ bool ApplyRules(RuleRun& run) {
     return true;
 }
 
-// Returns the space that a region needs on one axis. Regions in the centre stay centred, so both sides need as much as
+// The space that a region needs on one axis. A region in the centre stays centred, so both of its sides need as much as
 // the larger one.
-f32 GetExtent(f32 low, f32 high, f32 length, bool isCentred) {
-    return isCentred ? 2 * std::max(length / 2 - low, high - length / 2) : high - low;
+struct Extent {
+    f32 length;
+    bool isCentred;
+};
+Extent GetExtent(f32 low, f32 high, f32 containerLength, bool isCentred) {
+    const f32 centre = containerLength / 2;
+    return {isCentred ? 2 * std::max(centre - low, high - centre) : high - low, isCentred};
 }
-f32 GetRegionWidth(const RuleRun& run, u32 region) {
+Extent GetRegionWidth(const RuleRun& run, u32 region) {
     const FrameRect& rect = run.regions[region];
     return GetExtent(rect.left, rect.right, run.containerSize.width, IsInCentreColumn(region));
 }
-f32 GetRegionHeight(const RuleRun& run, u32 region) {
+Extent GetRegionHeight(const RuleRun& run, u32 region) {
     const FrameRect& rect = run.regions[region];
     return GetExtent(rect.bottom, rect.top, run.containerSize.height, IsInMiddleRow(region));
 }
 
 // Returns the space that the three regions of a row or column need, with gaps between those that are in use.
-f32 GetBandExtent(f32 side, f32 centre, f32 otherSide, f32 gap) {
-    const s32 usedCount = (side > 0) + (centre > 0) + (otherSide > 0);
+f32 GetBandLength(Extent side, Extent centre, Extent otherSide, f32 gap) {
+    const s32 usedCount = (side.length > 0) + (centre.length > 0) + (otherSide.length > 0);
     if (!usedCount)
         return 0;
-    const f32 extent = centre > 0 ? centre + 2 * std::max(side, otherSide) : side + otherSide;
-    return extent + f32(usedCount - 1) * gap;
+    const f32 length = centre.length > 0 ? centre.length + 2 * std::max(side.length, otherSide.length)
+                                         : side.length + otherSide.length;
+    return length + f32(usedCount - 1) * gap;
 }
 
 // Returns the space that two neighbouring regions need. If one of them is centred, both of its sides need as much.
-f32 GetPairExtent(f32 extent, bool isCentred, f32 otherExtent, bool isOtherCentred, f32 gap) {
-    if (isCentred)
-        return extent + 2 * (otherExtent + gap);
-    return isOtherCentred ? otherExtent + 2 * (extent + gap) : extent + otherExtent + gap;
+f32 GetPairLength(Extent a, Extent b, f32 gap) {
+    if (a.isCentred)
+        return a.length + 2 * (b.length + gap);
+    if (b.isCentred)
+        return b.length + 2 * (a.length + gap);
+    return a.length + b.length + gap;
+}
+
+// Returns the child that is the rule's reference: the one with the given id, or the one placed before the rule's child.
+const PlacedChild* FindNeighbour(const RuleRun& run, const FramePlacementRule& rule, const PlacedChild& child) {
+    if (rule.reference >= 0)
+        return run.FindFirstPlaced(u32(rule.reference));
+    return &child == &run.placedChildren.front() ? nullptr : &child - 1;
 }
 
 // A child that is placed relative to the container can have a reference as its neighbour, too. Then the container must
@@ -280,30 +314,19 @@ f32 GetPairExtent(f32 extent, bool isCentred, f32 otherExtent, bool isOtherCentr
 void AddSpaceForNeighbour(const RuleRun& run, const FramePlacementRule& rule, FrameSize& size) {
     if (!(rule.flags & FRAME_RULE_CONTAINER) || !(rule.flags & (BESIDE | ABOVE_OR_BELOW)))
         return;
-    auto findChild = [&](u32 childId) {
-        return std::find_if(run.placedChildren.begin(), run.placedChildren.end(),
-                            [&](const PlacedChild& child) { return child.childId == childId; });
-    };
-    const auto end = run.placedChildren.end();
-    const auto child = findChild(rule.childId);
-    if (child == end)
-        return;
-    auto neighbour = end;
-    if (rule.reference >= 0)
-        neighbour = findChild(u32(rule.reference));
-    else if (child != run.placedChildren.begin())
-        neighbour = child - 1;
-    if (neighbour == end)
+    const PlacedChild* child = run.FindFirstPlaced(rule.childId);
+    const PlacedChild* neighbour = child ? FindNeighbour(run, rule, *child) : nullptr;
+    if (!neighbour)
         return;
     const u32 region = GetRegionIndex(child->regionFlags), otherRegion = GetRegionIndex(neighbour->regionFlags);
-    if (rule.flags & BESIDE)
-        size.width = std::max(size.width,
-                              GetPairExtent(GetRegionWidth(run, region), IsInCentreColumn(region),
-                                            GetRegionWidth(run, otherRegion), IsInCentreColumn(otherRegion), run.gap));
-    if (rule.flags & ABOVE_OR_BELOW)
-        size.height = std::max(size.height,
-                               GetPairExtent(GetRegionHeight(run, region), IsInMiddleRow(region),
-                                             GetRegionHeight(run, otherRegion), IsInMiddleRow(otherRegion), run.gap));
+    if (rule.flags & BESIDE) {
+        const f32 width = GetPairLength(GetRegionWidth(run, region), GetRegionWidth(run, otherRegion), run.gap);
+        size.width = std::max(size.width, width);
+    }
+    if (rule.flags & ABOVE_OR_BELOW) {
+        const f32 height = GetPairLength(GetRegionHeight(run, region), GetRegionHeight(run, otherRegion), run.gap);
+        size.height = std::max(size.height, height);
+    }
 }
 
 }  // namespace
@@ -331,11 +354,12 @@ FrameSize FrMeasureRules(CFrame& container, FrameSize available) {
         return {};
     FrameSize size;                         // of the widest row and the highest column
     for (u32 i = 0; i < 3; ++i) {
-        const u32 row = i * 3;
-        size.width = std::max(size.width, GetBandExtent(GetRegionWidth(run, row + 1), GetRegionWidth(run, row),
-                                                        GetRegionWidth(run, row + 2), run.gap));
-        size.height = std::max(size.height, GetBandExtent(GetRegionHeight(run, i), GetRegionHeight(run, i + 3),
-                                                          GetRegionHeight(run, i + 6), run.gap));
+        const u32 row = i * 3, column = i;  // each starts with this region
+        const f32 rowWidth = GetBandLength(GetRegionWidth(run, row + 1), GetRegionWidth(run, row),
+                                           GetRegionWidth(run, row + 2), run.gap);
+        const f32 columnHeight = GetBandLength(GetRegionHeight(run, column), GetRegionHeight(run, column + 3),
+                                               GetRegionHeight(run, column + 6), run.gap);
+        size = {std::max(size.width, rowWidth), std::max(size.height, columnHeight)};
     }
     for (const FramePlacementRule& rule : container.rules)
         AddSpaceForNeighbour(run, rule, size);

@@ -36,7 +36,8 @@ FrameRect Overlap(const FrameRect& a, const FrameRect& b) {
 }
 bool IsEmpty(const FrameRect& rect) { return rect.left >= rect.right || rect.bottom >= rect.top; }
 
-// Returns the edges of an anchored rectangle on one axis. `near` and `far` are the edge flags of the axis.
+// Returns the edges of an anchored rectangle on one axis. `near` and `far` are the edge flags of the axis. FrameAnchors
+// explains what the two values mean.
 struct Edges { f32 low, high; };
 Edges GetAnchoredEdges(u32 flags, u32 near, u32 far, f32 nearValue, f32 farValue, f32 parentLength) {
     Edges edges;
@@ -52,7 +53,7 @@ Edges GetAnchoredEdges(u32 flags, u32 near, u32 far, f32 nearValue, f32 farValue
     return edges;
 }
 
-// Calculates the anchor values of one axis for a position and a size.
+// The reverse of GetAnchoredEdges: calculates the anchor values of one axis for a position and a size.
 void SetAnchorValues(u32 flags, u32 near, u32 far, f32 position, f32 size, f32 parentLength, f32& nearValue,
                      f32& farValue) {
     if (flags & near && flags & far) {
@@ -70,7 +71,8 @@ void SetAnchorValues(u32 flags, u32 near, u32 far, f32 position, f32 size, f32 p
     }
 }
 
-// Changes the anchor values of one axis so that the frame gets this size.
+// Changes the anchor values of one axis so that the frame gets this size. The edge or centre to which it is anchored
+// stays where it is. A frame that is anchored to both edges always follows its parent's size.
 void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValue) {
     if (size < 0)
         size = 1;
@@ -106,6 +108,8 @@ FrameRect ComputeRect(CFrame& frame) {
     if (frame.style & FRAME_STYLE_FILL)
         return parent.clientRect;
 
+    // The size is that of the anchors. If they have none, it is that of the form's control, then the one that the
+    // frame's procedures want.
     FrameSize parentSize = parent.clientRect.Size();
     FrameRect anchored = FrGetAnchoredRect(frame.anchors, parentSize);
     f32 width = anchored.Width(), height = anchored.Height();
@@ -141,7 +145,7 @@ FrameRect ComputeRect(CFrame& frame) {
         if (frame.anchors.flags & FRAME_EDGE_TOP && !anchored.Height())
             position.y = anchored.bottom - height;  // the anchor is the frame's top edge
     }
-    constexpr u32 dialogStyle = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
+    constexpr u32 dialogStyle = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;     // dialogs are always in the centre
     if ((frame.style & dialogStyle) == dialogStyle)
         position = {screen.size.width / 2 - width / 2, screen.size.height / 2 - height / 2};
     else
@@ -177,6 +181,8 @@ FrameRect GetVisibleRect(const CFrame& frame) {
     return frame.style & FRAME_STYLE_WINDOW ? FrGetScreenRect() : frame.parent->visibleRect;
 }
 
+// Gives the frame its new rectangle, updates everything that depends on it, and notifies the frame. Its children are
+// queued if they are affected.
 void ApplyRect(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
     if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_KEEP_ON_SCREEN)
@@ -188,6 +194,7 @@ void ApplyRect(CFrame& frame, FrameRect rect) {
         FrMouseInvalidateHover();
     }
 
+    // The frame's own visibility
     FrameRect clipArea = FrGetOuterClip(frame);
     bool hasClipMoved = !IsSame(clipArea, frame.outerClip);
     frame.outerClip = clipArea;
@@ -196,6 +203,7 @@ void ApplyRect(CFrame& frame, FrameRect rect) {
     if (!FrIsAlive(frame))
         return;
 
+    // The client area, which the borders and the caption leave free
     FrameRect insets = FrameGetInsets(frame.id);
     if (!FrIsAlive(frame))
         return;
@@ -207,6 +215,7 @@ void ApplyRect(CFrame& frame, FrameRect rect) {
     bool isClientResized = hasClientMoved && !IsSame(client.Size(), frame.clientRect.Size());
     if (hasClientMoved)
         frame.clientRect = client;
+    // The area in which the children are visible
     FrameRect visibleRect = GetVisibleRect(frame);
     bool hasVisibleRectMoved = !IsSame(visibleRect, frame.visibleRect);
     if (hasVisibleRectMoved) {
@@ -215,6 +224,7 @@ void ApplyRect(CFrame& frame, FrameRect rect) {
         FrDrawListInvalidate();             // other viewports may be on the screen now
     }
 
+    // Update what depends on these areas.
     if (isResized || hasClientMoved || hasVisibleRectMoved || hasClipMoved)
         FrContentOnPlaced(frame, isResized || isClientResized);
     if (hasClientMoved || hasVisibleRectMoved || !(frame.flags & FR_PLACED))
@@ -231,7 +241,7 @@ void ApplyRect(CFrame& frame, FrameRect rect) {
         if (!FrIsAlive(frame))
             return;
     }
-    if ((!hasMoved && frame.flags & FR_PLACED) || !frame.parent)
+    if ((!hasMoved && frame.flags & FR_PLACED) || !frame.parent)    // its rectangle is the same
         return;
     const FrameRect& parentRect = frame.parent->clientRect;
     FramePlacedMsg msg{frame.frameRect.left - parentRect.left, frame.frameRect.bottom - parentRect.bottom,
@@ -275,6 +285,8 @@ void FrResetLayout(CFrame& frame) {
         FrResetLayout(child);
 }
 
+// Lays out all queued frames, parents before their children. Message handlers can queue frames again, even in turn and
+// without end, so there is a limit for each frame.
 void FrRunLayoutPass() {
     constexpr u32 maxLayouts = 100;
     auto& queue = State().layoutQueue;
@@ -306,6 +318,7 @@ void FrRunLayoutPass() {
     queue = std::move(nextPass);
 }
 
+// Called when something has changed that the frame's size depends on. Notifies the parents that depend on that size.
 void FrUpdateSize(CFrame& frame) {
     if (CFrame* parent = frame.parent) {
         if (frame.style & FRAME_STYLE_SIZE_PARENTS)
@@ -318,13 +331,17 @@ void FrUpdateSize(CFrame& frame) {
     FrNotifyParent(frame, FRAME_NOTIFY_SIZE);
     if (!FrIsAlive(frame) || !frame.parent)
         return;
-    FrameRect anchored = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size());
-    FrameControlSize control = FrGetControlSize(frame, s32(std::lround(frame.parent->clientRect.Width())),
-                                                s32(std::lround(frame.parent->clientRect.Height())));
-    if ((!anchored.Width() && !control.width) || (!anchored.Height() && !control.height))
+    // If the anchors or the form determine both dimensions, the frame keeps its size.
+    const FrameSize parentSize = frame.parent->clientRect.Size();
+    const FrameRect anchored = FrGetAnchoredRect(frame.anchors, parentSize);
+    const FrameControlSize control =
+        FrGetControlSize(frame, s32(std::lround(parentSize.width)), s32(std::lround(parentSize.height)));
+    const bool isWidthFixed = anchored.Width() || control.width, isHeightFixed = anchored.Height() || control.height;
+    if (!isWidthFixed || !isHeightFixed)
         FrQueueLayout(frame);
 }
 
+// Calculates the size of the screen in UI units, which depends on its pixels and on the text size.
 void FrSetScreenPixels(u32 width, u32 height) {
     constexpr f32 minWidth = 792, minHeight = 536, fullDiagonal = 1280;
     Screen& screen = State();
@@ -335,7 +352,7 @@ void FrSetScreenPixels(u32 width, u32 height) {
         if (f32 zoom = std::min(w / minWidth, h / minHeight); zoom > 0)
             screen.size = {w / zoom, h / zoom};
     } else if (w * w + h * h < fullDiagonal * fullDiagonal) {
-        scale *= 0.9f;
+        scale *= 0.9f;                      // leaves more space on small screens
     }
     screen.pixelSize = 1 / scale;
     screen.size = {screen.size.width * screen.pixelSize, screen.size.height * screen.pixelSize};
@@ -351,6 +368,9 @@ FrameSize FrGetScreenPixelSize() {
     return {screen.size.width / f32(screen.pixelWidth), screen.size.height / f32(screen.pixelHeight)};
 }
 
+// Returns the size that the frame wants within the maximum, including its borders. On each axis, the first of these
+// that isn't 0 is used: the size from its procedures, the size of its form, and the space that its placement rules
+// need.
 FrameSize FrGetDesiredSize(CFrame& frame, FrameSize maximum) {
     constexpr f32 unlimited = 100000;
     FrameSize16 minimum = FrameGetDefSize(frame.id);
@@ -382,6 +402,7 @@ FrameSize FrGetDesiredSize(CFrame& frame, FrameSize maximum) {
     return {size.width + insets.left + insets.right, size.height + insets.bottom + insets.top};
 }
 
+// Returns the hit code for a point on the screen. The frame's procedures can change it.
 s32 FrHitTest(CFrame& frame, Vec2 point) {
     if (!FrGetOuterClip(frame).Contains(point))
         return FRAME_HIT_NOTHING;
@@ -507,7 +528,7 @@ void FrameSetContentOffset(HFrame id, Vec2 offset) {
         FrChangeFlags(frame, FR_CONTENT_OFFSET, 0);
         FrQueueLayout(frame);
     }
-    for (CFrame& child : frame.children)
+    for (CFrame& child : frame.children)    // they move by the offset
         FrQueueLayout(child);
 }
 

@@ -28,20 +28,23 @@ void InsertByPriority(CFrame& frame) {
 // The tooltip stays above all windows, and the frame attached to the cursor just below it.
 bool StaysOnTop(const CFrame& window) { return FrIsTip(window) || FrCursorIsAttached(window); }
 
+// Moves the window above the others, except those that stay on top.
 void Raise(CFrame& window) {
     FrameWindowList& windows = State().windows;
-    CFrame* target = windows.Tail();
+    CFrame* top = windows.Tail();
+    if (FrCursorIsAttached(window) && !FrIsTip(window)) {
+        // Exchange the top two windows, unless this one is the lower of them.
+        CFrame* below = top ? windows.Prev(top) : nullptr;
+        if (!below || below == &window)
+            return;
+        windows.InsertNode(below, ListInsert::After, top);
+        FrOrderInvalidate();
+        return;
+    }
+    CFrame* target = top;                   // the window goes directly above this one
     if (FrIsTip(window)) {
         if (target == &window)
             return;
-    } else if (FrCursorIsAttached(window)) {
-        CFrame* below = target ? windows.Prev(target) : nullptr;
-        if (!below || below == &window)
-            return;
-        // Move the window below the top one above it.
-        windows.InsertNode(below, ListInsert::After, target);
-        FrOrderInvalidate();
-        return;
     } else {
         while (target && (target == &window || StaysOnTop(*target)))
             target = windows.Prev(target);
@@ -52,6 +55,7 @@ void Raise(CFrame& window) {
     FrOrderInvalidate();
 }
 
+// Deactivates the active window and makes this one active, if it is open.
 void ActivateWindow(CFrame* window) {
     FrameWindowList& windows = State().windows;
     if (CFrame* active = windows.Tail())

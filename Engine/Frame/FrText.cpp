@@ -73,44 +73,50 @@ Font GetFont(const CFrame& frame, const FrameTextParams& params) {
 
 struct Line {
     const char16_t* text;
-    u32 drawn;
-    u32 consumed;
+    u32 drawn;                              // number of characters
+    u32 consumed;                           // including the space or line feed at the end, which isn't drawn
     f32 width;
 };
+
+struct LineBreak {
+    const char16_t* end;                    // of the characters that are drawn
+    const char16_t* nextLine;
+};
+
+// Finds the last position up to `limit` at which a new line may begin.
+LineBreak FindLineBreak(const char16_t* text, const char16_t* limit, bool isIndented) {
+    const char16_t* position = limit;
+    while (position > text && !MayBreakBefore(position, text))
+        --position;
+    if (!MayBreakBefore(position, text)) {
+        // Not even the first word fits. It moves to the next line if that is longer. Otherwise, it is divided.
+        return isIndented ? LineBreak{text, text} : LineBreak{limit, limit};
+    }
+    const char16_t* end = position;
+    while (end > text && end[-1] <= ' ')
+        --end;
+    return {end, *position <= ' ' ? position + 1 : position};
+}
 
 // Removes one line from the text. `indent` is where it begins.
 Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width, f32 indent, bool singleLine) {
     Line line{text, 0, 0, 0};
-    u32 fitting = font.Measure(text, remaining, width - indent, line.width);
-    const char16_t* end = text + fitting;
-    const char16_t* nextLine = end;
+    const u32 fitting = font.Measure(text, remaining, width - indent, line.width);
+    LineBreak lineBreak{text + fitting, text + fitting};
     if (!singleLine) {
-        const char16_t* limit = std::find(text, end, u'\n');    // the first line feed, or the end of what fits
-        end = nextLine = limit;
-        if (limit != text + remaining) {
-            // The text continues in another line, so go back to the last position where a new line may begin.
-            const char16_t* breakPosition = limit;
-            while (breakPosition > text && !MayBreakBefore(breakPosition, text))
-                --breakPosition;
-            if (MayBreakBefore(breakPosition, text)) {
-                end = breakPosition;
-                while (end > text && end[-1] <= ' ')
-                    --end;
-                nextLine = *breakPosition <= ' ' ? breakPosition + 1 : breakPosition;
-            } else if (indent > 0) {
-                end = nextLine = text;      // the word moves to the next line
-            }
-        }
+        const char16_t* limit = std::find(text, text + fitting, u'\n');
+        const bool isLastLine = limit == text + remaining;
+        lineBreak = isLastLine ? LineBreak{limit, limit} : FindLineBreak(text, limit, indent > 0);
+        // A line has at least one character, even if that doesn't fit.
+        if (lineBreak.nextLine == text && indent <= 0)
+            lineBreak = {text + 1, text + 1};
     }
-    // A line has at least one character, even if that doesn't fit.
-    if (nextLine == text && indent <= 0 && !singleLine)
-        end = nextLine = text + 1;
-    line.drawn = u32(end - text);
-    line.consumed = u32(nextLine - text);
+    line.drawn = u32(lineBreak.end - text);
+    line.consumed = u32(lineBreak.nextLine - text);
     if (line.drawn != fitting)
         font.Measure(text, line.drawn, width, line.width);
     remaining -= line.consumed;
-    text = nextLine;
+    text = lineBreak.nextLine;
     return line;
 }
 
@@ -132,6 +138,25 @@ u32 TextLength(const char16_t* text, u32 limit) {
     return length;
 }
 
+// Returns the lower edge of the first line.
+f32 GetFirstLineY(u32 flags, const FrameRect& rect, f32 lineHeight, f32 lineCount) {
+    f32 y = rect.top - lineHeight;
+    if (flags & FRAME_TEXT_BOTTOM)
+        y = rect.bottom + (lineHeight + LINE_GAP) * (lineCount - 1);
+    else if (flags & FRAME_TEXT_MIDDLE)
+        y = (rect.bottom + rect.top + (lineHeight + LINE_GAP) * lineCount - LINE_GAP) / 2 - lineHeight;
+    return std::min(y, rect.top);
+}
+
+f32 GetLineX(u32 flags, const FrameRect& rect, f32 lineWidth) {
+    if (flags & FRAME_TEXT_RIGHT)
+        return rect.right - lineWidth;
+    if (flags & FRAME_TEXT_CENTRE)
+        return (rect.left + rect.right) / 2 - lineWidth / 2;
+    return rect.left;
+}
+
+// Divides a text into lines and places them in the rectangle. Adds a model for each line if the caller wants them.
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
     FrameTextOut unusedResults;
@@ -160,21 +185,13 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
     }
     if (out.consumed)
         *out.consumed = u32(text - params.text);
-    FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};
+    FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};     // the lines extend this empty rectangle
 
-    f32 lineCount = f32(lines.size()), y = rect.top - lineHeight;
-    if (params.flags & FRAME_TEXT_BOTTOM)
-        y = rect.bottom + (lineHeight + LINE_GAP) * (lineCount - 1);
-    else if (params.flags & FRAME_TEXT_MIDDLE)
-        y = (rect.bottom + rect.top + (lineHeight + LINE_GAP) * lineCount - LINE_GAP) / 2 - lineHeight;
-    y = std::min(y, rect.top);
+    f32 y = GetFirstLineY(params.flags, rect, lineHeight, f32(lines.size()));
     for (size_t i = 0; i < lines.size(); ++i) {
         const Line& line = lines[i];
-        f32 x = rect.left;
-        if (params.flags & FRAME_TEXT_RIGHT)
-            x = rect.right - line.width;
-        else if (params.flags & FRAME_TEXT_CENTRE)
-            x = (rect.left + rect.right) / 2 - line.width / 2;
+        f32 x = GetLineX(params.flags, rect, line.width);
+        // The pen continues after the end of this line. The first line begins where the pen was.
         if (out.pen) {
             if (i) {
                 out.pen->y -= LINE_GAP * pixel + lineHeight;
@@ -254,7 +271,7 @@ void FrameAddText(HFrame id, const FrameTextParams& params, u32 layer) {
     u32 count = u32(newParams.models->size() - first);
     if (!count)
         return;
-    if (params.models)
+    if (params.models)                      // the caller keeps its references, so the frame gets new ones
         FrameAddModels(id, count, params.models->data() + first, layer);
     else
         FrContentAddModels(frame, count, ownedModels.data(), layer);

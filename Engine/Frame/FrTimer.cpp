@@ -21,6 +21,7 @@ Timers& State() {
 // A cursor marks the position of the current update in a frame's list. It never expires.
 bool IsCursor(const FrameTimerNode& node) { return std::isinf(node.period); }
 
+// Sends the timers that have expired. Handlers may set and remove timers of the same frame.
 void UpdateTimers(CFrame& frame, f32 seconds, u32 tick) {
     FrameTimerNode cursor{0, std::numeric_limits<f32>::infinity(), 0, 0};
     frame.timers.AddHead(&cursor);

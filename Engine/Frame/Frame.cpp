@@ -18,7 +18,7 @@ struct Smoother {
     f32 carry = 0;
 
     f32 Next(f32 raw) {
-        if (raw >= 0.25f)
+        if (raw >= 0.25f)    // a pause: don't spread it over the next frames
             return raw + std::exchange(carry, 0.0f);
         average += (raw - average) * 0.125f;
         f32 result = average + carry * 0.125f;
@@ -74,7 +74,7 @@ void SaveFrameImage() {
                     Capture::SIZE, 1);
 }
 
-// Draws one frame.
+// Draws one frame, after everything that can change it: timers, layout, and the frames' own updates.
 void OnDraw(const EvtDispatchInfo& info, const void*) {
     if (s_system.tick.smoothed <= 0)
         return;
@@ -87,7 +87,9 @@ void OnDraw(const EvtDispatchInfo& info, const void*) {
         s_system.undrawnSeconds += s_system.tick.smoothed;
         return;
     }
-    f32 seconds = s_system.undrawnSeconds ? std::exchange(s_system.undrawnSeconds, 0.0f) : s_system.tick.smoothed;
+    f32 seconds = s_system.tick.smoothed;
+    if (s_system.undrawnSeconds)
+        seconds = std::exchange(s_system.undrawnSeconds, 0.0f);     // the first frame after the screen was missing
     ASSERT(seconds >= 0);
     seconds = std::min(seconds, 1.0f);
 
@@ -130,8 +132,9 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
 
 void OnImeState(const EvtDispatchInfo& info, const void* data) {
     auto* state = static_cast<const EvtImeState*>(data);
+    constexpr u32 modeWithWindows = 3;
     // This input method opens its own windows, which have to be visible above the full screen.
-    if (state->mode == 3 && !state->word &&
+    if (state->mode == modeWithWindows && !state->word &&
         !GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE)) {
         GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE, 1);
         GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, 0);
@@ -257,6 +260,7 @@ void FrChangeFlags(CFrame& frame, u32 set, u32 clear) {
     FrMouseOnFlagsChanged(frame, changed);
 }
 
+// Destroys the frame after its children. Each message may have destroyed the frame already, so check after each one.
 void FrDestroy(CFrame& frame) {
     if (!FrIsAlive(frame) || frame.isLeavingTree)
         return;
