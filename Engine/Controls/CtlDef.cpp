@@ -23,6 +23,8 @@ HFrame FindUsableDescendant(HFrame frame, const Match& isMatch) {
     return 0;
 }
 
+// Clicks the nearest button with this style: in the dialog, then around it, up to the top-level window. Returns false
+// if there is none. A button that has just appeared isn't clicked, since the player can't have meant it.
 bool ClickButton(HFrame dialog, u32 style) {
     for (HFrame ancestor = dialog; ancestor; ancestor = FrameGetParent(ancestor)) {
         const HFrame button = FindUsableDescendant(ancestor, [style](HFrame frame) {
@@ -39,13 +41,21 @@ bool ClickButton(HFrame dialog, u32 style) {
     return false;
 }
 
+// Adds all edit boxes in the frame, in the order of creation. Skips hidden and disabled frames with everything in them.
+void CollectUsableEdits(HFrame frame, std::vector<HFrame>& edits) {
+    CtlForEachChild(frame, [&edits](HFrame child) {
+        if (!IsUsable(child))
+            return;
+        if (FrameHasProc(child, CtlEditProc))
+            edits.push_back(child);
+        CollectUsableEdits(child, edits);
+    });
+}
+
+// Sets the focus to the edit box after the current one, or to the first one. Returns false if there is none.
 bool FocusNextEdit(HFrame dialog, bool isBackwards) {
     std::vector<HFrame> edits;
-    FindUsableDescendant(dialog, [&edits](HFrame frame) {
-        if (FrameHasProc(frame, CtlEditProc))
-            edits.push_back(frame);
-        return false;                           // continue the search, to find all edit boxes
-    });
+    CollectUsableEdits(dialog, edits);
     if (edits.empty())
         return false;
     if (isBackwards)

@@ -20,14 +20,17 @@ public:
         switch (msg.message) {
         case FRAME_MSG_CREATE: FrameSetDoubleClicks(m_frame, FRAME_DOUBLE_CLICKS_IGNORE); break;
         case FRAME_MSG_LANGUAGE:
-            // Use a copy: a text that is decoded immediately sorts the items.
+            // Use a copy: if a text is decoded immediately, the items are sorted during this loop.
             for (Item& item : std::vector(m_items))
                 item.text.Refresh(m_frame);
             break;
         case FRAME_MSG_TEXT:
-            // The text belongs to at most one item, so the search ends at the first one that accepts it.
-            if (std::ranges::any_of(m_items, [&](Item& item) { return item.text.OnMessage(msg, a); }))
-                Sort();
+            for (Item& item : m_items) {
+                if (item.text.OnMessage(msg, a)) {
+                    Sort();
+                    break;                      // no other item has this text
+                }
+            }
             break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;

@@ -165,9 +165,9 @@ private:
     bool       m_isAtLineEnd = false;           // the caret is at the end of a line, not at the start of the next one
     u16string  m_composition;                   // what an input method is composing, displayed at the caret
     char16_t   m_highSurrogate = 0;             // the first unit of a surrogate pair that is being typed
-    u32        m_maxLength = 0;
+    u32        m_maxLength = 0;    // with the terminator; 0: no limit
     bool       m_isReadOnly = false;
-    bool       m_isPressed = false;
+    bool       m_isPressed = false;    // the left button is held
     bool       m_hasCapsTip = false;
     Vec2       m_scroll;                        // how far the text is scrolled, to the left and upwards
     FrameSize  m_size;
@@ -294,9 +294,11 @@ void CtlEdit::Wipe(u16string& text) const {
 // without splitting a surrogate pair. Returns false if there is nothing to change.
 bool CtlEdit::Replace(Range range, u16string_view replacement) {
     const size_t remainingLength = m_text.size() - (range.end - range.start);
-    const size_t freeLength = m_maxLength == 0
-                                  ? replacement.size()
-                                  : std::max<size_t>(m_maxLength - 1, remainingLength) - remainingLength;
+    size_t freeLength = replacement.size();
+    if (m_maxLength > 0) {
+        const size_t maxLength = std::max<size_t>(m_maxLength - 1, remainingLength);    // without the terminator
+        freeLength = maxLength - remainingLength;
+    }
     if (freeLength < replacement.size()) {
         const bool splitsPair = IsLowSurrogate(replacement[freeLength]) && freeLength > 0;
         replacement = replacement.substr(0, splitsPair ? freeLength - 1 : freeLength);
@@ -362,7 +364,7 @@ void CtlEdit::ChangeCompletion(bool isForward) {
         return;
     const auto isCurrent = [this](const u16string& entry) { return IsSameText(entry, m_text); };
     const size_t current = size_t(std::ranges::find_if(matches, isCurrent) - matches.begin());
-    const size_t step = isForward ? 1 : matches.size() - 1;
+    const size_t step = isForward ? 1 : matches.size() - 1;    // the last step of a cycle leads to the previous entry
     const size_t next = current == matches.size() ? 0 : (current + step) % matches.size();
     m_text = matches[next];
     m_anchor = typed.size();
@@ -371,6 +373,7 @@ void CtlEdit::ChangeCompletion(bool isForward) {
     FrameNotifyParent(m_frame, CTL_EDIT_NOTIFY_CHANGED);
 }
 
+// Inserts a character that the player has typed. Characters beyond 0xFFFF arrive as two units.
 void CtlEdit::OnChar(const FrameKeyMsg& key) {
     constexpr char16_t deleteCharacter = 127;
     const char16_t character = char16_t(key.code);
@@ -384,9 +387,11 @@ void CtlEdit::OnChar(const FrameKeyMsg& key) {
         Insert({&character, 1});
 }
 
+// Returns false if the box has no use for the key.
 bool CtlEdit::OnKeyDown(const FrameKeyMsg& key) {
     const bool isControlHeld = key.modifiers & EvtModControl || EvtIsKeyDown(KEY_RIGHT_CONTROL);
     const bool isSelecting = key.modifiers & EvtModShift;
+    // Without Shift, the left and right keys move the caret to that end of the selection.
     const bool endsSelection = HasSelection() && !isSelecting && !isControlHeld;
     const Range selection = GetSelection();
     const size_t previous = isControlHeld ? PreviousWord(m_text, m_caret) : PreviousCharacter(m_text, m_caret);
@@ -428,7 +433,8 @@ bool CtlEdit::OnKeyDown(const FrameKeyMsg& key) {
 // keyboard has them.
 bool CtlEdit::HandleShortcut(const FrameKeyMsg& key) {
     const char16_t letter = OsInputKeyToChar(key.code);
-    switch (letter >= u'A' && letter <= u'Z' ? letter : key.code - EvtKeyA + 'A') {
+    const bool isLatin = letter >= u'A' && letter <= u'Z';
+    switch (isLatin ? letter : key.code - EvtKeyA + 'A') {
     case 'A':
         m_anchor = 0;
         m_caret = m_text.size();
@@ -555,6 +561,7 @@ std::vector<CtlEdit::Line> CtlEdit::GetLines(const u16string& shown) const {
     return lines;
 }
 
+// Returns the last line that doesn't begin after the index.
 size_t CtlEdit::FindLine(const std::vector<Line>& lines, size_t index) const {
     size_t line = lines.size() - 1;
     while (line > 0 && lines[line].start > index)
@@ -682,12 +689,15 @@ void CtlEdit::DrawRange(const u16string& shown, const std::vector<Line>& lines, 
 }
 
 void CtlEdit::DrawMarksAndSelection(const u16string& shown, const std::vector<Line>& lines) const {
-    for (size_t i = 0; i < std::min(m_marks.size(), m_text.size()); ++i) {
-        const size_t start = i;
-        while (i < m_marks.size() && m_marks[i])
-            ++i;
-        if (i > start)
-            DrawRange(shown, lines, {start, std::min(i, m_text.size())}, CTL_EDIT_PART_MARK);
+    // Draw each series of marked characters as one range.
+    const size_t count = std::min(m_marks.size(), m_text.size());
+    for (size_t start = 0; start < count; ++start) {
+        size_t end = start;
+        while (end < count && m_marks[end])
+            ++end;
+        if (end > start)
+            DrawRange(shown, lines, {start, end}, CTL_EDIT_PART_MARK);
+        start = end;
     }
     DrawRange(shown, lines, GetVisibleSelection(), CTL_EDIT_PART_SELECTION);
 }
@@ -718,6 +728,8 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
     }
 }
 
+// Draws the text line by line, with the selected part in another state, then the hint and the line below the
+// composition.
 void CtlEdit::DrawText(const FrameMsg& msg, const FrameContentMsg& content, const u16string& shown,
                        const std::vector<Line>& lines) const {
     const f32 height = FrameGetFontHeight(m_frame);

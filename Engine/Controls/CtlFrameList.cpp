@@ -58,15 +58,17 @@ public:
     }
 
 protected:
-    // Returns 0 if there is no such item. `reference` is only used for CTL_NEXT and CTL_PREVIOUS.
+    // Returns the first or last item, or the one next to `reference`. Returns 0 if there is none.
     HFrame FindAdjacent(CtlAdjacent mode, HFrame reference, bool onlyShown) const {
         std::vector<HFrame> items = m_items;
         if (mode == CTL_PREVIOUS || mode == CTL_LAST)
             std::ranges::reverse(items);
+        // The search begins at the first item, or after the reference.
         auto found = items.begin();
         if (mode == CTL_NEXT || mode == CTL_PREVIOUS) {
             found = std::ranges::find(items, reference);
-            found += found != items.end();
+            if (found != items.end())
+                ++found;
         }
         found = std::find_if(found, items.end(), [onlyShown](HFrame item) { return !onlyShown || FrameIsShown(item); });
         return found == items.end() ? 0 : *found;
@@ -144,8 +146,11 @@ private:
     }
 
     bool GetAdjacent(const CtlFrameListAdjacent& query, bool onlyShown) const {
+        // Several items can have the same id. `query.frame` can say which of them is the reference.
         HFrame reference = query.frame ? *query.frame : 0;
-        if (std::ranges::find(m_items, reference) == m_items.end() || FrameGetChildId(reference) != query.reference)
+        const bool isReference =
+            std::ranges::find(m_items, reference) != m_items.end() && FrameGetChildId(reference) == query.reference;
+        if (!isReference)
             reference = FindItem(query.reference);
         const HFrame item = FindAdjacent(query.mode, reference, onlyShown);
         if (item && query.frame)

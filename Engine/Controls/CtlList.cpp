@@ -209,6 +209,7 @@ private:
             FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_CHOSEN, value);
     }
 
+    // Returns false if the list has no use for the key.
     bool OnKeyDown(u32 key) {
         const s32 page = std::max(s32(m_size.height / GetMetrics().entryHeight) - 1, 1);
         s32 target, direction;                  // where the search for an enabled entry begins, and where it goes
@@ -231,10 +232,10 @@ private:
         return true;
     }
 
-    // Selects the next entry that begins with the letter.
+    // Selects the next entry that begins with the letter. The search continues at the first entry after the last one.
     void SelectByLetter(char16_t letter) {
         for (s32 i = 1; i <= Count(); ++i) {
-            const s32 index = (m_selected + i + Count()) % Count();
+            const s32 index = (m_selected + i) % Count();
             const Entry& entry = m_entries[size_t(index)];
             if (!entry.isDisabled && !entry.text.Text().empty() &&
                 StrCharToLowerW(entry.text.Text()[0]) == StrCharToLowerW(letter)) {
@@ -264,6 +265,7 @@ private:
         if (m_selected < 0)
             return;
         const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height;
+        // The entry is completely visible at all scroll positions between these two.
         const f32 minScroll = top + height - m_size.height, maxScroll = std::max(top, minScroll);
         ScrollTo(std::clamp(m_scroll, std::max(minScroll, 0.0f), maxScroll));
         // If the list is the content of a view, the view has to scroll. It is the parent of the list's parent.

@@ -115,6 +115,7 @@ private:
         if (entry.procedure)
             page = FrameCreate(m_area, entry.style | FRAME_STYLE_FILL | (isFirst ? 0 : u32(FRAME_STYLE_HIDDEN)),
                                entry.key, entry.procedure, entry.param);
+        // Find the entry again, because the page's procedure may have added other pages.
         std::ranges::find(m_pages, entry.key, &Page::key)->frame = page;
         UpdateLayout();
         return page;

@@ -103,6 +103,7 @@ private:
         return track.start + PositionToOffset(m_position, m_range, GetThumbTravel(track));
     }
 
+    // Returns the part of the bar at a point. The two halves of a spinner are its arrows.
     s32 FindPart(FramePoint point) const {
         const Track track = GetTrack();
         const f32 offset = GetOffset(point);
@@ -209,7 +210,7 @@ private:
     bool       m_isSpinner;
     CtlRange   m_range;
     s32        m_position = 0;
-    s32        m_pressed = 0;
+    s32        m_pressed = 0;    // a part, 0: none
     u32        m_notification = 0;              // sent when the mouse button was pressed
     s32        m_wheelRemainder = 0;            // less than a notch, from previous events
     bool       m_isInside = false;              // the pointer is on the bar, while a button is held

@@ -151,6 +151,7 @@ private:
         FrameUpdateSize(m_frame);
     }
 
+    // The owner may rewrite the text before it is displayed.
     void OnTextDecoded() {
         u16string text = m_caption.Text();
         if (m_isRewritable) {
@@ -193,6 +194,7 @@ private:
         return text;
     }
 
+    // Notifies the owner of all links with their texts.
     void ReportLinks() {
         std::vector<u16string> texts;
         std::vector<u32> ids;
@@ -202,6 +204,7 @@ private:
             ids.push_back(run.link);
             texts.emplace_back(runText);
         });
+        // The links refer to the texts, which don't move any more.
         std::vector<CtlTextMlLink> links;
         for (size_t i = 0; i < ids.size(); ++i)
             links.push_back({ids[i], texts[i].c_str()});
@@ -243,6 +246,7 @@ private:
         return pieces;
     }
 
+    // Divides a line into pieces, one for each run of the markup.
     void SplitLine(const CtlMarkupBlock& block, const FrameTextLine& line, std::vector<Piece>& pieces) const {
         const size_t start = size_t(line.text - block.text.c_str()), end = start + line.drawn;
         f32 x = line.rect.left;
@@ -262,6 +266,7 @@ private:
         }
     }
 
+    // Places the pieces, and creates a frame for each piece of a link.
     void Layout(FrameSize size) {
         FrameSize textSize;
         m_pieces = Arrange(size.width, textSize);

@@ -90,6 +90,7 @@ public:
         case CTL_VIEW_IS_ACTIVE: return CtlAnswer(b, m_isActive);
         case CTL_VIEW_QUERY_BAR: return 0;
         }
+        // All other messages are for the content.
         if (msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL && m_content) {
             if (msg.message == CTL_TEXT_ML_SET && IsNewText(a.Ptr<char16_t>()))
                 m_axes[VERT].position = m_axes[HORZ].position = 0;
@@ -152,6 +153,7 @@ private:
         return m_axes[axis].bar;
     }
 
+    // Divides the view between the content, the extra frame above it, and the scroll bars.
     void Layout(FrameSize size) {
         if (!m_content)
             return;
@@ -164,9 +166,11 @@ private:
         }
         m_axes[VERT].hasBar = m_axes[HORZ].hasBar = false;
         // A bar takes space from the content, which may then need the other bar, too.
-        do
+        bool hasAddedBar;
+        do {
             MeasureContent(available.Size());
-        while (AddBarIfNeeded(VERT, available) || AddBarIfNeeded(HORZ, available));
+            hasAddedBar = AddBarIfNeeded(VERT, available) || AddBarIfNeeded(HORZ, available);
+        } while (hasAddedBar);
         FrameSetRect(m_clip, available.Corner(), available.Size());
         PlaceBar(VERT, m_isChat ? FrameRect{0, available.bottom, chatMargin, available.top}
                                 : FrameRect{available.right, available.bottom, size.width, available.top});
@@ -188,7 +192,8 @@ private:
         m_axes[VERT].contentSize = canScrollVert ? std::max(desired.height, view.height) : view.height;
     }
 
-    // Returns true if the content needs a bar on this axis that it doesn't have yet.
+    // Adds the bar of this axis if the content needs it and doesn't have it yet. Returns true if so; `available` is
+    // then smaller.
     bool AddBarIfNeeded(u32 axis, FrameRect& available) {
         if (!m_isActive || m_axes[axis].hasBar || m_axes[axis].GetMaxPosition() == 0)
             return false;
@@ -208,6 +213,7 @@ private:
         FrameSetRect(m_axes[axis].bar, rect.Corner(), rect.Size());
     }
 
+    // Moves the content to the scroll position of each axis, and updates the bars.
     void PlaceContent() {
         for (Axis& axis : m_axes) {
             axis.position = std::clamp(axis.position, 0, axis.GetMaxPosition());

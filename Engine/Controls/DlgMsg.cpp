@@ -8,6 +8,7 @@
 #include "Engine/Frame/FrInput.h"
 
 #include <algorithm>
+#include <ranges>
 
 static HandlePtr<HFrameImageList> s_icons;
 
@@ -53,14 +54,9 @@ public:
             break;
         case FRAME_MSG_CHAR: m_hasTyped |= !a.Ref<FrameKeyMsg>().repeat && a.Ref<FrameKeyMsg>().code >= ' '; break;
         case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<FrameNotify>()); return 0;
-        case FRAME_MSG_CLIENT_SIZE: {
-            FrameSize ignored;
-            Arrange({0, 0, a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}, true, ignored);
-            break;
-        }
+        case FRAME_MSG_CLIENT_SIZE: Arrange(a.Ref<FrameClientSizeMsg>().Size(), PLACE); break;
         case FRAME_MSG_MEASURE:
-            Arrange({0, 0, a.Ref<FrameMeasureMsg>().width, a.Ref<FrameMeasureMsg>().height}, false,
-                    *a.Ref<FrameMeasureMsg>().size);
+            *a.Ref<FrameMeasureMsg>().size = Arrange(a.Ref<FrameMeasureMsg>().Available(), MEASURE);
             return 0;
         case DLG_MSG_QUERY_PROCS: return 0;
         case DLG_MSG_IS_CHECKED: {
@@ -85,6 +81,7 @@ public:
 
 private:
     static constexpr f32 GAP = 8, ICON_SIZE = 64, MIN_BUTTON_WIDTH = 100, MAX_TEXT_WIDTH = 400, MAX_TEXT_HEIGHT = 300;
+    enum ArrangeMode { MEASURE, PLACE };
 
     HFrame FindChild(u32 id) const { return FrameGetChild(m_frame, id); }
 
@@ -171,48 +168,56 @@ private:
             FrameRegisterHotkey(m_frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     }
 
-    bool OnKeyDown(u32 key) {
-        // Clicks the first of these buttons that exists, if the player has had time to read the text. Returns false if
-        // there is none.
-        const auto clickFirst = [this](std::initializer_list<u32> children) {
-            if (!FrameWasShownLongEnough(m_frame))
-                return true;
-            for (u32 child : children) {
-                if (!FindChild(child))
-                    continue;
-                FrameSendMessage(FindChild(child), CTL_BTN_CLICK);
+    // Clicks the first of these buttons that exists. Returns false if there is none. Does nothing if the player hasn't
+    // had time to read the text.
+    bool ClickFirst(std::initializer_list<u32> children) const {
+        if (!FrameWasShownLongEnough(m_frame))
+            return true;
+        for (u32 child : children) {
+            if (const HFrame button = FindChild(child)) {
+                FrameSendMessage(button, CTL_BTN_CLICK);
                 return true;
             }
-            return false;
-        };
-        if (key == EvtKeyEnter || key == EvtKeyKeypadEnter)
-            return m_hasTyped || clickFirst({DLG_MSG_YES, DLG_MSG_OK});
-        return key == EvtKeyEscape && clickFirst({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
+        }
+        return false;
     }
 
-    // Places the icon next to the text, the check box below them, and the buttons at the lower right. Without
-    // `isPlacing`, only calculates the size.
-    void Arrange(FrameRect available, bool isPlacing, FrameSize& totalSize) const {
-        const auto place = [isPlacing](HFrame frame, FramePoint position, FrameSize size) {
-            if (isPlacing)
-                FrameSetRect(frame, position, size);
-        };
-        f32 right = available.right, buttonsHeight = 0;
-        for (size_t i = std::size(BUTTONS); i-- > 0;) {
-            const HFrame button = FindChild(BUTTONS[i].child);
+    bool OnKeyDown(u32 key) const {
+        if (key == EvtKeyEnter || key == EvtKeyKeypadEnter)
+            return m_hasTyped || ClickFirst({DLG_MSG_YES, DLG_MSG_OK});
+        return key == EvtKeyEscape && ClickFirst({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
+    }
+
+    static void PlaceChild(HFrame child, FramePoint position, FrameSize size, ArrangeMode mode) {
+        if (mode == PLACE)
+            FrameSetRect(child, position, size);
+    }
+
+    // Arranges the buttons at the lower right. Returns their total size, including the gap above them.
+    FrameSize ArrangeButtons(f32 availableWidth, ArrangeMode mode) const {
+        f32 right = availableWidth, height = 0;
+        for (const auto& entry : std::views::reverse(BUTTONS)) {
+            const HFrame button = FindChild(entry.child);
             if (!button)
                 continue;
             FrameSize size = FrameGetDesiredSize(button, {0, 0});
             size.width = std::max(size.width, MIN_BUTTON_WIDTH);
             right -= size.width;
-            place(button, {right, 0}, size);
+            PlaceChild(button, {right, 0}, size, mode);
             right -= GAP;
-            buttonsHeight = std::max(buttonsHeight, size.height + GAP);
+            height = std::max(height, size.height + GAP);
         }
-        f32 bottom = buttonsHeight, checkWidth = 0;
+        return {availableWidth - right - GAP, height};
+    }
+
+    // Arranges the icon next to the text, the check box below them, and the buttons below that. Returns the size that
+    // the box needs.
+    FrameSize Arrange(FrameSize available, ArrangeMode mode) const {
+        const FrameSize buttons = ArrangeButtons(available.width, mode);
+        f32 bottom = buttons.height, checkWidth = 0;
         if (const HFrame check = FindChild(DLG_MSG_CHECK)) {
             const FrameSize size = FrameGetDesiredSize(check, {0, 0});
-            place(check, {0, bottom}, size);
+            PlaceChild(check, {0, bottom}, size, mode);
             bottom += size.height + GAP;
             checkWidth = size.width;
         }
@@ -221,14 +226,15 @@ private:
         FrameSize textSize = text ? FrameGetDesiredSize(text, {MAX_TEXT_WIDTH, 0}) : FrameSize{};
         textSize = {std::min(textSize.width, MAX_TEXT_WIDTH), std::min(textSize.height, MAX_TEXT_HEIGHT)};
         if (icon)
-            place(icon, {0, available.top - ICON_SIZE}, {ICON_SIZE, ICON_SIZE});
+            PlaceChild(icon, {0, available.height - ICON_SIZE}, {ICON_SIZE, ICON_SIZE}, mode);
         // Centre a short text vertically on the icon.
         const f32 textMargin = icon ? std::max(ICON_SIZE - textSize.height, 0.0f) / 2 : 0;
+        const FrameSize textSpace{std::max(available.width - left, 0.0f),
+                                  std::max(available.height - bottom - textMargin, 0.0f)};
         if (text)
-            place(text, {left, bottom},
-                  {std::max(available.right - left, 0.0f), std::max(available.top - bottom - textMargin, 0.0f)});
-        totalSize = {std::max({left + textSize.width, available.right - right - GAP, checkWidth}),
-                     bottom + std::max(textSize.height, icon ? ICON_SIZE : 0)};
+            PlaceChild(text, {left, bottom}, textSpace, mode);
+        return {std::max({left + textSize.width, buttons.width, checkWidth}),
+                bottom + std::max(textSize.height, icon ? ICON_SIZE : 0)};
     }
 
     HFrame         m_frame;

@@ -207,7 +207,7 @@ const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber 
             continue;
         }
         const char16_t* mapped = map(reader.number);
-        const u32 firstKind = mapped ? u32(TextCoded1) : u32(TextStr1);
+        const u32 firstKind = mapped ? u32(TextCoded1) : u32(TextStr1);     // without a text, insert an empty one
         result.Add(char16_t(WORD_VALUE_BASE + firstKind + reader.kind - first));
         if (mapped)
             AddWords(result, mapped);

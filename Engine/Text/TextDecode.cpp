@@ -48,6 +48,7 @@ private:
             AddText(reader);
     }
 
+    // Adds a text from the string files. Its values are converted first, and removed after they have been inserted.
     void AddText(TextReader& reader) {
         const u32 id = reader.id;
         const u64 key = reader.key;
@@ -76,8 +77,8 @@ private:
         } else if (part == TextReader::String) {
             Add(reader.characters.data(), reader.characters.size());
         } else {
-            while ((part = reader.Next()) != TextReader::EndNested)
-                AddItem(part, reader);
+            for (TextReader::Part item = reader.Next(); item != TextReader::EndNested; item = reader.Next())
+                AddItem(item, reader);
         }
     }
 
@@ -141,6 +142,7 @@ private:
         return 0;
     }
 
+    // Copies a part of m_text to its end. Reserves the memory first, so that the source doesn't move.
     void AddCopy(Value value) {
         m_text.Reserve(m_text.Count() + value.end - value.begin);
         Add(m_text.Data() + value.begin, value.end - value.begin);

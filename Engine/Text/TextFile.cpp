@@ -15,8 +15,10 @@ std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 lan
     std::vector<std::span<const u8>> entries(count);
     for (u32 i = 0; i < count && !data.empty(); ++i) {
         const u32 size = data.size() < TextEntryHeader ? 0 : ReadU16(data, 0);
-        if (size < TextEntryHeader || size > data.size() || data[BITS_OFFSET] > 16 ||
-            (data[BITS_OFFSET] == 0 && size > TextEntryHeader)) {
+        const bool hasValidSize = size >= TextEntryHeader && size <= data.size();
+        const u32 bits = hasValidSize ? data[BITS_OFFSET] : 0;
+        const bool hasValidBits = bits <= 16 && (bits > 0 || size == TextEntryHeader);
+        if (!hasValidSize || !hasValidBits) {
             LogPrintf(LOG_ERROR, "Invalid text string file data at language %u string %u", language, firstId + i);
             break;
         }
@@ -140,6 +142,7 @@ static bool IsPollDue(u32 previousMs, u32 waitedMs) {
     return previousMs == 0 || previousMs / intervalMs != waitedMs / intervalMs;
 }
 
+// Continues to load a file. Returns true if it is complete now.
 bool TextFiles::Poll(File& file, u32 elapsedMs) {
     const u32 previousMs = file.waitedMs;
     file.waitedMs += elapsedMs;

@@ -86,6 +86,8 @@ public:
 
 private:
     void Split(u16string_view text);
+    void SplitOffTag(u16string_view& text);
+    void SplitOffMarkup(u16string_view& text);
     void AddRun(Run::Type type, u16string_view& text, size_t length);
     void AddTag(u16string_view& text, size_t length);
     void AddUnescaped(u16string_view text);
@@ -213,32 +215,44 @@ void Renderer::Render(u16string_view text) {
     }
 }
 
+// Divides the text into runs.
 void Renderer::Split(u16string_view text) {
     m_text = text;
     while (!text.empty()) {
         const char16_t c = text[0];
-        if (c == u'[' || c == u'<') {
-            // The bracket may not be closed within its literal item. Then "<" is a plain character, such as in a
-            // player's "<3". After "[", the rest of the item is copied as it is.
-            const bool isTag = c == u'[';
-            static constexpr char16_t tagEnds[] = {u']', TERM_NESTED, 0}, markupEnds[] = {u'>', TERM_NESTED, u'<', 0};
-            const char16_t* ends = isTag ? tagEnds : markupEnds;
-            const size_t end = std::min(text.find_first_of(ends, 1), text.size());
-            const bool isClosed = end < text.size() && text[end] == ends[0];
-            if (isClosed && isTag)
-                AddTag(text, end + 1);
-            else if (isClosed)
-                AddRun(Run::MarkupRun, text, end + 1);
-            else
-                AddRun(Run::MarkupRun, text, isTag ? end : 1);
-        } else if (c == u'\\' && text.size() > 1 && text[1] != TERM_NESTED) {
+        const bool isEscape = c == u'\\' && text.size() > 1 && text[1] != TERM_NESTED;
+        if (c == u'[')
+            SplitOffTag(text);
+        else if (c == u'<')
+            SplitOffMarkup(text);
+        else if (isEscape)
             AddRun(Run::SeparatorRun, text, 2);
-        } else {
+        else
             AddRun(IsWordChar(c) ? Run::WordRun : Run::SeparatorRun, text, 1);
-        }
     }
 }
 
+// Adds the tag at the start of the text. If it isn't closed within its literal item, the item is copied as it is.
+void Renderer::SplitOffTag(u16string_view& text) {
+    static constexpr char16_t ends[] = {u']', TERM_NESTED, 0};
+    const size_t end = std::min(text.find_first_of(ends, 1), text.size());
+    const bool isClosed = end < text.size() && text[end] == u']';
+    if (isClosed)
+        AddTag(text, end + 1);
+    else
+        AddRun(Run::MarkupRun, text, end);
+}
+
+// Adds the markup at the start of the text. If it isn't closed, "<" is a plain character, such as in a player's "<3".
+void Renderer::SplitOffMarkup(u16string_view& text) {
+    static constexpr char16_t ends[] = {u'>', u'<', TERM_NESTED, 0};
+    const size_t end = text.find_first_of(ends, 1);
+    const bool isClosed = end != text.npos && text[end] == u'>';
+    AddRun(Run::MarkupRun, text, isClosed ? end + 1 : 1);
+}
+
+// Moves the first characters of the text to a run. Tags have a run each; other characters extend the last run if it has
+// the same type.
 void Renderer::AddRun(Run::Type type, u16string_view& text, size_t length) {
     if (m_runs.empty() || m_runs.back().type != type || type == Run::TagRun)
         m_runs.push_back({type, text.substr(0, length)});
@@ -261,6 +275,8 @@ static u16string_view GetTagForm(u16string_view tag) {
     return tag.substr(first, std::max(first, last) - first);
 }
 
+// Finds the meaning of the tag at the start of the text. Texts that aren't translated have English tags. An unknown tag
+// is logged and displayed.
 void Renderer::AddTag(u16string_view& text, size_t length) {
     const u16string_view tagText = text.substr(0, length);
     const Position position = m_isInWord ? Position::FollowsWord : Position::StartsWord;
@@ -327,6 +343,7 @@ NounProperty Renderer::GetPhraseGender(size_t articleIndex) const {
     return Neuter;
 }
 
+// The first property that decides wins. A number only decides if no word is between it and the article.
 bool Renderer::IsPhrasePlural(size_t articleIndex) const {
     bool isAfterWord = false;
     for (const Run& run : GetPhrase(articleIndex)) {
@@ -358,6 +375,7 @@ NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     return NounProperty(isPlural && form < MasculinePlural ? form + MasculinePlural : form);
 }
 
+// Returns true if the noun before this tag is in the plural, or a number other than 1 is before it.
 bool Renderer::FollowsPlural(size_t index) const {
     while (index-- > 0) {
         const Run& run = m_runs[index];
@@ -384,7 +402,7 @@ Renderer::Letters Renderer::GetNextWord(size_t index) const {
     return letters;
 }
 
-// Separates groups of three digits.
+// Separates groups of three digits, unless the number identifies something.
 void Renderer::WriteSeparator(size_t index, const Tag&) {
     for (size_t i = index; i-- > 0;) {
         if (m_runs[i].Has(WithoutSeparator))
@@ -431,8 +449,10 @@ void Renderer::WriteEnglishAn(size_t index, const Tag&) {
     const auto word = GetNextWord(index);
     if (PhraseHas(index, Proper) || PhraseHas(index, WithoutArticle))
         AddArticle(index, u"");
+    else if (word[0] == 0)
+        Add(u"a(n)");
     else
-        Add(word[0] == 0 ? u"a(n)" : BeginsWithEnglishVowel(word) ? u"an" : u"a");
+        Add(BeginsWithEnglishVowel(word) ? u"an" : u"a");
 }
 
 void Renderer::WriteFrenchUn(size_t index, const Tag& tag) {
@@ -535,30 +555,39 @@ void Renderer::WriteSpanishArticle(size_t index, const Tag& tag) {
     AddArticle(index, PhraseHas(index, WithoutArticle) ? u"" : forms[row][GetPhraseForm(index)]);
 }
 
-// The form depends on whether the preceding word ends with a consonant. Digits count as they are spoken. After a final
-// "l", the particle in the last row of `forms` has the same form as after a vowel.
+enum KoreanEnding { AfterConsonant, AfterVowel, UnknownEnding };
+
+// Returns how a word with this last character ends. Digits count as they are spoken.
+static KoreanEnding GetKoreanEnding(char16_t lastCharacter, bool countsLAsVowel) {
+    constexpr char16_t firstSyllable = 0xAC00, lastSyllable = 0xD7A3;
+    // Syllables are ordered by their final consonant, starting with none.
+    constexpr u32 finalConsonants = 28, finalL = 8;
+    if (IsDigit(lastCharacter)) {
+        const u16string_view vowelDigits = countsLAsVowel ? u"1245789" : u"2459";
+        return IsOneOf(lastCharacter, vowelDigits) ? AfterVowel : AfterConsonant;
+    }
+    if (lastCharacter < firstSyllable || lastCharacter > lastSyllable)
+        return UnknownEnding;
+    const u32 finalConsonant = (lastCharacter - firstSyllable) % finalConsonants;
+    const bool endsWithVowel = finalConsonant == 0 || (countsLAsVowel && finalConsonant == finalL);
+    return endsWithVowel ? AfterVowel : AfterConsonant;
+}
+
+// The form depends on whether the preceding word ends with a consonant. After a final "l", the particle in the last row
+// of `forms` has the same form as after a vowel.
 void Renderer::WriteKoreanParticle(size_t index, const Tag& tag) {
-    static constexpr u16string_view forms[][3] = {
+    static constexpr u16string_view forms[][3] = {      // the columns are KoreanEnding
         {u"이", u"가", u"이(가)"},
         {u"은", u"는", u"은(는)"},
         {u"을", u"를", u"을(를)"},
         {u"과", u"와", u"과(와)"},
         {u"으로", u"로", u"(으)로"},
     };
-    enum { AfterConsonant, AfterVowel, Unknown } ending = Unknown;
-    constexpr char16_t firstSyllable = 0xAC00, lastSyllable = 0xD7A3;
-    // Syllables are ordered by their final consonant, starting with none.
-    constexpr u32 finalConsonants = 28, finalL = 8;
     const bool countsLAsVowel = tag.value == std::size(forms) - 1;
     while (index > 0 && m_runs[index - 1].type != Run::WordRun)
         --index;
     const char16_t lastCharacter = index > 0 ? m_runs[index - 1].text.back() : u'\0';
-    const u32 finalConsonant = (lastCharacter - firstSyllable) % finalConsonants;
-    if (lastCharacter >= firstSyllable && lastCharacter <= lastSyllable)
-        ending = finalConsonant == 0 || (countsLAsVowel && finalConsonant == finalL) ? AfterVowel : AfterConsonant;
-    else if (IsDigit(lastCharacter))
-        ending = IsOneOf(lastCharacter, countsLAsVowel ? u"1245789" : u"2459") ? AfterVowel : AfterConsonant;
-    Add(forms[tag.value][ending]);
+    Add(forms[tag.value][GetKoreanEnding(lastCharacter, countsLAsVowel)]);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Tests/Engine/Controls/ControlTest.h"
 
+// Notifications: 6 click, 7 checked, 8 unchecked. Text buttons: 6 click, 8 the text is displayed.
 struct CtlBtnTest : ControlTest {};
 
 TEST_F(CtlBtnTest, ClickNeedsPressAndReleaseInside) {

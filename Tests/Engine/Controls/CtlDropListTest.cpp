@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Engine/Controls/ControlTest.h"
 
+// Notifications: 6 an item was chosen (its index), 8 the list is about to open.
 struct CtlDropListTest : ControlTest {
     s32 GetSelected(HFrame list) { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 };
@@ -197,6 +198,7 @@ TEST_F(CtlDropListTest, OpenListCanBeSearchedByTyping) {
     EXPECT_EQ(s_commands, "65 ") << "closed again";
 }
 
+// Notifications of the list: 17 an entry was selected, 18 it was chosen (its value).
 TEST_F(CtlDropListTest, ListIsNavigatedByKeyboard) {
     const HFrame list = Create(1, CtlListProc, 0, {0, 0}, {80, 32});
     stage.Do([&] {

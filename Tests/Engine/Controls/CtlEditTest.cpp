@@ -10,6 +10,7 @@
 
 using std::u16string;
 
+// Notifications: 6 the text has changed, 7 focus, 8 focus lost, 9 Enter, 10 Escape, 11 Tab.
 struct CtlEditTest : ControlTest {
     // Creates a box for 10 characters at (0, 0), which has the focus.
     HFrame CreateFocused(u32 style = 0, FrameArg param = {}) {
@@ -173,8 +174,8 @@ static std::vector<DrawnPart> GetDrawnParts() {
     return parts;
 }
 
-// However a line ends, the caret stays in the line that is clicked or navigated to.
-TEST_F(CtlEditTest, CaretStaysInItsLine) {
+// However a line ends, the caret stays on the line that is clicked or navigated to.
+TEST_F(CtlEditTest, CaretStaysOnItsLine) {
     constexpr f32 width = 70, height = 320, lineHeight = 16, characterWidth = 7;
     const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {width, height});
     stage.Do([&] { FrameSetFocus(edit); });

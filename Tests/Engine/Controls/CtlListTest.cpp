@@ -22,6 +22,7 @@ std::string TakeSelectionLog() { return std::exchange(s_selectionLog, {}); }
 
 bool ComesAfter(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }
 
+// Notifications: 7 an item was deselected, 8 selected (its id).
 struct CtlListTest : ControlTest {
     CtlListTest() { s_selectionLog.clear(); }
 
@@ -125,34 +126,34 @@ TEST_F(CtlListTest, ViewScrollsContentThatDoesNotFit) {
         return std::vector<s32>{scroll.position, scroll.minimum, scroll.maximum, scroll.page};
     };
     // Returns y, the width and the height of the content.
-    const auto getContentPlace = [&] {
+    const auto getContentBounds = [&] {
         FrameGeometry content;
         stage.Do([&] { content = FrameGetGeometry(CtlViewGetContent(view)); });
         return std::vector<s32>{s32(content.position.y), s32(content.size.width), s32(content.size.height)};
     };
     AddItems(view, {1, 2});
-    EXPECT_EQ(getContentPlace(), (std::vector<s32>{0, 100, 50})) << "no bar";
+    EXPECT_EQ(getContentBounds(), (std::vector<s32>{0, 100, 50})) << "no bar";
     AddItems(view, {3, 4, 5});
     EXPECT_EQ(getScroll(), (std::vector<s32>{0, 0, 99, 50}));
-    EXPECT_EQ(getContentPlace(), (std::vector<s32>{-50, 84, 100}));
+    EXPECT_EQ(getContentBounds(), (std::vector<s32>{-50, 84, 100}));
 
     Send(view, CTL_VIEW_SET_STEP, 15);
     stage.Move(10, 25);
     stage.Run();
     stage.Wheel(-120);
     stage.Run();
-    EXPECT_EQ(getContentPlace()[0], -35);
+    EXPECT_EQ(getContentBounds()[0], -35);
     stage.Click(92, 5);
-    EXPECT_EQ(getContentPlace()[0], -20) << "the lower arrow";
+    EXPECT_EQ(getContentBounds()[0], -20) << "the lower arrow";
     Send(view, CTL_VIEW_SET_VERT_POS, 5000);
     EXPECT_EQ(getScroll()[0], 50);
     Send(view, CTL_VIEW_SET_ACTIVE, 0);
     stage.Wheel(120);
     stage.Run();
-    EXPECT_EQ(getContentPlace(), (std::vector<s32>{0, 100, 100})) << "passive: no bar and no wheel";
+    EXPECT_EQ(getContentBounds(), (std::vector<s32>{0, 100, 100})) << "passive: no bar and no wheel";
     Send(view, CTL_FRAME_LIST_CLEAR);
     stage.Run();
-    EXPECT_EQ(getContentPlace(), (std::vector<s32>{0, 100, 50}));
+    EXPECT_EQ(getContentBounds(), (std::vector<s32>{0, 100, 50}));
 }
 
 TEST_F(CtlListTest, SelectedItemStaysVisibleUntilPlayerScrolls) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+// Notifications of scroll bars: 6 forward, 7 back, 8 a page forward, 9 a page back, 10 the thumb was dragged (position).
 struct CtlScrollTest : ControlTest {};
 
 // The bar is 116 high: two arrows of 16, and a track of 84, on which the thumb of 16 can move by 68.
@@ -157,6 +158,7 @@ TEST_F(CtlScrollTest, HiddenHeaderTakesNoSpace) {
     }
 }
 
+// Notifications of sliders: 7 the thumb has moved, 8 it was released (position).
 TEST_F(CtlScrollTest, SliderFollowsPointer) {
     const HFrame slider = Create(1, CtlSliderProc, 0, {0, 0}, {132, 32});
     const CtlRange range{10, 20};

@@ -42,7 +42,8 @@ TEST_F(CtlTextMlTest, ParsesMarkup) {
     }
 }
 
-// The recorder's characters are 7 wide, and its lines are 16 apart.
+// The recorder's characters are 7 wide, and its lines are 16 apart. Notifications: 7 a link was clicked (its number),
+// 9 the text is displayed.
 TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
     const HFrame text =
         Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, TextEncodePlain(u"see <a=12>the long way</a> home"));
@@ -64,6 +65,7 @@ TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
     });
 }
 
+// Notifications of message boxes: 7 Cancel, 9 No, 10 OK, 11 Yes.
 TEST_F(CtlTextMlTest, MessageBoxNotifiesAnswerAndCloses) {
     HFrame box =
         Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, TextEncodePlain(u"Leave?"));

@@ -151,7 +151,9 @@ TEST(Evt, PostedDataOfAnySizeArrivesComplete) {
 }
 
 TEST(Evt, WindowInputIsTranslatedToEvents) {
-    static std::string s_events;                    // the type of each event, and its fields in brackets
+    // The type of each event, and its fields in brackets. Types: 5 cursor, 20 key down, 21 key up, 23 relative motion,
+    // 24 button down, 26 mouse move, 27 button up, 28 wheel.
+    static std::string s_events;
     Stage stage({.width = 100, .height = 200, .frames = false, .start = [] {
         auto logEvent = [](const EvtDispatchInfo& info, const void* data) {
             char text[100];
@@ -271,10 +273,12 @@ TEST(Evt, RecordingHasDocumentedFormat) {
     EXPECT_EQ(build, ProductGetBuildId());
     EXPECT_EQ(Bytes(bytes.begin(), bytes.begin() + 4), (Bytes{'r', 't', 'v', 'e'}));
     EXPECT_EQ(Bytes(bytes.begin() + 8, bytes.begin() + 11), (Bytes{0x84, 16, 0}));      // live, type 4
-    const Bytes expectedRecords = {0xA0, 1, 2, 0, 0, 3, 4, 0, 0,                        // the screen's size
-                                   0x81, 20, 0, 0, 0, 0x82, 20, 0, 0, 0, 0xA4, 0, 0, 0, 0, 0, 0, 0, 0,
-                                   0x81, 20, 0, 0, 0, 0x9E, 15, 0, 6, 0, 0, 0, 5, 0, 0, 0, 3, 0, 0, 0, 'a', 'b', 'c',
-                                   0x82, 20, 0, 0, 0, 0xA4, 0, 0, 0, 0, 0, 0, 0, 0};
+    const Bytes expectedRecords = {
+        0xA0, 1, 2, 0, 0, 3, 4, 0, 0,                                                   // the screen's size
+        0x81, 20, 0, 0, 0, 0x82, 20, 0, 0, 0, 0xA4, 0, 0, 0, 0, 0, 0, 0, 0,             // tick, draw and draw check
+        0x81, 20, 0, 0, 0,
+        0x9E, 15, 0, 6, 0, 0, 0, 5, 0, 0, 0, 3, 0, 0, 0, 'a', 'b', 'c',                 // the posted event
+        0x82, 20, 0, 0, 0, 0xA4, 0, 0, 0, 0, 0, 0, 0, 0};
     Bytes records(bytes.begin() + 27, bytes.end());
     records.resize(expectedRecords.size());
     EXPECT_EQ(records, expectedRecords);
