@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Array.h"
 #include "Engine/Graphics/GrPlain.h"
+#include "Engine/Graphics/GrStage.h"
 
 static HandlePtr<HGrMaterial> s_frameArt;
 
@@ -54,8 +55,8 @@ void CtlUpdateLayout(HFrame frame) {
 }
 
 void CtlSetFrameArt(HGrTexture texture) {
-    constexpr u32 textureFlags = 0x192;
-    s_frameArt = texture ? GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, textureFlags, GR_MATERIAL_FLAT) : nullptr;
+    constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
+    s_frameArt = texture ? GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, layerFlags, GR_MATERIAL_FLAT) : nullptr;
 }
 
 void CtlClearFrameArt() { s_frameArt.reset(); }

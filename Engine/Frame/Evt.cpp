@@ -54,7 +54,7 @@ bool IsAwaitingSignal(const EvtContext& context) {
     return context.awaitedSignal && !context.signals.Get(context.awaitedSignal);
 }
 
-// Returns the real time at which the context has to run again. An event or a timer set by other code wakes it earlier.
+// Returns the real time at which the context has to run again. Events that arrive before wake it earlier.
 u32 GetNextRunMs(const EvtContext& context) {
     u32 timerDue;
     if (context.flags & EvtContextMain)
@@ -122,6 +122,7 @@ void RunChildren(EvtContext& context) {
 // Runs a context once: delivers its events and, if it isn't ended by one of them, a draw event. Returns false if the
 // context has ended and was destroyed.
 bool Run(EvtContext& context, u32 nowMs) {
+    // Measure the time that the runs take, separately for each minute.
     if (s32(nowMs - context.minuteStartMs) > 60000) {
         context.costLastMinute = context.costThisMinute;
         context.costThisMinute = 0;
@@ -257,7 +258,8 @@ EvtContext& EvtCurrent() {
     return *context;
 }
 
-// The new table creates the context, which is the current one until this function returns.
+// PropTableCreate creates the context as a part of its table. The context is the current one until this function returns,
+// because its procedures may already run.
 EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropTable* previous = PropGetThreadTable();
     s_tableNeedsContext = true;

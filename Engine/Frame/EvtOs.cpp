@@ -87,7 +87,7 @@ void OnMouseUp(const OsInputRecord& record, EvtQueue& queue) {
     if (s_input.captured & bit) {
         s_input.captured &= ~bit;
         if (s_input.captured)
-            Append(queue, EvtTypeCursor, u32(1));
+            Append(queue, EvtTypeCursor, u32(1));   // shown once for each captured button
         else
             EvtOsEndCapture(queue);
     } else {
@@ -209,6 +209,7 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
     }
 }
 
+// Called for each event before its handlers. Updates the state that the program sees.
 void EvtOsTrackDelivered(u32 type, const void* data) {
     switch (type) {
     case EvtTypeKeyDown:

@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Frame/FrImgList.h"
 #include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 
@@ -125,11 +126,12 @@ void BuildOverlay(CFrame& frame) {
 void CreateOverlay(CFrame& frame) {
     Content& content = State();
     if (!content.overlayCount++) {
-        constexpr u32 stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0x12, sortOrder = 10;
+        constexpr u32 stageOp = GR_BLEND_BY_ALPHA, sortOrder = 10;
+        constexpr u32 layerFlags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
         HandlePtr<HGrTexture> black(GrTextureCreateSolidDefault(0xFF000000));
         HGrTexture texture = black.get();
         content.overlayMaterial.reset(
-            GrMaterialCreate(1, &texture, &stageOp, &textureFlags, nullptr, nullptr, FrMaterialFlags, sortOrder));
+            GrMaterialCreate(1, &texture, &stageOp, &layerFlags, nullptr, nullptr, FrMaterialFlags, sortOrder));
     }
     frame.overlay = std::make_unique<FrameModalOverlay>();
     content.darkeningOverlays.AddTail(frame.overlay.get());

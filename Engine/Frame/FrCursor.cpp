@@ -14,7 +14,7 @@ namespace {
 constexpr u32 IMAGE_SIZE = 32;              // texels and pixels
 constexpr u32 SLOT_COUNT = 6;
 constexpr u32 DEVICE_SHOWS_CURSOR = 0x40;   // capability bit
-constexpr u32 TEXTURE_FLAGS = 68;           // of cursor images
+constexpr u32 TEXTURE_FLAGS = 68;           // of cursor images, which can be changed
 constexpr u32 ATTACHED_CHILD_ID = u32(-2);  // of the attached frame, whose parent is the root
 
 struct Cursors {

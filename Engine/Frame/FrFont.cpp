@@ -86,30 +86,37 @@ void CreateFont(CachedFont& cached, const Definition& definition) {
     cached.height = metrics.height;
 }
 
-// Returns the font with this id. If there is none, it returns the one with the next lower id.
+// Returns this id or, if it has no definition, the next lower one that has.
+u32 FindDefinedId(const FontLevel& definitions, u32 fontId) {
+    fontId = std::min(fontId, u32(definitions.size()) - 1);
+    while (fontId && !definitions[fontId].sizes.b)
+        --fontId;
+    ASSERT(definitions[fontId].sizes.b);
+    return fontId;
+}
+
+// Returns the font with this id, which is created when it is first used. An id without a definition gets the font of
+// the next lower id. If there are no definitions at all, all ids get the default font.
 const CachedFont& GetCachedFont(u32 fontId) {
     Fonts& fonts = State();
-    if (fontId < fonts.cachedFonts.size() && fonts.cachedFonts[fontId].font)
-        return fonts.cachedFonts[fontId];
-    GetOrAdd(fonts.cachedFonts, fontId);
+    CachedFont& cached = GetOrAdd(fonts.cachedFonts, fontId);
+    if (cached.font)
+        return cached;
     const FontLevel* definitions = FindDefinitions(fonts.language, fonts.level);
-    u32 definedId = 0;
-    if (!definitions || definitions->empty()) {
-        fonts.cachedFonts[0].font.reset(GrFontCreateDefault());    // for all ids
-        fonts.cachedFonts[0].height = DEFAULT_HEIGHT;
-    } else {
-        definedId = std::min(fontId, u32(definitions->size()) - 1);
-        while (definedId && !(*definitions)[definedId].sizes.b)
-            --definedId;
-        ASSERT((*definitions)[definedId].sizes.b);
-        if (!fonts.cachedFonts[definedId].font)
-            CreateFont(fonts.cachedFonts[definedId], (*definitions)[definedId]);
+    const bool hasDefinitions = definitions && !definitions->empty();
+    const u32 definedId = hasDefinitions ? FindDefinedId(*definitions, fontId) : 0;
+    CachedFont& defined = fonts.cachedFonts[definedId];
+    if (!hasDefinitions) {
+        defined.font.reset(GrFontCreateDefault());
+        defined.height = DEFAULT_HEIGHT;
+    } else if (!defined.font) {
+        CreateFont(defined, (*definitions)[definedId]);
     }
     if (definedId != fontId) {
-        fonts.cachedFonts[fontId].font.reset(HandleDuplicate(fonts.cachedFonts[definedId].font.get()));
-        fonts.cachedFonts[fontId].height = fonts.cachedFonts[definedId].height;
+        cached.font.reset(HandleDuplicate(defined.font.get()));
+        cached.height = defined.height;
     }
-    return fonts.cachedFonts[fontId];
+    return cached;
 }
 
 }  // namespace

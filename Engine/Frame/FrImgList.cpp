@@ -68,8 +68,7 @@ CFrameImageList& Get(HFrameImageList handle) {
 }
 
 ImageState CreateState(ImgFormat format, u32 stageOp, u32 textureFlags) {
-    constexpr u32 commonFlags = 0x180;
-    return {format, stageOp, textureFlags | commonFlags, {}};
+    return {format, stageOp, textureFlags | GR_LAYER_CLAMPED, {}};
 }
 
 HGrMaterial CreateMaterial(const CFrameImageList& list, u32 page) {

@@ -5,6 +5,7 @@
 #include "Engine/Graphics/GrFvf.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 
 namespace {
@@ -13,6 +14,9 @@ struct Vertex {
     f32 x, y, z, u, v;
 };
 constexpr FvfWord VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
+
+constexpr u32 TEXTURE_FLAGS = 48;           // one level, always at full detail
+constexpr u32 USES_MODEL_ALPHA = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;     // layer flags
 
 struct NamedTexture {
     std::u16string name;
@@ -42,8 +46,7 @@ HandlePtr<HGrTexture> GetTexture(const char16_t* name) {
     std::u16string key(name);
     if (NamedTexture* cached = GetNamedTextures().Find(key))
         return HandlePtr<HGrTexture>(HandleDuplicate(cached->texture.get()));
-    constexpr u32 loadFlags = 48;
-    HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, loadFlags));
+    HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, TEXTURE_FLAGS));
     if (!FileGetPriority(FileNameToId(name)))
         GetNamedTextures().Add(new NamedTexture{key, HandlePtr<HGrTexture>(HandleDuplicate(texture.get()))});
     return texture;
@@ -57,10 +60,12 @@ HandlePtr<HGrMaterial> CreateMaterial(HGrTexture texture, u32 stageOp, u32 textu
 }
 
 HandlePtr<HGrMaterial> CreateNamedMaterial(const char16_t* name, u32 stageOp, u32 textureFlags) {
-    constexpr u32 commonFlags = 0x180, clampFlags = 0x12, repeatFlag = 0x100000;
-    constexpr u32 firstOverlayOp = 13, overlaySortOrder = 12;
-    textureFlags |= commonFlags | (textureFlags & repeatFlag ? 0 : clampFlags);
-    const u32 sortOrder = stageOp >= firstOverlayOp ? overlaySortOrder : 0;
+    textureFlags |= GR_LAYER_CLAMPED;
+    if (!(textureFlags & GR_LAYER_BLEND_COLOR_BY_ALPHA))
+        textureFlags |= USES_MODEL_ALPHA;
+    // Images that modulate what is below them are drawn later than others.
+    constexpr u32 modulateSortOrder = 12;
+    const u32 sortOrder = stageOp >= GR_BLEND_MODULATE ? modulateSortOrder : 0;
     return CreateMaterial(GetTexture(name).get(), stageOp, textureFlags, sortOrder);
 }
 
@@ -139,19 +144,21 @@ HGrModel FrModelCreateNineSlice(const FrameRect& r, const FrameRect& borders, co
 
 // Each edge is a triangle without area, which the renderer draws as a line. The pattern repeats every 32 units.
 HGrModel FrModelCreateOutline(const FrameRect& r, GrColor color, u32 pattern) {
-    constexpr u32 length = 32, createFlags = 48, stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0x400312;
+    constexpr u32 length = 32, stageOp = GR_BLEND_BY_ALPHA;
+    constexpr u32 wireframe = GR_LAYER_NEW_PASS, repeatsOnlyHorizontally = 0x300;
+    constexpr u32 layerFlags = wireframe | repeatsOnlyHorizontally | USES_MODEL_ALPHA;
     std::vector<u32> texels(length * length);
     for (u32 i = 0; i < length * length; ++i)
         texels[i] = pattern >> i % length & 1 ? color : 0;
     const u8* levels[] = {reinterpret_cast<const u8*>(texels.data())};
-    HandlePtr<HGrTexture> texture(GrTextureCreate(levels, IMG_ARGB_8888, {length, length}, 1, createFlags));
+    HandlePtr<HGrTexture> texture(GrTextureCreate(levels, IMG_ARGB_8888, {length, length}, 1, TEXTURE_FLAGS));
     f32 repeatsX = r.Width() / length, repeatsY = r.Height() / length;
     const Vertex vertices[] = {{r.left, r.bottom, 0, 0, 0},  {r.right, r.bottom, 0, repeatsX, 0},
                                {r.left, r.top, 0, 0, 0},     {r.right, r.top, 0, repeatsX, 0},
                                {r.left, r.bottom, 0, 0, 0},  {r.left, r.top, 0, repeatsY, 0},
                                {r.right, r.bottom, 0, 0, 0}, {r.right, r.top, 0, repeatsY, 0}};
     constexpr u16 indices[] = {0, 1, 1, 2, 3, 3, 4, 5, 5, 6, 7, 7};
-    return CreateModel(8, vertices, 12, indices, CreateMaterial(texture.get(), stageOp, textureFlags, 0).get());
+    return CreateModel(8, vertices, 12, indices, CreateMaterial(texture.get(), stageOp, layerFlags, 0).get());
 }
 
 void FrModelFreeTextures() { GetNamedTextures().DeleteAll(); }

@@ -133,7 +133,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
 void OnImeState(const EvtDispatchInfo& info, const void* data) {
     auto* state = static_cast<const EvtImeState*>(data);
     constexpr u32 modeWithWindows = 3;
-    // This input method opens its own windows, which have to be visible above the full screen.
+    // An input method in this mode opens its own windows, which have to be visible above the full screen.
     if (state->mode == modeWithWindows && !state->word &&
         !GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE)) {
         GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE, 1);
@@ -205,7 +205,7 @@ CFrame& CreateFrame(CFrame* parent, u32 style, u32 childId, FrameProc procedure,
     FrMsgAssignId(frame);
     FrRelationAdd(frame, parent, name);
     FrQueueLayout(frame);
-    FrCursorInit();
+    FrCursorInit();                         // does nothing after the first frame
     FrOrderInvalidate();
     FrMsgInstallChain(frame, procedure, param);
     return frame;
