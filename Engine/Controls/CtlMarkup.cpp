@@ -35,6 +35,7 @@ GrColor ParseColor(u16string_view value) {
 
 class Parser {
 public:
+    // Divides the text at its tags. A "<" that doesn't begin a tag is plain text.
     std::vector<CtlMarkupBlock> Parse(u16string_view text) {
         while (!text.empty()) {
             const size_t plainLength = std::min(text.find(u'<'), text.size());

@@ -95,6 +95,7 @@ bool ImeTranslateMessage(const HostMessage& message, OsInputRecord* record) {
     return false;
 }
 
+// Restores the record of a message that was posted. Returns false if the message doesn't contain one.
 bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record) {
     ASSERT(record);
     auto fillRecord = [&](u32 type) {

@@ -62,13 +62,13 @@ u32 GetNextRunMs(const EvtContext& context) {
     if (s_scheduler.quitting)
         return context.runStartMs;
     if (context.flags & EvtContextReplayWaits)
-        return context.runStartMs + context.maxWaitMs;    // until the real time reaches the recorded one
+        return context.runStartMs + context.maxWaitMs;      // until the real time reaches the recorded one
     if (IsAwaitingSignal(context))
-        return context.runStartMs + EvtMaxWaitMs;
+        return context.runStartMs + EvtMaxWaitMs;           // EvtSignal wakes the context
     if (!EvtQueueIsEmpty(context.replay))
         return context.runStartMs;
     if (context.player)
-        return context.runStartMs + EvtMaxWaitMs;   // the player wakes the context when it adds recorded events
+        return context.runStartMs + EvtMaxWaitMs;           // the player wakes the context when it adds recorded events
     if (!EvtQueueIsEmpty(context.input))
         return context.runStartMs;
     if (EvtTimersNextDue(context.timers, timerDue)) {
@@ -99,7 +99,7 @@ void RunLive(EvtContext& context, u32 elapsedMs) {
             EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, false, false);
     }
     if (!(context.flags & EvtContextStarted)) {
-        EvtDeliverQueue(context, false);
+        EvtDeliverQueue(context, false);        // begins with the start event
         return;
     }
     EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, false, isLive);
@@ -258,8 +258,8 @@ EvtContext& EvtCurrent() {
     return *context;
 }
 
-// PropTableCreate creates the context as a part of its table. The context is the current one until this function returns,
-// because its procedures may already run.
+// PropTableCreate creates the context as a part of its table. The context is the current one until this function
+// returns, because its procedures may already run.
 EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropTable* previous = PropGetThreadTable();
     s_tableNeedsContext = true;

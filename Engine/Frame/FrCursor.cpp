@@ -214,9 +214,9 @@ void FrCursorUpdate() {
     if (state.softwareCursor || !IsCursorShown() || !state.currentImage || !state.currentImage->isPending)
         return;
     const bool isReady = GrTextureIsReady(state.currentImage->texture.get());
-    const bool isPlaceholderSet = std::exchange(state.showsPlaceholder, !isReady);
-    if (!isReady && isPlaceholderSet)
-        return;
+    const bool wasPlaceholderShown = std::exchange(state.showsPlaceholder, !isReady);
+    if (!isReady && wasPlaceholderShown)
+        return;                             // the image is still loading
     state.currentImage->isPending = !isReady;
     const FrameCursorImage& image = isReady ? *state.currentImage : state.slots[0];
     GrDevSetCursor(nullptr, image.texture.get(), {image.hotspot.x, image.hotspot.y});

@@ -286,9 +286,10 @@ void UpdatePointer(const EvtMouse& event, bool hasMoved) {
 
 u32 GetPressTime(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
 
-// Many people double-click everything, so the second press can hit a frame that they didn't mean. Returns false if this
-// is likely. If the presses of a double click hit different frames, the second one becomes a single click.
-bool IsPressIntended(EvtMouse& event, const CFrame* frame) {
+// Called for each press, which is stored for the next call. Many people double-click everything, so the second press
+// can hit a frame that they didn't mean. Returns false if this is likely. If the presses of a double click hit different
+// frames, the second one becomes a single click.
+bool AcceptPress(EvtMouse& event, const CFrame* frame) {
     constexpr HFrame worldId = ~0u;         // also of the names in the world, which move during a double click
     HFrame id = 0;
     if (frame)
@@ -300,9 +301,9 @@ bool IsPressIntended(EvtMouse& event, const CFrame* frame) {
 
     const bool isQuick = s32(pressedMs - previous.pressedMs) < s32(FrDoubleClickMs);
     const bool isSameFrame = id == previous.frame;
-    // One of several quick presses on a button is enough.
-    if (IgnoresDoubleClicks(frame) && isQuick && isSameFrame &&
-        s32(pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs)) {
+    // One of several quick presses on a button is enough, but a long series isn't ignored completely.
+    const bool wasJustAccepted = s32(pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs);
+    if (IgnoresDoubleClicks(frame) && isQuick && isSameFrame && wasJustAccepted) {
         click.acceptedMs = previous.acceptedMs;
         return false;
     }
@@ -313,6 +314,15 @@ bool IsPressIntended(EvtMouse& event, const CFrame* frame) {
             return false;
     }
     return !IgnoresDoubleClicks(frame) || FrWasShownFor(NOTICE_MS + event.msAgo, frame);
+}
+
+// Returns true if the first button was pressed on a name in the world that doesn't accept this one, but the world does.
+bool IsMeantForWorld(CFrame* hitFrame, u32 button) {
+    const CFrame* name = State().mouseOver;
+    if (!name || !GetIfEnabled(hitFrame))
+        return false;
+    const bool areBothInWorld = name->mouseFlags & hitFrame->mouseFlags & FRAME_MOUSE_WORLD;
+    return areBothInWorld && !(name->mouseFlags & 1u << button);
 }
 
 // Moves the presses on a name in the world to the world itself. So players can turn the camera with the second button,
@@ -386,7 +396,7 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
     mouse.lastEvent.held = event.held;      // the frame under the pointer may be updated before the pointer moves
     s32 code;
     CFrame* hitFrame = FindFrameAt(1u << event.button, event, code);
-    if (!IsPressIntended(event, hitFrame))
+    if (!AcceptPress(event, hitFrame))
         return;
     if (hitFrame && FrIsAlive(*hitFrame))
         FrActivate(*hitFrame);
@@ -395,9 +405,7 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
     if (event.held == 1u << event.button) {
         SetPointedFrame(GetIfEnabled(hitFrame), event.modifiers);
         SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
-    } else if (mouse.mouseOver && GetIfEnabled(hitFrame) && !(mouse.mouseOver->mouseFlags & 1u << event.button) &&
-               mouse.mouseOver->mouseFlags & hitFrame->mouseFlags & FRAME_MOUSE_WORLD) {
-        // The first button was pressed on a name in the world, which doesn't accept this one.
+    } else if (IsMeantForWorld(hitFrame, event.button)) {
         MovePressesToWorld(*hitFrame);
     }
     if (mouse.mouseOver)

@@ -36,9 +36,10 @@ FrameRect Overlap(const FrameRect& a, const FrameRect& b) {
 }
 bool IsEmpty(const FrameRect& rect) { return rect.left >= rect.right || rect.bottom >= rect.top; }
 
+struct Edges { f32 low, high; };
+
 // Returns the edges of an anchored rectangle on one axis. `near` and `far` are the edge flags of the axis. FrameAnchors
 // explains what the two values mean.
-struct Edges { f32 low, high; };
 Edges GetAnchoredEdges(u32 flags, u32 near, u32 far, f32 nearValue, f32 farValue, f32 parentLength) {
     Edges edges;
     if (flags & near && flags & far)

@@ -200,6 +200,7 @@ const Tag* FindTag(u32 hash, u32 language, Position position) {
 
 void Renderer::Render(u16string_view text) {
     Split(text);
+    // A tag in the text can replace the requested gender.
     for (const Run& run : m_runs) {
         if (run.Has(MaleText) || run.Has(FemaleText)) {
             m_isFemale = run.Has(FemaleText);
