@@ -75,6 +75,7 @@ void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3d
     const u32 count = u32(models.size());
     GrModelsSetLightZone(count, models.data(), lights);
     GrModelsCaptureView(count, models.data());
+    // The map's fog and the depth of what is already drawn mustn't affect the model.
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, 0, 0, 0);
     GrDevSetHaze(nullptr, 0, 0);

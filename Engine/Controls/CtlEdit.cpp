@@ -782,6 +782,7 @@ intptr_t CapsTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Shows or hides the tooltip that warns of Caps Lock. The skin provides its content.
 void CtlEdit::UpdateCapsTip() {
     const bool isOn = HasStyle(CTL_EDIT_MASKED) && FrameHasFocus(m_frame) && EvtIsKeyToggled(EvtKeyCapsLock);
     if (isOn == m_hasCapsTip)

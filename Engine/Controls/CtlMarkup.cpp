@@ -113,6 +113,7 @@ private:
         m_isNewBlock = true;
     }
 
+    // Adds text in the current style, colour and link. A new block begins on a new line, so it needs no line break.
     void AddText(u16string_view text) {
         if (m_isNewBlock && !m_blocks.empty() && text.starts_with(u'\n'))
             text.remove_prefix(1);

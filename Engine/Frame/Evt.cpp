@@ -202,6 +202,7 @@ void* EvtContextCreate() {
     return new EvtContext;
 }
 
+// Called when a property table is destroyed. Not every table has a context.
 void EvtContextDestroy(void* slot) {
     auto* context = static_cast<EvtContext*>(slot);
     if (!context)
@@ -428,7 +429,7 @@ bool EvtPostRecords(EvtContext* context, const void* data, u32& size) {
 
 void EvtSignal(EvtContext* context, u32 signal) {
     ASSERT(context);
-    if (!(context->flags & EvtContextReplay)) {
+    if (!(context->flags & EvtContextReplay)) {     // only record it, for a later replay
         EvtQueueAppend(context->input, EvtTypeSignal, sizeof signal, &signal);
         return;
     }

@@ -122,6 +122,7 @@ public:
         // The areas that clip the layers 0 to 3, 4 to 8, and 9.
         constexpr struct { u32 layers; CommandType clip; } passes[] = {
             {0x00F, CommandType::OuterClip}, {0x1F0, CommandType::InnerClip}, {0x200, CommandType::OuterClip}};
+        // The overlay of a modal frame belongs to layer 0.
         const u32 filledLayers = frame.models.FilledLayers() | (frame.overlay && frame.overlay->model ? 1 : 0);
         m_bucketCount = 0;
         for (const auto& pass : passes) {

@@ -52,6 +52,7 @@ f32 GetEffectiveAlpha(const CFrame& frame) {
     return std::clamp(alpha, 0.0f, 1.0f);
 }
 
+// Applies the opacity to the frame's models and to its children. Windows inside the frame have an opacity of their own.
 void ApplyAlpha(CFrame& frame, f32 alpha) {
     u32 alphaByte = AlphaByte(alpha);
     FrSetFlag(frame, FR_TRANSPARENT, !alphaByte);

@@ -151,6 +151,7 @@ void FrCursorInit() {
     Cursors& state = State();
     if (state.slots[0].texture)
         return;
+    // All slots show the arrow until they get another image.
     HandlePtr<HGrTexture> arrow(CreateArrowTexture());
     FrameHotspot tip;
     for (FrameCursorImage& slot : state.slots)

@@ -172,6 +172,7 @@ HGrMaterial FrameImageListGetCell(HFrameImageList handle, u32 cell, FrameSize& e
     CFrameImageList& list = Get(handle);
     auto position = list.GetCellPosition(cell);
     f32 width = f32(list.pageSize.width), height = f32(list.pageSize.height);
+    // Leave out half a texel at each edge, so that neighbouring cells don't bleed in.
     extent = {f32(list.cellSize.width - 1) / width, f32(list.cellSize.height - 1) / height};
     origin = {(f32(position.x) + 0.5f) / width, (f32(position.y) + 0.5f) / height};
     if (list.materials.size() <= position.page)

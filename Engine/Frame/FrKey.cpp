@@ -234,6 +234,7 @@ void FrKeyOnUp(const EvtKey& event) {
 
 void FrKeyOnChar(const EvtChar& event) {
     Keyboard& keyboard = State();
+    // Frames that capture all characters take priority over the focused one.
     Target best;
     for (const FrameHotkey& capture : keyboard.characterCaptures) {
         Target candidate{capture.frame, capture.flags, ALL_CHARACTERS};

@@ -169,6 +169,7 @@ void CancelDrag() {
     FinishDrag(State().lastEvent);
 }
 
+// Finds the drop target under the pointer. Notifies it and the source of the drag.
 void UpdateDrag(const EvtMouse& event) {
     Mouse& mouse = State();
     ASSERT(mouse.drag.source);

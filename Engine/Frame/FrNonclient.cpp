@@ -187,6 +187,7 @@ void FrNonclientOnDestroyed(CFrame& frame) {
     }
 }
 
+// Begins to track a press on the close box, the caption or a border.
 void FrNonclientOnMouseDown(const EvtMouse& event, s32 hit) {
     Tracking& tracking = s_tracking;
     if (!tracking.frame || !tracking.frame->parent)

@@ -201,6 +201,7 @@ const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber 
     ASSERT(first <= last && last - first <= TextCoded3 - TextCoded1);
     TArray<char16_t>& result = GetTempBuffer();
     TextReader reader(TextCheckCoded(coded));
+    // Copy everything except the numbers in this range.
     for (TextReader::Part part = reader.Next(); part != TextReader::End; part = reader.Next()) {
         if (part != TextReader::Number || reader.kind < first || reader.kind > last) {
             AddWords(result, reader.Words());
