@@ -288,8 +288,8 @@ void UpdatePointer(const EvtMouse& event, bool hasMoved) {
 u32 GetPressTime(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
 
 // Called for each press, which is stored for the next call. Many people double-click everything, so the second press
-// can hit a frame that they didn't mean. Returns false if this is likely. If the presses of a double click hit different
-// frames, the second one becomes a single click.
+// can hit a frame that they didn't mean. Returns false if this is likely. If the presses of a double click hit
+// different frames, the second one becomes a single click.
 bool AcceptPress(EvtMouse& event, const CFrame* frame) {
     constexpr HFrame worldId = ~0u;         // also of the names in the world, which move during a double click
     HFrame id = 0;
