@@ -27,6 +27,7 @@ u32 CountDrawnPixels(const std::vector<u32>& image, u32 left, u32 right) {
     return count;
 }
 
+// Saves an image of the first frame that shows the model, and another one half a second later. Then ends the program.
 intptr_t WatcherProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_DRAW) {
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACKGROUND);

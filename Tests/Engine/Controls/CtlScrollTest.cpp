@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-// Notifications of scroll bars: 6 forward, 7 back, 8 a page forward, 9 a page back, 10 the thumb was dragged (position).
+// Notifications of scroll bars: 6 forward, 7 back, 8 page forward, 9 page back, 10 the thumb was dragged (position).
 struct CtlScrollTest : ControlTest {};
 
 // The bar is 116 high: two arrows of 16, and a track of 84, on which the thumb of 16 can move by 68.

@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrText.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 
 // Frames that the real renderer draws. The other tests use a recorder.
@@ -18,7 +19,8 @@ intptr_t PanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT) {
         const FrameRect& client = a.Ref<FrameContentMsg>().client;
         auto texture = MakeTexture(2, 2, {RED, GREEN, BLUE, WHITE});
-        auto material = MakeMaterial(texture.get(), 7, 0x192, 0x3E0);
+        constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
+        auto material = MakeMaterial(texture.get(), GR_BLEND_BY_ALPHA, layerFlags, GR_MATERIAL_FLAT);
         FrameAddImageQuad(msg.frame, {20, 20, 120, 120}, material.get(), {1, 1}, {0, 0}, 4);
         FrameAddOutline(msg.frame, {10, 10, client.right - 10, client.top - 10}, WHITE, 0x0F0F0F0F, 5);
         FrameAddTextRecord(msg.frame, u"Left of the middle,\nand a second line", ~0u, {140, 20, 390, 250}, 0, 0);
@@ -26,6 +28,7 @@ intptr_t PanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDrawPartProc(msg, a, b);
 }
 
+// Saves the fifth drawn frame, by when everything has its position, and ends the program.
 intptr_t ScreenshotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     static u32 frameCount = 0;
     if (msg.message == FRAME_MSG_CREATED)
