@@ -18,6 +18,7 @@ constexpr DnColor BACKGROUND = {216, 233, 236}, LINK_COLOR = {153, 51, 0}, LINK_
 
 class Alert final : public DnDialog {
 public:
+    // With a `caption`, the dialog is a question with the buttons Yes and No. Otherwise, it only has an OK button.
     Alert(const char* message, const char* caption, u32 urlId)
         : DnDialog(DnGetText(TEXT_TITLE).c_str(), ALERT_WIDTH, ALERT_HEIGHT), m_url(urlId) {
         char address[260] = "";
@@ -47,6 +48,7 @@ public:
         RunModal(m_isDone);
         return m_answer;
     }
+    // Called when a button or the link is clicked.
     void Activate(u32 id) override {
         if (id == LINK) {
             if (GrDevExists())
@@ -60,7 +62,7 @@ public:
 
 private:
     const u32 m_url;
-    bool m_isDone = false, m_answer = false;
+    bool m_isDone = false, m_answer = false;    // m_answer: Yes or OK was clicked
 };
 
 }  // namespace

@@ -84,7 +84,7 @@ public:
         u32 id = 0;
         for (const Distance& row : s_distances) {
             AddRow(id, row.name, row.range, row.value);
-            id += 3;
+            id += IDS_PER_ROW;
         }
         for (; id < FIRST_CATEGORY; ++id, m_y += ROW) {
             AddText(id, nullptr);
@@ -92,7 +92,7 @@ public:
         }
         for (const char16_t* name : categories) {
             AddRow(id, name, {-4000, 0}, 0);
-            id += 3;
+            id += IDS_PER_ROW;
         }
         FrameDefineForm(frame, u"GmView-DlgDevSound", WIDTH, m_y + ROW, u32(m_form.size()), m_form.data());
         ShowDistances();
@@ -102,8 +102,8 @@ public:
         if (notify.code != CTL_SLIDER_NOTIFY_MOVE)
             return;
         if (notify.childId >= FIRST_CATEGORY)
-            return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));
-        s_distances[notify.childId / 3].value = notify.a.S32();
+            return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));    // the text behind the slider
+        s_distances[notify.childId / IDS_PER_ROW].value = notify.a.S32();
         ShowDistances();
         constexpr f32 unitsPerFoot = 12;
         SndSetDistanceModel(GetFraction(FALL_OFF), GetFraction(MINIMUM), GetFraction(MAXIMUM),
@@ -114,7 +114,8 @@ public:
 
 private:
     enum : u32 { FALL_OFF, MINIMUM, MAXIMUM, DEFAULT_DISTANCE };
-    enum : u32 { MINIMUM_LINE = 12, MAXIMUM_LINE, FIRST_CATEGORY };
+    static constexpr u32 IDS_PER_ROW = 3, VALUE_TEXT = 2;         // VALUE_TEXT: index of the text in its row
+    enum : u32 { MINIMUM_LINE = 4 * IDS_PER_ROW, MAXIMUM_LINE, FIRST_CATEGORY };
     static constexpr s32 WIDTH = 404, ROW = 24;
     struct Distance { const char16_t* name; CtlRange range; s32 value; };
     static inline Distance s_distances[] = {{u"FallOff", {0, 1000}, 100}, {u"MinDist", {0, 100}, 30},
@@ -136,10 +137,10 @@ private:
 
     void ShowDistances() {
         const s32 defaultFeet = s_distances[DEFAULT_DISTANCE].value;
-        SetText(3 * FALL_OFF + 2, StrFormatW(u"%.2f", GetFraction(FALL_OFF)));
+        SetText(IDS_PER_ROW * FALL_OFF + VALUE_TEXT, StrFormatW(u"%.2f", GetFraction(FALL_OFF)));
         for (u32 row : {MINIMUM, MAXIMUM})
-            SetText(3 * row + 2, StrFormatW(u"%u%%", s_distances[row].value));
-        SetText(3 * DEFAULT_DISTANCE + 2, StrFormatW(u"%u'", defaultFeet));
+            SetText(IDS_PER_ROW * row + VALUE_TEXT, StrFormatW(u"%u%%", s_distances[row].value));
+        SetText(IDS_PER_ROW * DEFAULT_DISTANCE + VALUE_TEXT, StrFormatW(u"%u'", defaultFeet));
         SetText(MINIMUM_LINE, StrFormatW(u"DefMinDist: %.2f'", f32(defaultFeet) * GetFraction(MINIMUM)));
         SetText(MAXIMUM_LINE, StrFormatW(u"DefMaxDist: %.2f'", f32(defaultFeet) * GetFraction(MAXIMUM)));
     }

@@ -7,6 +7,8 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
+// A "Connecting" box that becomes visible if an answer takes long. Its parameter is the type of the requests that its
+// Cancel button cancels. If it is 0, the parent handles the button.
 intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 showTimer = 0;
     switch (msg.message) {
@@ -18,7 +20,7 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE: {
         constexpr u32 cancelText = 24, connectingText = 342;
         constexpr f32 delaySeconds = 3;
-        *msg.instance = a.Ref<FrameArg>().Ptr();
+        *msg.instance = a.Ref<FrameArg>().Ptr();    // the request type
         FrameAddProc(msg.frame, UiCtlDlgProc);    // before the texts, because the border needs space
         FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancelText));
         FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connectingText));
@@ -35,6 +37,7 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_TIMER:
         ASSERT(a.Ref<FrameTimerMsg>().id == showTimer);
         FrameShow(msg.frame, true);
+        // In the game, the player may be typing or walking, so the keyboard focus doesn't move.
         if (UiApiGetScreenKind() != UI_SCREEN_GAME)
             FrameSetFocus(msg.frame);
         break;

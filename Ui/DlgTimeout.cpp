@@ -13,7 +13,7 @@ class CTimeout : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
 
-    // The timer's id is the number of seconds that remained when it was set.
+    // Called every second. The timer's id is the number of seconds that remained when it was set.
     void OnTimer(const FrameTimerMsg& timer) override {
         constexpr u32 textWithSeconds = 1416;
         const u32 remaining = timer.id - std::min(u32(std::lround(timer.seconds)), timer.id);
@@ -21,6 +21,7 @@ public:
                          TextEncodeIdArgs(textWithSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, remaining}}));
         if (remaining)
             return FrameSetTimer(frame, remaining, 1);
+        // Nobody has answered in time, which means No. The parent may already close the dialog.
         FrameNotifyParent(frame, DLG_MSG_NOTIFY_NO);
         if (FrameIsValid(frame))
             FrameDestroy(frame);

@@ -68,6 +68,7 @@ void UiApiLogOut() {
     GcResetAccount();
 }
 
+// The region is decided first, because it determines which languages exist.
 void UiApiGetDistrict(u32 map, s32* region, s32* language) {
     auto isValidRegion = [](s32 candidate) {
         return candidate == REGION_INTERNATIONAL || (candidate >= 0 && candidate < REGION_COUNT);
@@ -78,6 +79,7 @@ void UiApiGetDistrict(u32 map, s32* region, s32* language) {
     u32 preferredLanguage = u32(PrGetInt(PrIntDistrictLanguage));
     if (LangGetDistrictLanguage(*region, preferredLanguage) != preferredLanguage)
         preferredLanguage = MsCliGetDistrictLanguage();
+    // International maps have no other districts.
     if (ConstMissionGet(map).kind == MAP_KIND_INTERNATIONAL &&
         DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
         *region = REGION_INTERNATIONAL;

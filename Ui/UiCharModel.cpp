@@ -15,29 +15,29 @@ enum : u32 { MAIN_HAND, OFF_HAND, HELM = 4, COSTUME = 7, HEAD_COSTUME };
 // Returns the idle poses that suit a type of weapon. Each letter is a pose; the model takes the first one that it has.
 std::string_view GetIdlePoses(u32 weaponType) {
     switch (weaponType) {
-    case 24: return "stuhbcr";
+    case ITEM_TYPE_SHIELD: return "stuhbcr";
     case 1:
-    case 2:
-    case 12:
-    case 27: return "wstuhcr";
-    case 15: return "hbwsucr";
-    case 5: return "bswuhcr";
-    case 28: return "tsrcubh";
-    case 6: return "phbuscr";
-    case 22: return "rswcubh";
-    case 26: return "crswuhb";
-    case 32: return "dswtuhc";
-    case 35: return "yhcwsur";
-    case 36: return "atrswch";
+    case ITEM_TYPE_AXE:
+    case ITEM_TYPE_FOCUS:
+    case ITEM_TYPE_SWORD: return "wstuhcr";
+    case ITEM_TYPE_HAMMER: return "hbwsucr";
+    case ITEM_TYPE_BOW: return "bswuhcr";
+    case ITEM_TYPE_THROWN: return "tsrcubh";
+    case ITEM_TYPE_BUNDLE: return "phbuscr";
+    case ITEM_TYPE_ROD: return "rswcubh";
+    case ITEM_TYPE_STAFF: return "crswuhb";
+    case ITEM_TYPE_DAGGERS: return "dswtuhc";
+    case ITEM_TYPE_SCYTHE: return "yhcwsur";
+    case ITEM_TYPE_SPEAR: return "atrswch";
     default: return "usthbcr";
     }
 }
 
-// The name of a sequence is stored as a number to the base 23, so some letters share a digit.
+// The name of a sequence is stored as a number to the base 23. These letters are its digits.
+constexpr std::string_view NAME_DIGITS = "abcdefghijlmnopqrstuwxy";
 constexpr u32 FIRST_SEQUENCE = 0x30000000, IDLE_NAME = 65'302'307;
-u32 GetSequenceId(char letter) {
-    const u32 digit = u32(letter - 'a' - (letter >= 'k') - (letter >= 'v') - 4 * (letter == 'v') - 2 * (letter == 'z'));
-    return FIRST_SEQUENCE + 23 * IDLE_NAME + digit;
+u32 GetSequenceId(char poseLetter) {
+    return FIRST_SEQUENCE + u32(NAME_DIGITS.size()) * IDLE_NAME + u32(NAME_DIGITS.find(poseLetter));
 }
 
 struct Lights {
@@ -48,6 +48,8 @@ struct Lights {
 
 }  // namespace
 
+// Shows the item of one slot, and no item while its data hasn't arrived. The two hands are always set together, because
+// a two-handed weapon hides the item in the other hand.
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32* items, const u32* dyesOrNull, u32 slot,
                         u32 flags) {
     ASSERT(items && slot < COMPOSITE_SLOTS);
@@ -76,7 +78,7 @@ void UiCharModelPlayWeaponPose(HModel model, u32 itemOrNone, bool noBlend) {
     std::vector<u32> poses;
     for (char letter : GetIdlePoses(item ? item->type : 0))
         poses.push_back(GetSequenceId(letter));
-    poses.push_back(FIRST_SEQUENCE + IDLE_NAME);
+    poses.push_back(FIRST_SEQUENCE + IDLE_NAME);    // the plain idle pose, if the model has none of them
     ModelPlayFirstSequence(model, poses, MODEL_SEQ_KEEP_TIME | (noBlend ? u32(MODEL_SEQ_NO_BLEND) : 0));
 }
 

@@ -67,6 +67,7 @@ void OnServerNotice(const GcServerNotice& notice) {
         s_notices.push_back({{}, UiErrorGetText(0, &result).text});
 }
 
+// Collects messages from the auth server. They are posted immediately if there is a chat window.
 void OnServerEvent(const FrameAppEventMsg& event) {
     switch (event.code) {
     case GcEventWhisper: {
@@ -76,7 +77,7 @@ void OnServerEvent(const FrameAppEventMsg& event) {
         break;
     }
     case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
-    case GcEventMessage:
+    case GcEventMessage:    // UiChatPostNotices adds these
     case GcEventMessages: break;
     case GcEventLoggedIn:
         if (!GcIsAuthLoggedIn())                        // the next account must not see these messages

@@ -104,6 +104,7 @@ void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
         if (FrameIsMouseOver(msg.frame))
             DrawGlow(msg.frame, part.rect, part.layer);
     } else if (part.part == CTL_BTN_PART_MARK) {
+        // The images are: empty, pressed, checked, checked and pressed, checked and disabled, disabled.
         u32 cell;
         if (!FrameIsEnabledInTree(msg.frame))
             cell = isChecked ? 4 : 5;
@@ -152,10 +153,13 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     case FRAME_MSG_MEASURE: {
         const intptr_t result = FrameDefaultProc(msg, a, b);
+        f32 minWidth = 0;
+        if (msg.procFlags & UI_BUTTON_WIDE_100)
+            minWidth = 100;
+        else if (msg.procFlags & UI_BUTTON_WIDE_120)
+            minWidth = 120;
         f32& width = a.Ref<FrameMeasureMsg>().size->width;
-        width = std::max(width, msg.procFlags & UI_BUTTON_WIDE_100   ? 100.f
-                                : msg.procFlags & UI_BUTTON_WIDE_120 ? 120.f
-                                                                     : 0.f);
+        width = std::max(width, minWidth);
         return result;
     }
     case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE, FONT_SHADOW_SOFT); return 0;
@@ -164,6 +168,7 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// A button whose background only appears under the pointer. It glows while it is checked.
 intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, UiCtlBtnProc); return 0;
@@ -190,6 +195,7 @@ intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// An arrow that expands or collapses a section. It has one image for each state, followed by the one under the pointer.
 intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
@@ -210,6 +216,7 @@ intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// A small button with images for its normal, active and disabled state.
 intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
@@ -229,6 +236,7 @@ intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// A button in the window's corner: minimise, restore or exit. The image of its pressed state follows the normal one.
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
@@ -240,7 +248,7 @@ intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (part.part != PART_BACKGROUND)
             break;
         constexpr u32 minimiseStyle = 0x200000, restoreStyle = 0x400000;
-        const u32 pressedCell = msg.style & minimiseStyle ? 5 : msg.style & restoreStyle ? 3 : 1;
+        const u32 pressedCell = msg.style & minimiseStyle ? 5 : msg.style & restoreStyle ? 3 : 1;    // else exit
         s_captionButtons.Draw(msg.frame, part.rect, IsPressed(msg.frame) ? pressedCell : pressedCell - 1, part.layer);
         return 0;
     }
@@ -263,6 +271,7 @@ intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 // Edit boxes
 
+// An edit box with its skin. UiCtlEditBoxProc is the skin alone.
 intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
         SetBaseProc(a, CtlEditProc);

@@ -16,6 +16,7 @@ bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style)
     return true;
 }
 
+// For procedures that are only a button with a fixed label.
 intptr_t UiCtlBtnSetupClassText(const FrameMsg& msg, FrameArg a, FrameArg b, u32 label) {
     if (!UiCtlAnswerBase(msg, a, UiCtlBtnProc, CTL_BTN_BACKGROUND))
         return FrameDefaultProc(msg, a, b);
@@ -41,9 +42,11 @@ static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (std::erase_if(text, isNoDigit))
             CtlEditSetText(msg.frame, text.c_str());
     }
-    if (msg.message != FRAME_MSG_MOUSE_DOWN || a.Ref<FrameMouseMsg>().button != EvtButtonLeft ||
-        (FrameHasFocus(msg.frame) && CtlEditGetText(msg.frame) != u"0"))
+    const bool isLeftClick =
+        msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft;
+    if (!isLeftClick || (FrameHasFocus(msg.frame) && CtlEditGetText(msg.frame) != u"0"))
         return FrameDefaultProc(msg, a, b);
+    // The first click, or a click on 0, selects the whole number.
     FrameSetFocus(msg.frame);
     CtlEditSetSelection(msg.frame, 0, CTL_EDIT_END);
     return 0;

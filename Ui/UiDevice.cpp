@@ -39,10 +39,12 @@ void SetFullScreen(HGrDevice device, const Mode& mode, u32 refreshRate) {
     GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_COLOR_DEPTH, mode.depth);
 }
 
+// Copies the player's settings to the device's profiles for full screen and windows.
 void ApplySettings(HGrDevice device, bool safeMode) {
     const ModeTable modes = ListModes(device);
     Mode mode = {u32(PrGetInt(PrIntScreenSizeX)), u32(PrGetInt(PrIntScreenSizeY)), 24};
     u32 refreshRate = u32(PrGetInt(PrIntRefresh));
+    // The stored full-screen size may come from another screen.
     auto foundMode = modes.find(mode);
     s_replacementMode = {};
     if (safeMode) {
@@ -71,11 +73,13 @@ void ApplySettings(HGrDevice device, bool safeMode) {
     }
 }
 
+// Returns true if the device works with a profile.
 bool TryProfile(HGrDevice device, u32 profile) {
     GrDevSetProfile(device, profile);
     return GrDevValidate(device);
 }
 
+// Tries the player's choice first, then a window, and finally smaller and smaller full-screen modes.
 bool OpenWindow(HGrDevice device) {
     const bool isWindowed = PrGetFlag(PrFlagWindowed) || ParamGetFlag(ParamWindowed);
     if ((ParamGetFlag(ParamMce) || !isWindowed) && TryProfile(device, GR_PROFILE_FULL_SCREEN))
@@ -84,6 +88,7 @@ bool OpenWindow(HGrDevice device) {
     if (TryProfile(device, GR_PROFILE_WINDOWED))
         return true;
 
+    // As a last resort, also turn antialiasing off.
     for (u32 profile : BOTH_PROFILES)
         GrDevSetProfileSetting(device, profile, GR_SETTING_ANTIALIAS, 0);
     constexpr Mode fallbacks[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
@@ -115,14 +120,15 @@ bool Contains(std::span<const CardRange> table, u32 vendor, u32 card) {
     });
 }
 
+// Cards with known problems always need a warning. Slow and unknown cards only need it once.
 bool NeedsWarning(u32 vendor, u32 card) {
     if (Contains(CARDS_WITH_PROBLEMS, vendor, card))
         return true;
     if (s32(card) == PrGetInt(PrIntLastDevice))
         return false;                             // the player was warned before
     PrSetInt(PrIntLastDevice, s32(card));
-    const bool isKnownVendor = vendor == 0x1002 || vendor == 0x10DE || vendor == 0x8086;
-    return !isKnownVendor || Contains(SLOW_CARDS, vendor, card);
+    constexpr u32 knownVendors[] = {0x1002, 0x10DE, 0x8086};
+    return !std::ranges::count(knownVendors, vendor) || Contains(SLOW_CARDS, vendor, card);
 }
 
 }  // namespace
@@ -130,7 +136,8 @@ bool NeedsWarning(u32 vendor, u32 card) {
 AdapterSize UiGetScreenMode() {
     const AdapterSize size = {GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH),
                               GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT)};
-    return size == HostD3dDefaultSize(GrDevGetWindow(nullptr)) ? HostD3dDefaultSize(nullptr) : size;
+    const bool isDefault = size == HostD3dDefaultSize(GrDevGetWindow(nullptr));     // of the window's monitor
+    return isDefault ? HostD3dDefaultSize(nullptr) : size;
 }
 
 bool UiIsReplacedSize(const AdapterSize& size) { return s_replacementMode == Mode{size.width, size.height, 24}; }

@@ -31,23 +31,21 @@ void SendRequest(const DistrictCountsKey& key) {
     GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region));
 }
 
-void OnServerEvent(const EvtDispatchInfo&, const void* data) {
-    constexpr u32 maxCount = 999;
-    const auto& event = *static_cast<const EvtPosted*>(data);
-    if (event.code == GcEventLogin) {
-        s_loginRequestTime.reset();
-        for (auto& [key, entry] : s_entries) {
-            if (!std::exchange(entry.isWaitingForLogin, false))
-                continue;
-            if (GcIsAuthLoggedIn())
-                SendRequest(key);
-            else
-                entry.requestTime.reset();
-        }
+// Sends the requests that have waited for the login. If it failed, they can be sent again later.
+void OnLoginEnded() {
+    s_loginRequestTime.reset();
+    for (auto& [key, entry] : s_entries) {
+        if (!std::exchange(entry.isWaitingForLogin, false))
+            continue;
+        if (GcIsAuthLoggedIn())
+            SendRequest(key);
+        else
+            entry.requestTime.reset();
     }
-    if (event.code != GcEventDistrictCounts)
-        return;
-    const auto& answer = *static_cast<const GcDistrictCountsResult*>(event.Data());
+}
+
+void OnCounts(const GcDistrictCountsResult& answer) {
+    constexpr u32 maxCount = 999;
     const DistrictCountsKey key = {answer.map, s32(answer.key)};
     Entry& entry = s_entries[key];
     entry.requestTime.reset();
@@ -58,6 +56,14 @@ void OnServerEvent(const EvtDispatchInfo&, const void* data) {
         LogPrintf(LOG_DEBUG, "Query outpost instances failed (Err = %d)", answer.result);
     }
     FrameBroadcastMessage(UI_MSG_DISTRICT_COUNTS, &key);
+}
+
+void OnServerEvent(const EvtDispatchInfo&, const void* data) {
+    const auto& event = *static_cast<const EvtPosted*>(data);
+    if (event.code == GcEventLogin)
+        OnLoginEnded();
+    else if (event.code == GcEventDistrictCounts)
+        OnCounts(*static_cast<const GcDistrictCountsResult*>(event.Data()));
 }
 
 }  // namespace
@@ -71,7 +77,8 @@ void DistrictCountsDestroy() {
 }
 
 void DistrictCountsExpire() {
-    std::erase_if(s_entries, [](const auto& entry) { return !IsWithin(300, entry.second.answerTime); });
+    constexpr u32 maxAgeSeconds = 300;
+    std::erase_if(s_entries, [](const auto& entry) { return !IsWithin(maxAgeSeconds, entry.second.answerTime); });
 }
 
 bool DistrictCountsAreFresh(const DistrictCountsKey& key) {
@@ -79,6 +86,7 @@ bool DistrictCountsAreFresh(const DistrictCountsKey& key) {
     return found != s_entries.end() && IsWithin(REQUEST_INTERVAL_SECONDS, found->second.answerTime);
 }
 
+// Does nothing if the counts are recent, or if a request for them is pending.
 void DistrictCountsRequest(const DistrictCountsKey& key) {
     if (DistrictCountsAreFresh(key) || IsWithin(REQUEST_INTERVAL_SECONDS, s_entries[key].requestTime))
         return;

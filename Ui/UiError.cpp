@@ -130,6 +130,7 @@ const char16_t* GetRegionText(u32 region, const HostAddress& address) {
                                                  {TextCoded3, TextEncodeId(supportText)}});
 }
 
+// Returns why an account is suspended, and for how many hours. `minutes` is 0 if the server doesn't explain it.
 const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
     constexpr u32 unexplainedText = 1271, defaultPermanentText = 1310, defaultTemporaryText = 1323;
     constexpr u32 maxTemporaryHours = 8759;       // longer suspensions are treated as permanent
@@ -148,8 +149,9 @@ const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
     }
     const u32 text = FindText(temporaryTexts, reason);
     const TextArg number = {TextNum1, u32(hours)};
-    if (reason == 25)
-        return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(81877)}, number});
+    constexpr u32 reasonWithDetails = 25, detailsText = 81877;
+    if (reason == reasonWithDetails)
+        return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(detailsText)}, number});
     return TextEncodeIdArgs(text ? text : defaultTemporaryText, {number});
 }
 
@@ -187,13 +189,15 @@ const char16_t* AddServerAddresses(const char16_t* text, u32 result, const HostA
     return text;
 }
 
+// The store reports the reason for a refusal in a second number. The code on the error page contains both numbers.
 UiErrorText GetStoreText(u32 event, const void* record) {
     const u32 result = *static_cast<const u32*>(record);
+    constexpr u32 refused = 175, alsoRefused = 179;
     switch (result) {
     case 173: return {TextEncodeId(40825), result};
     case 174: return {TextEncodeId(41252), result};
-    case 175:
-    case 179: {
+    case refused:
+    case alsoRefused: {
         constexpr u32 resultFactor = 10'000;
         const u32 reason = static_cast<const GcNumberResult*>(record)->number;
         const u32 text = FindText(STORE_TEXTS, reason);
@@ -223,6 +227,7 @@ void OpenLink(u32 linkNumber) {
         UiApiOpenUrl(urlIds[linkNumber - 1]);
 }
 
+// A page with a text and an OK button.
 intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: {
@@ -247,6 +252,7 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// A page that asks whether to continue.
 intptr_t QuestionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
@@ -284,6 +290,7 @@ void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
 UiErrorText UiErrorGetText(u32 event, const void* record) {
     ASSERT(record);
     const u32 result = *static_cast<const u32*>(record);
+    // Each event adds what it knows: a text of its own, the name that was refused, or the server that refused it.
     const char16_t *text = nullptr, *name = nullptr;
     const HostAddress* server = nullptr;
     switch (event) {

@@ -174,6 +174,7 @@ public:
     void TravelToLastOutpost() { Travel(UiLastOutpost(), true); }
     void TravelToMap(FrameArg a) { Travel(a.Ref<const UiLocation>(), true); }
 
+    // Called when an attempt to join a map has succeeded, failed or was cancelled.
     void OnJoinEnded(FrameArg a) {
         constexpr u32 serverFullResult = 187, interruptedText = 47343, missingKeyResults[] = {106, 116},
                       addKeyText = 1260;
@@ -185,6 +186,7 @@ public:
         if ((join.result == GcResultNoGameServer || join.result == serverFullResult) &&
             AskReconnect(CHILD_LOST, interruptedText))
             return;
+        // Joining has failed. Show the screen from which the player can try again.
         MsCliDropRequest();
         const bool isCancelled = join.result == GcResultCancelled, wasCreating = m_isCreatingCharacter;
         const bool isKeyMissing = std::ranges::count(missingKeyResults, join.result);
@@ -232,6 +234,7 @@ public:
             Leave(Leaving::MapMissing);
     }
 
+    // Called when the world's characters have arrived. Replaces the other screens by the view of the game.
     void OnWorldReady() {
         if (Has(CHILD_VIEW) || m_isCreatingCharacter)
             return;
@@ -280,6 +283,7 @@ public:
             Close(child);
     }
 
+    // Called when the connection to a game server has ended, for any reason. Decides which screen is next.
     void OnLeftGame(FrameArg a) {
         constexpr u32 connectionLostText = 47342;
         const u32 reason = a.U32();
@@ -308,10 +312,12 @@ public:
         if (reason == GcResultCancelled && Has(CHILD_PREGAME) &&
             !(m_isCreatingCharacter && Has(CHILD_CHARACTER_CREATION)))
             return;                                         // the player has already opened another screen
-        const Leaving leaving = m_leaving;
-        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreatingCharacter &&
+        // The connection was lost. Offer to return to the game.
+        if (reason == GcResultLinkLost && m_leaving == Leaving::No && !m_isCreatingCharacter &&
             AskReconnect(CHILD_LOST, connectionLostText))
             return;
+        // Return to the login or to the characters, and explain why unless it was the player's choice.
+        const Leaving leaving = m_leaving;            // the next screen resets it
         if (leaving == Leaving::ToLogin || m_isCreatingCharacter) {
             ReturnToLogin();
         } else {
@@ -326,6 +332,7 @@ public:
             UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, &reason);
     }
 
+    // Called when a game server is ready for the creation of a character.
     void OnCreationReady() {
         Close(CHILD_CONNECTING);
         Close(CHILD_TRAVELLING);                            // it is open if the player had to try again
@@ -417,7 +424,7 @@ private:
 
     // The screens before the game
 
-    // Logs in immediately if the command line has a password, and the e-mail address is there, too, or was stored.
+    // Logs in immediately if the command line has a password, and the e-mail address is known.
     void LogInFromCommandLine() {
         const char16_t* password = ParamGetString(ParamPassword);
         if (*password && (*ParamGetString(ParamEmail) || *PrGetString(PrStringEmail)))
@@ -517,9 +524,8 @@ private:
         }
     }
 
-    void OnLogin(const GcLoginResult& login) {
-        constexpr u32 stillInGameText = 47344;
-        const MsCliKey account = MsCliKeyOf(login.valueA);
+    // A different account must not see anything from the previous one.
+    void UpdateAccount(const MsCliKey& account) {
         const bool isSameAccount = account == m_lastAccount;
         m_lastAccount = account;
         if (!isSameAccount) {
@@ -533,6 +539,11 @@ private:
             for (u32* time : {&context.playStart, &context.lastNotice})
                 *time += TimeGetMs() - context.loginShownTime;
         }
+    }
+
+    void OnLogin(const GcLoginResult& login) {
+        constexpr u32 stillInGameText = 47344;
+        UpdateAccount(MsCliKeyOf(login.valueA));
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
         const MsCliKey characterInGame = MsCliKeyOf(login.gameToken);   // on a game server; zeros: none
@@ -652,6 +663,7 @@ private:
         FrameCreate(frame, FRAME_STYLE_WINDOW, id, UiReconnectProc, &question, u"DlgReconnect");
         return true;
     }
+    // The player has answered whether to return to the game, after its connection was lost or after a login.
     void OnReconnectNotify(const FrameNotify& notify) {
         constexpr u32 gameEndedText = 47358;
         const bool isReturning = notify.code == UI_RECONNECT_NOTIFY_YES, wasLost = notify.childId == CHILD_LOST;
@@ -664,6 +676,7 @@ private:
         }
         if (isReturning && MsCliRejoin())
             return ShowWaitingBox(CHILD_TRAVELLING);
+        // The player doesn't want to return, or the game has ended.
         MsCliDropRequest();
         MsCliClearDistrict();
         if (wasLost)

@@ -125,6 +125,8 @@ void UiIconRelease() {
         cache->Clear();
 }
 
+// Returns a list of cells for skill icons. With UI_ICON_PLAIN, they are drawn as they are, otherwise they can be
+// tinted.
 HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style) {
     const bool isPlain = style & UI_ICON_PLAIN;
     const HFrameImageList list =
@@ -136,6 +138,7 @@ HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style) {
     return list;
 }
 
+// Draws a skill's icon with its border and marks into a cell, or an empty slot if `skill` is 0.
 void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags) {
     Icons& icons = State();
     const u32 file = skill ? UiApiGetSkillIconFile(skill) : 0;
@@ -145,6 +148,7 @@ void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags) {
         FrameImageListBlit(list, cell, icons.noSlot.get(), {0, 0}, 0, 0);
         DrawOverlay(list, cell, CELL_BORDER, 0);
     } else if (file) {
+        // A texture whose file is still missing must not be cached.
         const auto loadTexture = [&] { return GrTextureCreateFromFile(FileIdToName(file), COPYABLE_TEXTURE); };
         const bool isFileAvailable = FileArchiveHasStream(nullptr, file, 0);
         const auto icon = isFileAvailable ? icons.skills.Get(skill, loadTexture) : HandlePtr<HGrTexture>(loadTexture());

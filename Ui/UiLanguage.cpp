@@ -28,6 +28,7 @@ void SwitchText(u32 language, u32 frameFlags) {
 
 }  // namespace
 
+// Before the login, the territory decides. Afterwards, the region of the account does.
 bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull) {
     UiLanguageReason ignoredReason;
     UiLanguageReason& reason = reasonOrNull ? *reasonOrNull : ignoredReason;
@@ -38,22 +39,20 @@ bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull)
         reason = UiLanguageReason::Unknown;
         return false;
     }
+    const bool isAllowedInChina = language == TextChineseSimplified || (!isText && language == TextEnglish);
     const UiScreenKind screen = UiApiGetScreenKind();
     if (screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_NONE) {
-        const bool allowed = !RegionIsChina(InGetTerritory()) || language == TextChineseSimplified ||
-                             (!isText && language == TextEnglish);
-        reason = allowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
-        return allowed;
-    }
-    if (MsCliHasMapFlag8())
+        const bool isAllowed = !RegionIsChina(InGetTerritory()) || isAllowedInChina;
+        reason = isAllowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+    } else if (MsCliHasMapFlag8()) {              // developers can use all languages
         reason = UiLanguageReason::Allowed;
-    else if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional))
+    } else if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional)) {
         reason = UiLanguageReason::NotInStore;
-    else if (RegionIsChina(GcGetLoginRegion()))
-        reason = language == TextChineseSimplified || (!isText && language == TextEnglish)
-                     ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
-    else
+    } else if (RegionIsChina(GcGetLoginRegion())) {
+        reason = isAllowedInChina ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+    } else {
         reason = language == TextChineseSimplified ? UiLanguageReason::NotHere : UiLanguageReason::Allowed;
+    }
     return reason == UiLanguageReason::Allowed;
 }
 
@@ -64,6 +63,7 @@ bool UiLanguageTrySet(u32 language, u32 kind) {
     return true;
 }
 
+// Stores the player's choice, and notifies everything that depends on the language. Ends an override.
 void UiLanguageSet(u32 language, u32 kind) {
     ASSERT(language < TextLanguages && kind < UI_LANGUAGE_KINDS);
     Choice& choice = s_choices[kind];
@@ -119,6 +119,7 @@ void UiLanguageResetDefaults() {
     UiLanguageSet(UiLanguageDefaultAudio(), UI_LANGUAGE_AUDIO);
 }
 
+// Temporarily switches to `language`. If that is already the current one, switches to `alternative` instead.
 void UiLanguageOverride(u32 language, u32 alternative, u32 kind) {
     if (language == UiLanguageGet(kind))
         language = alternative;
@@ -129,6 +130,7 @@ void UiLanguageOverride(u32 language, u32 alternative, u32 kind) {
         SwitchText(language, FrameLanguageFlag | (language == TextEnglish ? u32(FrameLanguageTextOnly) : 0));
 }
 
+// Returns to the languages that the player has chosen.
 void UiLanguageClearOverrides() {
     for (u32 kind = 0; kind < UI_LANGUAGE_KINDS; ++kind) {
         Choice& choice = s_choices[kind];

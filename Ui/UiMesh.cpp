@@ -13,6 +13,7 @@ namespace {
 
 constexpr u32 SHARED_TEXTURE = 0x30, PRIVATE_TEXTURE = 0x70;
 
+// `colorSource` selects the colour of the vertices or of the model. Glowing materials ignore it.
 UiMaterial MakeMaterial(HGrTexture texture, u32 blend, UiWrap wrap, u32 colorSource) {
     constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
     constexpr u32 sortOrder = 10;                 // the same for all, so that shapes keep their order
@@ -108,6 +109,7 @@ GrColor UiApplyOpacity(GrColor color, f32 opacity) {
     return (color & 0xFFFFFF) | u32(f32(color >> 24) * (opacity > 0 ? std::min(opacity, 1.f) : 0)) << 24;
 }
 
+// Adds a convex shape. It is clipped if the mesh has an outline. A new part begins before the 16-bit indices run out.
 void UiMesh::AddFan(std::span<const UiVertex> corners) {
     std::vector<UiVertex> clipped;
     if (!m_outline.empty())

@@ -103,11 +103,15 @@ public:
         return 0;
     }
     intptr_t GetPage(FrameArg, FrameArg b) {
-        const bool isClosing = Child(CHILD_LOGIN) && FrameIsDestroying(Child(CHILD_LOGIN));
-        return CtlAnswer(b, IsCreating()                       ? UI_SCREEN_CHARACTER_KIND
-                            : Child(CHILD_SELECT)              ? UI_SCREEN_CHARACTERS
-                            : Child(CHILD_LOGIN) && !isClosing ? UI_SCREEN_LOGIN
-                                                               : UI_SCREEN_CHANGING);
+        const HFrame login = Child(CHILD_LOGIN);
+        UiScreenKind screen = UI_SCREEN_CHANGING;
+        if (IsCreating())
+            screen = UI_SCREEN_CHARACTER_KIND;
+        else if (Child(CHILD_SELECT))
+            screen = UI_SCREEN_CHARACTERS;
+        else if (login && !FrameIsDestroying(login))
+            screen = UI_SCREEN_LOGIN;
+        return CtlAnswer(b, screen);
     }
     void Submit(FrameArg a) {
         ASSERT(!Child(CHILD_SELECT));
@@ -139,6 +143,8 @@ public:
 
     // The character that is being created
 
+    // Replaces the selection screens by the new character. Before this, the player has chosen a slot and a character
+    // type.
     void BeginCreation() {
         if (m_requestedSlot == NO_SLOT || m_creationSlot != NO_SLOT)
             return;
@@ -149,6 +155,7 @@ public:
         m_scene->PlaceCharacter(GetNewCharacter());
         ShowSlot(NO_SLOT);
     }
+    // Returns to the choice of the character type, or to the character selection if that has been closed.
     void CancelCreation() {
         m_cast.Empty(std::exchange(m_creationSlot, NO_SLOT));
         ShowSlot(NO_SLOT);
@@ -172,6 +179,7 @@ public:
     void ShowCreation(FrameArg a) { ShowSlot(a ? m_creationSlot : NO_SLOT); }
     intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
 
+    // The player stays on this screen. From now on, a disconnect is reported again.
     void OnCancelled() {
         constexpr UiLeaveRequest stayInGame = {};
         FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stayInGame);
@@ -209,6 +217,8 @@ private:
         ASSERT(m_cast.Model(m_creationSlot));
         return *m_cast.Model(m_creationSlot);
     }
+    // Shows the character in a slot. With NO_SLOT, no character is visible, but the camera is aimed at the new one if
+    // there is one.
     void ShowSlot(s32 slot) {
         m_scene->SetCharacter(m_cast.Model(slot == NO_SLOT ? m_creationSlot : slot), slot != NO_SLOT);
     }
@@ -274,6 +284,7 @@ private:
         else if (notify.code == ACT_FR_LOGIN_NOTIFY_CREATE)
             FrameNotifyParent(frame, UI_PREGAME_NOTIFY_CREATE_ACCOUNT, notify.a);
     }
+    // Handles the notifications of the character selection. Most are passed on to the parent.
     void OnSelect(const FrameNotify& notify) {
         switch (notify.code) {
         case UI_SELECT_NOTIFY_ACCOUNT: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_ACCOUNT); break;

@@ -57,6 +57,7 @@ UiPregameScene::UiPregameScene(HFrame frame)
     PostProcManagerReset();
     PostProcManagerSetEnvMode(1, 0.5f);
 
+    // The characters have lights of their own, which don't affect the landscape.
     constexpr u32 onlyZoneLights = 1;
     m_characterZone.reset(GrLightZoneCreate(onlyZoneLights));
     m_characterLights[0].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
@@ -65,6 +66,7 @@ UiPregameScene::UiPregameScene(HFrame frame)
     m_characterLights[1].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, SUN_COLOR, 0.6182184f));
     GrLightSetDirection(m_characterLights[1].get(), GetSunDirection(), false);
 
+    // A location in the landscape's model marks the position of the characters.
     std::vector<Vec3> stages, directions;
     ModelFindLocations(m_landscape.get(), MODEL_AT_MIDDLE, stages, &directions);
     if (!stages.empty()) {
@@ -80,6 +82,8 @@ UiPregameScene::UiPregameScene(HFrame frame)
     m_lookAt.Set({-50, 75});
 }
 
+// Moves the camera to the default position of the new mode. When the player returns from the character creation to the
+// selection, only the field of view changes.
 void UiPregameScene::SetMode(Mode mode) {
     const Mode previousMode = std::exchange(m_mode, mode);
     m_fieldOfView.target = mode == STAGE_NEAR ? NARROW_FIELD_OF_VIEW : WIDE_FIELD_OF_VIEW;
@@ -151,6 +155,7 @@ void UiPregameScene::SetView(const Camera& camera) const {
     GrTransLookAt(GR_TRANS_VIEW, camera.position, camera.target, UP);
 }
 
+// Draws the landscape and the character, then the overlay, and the sky behind everything.
 void UiPregameScene::Draw(f32 seconds) {
     m_windClock += seconds;
     const Vec3 wind = {f32(std::sin(2.223 * m_windClock)), f32(std::sin(3.223 * m_windClock + 0.1243123)), 0};
@@ -216,6 +221,7 @@ void UiPregameScene::SetFinalView(const Camera& camera) const {
     SetView(camera);
 }
 
+// Uses the position that the camera is moving to, so that the result doesn't change during the movement.
 Vec2 UiPregameScene::GetCharacterExtent() const {
     if (m_heightRange == Vec2{})
         return {};
@@ -237,6 +243,8 @@ f32 UiPregameScene::GetVisibleHeight() const {
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetFinalView(camera);
+    // Find the points that are visible at the window's lower and upper edge, at the distance of the stage. Up is negative
+    // z, so the lower point has the larger one.
     f32 heights[2], stageDistance = 0;
     for (u32 i = 0; i < 2; ++i) {
         Vec3 point;
@@ -248,6 +256,7 @@ f32 UiPregameScene::GetVisibleHeight() const {
     return heights[0] - heights[1];
 }
 
+// Aims the camera at the character, whose size may have changed, and puts the ring and the marker in position.
 void UiPregameScene::AimCamera() {
     m_height = m_character ? m_character->GetHeight() : 0;
     m_heightRange = m_character ? m_character->MeasureRange() : Vec2{};

@@ -88,6 +88,7 @@ private:
         FrameApplyForm(frame, u"UiRoot");
     }
 
+    // Tells the player once per hour how long they have been playing. After two hours, recommends a break.
     void PostPlayTime() {
         constexpr u32 playTimeText = 31476, takeBreakText = 31477, breakMinutes = 120, msPerMinute = 60'000;
         FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);

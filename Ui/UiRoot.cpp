@@ -81,13 +81,15 @@ void StoreWindowMode() {
     const bool isWindowed = profile == GR_PROFILE_WINDOWED;
     PrSetFlag(PrFlagWindowed, isWindowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
-    const AdapterSize size = isWindowed ? AdapterSize{GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH),
-                                                      GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)}
-                                        : UiGetScreenMode();
-    if (isWindowed ? IsBorderless() : UiIsReplacedSize(size))
-        return;
-    PrSetInt(isWindowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(size.width));
-    PrSetInt(isWindowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(size.height));
+    if (isWindowed) {
+        if (IsBorderless())
+            return;
+        PrSetInt(PrIntWindowSizeX, s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH)));
+        PrSetInt(PrIntWindowSizeY, s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)));
+    } else if (const AdapterSize screenSize = UiGetScreenMode(); !UiIsReplacedSize(screenSize)) {
+        PrSetInt(PrIntScreenSizeX, s32(screenSize.width));
+        PrSetInt(PrIntScreenSizeY, s32(screenSize.height));
+    }
 }
 
 void OnWindowModeChanged(HFrame root) {
@@ -102,6 +104,7 @@ void RestoreWindow() {
         GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
 }
 
+// In a small window or screen mode, the interface is always small.
 void UpdateScale() {
     constexpr u32 smallWidth = 800, smallHeight = 600;
     const u32 profile = GrDevGetProfile(nullptr);
@@ -114,6 +117,7 @@ void UpdateScale() {
 
 // The performance display
 
+// Called every second while the graphs exist.
 void AddGraphSamples(const EvtDispatchInfo&, const void*) {
     const f32 rates[] = {f32(MsgPerfGetRate(0)), f32(MsgPerfGetRate(1))};
     GrPerfGraphAddSample(s_root.traffic.get(), rates);
@@ -181,6 +185,7 @@ PrFlag GetUrlWarningFlag(const char* address) {
     return UiApiIsWikiUrl(address) ? PrFlagWarnOnUrlLaunchWiki : PrFlagWarnOnUrlLaunchGeneric;
 }
 
+// Asks the player before it opens a page, unless they have turned that off.
 void OnUrlRequest(HFrame root, const char* address) {
     if (!PrGetFlag(GetUrlWarningFlag(address)))
         return OpenUrl(address);

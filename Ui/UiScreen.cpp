@@ -42,6 +42,8 @@ void ShowUi(bool show) {
 
 }  // namespace
 
+// Prepares a screenshot: hides the interface if requested, and sets the best quality. UiScreenTake saves the next
+// frame.
 void UiScreenArm(bool withInterface) {
     if (s_screenshot.isArmed)
         return;
@@ -60,6 +62,7 @@ void UiScreenArm(bool withInterface) {
     SetTextureDetail(0);
 }
 
+// Saves the screenshot, reports the result in the chat and restores the settings.
 void UiScreenTake() {
     enum : u32 { SAVED = 1862, FAILED = 1863 };
     ASSERT(s_screenshot.isArmed);
@@ -96,6 +99,7 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     PathFindFiles(screenshots, pattern, PathFindFile);
     std::bitset<endNumber> used;
     u32 next = 1;
+    // The number is in front of the extension.
     for (const PathFindEntry& screenshot : screenshots) {
         const u32 number = StrParseUintW(OsPathFindExtension(screenshot.path) - digitCount);
         if (number >= endNumber)
@@ -103,13 +107,16 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
         used.set(number);
         next = std::max(next, number + 1);
     }
-    if (next == endNumber)
-        for (next = 1; next < endNumber && used[next];)
+    if (next == endNumber) {
+        next = 1;
+        while (next < endNumber && used[next])
             ++next;
+    }
     PathJoin(path, folder, StrFormatW(u"tv%03u.jpg", next).c_str(), OsPathMax);
     return next < endNumber;
 }
 
+// Saves a JPEG file. If that fails, or if the command line asks for bitmaps, saves a bitmap and changes the extension in `path`.
 bool UiScreenSave(char16_t (&path)[OsPathMax]) {
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     if (!size.width || !size.height)

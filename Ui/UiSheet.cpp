@@ -10,6 +10,7 @@ static Vec2 GetCellCorner(const UiSheet& sheet, u32 index) {
     return {f32(index % columns * sheet.cell.width), f32(index / columns * sheet.cell.height)};
 }
 
+// `height` is the fraction of the cell to draw, from its top.
 void UiSheet::Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer, f32 height, HGrModel* model) const {
     constexpr struct { u32 blend, flags; } blendModes[] = {{7, 0x19A}, {13, 0x18A}, {14, 0x100180}};
     FrameAddTextureQuad(frame, rect, FileIdToName(file), size, GetCellCorner(*this, index),

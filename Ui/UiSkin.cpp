@@ -86,6 +86,7 @@ u32 GetDialogImage(u32 flags, bool isHighlighted) {
          : flags & UI_DIALOG_SIZE_X     ? UI_FILE_DIALOG_SIZE_X : UI_FILE_DIALOG_SIZE_Y;
 }
 
+// Draws the title and the hotkey that opens the window.
 void DrawTitle(HFrame frame, const FrameRect& dialogRect, bool isClosable) {
     std::u16string text = FrameGetTitle(frame);
     if (const char16_t* hotkey = FrameGetHotkeyText(frame); *hotkey) {
@@ -102,36 +103,50 @@ void DrawTitle(HFrame frame, const FrameRect& dialogRect, bool isClosable) {
     FrameAddText(frame, title, LAYER_TITLE);
 }
 
+// Draws the border with its title bar, and behind them the highlight if there is one.
+void DrawTitledDialog(const FrameMsg& msg, const FrameContentMsg& content, const FrameRect& outerRect) {
+    constexpr f32 titleHeight = 32;
+    const u32 flags = GetDialogFlags(msg);
+    const bool isHighlighted = IsHighlighted(msg);
+    if (content.layers & Bit(LAYER_BACKGROUND) && isHighlighted) {
+        constexpr f32 sideBorder = 10, bottomBorder = 14;
+        HandlePtr<HGrMaterial> highlight(GrMaterialCreateSolid(GetBackground(msg), GR_MATERIAL_FLAT, 0));
+        FrameAddImageQuad(msg.frame, {outerRect.left + sideBorder, outerRect.bottom + bottomBorder,
+                                      outerRect.right - sideBorder, outerRect.top - titleHeight},
+                          highlight.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
+    }
+    if (content.layers & Bit(LAYER_BORDER)) {
+        FrameAddNineSlice(msg.frame, outerRect, FileIdToName(GetDialogImage(flags, isHighlighted)), {128, 128},
+                          UI_ART_BLEND, UI_ART_TEXTURE, LAYER_BORDER);
+        FrameAddNineSlice(msg.frame, {outerRect.left, outerRect.top - titleHeight, outerRect.right, outerRect.top},
+                          FileIdToName(UI_FILE_DIALOG_TITLE), {128, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+                          LAYER_BORDER);
+    }
+    if (content.layers & Bit(LAYER_TITLE))
+        DrawTitle(msg.frame, content.frame, flags & UI_DIALOG_CLOSABLE);
+}
+
+void DrawPlainDialog(const FrameMsg& msg, const FrameContentMsg& content, const FrameRect& outerRect) {
+    if (!(content.layers & Bit(LAYER_BORDER)))
+        return;
+    HGrModel model = nullptr;
+    FrameAddNineSlice(msg.frame, outerRect, FileIdToName(UI_FILE_DIALOG_PLAIN), {128, 128}, UI_ART_BLEND,
+                      UI_ART_TEXTURE, LAYER_BORDER, &model);
+    HandlePtr<HGrModel> border(model);
+    if (GetDialogFlags(msg) & UI_DIALOG_TRANSLUCENT)
+        GrModelSetColor(model, 0x50FFFFFF);
+}
+
 void DrawDialog(const FrameMsg& msg, const FrameContentMsg& content) {
     const u32 flags = GetDialogFlags(msg);
     const FrameRect& dialogRect = content.frame;
+    // The border extends beyond the dialog.
     const FrameRect outerRect = {dialogRect.left - 3, dialogRect.bottom - 5, dialogRect.right + 3,
                                  dialogRect.top + OVERHANG};
-    if (flags & UI_DIALOG_TITLE) {
-        const bool isHighlighted = IsHighlighted(msg);
-        if (content.layers & Bit(LAYER_BACKGROUND) && isHighlighted) {
-            HandlePtr<HGrMaterial> highlight(GrMaterialCreateSolid(GetBackground(msg), GR_MATERIAL_FLAT, 0));
-            FrameAddImageQuad(msg.frame,
-                              {outerRect.left + 10, outerRect.bottom + 14, outerRect.right - 10, outerRect.top - 32},
-                              highlight.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
-        }
-        if (content.layers & Bit(LAYER_BORDER)) {
-            FrameAddNineSlice(msg.frame, outerRect, FileIdToName(GetDialogImage(flags, isHighlighted)), {128, 128},
-                              UI_ART_BLEND, UI_ART_TEXTURE, LAYER_BORDER);
-            FrameAddNineSlice(msg.frame, {outerRect.left, outerRect.top - 32, outerRect.right, outerRect.top},
-                              FileIdToName(UI_FILE_DIALOG_TITLE), {128, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
-                              LAYER_BORDER);
-        }
-        if (content.layers & Bit(LAYER_TITLE))
-            DrawTitle(msg.frame, dialogRect, flags & UI_DIALOG_CLOSABLE);
-    } else if (content.layers & Bit(LAYER_BORDER)) {
-        HGrModel model = nullptr;
-        FrameAddNineSlice(msg.frame, outerRect, FileIdToName(UI_FILE_DIALOG_PLAIN), {128, 128}, UI_ART_BLEND,
-                          UI_ART_TEXTURE, LAYER_BORDER, &model);
-        HandlePtr<HGrModel> border(model);
-        if (flags & UI_DIALOG_TRANSLUCENT)
-            GrModelSetColor(model, 0x50FFFFFF);
-    }
+    if (flags & UI_DIALOG_TITLE)
+        DrawTitledDialog(msg, content, outerRect);
+    else
+        DrawPlainDialog(msg, content, outerRect);
     if (content.layers & Bit(LAYER_CLOSE) && flags & UI_DIALOG_CLOSABLE)
         s_dialogClose.Draw(msg.frame, content, GetCloseButtonCorner(flags, dialogRect.right, dialogRect.top));
 }
@@ -145,6 +160,7 @@ FrameRect GetDialogInsets(u32 flags) {
     return insets;
 }
 
+// The lower right corner resizes the dialog, and its title bar moves it.
 void HitTestDialog(u32 flags, const FrameHitTestMsg& hit) {
     constexpr f32 corner = 28, cornerHeight = 24, titleHeight = 20;
     const bool isWithinWidth = hit.x >= 0 && hit.x < hit.width;
@@ -219,6 +235,7 @@ struct TipSkin {
     Vec2 closeOffset;                             // from the upper right corner
 };
 
+// The skin of a tooltip or hint: its background, its border and its close button.
 static intptr_t TipProc(const TipSkin& skin, const FrameMsg& msg, FrameArg a, FrameArg b) {
     const bool isClosable = msg.procFlags & UI_TIP_CLOSABLE;
     switch (msg.message) {

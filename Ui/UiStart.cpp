@@ -98,6 +98,7 @@ UiContext& UiContextGet() {
     return *s_context;
 }
 
+// Creates the graphics device, then everything that windows need. Returns false if the program has to end.
 bool UiStart(const MainCliStartRecord& start) {
     ASSERT(!s_context);
     s_context.emplace();

@@ -49,6 +49,8 @@ UiLocation UiTravelCheckLocation(const UiLocation& location) {
                                                                                               : UiLocation{0};
 }
 
+// Returns the guild hall or the map that is stored in the character's summary, in the district that the player used
+// last.
 UiDestination UiTravelGetHome(const GcCharacterRecord& character) {
     const std::optional<CharSummary> summary = UiChSummaryDecode(character);
     if (!summary || ParamGetFlag(ParamResetMap))
@@ -102,6 +104,7 @@ void UiTravelUnloadMap() {
     MapRelease();
 }
 
+// Stores the current district as the preferred one. Only ordinary outposts have a choice of districts.
 void UiTravelRememberDistrict() {
     const s32 region = GcGetRegion(), language = s32(MsCliGetDistrictLanguage());
     if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == MAP_KIND_GUILD_HALL ||
@@ -110,12 +113,14 @@ void UiTravelRememberDistrict() {
         return;
     PrSetInt(PrIntDistrictRegion, region);
     PrSetInt(PrIntDistrictLanguage, language);
+    // The home district is the last one that isn't international.
     if (region == REGION_INTERNATIONAL)
         return;
     PrSetInt(PrIntHomeDistrictRegion, region);
     PrSetInt(PrIntHomeDistrictLanguage, language);
 }
 
+// Updates the summary of the character that is playing, and sends it to the server if it has changed.
 void UiTravelStoreSummary(u32 map) {
     const u32 ownAgent = CharCliGetOwnAgentId();
     const bool isCurrentMap = map == MAP_NONE;
@@ -133,6 +138,7 @@ void UiTravelStoreSummary(u32 map) {
     updated.isPvp = CharCliIsOwnFlag800();
     if (const u32 secondary = CharCliGetSecondaryProfession(ownAgent); secondary != PROFESSION_UNKNOWN)
         updated.secondary = secondary;
+    // Without an inventory, the stored equipment stays.
     if (ItCliHasInventory())
         updated.items.clear();
     for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {

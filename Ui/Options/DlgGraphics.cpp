@@ -120,26 +120,29 @@ u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f +
 class CDlgGraphics : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { DETECT = TEXT_DETAIL + 1, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
+        enum : u32 {
+            TEXT_DETECT = TEXT_DETAIL + 1, TEXT_GAMMA, TEXT_INTERFACE = 1370, TEXT_DIRECT3D_8, TEXT_DIRECT3D_9,
+        };
         constexpr u32 headerFont = 8;
         constexpr CtlRange gammaRange = {0, s32(GAMMA_STEPS)};
         FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), headerFont);
+        // The id of a control's label is one less than that of the control.
         for (const DropList& list : DROP_LISTS) {
             CreateLabel(list.id - 1, list.label, list.labelName);
             HFrame listFrame = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
             for (const ListItem& item : list.items)
                 CtlDropListAddItem(listFrame, TextEncodeId(item.text), item.value);
         }
-        CreateLabel(CHILD_GAMMA - 1, GAMMA, u"TxtGamma");
+        CreateLabel(CHILD_GAMMA - 1, TEXT_GAMMA, u"TxtGamma");
         FrameSendMessage(FrameCreate(frame, 0, CHILD_GAMMA, UiSliderProc, {}, u"SliderGamma"), CTL_SLIDER_SET_RANGE,
                          &gammaRange);
         for (const CheckBox& check : CHECK_BOXES)
             FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
         const bool isDirect3D9 = GrDevGetDriverKind() == GR_DRIVER_DX9;
         Enable(POST_PROCESS, isDirect3D9);
-        AddButton(CHILD_DETECT, DETECT, 0, u"BtnAutoDetect");
-        AddText(CHILD_INTERFACE,
-                TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isDirect3D9 ? DIRECT3D_9 : DIRECT3D_8)}}),
+        AddButton(CHILD_DETECT, TEXT_DETECT, 0, u"BtnAutoDetect");
+        const u32 interfaceName = isDirect3D9 ? TEXT_DIRECT3D_9 : TEXT_DIRECT3D_8;
+        AddText(CHILD_INTERFACE, TextEncodeIdArgs(TEXT_INTERFACE, {{TextCoded1, TextEncodeId(interfaceName)}}),
                 CTL_TEXT_MIDDLE, u"TxtInterface");
         Refresh();
         FrameApplyForm(frame, u"DlgGraphics");
@@ -169,7 +172,7 @@ private:
         FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
     }
 
-    // Returns false if nothing has changed that affects the quality level.
+    // Applies the setting that the player has changed. Returns true if it may affect the quality level.
     bool ApplyChange(const FrameNotify& notify) {
         for (const DropList& list : DROP_LISTS)
             if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
@@ -184,17 +187,17 @@ private:
             }
         if (notify.childId == CHILD_GAMMA && notify.code == CTL_SLIDER_NOTIFY_MOVE)
             SetGamma(notify.a.S32());
-        if (notify.childId != CHILD_DETECT || notify.code != CTL_BTN_NOTIFY_CLICK)
-            return false;
-        ApplyDetectedSettings();
-        return true;
+        const bool isDetectClicked = notify.childId == CHILD_DETECT && notify.code == CTL_BTN_NOTIFY_CLICK;
+        if (isDetectClicked)
+            ApplyDetectedSettings();
+        return isDetectClicked;
     }
     static void SetGamma(s32 slider) {
         SetDeviceSetting(GR_SETTING_GAMMA, SliderToGamma(slider));
         PrSetInt(PrIntFullscreenGamma, s32(SliderToGamma(slider)));
     }
     static void ApplyDetectedSettings() {
-        constexpr s32 gammaOnePosition = 166;
+        constexpr s32 gammaOnePosition = 166;    // the slider's position for a gamma of 1
         PrDeviceDefaults best;
         PrComputeDeviceDefaults(true, &best);
         SetTerrain(best.terrainQuality);
@@ -215,6 +218,7 @@ private:
 
 intptr_t DlgGraphicsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgGraphics>(msg, a, b); }
 
+// Sets all options that affect the image quality to a preset, from 0 (lowest) to 3 (highest).
 void DlgGraphicsSetLevel(u32 level) {
     static constexpr struct {
         s32 terrain, reflections, shaders, shadows, textures;
@@ -237,6 +241,7 @@ void DlgGraphicsSetLevel(u32 level) {
     SetPlayerResolution(settings.playerResolution);
 }
 
+// Returns the preset that is closest to the current options.
 u32 DlgGraphicsGetLevel() {
     if (PrGetEnum(PrEnumReflections) == 3 && PrGetEnum(PrEnumShadowQuality) == 4)
         return 3;

@@ -19,6 +19,8 @@ public:
         UiStyleText(AddText(HEADING, TextEncodeId(38704), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING);
         const HFrame list = AddList(LIST, CtlFrameListProc);
 
+        // Add a frame for each window of the game, with which the player can move it, and a check box that shows or
+        // hides it.
         GmHudTable hud;
         FrameBroadcastMessage(UI_MSG_GET_HUD, &hud);
         for (const GmHudRow& row : hud.rows) {
@@ -45,6 +47,7 @@ public:
             if (item.code == CTL_BTN_NOTIFY_CHECKED || item.code == CTL_BTN_NOTIFY_UNCHECKED)
                 PrSetWindowVisible(item.id, item.code == CTL_BTN_NOTIFY_CHECKED);
         } else if (notify.childId <= UNDO && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            // Reset and Undo apply to all windows, also to those that aren't in the list.
             for (const auto& [index, placement] : m_previousPlacements) {
                 if (notify.childId == RESET)
                     PrResetWindowPlacement(index);
@@ -54,6 +57,7 @@ public:
         }
     }
 
+    // Shows which windows are visible, and enables the buttons that would change something.
     void UpdateControls() {
         bool areDefault = true, areUnchanged = true;
         for (const auto& [index, previous] : m_previousPlacements) {

@@ -67,17 +67,20 @@ constexpr Slider SLIDERS[] = {
 class COptGeneral : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { HEADER = 38702, TEXTS = 1377, VOICES = 56290, FILTER = 1378, FILTER_OFF = 1379 };
+        enum : u32 {
+            TEXT_HEADER = 38702, TEXT_TEXTS = 1377, TEXT_VOICES = 56290, TEXT_FILTER = 1378, TEXT_FILTER_OFF = 1379,
+        };
         constexpr u32 headerFont = 8, levelCount = 3;
-        FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"HeaderText"), headerFont);
-        AddText(CHILD_TEXTS - 1, TextEncodeId(TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
+        FrameSetFont(AddText(0, TextEncodeId(TEXT_HEADER), 0, u"HeaderText"), headerFont);
+        // The id of a control's label is one less than that of the control.
+        AddText(CHILD_TEXTS - 1, TextEncodeId(TEXT_TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
         FrameCreate(frame, 0, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
-        AddText(CHILD_VOICES - 1, TextEncodeId(VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
+        AddText(CHILD_VOICES - 1, TextEncodeId(TEXT_VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
         FrameCreate(frame, 0, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
-        AddText(CHILD_FILTER - 1, TextEncodeId(FILTER), CTL_TEXT_MIDDLE, u"FilterText");
+        AddText(CHILD_FILTER - 1, TextEncodeId(TEXT_FILTER), CTL_TEXT_MIDDLE, u"FilterText");
         HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
         for (u32 level = 0; level < levelCount; ++level)
-            CtlDropListAddItem(filter, TextEncodeId(FILTER_OFF + level), level);
+            CtlDropListAddItem(filter, TextEncodeId(TEXT_FILTER_OFF + level), level);
         FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levelCount - 1));
         const s32 region = GcGetLoginRegion();
         FrameEnable(filter, !RegionIsChina(region));
@@ -152,6 +155,7 @@ private:
         if (PrGetFlag(PrFlagLanguageAudioMatchText))
             UiLanguageTrySet(language, UI_LANGUAGE_AUDIO);
     }
+    // `selected` is a language or SAME_AS_TEXT. If the language isn't available, nothing changes.
     void SelectVoiceLanguage(u32 selected) {
         const bool didMatchText = PrGetFlag(PrFlagLanguageAudioMatchText), matchesText = selected == SAME_AS_TEXT;
         if (didMatchText && matchesText)

@@ -37,20 +37,21 @@ class COptGr : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 {
-            HEADER = 1349, RESOLUTION, REFRESH = 1353, QUALITY = 1357, LOW, HIGH, SAMPLES = 1364, SCALE = 1395
+            TEXT_HEADER = 1349, TEXT_RESOLUTION, TEXT_REFRESH = 1353, TEXT_QUALITY = 1357, TEXT_LOW, TEXT_HIGH,
+            TEXT_SAMPLES = 1364, TEXT_SCALE = 1395,
         };
         constexpr u32 headerFont = 8;
-        constexpr CtlRange levels = {0, 3};
-        FrameSetFont(AddText(3, TextEncodeId(HEADER), 0, u"TxtHeader"), headerFont);
-        CreateList(CHILD_MODE, u"DropResolution", RESOLUTION, u"TxtResolution");
-        CreateList(CHILD_RATE, u"DropRefresh", REFRESH, u"TxtRefresh");
-        CreateList(CHILD_SAMPLES, u"DropMultiSample", SAMPLES, u"TxtMultiSample");
-        CreateList(CHILD_SCALE, u"DropScale", SCALE, u"TxtScale");
-        AddText(10, TextEncodeId(QUALITY), CTL_TEXT_MIDDLE, u"TxtQualityLabel");
-        AddText(11, TextEncodeId(LOW), CTL_TEXT_MIDDLE, u"TxtQualityLow");
-        AddText(12, TextEncodeId(HIGH), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtQualityHigh");
+        constexpr CtlRange qualityLevels = {0, 3};
+        FrameSetFont(AddText(3, TextEncodeId(TEXT_HEADER), 0, u"TxtHeader"), headerFont);
+        CreateList(CHILD_MODE, u"DropResolution", TEXT_RESOLUTION, u"TxtResolution");
+        CreateList(CHILD_RATE, u"DropRefresh", TEXT_REFRESH, u"TxtRefresh");
+        CreateList(CHILD_SAMPLES, u"DropMultiSample", TEXT_SAMPLES, u"TxtMultiSample");
+        CreateList(CHILD_SCALE, u"DropScale", TEXT_SCALE, u"TxtScale");
+        AddText(10, TextEncodeId(TEXT_QUALITY), CTL_TEXT_MIDDLE, u"TxtQualityLabel");
+        AddText(11, TextEncodeId(TEXT_LOW), CTL_TEXT_MIDDLE, u"TxtQualityLow");
+        AddText(12, TextEncodeId(TEXT_HIGH), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtQualityHigh");
         FrameSendMessage(FrameCreate(frame, 0, CHILD_QUALITY, UiSliderProc, {}, u"SliderQuality"), CTL_SLIDER_SET_RANGE,
-                         &levels);
+                         &qualityLevels);
         FrameCreate(frame, 0, CHILD_ADVANCED, DlgGraphicsProc, {}, u"Advanced");
 
         FillSamples();
@@ -157,31 +158,32 @@ private:
                               GrDevGetSetting(nullptr, GR_SETTING_HEIGHT) > smallHeight);
     }
 
+    // Lists the two window modes, then the full-screen modes by size, each with its refresh rates.
     void FillModes() {
-        enum : u32 { WINDOW = 1351, SIZE = 1352, WHOLE_SCREEN_WINDOW = 100267 };
+        enum : u32 { TEXT_WINDOW = 1351, TEXT_SIZE = 1352, TEXT_BORDERLESS = 100267 };
         constexpr u32 minBits = 24, minWidth = 800, minHeight = 600;
-        std::vector<Mode> sizes;
+        std::vector<Mode> screenModes;
         u32 width, height, bits, rate;
         for (u32 i = 0; GrDevEnumModes(nullptr, i, &width, &height, &bits, &rate); ++i) {
             if (bits < minBits || width < minWidth || height < minHeight)
                 continue;
-            auto mode = std::ranges::find_if(sizes,
+            auto mode = std::ranges::find_if(screenModes,
                                              [&](const Mode& m) { return m.width == width && m.height == height; });
-            if (mode == sizes.end())
-                mode = sizes.insert(mode, {GR_PROFILE_FULL_SCREEN, false, width, height, {}});
+            if (mode == screenModes.end())
+                mode = screenModes.insert(mode, {GR_PROFILE_FULL_SCREEN, false, width, height, {}});
             if (std::ranges::find(mode->rates, rate) == mode->rates.end())
                 mode->rates.push_back(rate);
         }
-        std::ranges::sort(sizes, {}, [](const Mode& m) { return std::pair(m.width, m.height); });
+        std::ranges::sort(screenModes, {}, [](const Mode& m) { return std::pair(m.width, m.height); });
         m_modes = {{GR_PROFILE_WINDOWED, false, 0, 0, {}}, {GR_PROFILE_WINDOWED, true, 0, 0, {}}};
-        CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(WINDOW), 0);
-        CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(WHOLE_SCREEN_WINDOW), 1);
-        for (Mode& mode : sizes) {
+        CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_WINDOW), 0);
+        CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_BORDERLESS), 1);
+        for (Mode& mode : screenModes) {
             std::ranges::sort(mode.rates);
             if (mode.rates.front())
                 mode.rates.insert(mode.rates.begin(), 0);         // the default rate
             const std::u16string size = StrFormatW(u"%ux%u", mode.width, mode.height);
-            CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(SIZE, {{TextStr1, size.c_str()}}),
+            CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(TEXT_SIZE, {{TextStr1, size.c_str()}}),
                                s32(m_modes.size()));
             m_modes.push_back(std::move(mode));
         }
@@ -189,15 +191,15 @@ private:
 
     // Only full-screen modes have refresh rates.
     void FillRates(s32 modeIndex, s32 rateIndex) {
-        enum : u32 { RATE = 1354, DEFAULT_RATE = 1355 };
+        enum : u32 { TEXT_RATE = 1354, TEXT_DEFAULT_RATE = 1355 };
         HFrame list = Child(CHILD_RATE);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         const std::vector<u32>& rates = m_modes[size_t(modeIndex)].rates;
         for (u32 rate : rates)
-            CtlDropListAddItem(list, rate ? TextEncodeIdArgs(RATE, {{TextNum1, rate}}) : TextEncodeId(DEFAULT_RATE),
-                               rate);
+            CtlDropListAddItem(
+                list, rate ? TextEncodeIdArgs(TEXT_RATE, {{TextNum1, rate}}) : TextEncodeId(TEXT_DEFAULT_RATE), rate);
         if (rates.empty())
-            CtlDropListAddItem(list, TextEncodeId(DEFAULT_RATE), 0);
+            CtlDropListAddItem(list, TextEncodeId(TEXT_DEFAULT_RATE), 0);
         FrameEnable(list, !rates.empty());
         FrameSendMessage(list, CTL_DROP_LIST_SELECT, rates.empty() ? 0 : rateIndex);
     }
@@ -212,10 +214,11 @@ private:
         const bool isBorderless = GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS);
         Choice current;
         current.mode = findIndex(m_modes, [&](const Mode& mode) {
-            return mode.profile == profile &&
-                   (profile == GR_PROFILE_WINDOWED
-                           ? mode.isBorderless == isBorderless
-                           : AdapterSize{mode.width, mode.height} == UiGetScreenMode());
+            if (mode.profile != profile)
+                return false;
+            if (profile == GR_PROFILE_WINDOWED)
+                return mode.isBorderless == isBorderless;
+            return AdapterSize{mode.width, mode.height} == UiGetScreenMode();
         });
         current.rate = findIndex(m_modes[size_t(current.mode)].rates,
                                  [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
@@ -239,7 +242,7 @@ private:
     // show nothing. `works` receives whether the device accepts the settings.
     bool Apply(const Choice& choice, bool& works) {
         bool isRisky = false;
-        m_isApplying = true;
+        m_isApplying = true;    // OnPreference must ignore these changes
         auto setIfDifferent = [](u32 profile, u32 setting, u32 value) {
             const bool isDifferent = GrDevGetProfileSetting(nullptr, profile, setting) != value;
             if (isDifferent)
@@ -259,6 +262,7 @@ private:
             PrSetFlag(PrFlagWindowed, mode.profile == GR_PROFILE_WINDOWED);
             isRisky |= mode.profile == GR_PROFILE_FULL_SCREEN;
         }
+        // Removing the border or restoring it is harmless, and doesn't have to be confirmed.
         if (mode.profile == GR_PROFILE_WINDOWED &&
             bool(GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS)) != mode.isBorderless) {
             UiSetBorderless(mode.isBorderless);
@@ -267,6 +271,7 @@ private:
         const u32 samples = u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples));
         if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != samples) {
             setIfDifferent(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
+            // A full-screen image that other code reads can't have antialiasing.
             if (!GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
                 setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
             PrSetEnum(PrEnumMultiSample, s32(samples));
@@ -290,27 +295,28 @@ private:
             m_confirmed = GetShown();
     }
     void RevertFailed() {
-        constexpr u32 cannotShow = 1356;
+        constexpr u32 modeFailedText = 1356;
         if (Revert())
-            UiAsk(frame, CHILD_FAILED, TextEncodeId(cannotShow), UI_ASK_OK);
+            UiAsk(frame, CHILD_FAILED, TextEncodeId(modeFailedText), UI_ASK_OK);
     }
+    // Restores the previous mode unless the player confirms the new one in time.
     void AskToConfirm() {
-        enum : u32 { REVERT = 30, QUESTION = 1373, KEEP = 1374 };
-        constexpr u32 seconds = 15;
-        HFrame box = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_CONFIRM, DlgTimeoutProc, TextEncodeId(QUESTION));
+        enum : u32 { TEXT_REVERT = 30, TEXT_QUESTION = 1373, TEXT_KEEP = 1374 };
+        constexpr u32 timeoutSeconds = 15;
+        HFrame box = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_CONFIRM, DlgTimeoutProc, TextEncodeId(TEXT_QUESTION));
         FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(REVERT));
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(KEEP));
-        DlgTimeoutStart(box, seconds);
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TEXT_REVERT));
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_KEEP));
+        DlgTimeoutStart(box, timeoutSeconds);
     }
     // Restores the last confirmed mode. Returns false if no mode works any more; the program then exits.
     bool Revert() {
-        constexpr u32 cannotRevert = 60, page = 1;
+        constexpr u32 revertFailedText = 60, helpPage = 1;
         Show(m_confirmed);
         bool works;
         Apply(m_confirmed, works);
         if (!works) {
-            AlertShow(ConstTxtEmbGetText(cannotRevert), page);
+            AlertShow(ConstTxtEmbGetText(revertFailedText), helpPage);
             EvtRequestQuit();
         }
         return works;

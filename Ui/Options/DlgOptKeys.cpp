@@ -61,10 +61,12 @@ static_assert([] {
 constexpr s32 NO_KEY = -1;
 enum : u32 { CAPTURE_NOTIFY_KEY = 12 };           // a: the key, or NO_KEY
 
-// An edit box that shows the name of the key that is pressed in it.
+// An edit box that shows the name of the key that is pressed in it. Backspace clears it. Escape, Enter and Tab can be
+// captured, too, but only in an empty box. Otherwise, they keep their usual function.
 intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr uintptr_t nameKey = 0x4B657943;
-    const auto changeHotkeys = [&](auto changeHotkey) {    // otherwise, some keys would trigger their commands
+    // While the box has the focus, it gets all keys first. Otherwise, some would trigger their commands.
+    const auto changeHotkeys = [&](auto changeHotkey) {
         for (u32 key = 0; key < EvtKeyOther; ++key)
             changeHotkey(msg.frame, key, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
     };
@@ -99,24 +101,28 @@ intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class COptKeys : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { ASSIGN = 20, REMOVE, COMMAND = 167, PRESS, KEYS, HEADER = 38703, DEFAULTS = 41930, UNDO = 41982 };
+        enum : u32 {
+            TEXT_ASSIGN = 20, TEXT_REMOVE, TEXT_COMMAND = 167, TEXT_PRESS, TEXT_KEYS, TEXT_HEADER = 38703,
+            TEXT_DEFAULTS = 41930, TEXT_UNDO = 41982,
+        };
         constexpr u32 headerFont = 8;
         std::copy_n(PrGetKeyMap(), ConstKeyCount, m_keys.begin());
         m_previousKeys = m_keys;
-        FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(HEADER)), headerFont);
-        AddText(CHILD_COMMANDS_LABEL, TextEncodeId(COMMAND));
+        FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(TEXT_HEADER)), headerFont);
+        AddText(CHILD_COMMANDS_LABEL, TextEncodeId(TEXT_COMMAND));
         const HFrame commands = AddList(CHILD_COMMANDS, CtlFrameListSelectProc);
         for (const auto& range : COMMANDS)
             for (u32 command = range.first; command < range.first + range.count; ++command)
                 CtlFrameListAddItem(commands, 0, command, UiSelectableTextProc, ConstKeyGetCommandName(command));
         AddText(CHILD_COMMAND, nullptr, CTL_TEXT_TOP);
         FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
-        AddText(CHILD_CAPTURE_LABEL, TextEncodeId(PRESS));
+        AddText(CHILD_CAPTURE_LABEL, TextEncodeId(TEXT_PRESS));
         AddText(CHILD_MEANING, nullptr, CTL_TEXT_BOTTOM);
-        AddText(CHILD_KEYS_LABEL, TextEncodeId(KEYS));
+        AddText(CHILD_KEYS_LABEL, TextEncodeId(TEXT_KEYS));
         FrameAddProc(FrameCreate(frame, 0, CHILD_KEYS, UiListEntryProc), UiWindowFrameProc);
         constexpr struct { u32 id, text; } buttons[] = {
-            {CHILD_ASSIGN, ASSIGN}, {CHILD_REMOVE, REMOVE}, {CHILD_DEFAULTS, DEFAULTS}, {CHILD_UNDO, UNDO}};
+            {CHILD_ASSIGN, TEXT_ASSIGN}, {CHILD_REMOVE, TEXT_REMOVE}, {CHILD_DEFAULTS, TEXT_DEFAULTS},
+            {CHILD_UNDO, TEXT_UNDO}};
         for (const auto& button : buttons)
             AddButton(button.id, button.text);
         CtlFrameListSelectItem(commands, m_command);
@@ -143,6 +149,7 @@ public:
         }
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
+        // Each button changes the key map, which is then applied and shown.
         switch (notify.childId) {
         case CHILD_ASSIGN:
             m_keys.at(u32(m_capturedKey)) = m_command;
@@ -217,6 +224,7 @@ private:
 
     s32 SelectedKey() const { return s32(Send(CHILD_KEYS, CTL_LIST_GET_SELECTED)); }
 
+    // Selects a command, and lists its keys.
     void ShowCommand(u32 command) {
         m_command = command;
         CtlTextSetText(Child(CHILD_COMMAND), ConstKeyGetCommandName(command));
@@ -232,14 +240,14 @@ private:
 
     // Shows the current command of the key that the player has pressed.
     void ShowMeaning() {
-        enum : u32 { NOTHING = 1, CURRENT_COMMAND = 164, NO_COMMAND = 165 };
+        enum : u32 { TEXT_NONE = 1, TEXT_CURRENT_COMMAND = 164, TEXT_NO_COMMAND = 165 };
         const u32 key = u32(m_capturedKey), meaning = m_capturedKey == NO_KEY ? 0 : m_keys[key];
         Enable(CHILD_ASSIGN, m_capturedKey != NO_KEY && meaning != m_command);
         const bool isCommand = meaning >= ConstKeyFirstCommand && meaning <= ConstKeyLastCommand;
-        const char16_t* text = TextEncodeId(NOTHING);
+        const char16_t* text = TextEncodeId(TEXT_NONE);
         if (m_capturedKey != NO_KEY) {
-            const char16_t* name = isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(NO_COMMAND);
-            text = TextEncodeIdArgs(CURRENT_COMMAND, {{TextCoded1, name}});
+            const char16_t* name = isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(TEXT_NO_COMMAND);
+            text = TextEncodeIdArgs(TEXT_CURRENT_COMMAND, {{TextCoded1, name}});
         }
         CtlTextSetText(Child(CHILD_MEANING), text);
     }

@@ -42,6 +42,7 @@ public:
         Refresh();
     }
 
+    // Applies the change and stores it. The controls are only updated if a change can affect others.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isChecked = notify.code == CTL_BTN_NOTIFY_CHECKED;
         if (notify.childId == RESET && notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -94,6 +95,7 @@ private:
         Enable(ECHOES, canEcho);
     }
 
+    // Places the sliders in rows behind their labels, and the check boxes below each other.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 labelWidth = 204, minWidth = 150;
         const f32 gap = FontHeight() / 2, leftEdge = placer.remaining.left;

@@ -40,6 +40,7 @@ public:
                             CTL_TEXT_MIDDLE),
                     UI_FONT_BODY, {}, FONT_SHADOW);
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
+        // A page scrolls if it is a view whose only item is the actual page.
         static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } definitions[PAGE_COUNT] = {
             {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
             {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
@@ -63,6 +64,7 @@ public:
         if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, firstPage))
             FrameSendMessage(pages, CTL_PAGE_SELECT, firstPage);
 
+        // Restore the position that the player has given the window.
         PrWindowPlacement placement;
         PrGetWindowPlacement(GetPlacementIndex(), &placement);
         if ((placement.flags & ~PrPlacementShown) == STORED) {
@@ -99,6 +101,7 @@ public:
         MarginsPlaceFrame(Child(CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, remaining);
     }
 
+    // Stores the window's position, measured from the parent's upper left corner.
     void OnMoved() {
         const FrameGeometry geometry = FrameGetGeometry(frame);
         const f32 parentHeight = geometry.parentSize.height;
