@@ -243,8 +243,8 @@ f32 UiPregameScene::GetVisibleHeight() const {
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetFinalView(camera);
-    // Find the points that are visible at the window's lower and upper edge, at the distance of the stage. Up is negative
-    // z, so the lower point has the larger one.
+    // Find the points that are visible at the window's lower and upper edge, at the distance of the stage. Up is
+    // negative z, so the lower point has the larger one.
     f32 heights[2], stageDistance = 0;
     for (u32 i = 0; i < 2; ++i) {
         Vec3 point;

@@ -116,7 +116,8 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     return next < endNumber;
 }
 
-// Saves a JPEG file. If that fails, or if the command line asks for bitmaps, saves a bitmap and changes the extension in `path`.
+// Saves a JPEG file. If that fails, or if the command line asks for bitmaps, saves a bitmap and changes the extension
+// in `path`.
 bool UiScreenSave(char16_t (&path)[OsPathMax]) {
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     if (!size.width || !size.height)

@@ -39,6 +39,7 @@ public:
         *measure.size = FrameGetDesiredSize(Child(0), {std::min(measure.width, 400.f), measure.height});
     }
 
+    // Builds a paragraph for each style of the tip. Without a style, the text describes the attribute.
     void Refresh() {
         if (!CharCliAttribHasAgent(m_key.agent))
             return;
@@ -99,10 +100,12 @@ class CounterStat : public CUiPage {
 public:
     void OnCreate(FrameArg counter) override {
         m_counter = counter.U32();
-        const u32 name = m_counter == COUNTER_LEVEL          ? TEXT_LEVEL
-                         : m_counter == COUNTER_SKILL_POINTS ? TEXT_SKILL_POINTS
-                                                             : TEXT_UNKNOWN;
-        if (name == TEXT_UNKNOWN)
+        u32 name = TEXT_UNKNOWN;
+        if (m_counter == COUNTER_LEVEL)
+            name = TEXT_LEVEL;
+        else if (m_counter == COUNTER_SKILL_POINTS)
+            name = TEXT_SKILL_POINTS;
+        else
             LogPrintf(LOG_ERROR, "GmCharStat has no name for stat %u.", m_counter);
         m_line = FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlStatProc);
         FrameSendMessage(m_line, UI_STAT_SET_NAME, TextEncodeId(name));

@@ -51,9 +51,10 @@ HandlePtr<HGrGeoset> CreateBand(Vec2 half, std::initializer_list<Loop> loops, Ve
         for (u32 i = 0; i < count; ++i) {
             const u16 vertex = u16(vertices.size());
             // Two triangles connect each side of this loop to the same side of the previous one.
-            if (vertex >= count && i > 0)
-                for (int back : {count + 1, int(count), 1, 1, int(count), 0})
-                    indices.push_back(u16(vertex - back));
+            if (vertex >= count && i > 0) {
+                const u16 previous = vertex - 1, outer = vertex - count, previousOuter = outer - 1;
+                indices.insert(indices.end(), {previousOuter, outer, previous, previous, outer, vertex});
+            }
             vertices.push_back(
                 {{CORNERS[i].x * (half.x - loop.inset), CORNERS[i].y * (half.y - loop.inset), loop.depth},
                  Vec3Normalize(Vec3{CORNERS[i].x, CORNERS[i].y, 0} * loop.tilt + TOWARDS_CAMERA), getUv(i, loop)});
@@ -110,10 +111,9 @@ public:
 
     void OnRender(f32 seconds) override {
         // The first frames may take long because images are loaded. They don't count for the animation.
-        constexpr u32 framesToSkip = 2;
         if (!FrameIsVisible(frame))
             return;
-        if (m_skippedFrames < framesToSkip)
+        if (m_skippedFrames < FRAMES_TO_SKIP)
             ++m_skippedFrames;
         else
             m_revealClock += seconds;
@@ -133,17 +133,11 @@ public:
             card.scale.Step(seconds);
             if (IsOnPath(i))
                 PlaceCard(i);
-            const bool isUnderMouse = indexUnderMouse == s32(i);
-            const bool isHighlighted = isUnderMouse || s32(i) == m_selected;
-            if (card.isHighlighted == isHighlighted)
-                continue;
-            card.isHighlighted = isHighlighted;
-            if (m_skippedFrames == framesToSkip)
-                UiPlaySound(FileIdToName(UI_SOUND_CARD_HOVER), false);
-            FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, i, isUnderMouse);
+            UpdateHighlight(i, indexUnderMouse == s32(i));
         }
     }
 
+    // Draws the cards with a camera of their own, in front of everything that has been drawn before.
     void OnCustomRender(const FrameSelfDrawMsg&) override {
         std::vector<HGrModel> models;
         for (u32 i = 0; i < m_cards.size(); ++i) {
@@ -243,9 +237,11 @@ public:
         u32 firstOnPath = 0;
         while (firstOnPath + 1 < m_cards.size() && GetPathPosition(firstOnPath) + remainingScroll < 0)
             ++firstOnPath;
-        if (position < 0.1f || position > 0.9f)
-            m_scroll.target += GetPathPosition(firstOnPath) + remainingScroll +
-                               (position < 0.5f ? 1 : slots - 3) / (slots - 1) - position;
+        if (position < 0.1f || position > 0.9f) {
+            const f32 slot = position < 0.5f ? 1 : slots - 3;
+            const f32 newPosition = GetPathPosition(firstOnPath) + remainingScroll + slot / (slots - 1);
+            m_scroll.target += newPosition - position;
+        }
     }
     void SetMaterial(FrameArg index, FrameArg material) {
         GrModelSetMaterial(GetCard(index).face.get(), material.Ptr<std::remove_pointer_t<HGrMaterial>>());
@@ -263,6 +259,7 @@ public:
     };
 
 private:
+    static constexpr u32 FRAMES_TO_SKIP = 2;
     UiCardLayout m_layout;
     Vec2 m_half;                                  // of a card's face
     std::deque<Card> m_cards;
@@ -310,7 +307,8 @@ private:
 
     // The curve
 
-    // The view is 2 units wide, or wider if the cards wouldn't fit into its height.
+    // Creates the curve that the cards are on. The view is 2 units wide, or wider if the cards wouldn't fit into its
+    // height.
     void CreatePath(f32 aspect) {
         const f32 width = std::max(2.f, aspect * 1.2f * m_layout.height), reach = (m_layout.width + width) / 2;
         m_aspect = aspect;
@@ -343,7 +341,7 @@ private:
         tangent = Vec3Length(tangent) < 1e-4f ? Vec3{1, 0, 0} : Vec3Normalize(tangent);
     }
 
-    // Cards scroll into view from the left or right edge while the pointer is near it.
+    // The cards scroll while the pointer is near the left or right edge: the nearer it is, the faster.
     void Scroll(f32 seconds) {
         constexpr f32 edgeStart = 0.75f;
         const f32 slots = f32(m_layout.slots), count = f32(m_cards.size());
@@ -352,6 +350,7 @@ private:
         if (edgeFraction > 0 && FrameIsMouseOver(frame) && std::abs(m_scroll.current - m_scroll.target) < 0.001f)
             m_scroll.Set(m_scroll.current -
                          std::copysign(edgeFraction * edgeFraction * 8 / slots * seconds, m_mouse.x));
+        // Stop when the first or the last card is well inside the view. If all cards fit, they don't scroll.
         const f32 maxOffset = count <= slots - 2 ? 0 : ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
         m_scroll.current = std::clamp(m_scroll.current, -maxOffset, maxOffset);
         m_scroll.target = std::clamp(m_scroll.target, -maxOffset, maxOffset);
@@ -359,15 +358,30 @@ private:
 
     // The cards
 
-    bool Reveal(u32 index, f32 seconds) {         // returns whether the card begins to turn
-        constexpr f32 firstToLast = 0.5f;
+    // The cards begin to turn into view one after another. Returns true when this one begins.
+    bool Reveal(u32 index, f32 seconds) {
+        constexpr f32 lastStartTime = 0.5f;
         Card& card = m_cards[index];
-        if (m_revealClock <= (index ? firstToLast * f32(index) / f32(m_cards.size() - 1) : 0))
+        const f32 startTime = index ? lastStartTime * f32(index) / f32(m_cards.size() - 1) : 0;
+        if (m_revealClock <= startTime)
             return false;
         card.reveal.Step(seconds);
         return !std::exchange(card.isRevealed, true);
     }
 
+    // The card under the pointer and the selected one are highlighted.
+    void UpdateHighlight(u32 index, bool isUnderMouse) {
+        Card& card = m_cards[index];
+        const bool isHighlighted = isUnderMouse || s32(index) == m_selected;
+        if (card.isHighlighted == isHighlighted)
+            return;
+        card.isHighlighted = isHighlighted;
+        if (m_skippedFrames == FRAMES_TO_SKIP)
+            UiPlaySound(FileIdToName(UI_SOUND_CARD_HOVER), false);
+        FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, index, isUnderMouse);
+    }
+
+    // Moves the models of a card to its position on the curve, facing along the curve's inner side.
     void PlaceCard(u32 index) {
         Card& card = m_cards[index];
         Vec3 position, tangent;
@@ -428,6 +442,7 @@ private:
         card.captionOffset = {-half.x, -half.y, -0.02f};
     }
 
+    // Returns the card at a point of the window, or -1.
     s32 HitTest(Vec2 point) const {
         const Vec3 direction = Vec3Normalize({point.x * m_viewTangent, point.y * m_viewTangent / m_aspect, 1});
         for (u32 i = 0; i < m_cards.size(); ++i) {
@@ -444,6 +459,8 @@ private:
         Select(index);
         FrameNotifyParent(frame, UI_CARDS_NOTIFY_PICKED, index, isDoubleClick);
     }
+    // Picks the next enabled card in this direction. After the last card, the first one is next. Without a selection,
+    // begins with the first or the last card.
     void PickNext(s32 step) {
         const s32 count = s32(m_cards.size());
         s32 index = m_selected < 0 && step < 0 ? 0 : m_selected;

@@ -114,23 +114,13 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == OK || notify.childId == CANCEL) {
-            const UiLocation location = m_location;
+            const UiLocation location = m_location;    // a copy, because the parent may destroy this page
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 Finish(notify.childId == OK ? PICKER_NOTIFY_CHOSEN : PICKER_NOTIFY_CANCELLED, &location);
         } else if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
-            const u32 previousNumber = m_location.district;
-            m_location = m_lists[notify.childId].locations.at(notify.a.U32());
-            if (notify.childId != NUMBERS && std::ranges::count(GetDistrictNumbers(m_location), previousNumber))
-                m_location.district = previousNumber;    // this number also exists in the new region
-            UpdateLists();
-            FrameNotifyParent(frame, PICKER_NOTIFY_CHANGED, &m_location);
-        } else if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING && notify.childId == NUMBERS &&
-                   !DistrictCountsAreFresh(GetCountsKey(m_location))) {
-            Send(NUMBERS, CTL_DROP_LIST_CLOSE);
-            m_isLoadingCounts = true;
-            UpdateLists();
-            FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-            DistrictCountsRequest(GetCountsKey(m_location));
+            OnChosen(notify.childId, notify.a.U32());
+        } else if (notify.childId == NUMBERS && notify.code == CTL_DROP_LIST_NOTIFY_OPENING) {
+            OnNumbersOpening();
         }
     }
     void OnCounts(FrameArg a) {
@@ -143,17 +133,37 @@ public:
 private:
     enum : u32 { AREAS, LANGUAGES, NUMBERS, OK, CANCEL };
 
+    void OnChosen(u32 list, u32 index) {
+        const u32 previousNumber = m_location.district;
+        m_location = m_lists[list].locations.at(index);
+        if (list != NUMBERS && std::ranges::count(GetDistrictNumbers(m_location), previousNumber))
+            m_location.district = previousNumber;    // this number also exists in the new region
+        UpdateLists();
+        FrameNotifyParent(frame, PICKER_NOTIFY_CHANGED, &m_location);
+    }
+    // If the numbers may have changed, closes the list until the server has sent them.
+    void OnNumbersOpening() {
+        if (DistrictCountsAreFresh(GetCountsKey(m_location)))
+            return;
+        Send(NUMBERS, CTL_DROP_LIST_CLOSE);
+        m_isLoadingCounts = true;
+        UpdateLists();
+        FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
+        DistrictCountsRequest(GetCountsKey(m_location));
+    }
     void OpenNumbers() {
         if (!std::exchange(m_isLoadingCounts, false))
             return;
         UpdateLists();
         Send(NUMBERS, CTL_DROP_LIST_OPEN);
     }
+    // Fills the lists: all areas, the languages of the selected area, and the districts with the selected language.
     void UpdateLists() {
         const u32 selectedArea = FindRegion(m_location.region).area;
         for (LocationList& list : m_lists)
             list.Clear();
         LocationList &areas = m_lists[AREAS], &languages = m_lists[LANGUAGES], &numbers = m_lists[NUMBERS];
+        // The regions of an area follow each other. The area's entry is its first region.
         for (const Region& region : REGIONS) {
             if (!IsRegionAllowed(region.id) && region.id != m_location.region)
                 continue;
@@ -276,6 +286,7 @@ private:
         FillList(m_selected);
         Send(LIST, CTL_DROP_LIST_OPEN);
     }
+    // If the counts are too old, closes the list until the server has sent new ones.
     void OnOpening() {
         if (DistrictCountsAreFresh(GetCountsKey(m_current)))
             return FillList(m_selected);
@@ -301,6 +312,7 @@ private:
         SetState(State::InDialog);
         Ask(DIALOG_QUESTION, TextEncodeId(textConfirm));
     }
+    // Travels to the selected district, or passes it to the parent.
     void ApplySelection() {
         UiLocation location = m_selected;
         const DistrictCountsKey countsKey = GetCountsKey(location);
@@ -316,21 +328,23 @@ private:
         }
     }
 
+    // Returns true if the player can't choose another region or language for this map.
     bool HasOnlyOneChoice() const {
-        constexpr u32 worldwideType = 19;
-        if (ConstMissionGet(m_current.map).kind == worldwideType && IsRegionAllowed(REGION_INTERNATIONAL))
+        if (ConstMissionGet(m_current.map).kind == MAP_KIND_INTERNATIONAL && IsRegionAllowed(REGION_INTERNATIONAL))
             return true;
         return std::ranges::all_of(REGIONS, [&](const Region& region) {
             return !IsRegionAllowed(region.id) ||
                    (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
         });
     }
+    // Returns the preferred district outside the international region, if it still exists.
     UiLocation GetHomeDistrict() const {
         const s32 region = PrGetInt(PrIntHomeDistrictRegion), language = PrGetInt(PrIntHomeDistrictLanguage);
         const UiLocation home = GetAnyDistrict(m_current.map, region, u32(language));
-        return region >= 0 && region < REGION_COUNT && IsRegionAllowed(region) && home.language == language
-                   ? home
-                   : GetAnyDistrict(m_current.map, GcGetLoginRegion(), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
+        const bool exists =
+            region >= 0 && region < REGION_COUNT && IsRegionAllowed(region) && home.language == language;
+        return exists ? home
+                      : GetAnyDistrict(m_current.map, GcGetLoginRegion(), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
     }
 
     // Lists the districts of this region, and a few others that the player is likely to want.
@@ -347,6 +361,7 @@ private:
         for (u32 number : GetDistrictNumbers(m_current))
             addDistrict({map, region, language, number});
         addDistrict(selected);
+        // English is available almost everywhere.
         for (u32 other : DistrictRegionLanguages(region))
             if (other == 0 || other == UiLanguageGetChosen(UI_LANGUAGE_TEXT))
                 addDistrict(GetAnyDistrict(map, region, other));

@@ -104,6 +104,7 @@ private:
         if (HFrame list = FrameGetChild(frame, CHILD_LIST))
             FrameDestroy(list);
     }
+    // See OnFrameUpdate.
     void OnClosed() {
         m_hasJustClosed = true;
         FrameRegisterMessage(frame, FRAME_MSG_PRE_DRAW);
@@ -114,6 +115,7 @@ private:
             ChooseEntry(item.item);
     }
 
+    // Returns the enabled entry at a point that is relative to the button, or 0.
     HFrame FindEntryAt(FramePoint pointOnButton) const {
         HFrame found = 0;
         if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
@@ -197,6 +199,7 @@ public:
         if (m_isDragging)
             FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_DRAG, &point);
     }
+    // Chooses an entry after dragging, or opens or closes the menu after a click.
     void OnMouseUp(const FrameMouseMsg& mouse) override {
         const FramePoint point = mouse.Point();
         if (OpensOnPress() && mouse.button == EvtButtonLeft && m_isOpen && std::exchange(m_isDragging, false))
@@ -227,6 +230,7 @@ public:
 
 private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
+    // Otherwise, it opens when the button is released.
     bool OpensOnPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
     void Toggle() {
         SetField(m_isOpen, !m_isOpen);

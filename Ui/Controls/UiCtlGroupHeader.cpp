@@ -69,9 +69,13 @@ private:
 
 void DrawSeparator(const FrameMsg& msg, const FrameRect& rect) {
     const bool isBar = msg.style & UI_SEPARATOR_BAR;
-    const u32 file = isBar ? UI_FILE_SEPARATOR_BAR : msg.style & UI_SEPARATOR_FAINT ? UI_FILE_SEPARATOR_FAINT
-                                                                                    : UI_FILE_SEPARATOR;
+    u32 file = UI_FILE_SEPARATOR;
+    if (isBar)
+        file = UI_FILE_SEPARATOR_BAR;
+    else if (msg.style & UI_SEPARATOR_FAINT)
+        file = UI_FILE_SEPARATOR_FAINT;
     if (msg.style & UI_SEPARATOR_VERTICAL) {
+        // Rotate the image by 90 degrees. Of the images of thin lines, only the first rows are used.
         UiMesh mesh;
         mesh.AddSprite({rect.Width() / 2, rect.Height() / 2}, {rect.Height() / 2, rect.Width() / 2}, PI / 2,
                        {0, 0, 1, isBar ? 1 : 0.125f});

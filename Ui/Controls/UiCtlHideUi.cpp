@@ -31,6 +31,7 @@ public:
         s_current = nullptr;
     }
 
+    // While the box is checked, any input restarts the time until the interface is hidden.
     void SetActive(bool isActive) {
         RemoveHandlers();
         StopCountdown();
@@ -47,6 +48,7 @@ public:
             SetActive(notify.code == CTL_BTN_NOTIFY_CHECKED);
     }
 
+    // Called when the player has been idle for a moment.
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id != TIMER || !FrameSendMessage(frame, CTL_BTN_IS_CHECKED))
             return;

@@ -29,6 +29,7 @@ public:
     }
 
 private:
+    // Fades out while the pointer is over the watched frame or its children, and back in afterwards.
     void UpdateOpacity(HFrame frame, HFrame frameUnderMouse) {
         constexpr f32 fadedAlpha = 0.2f;
         HFrame watched = m_watched == ~0u ? 0 : FrameGetChild(FrameGetParent(frame), m_watched);

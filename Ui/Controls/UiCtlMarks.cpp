@@ -21,6 +21,7 @@ public:
         m_offset = std::fmod(m_offset + timer.seconds * (IsFine() ? 0.2f : 0.5f), 1.f);
         FrameInvalidateLayers(frame, 1u << LAYER);
     }
+    // Draws the texture around the edge of the frame, twice: once still, and once moving around it.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!(content.layers & 1u << LAYER))
             return;
@@ -28,7 +29,8 @@ public:
         const Vec2 size = {content.width, content.height};
         const Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
         UiMesh mesh;
-        for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {    // the still part, then the moving one
+        for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {    // the still texture, then the moving
+                                                                                  // one
             auto getVertex = [&](u32 corner, bool isInner) {
                 const Vec2 position = isInner ? corners[corner] * (1 - 2 * borderWidth) + Vec2{borderWidth, borderWidth}
                                               : corners[corner];

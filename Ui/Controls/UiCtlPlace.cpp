@@ -18,6 +18,7 @@ public:
             MatchTarget();
     }
 
+    // The arrow keys move the target by one pixel.
     void OnKeyDown(const FrameKeyMsg& key) override {
         constexpr Vec2 directions[] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}};    // from EvtKeyDown to EvtKeyUp
         if (key.code == EvtKeyEscape) {
@@ -59,6 +60,7 @@ public:
         FrameInvalidate(frame);
     }
 
+    // Draws the target's outline and title, the size that the player is dragging if it differs, and the grips.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 outlineLayer = 0, titleLayer = 3;
         constexpr GrColor yellow = 0xFFFFFF00;

@@ -132,12 +132,14 @@ protected:
         return bounds.Width();
     }
 
+    // Draws the image at the end of the fill. Its first column is stretched to the left end of the bar, and its last
+    // column to the right end. The parts of the image that are outside the bar are cut off.
     void AddFill(const FrameRect& bar, const FillImage& image, f32 fraction, u32 layer,
                  std::vector<HandlePtr<HGrModel>>* models = nullptr) {
         if (!image.file || bar.Width() <= 0 || bar.Height() <= 0)
             return;
         const f32 fillEnd = std::round(bar.left + fraction * (bar.Width() - (image.tipEnd - image.tipStart)));
-        const f32 start = fillEnd - image.tipStart, end = start + image.width;
+        const f32 imageLeft = fillEnd - image.tipStart, imageRight = imageLeft + image.width;
         const auto addPart = [&](f32 left, f32 right, f32 column, f32 columnCount) {
             HGrModel model = nullptr;
             AddStrip({std::max(left, bar.left), bar.bottom, std::min(right, bar.right), bar.top}, image, column,
@@ -145,18 +147,20 @@ protected:
             if (model)
                 models->emplace_back(model);
         };
-        addPart(bar.left, start, 0, 1);
-        const f32 cutLeft = std::max(bar.left - start, 0.0f), cutRight = std::max(end - bar.right, 0.0f);
-        addPart(start, end, cutLeft, image.width - cutLeft - cutRight);
-        addPart(end, bar.right, image.width - 1, 1);
+        const f32 cutLeft = std::max(bar.left - imageLeft, 0.0f), cutRight = std::max(imageRight - bar.right, 0.0f);
+        addPart(bar.left, imageLeft, 0, 1);
+        addPart(imageLeft, imageRight, cutLeft, image.width - cutLeft - cutRight);
+        addPart(imageRight, bar.right, image.width - 1, 1);
     }
 
     // Draws arrows next to the caption, which point to the right if `arrows` is positive and to the left otherwise.
     void DrawArrows(const FrameRect& bar, s32 arrows, f32 captionWidth, u32 layer) {
         const f32 height = FrameGetFontHeight(frame), width = height * 10 / 16,
                   bottom = (bar.bottom + bar.top - height) / 2;
+        // The caption, or else an empty space, is in the middle between arrows to the left and to the right.
         const f32 gap = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
         const s32 count = std::abs(arrows), direction = arrows < 0 ? -1 : 1;
+        // Move the first arrow towards the middle if the others wouldn't fit into the bar.
         const f32 middle = (bar.left + bar.right) / 2, arrowsWidth = width * f32(count + 1);
         f32 left = direction < 0 ? std::max(middle - gap / 2, bar.left + arrowsWidth) - width
                                  : std::min(middle + gap / 2, bar.right - arrowsWidth);
@@ -284,14 +288,18 @@ private:
         return 0;
     }
 
+    // The images of the styles follow each other, except that there is one for the second value in between.
     intptr_t UpdateFillImage() {
         FillImage image;
+        constexpr u32 stylesBeforeSecondImage = 7;
         if (m_team != NO_TEAM)
             image = m_style == UI_BAR_TEAM ? FillImage{UI_FILE_BAR_TEAM, m_team} : FillImage{};
-        else if (m_style < 7)                     // the image after these is for the second value
+        else if (m_style < stylesBeforeSecondImage)
             image.file = UI_FILE_BAR + m_style;
+        else if (m_style == stylesBeforeSecondImage)
+            image.file = UI_FILE_BAR + m_style + 1;
         else if (m_style < UI_BAR_NO_STYLE)
-            image.file = m_style == 7 ? UI_FILE_BAR + 8 : u32(UI_FILE_BAR_LAST);
+            image.file = UI_FILE_BAR_LAST;
         SetFillImage(image, !FrameTestStyle(frame, UI_BAR_FAINT));
         return 0;
     }
@@ -403,6 +411,7 @@ public:
         FrameInvalidate(frame);
     }
 
+    // Draws a black bar with a coloured line inside. After a flash, the line's colour returns from white.
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
         const f32 pixel = FrameGetPixelSize();

@@ -7,6 +7,7 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
 
+// An edit box that gives up the keyboard focus after Enter, Escape or Tab, unless its flags exclude that key.
 intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
         a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass;

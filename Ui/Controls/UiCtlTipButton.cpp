@@ -4,6 +4,7 @@
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
+// A button with the border of a tooltip around it.
 intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlTipProc))
         return 0;
@@ -12,8 +13,8 @@ intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b);
     switch (msg.message) {
     case FRAME_MSG_CREATE: {
-        constexpr u32 frameStyles = 0x3FF;
-        FrameCreate(msg.frame, (msg.style & ~frameStyles) | FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0,
+        constexpr u32 generalStyles = 0x3FF;      // the others are for the button
+        FrameCreate(msg.frame, (msg.style & ~generalStyles) | FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0,
                     UiCtlBtnProc, a.Ref<FrameArg>());
         break;
     }

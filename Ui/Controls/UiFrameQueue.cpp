@@ -15,9 +15,12 @@ intptr_t ReturnFrame(FrameArg result, HFrame frame) {
     return frame;
 }
 
+// Places each child at the given edges of the container. Without an edge in one direction, it is centred.
 void PlaceChildren(HFrame container, u32 edges, FrameSize available) {
     auto getOffset = [&](f32 freeSpace, u32 nearEdge, u32 farEdge) {
-        return edges & nearEdge ? 0 : edges & farEdge ? freeSpace : freeSpace / 2;
+        if (edges & nearEdge)
+            return 0.f;
+        return edges & farEdge ? freeSpace : freeSpace / 2;
     };
     CtlForEachChild(container, [&](HFrame child) {
         const FrameSize size = FrameGetDesiredSize(child, {available.width, 0});    // as high as the text needs
@@ -52,6 +55,7 @@ HFrame FindWaiting(HFrame queue, u32 id) {
     return child;
 }
 
+// Finds the highest priority of a queue with waiting children. Of these queues, shows the child that arrived first.
 void ShowNext() {
     HFrame best = 0;
     u32 bestPriority = 0;
@@ -72,6 +76,7 @@ void ShowNext() {
     FrameUpdateSize(queue);
     FrameInvalidateLayout(queue);
     FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 1);
+    // The handlers of the event may already have closed it.
     if (s_queues.shownChild == best)
         FrameSendMessage(best, UI_QUEUE_CHILD_SHOWN);
 }
@@ -81,6 +86,7 @@ void HideChild(HFrame child) {
     FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 0);
 }
 
+// Adds a child at the end of its queue, and shows it if no other one is visible.
 void AddToQueue(HFrame child) {
     FrameSetUserData(child, s_queues.nextArrival);
     s_queues.nextArrival = (s_queues.nextArrival + 1) % UI_QUEUE_NOT_WAITING;
@@ -89,6 +95,7 @@ void AddToQueue(HFrame child) {
         ShowNext();
 }
 
+// The child is no longer waiting. If it was the visible one, shows the next.
 void RemoveFromQueue(HFrame child, bool shouldHide) {
     FrameSetUserData(child, UI_QUEUE_NOT_WAITING);
     if (shouldHide && FrameIsShown(child))
@@ -146,20 +153,26 @@ intptr_t OnChildNotify(const FrameMsg& msg, const FrameNotify& notify) {
 
 }  // namespace
 
+// The edges that are nearest to a container are stored in its instance pointer.
+static u32 GetContainerEdges(const FrameMsg& msg) { return u32(uintptr_t(*msg.instance)); }
+static void SetContainerEdges(const FrameMsg& msg, u32 edges) {
+    if (edges == GetContainerEdges(msg))
+        return;
+    *msg.instance = reinterpret_cast<void*>(uintptr_t(edges));
+    FrameInvalidateLayout(msg.frame);
+}
+
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: FrameSetMouseFlags(msg.frame, 0, ~0u); break;
     case FRAME_MSG_PLACED: {
         const auto& placed = a.Ref<FramePlacedMsg>();
-        const uintptr_t edges = PrComputeAnchorFlags(placed.x, placed.y, placed.width, placed.height,
-                                                     placed.parentWidth, placed.parentHeight);
-        void* const newEdges = reinterpret_cast<void*>(edges);
-        if (std::exchange(*msg.instance, newEdges) != newEdges)
-            FrameInvalidateLayout(msg.frame);
+        SetContainerEdges(msg, PrComputeAnchorFlags(placed.x, placed.y, placed.width, placed.height,
+                                                    placed.parentWidth, placed.parentHeight));
         break;
     }
     case FRAME_MSG_CLIENT_SIZE:
-        PlaceChildren(msg.frame, u32(uintptr_t(*msg.instance)), a.Ref<FrameClientSizeMsg>().Size());
+        PlaceChildren(msg.frame, GetContainerEdges(msg), a.Ref<FrameClientSizeMsg>().Size());
         break;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = a.Ref<FrameMeasureMsg>().Available(); break;
     case UI_CONTAINER_ADD: {

@@ -11,6 +11,7 @@ namespace {
 
 enum : u32 { CHILD_IMAGE, CHILD_CAPTION };
 
+// Map 0 means any map. For a number that isn't a map, the image is empty.
 void SetMap(HFrame frame, u32 map) {
     CtlImage image = {.width = 256, .height = 256};
     UiMaterial material;

@@ -2,6 +2,8 @@
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/UiCtlHelpers.h"
 
+// Handles a message for a menu button that consists of a background and an icon, each with an open and a closed
+// version.
 intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc, style))
         return 0;

@@ -108,6 +108,7 @@ private:
 
     u32 GetScript() const { return u32(CtlDropListGetValue(Child(CHILD_SCRIPT))); }
 
+    // Shows the rules for the selected script.
     void UpdateRules() {
         constexpr u32 textFirstNote = 1174;
         const u32 script = GetScript(), rules = NameGetRuleSet(m_type, script);
@@ -120,38 +121,50 @@ private:
         Rearrange();
     }
 
+    // Checks the name, and shows the result next to the invalid characters, as a summary and for each rule.
     void ValidateName() {
-        enum : u32 { TEXT_BROKEN_RULES = 1171, TEXT_VALID = 1172, TEXT_TOO_LONG = 1173, TEXT_TAG_CHARACTERS = 1203 };
         constexpr u32 maxLength = 33;
-        const u32 script = GetScript();
         const std::u16string name = CtlEditGetText(Child(CHILD_EDIT));
         // Receives the name with a `#` in place of each invalid character.
         char16_t marked[maxLength + 1];
         const GmNameVerdict verdict =
-            NameValidate(m_type, marked, name.substr(0, maxLength).c_str(), maxLength + 1, script);
+            NameValidate(m_type, marked, name.substr(0, maxLength).c_str(), maxLength + 1, GetScript());
         m_isValid = !verdict.failedRules;
+        MarkInvalidCharacters(name.size(), marked);
+        ShowSummary(verdict);
+        for (u32 i = 0; i < std::size(RULES); ++i)
+            ShowRule(i, !(verdict.failedRules & RULES[i].mask));
+    }
 
-        std::vector<u32> marks(name.size(), 1);
-        for (size_t i = 0; i < marks.size() && marked[i]; ++i)
+    void MarkInvalidCharacters(size_t length, const char16_t* marked) {
+        std::vector<u32> marks(length, 1);        // characters beyond the maximum length are invalid, too
+        for (size_t i = 0; i < length && marked[i]; ++i)
             marks[i] = marked[i] == '#';
         const CtlEditMarks editMarks = {u32(marks.size()), marks.data()};
         Send(CHILD_EDIT, CTL_EDIT_SET_MARKS, &editMarks);
+    }
 
-        const u32 summary = verdict.failedRules & GM_RULE_TOO_LONG ? TEXT_TOO_LONG
-                            : verdict.count                        ? TEXT_BROKEN_RULES
-                                                                   : TEXT_VALID;
-        CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(summary, {{TextNum1, verdict.count}}));
+    void ShowSummary(const GmNameVerdict& verdict) {
+        enum : u32 { TEXT_BROKEN_RULES = 1171, TEXT_VALID = 1172, TEXT_TOO_LONG = 1173 };
+        u32 text = TEXT_VALID;
+        if (verdict.failedRules & GM_RULE_TOO_LONG)
+            text = TEXT_TOO_LONG;
+        else if (verdict.count)
+            text = TEXT_BROKEN_RULES;
+        CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(text, {{TextNum1, verdict.count}}));
+    }
+
+    void ShowRule(u32 index, bool isMet) {
+        constexpr u32 textTagCharacters = 1203;
+        const Rule& rule = RULES[index];
+        const u32 script = GetScript();
+        const bool isTagRule =
+            rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA && m_type == GM_NAME_GUILD_TAG;
+        const u32 brokenText = isTagRule ? textTagCharacters : rule.texts[script];
         const GmNameLimits limits = NameGetLengthLimits(m_type, script);
-        for (u32 i = 0; i < std::size(RULES); ++i) {
-            const Rule& rule = RULES[i];
-            const bool isMet = !(verdict.failedRules & rule.mask);
-            const bool hasTagText =
-                rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA && m_type == GM_NAME_GUILD_TAG;
-            const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
-            UiConditionSet(
-                Child(FIRST_RULE + i), isMet,
-                TextEncodeIdArgs((hasTagText ? TEXT_TAG_CHARACTERS : rule.texts[script]) + isMet, {{TextNum1, limit}}));
-        }
+        const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
+        UiConditionSet(Child(FIRST_RULE + index), isMet,
+                       TextEncodeIdArgs(isMet ? brokenText + 1 : brokenText, {{TextNum1, limit}}));
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -15,7 +15,7 @@ bool IsNameAfter(const char16_t* textA, intptr_t, const char16_t* textB, intptr_
     return StrCompareNIW(textA, textB) > 0;
 }
 
-// Sorts by name, but the countries where most players live come first.
+// Sorts by name, but the countries where most players live come first. Their rank is the position in the table.
 bool IsCountryAfter(const char16_t* textA, intptr_t a, const char16_t* textB, intptr_t b) {
     static constexpr intptr_t preferred[] = {PackCode(UI_PLACE_NONE), PackCode(u"CA"), PackCode(u"FR"),
                                              PackCode(u"DE"),         PackCode(u"IT"), PackCode(u"ES"),

@@ -33,6 +33,7 @@ void ColorRow(HFrame row, bool isSelected) {
 }  // namespace
 
 void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
+    // Find the rows that exist already, and remove those that are no longer needed.
     std::multimap<u32, HFrame> unusedRows;
     CtlForEachChild(list, [&](HFrame row) { unusedRows.emplace(FrameGetChildId(row), row); });
     std::vector<HFrame> existingRows;
@@ -42,9 +43,10 @@ void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
             std::find_if(first, end, [&](const auto& entry) { return FrameHasProc(entry.second, row.procedure); });
         existingRows.push_back(found == end ? 0 : unusedRows.extract(found).mapped());
     }
-    CtlFrameListSetSortFunc(list, nullptr);
+    CtlFrameListSetSortFunc(list, nullptr);    // otherwise, the list is sorted after each change
     for (const auto& [id, row] : unusedRows)
         FrameDestroy(row);
+    // Add the missing rows, and store the new order in the rows' user data.
     for (u32 index = 0; index < rows.size(); ++index) {
         const UiRow& row = rows[index];
         const FrameArg param = row.param ? row.param : FrameArg(row.id);
@@ -116,6 +118,7 @@ intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Selects a row of a list that doesn't do this itself. `selected` is the id of the selected row.
 void UiListSelect(HFrame list, u32& selected, u32 newId) {
     HFrame previousItem = 0, newItem = 0;
     CtlForEachChild(list, [&](HFrame item) {

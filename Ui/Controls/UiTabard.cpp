@@ -45,6 +45,7 @@ private:
         const u32 resolution = m_key.style & UI_TABARD_LARGE ? COMPOSITE_FULL : COMPOSITE_HALF;
         const GuildTabard design = m_key.design ? std::bit_cast<GuildTabard>(*m_key.design) : GuildTabard();
         const HandlePtr<HGrTexture> cloth(CompositeCreateEmblemTexture(resolution));
+        // A design is only optional if there is a team colour.
         CompositeDrawEmblem(cloth.get(), resolution, m_key.design || !m_key.teamColor ? &design : nullptr,
                             m_key.teamColor);
         GrTextureUnpack(cloth.get(), unpackCoverage);
@@ -53,6 +54,7 @@ private:
             return;
         }
 
+        // The second texture shades the first one.
         const HandlePtr<HGrTexture> folds(GrTextureCreateFromFile(FileIdToName(UI_FILE_TABARD_FOLDS), fixedDetail));
         const HGrTexture textures[] = {cloth.get(), folds.get()};
         const u32 blends[] = {UI_BLEND_OVER, blendMultiply};

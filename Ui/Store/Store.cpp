@@ -183,7 +183,7 @@ public:
         case CHILD_LINK:
             if (notify.code == CStoreForm::NOTIFY_COMPLETE)
                 return SetComplete(LINK_LOGIN, bool(notify.a));
-            // STORE_LINK_NOTIFY_CHOICE. Without an account, the player can continue by creating one.
+            // Otherwise, it is STORE_LINK_NOTIFY_CHOICE. Without an account, the player can continue by creating one.
             m_isComplete[LINK_CHOICE] = !notify.a;
             return ShowPage(notify.a ? LINK_LOGIN : LINK_CHOICE, m_previousPage[m_page]);
         case CHILD_CONFIRM:
@@ -260,6 +260,7 @@ private:
 
     // Pages
 
+    // Shows a page, with the children that it shares with others. `previous` is the page to which "back" leads.
     void ShowPage(PageId page, PageId previous = START) {
         m_page = page;
         m_previousPage[page] = previous;
@@ -330,6 +331,7 @@ private:
                 ShowPage(START);
         }
     }
+    // Shows the page for paying. If the store's account isn't linked yet, this comes first.
     void BeginCheckout(PageId paymentPage) {
         m_paymentPage = paymentPage;
         if (m_account == Account::Linked)
@@ -429,18 +431,22 @@ private:
         Send(CHILD_LINK, STORE_PAGE_GET_RECORD, static_cast<StoreLogin*>(&login));
         GcStoreRequest36(login.name, login.password);
     }
+    // Handles the answers to OpenStore and LinkAccount.
     void OnAccount(const GcNumberResult& answer) {
         constexpr u32 notLinked = 176;
         if (answer.result == GcResultCancelled)
             return;
         Close(CHILD_CONNECTING);
         Close(CHILD_WAIT);
-        if (answer.result != GcResultOk)
+        if (answer.result == GcResultOk) {
+            // If the player has just linked an account, OnPrices completes this.
+            if (m_account == Account::None)
+                m_account = Account::Linked;
+        } else {
             m_account = Account::None;
-        else if (m_account == Account::None)
-            m_account = Account::Linked;
-        if (answer.result != GcResultOk && answer.result != notLinked)
-            return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
+            if (answer.result != notLinked)
+                return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
+        }
         for (u32 id : {CHILD_LINK, CHILD_NEW_LOGIN})
             if (Child(id))
                 Send(id, STORE_PAGE_CLEAR_SECRETS);
@@ -454,6 +460,7 @@ private:
         else
             GcStoreListItems();
     }
+    // The prices are the last thing that the store needs. Now the first page can be shown.
     void OnPrices(const GcStorePricesResult& list) {
         if (list.result == GcResultCancelled)
             return;
@@ -464,6 +471,7 @@ private:
         FrameEnable(frame, true);
         for (u32 category = 0; category < STORE_CATEGORY_COUNT; ++category)
             StoreFilePrefetch(category);
+        // If the player has just linked an account, they were on their way to the payment page.
         if (m_account != Account::Linking) {
             const bool showsPromotion = std::exchange(m_opening.showsPromotion, false);
             return ShowPage(showsPromotion ? PROMOTION : START);

@@ -101,6 +101,7 @@ protected:
         UpdateCompleteness();
         OnShow(true);
     }
+    // Displays the rules, and notifies the parent whether all of them are followed.
     void UpdateCompleteness() {
         const std::vector<Rule> rules = CheckRules();
         for (u32 id = FIRST_RULE; const Rule& rule : rules) {
@@ -112,6 +113,7 @@ protected:
     }
 
 private:
+    // Places the rules in the right column, with the notes below them.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rulesWidth = 270;
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
@@ -132,6 +134,7 @@ class CNewLogin : public CFormWithRules {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { NO_LABEL = 1, TEXT_NEWS = 40397, MAX_NAME_LENGTH = 12, MAX_PASSWORD_LENGTH = 13 };
+        // Each field has the text of its label and its capacity.
         AddField(NAME, TEXT_ACCOUNT, MAX_NAME_LENGTH + 1, STORE_FILTER_ALPHANUMERIC);
         AddField(PASSWORD, 34878, MAX_PASSWORD_LENGTH + 1, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
         AddField(PASSWORD_AGAIN, 36098, MAX_PASSWORD_LENGTH + 1, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
@@ -159,6 +162,7 @@ public:
 private:
     enum : u32 { NAME, PASSWORD, PASSWORD_AGAIN, QUESTION, ANSWER, WANTS_NEWS };
 
+    // The name has to begin with a letter, and the question needs an answer. Each rule has a text that explains it.
     std::vector<Rule> CheckRules() override {
         constexpr u32 minNameLength = 5, minQuestionLength = 3;
         GcSecret<StoreLogin> login, repeated;
@@ -178,6 +182,7 @@ public:
         enum : u32 { NO_LABEL = 1, TEXT_FEMALE = 420, TEXT_MALE = 421 };
         enum : u32 { FIRST_YEAR = 1900, PHONE_CAPACITY = 19, EMAIL_CAPACITY = 51 };
         const GcBillingForm form = {};
+        // Each field has the text of its label and its capacity.
         AddField(FIRST_NAME, 34867, std::size(form.nameField1));
         AddField(LAST_NAME, 34868, std::size(form.nameField2));
         AddField(STREET, 34872, std::size(form.address1));
@@ -230,6 +235,7 @@ private:
             CtlEditSetText(Child(PHONE), number.c_str());
         return std::ranges::count_if(number, isDigit) >= minDigits;
     }
+    // Returns for each rule its text, and whether the form follows it.
     std::vector<Rule> CheckRules() override {
         char16_t email[std::size(GcBillingForm().email)], marked[std::size(email)];
         ReadField(EMAIL, email);

@@ -17,6 +17,7 @@ struct Theme {
     u32 music;
 };
 
+// Returns the colour, the scenery and the music of the campaign that the entry belongs to.
 std::optional<Theme> FindTheme(u32 entry) {
     if (entry <= 6 || entry == 27 || StoreIsInRange(entry, 31, 36) || StoreIsInRange(entry, 43, 48))
         return Theme{{0, {4, 16, 97}}, 0xA916DEDA};
@@ -51,6 +52,7 @@ void StoreBackdrop::SetStyle(const Style& pageStyle, u32 entry) {
         m_weights[i].target = i == style.model;
 }
 
+// The models fade into each other when the style changes.
 void StoreBackdrop::Draw(HFrame frame, f32 seconds) {
     constexpr f32 fieldOfView = 75 * PI / 180, farDistance = 1000, maxAlpha = 102;
     constexpr Vec3 camera = {-60, 0, 0};

@@ -9,7 +9,12 @@ constexpr u32 CAMPAIGNS_BY_PRECEDENCE[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 
 // Entries that may need another one in the cart. If one is removed, these are checked in this order.
 constexpr u32 DEPENDENT_ENTRIES[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76, 77, 78, 79, 73, 71, 72,
                                      70, 68, 69, 61, 58, 59, 60, 62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
-constexpr u32 ENTRY_EXPANSION = 17;
+enum : u32 { ENTRY_EXPANSION = 17, ENTRY_SLOT = 19, ENTRY_MAKEOVER = 61 };
+
+enum : u32 {                                      // the bits of StoreCart::promotions
+    PROMOTED_SECOND_CAMPAIGN = 0x4, PROMOTED_MAKEOVER = 0x8, PROMOTED_CAMPAIGNS = 0x10, PROMOTED_SKILLS = 0x800,
+    PROMOTED_PACKS = 0x1000, PROMOTED_SERVICES = 0x2000,
+};
 
 bool IsCampaign(u32 entry) { return std::ranges::count(CAMPAIGNS_BY_PRECEDENCE, entry); }
 
@@ -119,6 +124,7 @@ u32 StoreCart::FindVariant(u32 entry) const {
     return STORE_NO_ENTRY;
 }
 
+// Replaces the lines' entries by those for the player's new language.
 void StoreCart::UpdateLanguage() {
     if (!m_lines.empty() && ConstStoreGetItem(m_lines[0].entry).place == account().place)
         return;
@@ -143,6 +149,7 @@ bool StoreCart::TakePrices(const GcStorePricesResult& list) {
     if (list.currency >= STORE_CURRENCY_COUNT || list.mode >= modeCount || list.count > maxCodes)
         return false;
     m_currency = list.currency;
+    // Several entries can have the same code, because they are the same product in different languages.
     m_campaignMode = list.mode;
     for (u32 entry = 0; entry < STORE_ITEMS; ++entry) {
         m_prices[STORE_PRICE_LIST][entry] = {};
@@ -185,32 +192,33 @@ bool StoreCart::HasPhonePrice(u32 entry) const {
     return IsOffered(entry) && Price(entry, STORE_PRICE_PHONE).amounts[m_currency] > 0;
 }
 
+bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
+    if (promotions & PROMOTED_CAMPAIGNS)
+        return true;
+    if (!(promotions & PROMOTED_SECOND_CAMPAIGN))
+        return false;
+    if (!inCart)
+        return true;
+    // Only one campaign in the cart has a reduced price.
+    if (m_campaignMode == MODE_FIRST_PROMOTED)
+        return m_firstCampaign == campaign || m_firstCampaign == STORE_NO_ENTRY;
+    if (m_firstCampaign == campaign)
+        return false;
+    const u32 secondCampaign = FindFirstCampaign(m_firstCampaign);
+    return secondCampaign != STORE_NO_ENTRY ? secondCampaign == campaign : m_firstCampaign != STORE_NO_ENTRY;
+}
+
 bool StoreCart::IsPromoted(u32 entry, bool inCart) const {
-    // The bits of `promotions`. SECOND_CAMPAIGN only reduces the price of one campaign in the cart.
-    enum : u32 { SECOND_CAMPAIGN = 0x4, MAKEOVER = 0x8, CAMPAIGNS = 0x10, SKILLS = 0x800, PACKS = 0x1000,
-                 SERVICES = 0x2000 };
-    if (IsCampaign(entry)) {
-        if (promotions & CAMPAIGNS)
-            return true;
-        if (!(promotions & SECOND_CAMPAIGN))
-            return false;
-        if (!inCart)
-            return true;
-        if (m_campaignMode == MODE_FIRST_PROMOTED)
-            return m_firstCampaign == entry || m_firstCampaign == STORE_NO_ENTRY;
-        if (m_firstCampaign == entry)
-            return false;
-        const u32 secondCampaign = FindFirstCampaign(m_firstCampaign);
-        return secondCampaign != STORE_NO_ENTRY ? secondCampaign == entry : m_firstCampaign != STORE_NO_ENTRY;
-    }
+    if (IsCampaign(entry))
+        return IsCampaignPromoted(entry, inCart);
     switch (entry) {
     case ENTRY_EXPANSION:
-    case STORE_ENTRY_ALL_CAMPAIGNS: return promotions & CAMPAIGNS;
-    case 19: return promotions & SERVICES;
-    case 61: return promotions & (MAKEOVER | SERVICES);
+    case STORE_ENTRY_ALL_CAMPAIGNS: return promotions & PROMOTED_CAMPAIGNS;
+    case ENTRY_SLOT: return promotions & PROMOTED_SERVICES;
+    case ENTRY_MAKEOVER: return promotions & (PROMOTED_MAKEOVER | PROMOTED_SERVICES);
     case 70:
     case 79:
-    case 98: return promotions & PACKS;
-    default: return (StoreIsInRange(entry, 49, 53) || entry == 87) && promotions & SKILLS;
+    case 98: return promotions & PROMOTED_PACKS;
+    default: return (StoreIsInRange(entry, 49, 53) || entry == 87) && promotions & PROMOTED_SKILLS;
     }
 }

@@ -88,6 +88,7 @@ public:
 private:
     bool IsOffered(u32 entry) const;
     u32  FindFirstCampaign(u32 except = STORE_NO_ENTRY) const;
+    bool IsCampaignPromoted(u32 campaign, bool inCart) const;
 
     std::vector<Line> m_lines;
     std::array<f32, STORE_CURRENCY_COUNT> m_prices[STORE_PRICE_TYPE_COUNT][STORE_ITEMS] = {};

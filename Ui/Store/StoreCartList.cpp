@@ -46,6 +46,7 @@ public:
         *measure.size = {measure.width, COVER_SIZE + SEPARATOR_HEIGHT};
     }
 
+    // Shows the current state of the line. If it was removed from the cart, the row fades out.
     void Update() {
         if (m_entry == STORE_NO_ENTRY)
             return;
@@ -84,6 +85,7 @@ private:
     u32 m_entry = STORE_NO_ENTRY;
 
     u32 GetTypedQuantity() const { return StrParseUintW(CtlEditGetText(Child(CHILD_QUANTITY)).c_str()); }
+    // The cover is on the left. Next to it are the name and the price, and below them the quantity.
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_RIGHT, STORE_GAP);
         placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
@@ -163,6 +165,7 @@ public:
         RegisterMessages({FRAME_MSG_TICK});
     }
     void OnShow(bool) override { m_openFraction.Set(0); }
+    // Opens and closes the cart smoothly. It grows downwards from the bar.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr FrameSize panelSize = {375, 370};
         constexpr f32 minVisible = 0.4f;

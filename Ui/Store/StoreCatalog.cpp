@@ -100,6 +100,7 @@ public:
         RebuildList({}, {});
         CtlViewSetVertScrollPos(Child(CHILD_VIEW), 0);
     }
+    // Lists the entries that are available now, and keeps the scroll position and the selection.
     intptr_t RebuildList(FrameArg, FrameArg) {
         if (m_category == NO_CATEGORY)
             return 0;
@@ -150,6 +151,7 @@ public:
             FrameAddProc(FrameCreate(frame, FRAME_STYLE_HIDDEN, panel, StoreDetailsProc), StoreBorderProc);
         RegisterMessages({FRAME_MSG_TICK});
     }
+    // The list slides in from the left, and the panels from the right.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 listWidth = 300, margin = 16, maxPanelWidth = 676, minVisible = 0.01f;
         if (!FrameIsVisible(frame))
@@ -175,6 +177,7 @@ public:
             FrameNotifyParent(frame, STORE_NOTIFY_ENTRY_ADDED, notify.a, notify.b);
     }
 
+    // Shows a category, and selects an entry in it.
     intptr_t OnCategoryShown(FrameArg category, FrameArg) {
         if (std::exchange(m_category, category.U32()) == category.U32())
             return 0;

@@ -64,6 +64,7 @@ public:
         UpdateCompleteness();
     }
 
+    // Lists the payment methods from the first quote.
     void SetQuote(FrameArg a) {
         constexpr u32 textBeforeFirstName = 34853, textSameAsLast = 34866;
         if (!m_methods.empty())
@@ -104,6 +105,7 @@ public:
         UpdateFields();
         UpdateCompleteness();
     }
+    // Writes the fields of the selected method to the payment. The fields of other methods are hidden, so they stay empty.
     void GetRecord(FrameArg record) {
         GcCardPayment& payment = record.Ref<GcCardPayment>();
         payment.paymentKind = GetSelectedMethod().type;
@@ -159,6 +161,7 @@ private:
         return u32(number);
     }
 
+    // Shows the fields that the selected method needs.
     void UpdateFields() {
         constexpr u32 textCardEndingIn = 36099;
         const auto [type, value] = GetSelectedMethod();
@@ -176,8 +179,10 @@ private:
     }
     bool IsComplete() const {
         const u32 type = GetSelectedMethod().type;
-        if (m_methods.empty() || type == TYPE_NONE || type == TYPE_STORED)
-            return type == TYPE_STORED;
+        if (type == TYPE_STORED)
+            return true;                          // the server already has everything
+        if (m_methods.empty() || type == TYPE_NONE)
+            return false;
         const u32 codeDigits = type == TYPE_LONG_CODE || type == TYPE_SECOND_LONG_CODE ? 4 : 3;
         // The year field follows the month field.
         const auto getDate = [&](u32 month) { return std::pair(GetNumber(month + 1), GetNumber(month)); };
@@ -214,6 +219,7 @@ public:
             FrameNotifyParent(frame, NOTIFY_COMPLETE,
                               CheckCountryAndState() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE));
     }
+    // The two lines of the street are sent as one text with a line break.
     void GetRecord(FrameArg record) {
         GcCardPayment& payment = record.Ref<GcCardPayment>();
         ReadField(STREET, payment.addressLines);
@@ -251,6 +257,7 @@ public:
                      STORE_BORDER_CART);
         RegisterMessages({FRAME_MSG_APP_EVENT});
     }
+    // Requests a quote for the cart, a moment after it has changed.
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_IDLE) {
             FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_IDLE);
@@ -259,6 +266,7 @@ public:
         m_isQuoteDue = false;
         const StoreOrder order(StoreGetCart());
         if (order.codes.empty()) {
+            // The server has no quotes for an empty cart. Ignore the answer to an earlier request.
             const GcStorePaymentResult emptyQuote = {.currency = StoreGetCart().Currency()};
             m_isQuoteDue = true;
             Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &emptyQuote);
@@ -298,6 +306,7 @@ public:
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
 
+    // The first quote is requested immediately. Later ones wait, because the player may still be typing a quantity.
     void RequestQuote() {
         constexpr f32 typingDelay = 1;
         SetPartReady(QUOTE_READY, false);
@@ -324,12 +333,14 @@ private:
     enum : u32 { ADDRESS_READY = 0x1, PAYMENT_READY = 0x2, QUOTE_READY = 0x4, ALL_READY = 0x7 };
     static constexpr f32 IDLE_SECONDS = 600;
     u32  m_readyParts = 0, m_pendingQuotes = 0;
-    bool m_isQuoteDue = false, m_hasRequestedQuote = false;
+    bool m_isQuoteDue = false;                    // a new request is needed, so pending answers are out of date
+    bool m_hasRequestedQuote = false;
 
     void SetPartReady(u32 part, bool isReady) {
         m_readyParts = isReady ? m_readyParts | part : m_readyParts & ~part;
         FrameNotifyParent(frame, CStoreForm::NOTIFY_COMPLETE, m_readyParts == ALL_READY);
     }
+    // The payment and the address are side by side. Below them are the cart and its total.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 32, minPaneHeight = 260;
         const FrameSize available = {std::max(std::floor((placer.remaining.right - gap) / 2), 0.f),

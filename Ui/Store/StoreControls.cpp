@@ -78,6 +78,7 @@ public:
         StoreClickSound();
         FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
     }
+    // The glow fades in and out again and again.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 tolerance = 0.1f;
         m_pulse.Step(tick.smoothed);
@@ -118,6 +119,7 @@ private:
         const f32 u = f32(cell % 2) / 2, v = f32(cell / 2) / 2;
         return {m_icon, {36, 36}, {u, v, u + 0.5f, v + 0.5f}};
     }
+    // Shows the cell and the colours for the current state of the tab.
     void UpdateColors() {
         const bool isEnabled = FrameIsEnabled(frame), isHovered = isEnabled && FrameIsMouseOver(frame);
         const u32 cell = isHovered ? CELL_HOVERED : m_isSelected ? CELL_SELECTED : CELL_NORMAL;
@@ -126,6 +128,7 @@ private:
         const GrColor color = !isEnabled ? 0xFF808080 : isHovered ? UI_WHITE : 0xFFDCDCDC;
         Send(CHILD_TEXT, CTL_TEXT_SET_COLOR, &color);
     }
+    // Categories have their icon on the left, other tabs on the right. The glow is drawn over the icon.
     void Arrange(UiPlacer& placer) override {
         const u32 side = IsCategory() ? MARGINS_LEFT : MARGINS_RIGHT;
         if (!placer.isMeasuring)
@@ -186,6 +189,7 @@ class CFlight : public CUiCtl {
 public:
     static constexpr u32 START = 65;              // a: Flight
 
+    // Moves the image along its path, then lets it fade out.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 nearlyDone = 0.98f;
         m_progress.Step(tick.smoothed);
@@ -236,6 +240,7 @@ void RemoveRejected(HFrame edit, u32 filter) {
     explicit_bzero(text.data(), text.size() * sizeof(char16_t));                  // may contain a secret
 }
 
+// Only accepts characters that match the flags. `<` and `>` are never accepted, because they would be markup.
 intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 allFilters = 0x3;
     const u32 filter = msg.procFlags & allFilters;
@@ -287,11 +292,14 @@ const char16_t* StorePriceText(const StorePrice& price) {
                                           {TextCoded2, formatAmount(price.currency)}});
 }
 
+// Returns the image that represents an entry. Some images don't use the whole texture.
 StoreImage StoreGetCover(u32 entry, f32 height) {
     constexpr f32 textureSize = 256;
     const StoreItem& item = ConstStoreGetItem(entry);
-    const bool isBox = entry != 56 && (StoreIsInRange(entry, 37, 42) || item.layout % 2);
-    const FrameSize usedSize = entry == 54 ? FrameSize{230, 230} : FrameSize{isBox ? 185 : textureSize, textureSize};
+    constexpr u32 smallCover = 54, squareCover = 56;
+    const bool isBox = entry != squareCover && (StoreIsInRange(entry, 37, 42) || item.layout % 2);
+    const FrameSize usedSize =
+        entry == smallCover ? FrameSize{230, 230} : FrameSize{isBox ? 185 : textureSize, textureSize};
     return {item.imageFiles[0], {std::round(height * usedSize.width / usedSize.height), height},
             {0, 0, usedSize.width / textureSize, usedSize.height / textureSize}};
 }
@@ -363,6 +371,7 @@ void CStorePage::FocusAfterLayout(u32 id) {
     FrameSetTimer(frame, TIMER_FOCUS, retrySeconds);
 }
 
+// Tries to set the focus, and tries again if the frame has no layout yet.
 void CStorePage::OnTimer(const FrameTimerMsg& timer) {
     const HFrame child = Child(m_childToFocus);
     if (timer.id == TIMER_FOCUS && FrameIsShown(frame) && FrameIsShown(child) &&

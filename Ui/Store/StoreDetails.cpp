@@ -34,6 +34,7 @@ public:
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ICON + STORE_GAP / 2}; }
+    // The children are an icon and a name for each skill.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 columnWidth = std::floor(size.width / 2);
         for (u32 i = 0; Child(2 * i); ++i) {
@@ -64,7 +65,7 @@ private:
     }
 };
 
-struct SkillCounts { u32 core = 0, campaign = 0; };
+struct SkillCounts { u32 core = 0, campaign = 0; };    // of the entry's campaign, and those that all campaigns share
 
 class CSkillList : public CStorePage {
 public:
@@ -85,32 +86,29 @@ public:
         }
     }
 
+    // Finds the skills that the entry unlocks, and counts them. The list is built when their names have been decoded.
     intptr_t SetEntry(FrameArg entry, FrameArg counts) {
-        static constexpr struct { u32 entry, campaign, lastProfession; bool hasCore; } packs[] = {
+        static constexpr Pack packs[] = {
             {27, 1, 6, true}, {28, 2, 8, true}, {29, 3, 10, true}, {49, 0, 6}, {50, 1, 6}, {51, 2, 8}, {52, 3, 10},
             {53, 4, 10},
         };
         FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
         m_groups.clear();
-        const auto* pack =
-            std::ranges::find_if(packs, [&](const auto& candidate) { return candidate.entry == entry.U32(); });
+        const auto* pack = std::ranges::find(packs, entry.U32(), &Pack::entry);
         if (pack == std::end(packs))
             return 0;
         m_groups.resize(pack->lastProfession + 1);
         std::vector<u32> skillIds;
         for (u32 id = 1; id < SKILL_COUNT; ++id) {
             const SkillRecord& skill = ConstSkillGet(id);
-            const bool isOfCampaign = skill.chapter == pack->campaign;
-            if (!skill.isInTemplates || skill.flags & SKILL_LIMITED || skill.profession > pack->lastProfession ||
-                !(isOfCampaign || (pack->hasCore && !skill.chapter)))
+            if (!IsInPack(skill, *pack))
                 continue;
-            if (isOfCampaign)
-                ++counts.Ref<SkillCounts>().campaign;
-            else
-                ++counts.Ref<SkillCounts>().core;
+            SkillCounts& skillCounts = counts.Ref<SkillCounts>();
+            ++(skill.chapter == pack->campaign ? skillCounts.campaign : skillCounts.core);
             m_groups[skill.profession].push_back({id});
             skillIds.push_back(id);
         }
+        // Names that are already loaded arrive immediately, so all skills must be listed before the first request.
         for (u32 id : skillIds)
             FrameTextSetKeyed(frame, TextEncodeId(ConstSkillGet(id).name), id);
         return 0;
@@ -121,6 +119,13 @@ private:
     enum : u32 { CHILD_VIEW, CHILD_TITLE };
     HFrame m_list = 0;
     std::vector<std::vector<Skill>> m_groups;     // by profession
+
+    struct Pack { u32 entry, campaign, lastProfession; bool hasCore = false; };
+    static bool IsInPack(const SkillRecord& skill, const Pack& pack) {
+        if (!skill.isInTemplates || skill.flags & SKILL_LIMITED || skill.profession > pack.lastProfession)
+            return false;
+        return skill.chapter == pack.campaign || (pack.hasCore && !skill.chapter);
+    }
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
@@ -210,6 +215,7 @@ public:
         StoreGetCart().Add(m_entry);
     }
 
+    // Shows an entry. Its description can contain the numbers of its images and skills.
     intptr_t Show(FrameArg entry, FrameArg = {}) {
         constexpr u32 layoutWithSkills = 3;
         m_entry = entry.U32();
@@ -234,6 +240,7 @@ public:
         ShowSkills(false);
         return Update({}, {});
     }
+    // Updates everything that depends on the cart and the account.
     intptr_t Update(FrameArg, FrameArg) {
         if (m_entry == STORE_NO_ENTRY)
             return 0;
@@ -277,6 +284,7 @@ private:
         FrameShow(Child(CHILD_DESCRIPTION), !show);
         FrameInvalidateLayout(frame);
     }
+    // The cover is on the left of the description or the skills. The buttons and the price are in a row at the bottom.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rowHeight = 36, buttonWidth = 140;
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);

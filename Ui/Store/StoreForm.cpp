@@ -50,6 +50,7 @@ void CStoreForm::EnableRow(u32 id, bool enable) {
     UiStyleText(Child(FIRST_LABEL + id), UI_FONT_BODY, enable ? UI_COLOR_TEXT : UI_COLOR_GREY);
 }
 
+// Places the labels in a column that is as wide as the widest one, and the fields of each row behind its label.
 void CStoreForm::ArrangeRows(UiPlacer& placer) {
     constexpr f32 gap = 6, minHeight = 22;
     const FrameSize available = {placer.remaining.right - placer.remaining.left,
@@ -114,7 +115,9 @@ bool CStoreForm::CheckCountryAndState() {
     ShowRows({OTHER_COUNTRY}, isOtherCountry);
     ShowRows({STATE}, hasStates);
     ShowRows({OTHER_STATE}, isOtherState);
-    return isOtherState ? GetLength(OTHER_STATE) : isOtherCountry ? GetLength(OTHER_COUNTRY) : country != UI_PLACE_NONE;
+    if (isOtherState)
+        return GetLength(OTHER_STATE);
+    return isOtherCountry ? GetLength(OTHER_COUNTRY) : country != UI_PLACE_NONE;
 }
 
 void CStoreForm::ReadCountryAndState(std::span<char16_t> country, std::span<char16_t> state,

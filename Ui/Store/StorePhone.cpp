@@ -136,6 +136,7 @@ public:
             UiApiOpenUrlTextW(GetLink(child - FIRST_LINK).c_str());
     }
 
+    // Shows what the provider expects: a call to this number, or a text message with this word.
     void Show(FrameArg a) {
         enum : u32 { TEXT_CALL = 63045, TEXT_SEND_WORD = 77599 };
         const auto& answer = a.Ref<const GcStorePhoneResult>();
@@ -273,6 +274,7 @@ public:
         m_instructionsSlide.target = 1;
     }
 
+    // Starts from the beginning. If the entry has no price for calls, there is nothing to choose.
     void Begin() {
         const bool hasChoice = StoreGetCart().HasPhonePrice(StoreGetCart().PhoneEntry());
         m_selectedOption = OPTION_COUNT;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 
 // The rules for how many of an entry the player may buy, which depend on what the account owns and on the cart.
 
@@ -25,7 +26,8 @@ struct EntryRange {
     constexpr bool Contains(u32 entry) const { return StoreIsInRange(entry, first, last); }
 };
 constexpr EntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_WITH_EXTRAS = {31, 36}, FIRST_CAMPAIGN_EXTRAS = {37, 42},
-                     FIRST_CAMPAIGN_WITH_EXTRAS_2 = {43, 48}, SERVICES = {58, 62};
+                     FIRST_CAMPAIGN_WITH_EXTRAS_2 = {43, 48}, SERVICES = {58, 62}, PACKS = {68, ENTRY_TRIO},
+                     LATER_PACKS = {90, ENTRY_ALL_COSTUMES};
 
 struct Rule {
     u32 first, last;                              // range of entries
@@ -57,6 +59,7 @@ const Rule* FindRule(u32 entry) {
     return found == std::end(RULES) ? nullptr : found;
 }
 
+// Returns the campaigns that an entry contains.
 u32 GetGroups(u32 entry) {
     const bool isAll = entry == STORE_ENTRY_ALL_CAMPAIGNS || entry == ENTRY_EVERYTHING;
     u32 groups = 0;
@@ -84,61 +87,69 @@ public:
 
     u32 GetLimit() const {
         const Rule* rule = FindRule(m_entry);
-        if (!rule)
+        if (!rule || IsForbidden(*rule))
             return 0;
-        // The limit, unless another rule forbids the entry.
-        const u32 available = SubtractClamped(m_maximum, GetCartQuantity(m_entry));
-        if (rule->campaigns == GcAllCampaigns)
-            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS) ? 0 : available;
-        // The entry's campaign is in the cart, or the account already owns it.
-        if (IsGroupInCart(rule->campaigns * GROUP_FIRST) || rule->campaigns & m_content)
-            return 0;
-        if (FIRST_CAMPAIGN_WITH_EXTRAS.Contains(m_entry))
-            return available;
-        if (m_entry == ENTRY_UPGRADE)
-            return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry) ? 0 : available;
-        if (StoreIsInRange(m_entry, ENTRY_PAIR, ENTRY_PAIR + 2))
-            return GetCartQuantity(ENTRY_EXPANSION) || m_account.count(0) ? 0 : available;
-        if (m_account.features & rule->features || FindUnmetRequirement() != StoreStatus::Refused)
-            return 0;
-        if (rule->product)
+        if (rule->product && m_entry != ENTRY_UPGRADE)
             return GetProductLimit();
-        if (m_entry == ENTRY_EXPANSION)
-            return GetCartQuantity(ENTRY_FIRST_AND_EXPANSION) || IsAnyInCart(ENTRY_PAIR, ENTRY_EVERYTHING)
-                       ? 0
-                       : available;
-        if (m_entry == ENTRY_FIRST_AND_EXPANSION)
-            return GetCartQuantity(ENTRY_EXPANSION) ? 0 : available;
-        if (FIRST_CAMPAIGN_WITH_EXTRAS_2.Contains(m_entry) && GetCartQuantity(ENTRY_FIRST_AND_EXPANSION))
-            return 0;
-        return available;
+        return SubtractClamped(m_maximum, GetCartQuantity(m_entry));
     }
 
-    // Returns what the entry requires but the player doesn't have, or Refused if nothing is missing.
-    StoreStatus FindUnmetRequirement() const {
+    // Returns what the entry requires but the player doesn't have, if anything is missing.
+    std::optional<StoreStatus> FindUnmetRequirement() const {
         using enum StoreStatus;
+        const auto require = [](bool isMet, StoreStatus requirement) {
+            return isMet ? std::nullopt : std::optional(requirement);
+        };
         const u32 entry = m_entry;
-        if (entry == ENTRY_EXPANSION || entry == ENTRY_MISSIONS || entry == ENTRY_UPGRADE)
-            return m_content & GcAllCampaigns || IsGroupInCart(entry == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS)
-                       ? Refused
-                       : NeedsCampaign;
-        if (entry == ENTRY_SLOT || SERVICES.Contains(entry) || StoreIsInRange(entry, 68, ENTRY_TRIO) ||
-            entry == ENTRY_ONE_HERO || StoreIsInRange(entry, 90, ENTRY_ALL_COSTUMES))
-            return HasAnyCampaign() ? Refused : NeedsCampaign;
+        if (entry == ENTRY_EXPANSION || entry == ENTRY_MISSIONS)
+            return require(m_content & GcAllCampaigns || IsGroupInCart(GROUP_CAMPAIGNS), NeedsCampaign);
+        if (entry == ENTRY_UPGRADE)
+            return require(m_content & GcAllCampaigns || IsGroupInCart(GROUP_ALL), NeedsCampaign);
+        if (entry == ENTRY_SLOT || entry == ENTRY_ONE_HERO || SERVICES.Contains(entry) || PACKS.Contains(entry) ||
+            LATER_PACKS.Contains(entry))
+            return require(HasAnyCampaign(), NeedsCampaign);
         if (FIRST_CAMPAIGN_EXTRAS.Contains(entry))
-            return m_content & GcCampaign1 ? Refused : NeedsFirstCampaign;
-        bool isMet = true;
+            return require(m_content & GcCampaign1, NeedsFirstCampaign);
+
+        // For the remaining entries, the arena in the cart is enough.
+        if (GetCartQuantity(ENTRY_ARENA))
+            return {};
         if (entry == ENTRY_CORE_SKILLS || entry == ENTRY_ITEMS)
-            isMet = HasAnyCampaign();
-        else if (entry == ENTRY_EXPANSION_SKILLS)
-            isMet = m_account.features & GcExpansionForPvp || IsGroupInCart(GROUP_EXPANSION);
-        else if (StoreIsInRange(entry, ENTRY_SKILLS, ENTRY_SKILLS + 2))
-            isMet = m_content & GcCampaign1ForPvp << (entry - ENTRY_SKILLS) ||
-                    IsGroupInCart(GROUP_FIRST << (entry - ENTRY_SKILLS));
-        return isMet || GetCartQuantity(ENTRY_ARENA) ? Refused : NeedsOther;
+            return require(HasAnyCampaign(), NeedsOther);
+        if (entry == ENTRY_EXPANSION_SKILLS)
+            return require(m_account.features & GcExpansionForPvp || IsGroupInCart(GROUP_EXPANSION), NeedsOther);
+        if (StoreIsInRange(entry, ENTRY_SKILLS, ENTRY_SKILLS + 2)) {
+            const u32 campaign = entry - ENTRY_SKILLS;
+            return require(m_content & GcCampaign1ForPvp << campaign || IsGroupInCart(GROUP_FIRST << campaign),
+                           NeedsOther);
+        }
+        return {};
     }
 
 private:
+    // Returns true if the player already has the content, or can't use it yet.
+    bool IsForbidden(const Rule& rule) const {
+        if (rule.campaigns == GcAllCampaigns)
+            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
+        if (rule.campaigns & m_content || IsGroupInCart(rule.campaigns * GROUP_FIRST))
+            return true;
+        if (FIRST_CAMPAIGN_WITH_EXTRAS.Contains(m_entry))
+            return false;
+        if (m_entry == ENTRY_UPGRADE)
+            return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry);
+        if (StoreIsInRange(m_entry, ENTRY_PAIR, ENTRY_PAIR + 2))
+            return GetCartQuantity(ENTRY_EXPANSION) || m_account.count(0);
+        if (m_account.features & rule.features || FindUnmetRequirement())
+            return true;
+
+        // The expansion is also sold together with campaigns.
+        if (m_entry == ENTRY_EXPANSION)
+            return GetCartQuantity(ENTRY_FIRST_AND_EXPANSION) || IsAnyInCart(ENTRY_PAIR, ENTRY_EVERYTHING);
+        if (m_entry == ENTRY_FIRST_AND_EXPANSION)
+            return GetCartQuantity(ENTRY_EXPANSION);
+        return FIRST_CAMPAIGN_WITH_EXTRAS_2.Contains(m_entry) && GetCartQuantity(ENTRY_FIRST_AND_EXPANSION);
+    }
+
     u32 GetCartQuantity(u32 entry) const { return m_countsOwnLine || entry != m_entry ? m_cart.Quantity(entry) : 0; }
     u32 GetOwnedCount(u32 entry) const {
         const Rule& rule = *FindRule(entry);
@@ -157,6 +168,7 @@ private:
     }
     bool HasAnyCampaign() const { return m_content || IsGroupInCart(GROUP_ALL); }
 
+    // For entries that the server counts as products. Slots and services can be bought several times, the others once.
     u32 GetProductLimit() const {
         const u32 entry = m_entry;
         if (entry == ENTRY_SLOT || SERVICES.Contains(entry)) {
@@ -177,6 +189,7 @@ private:
                (m_account.features & FEATURE_EXTRA_SLOT && m_content & GcCampaign3);
     }
 
+    // There is a limited number of heroes, which are sold alone, in packs of three, and all together.
     u32 GetHeroLimit() const {
         constexpr u32 heroCount = 8, packSize = 3;
         const auto getCount = [&](u32 entry) { return GetCartQuantity(entry) + GetOwnedCount(entry); };
@@ -205,27 +218,37 @@ private:
             return entry == ENTRY_TRIO ? HasEntry(entry - 3) + HasEntry(entry - 2) + HasEntry(entry - 1) > 1
                                        : HasEntry(ENTRY_TRIO);
 
-        constexpr u32 maxOwnedOfBundle = 5;
-        u32 ownedOfBundle = 0;
+        for (const Family& family : FAMILIES)
+            if (StoreIsInRange(entry, family.first, family.first + 2))
+                return IsFamilyCovered(family);
+        return entry == ENTRY_ALL_COSTUMES && IsBundleCovered();
+    }
+
+    // The same for an entry of a family.
+    bool IsFamilyCovered(const Family& family) const {
+        const u32 pack = family.first + 2;
+        if (family.isInBundle && HasEntry(ENTRY_ALL_COSTUMES))
+            return true;
+        if (m_entry != pack)
+            return HasEntry(pack);
+        // A player who has one of the two items can only buy the pack if it is in the bundle.
+        const s32 maxOwned = family.isInBundle ? 1 : 0;
+        return HasEntry(family.first) + HasEntry(family.first + 1) > maxOwned;
+    }
+
+    // The same for ENTRY_ALL_COSTUMES.
+    bool IsBundleCovered() const {
+        constexpr u32 maxOwnedItems = 5;
+        u32 ownedItems = 0;
         for (const auto& [first, isInBundle] : FAMILIES) {
+            if (!isInBundle)
+                continue;
             const u32 pack = first + 2;
-            if (StoreIsInRange(entry, first, pack)) {
-                if (isInBundle && HasEntry(ENTRY_ALL_COSTUMES))
-                    return true;
-                if (entry != pack)
-                    return HasEntry(pack);
-                // A player who has one of the two items can only buy the pack if it is in the bundle.
-                const s32 maxOwned = isInBundle ? 1 : 0;
-                return HasEntry(first) + HasEntry(first + 1) > maxOwned;
-            }
-            if (entry == ENTRY_ALL_COSTUMES && isInBundle) {
-                if (IsAnyInCart(first, pack))
-                    return true;
-                ownedOfBundle +=
-                    bool(GetOwnedCount(first)) + bool(GetOwnedCount(first + 1)) + 2 * bool(GetOwnedCount(pack));
-            }
+            if (IsAnyInCart(first, pack))
+                return true;
+            ownedItems += bool(GetOwnedCount(first)) + bool(GetOwnedCount(first + 1)) + 2 * bool(GetOwnedCount(pack));
         }
-        return ownedOfBundle > maxOwnedOfBundle;
+        return ownedItems > maxOwnedItems;
     }
 
     const StoreCart&   m_cart;
@@ -246,5 +269,5 @@ StoreStatus StoreCart::Status(u32 entry) const {
     if (itemCount >= GcStoreMaxItems)
         return StoreStatus::CartFull;
     const PurchaseRules rules(*this, entry, true);
-    return rules.GetLimit() ? StoreStatus::MayAdd : rules.FindUnmetRequirement();
+    return rules.GetLimit() ? StoreStatus::MayAdd : rules.FindUnmetRequirement().value_or(StoreStatus::Refused);
 }

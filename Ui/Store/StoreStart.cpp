@@ -121,6 +121,7 @@ private:
     }
 };
 
+// Returns the entries for the start page. The extras depend on the promotions that are active.
 std::vector<u32> GetFeaturedEntries(u32 category, u32 promotions) {
     if (category == 0)
         return {67, 63, 64, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36, 65, 7, 8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
@@ -239,6 +240,7 @@ private:
         CHILD_TERMS, CHILD_CALL, CHILD_SMALL_PRINT, CHILD_RULE, FIRST_POINT,
     };
 
+    // The texts on the banner have fixed positions on its image, and are scaled with it. The others are below.
     void Arrange(UiPlacer& placer) override {
         const f32 scale = placer.remaining.right / BANNER_SIZE.width, top = placer.remaining.top;
         const auto placeOnBanner = [&](u32 id, f32 x, f32 y, f32 width, u32 flags) {
@@ -304,6 +306,7 @@ private:
 
 }  // namespace
 
+// Returns the banner for the most important promotion that is active, and the entry that a click on it opens.
 StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
     constexpr u32 promotesExpansion = 0x100, defaultKind = 12;
     constexpr u64 hasExpansion = 0x20000;
@@ -316,6 +319,7 @@ StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
                 return value;
         return defaultValue;
     };
+    // Pairs of a promotion with the kind of its banner, and with its entry. The first ones are the most important.
     return {select({{0x4, 1}, {0x8, 4}, {0x20, 7}, {0x40, 8}, {0x40000, 20}, {promotesMissingExpansion, 10}, {0x80, 9},
                     {0x80000, 21}, {promotesExpansion, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17},
                     {0x10000, 18}, {0x20000, 19}}, defaultKind),
