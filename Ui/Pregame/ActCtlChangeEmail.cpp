@@ -91,6 +91,7 @@ private:
         Enable(CHILD_SUBMIT, isComplete);
     }
 
+    // Checks the address before it sends the request.
     void Submit() {
         enum : u32 { TEXT_EMAILS_DIFFER = 316, TEXT_EMAIL_UNCHANGED = 317, TEXT_INVALID_EMAIL = 1276 };
         char16_t currentEmail[GcAccountNameSize];

@@ -261,6 +261,7 @@ intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CLoginFields>(msg, a, b);
 }
 
+// Some errors need an explanation that differs from the usual one: the player has to use the website.
 void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool needsWebsite) {
     constexpr u32 regionIsBlocked = 8, cannotLogInHere = 3039, logInOnWebsite = 247;
     if (login.result == regionIsBlocked)

@@ -13,6 +13,7 @@
 
 namespace {
 
+// Tells the player that the e-mail address isn't confirmed yet, with a link for each way to continue.
 class CDlgValidationError : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

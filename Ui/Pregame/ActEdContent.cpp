@@ -53,8 +53,10 @@ constexpr struct { u16 first, last; u32 text; bool showsCount = false; } PRODUCT
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
         a.Ref<FrameProcQuery>().baseProc = CtlTextProc;
-    if (msg.message == FRAME_MSG_GET_INSETS)
-        return b.Ref<FrameRect>() = {3, 3, 3, 3}, 0;
+    if (msg.message == FRAME_MSG_GET_INSETS) {
+        b.Ref<FrameRect>() = {3, 3, 3, 3};
+        return 0;
+    }
     return FrameDefaultProc(msg, a, b);
 }
 
@@ -84,6 +86,7 @@ public:
         else if (notify.childId == CHILD_BILLING && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             UiApiOpenUrl(billingUrl);
     }
+    // Adds the remaining playing time, and the cards for more of it that haven't been used yet.
     void OnEvent(const FrameAppEventMsg& event) override {
         enum : u32 { TEXT_TIME_LEFT = 87, TEXT_CARDS, TEXT_CARD };
         if (event.code != GcEventContent)
@@ -142,6 +145,7 @@ u32 ActHoldings::GetNoCampaignText() const {
     return getProductCount(invitationProduct) ? invitationExpired : noCampaign;
 }
 
+// Lists the campaigns and extras that the account has. If a list would be empty, it gets a text that says so.
 ActContentLists ActListContent(const ActHoldings& account) {
     enum : u32 { TEXT_COUNTED = 120, TEXT_NO_EXTRAS = 124, TEXT_ONLY_AN_EDITION };
     const auto hasFeature = [&](u32 feature) { return account.featureMask >> feature & 1; };
@@ -153,6 +157,7 @@ ActContentLists ActListContent(const ActHoldings& account) {
         if (campaigns[i].isOwned)
             lists.campaigns.push_back({campaigns[i].text, ConstChapterGetText1(i + 1)});
 
+    // Some extras are only listed in certain regions, or have other texts there.
     const auto addExtra = [&](Extra extra) {
         if (hasFeature(extra.feature))
             lists.extras.push_back({extra.text, ConstChapterGetText1(0)});
@@ -165,6 +170,7 @@ ActContentLists ActListContent(const ActHoldings& account) {
     }
     std::ranges::for_each(LAST_EXTRAS, addExtra);
 
+    // Special editions: their extras can still be missing.
     bool hasIncompleteEdition = false;
     for (const auto& edition : EDITIONS)
         if (hasFeature(edition.feature)) {
@@ -172,6 +178,7 @@ ActContentLists ActListContent(const ActHoldings& account) {
             lists.extras.push_back({edition.text + u32(isComplete), ConstChapterGetText1(edition.campaign)});
             hasIncompleteEdition |= !isComplete;
         }
+    // Everything that was bought in the store.
     for (const auto& range : PRODUCTS)
         for (u16 product = range.first; product <= range.last; ++product) {
             const u32 count = account.getProductCount(product), text = range.text + product - range.first;
@@ -180,6 +187,7 @@ ActContentLists ActListContent(const ActHoldings& account) {
                                                         : ActContentLine{text});
         }
 
+    // Without a campaign, explain why.
     if (lists.campaigns.empty() && hasIncompleteEdition)
         lists.campaigns.push_back({TEXT_ONLY_AN_EDITION});
     if (lists.campaigns.empty() && !(account.contentMask & HAS_PREPAID_TIME))

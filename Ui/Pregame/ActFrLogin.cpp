@@ -113,7 +113,6 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
             return;
-        const u32 dialogId = notify.childId - CHILD_DIALOGS;
         switch (notify.childId) {
         case CHILD_HIDE_UI:
             if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
@@ -129,8 +128,8 @@ public:
             Close(DIALOG_MATRIX_CARD);
             return LogOut();
         default:
-            if (dialogId < DIALOG_COUNT)
-                OnDialogNotify(dialogId, notify.code, notify.a);
+            if (notify.childId >= CHILD_DIALOGS)
+                OnDialogNotify(notify.childId - CHILD_DIALOGS, notify.code, notify.a);
         }
     }
 
@@ -206,6 +205,7 @@ private:
         ShowLogin();
     }
 
+    // Continues the login with the player's answer.
     void OnDialogNotify(u32 dialogId, u32 code, FrameArg value) {
         switch (dialogId) {
         case DIALOG_EULA:

@@ -171,6 +171,7 @@ private:
     enum : u32 { CHILD_TITLE, CHILD_LIST };
     static constexpr f32 FADE_SECONDS = 0.25f;
 
+    // Lists the news for the player's language and territory. Waits if the server hasn't sent the territory yet.
     void BuildList() {
         s32 territory;
         const bool isConnected = GcGetAuthHello(&territory) == 0;
@@ -195,6 +196,7 @@ private:
             FrameAnimateAlpha(frame, 0, FrameGetAlpha(frame), alpha, FADE_SECONDS);
     }
 
+    // The file also has sections for the chat filter.
     void AddServerNews(u32 playerFlags) {
         HandlePtr<HProfile> file(ProfileCreate());
         if (!ProfileAddFile(file.get(), FileIdToName(NEWS_FILE)))
@@ -245,6 +247,7 @@ bool MotdParseFlags(const char16_t* text, u32* mask) {
     return true;
 }
 
+// A player has to have all `exact` flags, and one of the `partial` flags if there are any.
 bool MotdFlagMatches(u32 mask, u32 exact, u32 partial) {
     return (mask & exact) == exact && (!partial || mask & partial);
 }

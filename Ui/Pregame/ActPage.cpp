@@ -16,6 +16,7 @@
 
 namespace {
 
+// Draws the image behind a page. Its colours depend on the flags.
 intptr_t BannerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 1)) {
         constexpr u32 changeable = 0x70;

@@ -183,6 +183,8 @@ public:
     void OnItemAdded(FrameArg a) { m_context->OnItemAdded(a.U32()); }
     void OnItemRemoved(FrameArg a) { m_context->OnItemRemoved(a.U32()); }
 
+    // The game server has created the character. It still has to be added to the account's data here, and to the order
+    // of the slots. Then the auth server must select it.
     void OnCreated(FrameArg a) {
         const auto& message = a.Ref<const CreationDoneMsg>();
         if (m_created)
@@ -198,6 +200,7 @@ public:
         std::ranges::copy(record.name, character.name);
         std::ranges::copy(record.summary, character.data);
 
+        // Put the character into the slot where it was displayed.
         std::u16string order = PrGetString(PrStringSlotOrder);
         const intptr_t slot = FrameSendMessage(m_context->pregame, UI_PREGAME_GET_CREATION_SLOT);
         UiChOrderInsert(UiChListCharacters(), record.name, u32(slot), order);

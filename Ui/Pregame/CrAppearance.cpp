@@ -141,14 +141,7 @@ public:
         UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
         m_context->SetAppearanceField(m_type.field, notify.a.U32());
     }
-    // Updates one doll at a time, because that takes a while.
-    void OnTimer(const FrameTimerMsg&) override {
-        constexpr f32 pause = 1.f / 32;
-        if (!m_isActive || m_updatedDolls >= CountOptions())
-            return;
-        UpdateDoll(m_updatedDolls++);
-        FrameSetTimer(frame, 0, pause);
-    }
+    void OnTimer(const FrameTimerMsg&) override { UpdateNextDoll(); }
 
     void MoveSelection(FrameArg a) {
         if (CountOptions())
@@ -170,12 +163,13 @@ public:
         UiFadeTo(Child(CHILD_BACKGROUND), m_isActive ? 1 : INACTIVE_ALPHA, FADE_SECONDS);
         UiFadeTo(Child(CHILD_SELECTION), m_isActive, FADE_SECONDS);
     }
+    // The other pickers have to show the new face, hair or colour, too.
     void OnFieldChanged(FrameArg a) {
         if (a.U32() == m_type.field) {
             UpdateSelection();
         } else if (a.U32() != CHAR_PROFESSION && a.U32() != CHAR_SIZE) {
             m_updatedDolls = 0;
-            OnTimer({});
+            UpdateNextDoll();
         }
     }
     void OnCharacterChanged() {
@@ -226,9 +220,18 @@ private:
         const u32 appearance = CrLookWithOption(m_context->GetAppearance(), m_type.field, index);
         Send(FIRST_CELL + index, DOLL_SET_APPEARANCE, CrLookWithField(appearance, CHAR_SIZE, ~0u));
     }
+    // Updates one doll at a time, because that takes a while. A timer continues with the next one.
+    void UpdateNextDoll() {
+        constexpr f32 pause = 1.f / 32;
+        if (!m_isActive || m_updatedDolls >= CountOptions())
+            return;
+        UpdateDoll(m_updatedDolls++);
+        FrameSetTimer(frame, 0, pause);
+    }
+    // Creates and removes dolls if the number of options may have changed. Otherwise, only continues updating them.
     void UpdateDolls() {
         if (!std::exchange(m_isStale, false))
-            return OnTimer({});
+            return UpdateNextDoll();
         for (u32 i = 0; i < MAX_OPTIONS; ++i) {
             if (i >= CountOptions()) {
                 Close(FIRST_CELL + i);
@@ -250,6 +253,7 @@ private:
 
 class CAppearancePage : public CCrPage {
 public:
+    // Each side of the screen has a column of two pickers, which are scaled down if there is little space.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 margin = 20, topMargin = 36, gap = 40;
         for (u32 column = 0; column < 2; ++column) {
@@ -308,6 +312,7 @@ HFrame CrAddLabel(HFrame parent, u32 id, u32 text, const char16_t* name) {
     return label;
 }
 
+// Returns the next option in the direction of an arrow key. At the edge of the grid, continues on the opposite side.
 u32 CrStepInGrid(u32 index, u32 count, u32 key) {
     switch (key) {
     case EvtKeyLeft: return (index + count - 1) % count;

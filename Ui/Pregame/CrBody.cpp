@@ -73,7 +73,8 @@ public:
         if (shown)
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 1);
     }
-    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_headRange = {}; }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_headRange = {}; }    // OnRender places them again
+    // Keeps the slider next to the character while the camera moves. It is hidden while the head can be off-screen.
     void OnRender(f32) override {
         if (!FrameIsVisible(frame))
             return;

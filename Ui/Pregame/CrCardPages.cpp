@@ -46,12 +46,12 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER)
+            return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), bool(notify.b), 0.5f);
         const bool isButtonClick = (notify.childId == CHILD_BACK || notify.childId == CHILD_NEXT) &&
                                    notify.code == CTL_BTN_NOTIFY_CLICK;
         const bool isDoubleClick =
             notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_PICKED && notify.b;
-        if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER)
-            return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), bool(notify.b), 0.5f);
         if (!isButtonClick && !isDoubleClick)
             return;
         if (isButtonClick)
@@ -66,6 +66,8 @@ private:
     enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
     static constexpr u32 CENTRED = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
 
+    // Creates a card for each type of character. A type that the account can't create is disabled, and has a note that
+    // explains why. Keeps the selection if possible.
     void CreateTypeCards() {
         enum : u32 { TEXT_ROLEPLAY = 380, TEXT_PVP = 382, TEXT_NO_ROLEPLAY = 384, TEXT_NO_PVP = 85988 };
         const s32 selected = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : -1;
@@ -223,6 +225,7 @@ public:
         Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, selected) - m_professions.begin());
         return UpdateDescription();
     }
+    // Shows the name and the description of the selected profession.
     intptr_t UpdateDescription(FrameArg = {}, FrameArg = {}) {
         constexpr u32 descriptions[PROFESSION_COUNT] = {1, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
         const u32 profession = m_context->GetProfession();
@@ -263,6 +266,7 @@ public:
             UpdateModels();                       // the appearances may have changed on a later page
         CCardPage::OnShow(shown);
     }
+    // Draws both characters, and uses the results as the images of the cards.
     void OnRender(f32 seconds) override {
         if (!FrameIsVisible(frame))
             return;

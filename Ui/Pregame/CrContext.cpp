@@ -70,6 +70,7 @@ void CrContext::SetSex(u32 sex) {
 
 u32 CrContext::GetCampaignMask() const { return isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask(); }
 
+// The new campaign may not have the current profession. Even if it has, the outfit changes.
 void CrContext::SetCampaign(u32 campaign) {
     ASSERT(campaign >= 1 && campaign <= CR_CAMPAIGN_COUNT);
     m_campaign = campaign;
@@ -86,6 +87,7 @@ bool CrContext::IsProfessionAllowed(u32 profession) const {
     return !introducedBy || introducedBy == m_campaign;
 }
 
+// Changes that follow each other quickly aren't sent. Tick sends the last one after a pause.
 void CrContext::RequestProfession(u32 profession) {
     if (CanSend() && HasElapsed(m_professionMs, PROFESSION_PAUSE_MS))
         return SendProfession(profession);
@@ -130,6 +132,7 @@ u32 CrContext::GetSlotItem(u32 slot) {
     return isShown ? item : 0;
 }
 
+// Like RequestProfession, waits if the previous change was recent.
 void CrContext::SetSlotColor(u32 slot, u32 color) {
     ASSERT(slot < CR_SLOT_COUNT);
     if (std::exchange(m_slots[slot].color, color) == color)
@@ -178,6 +181,7 @@ void CrContext::OnItemRemoved(u32 item) {
 
 // ---- Pending changes ----
 
+// Sends the changes that have waited long enough, one at a time.
 void CrContext::Tick() {
     if (!CanSend())
         return;

@@ -51,6 +51,7 @@ u32 CrLookWithField(u32 appearance, CharAppearance field, u32 value) {
     return (appearance & ~CharCliPackAppearance(field, maxValue)) | CharCliPackAppearance(field, value & maxValue);
 }
 
+// The size is a signed number of 4 bits.
 s32 CrLookGetSize(u32 appearance) { return s32(CharCliUnpackAppearance(CHAR_SIZE, appearance) ^ 8) - 8; }
 
 u32 CrLookCountOptions(u32 appearance, CharAppearance field) {
@@ -78,6 +79,7 @@ u32 CrLookGetOption(u32 appearance, CharAppearance field) {
     return value >= first ? value - first : value;
 }
 
+// Returns 0 if there is no such character.
 u32 CrLookCreateRandom(u32 campaignIndex, u32 profession, u32 sex) {
     u32 appearance = CharCliPackAppearance(CHAR_CAMPAIGN, campaignIndex) |
                      CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex);

@@ -39,6 +39,7 @@ bool Dress(UiChModel& model, const CharSummary& summary, bool requestsFiles) {
 
 }  // namespace
 
+// Adds a character. Returns true if it has to wear default clothes until the files of its own have been downloaded.
 bool UiChCast::Add(const UiChSlot& slot) {
     Member& member = m_members.emplace_back(slot.character.name, slot.model);
     if (!slot.model)
@@ -67,6 +68,7 @@ bool UiChCast::DressWaiting() {
     return std::ranges::any_of(m_members, [](const Member& member) { return member.missingOutfit.has_value(); });
 }
 
+// Returns the slot for a new character: the requested one, or the first free one.
 s32 UiChCast::Reserve(s32 slot) {
     if (Model(slot)) {
         slot = 0;

@@ -27,7 +27,7 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 {
             TEXT_CANCEL = 444, TEXT_RENAME, TEXT_FREE_RENAME, TEXT_PAID_RENAME = 87530, TEXT_TYPE_OLD_NAME,
-            TEXT_TYPE_NEW_NAME, TEXT_NO_RENAMES = 87733,
+            TEXT_TYPE_NEW_NAME, TEXT_NO_RENAMES = 87733, TEXT_HAS_RENAMES,
         };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
@@ -39,7 +39,7 @@ public:
         if (isPaid) {
             const bool hasRenames = UiChCountRenames();
             UiConditionSet(FrameCreate(frame, SIZES, CHILD_REMAINING, UiConditionProc), hasRenames,
-                           TextEncodeId(TEXT_NO_RENAMES + hasRenames));
+                           TextEncodeId(hasRenames ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES));
             AddText(CHILD_OLD_LABEL, TextEncodeId(TEXT_TYPE_OLD_NAME), SIZES);
             AddEdit(CHILD_OLD, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
             FrameCreate(frame, SIZES, CHILD_OLD_CONDITION, UiConditionProc);
@@ -103,12 +103,14 @@ private:
         return name;
     }
 
+    // Enables the button if the new name is valid. For a paid rename, the player also needs to type the old name.
     void Validate() {
-        constexpr u32 wrongNameText = 87735;
+        constexpr u32 wrongNameText = 87735, correctNameText = 87736;
         bool canRename = FrameIsEnabled(frame) && Send(CHILD_NEW, UI_NAME_IS_VALID) && GetNewName() != m_name;
         if (isPaid) {
             const bool isConfirmed = HasTypedName(Child(CHILD_OLD), m_name);
-            UiConditionSet(Child(CHILD_OLD_CONDITION), isConfirmed, TextEncodeId(wrongNameText + isConfirmed));
+            UiConditionSet(Child(CHILD_OLD_CONDITION), isConfirmed,
+                           TextEncodeId(isConfirmed ? correctNameText : wrongNameText));
             canRename = canRename && isConfirmed && UiChCountRenames();
         }
         Enable(CHILD_RENAME, canRename);

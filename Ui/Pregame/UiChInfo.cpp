@@ -41,6 +41,7 @@ public:
         const auto& character = a.Ref<const GcCharacterRecord>();
         const auto summary = UiChSummaryDecode(character);
         const bool isFemale = summary && CharCliUnpackAppearance(CHAR_SEX, summary->appearance);
+        // In some languages, the text depends on the character's sex.
         const auto setLine = [&](u32 line, const char16_t* text) {
             CtlTextSetText(Child(line), TextAppendId(text, isFemale ? TEXT_FEMALE : TEXT_MALE));
         };

@@ -21,6 +21,7 @@ UiChModel::~UiChModel() {
     ClearRendered();
 }
 
+// If the current model can't get the new appearance, replaces it by another one.
 void UiChModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
     if (m_composite && CompositePlayerSetAppearance(m_composite.get(), appearance, nullptr))
@@ -105,6 +106,7 @@ void UiChModel::PlayGroup(u32 group, u32 flags) {
         ModelPlaySequenceById(m_model.get(), m_sequence, flags);          // its file may still be loading
 }
 
+// Advances the fading and the animation, and renders the model.
 void UiChModel::Tick(f32 seconds) {
     ClearRendered();
     if (!m_model)
@@ -114,6 +116,7 @@ void UiChModel::Tick(f32 seconds) {
         m_opacity = std::clamp(m_targetOpacity, m_opacity - step, m_opacity + step);
         ModelSetAlpha(m_model.get(), u32(std::lround(m_opacity * 255)));
     }
+    // Start at a random time, so that the characters don't move in step.
     if (m_opacity > 0 && ModelIsLoaded(m_model.get()) && std::exchange(m_startsAtRandom, false)) {
         u32 count, first;
         ModelFindSequence(m_model.get(), m_sequence, count, first);
@@ -121,6 +124,7 @@ void UiChModel::Tick(f32 seconds) {
     }
     m_time += seconds;
     ModelRender(m_model.get(), m_opacity > 0 ? &m_rendered : nullptr, seconds, 0);
+    // m_rendered has handles of its own.
     for (HGrModel& part : m_rendered)
         part = HandleDuplicate(part);
 }
@@ -148,6 +152,7 @@ f32 UiChModel::GetHeight() const {
     return std::max(m_position.z - extent.x, 0.f);
 }
 
+// The size is part of the appearance. Tries both limits, and then restores it.
 Vec2 UiChModel::MeasureRange() {
     const f32 unscaledHeight = GetHeight() / GetScale();
     if (!unscaledHeight)

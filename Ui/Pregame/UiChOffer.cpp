@@ -11,25 +11,32 @@ namespace {
 
 constexpr u32 TEXT_CAMPAIGN_TITLE = 81805;        // contains the item's name
 
+enum : u32 {                                      // entries of the store
+    ITEM_SECOND_CAMPAIGN = 7, ITEM_THIRD_CAMPAIGN = 14, ITEM_EXPANSION = 17, ITEM_SLOT = 19, ITEM_FIRST_CAMPAIGN = 31,
+    ITEM_CORE_SKILLS = 49, ITEM_FIRST_SKILLS, ITEM_SECOND_SKILLS, ITEM_THIRD_SKILLS, ITEM_EXPANSION_SKILLS,
+    ITEM_MISSIONS = 56, ITEM_MAKEOVER = 61, ITEM_LAST_SERVICE = 62, ITEM_HERO = 87,
+};
+
 // Returns the first item of the store that the account doesn't have. `getCount` takes the number of a product.
 u32 ChooseItem(const UiOfferAccount& account) {
     const auto& [contentMask, featureMask, getCount] = account;
     const bool hasCampaign = contentMask & GcAllCampaigns, hasSkills = getCount(27);
     const struct { u32 item; bool isOffered; } rows[] = {
-        {31, !(contentMask & GcCampaign1) && ~featureMask & GcCampaign1Extras},
-        {14, !(contentMask & GcCampaign3)},
-        {7, !(contentMask & GcCampaign2)},
-        {17, hasCampaign && !(featureMask & GcExpansion)},
-        {87, hasCampaign && getCount(91) < 2},
-        {61, hasCampaign && getCount(90) < 2},
-        {62, hasCampaign && !getCount(93)},
-        {19, hasCampaign && getCount(1) < 5},
-        {56, hasCampaign && !(featureMask & GcMissions)},
-        {49, hasCampaign && !getCount(28) && !getCount(15) && !getCount(17) && !getCount(18)},
-        {50, (contentMask & GcCampaign1 || hasSkills) && !getCount(29) && !getCount(15)},
-        {51, (contentMask & GcCampaign2 || hasSkills) && !getCount(30) && !getCount(17)},
-        {52, (contentMask & GcCampaign3 || hasSkills) && !getCount(31) && !getCount(18)},
-        {53, (featureMask & GcExpansion || hasSkills) && !getCount(32)},
+        {ITEM_FIRST_CAMPAIGN, !(contentMask & GcCampaign1) && ~featureMask & GcCampaign1Extras},
+        {ITEM_THIRD_CAMPAIGN, !(contentMask & GcCampaign3)},
+        {ITEM_SECOND_CAMPAIGN, !(contentMask & GcCampaign2)},
+        {ITEM_EXPANSION, hasCampaign && !(featureMask & GcExpansion)},
+        {ITEM_HERO, hasCampaign && getCount(91) < 2},
+        {ITEM_MAKEOVER, hasCampaign && getCount(90) < 2},
+        {ITEM_LAST_SERVICE, hasCampaign && !getCount(93)},
+        {ITEM_SLOT, hasCampaign && getCount(1) < 5},
+        {ITEM_MISSIONS, hasCampaign && !(featureMask & GcMissions)},
+        // The skills are also sold in larger packs, which are products 15, 17 and 18.
+        {ITEM_CORE_SKILLS, hasCampaign && !getCount(28) && !getCount(15) && !getCount(17) && !getCount(18)},
+        {ITEM_FIRST_SKILLS, (contentMask & GcCampaign1 || hasSkills) && !getCount(29) && !getCount(15)},
+        {ITEM_SECOND_SKILLS, (contentMask & GcCampaign2 || hasSkills) && !getCount(30) && !getCount(17)},
+        {ITEM_THIRD_SKILLS, (contentMask & GcCampaign3 || hasSkills) && !getCount(31) && !getCount(18)},
+        {ITEM_EXPANSION_SKILLS, (featureMask & GcExpansion || hasSkills) && !getCount(32)},
     };
     for (const auto& row : rows)
         if (row.isOffered)
@@ -38,24 +45,24 @@ u32 ChooseItem(const UiOfferAccount& account) {
 }
 
 constexpr UiOffer OFFERS[] = {
-    {7, TEXT_CAMPAIGN_TITLE, 0, 344374, 48},
-    {14, TEXT_CAMPAIGN_TITLE, 0, 344376, 48},
-    {17, 82399, 0, 344378, 48},
-    {19, 82394, 82397, 344382, 48},
-    {31, 82398, 0, 344372, 48},
-    {49, 82393, 82396, 344380, 48},
-    {50, 82393, 82396, 344380, 48},
-    {51, 82393, 82396, 344380, 48},
-    {52, 82393, 82396, 344380, 48},
-    {53, 82393, 82396, 344380, 48},
-    {56, 82392, 82395, 344370, 48},
-    {61, 87712, 82396, 350610, 48},
-    {62, 87711, 82396, 350612, 48},
-    {87, 94065, 82397, 369091, 6},
+    {ITEM_SECOND_CAMPAIGN, TEXT_CAMPAIGN_TITLE, 0, 344374, 48},
+    {ITEM_THIRD_CAMPAIGN, TEXT_CAMPAIGN_TITLE, 0, 344376, 48},
+    {ITEM_EXPANSION, 82399, 0, 344378, 48},
+    {ITEM_SLOT, 82394, 82397, 344382, 48},
+    {ITEM_FIRST_CAMPAIGN, 82398, 0, 344372, 48},
+    {ITEM_CORE_SKILLS, 82393, 82396, 344380, 48},
+    {ITEM_FIRST_SKILLS, 82393, 82396, 344380, 48},
+    {ITEM_SECOND_SKILLS, 82393, 82396, 344380, 48},
+    {ITEM_THIRD_SKILLS, 82393, 82396, 344380, 48},
+    {ITEM_EXPANSION_SKILLS, 82393, 82396, 344380, 48},
+    {ITEM_MISSIONS, 82392, 82395, 344370, 48},
+    {ITEM_MAKEOVER, 87712, 82396, 350610, 48},
+    {ITEM_LAST_SERVICE, 87711, 82396, 350612, 48},
+    {ITEM_HERO, 94065, 82397, 369091, 6},
     {STORE_ITEMS, 33141, 0, 344384, 20},
 };
 
-// The first row whose bit is set is used.
+// The first row whose bit is set in the account's promotions is used.
 constexpr struct {
     u32 bit, title, subtitle, image, inset = 6;
     bool onlyWithoutExpansion = false, isTall = false;
@@ -110,17 +117,25 @@ private:
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         constexpr f32 margin = 15, tallImageTop = 110;
         // The images of later items, and of most promotions, have no space for texts at the top.
-        const bool isAtTop = m_offer.isTall || (!m_offer.isPromotion && m_offer.item <= 56);
+        const bool isAtTop = m_offer.isTall || (!m_offer.isPromotion && m_offer.item <= ITEM_MISSIONS);
         const bool isSubtitleAbove =
-            !m_offer.isPromotion && (m_offer.item == 19 || m_offer.item == 56 || m_offer.item == 87);
+            !m_offer.isPromotion &&
+            (m_offer.item == ITEM_SLOT || m_offer.item == ITEM_MISSIONS || m_offer.item == ITEM_HERO);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, margin);
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
         placer.AddGap(MARGINS_TOP, m_offer.isTall ? tallImageTop : 0);
         placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_MIN, 100});
         placer.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
-        const bool isTitleFirst = isAtTop != isSubtitleAbove;
-        for (u32 id : {isTitleFirst ? CHILD_TITLE : CHILD_SUBTITLE, isTitleFirst ? CHILD_SUBTITLE : CHILD_TITLE})
-            placer.Place(Child(id), isAtTop ? UiPlacer::STACK_CENTRED : fromBottom);
+        u32 upperText = CHILD_TITLE, lowerText = CHILD_SUBTITLE;
+        if (isSubtitleAbove)
+            std::swap(upperText, lowerText);
+        if (isAtTop) {
+            placer.Place(Child(upperText), UiPlacer::STACK_CENTRED);
+            placer.Place(Child(lowerText), UiPlacer::STACK_CENTRED);
+        } else {
+            placer.Place(Child(lowerText), fromBottom);
+            placer.Place(Child(upperText), fromBottom);
+        }
     }
 };
 

@@ -57,6 +57,7 @@ u32 UiChCountRenames() {
     return GcGetAccountCount(renameProduct) - std::min(GcGetLoginValueE(), GcGetAccountCount(renameProduct));
 }
 
+// Returns the characters in the order in which they are displayed. Free slots have an empty record.
 std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> sortedByName, u32 slotCount, u32 sort,
                                            std::u16string& order) {
     std::vector<GcCharacterRecord> arranged(std::max<size_t>(slotCount, sortedByName.size()));

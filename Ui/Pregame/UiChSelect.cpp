@@ -34,12 +34,18 @@ const char16_t* FindRestriction(const GcCharacterRecord& character) {
     const auto summary = UiChSummaryDecode(character);
     if (!summary || UiChSummaryGetProfession(*summary) >= PROFESSION_COUNT)
         return nullptr;
-    const u32 campaign =
-        summary->isPvp ? ConstCharGetProfessionChapter(UiChSummaryGetProfession(*summary)) : summary->campaign;
-    if ((summary->isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask()) & 1u << campaign)
+    const u32 profession = UiChSummaryGetProfession(*summary);
+    u32 campaign = summary->campaign, availableCampaigns = MsCliGetChapterMask();
+    if (summary->isPvp) {                         // these only need the campaign that introduced their profession
+        campaign = ConstCharGetProfessionChapter(profession);
+        availableCampaigns = MsCliGetPvpCampaignMask();
+    }
+    if (availableCampaigns & 1u << campaign)
         return nullptr;
-    if (!campaign || campaign >= CHAPTER_COUNT)
-        return TextEncodeId(campaign ? TEXT_UNKNOWN_CAMPAIGN : TEXT_NEEDS_ANY_CAMPAIGN);
+    if (!campaign)
+        return TextEncodeId(TEXT_NEEDS_ANY_CAMPAIGN);
+    if (campaign >= CHAPTER_COUNT)
+        return TextEncodeId(TEXT_UNKNOWN_CAMPAIGN);
     return TextEncodeIdArgs(TEXT_NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(ConstChapterGetText3(campaign))}});
 }
 
@@ -219,6 +225,7 @@ private:
 
     // The list
 
+    // Called when the account may have new content, which can include slots.
     void UpdateAccount(bool canPlay) {
         m_isRestricted = !canPlay;
         FrameShow(Child(CHILD_TITLE), canPlay);
@@ -226,7 +233,8 @@ private:
         CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
         if (!m_cardCount)
             return RebuildList();
-        for (m_slotCount = UiChCountSlots(); m_cardCount < m_slotCount;)
+        m_slotCount = UiChCountSlots();
+        while (m_cardCount < m_slotCount)         // the player may have bought slots
             AddSlot({});
         Select(m_selected, false);
     }
@@ -265,6 +273,8 @@ private:
             PrSetString(PrStringSlotOrder, order.c_str());
     }
 
+    // Selects a character by name, or none if the name is empty or unknown. With `notifies`, the parent shows the
+    // character.
     void Select(std::u16string name, bool notifies = true) {
         m_selected = std::move(name);
         const GcCharacterRecord character = GetSelected();
@@ -330,6 +340,7 @@ private:
 
     void Create() { FrameNotifyParent(frame, UI_SELECT_NOTIFY_CREATE, std::max<intptr_t>(GetSlot(), 0)); }
 
+    // The auth server has to select the character before it can enter a map.
     void Play() {
         constexpr u32 mustBeRenamed = 107;
         const u32 refusal = GetSelected().refusal;

@@ -47,6 +47,7 @@ public:
                                 {part.texelCount, height}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
+    // Draws the portraits of the characters that are in view.
     void OnRender(f32) override {
         if (!FrameIsVisible(frame))
             return;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+// A summary can also be short: only the appearance, or a single 0.
 std::optional<CharSummary> UiChSummaryDecode(std::span<const u8> bytes) {
     constexpr size_t appearanceOnlySize = 8;
     CharSummary summary;

@@ -7,6 +7,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCardSelect.h"
 
+// Creates the texture to draw into, also after the device was reset. Returns false if that isn't possible.
 bool UiPortrait::PrepareTarget() {
     const u32 resetCount = GrDevGetFrameCount(nullptr);
     if (resetCount == m_resetCount)
@@ -22,6 +23,7 @@ bool UiPortrait::PrepareTarget() {
     return bool(m_material);
 }
 
+// Draws the backdrop and the character, and returns the result as a material, or null.
 HGrMaterial UiPortrait::Draw(std::span<const HGrModel> characterModels, const Camera& camera, HGrModel backdrop) {
     if (!PrepareTarget())
         return nullptr;

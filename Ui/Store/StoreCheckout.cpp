@@ -105,7 +105,8 @@ public:
         UpdateFields();
         UpdateCompleteness();
     }
-    // Writes the fields of the selected method to the payment. The fields of other methods are hidden, so they stay empty.
+    // Writes the fields of the selected method to the payment. The fields of other methods are hidden, so they stay
+    // empty.
     void GetRecord(FrameArg record) {
         GcCardPayment& payment = record.Ref<GcCardPayment>();
         payment.paymentKind = GetSelectedMethod().type;
