@@ -48,6 +48,7 @@ std::u16string DescribeStyle(u32 index) {
         FrameGetFontIdHeight(index));
 }
 
+// Shows a sample and a description of each text style, and the colours that texts can use.
 void ListTextStyles(HFrame dialog) {
     constexpr u32 sampleText = 41;
     static constexpr const char16_t* colors[] = {
@@ -75,6 +76,7 @@ void ListTextStyles(HFrame dialog) {
 // followed by two lines of text.
 class CDevSound final : public CUiPage {
 public:
+    // Creates a slider for each distance of the sound model, and for the volume of each category.
     void OnCreate(FrameArg) override {
         static constexpr const char16_t* categories[] = {
             u"default", u"fires",  u"watfall", u"shrine",  u"skillb",  u"skills",  u"skillw",  u"axehit",

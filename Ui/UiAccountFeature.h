@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The five services of which an account can buy uses. Two of them consist of two features each.
+// The five services that are sold per use. Two of them cover two features each.
 constexpr u32 UI_FEATURE_KINDS = 5, UI_FEATURE_KIND_NONE = UI_FEATURE_KINDS;
 
 u32 UiAccountFeatureGetCount(u32 kind);           // remaining uses

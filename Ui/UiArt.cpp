@@ -7,7 +7,9 @@ void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hov
         return;
     constexpr f32 margin = 2;
     constexpr FrameRect borders = {16, 16, 16, 16};
-    const u32 file = !hover ? UI_FILE_HIGHLIGHT_SELECTED : selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
+    u32 file = UI_FILE_HIGHLIGHT_SELECTED;
+    if (hover)
+        file = selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
     const FrameRect outerRect = {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin};
     FrameAddNineSliceEx(frame, outerRect, borders, FileIdToName(file), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, layer,
                         model);
@@ -28,6 +30,7 @@ intptr_t UiArtIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Draws a panel behind the frame, and keeps the content away from its border.
 intptr_t UiArtPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CONTENT_BUILT:

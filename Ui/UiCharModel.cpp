@@ -82,6 +82,7 @@ void UiCharModelPlayWeaponPose(HModel model, u32 itemOrNone, bool noBlend) {
     ModelPlayFirstSequence(model, poses, MODEL_SEQ_KEEP_TIME | (noBlend ? u32(MODEL_SEQ_NO_BLEND) : 0));
 }
 
+// The lights exist while anything uses them.
 void UiCharModelAcquireLights() {
     if (s_lights.userCount++)
         return;

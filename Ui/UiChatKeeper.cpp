@@ -102,6 +102,7 @@ void UiChatPostNotices() {
     }
 }
 
+// Records the chat, also while no window shows it.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (std::ranges::count(LINE_EVENTS, msg.message))
         SaveLine(msg.message, a.Ref<const ChatMsg>());

@@ -88,15 +88,17 @@ FrameRect ShiftInsets(FrameRect insets, const FrameRect& shift) {
 
 u32 GetButtonImage(const FrameMsg& msg, bool isDown) {
     const bool isEnabled = FrameIsEnabledInTree(msg.frame);
-    if (msg.procFlags & UI_BUTTON_SLIM)
-        return !isEnabled ? UI_FILE_BUTTON_SLIM_DISABLED : isDown ? UI_FILE_BUTTON_SLIM_DOWN : UI_FILE_BUTTON_SLIM;
+    const bool isSlim = msg.procFlags & UI_BUTTON_SLIM;
     if (!isEnabled)
-        return UI_FILE_BUTTON_DISABLED;
+        return isSlim ? UI_FILE_BUTTON_SLIM_DISABLED : UI_FILE_BUTTON_DISABLED;
+    if (isSlim)
+        return isDown ? UI_FILE_BUTTON_SLIM_DOWN : UI_FILE_BUTTON_SLIM;
     if (msg.style & (CTL_BTN_DEFAULT | CTL_BTN_ALSO_DEFAULT))
         return isDown ? UI_FILE_BUTTON_DEFAULT_DOWN : UI_FILE_BUTTON_DEFAULT;
     return isDown ? UI_FILE_BUTTON_DOWN : UI_FILE_BUTTON;
 }
 
+// Draws the background of a button, or the mark of a check box or radio button.
 void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     const bool isPressed = IsPressed(msg.frame), isChecked = IsChecked(msg.frame);
     if (part.part == PART_BACKGROUND && msg.style & CTL_BTN_BACKGROUND) {
@@ -134,6 +136,11 @@ bool IsGreyLabel(const FrameMsg& msg, FrameArg a) {
     return !FrameIsEnabledInTree(msg.frame) || a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_GREY;
 }
 bool IsSelectedLabel(FrameArg a) { return a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_SELECTED; }
+GrColor GetTextColor(const FrameMsg& msg, FrameArg a, GrColor selectedColor) {
+    if (IsGreyLabel(msg, a))
+        return UI_COLOR_GREY;
+    return IsSelectedLabel(a) ? selectedColor : UI_COLOR_TEXT;
+}
 
 }  // namespace
 
@@ -282,6 +289,7 @@ intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Draws the background, the selected text, marked characters, or the icon of the input mode.
 static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     auto fillPart = [&](GrColor color) {
         HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, GR_MATERIAL_FLAT, 0));
@@ -327,7 +335,7 @@ intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return result;
     }
     case CTL_EDIT_LABEL:
-        DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? DARK_TEXT : UI_COLOR_TEXT);
+        DrawLabel(msg, a, GetTextColor(msg, a, DARK_TEXT));
         return 0;
     case CTL_EDIT_QUERY_CAPS_TIP: {
         constexpr u32 capsLockText = 42;
@@ -450,7 +458,7 @@ intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
     case CTL_SELECTABLE_LABEL:
     case CTL_SELECTABLE_LABEL_CENTRED: {
-        DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? UI_COLOR_CHOSEN : UI_COLOR_TEXT);
+        DrawLabel(msg, a, GetTextColor(msg, a, UI_COLOR_CHOSEN));
         return 0;
     }
     case CTL_SELECTABLE_BACKGROUND: {

@@ -44,6 +44,7 @@ void OnLoginEnded() {
     }
 }
 
+// Stores the counts, and notifies the lists that show them.
 void OnCounts(const GcDistrictCountsResult& answer) {
     constexpr u32 maxCount = 999;
     const DistrictCountsKey key = {answer.map, s32(answer.key)};

@@ -12,7 +12,7 @@ enum : u32 {                                      // notifications to the parent
 // Shows the error in the answer to a request. `event` and `record` are those of the answer.
 void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record);
 void UiErrorShowResult(HFrame parent, u32 childId, u32 result);
-// Does the same for a name that the player has typed.
+// Shows why the server has refused the name of a character.
 void UiPregameShowNameError(HFrame parent, u32 childId, u32 result, const char16_t* name);
 
 // Shows the caller's text in a centred box, and returns the page. A plain box has no icon.

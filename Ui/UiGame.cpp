@@ -220,6 +220,7 @@ public:
         OpenLoadScreen(a.Ref<const MapEnteringMsg>().map);
     }
 
+    // Loads a map while the load screen is visible.
     void OnMapLoad(FrameArg a) {
         const auto& load = a.Ref<const MapLoadMsg>();
         if (!Has(CHILD_LOADING)) {
@@ -379,6 +380,7 @@ private:
     bool m_isScreenNew = false;
 
     bool Has(u32 id) const { return Child(id) && !FrameIsDestroying(Child(id)); }
+    // Returns the screen that the player sees. Several can exist at the same time, so the order matters.
     UiScreenKind FindScreenKind() const {
         if (Has(CHILD_CHARACTER_CREATION))
             return UI_SCREEN_CHARACTER_CREATION;
@@ -541,6 +543,7 @@ private:
         }
     }
 
+    // Called after a successful login, before the player selects a character.
     void OnLogin(const GcLoginResult& login) {
         constexpr u32 stillInGameText = 47344;
         UpdateAccount(MsCliKeyOf(login.valueA));
@@ -633,6 +636,7 @@ private:
         FrameCreate(frame, 0, id, DlgNetCancelProc);
         EnableScreens(false);
     }
+    // Called when the "Connecting" box closes, or when the player cancels joining a map.
     void OnWaitingNotify(const FrameNotify& notify) {
         if (notify.code == FRAME_NOTIFY_DESTROYING)
             return EnableScreens(true);

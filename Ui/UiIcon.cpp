@@ -28,6 +28,7 @@ public:
     // A texture whose file is still missing isn't cached. Otherwise, the file would delay others even when no window
     // shows the texture any more.
     template <typename Create>
+    // Returns the texture from the cache, or creates it.
     HandlePtr<HGrTexture> Get(u32 key, const Create& createTexture) {
         ASSERT(key);
         const auto entry = std::ranges::find(m_entries, key, &Entry::key);

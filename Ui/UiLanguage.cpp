@@ -142,6 +142,7 @@ void UiLanguageClearOverrides() {
     }
 }
 
+// Selects the player's languages, or else the first ones that are available.
 void UiLanguageStart() {
     auto setFirstAllowed = [](s32 preferred, u32 kind) {
         if (preferred >= 0 && UiLanguageTrySet(u32(preferred), kind))

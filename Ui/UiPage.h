@@ -109,7 +109,7 @@ constexpr u32 UI_ASK_OK = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style = UI_ASK_YES_NO | FRAME_STYLE_MODAL);
 void UiLabelButtons(HFrame box);                  // default labels, for a UiDlgFrameProc that was created directly
 
-// Makes a frame ignore the mouse, because it only displays something.
+// For frames that only display something: the frame behind gets the mouse instead.
 inline HFrame UiIgnoreMouse(HFrame frame) {
     FrameSetMouseFlags(frame, 0, ~0u);
     return frame;

@@ -129,6 +129,7 @@ void UiPregameScene::SetCharacter(std::shared_ptr<UiChModel> character, bool isS
     AimCamera();
 }
 
+// Moves the camera and advances everything that is animated.
 void UiPregameScene::Update(f32 seconds) {
     if (m_character && std::abs(m_character->GetHeight() - m_height) > 1)
         AimCamera();
@@ -243,17 +244,14 @@ f32 UiPregameScene::GetVisibleHeight() const {
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetFinalView(camera);
-    // Find the points that are visible at the window's lower and upper edge, at the distance of the stage. Up is
-    // negative z, so the lower point has the larger one.
-    f32 heights[2], stageDistance = 0;
-    for (u32 i = 0; i < 2; ++i) {
-        Vec3 point;
-        GrTransUnproject(point, false, {0, i ? 1.f : -1.f});
-        if (i == 0)
-            stageDistance = Vec2Length({point.x - m_stage.x, point.y - m_stage.y});
-        heights[i] = (point + Vec3Normalize(point - camera.position) * stageDistance).z;
-    }
-    return heights[0] - heights[1];
+    Vec3 lowerEdge, upperEdge;                    // points that are visible at the edges of the window
+    GrTransUnproject(lowerEdge, false, {0, -1});
+    GrTransUnproject(upperEdge, false, {0, 1});
+    const f32 stageDistance = Vec2Length({lowerEdge.x - m_stage.x, lowerEdge.y - m_stage.y});
+    const auto getZAtStage = [&](const Vec3& point) {
+        return (point + Vec3Normalize(point - camera.position) * stageDistance).z;
+    };
+    return getZAtStage(lowerEdge) - getZAtStage(upperEdge);       // up is negative z
 }
 
 // Aims the camera at the character, whose size may have changed, and puts the ring and the marker in position.

@@ -22,6 +22,7 @@ HandlePtr<HFrameImageList> s_icons;
 
 class CReconnect : public CUiPage {
 public:
+    // With a countdown, the player can't answer Yes before it ends.
     void OnCreate(FrameArg param) override {
         ASSERT(param);
         const auto& question = param.Ref<const UiReconnectQuestion>();

@@ -130,6 +130,7 @@ void AddGraphSamples(const EvtDispatchInfo&, const void*) {
     EvtSetTimer(AddGraphSamples, 0, GRAPH_SECONDS);
 }
 
+// The graphs are created when they are shown for the first time, and then always updated.
 void ShowPerformance(bool show) {
     s_root.isPerformanceShown = show;
     GrDevSetDebugMode(nullptr, show);
@@ -189,13 +190,13 @@ PrFlag GetUrlWarningFlag(const char* address) {
 void OnUrlRequest(HFrame root, const char* address) {
     if (!PrGetFlag(GetUrlWarningFlag(address)))
         return OpenUrl(address);
-    enum : u32 { QUESTION = 68604, NEVER_AGAIN = 68605, WRITTEN_BY_PLAYERS = 69099 };
+    enum : u32 { TEXT_QUESTION = 68604, TEXT_NEVER_AGAIN = 68605, TEXT_WRITTEN_BY_PLAYERS = 69099 };
     s_root.pendingUrl = address;
-    const char16_t* text = TextEncodeIdArgs(QUESTION, {{TextStr1, CtlTextMlQuote(StrFromUtf8(address)).c_str()}});
+    const char16_t* text = TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, CtlTextMlQuote(StrFromUtf8(address)).c_str()}});
     const HFrame box = UiAsk(root, UI_ROOT_URL_QUESTION,
-                             UiApiIsWikiUrl(address) ? TextAppendId(text, WRITTEN_BY_PLAYERS) : text,
+                             UiApiIsWikiUrl(address) ? TextAppendId(text, TEXT_WRITTEN_BY_PLAYERS) : text,
                              DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_CHECK | DLG_MSG_ICON_0);
-    FrameSendMessage(box, DLG_MSG_LABEL_CHECK, TextEncodeId(NEVER_AGAIN));
+    FrameSendMessage(box, DLG_MSG_LABEL_CHECK, TextEncodeId(TEXT_NEVER_AGAIN));
 }
 
 void OnUrlAnswer(const FrameNotify& notify) {

@@ -64,13 +64,13 @@ void UiScreenArm(bool withInterface) {
 
 // Saves the screenshot, reports the result in the chat and restores the settings.
 void UiScreenTake() {
-    enum : u32 { SAVED = 1862, FAILED = 1863 };
+    enum : u32 { TEXT_SAVED = 1862, TEXT_FAILED = 1863 };
     ASSERT(s_screenshot.isArmed);
     char16_t path[OsPathMax];
     if (UiScreenMakePath(path) && UiScreenSave(path))
-        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathForDisplay(path).c_str()}}));
+        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(TEXT_SAVED, {{TextStr1, OsPathForDisplay(path).c_str()}}));
     else
-        CommCliPostText(CHAT_NOTICE, TextEncodeId(FAILED));
+        CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_FAILED));
 
     if (s_screenshot.hidesUi)
         ShowUi(true);

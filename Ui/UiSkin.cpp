@@ -30,7 +30,10 @@ public:
     }
     void TearDown() { m_cells.reset(); }
     void Draw(HFrame frame, const FrameContentMsg& content, FramePoint topRight) const {
-        const u32 cell = content.hover != FRAME_HIT_CLOSE ? 0 : content.mode != FRAME_HIT_CLOSE ? 1 : 2;
+        enum : u32 { NORMAL, HOVERED, PRESSED };
+        u32 cell = NORMAL;
+        if (content.hover == FRAME_HIT_CLOSE)
+            cell = content.mode == FRAME_HIT_CLOSE ? PRESSED : HOVERED;
         FrameAddImageListQuad(frame, {topRight.x - CLOSE_SIZE, topRight.y - CLOSE_SIZE, topRight.x, topRight.y},
                               m_cells.get(), cell, LAYER_CLOSE);
     }
@@ -185,6 +188,7 @@ bool CloseButtonChanged(FrameArg state) {
 
 }  // namespace
 
+// The skin of a dialog: its border, its title and its close button.
 intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_PROC_FIRST_USE: s_dialogClose.SetUp(); break;
@@ -306,6 +310,7 @@ static u32 GetWindowFrameImage(u32 flags) {
     return flags & UI_FRAME_4 ? UI_FILE_WINDOW_FRAME_4 : UI_FILE_WINDOW_FRAME;
 }
 
+// Draws a border around the frame. Overlays are drawn over its content.
 intptr_t UiWindowFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const u32 flags = msg.procFlags;
     const bool isOverlay = flags & UI_FRAME_OVERLAY, isPlain = flags & UI_FRAME_PLAIN;

@@ -82,6 +82,7 @@ void UiTravelTo(const UiDestination& destination, bool mayAsk) {
         PyCliTravelBack(mayAsk);
 }
 
+// Loads a map, and everything that depends on it. Returns false if the map can't be loaded.
 bool UiTravelLoadMap(const MapLoadMsg& load) {
     SndStopAll(FADE_MS);
     if (!MapLoad(load.file)) {

@@ -43,6 +43,7 @@ Vec2 GetMouldingUv(u32 corner, const Loop& loop) {
     constexpr f32 half = 0.18036f;
     return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
 }
+// Creates a band. `half` is half the size of the rectangle, and `getUv` returns the texture coordinates for a corner.
 HandlePtr<HGrGeoset> CreateBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*getUv)(u32, const Loop&)) {
     constexpr u16 count = std::size(CORNERS);
     std::vector<GrLitVertex> vertices;
@@ -109,6 +110,7 @@ public:
             BuildCaption(card);
     }
 
+    // Animates the cards, and updates which of them are highlighted.
     void OnRender(f32 seconds) override {
         // The first frames may take long because images are loaded. They don't count for the animation.
         if (!FrameIsVisible(frame))
@@ -188,6 +190,7 @@ public:
     intptr_t OnText(FrameArg a, FrameArg) { return UpdateCaptions({frame, FRAME_MSG_TEXT}, a); }
     intptr_t OnLanguage(FrameArg a, FrameArg) { return UpdateCaptions({frame, FRAME_MSG_LANGUAGE}, a); }
 
+    // Creates the models of a card: its face with the image, and the moulding around it.
     void Add(FrameArg param) {
         const auto& added = param.Ref<const UiCard>();
         const auto [left, top, right, bottom] = added.texture;
@@ -225,6 +228,7 @@ public:
             card.isRevealed = card.isVisible = false;
         }
     }
+    // Selects a card, and scrolls it into view if necessary.
     void Select(FrameArg index) {
         m_selected = index.S32();
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
@@ -280,6 +284,7 @@ private:
         return m_cards[index.U32()];
     }
 
+    // Creates the moulding that all cards have, and the two glows around the selected card.
     void CreateBorders() {
         const auto moulding = CreateBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0, 0.3f},
                                                   {0, -0.012f, 0, -0.3f}, {0.006f, -0.006f, 0, -1}}, GetMouldingUv);
@@ -347,11 +352,15 @@ private:
         const f32 slots = f32(m_layout.slots), count = f32(m_cards.size());
         m_scroll.Step(seconds);
         const f32 edgeFraction = (std::abs(m_mouse.x) - edgeStart) / (1 - edgeStart);
-        if (edgeFraction > 0 && FrameIsMouseOver(frame) && std::abs(m_scroll.current - m_scroll.target) < 0.001f)
-            m_scroll.Set(m_scroll.current -
-                         std::copysign(edgeFraction * edgeFraction * 8 / slots * seconds, m_mouse.x));
+        const bool isScrolling = std::abs(m_scroll.current - m_scroll.target) >= 0.001f;      // to a selected card
+        if (edgeFraction > 0 && FrameIsMouseOver(frame) && !isScrolling) {
+            const f32 speed = edgeFraction * edgeFraction * 8 / slots;
+            m_scroll.Set(m_scroll.current - std::copysign(speed * seconds, m_mouse.x));
+        }
         // Stop when the first or the last card is well inside the view. If all cards fit, they don't scroll.
-        const f32 maxOffset = count <= slots - 2 ? 0 : ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
+        f32 maxOffset = 0;
+        if (count > slots - 2)
+            maxOffset = ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
         m_scroll.current = std::clamp(m_scroll.current, -maxOffset, maxOffset);
         m_scroll.target = std::clamp(m_scroll.target, -maxOffset, maxOffset);
     }

@@ -295,6 +295,7 @@ private:
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
         DistrictCountsRequest(GetCountsKey(m_current));
     }
+    // Called when the player has selected a district, or the entry that opens the dialog with all districts.
     void OnChosen(UiLocation location) {
         constexpr u32 dialogStyle = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, textConfirm = 1144;
         if (location == OTHER_DISTRICTS) {

@@ -332,6 +332,7 @@ intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Draws the background of a UiCtlDropEditProc instead of that of other edit boxes.
 static intptr_t DropEditSkinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const FrameGeometry geometry = FrameGetGeometry(msg.frame);
+    // In the upper half of its parent, the box has its list below.
     const bool isUpper = geometry.position.y + geometry.size.height / 2 > geometry.parentSize.height / 2;
     if (msg.message == FRAME_MSG_GET_INSETS) {
         b.Ref<FrameRect>() = isUpper ? FrameRect{4, 2, 4, 4} : FrameRect{4, 4, 4, 2};

@@ -95,6 +95,7 @@ intptr_t UiCtlGroupHeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CGroupHeader>(msg, a, b);
 }
 
+// Thin lines have a margin on both sides. Bars are thicker, and have none.
 intptr_t UiCtlGroupSeparatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const bool isBar = msg.style & UI_SEPARATOR_BAR, isVertical = msg.style & UI_SEPARATOR_VERTICAL;
     switch (msg.message) {

@@ -90,6 +90,7 @@ intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return result;
 }
 
+// Shows a name on the left and its value on the right.
 intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     enum : u32 { NAME, VALUE };
     constexpr u32 rightInRow = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
@@ -129,6 +130,8 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// An edit box with a label on its left. Messages for edit boxes are passed on to the box, and its notifications to the
+// parent.
 intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     enum : u32 { EDIT, LABEL };
     auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };

@@ -54,6 +54,7 @@ private:
 
 }  // namespace
 
+// A bullet that shows whether something is done.
 intptr_t UiCtlBulletProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:

@@ -98,6 +98,7 @@ public:
             *hit.result = FRAME_HIT_CAPTION;
         return 0;
     }
+    // Called when the player begins or ends dragging a part of this frame.
     intptr_t OnDraggedPartChanged(FrameArg a, FrameArg) {
         const auto& state = a.Ref<const FrameNonclientStateMsg>();
         m_draggedPart = s32(state.mode);

@@ -155,19 +155,22 @@ protected:
 
     // Draws arrows next to the caption, which point to the right if `arrows` is positive and to the left otherwise.
     void DrawArrows(const FrameRect& bar, s32 arrows, f32 captionWidth, u32 layer) {
-        const f32 height = FrameGetFontHeight(frame), width = height * 10 / 16,
-                  bottom = (bar.bottom + bar.top - height) / 2;
-        // The caption, or else an empty space, is in the middle between arrows to the left and to the right.
-        const f32 gap = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
-        const s32 count = std::abs(arrows), direction = arrows < 0 ? -1 : 1;
-        // Move the first arrow towards the middle if the others wouldn't fit into the bar.
-        const f32 middle = (bar.left + bar.right) / 2, arrowsWidth = width * f32(count + 1);
-        f32 left = direction < 0 ? std::max(middle - gap / 2, bar.left + arrowsWidth) - width
-                                 : std::min(middle + gap / 2, bar.right - arrowsWidth);
-        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i, left += f32(direction) * width)
+        constexpr FrameSize texels = {10, 16};    // of an arrow; the one to the left is the first in the texture
+        const bool pointsLeft = arrows < 0;
+        const s32 count = std::abs(arrows);
+        const f32 height = FrameGetFontHeight(frame), width = height * texels.width / texels.height;
+        const f32 middle = (bar.left + bar.right) / 2, bottom = (bar.bottom + bar.top - height) / 2;
+        const f32 captionSpace = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
+        // The first arrow is next to the caption, or closer to the middle if the others wouldn't fit into the bar.
+        const f32 arrowsWidth = width * f32(count + 1);
+        f32 left = pointsLeft ? std::max(middle - captionSpace / 2, bar.left + arrowsWidth) - width
+                              : std::min(middle + captionSpace / 2, bar.right - arrowsWidth);
+        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i) {
             FrameAddTextureQuad(frame, {left, bottom, left + width, bottom + height}, FileIdToName(UI_FILE_BAR_MARKS),
-                                {32, 16}, {direction < 0 ? 0.0f : 10.0f, 0}, {10, 16}, UI_ART_BLEND, UI_ART_TEXTURE,
+                                {32, 16}, {pointsLeft ? 0 : texels.width, 0}, texels, UI_ART_BLEND, UI_ART_TEXTURE,
                                 layer);
+            left += pointsLeft ? -width : width;
+        }
     }
 
     // Called after a build, and when the opacity of the frame or a window around it has changed.
@@ -219,13 +222,14 @@ public:
             insets = {2, 2, 2, 2};
     }
 
+    // Draws the parts of the bar whose layers are being built.
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
         const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         const bool isOpen = FrameTestStyle(frame, UI_BAR_OPEN);
         DrawFill(draw);
         if (isBuilding(LAYER_SECOND)) {
-            constexpr FillImage secondImage = {UI_FILE_BAR + 7};
+            constexpr FillImage secondImage = {UI_FILE_BAR + STYLES_BEFORE_SECOND_IMAGE};
             DrawPreviousFill(draw);
             if (m_secondValue < draw.maximum)
                 AddFill(draw.rect, secondImage, GetFraction(m_secondValue, draw.maximum), LAYER_SECOND);
@@ -239,7 +243,7 @@ public:
                 std::max(m_captionWidth, DrawCaption(draw, LAYER_TEXT, FrameTestStyle(frame, UI_BAR_CAPTION_ALWAYS)));
             DrawArrows(draw.rect, m_arrows, m_captionWidth, LAYER_TEXT);
         }
-        if (isBuilding(LAYER_GLOW) && m_glows)
+        if (isBuilding(LAYER_GLOW) && m_glows)      // the images are for the first glow, the second one, and both
             DrawBox(draw.rect, BORDER_SIZE, UI_FILE_BAR_LIT_0 + m_glows - 1, 16, LAYER_GLOW);
         return UpdateOpacity();
     }
@@ -279,6 +283,7 @@ public:
 
 private:
     static constexpr u32 LAYER_TEXT = 8;
+    static constexpr u32 STYLES_BEFORE_SECOND_IMAGE = 7;      // see UpdateFillImage
     static constexpr FrameRect BORDER_SIZE = {2, 2, 2, 2};
 
     template <typename T>
@@ -291,12 +296,11 @@ private:
     // The images of the styles follow each other, except that there is one for the second value in between.
     intptr_t UpdateFillImage() {
         FillImage image;
-        constexpr u32 stylesBeforeSecondImage = 7;
         if (m_team != NO_TEAM)
             image = m_style == UI_BAR_TEAM ? FillImage{UI_FILE_BAR_TEAM, m_team} : FillImage{};
-        else if (m_style < stylesBeforeSecondImage)
+        else if (m_style < STYLES_BEFORE_SECOND_IMAGE)
             image.file = UI_FILE_BAR + m_style;
-        else if (m_style == stylesBeforeSecondImage)
+        else if (m_style == STYLES_BEFORE_SECOND_IMAGE)
             image.file = UI_FILE_BAR + m_style + 1;
         else if (m_style < UI_BAR_NO_STYLE)
             image.file = UI_FILE_BAR_LAST;
@@ -314,6 +318,7 @@ public:
     CSpriteBar() : CBar(0.3f) {}
 
     void OnGetInsets(FrameRect& insets) override { insets = {4, 2, 4, 2}; }
+    // Draws the parts of the bar whose layers are being built.
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr u32 edgeLayer = 8, blendAdd = 4;
         constexpr FrameRect border = {3, 2, 4, 3};
@@ -462,6 +467,7 @@ public:
     CDualBar() : CBar(0) {}
 
     void OnGetInsets(FrameRect& insets) override { insets = {2, 2, 2, 2}; }
+    // Draws the parts of the bar. Their colours are set by UpdateAnimatedModels, because they can change smoothly.
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
         const f32 fraction = GetFraction(draw.value, draw.maximum);

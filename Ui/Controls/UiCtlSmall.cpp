@@ -23,6 +23,7 @@ intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b) 
     return FrameDefaultProc(msg, a, b);
 }
 
+// Makes a frame slightly transparent while the pointer isn't over it.
 intptr_t UiHoverFadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 idleAlpha = 0.7f, fadeSeconds = 0.2f;
     switch (msg.message) {

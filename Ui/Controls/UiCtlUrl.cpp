@@ -17,10 +17,13 @@ const char16_t* GetLinkText(u32 link) {
     return TextEncodeId(LINKS[link].text);
 }
 
+// The UiLink of a frame is stored in its instance pointer.
+void SetLink(const FrameMsg& msg, u32 link) { *msg.instance = reinterpret_cast<void*>(uintptr_t(link)); }
+u32  GetLink(const FrameMsg& msg) { return u32(uintptr_t(*msg.instance)); }
+
 }  // namespace
 
 intptr_t UiCtlUrlProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    auto storeLink = [&](u32 link) { *msg.instance = reinterpret_cast<void*>(uintptr_t(link)); };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: {
         auto& query = a.Ref<FrameProcQuery>();
@@ -28,14 +31,14 @@ intptr_t UiCtlUrlProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         query.baseParam = GetLinkText(query.param.U32());
         return 0;
     }
-    case FRAME_MSG_CREATE: storeLink(a.Ref<FrameArg>().U32()); break;
+    case FRAME_MSG_CREATE: SetLink(msg, a.Ref<FrameArg>().U32()); break;
     case FRAME_MSG_NOTIFY_SELF:
         if (a.Ref<FrameNotify>().code == CTL_TEXT_BTN_NOTIFY_CLICK)
-            UiApiOpenUrl(LINKS[uintptr_t(*msg.instance)].page);
+            UiApiOpenUrl(LINKS[GetLink(msg)].page);
         break;
     case UI_URL_SET_LINK:
         CtlTextBtnSetText(msg.frame, GetLinkText(a.U32()));
-        storeLink(a.U32());
+        SetLink(msg, a.U32());
         return 0;
     }
     return FrameDefaultProc(msg, a, b);

@@ -130,6 +130,7 @@ bool HasOtherChild(HFrame queue, HFrame child) {
     return FrameGetRelative(queue, FRAME_FIRST) != child || FrameGetRelative(queue, FRAME_LAST) != child;
 }
 
+// Handles the notifications of a queue's children. The last two are questions. Their answer is the result.
 intptr_t OnChildNotify(const FrameMsg& msg, const FrameNotify& notify) {
     const HFrame child = notify.frame;
     switch (notify.code) {
@@ -162,6 +163,7 @@ static void SetContainerEdges(const FrameMsg& msg, u32 edges) {
     FrameInvalidateLayout(msg.frame);
 }
 
+// Places its children at the edges of the screen that are nearest to the container.
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: FrameSetMouseFlags(msg.frame, 0, ~0u); break;

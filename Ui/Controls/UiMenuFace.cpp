@@ -25,6 +25,7 @@ intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg
     return 0;
 }
 
+// The small menu button in the rows of a list. It looks open while the pointer is over it.
 intptr_t UiRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet states = {UI_FILE_ROW_MENU, {64, 32}, {32, 16}};
     enum : u32 { CLOSED, OPEN, DISABLED };

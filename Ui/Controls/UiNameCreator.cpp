@@ -59,6 +59,7 @@ constexpr Rule RULES[] = {
 
 class CNameCreator : public CUiPage {
 public:
+    // The list of scripts is only visible if the player's region has more than one.
     void OnCreate(FrameArg param) override {
         constexpr u32 textScript = 1165, textFirstScript = 1166;
         m_type = param.U32();
@@ -167,6 +168,7 @@ private:
                        TextEncodeIdArgs(isMet ? brokenText + 1 : brokenText, {{TextNum1, limit}}));
     }
 
+    // Everything is in one column: the script, the name, and below them the summary and the rules.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 editWidth = 250;
         const f32 lineHeight = FontHeight();

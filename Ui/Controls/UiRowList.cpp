@@ -32,6 +32,7 @@ void ColorRow(HFrame row, bool isSelected) {
 
 }  // namespace
 
+// Updates the list to these rows. Rows that exist already keep their state.
 void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
     // Find the rows that exist already, and remove those that are no longer needed.
     std::multimap<u32, HFrame> unusedRows;
@@ -104,6 +105,7 @@ bool UiListIsDoubleClick(const FrameNotify& notify) {
            notify.a.Ref<const CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK;
 }
 
+// The base of rows that show whether they are selected or under the pointer.
 intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: FrameSetPriority(FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, GmCtlSelectionProc), -1); break;

@@ -38,6 +38,7 @@ public:
     }
 
 private:
+    // Draws the emblem on the cloth, and the folds over it if this style has them.
     void CreateMaterial() {
         constexpr u32 clampedLayer = GR_LAYER_CLAMPED, flatMaterial = GR_MATERIAL_FLAT,
                       blendMultiply = GR_BLEND_MODULATE;

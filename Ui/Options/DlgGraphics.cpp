@@ -196,6 +196,7 @@ private:
         SetDeviceSetting(GR_SETTING_GAMMA, SliderToGamma(slider));
         PrSetInt(PrIntFullscreenGamma, s32(SliderToGamma(slider)));
     }
+    // Sets the options that suit this computer.
     static void ApplyDetectedSettings() {
         constexpr s32 gammaOnePosition = 166;    // the slider's position for a gamma of 1
         PrDeviceDefaults best;

@@ -106,7 +106,8 @@ private:
         placer.AddGap(MARGINS_TOP, lineHeight / 2);
         // The list is on the left, and a column with the explanations and buttons is on the right.
         FrameRect listArea = placer.remaining;
-        listArea.right = placer.remaining.left = std::max(listArea.left, listArea.right - columnWidth);
+        const f32 columnLeft = std::max(listArea.left, listArea.right - columnWidth);
+        listArea.right = placer.remaining.left = columnLeft;
         placer.AddGap(MARGINS_LEFT, lineHeight / 2);
         for (u32 text : {HOW_TO_MOVE, HOW_TO_HIDE}) {
             placer.Place(Child(text), UiPlacer::STACK);

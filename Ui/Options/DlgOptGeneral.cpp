@@ -168,13 +168,13 @@ private:
         ShowRefusal(language, UI_LANGUAGE_AUDIO);
     }
     void ShowRefusal(u32 language, u32 kind) {
-        enum : u32 { NOT_HERE = 1382, NOT_IN_STORE = 40930 };
+        enum : u32 { TEXT_NOT_HERE = 1382, TEXT_NOT_IN_STORE = 40930 };
         UiLanguageReason reason;
         UiLanguageIsAllowed(language, kind, &reason);
         ShowLanguages();
         if (reason == UiLanguageReason::NotHere || reason == UiLanguageReason::NotInStore)
             UiMessageBoxCreate(frame, CHILD_REFUSED,
-                               TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? NOT_HERE : NOT_IN_STORE,
+                               TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? TEXT_NOT_HERE : TEXT_NOT_IN_STORE,
                                                 {{TextCoded1, LangGetName(language)}}));
     }
 };

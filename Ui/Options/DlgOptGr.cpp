@@ -281,6 +281,7 @@ private:
         return isRisky;
     }
 
+    // Applies the settings that the page shows. If they don't work, restores the previous ones.
     void ApplyShown() {
         bool works;
         const bool isRisky = Apply(GetShown(), works);

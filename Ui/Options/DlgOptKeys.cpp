@@ -189,7 +189,8 @@ public:
         for (u32 id : {CHILD_KEYS_LABEL, CHILD_MEANING, CHILD_CAPTURE_LABEL})
             width = std::max(width, FrameGetDesiredSize(Child(id), remaining.Size()).width);
         FrameRect column = remaining;
-        column.left = remaining.right = std::max(remaining.left, remaining.right - width);
+        const f32 columnLeft = std::max(remaining.left, remaining.right - width);
+        column.left = remaining.right = columnLeft;
         const auto placeButtons = [&](u32 lower, u32 upper) {
             for (u32 id : {lower, upper}) {
                 MarginsSize size = {MARGINS_WIDTH_MIN, 130, 0};

@@ -165,12 +165,12 @@ void AskToLeave(HFrame root) {
     if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING ||
         screen == UI_SCREEN_GAME_LEAVING || FrameGetChild(root, CHILD_LEAVE))
         return;
-    enum : u32 { REALLY_LEAVE = 1145, TO_CHARACTERS = 58772 };
+    enum : u32 { TEXT_REALLY_LEAVE = 1145, TEXT_TO_CHARACTERS = 58772 };
     const bool inGame = screen == UI_SCREEN_GAME;
-    const HFrame box = UiAsk(root, CHILD_LEAVE, TextEncodeId(REALLY_LEAVE),
+    const HFrame box = UiAsk(root, CHILD_LEAVE, TextEncodeId(TEXT_REALLY_LEAVE),
                              UI_ASK_YES_NO | (inGame ? u32(DLG_MSG_HAS_CANCEL) : 0));
     if (inGame) {
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TO_CHARACTERS));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TEXT_TO_CHARACTERS));
         FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(UI_TEXT_NO));
     }
 }
@@ -194,6 +194,7 @@ void OnCommand(HFrame root, u32 command) {
 
 }  // namespace
 
+// Handles the keys and events that open the options or ask whether to leave. This is added to the root window.
 intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:

@@ -83,6 +83,7 @@ public:
         }
     }
 
+    // Handles the answer to CreateAccount. The address is sent separately, once the account exists.
     void OnEvent(const FrameAppEventMsg& event) override {
         constexpr u32 successText = 298;
         if (event.code != GcEventAccountCreated)

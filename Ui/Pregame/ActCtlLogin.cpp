@@ -68,6 +68,7 @@ public:
 private:
     static constexpr u32 CHILD_ENDING = 0;
 
+    // Shows the ending after the typed name, unless the name is complete or the region has none.
     void UpdateRegionEnding() {
         m_regionEnding = CtlEditGetText(frame).find(u'@') == std::u16string::npos ? FindRegionEnding() : nullptr;
         HFrame ending = FrameGetChild(frame, CHILD_ENDING);
@@ -85,6 +86,7 @@ private:
         FrameInvalidateLayout(frame);
     }
 
+    // Returns the ending for names without an at sign, or null. The operator, the language or the territory decides.
     const char16_t* FindRegionEnding() const {
         constexpr const char16_t *korea = u"@ombrix", *taiwan = u"@ombrixtaiwan", *japan = u"@ombrixjapan";
         if (m_operator != ACT_OPERATOR_NONE)

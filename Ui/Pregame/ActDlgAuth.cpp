@@ -17,6 +17,8 @@ namespace {
 
 class CDlgRelogin : public CUiPage {
 public:
+    // The player only enters the password again. The character's name is needed, too, if it isn't known from the
+    // account.
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_TITLE = 343, TEXT_LOG_IN = 344, TEXT_CANCEL = 345 };
         constexpr u32 titleFont = 1;

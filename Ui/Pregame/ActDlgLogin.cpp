@@ -224,6 +224,7 @@ private:
         m_previousFlags = GetFlags();
     }
 
+    // Checks the account's name before it sends the request.
     void LogIn(const LoginCredentials& credentials) {
         FrameEnable(frame, false);
         char16_t markedName[GcAccountNameSize];

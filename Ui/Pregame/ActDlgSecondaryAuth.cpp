@@ -18,6 +18,7 @@ constexpr u32 URL_ACCOUNT = 10;                   // where players choose how th
 
 class CDlgSecondaryAuth : public CUiPage {
 public:
+    // The parameter is the way in which the player receives the code.
     void OnCreate(FrameArg param) override {
         enum : u32 {
             TEXT_SEND = 173, TEXT_FROM_DEVICE = 88922, TEXT_BY_MAIL = 99707, TEXT_CODE = 100276, TEXT_REMEMBER = 100277,

@@ -245,6 +245,7 @@ private:
 
     // The login, step by step
 
+    // Called when the login has succeeded, or when the login dialog needs another one for an answer of the player.
     void OnLogin(u32 code, FrameArg value) {
         switch (code) {
         case ACT_DLG_LOGIN_NOTIFY_DONE:
@@ -272,6 +273,7 @@ private:
         }
     }
 
+    // Continues after the player has decided what to do about an unconfirmed e-mail address.
     void OnValidation(u32 code) {
         Close(DIALOG_VALIDATION);
         switch (code) {
@@ -288,6 +290,7 @@ private:
         }
     }
 
+    // After a change of the e-mail address, the player has to log in with the new one.
     void OnEmailChanged(u32 code, FrameArg value) {
         constexpr u32 nameChangedText = 315;
         const GcAccountNameResult names =

@@ -87,6 +87,7 @@ public:
             FrameNotifyParent(frame, notify.childId < DIGIT_COUNT ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR,
                               notify.childId);
     }
+    // Puts the keys into a new random order.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         u32 positions[DIGIT_COUNT];
         std::iota(std::begin(positions), std::end(positions), 0);

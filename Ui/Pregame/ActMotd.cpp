@@ -91,6 +91,7 @@ public:
             SetOpen(true);
     }
 
+    // The header and the arrow show or hide the text. Links in the text open their page.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
         if ((notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT) ||
@@ -106,6 +107,7 @@ public:
         }
     }
 
+    // The header is above the text. Positions are counted from the bottom, so the text is placed first.
     void OnLayoutChildren(const FrameClientSizeMsg&) override {
         constexpr f32 arrowSize = 16, arrowOverhang = 3;
         f32 y = MARGIN;
@@ -227,6 +229,7 @@ private:
 
 }  // namespace
 
+// Reads a list of flag names. Returns false if one of them is unknown.
 bool MotdParseFlags(const char16_t* text, u32* mask) {
     static const TokenTable flagNames = [] {
         TokenTable table;

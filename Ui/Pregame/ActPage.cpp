@@ -100,6 +100,7 @@ private:
         StrCopyW(credentials.account, address.c_str(), std::size(credentials.account));
         CtlEditGetText(Child(passwordId), PASSWORD_CAPACITY, credentials.password);
     }
+    // Shows for each rule whether the input follows it. Returns true if the page is complete.
     bool CheckRules() override {
         constexpr u32 minPasswordLength = 7, ruleTexts[] = {52, 129, 297, 53};
         LoginCredentials credentials, repeated;
@@ -145,6 +146,7 @@ public:
         }
         StrCopyW(details.country, UiPlaceListGetName(Child(COUNTRY)).c_str(), std::size(details.country));
     }
+    // Fills in the fields and selects the country.
     intptr_t Set(FrameArg a, FrameArg) {
         GcDetails details = a.Ref<const GcDetails>();
         for (u32 id = 0; const Field& field : GetFields(details)) {

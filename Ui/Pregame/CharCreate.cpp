@@ -156,6 +156,7 @@ public:
         }
     }
 
+    // Shows the children of the current step. Pages are created when they are needed for the first time.
     void ShowStep() {
         const u32 step = m_context->GetStep();
         for (u32 id = 0; id < std::size(CHILDREN); ++id) {

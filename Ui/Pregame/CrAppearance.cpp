@@ -40,6 +40,7 @@ public:
         m_index = param.U32();
         RegisterMessages({FRAME_MSG_TICK});
     }
+    // Changes the size and the opacity smoothly.
     void OnTimeTick(const FrameTickMsg& tick) override {
         if (!FrameIsVisible(FrameGetParent(frame)))
             return;
@@ -148,6 +149,7 @@ public:
             m_context->SetAppearanceField(
                 m_type.field, CrStepInGrid(std::min(GetSelected(), CountOptions() - 1), CountOptions(), a.U32()));
     }
+    // Only the active picker shows its dolls and updates them.
     void SetActive(FrameArg a) {
         constexpr f32 maxPause = 2;
         if (std::exchange(m_isActive, bool(a)) == bool(a))

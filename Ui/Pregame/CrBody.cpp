@@ -142,6 +142,7 @@ bool HasUndyeableHead(u32 profession) { return profession == 6 || profession == 
 // Selects the dye for one piece of the outfit. Its child id is the CrSlot.
 class CDyePicker : public CCrPage {
 public:
+    // Applies a dye, or shows or hides the helm. A new dye for the helm also shows it.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isToggle = notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED;
         if (notify.childId == CHILD_COLORS && notify.code == COLOR_PICK_NOTIFY_CHOSEN) {
@@ -159,6 +160,7 @@ public:
     }
 
     intptr_t OnItemChanged(FrameArg a, FrameArg) { return a.U32() == GetSlot() ? Update() : 0; }
+    // Shows the item and its dye. Some headgear has no dyes to choose from.
     intptr_t Update(FrameArg = {}, FrameArg = {}) {
         ItemImageSetItem(Child(CHILD_ICON), 0);   // draws it again, because it may have changed for the same item
         ItemImageSetItem(Child(CHILD_ICON), CrContext::GetSlotItem(GetSlot()));

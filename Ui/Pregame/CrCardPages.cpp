@@ -207,6 +207,7 @@ public:
         FrameSetRect(Child(CHILD_DESCRIPTION), {(size.width - text.width) / 2, bottomMargin}, text);
     }
 
+    // Creates a card for each profession that the selected campaign has.
     intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
         CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
         m_professions.clear();

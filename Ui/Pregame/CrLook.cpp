@@ -54,6 +54,7 @@ u32 CrLookWithField(u32 appearance, CharAppearance field, u32 value) {
 // The size is a signed number of 4 bits.
 s32 CrLookGetSize(u32 appearance) { return s32(CharCliUnpackAppearance(CHAR_SIZE, appearance) ^ 8) - 8; }
 
+// Returns how many options a field has for this type of character.
 u32 CrLookCountOptions(u32 appearance, CharAppearance field) {
     const CharacterType type(appearance);
     const auto countComponents = [&](u32 componentType) {

@@ -33,6 +33,7 @@ public:
             UiDrawImage(frame, {0, 0, content.width, content.height + 36}, UI_FILE_INFO_SHADOW, {128, 128}, 0);
     }
 
+    // Shows the character's summary. Lines for values that it doesn't have are hidden.
     void ShowCharacter(FrameArg a) {
         enum : u32 {
             TEXT_FEMALE = 10, TEXT_MALE = 11, TEXT_LAST_SEEN = 455, TEXT_ROLEPLAY = 456, TEXT_PVP, TEXT_LEVEL,
@@ -76,16 +77,16 @@ private:
     enum : u32 { NAME, PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION, NO_INFORMATION, LINE_COUNT };
 
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 leftMargin = 15;
         const f32 gap = FontHeight() / 2;
-        placer.AddGap(MARGINS_LEFT, 15);
-        // The margin is added to the widest line at the end.
-        const f32 margin = std::exchange(placer.totalSize.width, 0);
+        placer.AddGap(MARGINS_LEFT, leftMargin);
+        placer.totalSize.width = 0;               // becomes that of the widest line; the margin is added at the end
         for (u32 line = 0; line < LINE_COUNT; ++line)
             if (FrameIsShown(Child(line))) {
                 placer.AddGap(MARGINS_TOP, gap);
                 placer.Place(Child(line), UiPlacer::STACK);
             }
-        placer.totalSize = {std::max(placer.totalSize.width + margin, 256.f),
+        placer.totalSize = {std::max(placer.totalSize.width + leftMargin, 256.f),
                             std::max(placer.totalSize.height + gap, 140.f)};
     }
 };

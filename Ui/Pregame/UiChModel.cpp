@@ -54,6 +54,7 @@ void UiChModel::ClearItems() {
     CompositePlayerReset(m_composite.get());
 }
 
+// Puts on the clothes of a new character.
 void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
     constexpr u32 pieceCount = 4, campaignCount = 5;
     ClearItems();

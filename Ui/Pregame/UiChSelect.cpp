@@ -148,6 +148,7 @@ public:
         }
     }
 
+    // Handles answers from the auth server, including those to requests of the dialogs.
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
         case GcEventCharacterCreated: RebuildList(); break;
@@ -294,6 +295,7 @@ private:
         Send(CHILD_SELECTOR, UI_SELECTOR_SELECT, m_selected.c_str());
     }
 
+    // Enables and shows the buttons. This depends on the selected character and on what the account can do.
     void UpdateButtons() {
         constexpr u32 slotCountText = 41843;
         const bool isScreenEnabled = FrameIsEnabled(frame), hasSelection = !m_selected.empty();

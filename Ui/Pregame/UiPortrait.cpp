@@ -46,6 +46,7 @@ HGrMaterial UiPortrait::Draw(std::span<const HGrModel> characterModels, const Ca
     return m_material.get();
 }
 
+// Creates a model that fills the whole portrait, behind the character.
 HandlePtr<HGrModel> UiPortrait::CreateBackdrop(u32 file) {
     constexpr u32 blendReplace = 0, textureClamp = 0x180, behindEverything = 0x1C0, sortFirst = 1;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));

@@ -283,6 +283,8 @@ private:
     void GoBack() { ShowPage(m_previousPage[m_page], m_previousPage[m_previousPage[m_page]]); }
 
     bool IsOnPage(u32 id) const { return CHILDREN[id].pages & PageMask(m_page); }
+    // Shows the child if it belongs to the current page, and otherwise hides it. Creates it when it is needed for the
+    // first time.
     void ShowChild(u32 id) {
         const auto& row = CHILDREN[id];
         HFrame child = Child(id);
@@ -367,6 +369,7 @@ private:
                            Child(CHILD_WAIT) ? TextEncodePlain(UI_ERROR_ORDER_IS_OPEN) : TextEncodeId(textTooLong));
         Close(CHILD_WAIT);
     }
+    // Called when the player has closed a dialog or an error page.
     void OnDialogClosed(u32 child, u32 code) {
         const bool shouldRetry = code == UI_ERROR_NOTIFY_AGREED;
         switch (child) {
@@ -418,6 +421,7 @@ private:
         WaitForServer(CHILD_CONNECTING, GcTypeStoreOpen);
         GcStoreRequest29(m_opening.source);
     }
+    // Links the store's account that the player has just created or entered to the game's account.
     void LinkAccount() {
         WaitForAnswer(m_page == NEW_LOGIN ? GcTypeStoreBilling : GcTypeStoreLink);
         m_account = Account::Linking;

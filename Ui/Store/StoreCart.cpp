@@ -149,8 +149,8 @@ bool StoreCart::TakePrices(const GcStorePricesResult& list) {
     if (list.currency >= STORE_CURRENCY_COUNT || list.mode >= modeCount || list.count > maxCodes)
         return false;
     m_currency = list.currency;
-    // Several entries can have the same code, because they are the same product in different languages.
     m_campaignMode = list.mode;
+    // Several entries can have the same code, because they are the same product in different languages.
     for (u32 entry = 0; entry < STORE_ITEMS; ++entry) {
         m_prices[STORE_PRICE_LIST][entry] = {};
         for (u32 i = 0; i < list.count; ++i) {
@@ -192,6 +192,7 @@ bool StoreCart::HasPhonePrice(u32 entry) const {
     return IsOffered(entry) && Price(entry, STORE_PRICE_PHONE).amounts[m_currency] > 0;
 }
 
+// A promotion can apply to all campaigns, or to one of several.
 bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
     if (promotions & PROMOTED_CAMPAIGNS)
         return true;
@@ -204,10 +205,12 @@ bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
         return m_firstCampaign == campaign || m_firstCampaign == STORE_NO_ENTRY;
     if (m_firstCampaign == campaign)
         return false;
+    // If there is only one campaign in the cart, any other would be the second.
     const u32 secondCampaign = FindFirstCampaign(m_firstCampaign);
     return secondCampaign != STORE_NO_ENTRY ? secondCampaign == campaign : m_firstCampaign != STORE_NO_ENTRY;
 }
 
+// Some promotions only apply to entries that are in the cart with others. `inCart` includes these rules.
 bool StoreCart::IsPromoted(u32 entry, bool inCart) const {
     if (IsCampaign(entry))
         return IsCampaignPromoted(entry, inCart);

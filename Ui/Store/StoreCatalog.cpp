@@ -65,6 +65,7 @@ private:
     bool m_isSelected = false;
 
     bool IsUpright() const { return FrameTestStyle(frame, STORE_TILE_UPRIGHT); }
+    // Upright tiles have the name below the cover. In other tiles, it is on the right.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 coverColumnWidth = 140, uprightWidth = 144;
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, STORE_GAP);

@@ -178,6 +178,7 @@ private:
         CtlTextSetText(Child(STORED),
                        TextEncodeIdArgs(textCardEndingIn, {{TextStr1, StrFormatW(u"%d", value).c_str()}}));
     }
+    // Returns true if the fields of the selected method are filled in.
     bool IsComplete() const {
         const u32 type = GetSelectedMethod().type;
         if (type == TYPE_STORED)

@@ -87,6 +87,7 @@ public:
         FrameSetAlpha(Child(CHILD_GLOW), std::clamp(m_pulse.current, 0.f, 1.f));    // it may overshoot
     }
 
+    // Starts or stops the pulsing glow behind the icon.
     void SetPulse(FrameArg a) {
         const bool isPulsing = bool(a);
         if (m_isPulsing == isPulsing)
@@ -277,8 +278,12 @@ const char16_t* StoreAmountText(u32 currency, f32 amount) {
     std::u16string number = StrFromUtf8(StrFormat("%.2f", f64(amount)).c_str());
     if (currency == EURO)
         std::ranges::replace(number, u'.', u',');
-    return TextEncodeIdArgs(currency == EURO ? TEXT_EURO : currency == POUND ? TEXT_POUND : TEXT_DOLLAR,
-                            {{TextStr1, number.c_str()}});
+    u32 text = TEXT_DOLLAR;
+    if (currency == EURO)
+        text = TEXT_EURO;
+    else if (currency == POUND)
+        text = TEXT_POUND;
+    return TextEncodeIdArgs(text, {{TextStr1, number.c_str()}});
 }
 
 const char16_t* StorePriceText(const StorePrice& price) {
@@ -318,6 +323,7 @@ void StoreSetImage(HFrame image, const StoreImage& newImage) {
     FrameSendMessage(image, CStoreImage::SET, &newImage);
 }
 
+// Draws a border around the frame's content.
 intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 inset = 5;
     if (msg.message == FRAME_MSG_GET_INSETS) {
@@ -333,6 +339,7 @@ intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Highlights the frame while the pointer is over it.
 intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 5;
     if (msg.message == FRAME_MSG_MOUSE_OVER)

@@ -67,6 +67,7 @@ void CStoreForm::ArrangeRows(UiPlacer& placer) {
         const FrameSize icon =
             row.icon && FrameIsShown(row.icon) ? FrameGetDesiredSize(row.icon, available) : FrameSize{};
         const f32 right = placer.remaining.right - (icon.width ? icon.width + STORE_GAP : 0);
+        // The fields share the width between the labels and the icon.
         const f32 maxWidth = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
         const f32 width = std::max(std::floor(row.width ? std::min(row.width, maxWidth) : maxWidth), 0.f);
         placer.AddGap(MARGINS_TOP, height + gap);

@@ -190,6 +190,8 @@ private:
         GcStoreRequest51(StorePurchaseCode(StoreGetCart().PhoneEntry()), m_option == BY_CALL, 1, number);
         explicit_bzero(number, sizeof number);
     }
+    // The name and the price are at the top, and the links at the bottom. Between them are the instructions and the
+    // field.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 lowerLeft = MARGINS_LEFT | MARGINS_BOTTOM;
         placer.Place(Child(CHILD_ICON), MARGINS_RIGHT | MARGINS_TOP);
@@ -310,6 +312,7 @@ private:
 
 }  // namespace
 
+// Returns an empty text if the entry isn't sold by phone.
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman) {
     // The provider's numbers of each product: for a call, for a message, and for Germany.
     static constexpr struct { u32 first, last, ids[OPTION_COUNT + 1]; } products[] = {

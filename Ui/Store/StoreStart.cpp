@@ -56,6 +56,7 @@ public:
             StoreDrawImage(frame, content.client, STORE_FILE_BANNER_FILLER, 0);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, BANNER_SIZE.height}; }
+    // The image is centred. Its texts are in a column whose position depends on the image.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 headlineDescent = 10;       // empty space below its letters
         const f32 left = std::floor((size.width - BANNER_SIZE.width) / 2);
