@@ -35,6 +35,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {16, 16}; }
 
+    // Shows the download icon from the start of a download until no data has arrived for a few seconds.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 lingerSeconds = 3;
         if (s_isDownloadAllowed && DnIsActive())
@@ -49,6 +50,7 @@ public:
             FrameInvalidate(frame);
     }
 
+    // Updates the quality of the connection and the tooltip, once per second.
     void OnTimer(const FrameTimerMsg&) override {
         constexpr u32 slowMs = 250, badMs = 750, silenceMs = 1250;
         u32 latestMs = 0, meanMs = 0;

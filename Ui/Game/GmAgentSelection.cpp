@@ -18,26 +18,36 @@ namespace {
 GrColor GetPanelColor(u32 agent) {
     constexpr u32 colorsOnlyEnemies = 0x20000;      // a flag of the map
     constexpr u32 neutralGroups[] = {0x6E6F6E63, 0x6E6F6E6E};
-    if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent) ||
-        (MsCliGetMapFlags() & colorsOnlyEnemies && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY) ||
-        std::ranges::count(neutralGroups, AgGetGroup(agent)))
+    if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent))
         return 0;
-    return (AgentViewGetAllegianceColor(agent, false) & 0xFFFFFF) | 0x80000000;
+    const bool isEnemy = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
+    const bool isNeutral = std::ranges::count(neutralGroups, AgGetGroup(agent));
+    if (isNeutral || (!isEnemy && MsCliGetMapFlags() & colorsOnlyEnemies))
+        return 0;
+    constexpr GrColor halfTransparent = 0x80000000;
+    return (AgentViewGetAllegianceColor(agent, false) & 0xFFFFFF) | halfTransparent;
 }
 
+// The button that clears the target.
 intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
         return 0;
-    if (msg.message == FRAME_MSG_MEASURE)
-        return *a.Ref<const FrameMeasureMsg>().size = {16, 16}, 0;
+    if (msg.message == FRAME_MSG_MEASURE) {
+        *a.Ref<const FrameMeasureMsg>().size = {16, 16};
+        return 0;
+    }
     if (msg.message != FRAME_MSG_CONTENT_BUILT)
         return FrameDefaultProc(msg, a, b);
-    if (const auto& content = a.Ref<const FrameContentMsg>(); UiIsBuilding(content, 0)) {
-        const f32 cell = CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(msg.frame);
-        UiMesh mesh;
-        mesh.AddRect(content.client, UiTexels({16 * cell, 0}, {16, 16}, {64, 16}));
-        mesh.Draw(msg.frame, UiMaterialFromFile(GM_FILE_CLEAR_TARGET).get(), 0);
-    }
+    const auto& content = a.Ref<const FrameContentMsg>();
+    if (!UiIsBuilding(content, 0))
+        return 0;
+    enum : u32 { NORMAL, HIGHLIGHTED, PRESSED };    // the images in the file
+    u32 image = FrameIsMouseOver(msg.frame) ? HIGHLIGHTED : NORMAL;
+    if (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT))
+        image = PRESSED;
+    UiMesh mesh;
+    mesh.AddRect(content.client, UiTexels({16 * f32(image), 0}, {16, 16}, {64, 16}));
+    mesh.Draw(msg.frame, UiMaterialFromFile(GM_FILE_CLEAR_TARGET).get(), 0);
     return 0;
 }
 

@@ -12,6 +12,7 @@ constexpr struct { const char16_t* heading; f32 left, width; } COLUMNS[] = {
     {u"Agent", 0, 0.085f}, {u"Name", 0.1f, 0.335f}, {u"Sequence", 0.45f, 0.16f}, {u"Animation", 0.625f, 0.375f}};
 constexpr u32 COLUMN_COUNT = std::size(COLUMNS);
 
+// A row of the list, or the headings above it.
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

@@ -30,12 +30,16 @@ std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
 }
 
 u32 GmApiMapCategory(u32 map) {
-    constexpr u32 missionCategory = 5, outpostCategory = 10, missionInThreeParts = 38;
+    constexpr u32 outpostCategory = 10, missionInThreeParts = 38, parts[] = {116, 117, 118};
+    constexpr u32 completedMaps = 1, completedInHardMode = 3;           // sets of CharCliGetIdSet
     constexpr u32 noQuest = 1440, startsWithQuest = 0x100;
     if (map == missionInThreeParts) {           // it counts as played after all three parts
-        const auto isCompleted = [](u32 part) { return CharCliGetIdSet(1).Get(part) || CharCliGetIdSet(3).Get(part); };
-        return isCompleted(116) && isCompleted(117) && isCompleted(118) ? missionCategory : outpostCategory;
+        const auto isCompleted = [](u32 part) {
+            return CharCliGetIdSet(completedMaps).Get(part) || CharCliGetIdSet(completedInHardMode).Get(part);
+        };
+        return std::ranges::all_of(parts, isCompleted) ? u32(MAP_KIND_MISSION) : outpostCategory;
     }
+    // In two worlds, some missions are locked until the player has completed the quest that leads to them.
     const MapRecord& record = ConstMissionGet(map);
     const bool isLocked = (record.world == 4 || record.world == 5) && record.flags & startsWithQuest &&
                           !CharCliGetIdStateA(map) && record.quest != noQuest &&
@@ -47,6 +51,7 @@ f32 GmApiReadingTime(const char16_t* shownText) { return f32(std::u16string_view
 
 u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
     constexpr u32 inscription = 39906, insignia = 53717, rune = 8629;
+    // Item types, and the text ids for the two types of upgrade of each weapon. 0: there is no prefix.
     static constexpr u32 armor[] = {0, 4, 7, 13, 16, 19};
     static constexpr struct { u32 type, prefix, suffix; } weapons[] = {
         {2, 8624, 8636},    {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639}, {27, 8628, 8640},

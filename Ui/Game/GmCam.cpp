@@ -65,6 +65,8 @@ void RecreateController() {
     s_controller = CamCreateController(s_camera.mode, s_shared).release();
 }
 
+// Returns the view with the current shake. Keeps the previous position while the camera is exactly above the target,
+// because a view needs a horizontal direction.
 CameraView GetView(bool canLookBehind) {
     const CCamRig& rig = s_shared.rig;
     const Vec3 eye = (canLookBehind && s_camera.looksBehind ? rig.reverseEye : rig.eye).current;
@@ -92,6 +94,7 @@ void FadeFocusAgent(f32 distance) {
     s_camera.fadedAlpha = alpha;
 }
 
+// Returns true for the skills of cannons, which only exist on three maps.
 bool IsCannonSkill(u32 skill) {
     const u32 map = MsCliGetMapId();
     return map >= 686 && map <= 688 &&
@@ -109,6 +112,7 @@ constexpr struct { u32 key, bit, opposite; } FREE_KEYS[] = {
     {EvtKeyAlt, CAM_KEY_REPORT, 0},
 };
 
+// Called when a key of the free camera is pressed or released. Returns true if the key was used.
 bool SetFreeKey(u32 key, bool isDown) {
     for (const auto& entry : FREE_KEYS) {
         if (entry.key == key) {
@@ -153,6 +157,7 @@ bool GmCamUpdate(CameraView& view, f32 seconds) {
     if (std::exchange(s_camera.hasCannon, hasCannon) != hasCannon)
         GmCamSetRequest(GM_CAM_CANNON, hasCannon);
     const Step step = s_controller ? s_controller->Update(seconds) : Step::NoSubject;
+    // A cinematic has ended: another mode takes over in the next frame.
     if (step == Step::Ended)
         GmCamSetRequest(GM_CAM_CINEMATIC, false);
     if (step == Step::NoSubject || !s_shared.rig.eye.isSet)

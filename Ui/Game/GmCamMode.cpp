@@ -158,10 +158,10 @@ public:
             return Step::NoSubject;
         UpdateFirstPerson(seconds);
         const Vec2 facing = AgentViewGetDirection(agent);
-        m_isAligned = ShouldStayBehind(m_isAligned);
-        if (m_isAligned)
+        m_isBehind = ShouldStayBehind(m_isBehind);
+        if (m_isBehind)
             CharCliSetWantedDirection(facing);
-        if (m_isAligned && CharCliOwnObjectIsRecent())
+        if (m_isBehind && CharCliOwnObjectIsRecent())
             m_rig.FaceDirection(facing);
         return Orbit(seconds, CCamRig::NORMAL_RATE, facing,
                      AgentViewGetStateFlags(agent) & AV_STATE_RESTING ? sittingLevel : EYE_LEVEL);
@@ -176,7 +176,7 @@ public:
     }
 
 private:
-    bool m_isAligned = true;
+    bool m_isBehind = true;    // the camera is behind the character, and stays there when it turns
 };
 
 // Used while the character walks by keys.
@@ -291,6 +291,7 @@ public:
     }
 
     Step Update(f32 seconds) override {
+        // In CamFreeKey, the keys for moving come before CAM_KEY_REPORT, and those for turning after it.
         constexpr f32 turnPerUnit = 0.05f * CAM_DEGREE, climbSpeed = 0.2f;
         constexpr u32 movingKeys = CAM_KEY_REPORT - 1, turningKeys = ~(CAM_KEY_TURN_LEFT - 1);
         if (!HasModel(m_shared.agent))
@@ -325,6 +326,7 @@ private:
         m_rig.collides = !on;
         m_rig.ground = on ? CCamRig::Ground::Ignores : CCamRig::Ground::LooksOver;
     }
+    // Speeds up while a key is held, and slows down afterwards.
     void Accelerate(f32& speed, bool isHeld, f32 seconds) const {
         const f32 scale = m_shared.freeSpeed;
         speed = std::clamp(speed + (isHeld ? 1750 : -3500) * scale * seconds, SLOWEST * scale, FASTEST * scale);
@@ -401,27 +403,15 @@ public:
         : CCamWatch(shared, {22.5f * CAM_DEGREE, 45 * CAM_DEGREE, NEAR, FAR}, NEAR) {}
 
     Step Update(f32 seconds) override {
-        constexpr f32 groupRadius = 168, opponentsFrom = 1000, opponentsTo = 2000, lead = 600, eighth = PI / 4;
-        const Vec3 subject = FindSubject();
-        const std::optional<Vec3> group = FindCentroid(subject, 0, groupRadius, 0);
-        const Vec3 middle = group ? Raise(*group, HEIGHT) : subject;
-        const std::optional<Vec3> opponents =
-            FindCentroid(middle, opponentsFrom, opponentsTo, GetGroup(m_shared.agent));
-        const Vec2 toOpponents = CamToVec2(opponents.value_or(middle) - middle);
-        Vec2 viewDirection = CamToVec2(middle - m_rig.eye.current);
-        if (Vec2Length(toOpponents) > opponentsFrom)
-            viewDirection += CamHeading(std::round(CamYaw(toOpponents) / eighth) * eighth) * lead;
-
-        const f32 lag = Vec3Length(middle - m_point.current), distance = lag >= opponentsTo ? FAR : NEAR;
-        const f32 turn = CamWrap(CamYaw(viewDirection) - m_rig.yawGoal.value_or(0));
+        const Vec3 middle = FindMiddleOfGroup();
+        const f32 lag = Vec3Length(middle - m_point.current);
+        const f32 turn = CamWrap(CamYaw(FindViewDirection(middle)) - m_rig.yawGoal.value_or(0));
+        // Speed up while the camera is far from its goal, and slow down when it is close.
         m_yawSpeed = std::clamp(m_yawSpeed + (std::fabs(turn) > PI / 16 ? seconds : -seconds), 0.0f, 2.0f);
-        m_followSpeed = std::clamp(m_followSpeed + (lag > groupRadius ? seconds : -seconds), 0.0f, 2.0f);
+        m_followSpeed = std::clamp(m_followSpeed + (lag > GROUP_RADIUS ? seconds : -seconds), 0.0f, 2.0f);
 
-        // Automatic control returns gradually, from two to seven seconds after the player's last input.
-        const f32 control = std::clamp((m_rig.sinceInput - 2) / 5, 0.0f, 1.0f) * seconds;
-        m_rig.TurnYaw(std::min(control * m_yawSpeed, 1.0f) * turn, false);
-        m_rig.TurnPitch(std::min(control, 1.0f) * (m_rig.PitchForDistance(distance) - m_rig.pitchGoal), false);
-        m_rig.Zoom(std::min(control, 1.0f) * (distance - m_rig.distanceGoal), false);
+        Steer(seconds, turn, lag >= MAX_OPPONENT_DISTANCE ? FAR : NEAR);
+        // When zoomed out, the point may move faster.
         const f32 zoom = m_rig.distanceGoal / NEAR;
         m_point.Approach(seconds, middle, m_followSpeed * 0.8f, false, std::min(zoom * zoom, 6.0f) * 300);
         return Orbit(seconds);
@@ -429,6 +419,36 @@ public:
 
 private:
     static constexpr f32 NEAR = 500, FAR = 2250;
+    static constexpr f32 GROUP_RADIUS = 168, MIN_OPPONENT_DISTANCE = 1000, MAX_OPPONENT_DISTANCE = 2000;
+
+    // Returns the middle of the characters around the followed one.
+    Vec3 FindMiddleOfGroup() const {
+        const Vec3 subject = FindSubject();
+        const std::optional<Vec3> group = FindCentroid(subject, 0, GROUP_RADIUS, 0);
+        return group ? Raise(*group, HEIGHT) : subject;
+    }
+
+    // Returns the direction from the camera to the group, turned towards the opponents if there are any.
+    Vec2 FindViewDirection(const Vec3& middle) const {
+        constexpr f32 opponentWeight = 600, eighth = PI / 4;
+        const std::optional<Vec3> opponents =
+            FindCentroid(middle, MIN_OPPONENT_DISTANCE, MAX_OPPONENT_DISTANCE, GetGroup(m_shared.agent));
+        const Vec2 toOpponents = CamToVec2(opponents.value_or(middle) - middle);
+        Vec2 direction = CamToVec2(middle - m_rig.eye.current);
+        // Round the angle, so that the camera doesn't follow each step of the opponents.
+        if (Vec2Length(toOpponents) > MIN_OPPONENT_DISTANCE)
+            direction += CamHeading(std::round(CamYaw(toOpponents) / eighth) * eighth) * opponentWeight;
+        return direction;
+    }
+
+    // Moves the camera towards this yaw and distance. After the player's last input, this begins gradually, from two to
+    // seven seconds later.
+    void Steer(f32 seconds, f32 turn, f32 distance) {
+        const f32 control = std::clamp((m_rig.sinceInput - 2) / 5, 0.0f, 1.0f) * seconds;
+        m_rig.TurnYaw(std::min(control * m_yawSpeed, 1.0f) * turn, false);
+        m_rig.TurnPitch(std::min(control, 1.0f) * (m_rig.PitchForDistance(distance) - m_rig.pitchGoal), false);
+        m_rig.Zoom(std::min(control, 1.0f) * (distance - m_rig.distanceGoal), false);
+    }
 
     // Returns the centre of all characters in this range of distances, except those in `excludedGroup`.
     static std::optional<Vec3> FindCentroid(const Vec3& centre, f32 minDistance, f32 maxDistance, u32 excludedGroup) {
@@ -450,7 +470,7 @@ private:
         return count ? std::optional(sum * (1 / count)) : std::nullopt;
     }
 
-    f32 m_yawSpeed = 1, m_followSpeed = 1;
+    f32 m_yawSpeed = 1, m_followSpeed = 1;    // 0 to 2
 };
 
 // For the fights with cannons: shows the character and its opponent, slightly from the side.
@@ -474,8 +494,9 @@ public:
             return Step::NoSubject;
         Vec3 subject = AgentViewGetPosition(agent);
         Vec2 facing = AgentViewGetDirection(agent);
-        m_isAligned = ShouldStayBehind(m_isAligned);
+        m_isBehind = ShouldStayBehind(m_isBehind);
         if (opponent) {
+            // Look at the point between the two, along the line from one to the other but slightly from the side.
             const Vec3 toOpponent = AgentViewGetPosition(opponent) - subject;
             subject += toOpponent * 0.5f;
             facing = CamHeading(CamYaw(CamToVec2(toOpponent)) + sideAngle);
@@ -484,7 +505,7 @@ public:
                 m_rig.FaceDirection(facing);
         } else {
             m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
-            if (m_isAligned)
+            if (m_isBehind)
                 CharCliSetWantedDirection(facing);
         }
         m_rig.Update(seconds, CCamRig::NORMAL_RATE, Raise(subject, EYE_LEVEL * AgentViewGetHeight(agent)), facing,
@@ -493,6 +514,7 @@ public:
     }
 
 private:
+    // Returns a non-combatant resident or, if there is none, an enemy. 0: no opponent.
     static u32 FindOpponent() {
         constexpr u32 nonCombatants = 0x6E6F6E63;
         std::vector<u32> agents;
@@ -502,11 +524,12 @@ private:
         return agents.empty() ? 0 : agents[0];
     }
 
-    bool m_isAligned = false;
+    bool m_isBehind = false;    // the camera is behind the character
 };
 
 }  // namespace
 
+// A mode that follows a character needs its model. Until it is loaded, the normal mode waits for it.
 std::unique_ptr<CCamController> CamCreateController(u32 request, CamShared& shared) {
     const bool isObserverMode = request == GM_CAM_WATCH || request == GM_CAM_WATCH_GROUP;
     if (isObserverMode && !shared.agent && !shared.marker)

@@ -207,6 +207,7 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     constexpr f32 maxDepthBelowTarget = 60, minHeight = 100, cameraRadius = 50, minCollisionDistance = 55;
     constexpr u32 solidProps = 0x4;
 
+    // Move the angles and the distance towards their goals.
     yawGoal = yawGoal.value_or(CamYaw(facing));
     m_savedYaw = m_savedYaw.value_or(*yawGoal);
     // The special rate of a mode applies immediately. The normal rate is restored gradually.
@@ -219,6 +220,7 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     pitch = ApproachAngle(pitch, pitchGoal, fraction);
     distance = std::lerp(distance, distanceGoal, fraction);
     height = std::lerp(height, heightGoal, fraction);
+    // A camera that looks up is below the target. It comes closer, so that it doesn't get too far below.
     if (!pitchFollowsDistance && pitch < 0)
         distance = std::max(std::min(maxDepthBelowTarget / std::max(-std::sin(pitch), 0.001f), distance), minDistance);
 
@@ -228,6 +230,7 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     const f32 head = subject.z + height, water = MapGetWaterHeight();
     const f32 maxZ = (head < water ? std::min(water, 0.0f) : 0) - waterClearance;
     Vec3 lookAt = {subject.x, subject.y, std::min(head, maxZ)};
+    // Returns the position from which the camera looks in this direction.
     const auto findEyePosition = [&](Vec2 heading) {
         const f32 clearPitch = TerrainPitch(heading, lookAt);
         const Vec2 back = heading * (distance * std::cos(clearPitch));
@@ -236,11 +239,13 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
             position.z = std::min(position.z, MapQueryAltitudeValue({position.x, position.y, 0}) - minHeight);
         return position;
     };
+    // The second position is for looking behind.
     Vec3 behind = findEyePosition(CamHeading(*yaw)), inFront = findEyePosition(-CamHeading(*yaw));
     const f32 lift = std::min({0.0f, maxZ - behind.z, maxZ - inFront.z});
     for (Vec3* point : {&behind, &inFront, &lookAt})
         point->z += lift;
 
+    // Move the camera in front of what blocks the view.
     if (collides && distance > minCollisionDistance) {
         for (Vec3* position : {&behind, &inFront}) {
             f32 visibleFraction = 1;

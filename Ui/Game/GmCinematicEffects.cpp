@@ -152,6 +152,7 @@ private:
         }
     }
 
+    // Covers the world with a colour, immediately or gradually.
     void FadeTo(const CinematicFadeMsg& fade) {
         HFrame veil = Child(CHILD_VEIL);
         if (!veil) {

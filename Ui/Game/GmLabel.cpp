@@ -66,6 +66,16 @@ const char16_t* FormatGuildName(const char16_t* name, const char16_t* tag) {
     return name && tag ? TextEncodeIdArgs(nameAndTagText, {{TextStr1, name}, {TextStr2, tag}}) : nullptr;
 }
 
+// Returns the name of the guild whose hall the current map is, or the type of any other map. Null: no subtitle.
+const char16_t* GetMapSubtitle(u32 kind) {
+    // Text ids by the map's kind. 0: none.
+    static constexpr u32 kindTexts[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
+                                        32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
+    if (const u32 guild = kind == MAP_KIND_GUILD_HALL ? GuCliGetMapGuildIndex() : 0)
+        return FormatGuildName(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
+    return kind < std::size(kindTexts) && kindTexts[kind] ? TextEncodeId(kindTexts[kind]) : nullptr;
+}
+
 }  // namespace
 
 HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
@@ -74,19 +84,15 @@ HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
 
 void GmLabelShowMapTitle(HFrame parent, u32 childId) {
     constexpr u32 combatKindsWithTitle[] = {2, 14, 18}, mapWithoutTitle = 646, controlledByText = 33061;
-    static constexpr u32 kindTexts[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
-                                        32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
     const MapRecord& record = ConstMissionGet(map);
-    if (map == mapWithoutTitle || record.name == TextIdNone ||
-        (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(combatKindsWithTitle, kind)))
+    const bool hasKindTitle =
+        MsCliGetInstanceType() == MS_OUTPOST || std::ranges::count(combatKindsWithTitle, kind);
+    if (map == mapWithoutTitle || record.name == TextIdNone || !hasKindTitle)
         return;
 
-    CaptionMsg caption = {TextEncodeId(record.name), nullptr, kind == MAP_KIND_GUILD_HALL, 6, 0};
-    if (kind < std::size(kindTexts) && kindTexts[kind])
-        caption.subtitle = TextEncodeId(kindTexts[kind]);
-    if (const u32 guild = kind == MAP_KIND_GUILD_HALL ? GuCliGetMapGuildIndex() : 0)
-        caption.subtitle = FormatGuildName(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
+    CaptionMsg caption = {TextEncodeId(record.name), GetMapSubtitle(kind), kind == MAP_KIND_GUILD_HALL, 6, 0};
+    // Guilds can hold some outposts. Then the subtitle also names the guild.
     const GuildHallRecord* owner = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr;
     if (owner) {
         caption.subtitle = TextEncodeIdArgs(

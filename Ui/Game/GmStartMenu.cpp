@@ -26,6 +26,7 @@ enum Requirement : u32 {
     NEEDS_OUTPOST = 0x10, NEEDS_CHARACTER = 0x20, NEEDS_MISSION_MAP = 0x40, NEEDS_PARTIES = 0x80, NEEDS_SCORES = 0x100,
     NEEDS_OWN_ITEMS = 0x200,
 };
+// By GmMenuCommand. The text is the command's name; the action is the GmCommand that its key triggers.
 constexpr struct { u32 text, action, requirements; } COMMANDS[GM_MENU_COUNT] = {
     {843, GM_KEY_ALL_BAGS, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
     {844, GM_KEY_HERO, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
@@ -237,24 +238,10 @@ public:
         FrameInvalidateLayout(frame);
     }
 
-    // The list opens towards the centre of the screen. If it would have to cover the button there, it opens next to it.
     void OnLayoutChildren(const FrameClientSizeMsg& button) override {
-        constexpr f32 emblem = 22, margin = 9;              // widths in the button's image, on both sides of the label
-        const HFrame label = Child(CHILD_LABEL), list = Child(CHILD_LIST);
-        const f32 textWidth = FrameGetDesiredSize(label, {}).width;
-        const f32 emblemSpace = std::clamp(button.width - margin - textWidth, 0.0f, emblem);
-        FrameSetRect(label, {m_isLeft ? emblemSpace : margin, 0}, {button.width - emblemSpace - margin, button.height});
-        if (!list)
-            return;
-        const FrameGeometry geometry = FrameGetGeometry(frame);
-        const FrameSize size = FrameGetDesiredSize(list, geometry.parentSize);
-        const auto [isRight, isTop] = GetNearestCorner(frame);
-        const f32 spaceBelow = geometry.position.y;
-        const f32 spaceAbove = geometry.parentSize.height - geometry.position.y - button.height;
-        const f32 availableHeight = isTop ? spaceBelow : spaceAbove;
-        const f32 offset = availableHeight + LIST_OVERLAP < size.height ? button.width : 0;
-        FrameSetRect(list, {isRight ? button.width - size.width - offset : offset,
-                            isTop ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
+        PlaceLabel(button.Size());
+        if (Child(CHILD_LIST))
+            PlaceList(button.Size());
     }
 
     void OnMouseDown(const FrameMouseMsg&) override {
@@ -303,6 +290,31 @@ public:
 private:
     enum : u32 { CHILD_LIST, CHILD_LABEL };
 
+    // The button's image has an emblem on the side towards the edge of the screen. The label is next to the emblem, but
+    // may cover a part of it if there isn't enough space.
+    void PlaceLabel(FrameSize button) const {
+        constexpr f32 emblemWidth = 22, margin = 9;
+        const f32 textWidth = FrameGetDesiredSize(Child(CHILD_LABEL), {}).width;
+        const f32 emblemSpace = std::clamp(button.width - margin - textWidth, 0.0f, emblemWidth);
+        FrameSetRect(Child(CHILD_LABEL), {m_isLeft ? emblemSpace : margin, 0},
+                     {button.width - emblemSpace - margin, button.height});
+    }
+
+    // The list opens above or below the button, towards the centre of the screen. If it is too high for that, it opens
+    // next to the button.
+    void PlaceList(FrameSize button) const {
+        const FrameGeometry geometry = FrameGetGeometry(frame);
+        const FrameSize size = FrameGetDesiredSize(Child(CHILD_LIST), geometry.parentSize);
+        const auto [isRight, isTop] = GetNearestCorner(frame);
+        const f32 spaceBelow = geometry.position.y;
+        const f32 spaceAbove = geometry.parentSize.height - geometry.position.y - button.height;
+        const f32 availableHeight = isTop ? spaceBelow : spaceAbove;
+        const f32 sideOffset = availableHeight + LIST_OVERLAP < size.height ? button.width : 0;
+        FrameSetRect(Child(CHILD_LIST), {isRight ? button.width - size.width - sideOffset : sideOffset,
+                                         isTop ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
+    }
+
+    // Returns the row at a point of the button's frame, or 0.
     HFrame FindRow(FramePoint point) const {
         HFrame found = 0;
         CtlForEachChild(Child(CHILD_LIST), [&](HFrame row) {
@@ -313,6 +325,7 @@ private:
         });
         return found;
     }
+    // Called when the player has selected a command. Disabled commands leave the list open.
     void ChooseCommand(u32 command) {
         if (!GmStartMenuIsEnabled(command))
             return;

@@ -50,8 +50,10 @@ public:
         const auto& content = a.Ref<const FrameContentMsg>();
         if (!UiIsBuilding(content, layer))
             return 0;
-        const u32 cell = 4 * ICONS[m_command].icon + (m_isHighlighted || FrameIsMouseOver(frame)) +
-                         2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
+        // Each icon has four images: normal, highlighted, pressed, and both.
+        const bool isHighlighted = m_isHighlighted || FrameIsMouseOver(frame);
+        const bool isPressed = CtlGetMsg(frame, CTL_BTN_IS_LIT);
+        const u32 cell = 4 * ICONS[m_command].icon + isHighlighted + 2 * isPressed;
         UiMesh mesh;
         const Vec2 corner = Vec2{f32(cell % columns), f32(cell / columns)} * cellSize;
         mesh.AddRect(content.client, UiTexels(corner, {imageSize, imageSize}, {256, 256}));
@@ -59,7 +61,8 @@ public:
         return 0;
     }
     intptr_t Measure(FrameArg a, FrameArg) {
-        return *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE}, 0;
+        *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE};
+        return 0;
     }
     intptr_t SetHighlighted(FrameArg a, FrameArg) {
         m_isHighlighted = bool(a);
@@ -71,7 +74,10 @@ public:
             *drag.accept = GM_DROP_ICON;
         return 0;
     }
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>()), 0; }
+    intptr_t OnDragMove(FrameArg a, FrameArg) {
+        GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>());
+        return 0;
+    }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<const FrameDragMsg>();
         const FramePoint corner = GmMenuDrag::EndDrag(frame, drag, FrameGetParent(frame));
@@ -117,6 +123,7 @@ void GmStartMenuIconShow(u32 command, HFrame parent, u32 childId) {
                          UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y);
 }
 
+// Shows the icon where the player has dropped it, and stores that position.
 void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint corner) {
     const FrameSize screen = FrameGetGeometry(parent).size;
     const HFrame icon = RecreateIcon(command, parent, childId);

@@ -73,6 +73,7 @@ void SetViewTransform() {
 // Logs the camera and the corners of its view if one of them is too far away.
 void LogInvalidFrustum() {
     constexpr f32 maxCoordinate = 1'000'000;
+    // The bits of `i` select the side, the height, and the near or the far plane.
     Vec3 corners[8];
     bool isValid = true;
     for (u32 i = 0; i < std::size(corners); ++i) {
@@ -243,6 +244,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
     if (msg.message == FRAME_MSG_CREATE)
         OnCreate(msg.frame, a.Ref<FrameArg>().U32());
+    // Ignore messages from before OnCreate and from after OnDestroy.
     if (!g_view.frame || msg.frame != g_view.frame)
         return 0;
     if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
@@ -270,6 +272,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     default:
         if (GmViewOnMouse(msg.message, a))
             return 0;
+        // A handler may destroy the view.
         for (auto [handler, end] = GetHandlers().equal_range(msg.message); handler != end && g_view.frame; ++handler)
             handler->second(a, b);
     }
@@ -307,7 +310,7 @@ void GmViewDestroyChildren(u32 child) {
         FrameDestroy(frame);
 }
 
-intptr_t GmViewTell(u32 child, u32 message, FrameArg a, FrameArg b) {
+intptr_t GmViewSendToChild(u32 child, u32 message, FrameArg a, FrameArg b) {
     const HFrame frame = GmViewChildFrame(child);
     return frame ? FrameSendMessage(frame, message, a, b) : 0;
 }
@@ -330,8 +333,10 @@ void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {
 }
 
 void GmViewHideGroup(GmHideReason reason, bool hide) {
+    // A cinematic also hides the book and the world map, which are at the ends of the range.
     const bool isCinematic = reason == GM_HIDE_CINEMATIC;
-    for (u32 child = isCinematic ? GM_CHILD_BOOK : GM_CHILD_BUNDLE; child < GM_CHILD_WORLD_MAP + isCinematic; ++child)
+    const u32 first = isCinematic ? GM_CHILD_BOOK : GM_CHILD_BUNDLE, end = GM_CHILD_WORLD_MAP + isCinematic;
+    for (u32 child = first; child < end; ++child)
         GmViewSetHidden(child, reason, hide);
 }
 

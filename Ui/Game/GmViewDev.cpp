@@ -32,6 +32,7 @@ constexpr u32 DEV_HOTKEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOT
 constexpr u32 SKILL_TEXT_KEY = 'D', HELD_HOTKEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
 constexpr u32 FunctionKey(u32 number) { return EvtKeyF1 + number - 1; }
 
+// Moves the character to the next or the previous spawn point. `index` may be from a map with more points.
 void GoToSpawnPoint(s32 step) {
     constexpr u32 players = 1;
     static u32 index = 0;
@@ -173,7 +174,7 @@ void ReportAnimation(FrameArg report, FrameArg) {
         const HFrame monitor = GmViewCreateChild(GM_CHILD_ANIM_MONITOR, FRAME_STYLE_WINDOW, GmAnimProc);
         FrameSetRect(monitor, {8, g_view.size.height / 2}, {520, 260});
     }
-    GmViewTell(GM_CHILD_ANIM_MONITOR, GM_ANIM_REPORT, report);
+    GmViewSendToChild(GM_CHILD_ANIM_MONITOR, GM_ANIM_REPORT, report);
 }
 
 constexpr GmViewHandler HANDLERS[] = {
@@ -182,7 +183,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_EXAMINE_TOGGLE, ToggleExamining},
     {UI_MSG_ANIMATION_REPORT, ReportAnimation},
     {UI_MSG_ANIMATION_REPORTS_END,
-     [](FrameArg agent, FrameArg) { GmViewTell(GM_CHILD_ANIM_MONITOR, GM_ANIM_END, agent); }},
+     [](FrameArg agent, FrameArg) { GmViewSendToChild(GM_CHILD_ANIM_MONITOR, GM_ANIM_END, agent); }},
     {UI_MSG_SKILL_HIT, [](FrameArg a, FrameArg) { LogSkill(a, u" executed "); }},
     {UI_MSG_AGENT_SKILL_USED, [](FrameArg a, FrameArg) { LogSkill(a, u" used "); }},
     {UI_MSG_SKILL_CANCELLED, [](FrameArg a, FrameArg) { LogSkill(a, u" was interrupted while using "); }},

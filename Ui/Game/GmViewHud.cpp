@@ -141,6 +141,7 @@ void GmViewCreateHud() {
     GmViewPlaceHud();
 }
 
+// Places the permanent windows, or only one of them, where the player wants them, and hides those that are turned off.
 void GmViewPlaceHud(std::optional<u32> onlyPlacement) {
     for (const GmHudRow& row : GmViewGetHudRows()) {
         if (onlyPlacement && row.placement != onlyPlacement)

@@ -39,7 +39,8 @@ bool ActsOnSingleClick(u32 agent) {
                                           relation == CHAR_RELATION_ENEMY || relation == CHAR_RELATION_RESIDENT);
 }
 
-// `kind` is a SelectRequestKind, SELECT_REQUEST_ONLY or both. `player` is 0 if the agent isn't a player.
+// Selects an agent, follows it with the camera if the player may do that, and performs its default action. `kind` is a
+// SelectRequestKind, SELECT_REQUEST_ONLY or both. `player` is 0 if the agent isn't a player.
 void Select(u32 kind, u32 agent, u32 player) {
     if (SelectIsSelectable(agent))
         AgentViewSelect(agent);
@@ -102,10 +103,10 @@ void OnButtonDown(const FrameMouseMsg& mouse) {
     if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
         g_view.pointer = mouse.Point();
         OnWorldClick(mouse);
-    } else if (mouse.button == EvtButtonLeft) {
+    } else if (mouse.button == EvtButtonLeft) {             // another button is also held
         GmViewCloseNpcWindows();
         GmWalkBothButtons();
-    } else if ((mouse.held & (MIDDLE | RIGHT)) != (MIDDLE | RIGHT)) {
+    } else if ((mouse.held & (MIDDLE | RIGHT)) != (MIDDLE | RIGHT)) {       // the first button that turns the camera
         GmCamSetRequest(GM_CAM_DRAGGED, true);
         FrameCaptureMouseButton(mouse.button);
     }
@@ -156,11 +157,42 @@ void OnDrop(const FrameDragMsg& drag) {
     if (drag.accept)
         *drag.accept = answer;
     if (answer == GM_DROP_PLACE_FLAG)
-        GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_SCREEN_POINT, &point);
+        GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_SCREEN_POINT, &point);
     else if (answer == GM_DROP_USE)
         CharCliSendAgentRequest88(AgentViewGetHighlightTarget(), GmItemOfDrag(drag));
     else if (answer == GM_DROP_REMOVE)
         GmViewDropOnGround(drag);
+}
+
+// Returns the agent under the pointer, or 0.
+u32 PickHoveredAgent() {
+    if (CiCliIsCinematicRunning())
+        return 0;
+    if (g_view.isDraggedOver)
+        return Pick(AV_KIND_GADGET);
+    if (FrameIsMouseOver(g_view.frame))
+        return PickAnything();
+    return Pick(0);                             // hides the name of the last agent
+}
+
+// Highlights an agent once the pointer has moved, unless a button is held to turn the camera.
+void HighlightHoveredAgent(u32 agent) {
+    const bool isHeld =
+        EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
+    const bool canHighlight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);
+    if (canHighlight && std::exchange(g_view.hasPointerMoved, false))
+        AgentViewSetHighlightTarget(agent);
+}
+
+void UpdateCursor(u32 hoveredAgent) {
+    const bool isEnemy = AgentViewGetAllegiance(hoveredAgent) == CHAR_RELATION_ENEMY;
+    const u32 file = !hoveredAgent ? 0 : u32(isEnemy ? GM_FILE_POINTER_FOE : GM_FILE_POINTER_OTHER);
+    if (std::exchange(g_view.cursorFile, file) == file)
+        return;
+    if (file)
+        FrameSetCursorByName(g_view.frame, FileIdToName(file), {});
+    else
+        FrameClearCursor(g_view.frame);
 }
 
 constexpr GmViewHandler HANDLERS[] = {
@@ -228,35 +260,18 @@ bool GmViewOnMouse(u32 message, FrameArg a) {
     return true;
 }
 
+// Picking is slow, so this only happens in every fourth frame.
 void GmViewUpdateHover() {
     constexpr u32 framesPerUpdate = 4;
     if (++g_view.framesDrawn % framesPerUpdate)
         return;
-    u32 agent = 0;
-    if (!CiCliIsCinematicRunning()) {
-        if (g_view.isDraggedOver)
-            agent = Pick(AV_KIND_GADGET);
-        else if (FrameIsMouseOver(g_view.frame))
-            agent = PickAnything();
-        else
-            agent = Pick(0);                    // hides the name of the last agent
-    }
-    const bool isHeld =
-        EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
-    const bool canHighlight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);
-    if (canHighlight && std::exchange(g_view.hasPointerMoved, false))
-        AgentViewSetHighlightTarget(agent);
-
-    const bool isEnemy = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
-    const u32 file = !agent ? 0 : u32(isEnemy ? GM_FILE_POINTER_FOE : GM_FILE_POINTER_OTHER);
-    if (std::exchange(g_view.cursorFile, file) == file)
-        return;
-    if (file)
-        FrameSetCursorByName(g_view.frame, FileIdToName(file), {});
-    else
-        FrameClearCursor(g_view.frame);
+    const u32 agent = PickHoveredAgent();
+    HighlightHoveredAgent(agent);
+    UpdateCursor(agent);
 }
 
+// Performs the default action on an agent, or only moves there. `selectKind` is the click that caused this, or 0 for a
+// key. A click that shouldn't act yet can still call the target.
 void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     if (!AgentViewGetKind(agent) || MsCliIsObserving())
         return;

@@ -72,7 +72,8 @@ HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg par
 HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg param = {},
                           const char16_t* name = nullptr);
 void   GmViewDestroyChildren(u32 child);        // all children with this id
-intptr_t GmViewTell(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});      // 0 if there is no such child
+// Returns 0 if there is no such child.
+intptr_t GmViewSendToChild(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});
 void GmViewAsk(u32 child, const char16_t* question, u32 style = 0);                 // with buttons for "Yes" and "No"
 void   GmViewSetHidden(u32 child, GmHideReason reason, bool hide);
 void   GmViewHideGroup(GmHideReason reason, bool hide);                             // for a cinematic or the world map

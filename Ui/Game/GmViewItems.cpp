@@ -76,7 +76,7 @@ void DropGold() {
 void DropItem(u32 item, bool hasConfirmed = false) {
     constexpr u32 dropText = 806, howManyText = 807, whileTradingText = 1111, afterTradingText = 1112;
     constexpr u32 suspiciousMs = 60'000;
-    const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
+    const bool isTrading = GmViewSendToChild(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
     const bool isSuspicious = isTrading || (g_view.tradeEndMs && TimeGetMs() - *g_view.tradeEndMs < suspiciousMs);
     if (isSuspicious && !hasConfirmed)
         AskAboutItem(GM_CHILD_ASK_DROP, isTrading ? whileTradingText : afterTradingText, item, FRAME_STYLE_POPUP);
@@ -128,6 +128,8 @@ void OnConfirmed(const FrameNotify& notify) {
 
 // Salvage
 
+// Called when the server has accepted a salvage request. Asks the player what to salvage, unless there is only one
+// possibility that loses nothing.
 void OnSalvageOffer(const ItemSessionMsg& offer) {
     constexpr u32 plainKit = 3, nothingToGetText = 2516, losesUpgradesText = 31618, unidentifiedText = 44178;
     const auto [kit, item] = ItCliGetSalvage();
@@ -174,10 +176,11 @@ void OnTradeBegun(const TradeBegunMsg& trade) {
     FrameApplyForm(g_view.frame, u"GmView-Trade-Prompt");
 }
 
+// Requests a trade. If the same player has already requested one, agrees to that instead.
 void OnTradeRequested(u32 agent) {
     if (GmViewGetWindow(GM_WINDOW_TRADE)) {
-        if (GmViewTell(TRADE_WINDOW, TRADE_WINDOW_GET_PARTNER) == AgentViewGetPlayerNumber(agent)) {
-            GmViewTell(TRADE_WINDOW, TRADE_WINDOW_AGREE);
+        if (GmViewSendToChild(TRADE_WINDOW, TRADE_WINDOW_GET_PARTNER) == AgentViewGetPlayerNumber(agent)) {
+            GmViewSendToChild(TRADE_WINDOW, TRADE_WINDOW_AGREE);
             return;
         }
         GmViewCloseWindow(GM_WINDOW_TRADE);
@@ -260,7 +263,7 @@ constexpr GmViewHandler HANDLERS[] = {
          if (!GmViewChildFrame(GM_CHILD_BOOK))
              GmViewCreateChild(GM_CHILD_BOOK, FRAME_STYLE_WINDOW, BookWindowProc, {}, u"Book");
          FrameApplyForm(g_view.frame, u"GmView");
-         GmViewTell(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
+         GmViewSendToChild(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
      }},
     {UI_MSG_ITEM_PICKED_UP,
      [](FrameArg a, FrameArg) {  // shows new players where their first item is
@@ -270,13 +273,14 @@ constexpr GmViewHandler HANDLERS[] = {
              type == gold)
              return;
          GmViewOpenWindow(GM_WINDOW_INVENTORY);
-         GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, 0);
+         GmViewSendToChild(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, 0);
          PrSetFlag(PrFlagFirstItem, false);
      }},
     {UI_MSG_BAG_ADDED,
      [](FrameArg a, FrameArg) {
-         if (const u32 isBagListed = VnBagPrefFlagId(a.Ref<const BagMsg>().bag); isBagListed != PrFlagCount)
-             PrSetFlag(isBagListed, true);
+         const u32 isListedFlag = VnBagPrefFlagId(a.Ref<const BagMsg>().bag);
+         if (isListedFlag != PrFlagCount)
+             PrSetFlag(isListedFlag, true);
      }},
     {UI_MSG_ITEM_LOST,
      [](FrameArg a, FrameArg) {

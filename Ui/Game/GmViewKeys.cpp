@@ -66,7 +66,9 @@ void SelectNextMember(bool forward) {
         std::ranges::reverse(members);
     const bool isDead = AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD;
     const u32 current = isDead ? AgentViewGetFocusAgent() : AgentViewGetSelection();
-    if (const auto found = std::ranges::find(members, current, &Member::agent); current && found != members.end())
+    // Start after the current member, and end with it.
+    const auto found = std::ranges::find(members, current, &Member::agent);
+    if (current && found != members.end())
         std::ranges::rotate(members, found + 1);
     for (const Member& member : members)
         if (isDead || AgentViewGetKind(member.agent))
@@ -121,6 +123,7 @@ void ToggleTemplates(Press press) {
     const TemplateLoadMsg load = {type, ownAgent};
     const TemplateManageMsg manage;
     const TemplateSaveMsg save = {type, ownAgent};
+    // Only PvP characters have equipment templates.
     if (isEquipment && !CharCliIsOwnFlag800())
         return;
     if (GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window))
@@ -135,10 +138,10 @@ void ToggleTemplates(Press press) {
 
 void BeginChat(Press press) {
     if (!press.withControl) {
-        GmViewTell(GM_CHILD_CHAT, GM_CHAT_OPEN);
-        GmViewTell(GM_CHILD_CHAT, GM_CHAT_FOCUS);
+        GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_OPEN);
+        GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_FOCUS);
     } else if (const char16_t* name = CharCliGetPlayerPlainName(AgentViewGetPlayerNumber(AgentViewGetSelection()))) {
-        GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, name);
+        GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_WHISPER, name);
     }
 }
 
@@ -146,7 +149,7 @@ void Cancel(Press) {
     CharCliSendRequest46();
     CharCliReportPosition();
     GmWalkSuspend();
-    GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, COMPASS_NO_FLAG);
+    GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, COMPASS_NO_FLAG);
 }
 
 // Targets
@@ -182,9 +185,9 @@ constexpr Row ROWS[] = {
      [] { g_view.suppressesActions = false; }},
     {GM_KEY_SKILL, 8, PLAYERS, [](Press press) { GmSkUseSkillbarSlot(CharCliGetOwnAgentId(), press.index); }},
     {GM_KEY_WEAPON_SET, 4, PLAYERS,
-     [](Press press) { GmViewTell(GM_CHILD_WEAPON_BAR, WEAPON_BAR_SWITCH, press.index); }},
+     [](Press press) { GmViewSendToChild(GM_CHILD_WEAPON_BAR, WEAPON_BAR_SWITCH, press.index); }},
     {GM_KEY_NEXT_WEAPON_SET, 1, PLAYERS,
-     [](Press press) { GmViewTell(GM_CHILD_WEAPON_BAR, WEAPON_BAR_CYCLE, !press.isShifted); }},
+     [](Press press) { GmViewSendToChild(GM_CHILD_WEAPON_BAR, WEAPON_BAR_CYCLE, !press.isShifted); }},
 
     {GM_KEY_STRAFE_LEFT, 2, PLAYERS},
     {GM_KEY_TURN_LEFT, 2, PLAYERS},
@@ -219,10 +222,10 @@ constexpr Row ROWS[] = {
      }},
 
     {GM_KEY_FLAG, 4, OBSERVERS_TOO,
-     [](Press press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, press.index); }},
+     [](Press press) { GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, press.index); }},
     {GM_KEY_FLAG_4, 4, OBSERVERS_TOO,
-     [](Press press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 4 + press.index); }},
-    {GM_KEY_CLEAR_FLAGS, 1, OBSERVERS_TOO, [](Press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_CLEAR_FLAGS); }},
+     [](Press press) { GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 4 + press.index); }},
+    {GM_KEY_CLEAR_FLAGS, 1, OBSERVERS_TOO, [](Press) { GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_CLEAR_FLAGS); }},
     {GM_KEY_COMMAND_HERO, 3, OBSERVERS_TOO, [](Press press) { ToggleHeroCommander(press.index); }},
     {GM_KEY_COMMAND_HERO_4, 4, OBSERVERS_TOO, [](Press press) { ToggleHeroCommander(3 + press.index); }},
     {GM_KEY_COMMAND_PET, 4, OBSERVERS_TOO, [](Press press) { TogglePetCommander(press.index); }},
@@ -234,23 +237,23 @@ constexpr Row ROWS[] = {
     {GM_KEY_CHAT, 1, OBSERVERS_TOO, BeginChat},
     {GM_KEY_TOGGLE_CHAT, 1, OBSERVERS_TOO,
      [](Press) {
-         GmViewTell(GM_CHILD_CHAT,
-                    GmViewTell(GM_CHILD_CHAT, GM_CHAT_IS_COLLAPSED) ? GM_CHAT_OPEN_FULL : GM_CHAT_COLLAPSE);
+         GmViewSendToChild(GM_CHILD_CHAT, GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_IS_COLLAPSED) ? GM_CHAT_OPEN_FULL
+                                                                                                 : GM_CHAT_COLLAPSE);
      }},
     {GM_KEY_REPLY, 1, OBSERVERS_TOO,
      [](Press) {
-         GmViewTell(GM_CHILD_CHAT, GM_CHAT_OPEN);
-         GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, ChatEditGetLastWhisper());
+         GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_OPEN);
+         GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_WHISPER, ChatEditGetLastWhisper());
      }},
     {GM_KEY_CLOSE_WINDOWS, 1, OBSERVERS_TOO,
      [](Press) {
          GmViewCloseWindows();
-         GmViewTell(GM_CHILD_CHAT, GM_CHAT_COLLAPSE);
+         GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_COLLAPSE);
      }},
     {GM_KEY_BAG, 4, PLAYERS,
      [](Press press) {  // an open inventory handles these keys itself
          if (!GmViewGetWindow(GM_WINDOW_INVENTORY) && !GmViewIsStoryMap() && GmViewOpenWindow(GM_WINDOW_INVENTORY))
-             GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, press.index);
+             GmViewSendToChild(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, press.index);
      }},
     {GM_KEY_TEMPLATES, 5, OBSERVERS_TOO, ToggleTemplates},
     {GM_KEY_HERO, 2, PLAYERS},
@@ -267,6 +270,8 @@ constexpr Row ROWS[] = {
     {GM_KEY_HELP, 1, OBSERVERS_TOO},
 };
 
+// Returns the row that contains the command, or null. For commands before a row, the difference wraps around to a large
+// number.
 const Row* FindRow(u32 command) {
     const Row* row =
         std::ranges::find_if(ROWS, [command](const Row& row) { return command - row.command < row.count; });
@@ -290,6 +295,7 @@ void GmViewRegisterKeys() {
 }
 
 void GmViewOnKeyDown(const FrameKeyMsg& key) {
+    // The developers' keys and the free camera take priority.
     const bool isFreeCamera = GmCamGetRequest(GM_CAM_FREE);
     if (GmViewOnDevKeyDown(key) || (isFreeCamera && GmCamFreeKeyDown(key.code)) || CiCliIsCinematicRunning())
         return;

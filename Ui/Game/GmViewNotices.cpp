@@ -44,7 +44,7 @@ constexpr f32 ERROR_SECONDS = 1.5f;             // the popup is shown for this t
 
 void PostText(u32 channel, u32 text, TextArgs args = {}) { CommCliPostText(channel, TextEncodeIdArgs(text, args)); }
 bool IsTurnedOn(u32 child) { return GmViewChildFrame(child) && !(g_view.hidden[child] & GM_HIDE_PLAYER); }
-void AddToQueue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEUE_ADD, &entry); }
+void AddToQueue(u32 child, const UiContainerChild& entry) { GmViewSendToChild(child, UI_QUEUE_ADD, &entry); }
 
 void ShowNotice(const char16_t* text) {
     if (IsTurnedOn(GM_CHILD_NOTICES))
@@ -62,6 +62,7 @@ void ShowError(const char16_t* text) {
     UiPlaySound(FileIdToName(sound), false);
 }
 
+// Shows a promotion: in the middle of the screen when it has ended, otherwise as a hint at the left edge.
 template <u32 event>
 void ShowPromotion(FrameArg a, FrameArg) {
     constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
@@ -84,6 +85,7 @@ void ShowPromotion(FrameArg a, FrameArg) {
         FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
 }
 
+// Queues a notice about something that the player has unlocked.
 template <u32 event>
 void ShowUnlock(FrameArg a, FrameArg) {
     constexpr u32 priority = 1;
@@ -96,11 +98,12 @@ void ShowUnlock(FrameArg a, FrameArg) {
     AddToQueue(GM_CHILD_UNLOCKS, {0, 0, GmUnlockBlurbProc, &unlock});
 }
 
+// Shows that a quest or a mission is completed.
 template <u32 event>
 void ShowCompletion(FrameArg a, FrameArg) {
     if (!GmViewChildFrame(GM_CHILD_COMPLETION))
         FrameSetPriority(GmViewCreateChild(GM_CHILD_COMPLETION, FRAME_STYLE_FILL, GmQuestCompleteProc), 6);
-    GmViewTell(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
+    GmViewSendToChild(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
 }
 
 // Speech that a map or a cinematic would hide only appears in the chat. Afterwards, it would be out of date.
@@ -213,10 +216,10 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_HINT,
      [](FrameArg a, FrameArg) {
          const u32 key = a.Ref<const HintMsg>().key;
-         if (IsTurnedOn(GM_CHILD_HINTS) && !GmViewTell(GM_CHILD_HINTS, UI_QUEUE_GET, key))
+         if (IsTurnedOn(GM_CHILD_HINTS) && !GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_GET, key))
              AddToQueue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
      }},
-    {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
+    {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
     {UI_MSG_NOTICE, [](FrameArg a, FrameArg) { ShowNotice(a.Ref<const NoticeMsg>().text); }},
     {UI_MSG_QUEST_ADDED,
      [](FrameArg a, FrameArg) {
@@ -240,7 +243,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SCORE_SUMMARY,
      [](FrameArg a, FrameArg) {
          if (GmViewChildFrame(GM_CHILD_SCORE))
-             GmViewTell(GM_CHILD_SCORE, SCORE_SUMMARY_SET, a);
+             GmViewSendToChild(GM_CHILD_SCORE, SCORE_SUMMARY_SET, a);
          else
              FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_SIZE_PARENT, ScoreSummaryProc, a), 3);
      }},
@@ -248,7 +251,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          if (!GmViewChildFrame(GM_CHILD_CREDITS_ROLL))
              FrameSetPriority(GmViewCreateChild(GM_CHILD_CREDITS_ROLL, FRAME_STYLE_FILL, CreditsProc), -4);
-         GmViewTell(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a);
+         GmViewSendToChild(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a);
      }},
 
     // In the chat
@@ -287,6 +290,8 @@ constexpr GmViewHandler HANDLERS[] = {
 
 const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
 
+// In an outpost: how many invitations of each type are waiting. In combat: which heroes have no skills or weapon.
+// Everywhere: other problems with heroes.
 void GmViewPostNotices() {
     UiChatPostNotices();
     static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};

@@ -168,9 +168,10 @@ void UpdateHotkeyText(u32 window) {
 }
 
 intptr_t SendToWindow(u32 window, u32 message, FrameArg a = {}) {
-    return GmViewTell(GM_CHILD_WINDOW + window, message, a);
+    return GmViewSendToChild(GM_CHILD_WINDOW + window, message, a);
 }
 
+// Stores where the player has moved a window.
 void StorePlacement(HFrame window) {
     const u32 child = FrameGetChildId(window), index = child - GM_CHILD_WINDOW;
     u32 placement = NONE;
@@ -199,7 +200,8 @@ bool IsPlacedByPlayer(u32 window) {                 // whether it is open, at a 
 bool HasWindowLeftOf(f32 x) {
     bool found = false;
     CtlForEachChild(g_view.frame, [&](HFrame child) {
-        const u32 id = FrameGetChildId(child), window = id - GM_CHILD_WINDOW;
+        const u32 id = FrameGetChildId(child);
+        const u32 window = id - GM_CHILD_WINDOW;        // not an index if the child isn't one of the windows
         if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK ||
             (window < GM_WINDOW_COUNT && !std::ranges::count(BESIDE_BAGS, window))) {
             const FrameGeometry geometry = FrameFindGeometry(child, FrameGetAnchors(child));
@@ -207,6 +209,18 @@ bool HasWindowLeftOf(f32 x) {
         }
     });
     return found;
+}
+
+// Returns true if the inventory belongs at the left edge of the screen. On a low screen, the bag is next to the
+// inventory, and both together would hide the character and its enemy. The inventory stays at the edge, whichever bag
+// is open, until it has to make way for another window, such as a talk. It doesn't return after that, because it would
+// appear under the pointer that has closed the other window.
+bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
+    const FrameAnchors anchors = FrameGetAnchors(inventory);
+    const bool isWide = size.width > size.height && 2 * size.width < screen.width;
+    const bool wasOnThisScreen = !(anchors.flags & FRAME_PLACE_BY_FORM) && screen == g_view.size;
+    const bool mayBeLeft = wasOnThisScreen ? FrameFindGeometry(inventory, anchors).position.x <= 0 : isWide;
+    return mayBeLeft && MsCliGetInstanceType() == MS_COMBAT && !HasWindowLeftOf(size.width);
 }
 
 // The party
@@ -226,6 +240,7 @@ void CreatePartyWindow() {
     GmViewApplyPlacement(party, PARTY_PLACEMENT, UI_DIALOG_SIZE_X);
 }
 
+// In an outpost, the party window can't be closed.
 void TogglePartyWindow() {
     const HFrame party = GmViewChildFrame(GM_CHILD_PARTY);
     if (MsCliIsObserving()) {
@@ -280,7 +295,7 @@ void OnPartyNotify(const FrameNotify& notify) {
         AddPartyWindow(notify.frame, notify.a);
     if (notify.code == PT_FRAME_NOTIFY_CHOOSE_MAP) {
         const bool isOpen = GmViewOpenWindow(GM_WINDOW_SELECT_MISSION, notify.a);
-        GmViewTell(GM_CHILD_PARTY, PT_FRAME_SET_CHOOSING, isOpen);
+        GmViewSendToChild(GM_CHILD_PARTY, PT_FRAME_SET_CHOOSING, isOpen);
     }
 }
 
@@ -291,8 +306,17 @@ void ShowPartyBattle(bool show) {
         GmViewOpenWindow(GM_WINDOW_PARTY_BATTLE);
 }
 
+// Shows that the party is waiting for a battle.
+void ShowEnteredBattle() {
+    ShowPartyBattle(true);
+    const HFrame container = GmViewChildFrame(GM_CHILD_MISSION_STATUS);
+    if (const HFrame status = FrameGetChild(container, 0))
+        FrameSendMessage(status, MISSION_STATUS_SHOW_BATTLE, true);
+}
+
 // Commanders
 
+// Opens or closes the commander of one of the player's heroes.
 void ShowHeroCommander(u32 hero, bool show) {
     const GmHeroSlot* slot = GmHeroSlotFind(hero);
     const HeroData* data = CharCliFindHeroData(hero);
@@ -306,6 +330,7 @@ void ShowHeroCommander(u32 hero, bool show) {
         SendToWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
 }
 
+// Called when a hero has entered the map, or has a new agent.
 void OnHeroActivated(u32 hero) {
     const GmHeroSlot* slot = GmHeroSlotFind(hero);
     const u32 window = slot ? GM_WINDOW_HERO_COMMANDER + slot->slot : GM_WINDOW_COUNT;
@@ -350,6 +375,7 @@ void OpenTemplateWindow(u32 equipmentWindow, u32 type, FrameArg request) {
     GmViewOpenWindow(equipmentWindow + (type != TEMPLATE_EQUIPMENT), request);
 }
 
+// Adds an offer to the vendor's window, which is opened if necessary.
 void OnVendorOffer(const VendorOffer& offer) {
     const u32 window = offer.kind == VENDOR_GUILD_FACTION ? GM_WINDOW_VENDOR_TALK : GM_WINDOW_VENDOR;
     if (offer.isNew) {
@@ -410,6 +436,7 @@ void CloseWorldMap() {
     }
 }
 
+// Handles a notification from one of the windows. Only the inventory's query returns something.
 intptr_t OnGameWindowNotify(u32 window, const FrameNotify& notify) {
     const u32 code = notify.code;
     if (code == FRAME_NOTIFY_CLOSE)
@@ -431,13 +458,13 @@ intptr_t OnGameWindowNotify(u32 window, const FrameNotify& notify) {
         break;
     case GM_WINDOW_MISSION_MAP:
         if (code == MAP_WINDOW_NOTIFY_FLAG)
-            GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_WORLD_POINT, notify.a);
+            GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_WORLD_POINT, notify.a);
         break;
     case GM_WINDOW_SELECT_MISSION:
         if (code == FRAME_NOTIFY_DESTROYING)
-            GmViewTell(GM_CHILD_PARTY, PT_FRAME_SET_CHOOSING, false);
+            GmViewSendToChild(GM_CHILD_PARTY, PT_FRAME_SET_CHOOSING, false);
         if (code == SELECT_MISSION_NOTIFY_CHOSEN)
-            GmViewTell(GM_CHILD_PARTY, PT_FRAME_ENTER_MAP, notify.a);
+            GmViewSendToChild(GM_CHILD_PARTY, PT_FRAME_ENTER_MAP, notify.a);
         break;
     }
     return 0;
@@ -471,11 +498,11 @@ constexpr GmViewHandler HANDLERS[] = {
          a.Ref<GmHudTable>() = {g_view.frame, GmViewGetHudRows()};
      }},
     {UI_MSG_INSTANCE_FLAGS, [](FrameArg, FrameArg) { GmViewCreateMenuIcons(); }},
-    {UI_MSG_WHISPER_TO, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, a); }},
+    {UI_MSG_WHISPER_TO, [](FrameArg a, FrameArg) { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_WHISPER, a); }},
     {UI_MSG_DISTRICT_NUMBER,
      [](FrameArg, FrameArg) {
          const UiLocation location = UiDistrictGetCurrent();
-         GmViewTell(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &location);
+         GmViewSendToChild(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &location);
      }},
 
     {UI_MSG_ANNOUNCEMENT, Open<GM_WINDOW_ANNOUNCEMENT>},
@@ -713,16 +740,9 @@ void GmViewArrangeBags() {
         const bool stays = IsPlacedByPlayer(window) || (IsBagWindow(window) && isArrangedByPlayer && wasOpen);
         const auto [position, size, screen, edges] = FrameFindGeometry(frame, stays ? anchors : FrameAnchors{});
         f32 x = position.x;
-        // On a low screen, the bag is next to the inventory, and both together would hide the character and its enemy.
-        // So the inventory opens at the left edge. It stays there, whichever bag is open, until it has to make way for
-        // another window, such as a talk. It doesn't return after that, because it would appear under the pointer that
-        // has closed the other window.
-        const bool isWide = size.width > size.height && 2 * size.width < screen.width;
-        const bool wasOnThisScreen = wasOpen && screen == g_view.size;
-        const bool mayBeLeft = wasOnThisScreen ? FrameFindGeometry(frame, anchors).position.x <= 0 : isWide;
-        if (window == GM_WINDOW_INVENTORY && !stays && mayBeLeft && MsCliGetInstanceType() == MS_COMBAT &&
-            !HasWindowLeftOf(size.width))
+        if (window == GM_WINDOW_INVENTORY && !stays && IsInventoryAtLeftEdge(frame, size, screen))
             x = 0;
+        // Move the window if it would cover the bags.
         if (!stays && x < bagsRight && x + size.width > bagsLeft) {
             const bool fitsRight = bagsLeft < size.width && bagsRight + size.width <= screen.width;
             f32 shift = 0;
@@ -805,27 +825,41 @@ void GmViewOnWorldMapOpened() {
 
 intptr_t GmViewOnWindowNotify(const FrameNotify& notify) {
     const u32 child = notify.childId, code = notify.code;
-    if (child - GM_CHILD_WINDOW < GM_WINDOW_COUNT)
-        return OnGameWindowNotify(child - GM_CHILD_WINDOW, notify);
-    if (child - GM_CHILD_MENU_ICON < GM_MENU_COUNT)
-        OnIconNotify(child - GM_CHILD_MENU_ICON, notify);
-    else if (child == GM_CHILD_PARTY || child == GM_CHILD_MORE_PARTIES)
-        OnPartyNotify(notify);
-    else if (child == GM_CHILD_LEVEL && code == LEVEL_PROGRESS_NOTIFY_CLICK)
-        GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
-    else if (child == GM_CHILD_PARTY_QUESTION && code == UI_ERROR_NOTIFY_CLOSED && PyCliIsBattleEntered()) {
-        ShowPartyBattle(true);
-        if (const HFrame status = FrameGetChild(GmViewChildFrame(GM_CHILD_MISSION_STATUS), 0))      // in its container
-            FrameSendMessage(status, MISSION_STATUS_SHOW_BATTLE, true);
-    } else if (child == GM_CHILD_ASK_LEAVE && code == DLG_MSG_NOTIFY_YES)
-        FrameBroadcastMessage(UI_MSG_TRAVEL_RETURN);
-    else if (child == GM_CHILD_WORLD_MAP && (code == MAP_WORLD_NOTIFY_CLOSE || code == FRAME_NOTIFY_CLOSE))
-        CloseWorldMap();
-    else if (child == GM_CHILD_START_MENU && code == GM_MENU_NOTIFY_CHOSEN)
-        GmViewRunMenuCommand(notify.a.U32());
-    else if (child == GM_CHILD_START_MENU && code == GM_MENU_NOTIFY_DROPPED) {
-        const auto& drop = notify.a.Ref<const GmMenuDrop>();
-        GmStartMenuIconPlace(drop.command, g_view.frame, GM_CHILD_MENU_ICON + drop.command, drop.corner);
+    // The differences are large numbers if the child is before these ranges.
+    const u32 window = child - GM_CHILD_WINDOW, menuCommand = child - GM_CHILD_MENU_ICON;
+    if (window < GM_WINDOW_COUNT)
+        return OnGameWindowNotify(window, notify);
+    if (menuCommand < GM_MENU_COUNT) {
+        OnIconNotify(menuCommand, notify);
+        return 0;
+    }
+    switch (child) {
+    case GM_CHILD_PARTY:
+    case GM_CHILD_MORE_PARTIES: OnPartyNotify(notify); break;
+    case GM_CHILD_LEVEL:
+        if (code == LEVEL_PROGRESS_NOTIFY_CLICK)
+            GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
+        break;
+    case GM_CHILD_PARTY_QUESTION:
+        if (code == UI_ERROR_NOTIFY_CLOSED && PyCliIsBattleEntered())
+            ShowEnteredBattle();
+        break;
+    case GM_CHILD_ASK_LEAVE:
+        if (code == DLG_MSG_NOTIFY_YES)
+            FrameBroadcastMessage(UI_MSG_TRAVEL_RETURN);
+        break;
+    case GM_CHILD_WORLD_MAP:
+        if (code == MAP_WORLD_NOTIFY_CLOSE || code == FRAME_NOTIFY_CLOSE)
+            CloseWorldMap();
+        break;
+    case GM_CHILD_START_MENU:
+        if (code == GM_MENU_NOTIFY_CHOSEN) {
+            GmViewRunMenuCommand(notify.a.U32());
+        } else if (code == GM_MENU_NOTIFY_DROPPED) {
+            const auto& drop = notify.a.Ref<const GmMenuDrop>();
+            GmStartMenuIconPlace(drop.command, g_view.frame, GM_CHILD_MENU_ICON + drop.command, drop.corner);
+        }
+        break;
     }
     return 0;
 }

@@ -56,14 +56,18 @@ void ShowChatBubble(u32 agent, const ChatMsg& line, bool isPlayer) {
         ShowBubble({agent, line.text, shownMs, isPlayer});
 }
 
-// In outposts, the party's size is displayed over the head of its leader.
-void ShowPlate(u32 player) {
+// Returns false for maps that are too crowded for plates, or where parties aren't formed.
+bool MapShowsPlates() {
     constexpr u32 firstWorld = 1, crowdedKinds[] = {13, 19}, noPlates = 0x10;
+    return MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapWorld() != firstWorld &&
+           !std::ranges::count(crowdedKinds, MsCliGetMapType()) && !(MsCliGetMapFlags() & (MAP_NO_PARTIES | noPlates));
+}
+
+// In outposts, a plate over the head of each party's leader shows the size of the party.
+void ShowPlate(u32 player) {
     constexpr GrColor aloneColor = 0xFFFFFFFF, partyColor = 0xFF00FFFF;
     const u32 agent = CharCliGetPlayerAgentId(player);
-    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapWorld() == firstWorld ||
-        std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (MAP_NO_PARTIES | noPlates) ||
-        !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
+    if (!MapShowsPlates() || !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
         return;
     RemoveText(GM_CHILD_AGENT_PLATE, agent);
     const PlayerLink link = CharCliGetLeaderLink(player);
@@ -89,6 +93,7 @@ void OnScreenEffect(const ScreenEffectMsg& effect) {
         GmViewSetScreenEffect(effect.preset, effect.intensity);
 }
 
+// Begins or ends everything that depends on the followed character's death: the camera's mode, and a dark screen.
 void ShowDeathEffects(bool isDead) {
     constexpr GrColor black = 0xFF000000;
     GmCamSetRequest(GM_CAM_DEAD, isDead);
@@ -120,6 +125,7 @@ void OnFocusChanged() {
         ShowDeathEffects(isDead);
 }
 
+// Called when a cinematic begins or ends.
 void OnCinematic(bool isRunning) {
     GmCamSetRequest(GM_CAM_CINEMATIC, isRunning);
     GmViewHideGroup(GM_HIDE_CINEMATIC, isRunning);
@@ -182,12 +188,12 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { RemoveText(GM_CHILD_AGENT_NAME, a.U32()); }},
     {UI_MSG_LABEL_CHANGED,
      [](FrameArg a, FrameArg) {
-         GmViewTell(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
+         GmViewSendToChild(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
      }},
     {UI_MSG_AGENT_STATE,
      [](FrameArg a, FrameArg) {
          if (const auto& state = a.Ref<const AgentStateMsg>(); state.changed & AV_STATE_MARKED)
-             GmViewTell(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, a);
+             GmViewSendToChild(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, a);
      }},
     {UI_MSG_AGENT_BUBBLE,
      [](FrameArg a, FrameArg) {
@@ -271,6 +277,7 @@ void GmViewApplyPrefs() {
 void GmViewShowNames() {
     constexpr u32 objects = AV_KIND_GADGET | AV_KIND_ITEM, others = AV_ALLIES | AV_FRIENDS | AV_RESIDENTS | objects;
     const u32 targets = MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_ANIMALS | AV_NO_DEAD : u32(AV_PLAYERS);
+    // While their keys are held, both preferences are inverted.
     const bool showsOthers = bool(PrGetFlag(PrFlagNamesOfOthers)) != g_view.flipsOthersNames;
     const bool showsTargets = bool(PrGetFlag(PrFlagNamesOfTargets)) != g_view.flipsTargetNames;
     AgentViewSetLabelMask((showsOthers ? others : 0) | (showsTargets ? targets : 0) | AV_NO_FOCUS);

@@ -93,6 +93,8 @@ void SetFollowsPointer(bool on) {
         Stop();
 }
 
+// While the left button is held, updates the destination several times per second. The first time is later, so that a
+// click isn't treated as holding the button.
 void WalkTowardsPointer() {
     constexpr u32 firstMs = 750, nextMs = 250;
     if (s_walk.isSuspended || MsSince(*s_walk.aimMs) < (s_walk.followsPointer ? nextMs : firstMs))
@@ -114,6 +116,7 @@ void TurnAround() {
     CharCliSetWantedDirection(direction);
 }
 
+// Returns the movement that the held keys and mouse buttons request.
 Input ReadKeys() {
     for (const auto& [plus, minus, keys] : KEY_PAIRS)           // keys may have been released between two maps
         if (s32& key = s_walk.*keys; key && !GmCommandIsHeld(key > 0 ? plus : minus))
@@ -152,11 +155,33 @@ f32 GetTurnSpeed(const Input& input, f32 seconds) {
     return input.turn * (previousSeconds < 0.75f ? 0.565f : 0.752f);
 }
 
-void WalkByKeys(f32 seconds) {
-    constexpr f32 turnSpeed = 120 * CAM_DEGREE, nearGoal = 256;
+// Moves the character forwards, backwards or sideways. `facing` is its direction. The server only gets a move if the
+// input has changed, if the character is off its course or close to its destination, or if it doesn't move at all.
+void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
+    constexpr f32 nearGoal = 256;
     constexpr u32 standingMs = 500;             // if the character doesn't move, the move is sent again after this time
     // Squared distances between the ends of unit vectors that are 1 and 30 degrees apart
     constexpr f32 slightly = 0.0003f, sharply = 0.268f;
+
+    // A diagonal is closer to the forward direction than to the side.
+    const f32 forward = input.forward > 0 && input.right ? 2 : f32(input.forward);
+    const Vec2 direction = Vec2Normalize(facing * forward + Vec2{facing.y, -facing.x} * f32(input.right));
+    const Vec2 toGoal = s_walk.goal.value_or(GetPosition()) - GetPosition();
+    const f32 deviation = Vec2LengthSq(direction - Vec2Normalize(toGoal));
+    const bool isStanding = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
+    const u32 sinceSentMs = MsSince(s_walk.sentMs);
+    const bool isOffCourse =
+        (deviation >= sharply && sinceSentMs >= 250) || (deviation >= slightly && sinceSentMs >= 500);
+    const bool isReported =
+        hasInputChanged || isOffCourse || Vec2Length(toGoal) < nearGoal || (isStanding && sinceSentMs >= standingMs);
+    // A correction would end a detour around another character, so it needs a new direction, not just a new position.
+    const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= slightly;
+    if (isReported || (hasTurned && MsSince(s_walk.movedMs) >= 50))
+        Move(direction, STRIDE, input, isReported);
+}
+
+void WalkByKeys(f32 seconds) {
+    constexpr f32 turnSpeed = 120 * CAM_DEGREE;
     Input input = ReadKeys();
     const Input previousInput = s_walk.previousInput;
     if (input.IsIdle() && previousInput.IsIdle())
@@ -166,6 +191,7 @@ void WalkByKeys(f32 seconds) {
     input.turn = GetTurnSpeed(input, seconds);
     s_walk.previousInput = input;
 
+    // Walking aligns the character with the camera. Otherwise, turning starts from its own direction.
     Vec2 facing = CharCliGetOwnObjectPair();
     if (input.Moves() && !GmCamGetRequest(GM_CAM_WALK_BY_KEYS) && !GmCamIsFreeLook())
         facing = GetViewDirection();
@@ -185,24 +211,12 @@ void WalkByKeys(f32 seconds) {
             Stop();
         return;
     }
-    const f32 forward = input.forward > 0 && input.right ? 2 : f32(input.forward);
-    const Vec2 direction = Vec2Normalize(facing * forward + Vec2{facing.y, -facing.x} * f32(input.right));
-    const Vec2 toGoal = s_walk.goal.value_or(GetPosition()) - GetPosition();
-    const f32 deviation = Vec2LengthSq(direction - Vec2Normalize(toGoal));
-    const bool isStanding = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
-    const u32 sinceSentMs = MsSince(s_walk.sentMs);
     const bool hasInputChanged =
         input.forward != previousInput.forward || input.right != previousInput.right || hasTurnChanged;
-    const bool isOffCourse =
-        (deviation >= sharply && sinceSentMs >= 250) || (deviation >= slightly && sinceSentMs >= 500);
-    const bool isDue =
-        hasInputChanged || isOffCourse || Vec2Length(toGoal) < nearGoal || (isStanding && sinceSentMs >= standingMs);
-    // A correction would end a detour around another character, so it needs a new direction, not just a new position.
-    const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= slightly;
-    if (isDue || (hasTurned && MsSince(s_walk.movedMs) >= 50))
-        Move(direction, STRIDE, input, isDue);
+    WalkRelativeTo(facing, input, hasInputChanged);
 }
 
+// Returns true if the key was already pressed a moment ago. `tap` is the time of the first press.
 bool IsSecondTap(std::optional<u32>& tap) {
     constexpr u32 withinMs = 200;
     const bool isSecond = s_hasDoubleTap && tap && MsSince(*tap) < withinMs;
@@ -222,7 +236,7 @@ void RequestTurnAround() {
 
 void GmWalkSetSubject(u32 player) {
     if (!player)
-        static_cast<HeldMouse&>(s_walk) = {};
+        static_cast<HeldMouse&>(s_walk) = {};    // also forgets the mouse buttons, which GmWalkReset keeps
     GmWalkReset();
     s_player = player;
 }
@@ -230,7 +244,7 @@ void GmWalkSetSubject(u32 player) {
 void GmWalkReset() {
     if (s_walk.turn != 0.0f)
         CharCliTurn(0);                         // otherwise, the turn wouldn't end when the key is released
-    s_walk = {static_cast<const Held&>(s_walk)};
+    s_walk = {static_cast<const Held&>(s_walk)};    // keeps what the player holds, and resets the remaining state
     GmCamSetRequest(GM_CAM_WALK_BY_KEYS, false);
     GmCamSetRequest(GM_CAM_WALK_BY_MOUSE, false);
 }

@@ -34,18 +34,11 @@ const char16_t* DescribeProgress(const DnLoad& load) {
 class CLoadScreen : public CUiPage {
 public:
     void OnCreate(FrameArg map) override {
-        constexpr u32 outlined = 8, loadingFrameRate = 60;
+        constexpr u32 outlined = 8, lineStyle = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE;
         const MapRecord& record = ConstMissionGet(map.U32());
         m_image = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, GM_LOADING_IMAGES));
         FrameSetHideWithUi(frame, false);
-        for (auto& [profile, limit] : m_frameLimits) {      // drawing fewer frames leaves more time for loading
-            limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
-            GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, loadingFrameRate);
-        }
-        ModelForceImmediateMaterials(true);                 // the world is complete when it becomes visible
-        DnCancelPending();
-        DnTrackStart(false, true);
-        DnRequestManifest1();
+        BeginLoading();
 
         UiStyleText(AddText(CHILD_ADDRESS, nullptr, FRAME_STYLE_HIDDEN, u"ServerIp"), UI_FONT_FAINT, 0xFF7F7F7F);
         const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
@@ -54,9 +47,8 @@ public:
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
         Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
         Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
-        for (u32 child : {CHILD_STATUS, CHILD_REMAINING})
-            UiStyleText(AddText(child, child == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
-                                u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
+        UiStyleText(AddText(CHILD_STATUS, TextEncodeId(CONNECTING), lineStyle), UI_FONT_BODY, {}, outlined);
+        UiStyleText(AddText(CHILD_REMAINING, nullptr, lineStyle), UI_FONT_BODY, {}, outlined);
         FrameApplyForm(frame, u"Loading");
         RegisterMessages({FRAME_MSG_TICK});
     }
@@ -116,6 +108,7 @@ public:
         CtlTextSetText(Child(CHILD_REMAINING), remaining);
     }
 
+    // Notifies the parent when the download gets stuck, and when it continues.
     void CheckProgress(const DnLoad& load, f32 seconds) {
         constexpr f32 maxStalledSeconds = 15;
         const bool hasProgress =
@@ -143,7 +136,20 @@ public:
 private:
     enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_REMAINING };
 
+    void BeginLoading() {
+        constexpr u32 loadingFrameRate = 60;
+        for (auto& [profile, limit] : m_frameLimits) {      // drawing fewer frames leaves more time for loading
+            limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
+            GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, loadingFrameRate);
+        }
+        ModelForceImmediateMaterials(true);                 // the world is complete when it becomes visible
+        DnCancelPending();
+        DnTrackStart(false, true);
+        DnRequestManifest1();
+    }
+
     UiMaterial m_image;
+    // The limits that are restored afterwards, for both display modes.
     struct { u32 profile, limit; } m_frameLimits[2] = {{GR_PROFILE_FULL_SCREEN, 0}, {GR_PROFILE_WINDOWED, 0}};
     DnLoad m_shown;
     u32  m_shownMs = 0;

@@ -56,7 +56,7 @@ TEST(BookTurn, TurnsPageAfterLongDragOrCornerClick) {
         turn.Release(to);
         FinishTurning(turn);
         EXPECT_EQ(turn.Page(), page) << from.x << " to " << to.x;
-        EXPECT_FALSE(turn.Coming());
+        EXPECT_FALSE(turn.NextPage());
     }
 }
 
@@ -64,13 +64,13 @@ TEST(BookTurn, LongJumpAnimatesOnlyLastPagesAndCoversDoNotTurn) {
     BookTurn turn([](u32) {});
     turn.Open(14);
     turn.Press({10, 10});
-    EXPECT_FALSE(turn.Coming());
+    EXPECT_FALSE(turn.NextPage());
     turn.TurnTo(13);
     EXPECT_EQ(turn.Page(), 10u);
     FinishTurning(turn);
     EXPECT_EQ(turn.Page(), 13u);
     turn.Press({500, 10});
-    EXPECT_FALSE(turn.Coming());
+    EXPECT_FALSE(turn.NextPage());
 }
 
 TEST(Book, ContentsLinkToPresentAndMissingPages) {

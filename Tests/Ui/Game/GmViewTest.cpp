@@ -230,7 +230,7 @@ TEST_F(GameView, FlagCanBePlacedOnANameButNotOnAWindow) {
     RunOnServer(SendFollowers);
     const auto canPlaceAt = [&](Vec2 point) {
         net.ClearLog();
-        net.Do([] { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 0u); });
+        net.Do([] { GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 0u); });
         net.Window().Click(point.x, point.y);
         RunOnServer([](ServerLink&) {});
         AdvanceTime(500);

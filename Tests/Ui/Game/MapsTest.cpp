@@ -542,8 +542,8 @@ TEST(WorldMap, FrontierRunsHalfwayBetweenTwoTowns) {
         f32 minDistance = 1e9f;
         for (const MapFrontierLine& line : lines)
             for (const MapFrontierPoint& point : line) {
-                EXPECT_LT((side ? -1 : 1) * (point.place.x - 1150), 10) << "the point is in the other side's territory";
-                minDistance = std::min(minDistance, Vec2Length(point.place - Vec2{1150, 1000}));
+                EXPECT_LT((side ? -1 : 1) * (point.position.x - 1150), 10) << "the point is in the other territory";
+                minDistance = std::min(minDistance, Vec2Length(point.position - Vec2{1150, 1000}));
             }
         EXPECT_LT(minDistance, 30);
     }

@@ -87,6 +87,7 @@ public:
         case GM_AGENT_DOLL_SET_MOUSE: return void(Send(DOLL, DOLL_SET_MOUSE, a));
         case GM_AGENT_DOLL_SET_BACKDROP:
             Send(DOLL, DOLL_SET_GLOW, a);
+            // Without an agent, only the glow is visible: the doll gets a model, but all parts of it are hidden.
             if (!m_agent) {
                 Send(DOLL, DOLL_HIDE_PARTS, ~0u);
                 Send(DOLL, DOLL_SET_APPEARANCE, CharCliPackAppearance(CHAR_PROFESSION, 1));
@@ -174,6 +175,8 @@ private:
         Send(BORDER, message, a);
     }
 
+    // Shows an item in a slot, or empties the slot. An override model has its own armour, so only weapons are added to
+    // it.
     void ShowEquipment(u32 slot, u32 item) const {
         const DollSlot equipment = {item, slot};
         if (slot < COMPOSITE_SLOTS &&
@@ -188,6 +191,7 @@ private:
         FrameClearTooltip(Child(DOLL));
         if (!agent)
             return;
+        // Remove the previous agent's equipment.
         for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
             ShowEquipment(slot, 0);
         UpdateModel();
@@ -216,6 +220,8 @@ private:
         return true;
     }
 
+    // Shows the agent's current model. The server sends the appearance of some agents; for others, the model in the
+    // world is copied.
     void UpdateModel() const {
         constexpr u32 heroWithNarrowView = 16;
         if (IsOwnAgent()) {
@@ -245,6 +251,7 @@ private:
         u32 hidden = 0;
         for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieceCount; ++piece)
             hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
+        // Players fight without costumes, unless the map allows them.
         if (instance == MS_COMBAT &&
             (MsCliGetMapFlags() & (MAP_PVP | mapAllowsCostumes)) == MAP_PVP)
             hidden |= DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
@@ -252,10 +259,13 @@ private:
     }
 
     void UpdateCapeAndDisplay() const {
-        Send(DOLL, DOLL_SET_CAPE, m_cape ? &*m_cape : IsOwnAgent() ? GuCliGetGuildTabard(0) : nullptr);
+        const GuildTabard* cape = IsOwnAgent() ? GuCliGetGuildTabard(0) : nullptr;
         DollDisplayChange display = {~0u, IsOwnAgent() ? GetHiddenPieces() : 0};
-        if (m_cape)
+        if (m_cape) {                               // a costume would cover the cape
+            cape = &*m_cape;
             display.set = (display.set & ~DOLL_NO_CAPE) | DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
+        }
+        Send(DOLL, DOLL_SET_CAPE, cape);
         Send(DOLL, DOLL_SET_DISPLAY, &display);
     }
 
@@ -275,9 +285,8 @@ bool GmDollShowOverride(HFrame doll, u32 agent) {
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, appearance);
     for (u32 index = 0; index < CHAR_PIECES; ++index) {
         const u32 packedPiece = CharCliGetAgentOverridePiece(agent, index);
-        if (const DollPiece piece = {packedPiece & 0xFFFF, packedPiece >> 16,
-                                     CharCliGetAgentOverrideColor(agent, index)};
-            piece.composite)
+        const DollPiece piece = {packedPiece & 0xFFFF, packedPiece >> 16, CharCliGetAgentOverrideColor(agent, index)};
+        if (piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }
     return true;

@@ -84,6 +84,7 @@ private:
         UpdateIfShown(agent);
     }
 
+    // Updates the texts if the label shows this agent.
     void UpdateIfShown(u32 agent) {
         if (m_player)                               // the player may have had no agent before
             m_agent = CharCliGetPlayerAgentId(m_player);
@@ -96,24 +97,33 @@ private:
                            : TextEncodeId(UI_TEXT_EMPTY));
     }
 
+    // Returns true if the professions fit into this width, or at least two letters of them.
+    bool CanShowProfessions(FrameSize available, f32 width) const {
+        constexpr f32 tolerance = 1;
+        const f32 fullWidth = FrameGetDesiredSize(Child(PROFESSIONS), available).width - tolerance;
+        return width >= std::min(fullWidth, 2 * FontHeight());
+    }
+
+    // If there isn't enough space for both texts, the name takes priority, because it identifies the character.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 6, offset = 1;          // the letters are too high in their line
         placer.remaining.bottom -= offset;
         placer.remaining.top -= offset;
-        // If there isn't enough space for both texts, the name takes priority, because it identifies the character.
-        // Hide the professions if fewer than two letters of them would fit.
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
         const f32 nameWidth = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), available).width : 0;
-        const f32 professionsSpace = available.width - nameWidth;
-        constexpr f32 tolerance = 1;
-        const f32 minWidth =
-            std::min(FrameGetDesiredSize(Child(PROFESSIONS), available).width - tolerance, 2 * FontHeight());
-        const bool areProfessionsShown = placer.isMeasuring || professionsSpace >= minWidth;
-        if (!placer.isMeasuring)
+        const f32 professionsWidth = available.width - nameWidth;
+
+        bool areProfessionsShown = true;
+        if (!placer.isMeasuring) {
+            areProfessionsShown = CanShowProfessions(available, professionsWidth);
             FrameSetAlpha(Child(PROFESSIONS), areProfessionsShown);
-        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), professionsSpace};
-        if (areProfessionsShown && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
-            placer.AddGap(MARGINS_LEFT, gap);
+        }
+        if (areProfessionsShown) {
+            const MarginsSize limit = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), professionsWidth};
+            const f32 placedWidth = placer.Place(Child(PROFESSIONS), UiPlacer::ROW, limit).width;
+            if (placedWidth > 0 && Child(NAME))
+                placer.AddGap(MARGINS_LEFT, gap);
+        }
         placer.Place(Child(NAME), UiPlacer::ROW);
     }
 

@@ -159,6 +159,7 @@ public:
         const bool hasNumbers = HasStyle(GM_STATUS_NUMBERS);
         if (hasNumbers && IsActionKeyHeld() && AgentViewIsChar(m_agent))
             ReportToChat();
+        // A double click also acts on the agent, except on the player's own bars, which have numbers.
         const u32 click = press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK;
         const SelectRequestMsg request = {click | (hasNumbers || !press.doubleClick ? SELECT_REQUEST_ONLY : 0),
                                           m_player ? m_player : m_agent};
@@ -245,13 +246,21 @@ private:
             CharCliSendRequest40(REPORT_ENERGY, m_agent);
     }
 
+    GrColor GetNameColor() const {
+        constexpr GrColor unavailable = 0xFF808080, absent = 0xFFC0C0C0, selected = 0xFFFFEB46;
+        if (!m_isAvailable)
+            return unavailable;
+        if (m_isDead)
+            return UI_COLOR_GREY;
+        if (!m_isInSight && HasStyle(GM_STATUS_DIM_ABSENT))
+            return absent;
+        return m_isSelected && HasStyle(GM_STATUS_HIGHLIGHT) ? selected : UI_WHITE;
+    }
+
     void UpdateAppearance() const {
         const bool hasHighlight = HasStyle(GM_STATUS_HIGHLIGHT);
-        const GrColor color = !m_isAvailable                                     ? 0xFF808080
-                              : m_isDead                                         ? UI_COLOR_GREY
-                              : !m_isInSight && HasStyle(GM_STATUS_DIM_ABSENT)   ? 0xFFC0C0C0
-                              : m_isSelected && hasHighlight                     ? 0xFFFFEB46 : UI_WHITE;
-        Send(NAME, GM_NAME_LABEL_SET_COLOR, &color);
+        const GrColor nameColor = GetNameColor();
+        Send(NAME, GM_NAME_LABEL_SET_COLOR, &nameColor);
         for (u32 bar : {HEALTH, ENERGY}) {
             Send(bar, UI_BAR_SET_LIT_0, hasHighlight && FrameIsMouseOver(frame));
             Send(bar, UI_BAR_SET_LIT_1, hasHighlight && m_isSelected);
@@ -301,7 +310,8 @@ private:
         return content;
     }
 
-    // Returns the content with the values of an agent's bar added.
+    // Returns the content with the values of an agent's bar added. `minPoints` is the lowest number that is displayed
+    // for a living agent.
     BarContent AddBarValues(BarContent content, const AvBar& bar, f32 pointsPerArrow, f32 minPoints) const {
         constexpr f32 maxArrows = 10, maxPoints = 1e9f;
         const auto clampOrZero = [](f32 value, f32 min, f32 max) {
@@ -319,6 +329,7 @@ private:
         return content;
     }
 
+    // Sends a bar what has changed.
     void ShowBar(u32 id, const BarContent& content) {
         const BarContent previous = std::exchange(m_bars[id - HEALTH], content);
         if (content == previous)

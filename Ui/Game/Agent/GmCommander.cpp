@@ -137,11 +137,13 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 targetSide = 32;
         UiPlacer placer(client.Size(), false), row = placer;
+        // The lower row: the button for the target, and the skills.
         row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, ExactSize(targetSide, targetSide));
         row.AddGap(MARGINS_LEFT, 2);
         const f32 skillSize = row.Place(Child(SKILLS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH).height;
         placer.AddGap(MARGINS_BOTTOM, std::max(skillSize, targetSide) + 3);
         placer.AddGap(MARGINS_LEFT, 3);
+        // The upper row: the portrait, the bars for health and energy, and the buttons for the modes.
         placer.Place(Child(DOLL), UiPlacer::ROW, ExactSize(placer.remaining.Height(), placer.remaining.Height()));
         placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP, 2);
         const f32 side = std::min(placer.remaining.Height() - 4, targetSide);
@@ -196,11 +198,14 @@ private:
                                (item || target || IsAttackable(AgentViewGetEffectiveTarget()));
         ShowMode(CharCliGetHeroMode(m_agent));
         Enable(TARGET, isEnabled);
-        Send(TARGET, UI_CELL_SET,
-             !isEnabled     ? CELL_DISABLED
-             : item         ? CELL_DROP
-             : target       ? CELL_LOCKED
-                            : CELL_LOCK);
+        u32 targetCell = CELL_LOCK;
+        if (!isEnabled)
+            targetCell = CELL_DISABLED;
+        else if (item)
+            targetCell = CELL_DROP;
+        else if (target)
+            targetCell = CELL_LOCKED;
+        Send(TARGET, UI_CELL_SET, targetCell);
         if (!hero)
             return FrameClearTooltip(Child(TARGET));
         const char16_t* name = CharCliGetAgentName(m_agent);
@@ -257,7 +262,7 @@ public:
             return;
         if (message == UI_MSG_PET_TARGET)
             m_target = value;
-        else if (!m_target)
+        else if (!m_target)                         // otherwise, this is the mode for the locked target
             m_mode = value;
         UpdateButtons();
     }
@@ -266,6 +271,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != NOTIFY_ORDER || notify.childId >= HERO_MODES)
             return;
+        // The button for fighting locks the player's target. If it is locked already, the pet returns to its previous
+        // mode.
         const bool isFightButton = notify.childId == HERO_FIGHT;
         const u32 target = AgentViewGetEffectiveTarget();
         m_target = isFightButton && target != m_target && IsAttackable(target) ? target : 0;

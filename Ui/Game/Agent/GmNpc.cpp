@@ -148,6 +148,7 @@ private:
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, FontHeight());
         std::vector<HFrame> answers = m_serverAnswers;
+        // The links come after the first answer from the server, if there is one.
         answers.insert(answers.begin() + !answers.empty(), m_linkAnswers.begin(), m_linkAnswers.end());
         for (HFrame answer : answers) {
             placer.Place(answer, UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_EXACT, maxWidth});

@@ -56,6 +56,7 @@ private:
         return doll;
     }
 
+    // Creates a doll for the player's character and for each hero, and removes those of heroes that have left.
     void UpdateDolls() {
         std::vector<u32> agents = {CharCliGetOwnAgentId()};
         for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
@@ -63,6 +64,7 @@ private:
                 agents.push_back(hero.agent);
         agents.resize(std::max(agents.size(), MIN_DOLLS));
 
+        // Keep the dolls of the characters that are still there.
         std::vector<HFrame> oldDolls = std::exchange(m_dolls, {});
         for (u32 agent : agents) {
             const auto existing = std::ranges::find(oldDolls, agent, FrameGetChildId);

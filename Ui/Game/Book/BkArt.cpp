@@ -24,20 +24,22 @@ u32 GetButtonCell(HFrame button) {
     return !FrameIsEnabledInTree(button) || CtlGetMsg(button, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(button);
 }
 
-// A button that only consists of an image, whose file it keeps loaded. The create parameter becomes the user data. If
-// `file` is 0, it is the file.
+// Called when an image button is created. Keeps its file loaded, and stores the create parameter as user data.
+void CreateImageButton(const FrameMsg& msg, FrameArg a, FrameArg b, u32 file) {
+    FrameSetUserData(msg.frame, a.Ref<FrameArg>());
+    *msg.instance = UiMaterialFromFile(file).release();
+    FrameDefaultProc(msg, a, b);
+}
+
+// Handles all other messages for a button that only consists of an image. `draw` gets the button's rectangle and user
+// data.
 template <typename Draw>
-intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, u32 file, Draw draw) {
-    if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
-        return a.Ref<FrameProcQuery>().baseParam = {}, 0;
-    switch (msg.message) {
-    case FRAME_MSG_CREATE:
-        FrameSetUserData(msg.frame, a.Ref<FrameArg>());
-        *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
-        FrameDefaultProc(msg, a, b);
-        if (!file)
-            FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);    // fast clicks on a tab are separate clicks
+intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, Draw draw) {
+    if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL)) {
+        a.Ref<FrameProcQuery>().baseParam = {};
         return 0;
+    }
+    switch (msg.message) {
     case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
     case FRAME_MSG_DRAW_PART:
     case FRAME_MSG_GET_INSETS: return 0;
@@ -53,7 +55,7 @@ intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize 
 class CImage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 sharedTexture = 0x30, separateTexture = 0x70;
+        constexpr u32 sharedTexture = 0x30, separateTexture = 0x70;    // the separate one can be changed
         const auto& image = param.Ref<const BookImage>();
         m_isLarge = image.isLarge;
         FrameSetMouseFlags(frame, 0, ~0u);
@@ -87,15 +89,18 @@ private:
 intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlScrollProc))
         return 0;
-    if (msg.message == CTL_SCROLL_QUERY_ARROW)
-        return a.Ref<FrameSize>() = {16, 16}, 0;
+    if (msg.message == CTL_SCROLL_QUERY_ARROW) {
+        a.Ref<FrameSize>() = {16, 16};
+        return 0;
+    }
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == CTL_SCROLL_PART_BACK || part.part == CTL_SCROLL_PART_FORWARD) {
-        const f32 arrow =
-            (part.part == CTL_SCROLL_PART_BACK) + (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
-        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * arrow, 0},
+        const bool isUp = part.part == CTL_SCROLL_PART_BACK;
+        const bool isPressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
+        const f32 image = f32(isUp + 2 * isPressed);
+        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * image, 0},
                             {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
     } else if (part.part == CTL_SCROLL_PART_THUMB) {
         FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_THUMB), {16, 16}, {0, 0}, {16, 16},
@@ -110,9 +115,10 @@ intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t ViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlViewProc))
         return 0;
-    if (msg.message == CTL_VIEW_QUERY_BAR)
-        return a.Ref<FrameProc>() = ScrollBarProc, 0;
-    return FrameDefaultProc(msg, a, b);
+    if (msg.message != CTL_VIEW_QUERY_BAR)
+        return FrameDefaultProc(msg, a, b);
+    a.Ref<FrameProc>() = ScrollBarProc;
+    return 0;
 }
 
 }  // namespace
@@ -133,16 +139,29 @@ void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPag
 }
 
 intptr_t BookTabButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return ImageButtonProc(msg, a, b, BOOK_TAB_SIZE, 0, [&](const FrameRect& rect, u32 file) {
+    if (msg.message == FRAME_MSG_CREATE) {
+        const u32 tabFile = a.Ref<FrameArg>().U32();
+        CreateImageButton(msg, a, b, tabFile);
+        FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);        // fast clicks on a tab are separate clicks
+        return 0;
+    }
+    return ImageButtonProc(msg, a, b, BOOK_TAB_SIZE, [&](const FrameRect& rect, u32 file) {
         DrawCell(msg.frame, rect, file, {64, 128}, BOOK_TAB_SIZE, GetButtonCell(msg.frame), 0);
     });
 }
 
 intptr_t BookIconButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return ImageButtonProc(msg, a, b, {22, 22}, BOOK_FILE_ICONS, [&](const FrameRect& rect, u32 icon) {
-        if (icon != BOOK_ICON_NONE)
-            DrawCell(msg.frame, {rect.left - 5, rect.bottom - 5, rect.right + 5, rect.top + 5}, BOOK_FILE_ICONS,
-                     {256, 64}, {32, 32}, 3 * icon + (icon == BOOK_ICON_FILLED ? 0 : GetButtonCell(msg.frame)), 0);
+    if (msg.message == FRAME_MSG_CREATE) {
+        CreateImageButton(msg, a, b, BOOK_FILE_ICONS);
+        return 0;
+    }
+    return ImageButtonProc(msg, a, b, {22, 22}, [&](const FrameRect& rect, u32 icon) {
+        constexpr f32 margin = 5;                   // the image is larger than the button
+        if (icon == BOOK_ICON_NONE)
+            return;
+        const u32 state = icon == BOOK_ICON_FILLED ? 0 : GetButtonCell(msg.frame);
+        DrawCell(msg.frame, {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin},
+                 BOOK_FILE_ICONS, {256, 64}, {32, 32}, 3 * icon + state, 0);
     });
 }
 

@@ -93,6 +93,7 @@ private:
         LogPrintf(LOG_ERROR, "Item %u is not a book that can be opened (kind %u)", item, kind);
         return false;
     }
+    // Shows the current state of a book. `layoutMessage` is BOOK_LAYOUT_OPEN or BOOK_LAYOUT_REFRESH.
     intptr_t ShowBook(u32 item, u32 layoutMessage) {
         constexpr FrameProc layouts[BOOK_LAYOUTS] = {BookSpreadProc, BookModelProc, BookSlotGridProc, BookLetterProc};
         const u32 kind = ItCliGetBookKind(item);
@@ -102,6 +103,7 @@ private:
         }
         s_book.item = item;
         s_book.record = ConstItemGetBook(kind);
+        // Ignore bits beyond the last page.
         s_book.filledPages = ItCliGetBookPageMask(item) & ((1u << s_book.record.pages.size()) - 1);
         if (!Child(0))
             s_book.layout = FrameCreate(frame, SIZES, 0, layouts[s_book.record.layout]);

@@ -59,6 +59,7 @@ public:
         SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_TITLE);
         SetTitle(book.Name());
         HFrame rows = BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
+        // List the pages that the dropped item fits. The last of them is shown.
         const u32 firstPage = dropped ? book.FindPageOfItem(dropped.U32()) : 0;
         u32 shownPage = 1;
         for (u32 page = firstPage; book.HasPage(page); ++page)
@@ -66,6 +67,7 @@ public:
                 CtlFrameListAddItem(rows, 0, page, BookTocRowProc, page);
                 shownPage = page;
             }
+        // Without an item, the slot shows the image of the first page in grey.
         BookImage image = BookGetPageImage(shownPage);
         image.isGrey &= !dropped;
         HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);

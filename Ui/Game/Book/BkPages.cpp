@@ -34,7 +34,7 @@ public:
             Send(CHILD_TITLE, CTL_TEXT_BTN_SET_COLOR, &ink);
             Send(CHILD_TITLE, CTL_TEXT_BTN_SET_HOVER_COLOR, &hoverInk);
         }
-        if (isModel)
+        if (isModel)                                // its rows have no page numbers
             return;
         std::u16string dots;
         while (dots.size() < 128)
@@ -219,6 +219,8 @@ private:
             placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
             return;
         }
+        // The page is missing. The text is below an icon. If the player has the item for the page, a button to put it
+        // in follows, with its text next to it.
         placer.AddGap(MARGINS_TOP, MISSING_ICON_TOP + MISSING_ICON_SIZE.height + GAP);
         placer.Place(Child(CHILD_MISSING), UiPlacer::STACK_CENTRED);
         placer.AddGap(MARGINS_TOP, GAP);
@@ -241,9 +243,11 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 // One side of a spread, which is a part of the table of contents for page 0.
 template <typename TocPage, typename Page>
 intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        return UiCtlAnswerBase(msg, a, a.Ref<FrameProcQuery>().param ? PageProc<Page> : PageProc<TocPage>), 0;
-    return FrameDefaultProc(msg, a, b);
+    if (msg.message != FRAME_MSG_QUERY_BASE)
+        return FrameDefaultProc(msg, a, b);
+    const bool isTocPage = !a.Ref<FrameProcQuery>().param;
+    UiCtlAnswerBase(msg, a, isTocPage ? PageProc<TocPage> : PageProc<Page>);
+    return 0;
 }
 
 // Passes messages on to the page inside the holder.

@@ -55,6 +55,7 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SHADOW, FoldShadowProc), 1);
     }
 
+    // Shows the pages in this part of the book.
     void SetSpan(FrameArg a) {
         constexpr f32 minWidth = 8, maxShadowWidth = 128, shadowFade = 64, shadowMargin = 20;
         const auto [left, right, isForwards] = a.Ref<const SheetSpan>();
@@ -62,11 +63,14 @@ public:
         const f32 shadowWidth = std::min(pageWidth, maxShadowWidth);
         for (u32 id : {CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW})
             FrameShow(Child(id), pageWidth > minWidth);
+        // The outer edge of each page stays visible. So the left page is cut off at its right side, and the content of
+        // the right page is moved.
         FrameSetRect(Child(CHILD_LEFT), {fold - pageWidth, 0}, {pageWidth, HEIGHT});
         FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {pageWidth, HEIGHT});
         FrameSetContentOffset(Child(CHILD_RIGHT), {pageWidth - HALF, 0});
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadowWidth, 0}, {2 * shadowWidth, HEIGHT});
         Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
+        // The shadow is strongest when the pages are halfway uncovered.
         FrameSetAlpha(Child(CHILD_SHADOW),
                       std::clamp((2 * std::min(pageWidth, HALF - pageWidth) - shadowMargin) / shadowFade, 0.f, 1.f));
     }
@@ -137,11 +141,12 @@ public:
 private:
     enum : u32 { CHILD_CLOSE, CHILD_CONTENTS, CHILD_SHEET };      // the last one + page
 
+    // Shows the pages that lie flat and, over them, those that the book is turning to.
     void UpdateSheets() {
         std::vector<u32> pages = {m_turn.Page()};
-        if (m_turn.Coming())
-            pages.push_back(*m_turn.Coming());
-        else if (pages == m_sheetPages)
+        if (m_turn.NextPage())
+            pages.push_back(*m_turn.NextPage());
+        else if (pages == m_sheetPages)             // nothing moves
             return;
         for (u32 page : pages) {
             if (!Child(CHILD_SHEET + page))

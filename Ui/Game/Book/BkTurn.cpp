@@ -75,6 +75,7 @@ void BookTurn::Release(FramePoint point) {
     const f32 distance = IsForwards() ? WIDTH - point.x : point.x;
     const bool isTurned = (corner && corner == FindCorner(point)) || distance > MIN_TURN_DISTANCE;
     m_targetPage = isTurned ? *m_nextPage : m_page;
+    // A completed turn forwards and an abandoned turn backwards both end at the left.
     m_edge.target = isTurned == IsForwards() ? 0 : WIDTH;
     m_playSound(isTurned && m_heldSeconds < 1 ? BOOK_SOUND_TURN : BOOK_SOUND_RELEASE);
 }
@@ -86,9 +87,11 @@ void BookTurn::Update(f32 seconds) {
     m_edge.Step(seconds);
     if (m_pressPoint || std::abs(m_edge.current - m_edge.target) >= 1)
         return;
+    // The sheet has reached its edge, either after a turn or after going back.
     if (m_targetPage != m_page)
         m_page = *m_nextPage;
     m_nextPage.reset();
+    // Continue towards the target page.
     if (m_targetPage == m_page)
         return;
     BeginTurn(m_targetPage > m_page);

@@ -15,7 +15,7 @@
 namespace {
 
 enum Page : u32 { PAGE_RECORD, PAGE_FACTIONS, PAGE_TITLES };
-u32 s_lastPage = PAGE_FACTIONS;
+u32 s_lastPage = PAGE_FACTIONS;    // restored when the sheet is opened again
 
 class Sheet : public CUiPage {
 public:
@@ -61,6 +61,7 @@ public:
 private:
     enum : u32 { STATS, DOLL, TABS, NAME, PROFESSIONS };
 
+    // The portrait with the name and the professions next to it, then the experience, then the pages.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 dollSize = 52;
         UiPlacer head = placer;

@@ -18,36 +18,49 @@ namespace {
 
 enum : u32 { LOWER, RAISE, RANK, NAME };            // children of a row
 
+enum ArrowState : u32 { NORMAL, HOVER, PRESSED, DISABLED, ARROW_STATES };
+ArrowState GetArrowState(HFrame button) {
+    if (!FrameIsEnabledInTree(button))
+        return DISABLED;
+    if (CtlGetMsg(button, CTL_BTN_IS_LIT))
+        return PRESSED;
+    return FrameIsMouseOver(button) || FrameHasFocus(button) ? HOVER : NORMAL;
+}
+
+void DrawArrowLabel(HFrame button, const FrameDrawMsg& label, const FrameRect& rect, ArrowState state) {
+    GrColor color = UI_COLOR_LABEL_LIT;
+    if (state == DISABLED)
+        color = UI_COLOR_GREY;
+    else if (state == NORMAL)
+        color = UI_COLOR_TEXT;
+    const f32 offset = state == PRESSED ? 1 : 0;
+    FrameAddText(button,
+                 {.text = label.text,
+                  .count = u32(label.length),
+                  .rect = {rect.left, rect.bottom - offset, rect.right, rect.top - offset},
+                  .flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+                  .color = color},
+                 FrameTextLayer);
+}
+
 // A button with an arrow. Its label is the number of points that a click refunds or costs.
 intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    enum State : u32 { NORMAL, HOVER, PRESSED, DISABLED, STATE_COUNT };
-    constexpr UiSheet arrows = {109042, {128, 64}, {32, 32}};
+    constexpr UiSheet arrows = {109042, {128, 64}, {32, 32}};       // a row of states for each button
+    constexpr f32 halfSize = 16;
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
         return 0;
     if (msg.message != FRAME_MSG_CONTENT_BUILT && msg.message != CTL_BTN_LABEL)
         return FrameDefaultProc(msg, a, b);
-    const State state = !FrameIsEnabledInTree(msg.frame)                          ? DISABLED
-                        : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT)                    ? PRESSED
-                        : FrameIsMouseOver(msg.frame) || FrameHasFocus(msg.frame) ? HOVER
-                                                                                  : NORMAL;
+    const ArrowState state = GetArrowState(msg.frame);
     const FrameSize size = FrameGetGeometry(msg.frame).size;
-    const FrameRect rect = {size.width / 2 - 16, size.height / 2 - 16, size.width / 2 + 16, size.height / 2 + 16};
+    const FrameRect rect = {size.width / 2 - halfSize, size.height / 2 - halfSize, size.width / 2 + halfSize,
+                            size.height / 2 + halfSize};
     if (msg.message == CTL_BTN_LABEL) {
-        const auto& label = a.Ref<FrameDrawMsg>();
-        const f32 offset = state == PRESSED ? 1 : 0;
-        FrameAddText(msg.frame,
-                     {.text = label.text,
-                      .count = u32(label.length),
-                      .rect = {rect.left, rect.bottom - offset, rect.right, rect.top - offset},
-                      .flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
-                      .color = state == DISABLED ? UI_COLOR_GREY
-                               : state == NORMAL ? UI_COLOR_TEXT
-                                                 : UI_COLOR_LABEL_LIT},
-                     FrameTextLayer);
+        DrawArrowLabel(msg.frame, a.Ref<FrameDrawMsg>(), rect, state);
         return 0;
     }
     if (UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        arrows.Draw(msg.frame, rect, state + STATE_COUNT * FrameGetChildId(msg.frame), 0);
+        arrows.Draw(msg.frame, rect, state + ARROW_STATES * FrameGetChildId(msg.frame), 0);
     return FrameDefaultProc(msg, a, b);
 }
 
@@ -105,10 +118,15 @@ private:
             return;
         const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
         const s32 rank = std::max(entry.effectiveRank, 0);
-        const GrColor color = rank < entry.rank ? weakened : rank > entry.rank ? strengthened : UI_COLOR_TEXT;
+        GrColor color = UI_COLOR_TEXT;
+        if (rank < entry.rank)
+            color = weakened;
+        else if (rank > entry.rank)
+            color = strengthened;
         CtlTextSetText(Child(RANK), TextEncodeNumber(u32(rank)));
         Send(RANK, CTL_TEXT_SET_COLOR, &color);
 
+        // Attributes can't be raised during a PvP match.
         const bool isInMatch = MsCliGetInstanceType() != MS_OUTPOST && MsCliGetMapFlags() & MAP_PVP;
         FrameShow(Child(LOWER), entry.rank);
         Enable(LOWER, AttribCanLowerHere());

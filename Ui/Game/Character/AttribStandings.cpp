@@ -51,6 +51,7 @@ protected:
         Send(BAR, CTL_PROGRESS_SET_VALUE, std::min(value, maximum));
         Send(BAR, CTL_PROGRESS_SET_CAPTION, caption);
     }
+    // The mark is at the left, next to the name and the bar below it.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 6;
         if (placer.Place(Child(SEPARATOR), UiPlacer::STACK_WIDE).height)
@@ -72,6 +73,7 @@ protected:
         m_rows = FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, 0, UiViewProc, &rows);
         FrameAddProc(m_rows, UiWindowFrameProc);
     }
+    // Also hides the separator above the first visible row.
     void RefreshRows() {
         u32 id = 0;
         HFrame row = 0;
@@ -191,7 +193,7 @@ Progress AttribTitleProgress(const TitleEntry& title) {
 }
 
 // Sorts completed titles first, then titles counted in points, in per cent and those without a rank. Within these
-// groups, the highest rank and the most progress come first.
+// groups, the highest rank and the most progress come first. Returns true if `a` comes after `b`.
 bool AttribTitleCompare(HFrame a, HFrame b) {
     const auto getKey = [](HFrame row) {
         const TitleEntry& title = CharCliGetTitleEntry(FrameGetChildId(row));
@@ -214,6 +216,7 @@ public:
         if (title.nextStart == NO_NEXT_RANK)
             return TextEncodeIdArgs(textHighest,
                                     {{TextCoded1, GetTrackName(title.track)}, {TextCoded2, GetTitleName(m_title)}});
+        // What the next rank needs and, if the current one can't be worn yet, the first rank that can.
         const char16_t* text =
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
                                 {{TextCoded1, GetTrackName(title.nextTrack)},
@@ -253,25 +256,36 @@ public:
 
 private:
     void Refresh() override {
-        constexpr u32 textNoRank = 30909, textOutOf = 32924;
         const TitleEntry& title = CharCliGetTitleEntry(Id());
+        // A title can be worn from a certain rank on. The mark shows whether the player wears it.
         const bool canBeWorn = title.track >= title.firstShownTrack;
-        Send(MARK, CTL_BTN_SET_CHECKED, CharCliGetPlayerGroupValue(MsCliGetPlayerNumber()) == title.track);
+        const u32 wornTrack = CharCliGetPlayerGroupValue(MsCliGetPlayerNumber());
+        Send(MARK, CTL_BTN_SET_CHECKED, wornTrack == title.track);
         Enable(MARK, canBeWorn);
         FrameShow(Child(MARK), canBeWorn);
         FrameInvalidateLayout(frame);
 
-        const char16_t* points = CharCliFormatTitleValue(title.flags, title.points);
-        if ((title.flags & (TITLE_IN_TENTHS | TITLE_SHOWS_GOAL)) == TITLE_SHOWS_GOAL)
-            points = TextEncodeIdArgs(
-                textOutOf, {{TextNum1, title.points},
-                            {TextNum2, title.nextStart == NO_NEXT_RANK ? title.trackStart : title.nextStart}});
         const auto [value, maximum] = AttribTitleProgress(title);
-        ShowBar(value, maximum,
-                TextEncodeCodedArgs(CharCliGetTitleEntryText(Id(), TitleText::Label), {{TextCoded1, points}}));
-        CtlTextSetText(Child(NAME), CharCliGetTitleTrack(title.track).rank
-                                        ? GetTrackName(title.track)
-                                        : TextEncodeIdArgs(textNoRank, {{TextCoded1, GetTitleName(Id())}}));
+        const char16_t* label = CharCliGetTitleEntryText(Id(), TitleText::Label);
+        ShowBar(value, maximum, TextEncodeCodedArgs(label, {{TextCoded1, FormatPoints(title)}}));
+        CtlTextSetText(Child(NAME), FormatName(title));
+    }
+
+    // Returns the name of the current rank or, if there is none, the name of the title.
+    const char16_t* FormatName(const TitleEntry& title) const {
+        constexpr u32 textNoRank = 30909;
+        if (CharCliGetTitleTrack(title.track).rank)
+            return GetTrackName(title.track);
+        return TextEncodeIdArgs(textNoRank, {{TextCoded1, GetTitleName(Id())}});
+    }
+
+    // Returns the points, for some titles followed by the number that the next rank needs.
+    static const char16_t* FormatPoints(const TitleEntry& title) {
+        constexpr u32 textOutOf = 32924;
+        if (title.flags & TITLE_IN_TENTHS || !(title.flags & TITLE_SHOWS_GOAL))
+            return CharCliFormatTitleValue(title.flags, title.points);
+        const u32 goal = title.nextStart == NO_NEXT_RANK ? title.trackStart : title.nextStart;
+        return TextEncodeIdArgs(textOutOf, {{TextNum1, title.points}, {TextNum2, goal}});
     }
 };
 

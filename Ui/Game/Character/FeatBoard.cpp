@@ -111,7 +111,11 @@ class Entry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& feat = param.Ref<FeatRecord>();
-        const u32 font = Index() == 0 ? UI_FONT_HEADING : Index() < MEDALS ? UI_FONT_LABEL : UI_FONT_BODY;
+        u32 font = UI_FONT_BODY;
+        if (Index() == 0)
+            font = UI_FONT_HEADING;
+        else if (Index() < MEDALS)
+            font = UI_FONT_LABEL;
         const auto addText = [&](u32 id, const char16_t* text, u32 style) {
             UiStyleText(AddText(id, text, SIZES | CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
         };
@@ -223,6 +227,7 @@ private:
         if (const HFrame page = HFrame(Send(TABS, CTL_PAGE_GET, category)))
             FrameSendMessage(page, PAGE_FILL, m_set);
     }
+    // Requests the results of the current page, and again every 30 seconds.
     void RequestFeats() {
         constexpr f32 refreshSeconds = 30;
         if (m_set == FEAT_COUNT)

@@ -58,6 +58,15 @@ std::optional<Tab> FindTabOfKey(u32 key) {
     return {};
 }
 
+GrColor GetSwitchLabelColor(HFrame button, bool isDisabled) {
+    constexpr GrColor disabled = 0xFF707070, unchecked = 0xFFC8C8C8;
+    if (isDisabled)
+        return disabled;
+    if (FrameIsMouseOver(button))
+        return UI_COLOR_LABEL_LIT;
+    return FrameSendMessage(button, CTL_BTN_IS_CHECKED) ? UI_COLOR_CHOSEN : unchecked;
+}
+
 // A tab or a filter: a label that has a background while it is checked.
 intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_BACKGROUND))
@@ -69,16 +78,13 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
                               UI_ART_TEXTURE, part.layer);
         return 0;
     case CTL_BTN_LABEL: {
-        constexpr GrColor disabled = 0xFF707070;
         FrameDrawMsg label = a.Ref<FrameDrawMsg>();
         auto& [alignment, effects, state] = label.words;
-        const bool isGrey = state.U32() & CTL_LABEL_GREY;
-        state = FrameArg();
+        const bool isDisabled = state.U32() & CTL_LABEL_GREY;
+        state = FrameArg();                         // otherwise, CtlDrawLabel would replace the colour
         alignment = alignment.U32() | FRAME_TEXT_SINGLE_LINE;
         effects = FONT_OUTLINE;
-        CtlDrawLabel(msg, label, isGrey                                             ? disabled
-                                 : FrameIsMouseOver(msg.frame)                      ? UI_COLOR_LABEL_LIT
-                                 : FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)  ? UI_COLOR_CHOSEN : 0xFFC8C8C8);
+        CtlDrawLabel(msg, label, GetSwitchLabelColor(msg.frame, isDisabled));
         return 0;
     }
     }
@@ -309,6 +315,7 @@ private:
             FrameEnable(TabButton(tab), !MsCliIsObserving());
         for (Tab tab : {TAB_GUILD, TAB_ALLIANCE})
             FrameEnable(TabButton(tab), m_isInGuild);
+        // If the selected tab is disabled now, select the first one that isn't.
         for (u32 next = 0; !FrameIsEnabled(TabButton(m_tab)); ++next)
             m_tab = Tab(next);
         ShowState();
@@ -346,8 +353,12 @@ private:
 
     void UpdateHint() const {
         enum : u32 { FIRST_HINT = 728, WHISPER_HINT = 729 };
-        Send(MESSAGE, CTL_EDIT_SET_HINT, m_tab == TAB_WHISPER ? TextEncodeId(WHISPER_HINT)
-                                         : ShowsFirstHint()   ? TextEncodeId(FIRST_HINT) : nullptr);
+        const char16_t* hint = nullptr;
+        if (m_tab == TAB_WHISPER)
+            hint = TextEncodeId(WHISPER_HINT);
+        else if (ShowsFirstHint())
+            hint = TextEncodeId(FIRST_HINT);
+        Send(MESSAGE, CTL_EDIT_SET_HINT, hint);
     }
 
     void SetMessage(const char16_t* text) {
@@ -368,6 +379,7 @@ private:
         u32 faults = 0;
         ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()),
                       !isPublic || MsCliIsObserving() || MsCliHasMapFlag4(), &faults);
+        // ChatTextCheck replaces the characters that it doesn't accept.
         std::vector<u32> isMarked;
         for (size_t i = 0; i < message.size(); ++i)
             isMarked.push_back(message[i] != checked[i]);
@@ -384,7 +396,11 @@ private:
         Close(WARNING);
         if (!faults)
             return;
-        const u32 text = faults & CHAT_TEXT_ASIAN ? ASIAN : faults & CHAT_TEXT_OTHER ? OTHER : CONTROL;
+        u32 text = CONTROL;
+        if (faults & CHAT_TEXT_ASIAN)
+            text = ASIAN;
+        else if (faults & CHAT_TEXT_OTHER)
+            text = OTHER;
         const HFrame warning = AddMarkup(WARNING, TextEncodeId(text), SIZES | FRAME_STYLE_WINDOW);
         FrameAddProc(warning, UiCtlTipProc);
         FrameSetPriority(warning, 1);
@@ -392,6 +408,7 @@ private:
 
     void Focus() const { FrameSetFocus(Child(m_tab == TAB_WHISPER && Name().empty() ? NAME : MESSAGE)); }
 
+    // Gives the keyboard back to the game.
     void LeaveInput() {
         FrameSetFocus(0);
         if (m_state == TYPING)
@@ -445,41 +462,65 @@ private:
         }
     }
 
-    // Returns whether the key was handled.
+    // Handles a key that was pressed in the message line or in the one for the recipient's name. Returns whether the
+    // key was handled.
     bool OnLineKey(u32 line, const FrameKeyMsg& key) {
-        const bool isEnter = key.code == EvtKeyEnter || key.code == EvtKeyKeypadEnter;
-        const std::optional<Tab> tab = FindTabOfKey(key.code);
-        if (isEnter && key.repeat)
+        switch (key.code) {
+        case EvtKeyEnter:
+        case EvtKeyKeypadEnter:
+            if (!key.repeat)
+                OnEnter(line);
             return true;
-        if (key.code == EvtKeyTab || (line == NAME && isEnter && !Name().empty()))
-            FrameSetFocus(Child(line == NAME ? MESSAGE : NAME));
-        else if (line == NAME && (isEnter || key.code == EvtKeyEscape))
-            LeaveInput();
-        else if (isEnter && m_faults)
-            return true;                            // keeps the message, and the warning stays visible
-        else if (isEnter && m_tab == TAB_WHISPER && Name().empty() && !Message().empty() && !HasPrefix(Message()))
-            FrameSetFocus(Child(NAME));             // the recipient is missing
-        else if (isEnter || key.code == EvtKeyEscape) {
-            const u16string message = Message();
-            SetMessage(u"");
-            ChatEditResetHistory();
-            LeaveInput();
-            if (isEnter)
-                SendLine(message);
-        } else if (line == MESSAGE && (key.code == EvtKeyUp || key.code == EvtKeyDown))
-            SetMessage(ChatEditStepHistory(key.code == EvtKeyUp ? ChatHistoryStep::Older : ChatHistoryStep::Newer,
-                                           Message().c_str()));
-        else if (tab && SelectsTab(key) && CtlEditGetText(Child(line)).empty())
-            SelectTab(*tab);
-        else
+        case EvtKeyEscape:
+            if (line == MESSAGE)
+                DiscardMessage();
+            else
+                LeaveInput();
+            return true;
+        case EvtKeyTab: FrameSetFocus(Child(line == NAME ? MESSAGE : NAME)); return true;
+        case EvtKeyUp:
+        case EvtKeyDown: {
+            if (line != MESSAGE)
+                return false;
+            const ChatHistoryStep step = key.code == EvtKeyUp ? ChatHistoryStep::Older : ChatHistoryStep::Newer;
+            SetMessage(ChatEditStepHistory(step, Message().c_str()));
+            return true;
+        }
+        }
+        const std::optional<Tab> tab = FindTabOfKey(key.code);
+        if (!tab || !SelectsTab(key) || !CtlEditGetText(Child(line)).empty())
             return false;
+        SelectTab(*tab);
         return true;
+    }
+
+    void OnEnter(u32 line) {
+        if (line == NAME && Name().empty())
+            return LeaveInput();
+        if (line == NAME)
+            return void(FrameSetFocus(Child(MESSAGE)));
+        if (m_faults)                               // keep the message; the warning stays visible
+            return;
+        const u16string message = Message();
+        const bool needsRecipient = m_tab == TAB_WHISPER && !message.empty() && !HasPrefix(message);
+        if (needsRecipient && Name().empty())
+            return void(FrameSetFocus(Child(NAME)));
+        DiscardMessage();
+        SendLine(message);
+    }
+
+    void DiscardMessage() {
+        SetMessage(u"");
+        ChatEditResetHistory();
+        LeaveInput();
     }
 
     static bool HasPrefix(const u16string& message) {           // of a channel or a command
         constexpr u16string_view prefixes = u"!\"#$%/@";
         return !message.empty() && prefixes.find(message[0]) != prefixes.npos;
     }
+    // Sends a message to the current tab's channel, or to the one that its prefix selects. Commands of the client are
+    // run instead.
     void SendLine(const u16string& message) {
         constexpr u16string_view blanks = u" \t\n\v\f\r";
         const bool hasPrefix = HasPrefix(message);

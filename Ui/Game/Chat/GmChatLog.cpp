@@ -30,7 +30,7 @@ namespace {
 constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
 
 struct Colors { GrColor text, sender; };
-Colors GetColors(u32 channel) {
+Colors GetColors(u32 channel) {    // by channel
     static constexpr Colors colors[] = {
         {0xFFE0E0E0, 0xFFFFC060}, {0xFFE0E0E0, 0xFF60A0FF}, {0xFFC0D0FF, 0xFFC0D0FF}, {0xFFFFFFFF, 0xFFFFFF80},
         {0xFFB0B0B0, 0xFFCCCCCC}, {0xFF50FFDF, 0xFF50FFDF}, {0xFFFFFFFF, 0xFFFFFFFF}, {0xFFCCCCCC, 0xFFCCCCCC},
@@ -96,6 +96,7 @@ public:
         *measure.size = m_measured;
     }
 
+    // Called when the line begins to fade out, and again when it has faded.
     void OnTimer(const FrameTimerMsg&) override {
         if (std::exchange(m_hasStartedFading, true) || m_isExpanded) {
             m_hasFaded = true;
@@ -107,6 +108,7 @@ public:
 
     void SetExpanded(FrameArg a) {
         if (std::exchange(m_isExpanded, bool(a)) != bool(a) && m_hasStartedFading) {
+            // A line that was fading out is shown or hidden immediately.
             m_hasFaded = true;
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 1, 1, 0);
         }
@@ -155,49 +157,69 @@ private:
         CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
 
-    // A player has typed the text after the quote tag. Nothing in it is treated as markup, but templates become links.
+    // Called for the decoded line. A player has typed the text after the quote tag: nothing in it is treated as markup,
+    // but templates become links.
     u16string Rewrite(u16string_view decoded) {
-        constexpr u16string_view quote = u"<quote>", paragraph = u"<p>";
+        constexpr u16string_view quote = u"<quote>";
         m_links.clear();
         const size_t quoteStart = decoded.find(quote);
         if (quoteStart == decoded.npos)
             return FilterText(decoded);
-        u16string typed(decoded.substr(quoteStart + quote.size()));
-        if (m_line.channel == CHAT_TEAM)
-            for (size_t position = 0; (position = typed.find(paragraph, position)) != typed.npos;)
-                typed.erase(position, paragraph.size());
-        // Remove line breaks, with which players could add a line that looks like one of the game's own.
-        if (m_line.channel != CHAT_ADVICE)
-            std::ranges::replace_if(typed, [](char16_t c) { return c < u' '; }, u' ');
-
+        const u16string typed = CleanTypedText(decoded.substr(quoteStart + quote.size()));
         const u16string shown = FilterText(typed);          // has the same length
         u16string text = FilterText(decoded.substr(0, quoteStart));
-        size_t copied = 0;
+        size_t copiedEnd = 0;                               // the end of what `text` already contains
         const bool hasLinks = m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE;
-        // Turn each template, which is written as [name;code], into a link.
         for (size_t start = 0, end; hasLinks && (end = typed.find(u']', start)) != typed.npos; start = end + 1) {
-            const u16string_view piece = u16string_view(typed).substr(start, end - start);
-            const size_t semicolon = piece.rfind(u';'), bracket = piece.substr(0, semicolon).rfind(u'[');
-            if (semicolon == piece.npos || bracket == piece.npos || semicolon == bracket + 1 ||
-                semicolon + 1 == piece.size())
+            const std::optional<TemplateText> found = FindTemplate(typed, start, end);
+            if (!found)
                 continue;
-            Link link = {0, u16string(piece.substr(semicolon + 1)),
-                         shown.substr(start + bracket + 1, semicolon - bracket - 1)};
+            const auto [bracket, semicolon] = *found;
+            Link link = {0, typed.substr(semicolon + 1, end - semicolon - 1),
+                         shown.substr(bracket + 1, semicolon - bracket - 1)};
             link.type = AcctTemplateDecode(link.code.c_str());
             if (link.type == TEMPLATE_INVALID)
                 continue;
-            const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
-            text += CtlTextMlQuote(u16string_view(shown).substr(copied, start + bracket - copied));
-            text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_typeNames)[link.type] + u"</a>";
-            text += StrFormatW(u"<a=%u color=%u>", id, GetColors(m_line.channel).text);
-            text += CtlTextMlQuote(link.name) + u"</a>";
-            text += StrFormatW(u"<a=%u color=@Quest>]</a>", id);
+            text += CtlTextMlQuote(u16string_view(shown).substr(copiedEnd, bracket - copiedEnd));
+            text += FormatLink(link, LINK_FIRST_TEMPLATE + u32(m_links.size()));
             m_links.push_back(std::move(link));
-            copied = end + 1;
+            copiedEnd = end + 1;
         }
-        return text + CtlTextMlQuote(u16string_view(shown).substr(copied));
+        return text + CtlTextMlQuote(u16string_view(shown).substr(copiedEnd));
     }
 
+    // Removes line breaks, with which players could add a line that looks like one of the game's own.
+    u16string CleanTypedText(u16string_view text) const {
+        constexpr u16string_view paragraph = u"<p>";
+        u16string typed(text);
+        if (m_line.channel == CHAT_TEAM)
+            for (size_t position = 0; (position = typed.find(paragraph, position)) != typed.npos;)
+                typed.erase(position, paragraph.size());
+        if (m_line.channel != CHAT_ADVICE)
+            std::ranges::replace_if(typed, [](char16_t c) { return c < u' '; }, u' ');
+        return typed;
+    }
+
+    // The positions in a text where the name and the code of a template begin. It is written as [name;code].
+    struct TemplateText { size_t bracket, semicolon; };
+    // Returns the template that ends at `end`, with its closing bracket, if there is one after `start`.
+    static std::optional<TemplateText> FindTemplate(u16string_view text, size_t start, size_t end) {
+        const u16string_view part = text.substr(start, end - start);
+        const size_t semicolon = part.rfind(u';'), bracket = part.substr(0, semicolon).rfind(u'[');
+        if (semicolon == part.npos || bracket == part.npos)
+            return {};
+        const bool hasName = bracket + 1 < semicolon, hasCode = semicolon + 1 < part.size();
+        return hasName && hasCode ? std::optional(TemplateText{start + bracket, start + semicolon}) : std::nullopt;
+    }
+
+    // Returns the markup for [type and name], in which only the name has the colour of the line.
+    u16string FormatLink(const Link& link, u32 id) const {
+        return StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_typeNames)[link.type] + u"</a>" +
+               StrFormatW(u"<a=%u color=%u>", id, GetColors(m_line.channel).text) + CtlTextMlQuote(link.name) +
+               u"</a>" + StrFormatW(u"<a=%u color=@Quest>]</a>", id);
+    }
+
+    // Opens a template, or selects the sender. If the sender isn't in sight, begins a whisper instead.
     void OnLink(u32 id, bool selectsSender) {
         if (const u32 index = id - LINK_FIRST_TEMPLATE; index < m_links.size()) {
             const Link link = m_links[index];
@@ -310,6 +332,7 @@ private:
             FrameSendMessage(line, message, a);
     }
 
+    // Adds a line at the bottom, and removes the oldest one if there are too many.
     void AddLine(const ChatLogLine& line, bool wasRead) {
         if (m_lines.size() == CHAT_LOG_LINES) {
             const HFrame oldest = m_lines.front();

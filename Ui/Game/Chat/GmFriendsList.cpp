@@ -80,17 +80,23 @@ public:
         if (notify.childId != MENU)
             return;
         if (notify.code == UI_MENU_NOTIFY_CHOSEN && IsAvailable(notify.a.U32()))
-            return Perform(notify.a.U32());
-        for (u32 action = 0; notify.code == UI_MENU_NOTIFY_FILL && action < ACTION_COUNT; ++action)
-            if (IsAvailable(action)) {
-                const UiDropMenuItem item = {
-                    action, TextEncodeIdArgs(ACTION_TEXTS[action], {{TextStr1, FriendFindById(m_id)->name}})};
-                Send(MENU, UI_MENU_ADD, &item);
-            }
+            Perform(notify.a.U32());
+        else if (notify.code == UI_MENU_NOTIFY_FILL)
+            FillMenu();
     }
 
 private:
     enum : u32 { MENU, NAME, STATUS };
+
+    void FillMenu() const {
+        for (u32 action = 0; action < ACTION_COUNT; ++action) {
+            if (!IsAvailable(action))
+                continue;
+            const char16_t* text = TextEncodeIdArgs(ACTION_TEXTS[action], {{TextStr1, FriendFindById(m_id)->name}});
+            const UiDropMenuItem item = {action, text};
+            Send(MENU, UI_MENU_ADD, &item);
+        }
+    }
 
     bool IsAvailable(u32 action) const {
         const FriendRecord* person = FriendFindById(m_id);
@@ -108,15 +114,22 @@ private:
             name = TextAppendIdArgs(name, IN_BRACKETS,
                                     {{TextStr1, u""}, {TextCoded2, TextEncodeId(ConstMissionGet(person.map).name)}});
         CtlTextSetText(Child(NAME), name);
-        CtlTextSetText(Child(STATUS), TextEncodeId(person.status == FRIEND_BUSY   ? BUSY
-                                                   : person.status == FRIEND_AWAY ? u32(AWAY) : UI_TEXT_EMPTY));
+        u32 status = UI_TEXT_EMPTY;
+        if (person.status == FRIEND_BUSY)
+            status = BUSY;
+        else if (person.status == FRIEND_AWAY)
+            status = AWAY;
+        CtlTextSetText(Child(STATUS), TextEncodeId(status));
         UpdateColor();
     }
 
+    // Players who are online have a highlighted name under the pointer, because a double click whispers to them.
     void UpdateColor() const {
-        if (const FriendRecord* person = FriendFindById(m_id))
-            Send(NAME, CTL_TEXT_SET_COLOR, FrameIsMouseOver(frame) && IsAvailable(WHISPER)
-                                               ? &UI_COLOR_LABEL_LIT : &SECTION_INFO[GetSection(*person)].color);
+        const FriendRecord* person = FriendFindById(m_id);
+        if (!person)
+            return;
+        const bool isHighlighted = FrameIsMouseOver(frame) && IsAvailable(WHISPER);
+        Send(NAME, CTL_TEXT_SET_COLOR, isHighlighted ? &UI_COLOR_LABEL_LIT : &SECTION_INFO[GetSection(*person)].color);
     }
 
     void Perform(u32 action) const {
@@ -264,6 +277,8 @@ private:
         UpdateRows();
     }
 
+    // Builds the list: the player's status, then the sections, each with a title, a field to add names, and its
+    // players.
     void UpdateRows() {
         std::vector<const FriendRecord*> people[SECTION_COUNT];
         for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)

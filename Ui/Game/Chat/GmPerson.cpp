@@ -18,6 +18,7 @@ std::vector<Notice> s_notices;
 
 bool IsSame(const std::u16string& a, const std::u16string& b) { return StrCompareNIW(a.c_str(), b.c_str()) == 0; }
 
+// Adds one of the two names to the notice about a player. The first report creates the notice.
 void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* name, const char16_t* keyOrEmpty) {
     const std::u16string key = *keyOrEmpty ? keyOrEmpty : name;
     auto notice = std::ranges::find_if(s_notices, [&](const Notice& existing) {
@@ -28,6 +29,7 @@ void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* na
     (*notice).*nameField = name;
 }
 
+// Posts a notice with each name that differs from the others.
 void Post(const Notice& notice) {
     enum : u32 { NAME_ONLY = 70167, AS_FRIEND, AS_FRIEND_AND_MEMBER, AS_MEMBER, LOGGED_OUT, LOGGED_IN };
     const auto isOtherName = [](const std::u16string& name, const std::u16string& shownName) {

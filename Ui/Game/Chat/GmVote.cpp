@@ -27,7 +27,8 @@ public:
         AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
         for (u32 id = 0; id < REASON_COUNT; ++id)
             Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(REASONS[id].text));
-        if (const HFrame lastButton = Child(REASON_COUNT - 1); !report.flag) {
+        if (!report.flag) {                         // the last reason isn't available for this report
+            const HFrame lastButton = Child(REASON_COUNT - 1);
             FrameEnable(lastButton, false);
             UiTipSetText(lastButton, TextEncodeId(TEXT_NOT_HERE));
             FrameSetTooltipPlacement(lastButton, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT,

@@ -54,7 +54,7 @@ public:
             const MapPoint point = MapGetFlag(flag);
             if (std::exchange(m_flags[flag], point) == point)
                 continue;
-            if (MapPlace(point))
+            if (MapPointToPosition(point))
                 AgentViewPlaceFlag(flag, point);
             else
                 AgentViewRemoveFlag(flag);
@@ -76,9 +76,9 @@ public:
         m_spin = std::fmod(m_spin + seconds * PI / 8, TURN);
         m_hasButtons |= CompassIsFlagAvailable(0);
         m_canvas.Update(seconds);
-        if (HFrame burst = Child(CHILD_BURST); burst && m_quest.place)
+        if (HFrame burst = Child(CHILD_BURST); burst && m_quest.position)
             FrameSetRect(burst,
-                         m_view.ToFrame(*m_quest.place, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
+                         m_view.ToFrame(*m_quest.position, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
                          {BURST_SIZE, BURST_SIZE});
         FrameInvalidateLayers(frame, 1u << COMPASS_LAYER);
     }
@@ -122,6 +122,7 @@ public:
             UpdateHover({drag.x, drag.y}, true);
         }
     }
+    // A flag was dropped on a marker, on the map or on a button.
     void OnDrop(FrameArg a) {
         const auto& drop = a.Ref<FrameDragMsg>();
         const FramePoint point = {drop.x, drop.y};
@@ -143,6 +144,7 @@ public:
         }
     }
 
+    // Shows the flag at the pointer. Only flags 0 to 3 have a cursor of their own.
     void OnDragMove(FrameArg a) {
         FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_flagToPlace < 4 ? m_flagToPlace : 1)),
                              {});
@@ -167,6 +169,7 @@ public:
     void PlaceAtWorldPoint(FrameArg a) { PlaceFlag({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
     intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace != COMPASS_NO_FLAG); }
     void ShowPath(FrameArg a) { m_canvas.ShowPath(a.Ref<const CompassPath>().points); }
+    // The first press of a flag's key begins placing the flag, or ends that. A quick second press removes the flag.
     void OnCommandKey(u32 flag) {
         if (flag >= COMPASS_FLAGS) {
             ResetPressedKey();
@@ -208,7 +211,7 @@ public:
         if (!m_quest.Update())
             return;
         Close(CHILD_BURST);
-        if (!m_quest.place)
+        if (!m_quest.position)
             return;
         FrameSetPriority(FrameCreate(frame, 0, CHILD_BURST, CompassQuestEffectProc, &BURST_SIZE), 1);
         UiPlaySound(FileIdToName(COMPASS_SOUND_QUEST), false);
@@ -231,7 +234,7 @@ public:
 
 private:
     static void PlayFlagSound(const MapPoint& point) {
-        if (MapPlace(point))
+        if (MapPointToPosition(point))
             UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
     }
 
@@ -276,7 +279,7 @@ private:
 
     void DrawFlags(std::span<const MapMarker> markers) {
         for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
-            const std::optional<Vec2> position = MapPlace(MapGetFlag(flag));
+            const std::optional<Vec2> position = MapPointToPosition(MapGetFlag(flag));
             if (!position)
                 continue;
             const bool isOnMarker = std::ranges::any_of(markers, [&](const MapMarker& marker) {
@@ -289,11 +292,11 @@ private:
 
     // Draws a rotating star at the quest's position or, if that is out of range, an arrow on the rim that points there.
     void DrawQuest() {
-        if (!m_quest.place)
+        if (!m_quest.position)
             return;
         constexpr f32 size = 0.0625f;
-        const Vec2 offset = m_view.Offset(*m_quest.place),
-                   position = m_view.ToFrame(*m_quest.place, CompassView::RADIUS);
+        const Vec2 offset = m_view.Offset(*m_quest.position),
+                   position = m_view.ToFrame(*m_quest.position, CompassView::RADIUS);
         const f32 angle = std::atan2(offset.y, offset.x), distance = Vec2Length(offset);
         const HGrMaterial material = m_materials.File(MAP_FILE_QUEST);
         if (distance > CompassView::RADIUS)
@@ -355,6 +358,7 @@ private:
 
     // Placing flags
 
+    // A click on a flag's button begins placing that flag. Other clicks end placing.
     void OnButton(u32 button) {
         if (button == COMPASS_BUTTON_CLEAR)
             RemoveAndEndPlacing(COMPASS_NO_FLAG);

@@ -69,6 +69,7 @@ u32 CompassButtonAt(FramePoint point, f32 size) {
 }
 
 void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hoveredButton, u32 flagToPlace) {
+    enum ClearState : u32 { CLEAR_NORMAL, CLEAR_HOVERED, CLEAR_UNAVAILABLE };       // columns of the row CLEAR
     constexpr f32 artSize = 256, cell = 64;
     UiMesh clear, ring, buttons;                  // the ring covers the edge of the clear button
     ring.AddRect({0, 0, artSize, artSize});
@@ -76,7 +77,10 @@ void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 ho
         mesh.AddRect({position.x, position.y, position.x + cell, position.y + cell},
                      MapArtCell(4 * row + column, 4, 8, cell));
     };
-    addButton(clear, {165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hoveredButton == COMPASS_BUTTON_CLEAR);
+    u32 clearState = hoveredButton == COMPASS_BUTTON_CLEAR ? CLEAR_HOVERED : CLEAR_NORMAL;
+    if (!IsAnyFlagPlaced())
+        clearState = CLEAR_UNAVAILABLE;
+    addButton(clear, {165, 14}, CLEAR, clearState);
     for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button)
         addButton(buttons, {53 + 32 * f32(button), -1}, GetButtonRow(button, hoveredButton, flagToPlace), button);
     const UiMeshTransform transform = {Vec2{size, size} * (1 / artSize), {}};

@@ -33,6 +33,7 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
                    after = points[std::min(i + 2, lastIndex)].position;
         const Vec2 linear = (end - before) * 0.5f, square = before + end * 2 - (start * 5 + after) * 0.5f,
                    cubic = (start * 3 + after - before - end * 3) * 0.5f;
+        // The last point has no segment after it, so it only adds one pair of vertices.
         for (f32 fraction = 0; fraction < (i < lastIndex ? 1 : 1 / segments); fraction += 1 / segments) {
             const Vec2 offset = start + (linear + (square + cubic * fraction) * fraction) * fraction - view.Middle();
             const Vec2 position = view.Middle() + offset * (radius / std::max(Vec2Length(offset), radius));
@@ -42,6 +43,7 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
             // Keep the ribbon from twisting.
             previousTangent = Vec2Dot(tangent, previousTangent) < 0 ? -tangent : tangent;
             const Vec2 side = Vec2{-previousTangent.y, previousTangent.x} * halfWidth;
+            // The texture is a dot. Its upper and lower edges are at the ends of the ribbon, which makes them round.
             const bool isFirst = i == 0 && fraction == 0;
             const f32 v = isFirst ? 0 : i == lastIndex ? 0.5f : 0.25f;
             const UiVertex left = {position - side, {0, v}, points[i].color},
@@ -72,16 +74,20 @@ void CompassCanvas::Begin(Vec2 position) {
 }
 
 void CompassCanvas::Move(Vec2 position) {
-    Stroke* stroke = FindCurrentStroke();
     constexpr f32 clickTolerance = 200;           // of the mouse, in map units
-    if (!stroke || (stroke->points.size() == 2 && Vec2Length(position - stroke->points[0].position) < clickTolerance))
+    Stroke* stroke = FindCurrentStroke();
+    if (!stroke)
         return;
+    const bool isFirstMove = stroke->points.size() == 2;       // Begin adds two points
+    if (isFirstMove && Vec2Length(position - stroke->points[0].position) < clickTolerance)
+        return;
+    // Move the last point until it is time for another one.
     if (m_secondsSinceSample <= SAMPLE_SECONDS) {
         stroke->points.back().position = position;
         return;
     }
     m_secondsSinceSample = 0;
-    if (m_unsent.empty() && stroke->points.size() == 2)
+    if (isFirstMove && m_unsent.empty())
         QueuePoint(stroke->points[0].position);
     stroke->points.push_back({position, TimeGetMs()});
     QueuePoint(position);
@@ -91,6 +97,7 @@ void CompassCanvas::End(Vec2 position) {
     if (Stroke* stroke = FindCurrentStroke()) {
         stroke->points.back().position = position;
         QueuePoint(position);
+        // Nothing was drawn. A message with a single point is a ping for the other players, too.
         if (stroke->points.size() <= 2 && m_unsent.size() == 1) {
             Ping(position, PING_COLOR);
             Erase({OWN, m_number});
@@ -142,7 +149,7 @@ void CompassCanvas::Receive(const CompassDrawingMsg& drawing) {
 void CompassCanvas::ShowPath(std::span<const MapPoint> points) {
     Stroke& path = m_strokes[{PATH, PATH}] = {0xFFFFFF20, {}};
     for (const MapPoint& point : points)
-        if (const std::optional<Vec2> position = MapPlace(point))
+        if (const std::optional<Vec2> position = MapPointToPosition(point))
             path.points.push_back({*position, TimeGetMs()});
 }
 

@@ -32,6 +32,7 @@ CompassMap::CompassMap()
     : m_mapImage(MapLoadLocalImage(MapGetCurrentRecord().localImage, m_missingFiles)),
       m_patternSize(GetImageSize(MAP_FILE_BEYOND)) {}
 
+// Draws a pattern and, over it, the map's own image or the explored tiles of the continent.
 void CompassMap::Draw(HFrame frame, const CompassView& view) {
     constexpr f32 diameter = 2 * CompassView::RANGE / MAP_UNITS_PER_PIXEL;
     const Rect visibleArea = MapRectAround(MapWorldToContinent(MAP_CORNER, view.centre), {diameter, diameter});
@@ -50,6 +51,7 @@ void CompassMap::Draw(HFrame frame, const CompassView& view) {
         DrawTiles(frame, view, visibleMap);
 }
 
+// Draws the part of the continent's image that shows the current map.
 void CompassMap::DrawTiles(HFrame frame, const CompassView& view, const Rect& visibleArea) {
     const MapRectangle missionRect = MapGetContinentRect();
     if (MapRectIsEmpty(missionRect))

@@ -133,6 +133,7 @@ const char16_t* GuildFormatDate(u32 packedDate) {
     return ConstTimeFormatDate(format, OsTimeFromPackedDate(packedDate));
 }
 
+// Shows a guild's tabard. Hides the view if there is none.
 void GuildShowTabard(HFrame view, u32 guild) {
     const UiTabard tabard = {0, guild ? GuCliGetGuildTabard(guild) : nullptr};
     if (tabard.design)

@@ -48,13 +48,15 @@ public:
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListSelectProc);
         Add(TABARD, UiTabardViewProc, UI_TABARD_LARGE | UI_TABARD_FOLDS);
-        AddButton(CANCEL, 509, SIZES);
-        AddButton(REMOVE, 507, SIZES);
-        AddButton(LEAVE, 565, SIZES);
+        enum : u32 { TEXT_CANCEL = 509, TEXT_REMOVE = 507, TEXT_LEAVE = 565, TEXT_TRAVEL = 508 };
+        AddButton(CANCEL, TEXT_CANCEL, SIZES);
+        AddButton(REMOVE, TEXT_REMOVE, SIZES);
+        AddButton(LEAVE, TEXT_LEAVE, SIZES);
         if (GuildIsInOwnHall())
             AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL, SIZES);
         if (GuildMayTravel())
-            AddButton(TRAVEL, 508, SIZES);
+            AddButton(TRAVEL, TEXT_TRAVEL, SIZES);
+        // Select the first guild that is visible.
         const std::vector<UiRow> rows = UpdateList();
         for (const UiRow& row : rows)
             if (row.procedure == AllyProc && row.isShown)
@@ -101,6 +103,7 @@ private:
 
     u32 GetSelectedGuild() const { return UiListGetSelected(GetList(LIST)); }
 
+    // Rebuilds the list, which has a group for each kind of entry, and updates everything else. Returns the new rows.
     std::vector<UiRow> UpdateList() {
         constexpr struct { u32 kind, title; } groups[] = {
             {GUILD_ALLY_LEADING, 504}, {GUILD_ALLY_MEMBER, 505}, {GUILD_ALLY_INVITED, 506}};
@@ -140,6 +143,7 @@ private:
         return rows;
     }
 
+    // The buttons depend on the selected guild. None is enabled while a request is pending.
     void UpdateButtons() const {
         const u32 guild = GetSelectedGuild(), kind = guild ? GuCliGetAllianceKind(guild) : GUILD_ALLY_NONE;
         const bool isOwnGuild = guild && guild == GuCliGetOwnGuildIndex(), isInvited = kind == GUILD_ALLY_INVITED;
@@ -155,16 +159,18 @@ private:
         Rearrange();
     }
 
+    // Asks for confirmation before a change of the alliance. OnChildNotify gets the answer.
     void OnButton(u32 id) {
+        enum : u32 { ASK_LEAVE = 597, ASK_REMOVE = 612, ASK_CANCEL = 1850 };
         auto confirm = [&](u32 transaction, u32 question) {
             m_questionTransaction = transaction;
             m_questionGuild = GetSelectedGuild();
             Ask(QUESTION, TextEncodeIdArgs(question, {{TextStr1, GetGuildNameOrEmpty(m_questionGuild)}}));
         };
         switch (id) {
-        case REMOVE: return confirm(GUILD_TX_REMOVE_GUILD, 612);
-        case LEAVE: return confirm(GUILD_TX_LEAVE_ALLIANCE, 597);
-        case CANCEL: return confirm(GUILD_TX_CANCEL_GUILD_INVITE, 1850);
+        case REMOVE: return confirm(GUILD_TX_REMOVE_GUILD, ASK_REMOVE);
+        case LEAVE: return confirm(GUILD_TX_LEAVE_ALLIANCE, ASK_LEAVE);
+        case CANCEL: return confirm(GUILD_TX_CANCEL_GUILD_INVITE, ASK_CANCEL);
         case LEAVE_HALL: return FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
         case TRAVEL:
             if (const GuildKey* location = GuCliGetAllianceEntryLocation(GetSelectedGuild())) {
@@ -192,8 +198,8 @@ private:
         placer.Place(Child(LIST), FILL);
     }
 
-    u32 m_pendingTransaction = 0;
-    u32 m_questionTransaction = 0, m_questionGuild = 0;
+    u32 m_pendingTransaction = 0;    // whose answer is missing; 0: none
+    u32 m_questionTransaction = 0, m_questionGuild = 0;    // what the open question is about
 };
 
 }  // namespace

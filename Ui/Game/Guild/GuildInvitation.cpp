@@ -38,6 +38,7 @@ public:
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, INVITER, TIME };
 
+    // Guests can visit for a limited time. It is shown in hours, or in minutes during the last one.
     void UpdateRemainingTime() const {
         enum : u32 { GUEST_MINUTES = 480, TEXT_HOURS = 519, TEXT_MINUTES = 520 };
         constexpr f32 refreshSeconds = 30;
@@ -143,6 +144,7 @@ private:
         FrameApplyForm(frame, form);
     }
 
+    // Accepts or declines the selected invitation. Accepting one as a guest means to travel there.
     void Answer(bool isAccepted) {
         if (!GetSelectedInvitation())
             return;
@@ -162,7 +164,7 @@ private:
     }
 
     u32 m_kind = 0;
-    u32 m_acceptTransaction = 0;
+    u32 m_acceptTransaction = 0;    // the pending one that accepts an invitation; 0: none
     std::map<u32, u32> m_pendingTransactions;       // by the invitation's index
 };
 
@@ -214,6 +216,7 @@ private:
                                                         {100, 28232, 20, GUILD_TX_INVITE_GUEST, 524},
                                                         {100, 28233, 20, GUILD_TX_INVITE_MEMBER, 525}};
 
+    // Asks for confirmation or, if the player can't pay, shows how much gold is missing.
     void Confirm() {
         const std::u16string name = CtlEditGetText(Child(EDIT));
         auto text = [&](u32 id, u32 gold) {

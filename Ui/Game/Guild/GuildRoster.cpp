@@ -107,13 +107,15 @@ intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CDetail>(msg, a, b);
 }
 
-// Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or this.
+// Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or WHISPER.
 constexpr u32 WHISPER = GUILD_TX_END;
 struct Command {
-    u32 id, label;
+    u32 id, label;    // text ids
     u32 question = 0;                               // 0: disabled, except for WHISPER
 };
 
+// Returns the commands in the player's own row: to leave the guild or, for the leader, to disband it. The leader can
+// only do that when no other members or allies are left.
 std::vector<Command> GetOwnCommands() {
     enum : u32 { TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_HAS_MEMBERS = 641, TEXT_HAS_ALLIES = 1852 };
     const u32 rank = GuCliGetOwnRank();
@@ -239,6 +241,7 @@ private:
             }
     }
 
+    // The menu, the name and, at the right, the status.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 statusWidth = 100;
         placer.Place(Child(MENU), UiPlacer::ROW);
@@ -315,6 +318,7 @@ private:
         UpdateRows();
     }
 
+    // Rebuilds the list, which has a group for each rank.
     void UpdateRows() {
         std::map<u32, Members> byRank;
         for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)

@@ -20,9 +20,10 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 580, capacity = 256;
         UiStyleText(AddLine(TITLE, TextEncodeId(title), 0, u"TxtTitle"), UI_FONT_HEADING);
-        AddButton(EDIT, 18, 0, u"BtnEdit");
-        AddButton(SUBMIT, 23, 0, u"BtnSubmit");
-        AddButton(CANCEL, 24, 0, u"BtnCancel");
+        enum : u32 { TEXT_EDIT = 18, TEXT_SUBMIT = 23, TEXT_CANCEL = 24 };
+        AddButton(EDIT, TEXT_EDIT, 0, u"BtnEdit");
+        AddButton(SUBMIT, TEXT_SUBMIT, 0, u"BtnSubmit");
+        AddButton(CANCEL, TEXT_CANCEL, 0, u"BtnCancel");
         FrameAddProc(FrameCreate(frame, CTL_EDIT_MULTILINE | CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {},
                                  u"EditMessage"),
                      MotdBoxProc);
@@ -39,6 +40,7 @@ public:
     static constexpr UiMessage<CMotd> MESSAGES[] = {UI_MSG_GUILD_MOTD, {UI_MSG_GUILD_RANK_CHANGED, &CMotd::Refresh}};
 
     void OnChildNotify(const FrameNotify& notify) override {
+        // The buttons also have keys while the message is being edited.
         auto isTriggered = [&](u32 button, u32 key) {
             return (notify.childId == button && notify.code == CTL_BTN_NOTIFY_CLICK) ||
                    (notify.childId == MESSAGE && notify.code == key && m_isEditing);
@@ -78,6 +80,7 @@ private:
         else
             footer = TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author.c_str()}});
         CtlTextSetText(Child(AUTHOR), footer);
+        // Move the keyboard focus to the message, or back to the game.
         if (isEditing || FrameHasFocus(Child(MESSAGE)))
             FrameSetFocus(isEditing ? Child(MESSAGE) : 0);
     }

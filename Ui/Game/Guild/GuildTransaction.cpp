@@ -10,6 +10,7 @@
 
 namespace {
 
+// The texts for results that mean something special to a type of request.
 struct Failure { u32 result, text; };
 constexpr u32 ANY_RESULT = ~0u;
 constexpr Failure DEMOTE[] = {{25, 619}, {26, 620}, {29, 621}}, MAKE_LEADER[] = {{25, 622}, {26, 623}};
@@ -61,6 +62,7 @@ std::map<u32, Transaction> s_pending;
 u32 s_lastId;                                       // never restarts, or a late answer could be mistaken for that of a
                                                     // later request
 
+// Returns the text for a failed request: a special one for this result, or one that names the request and the result.
 const char16_t* FormatFailure(const Transaction& transaction, u32 result) {
     enum : u32 { NOT_AVAILABLE = 11, TEXT_NOT_AVAILABLE = 71292, TEXT_FAILED = 617 };
     const Kind& kind = KINDS[transaction.kind];
@@ -88,6 +90,7 @@ u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
         info.requestByIndex(index, id);
     else
         info.request(id);
+    // A request that is refused immediately has already been completed.
     return s_pending.contains(id) ? id : 0;
 }
 

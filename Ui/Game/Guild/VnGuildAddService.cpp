@@ -165,6 +165,7 @@ private:
             TEXT_TOO_POOR, {{TextCoded1, GetServiceName(service)}, {TextCoded2, ItCliFormatGold(price - gold, false)}});
     }
 
+    // Describes the selected service, and enables the button if the guild can buy it.
     void Refresh() const {
         const u32 service = GetSelectedService();
         if (service != NO_SERVICE)

@@ -113,6 +113,7 @@ private:
 
     const Faction& GetFaction() const { return FACTIONS[m_faction]; }
 
+    // Returns the text for the first reason against a donation or, if there is none, for the player's points.
     u32 GetStatusText() const {
         const u32 leadingFaction = CharCliCompareCounters13(), points = CharCliGetCounter(GetFaction().counter);
         if (leadingFaction != GUILD_NO_FACTION && leadingFaction != m_faction)
@@ -143,6 +144,7 @@ private:
         UpdateGiveButton();
     }
 
+    // The player signs by typing the character's name exactly.
     void UpdateGiveButton() const {
         const bool isReady = IsShown(GIVE) && !m_request.IsPending();
         Enable(DEED, isReady);

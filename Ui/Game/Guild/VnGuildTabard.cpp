@@ -102,6 +102,7 @@ intptr_t TileProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 
 u32 GetTilesPerRow() { return (ConstGuildGetEmblemCount() + 1) / 2; }
 
+// Arranges the emblems in two rows.
 void PlaceTiles(HFrame list, FrameSize size) {
     CtlForEachChild(list, [&](HFrame tile) {
         const u32 emblem = FrameGetChildId(tile);
@@ -172,10 +173,13 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LABEL || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
+        // All patterns of all cuts are numbered in one sequence. A step back is written as a large step forwards, so
+        // that the number doesn't fall below 0.
         const u32 patternsPerCut = ConstGuildGetTabardFileCount();
         const u32 total = patternsPerCut * ConstGuildGetPatternCount();
         const u32 steps[] = {total - patternsPerCut, total - 1, 1, patternsPerCut};       // by button
-        const u32 next = (m_design->background * patternsPerCut + m_design->pattern + steps[notify.childId]) % total;
+        const u32 current = m_design->background * patternsPerCut + m_design->pattern;
+        const u32 next = (current + steps[notify.childId]) % total;
         m_design->background = next / patternsPerCut;
         m_design->pattern = next % patternsPerCut;
         NotifyChanged();
@@ -205,6 +209,7 @@ public:
         FrameApplyForm(frame, u"VnGuildTabardColor");
     }
 
+    // The player selects a part of the design, and then its colour and shade.
     void OnChildNotify(const FrameNotify& notify) override {
         TabardColor color = GetCurrentColor();
         if (notify.childId <= PATTERN && notify.code == CTL_BTN_NOTIFY_CLICK) {

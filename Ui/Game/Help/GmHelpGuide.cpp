@@ -106,6 +106,7 @@ public:
         }
     }
 
+    // Replaces all links of the group. An empty group is hidden.
     void UpdateLinks() {
         Send(LIST, CTL_FRAME_LIST_CLEAR);
         m_count = 0;
@@ -177,6 +178,7 @@ private:
             AddMap({MsCliGetMapId(), MsCliGetInstanceType()});
     }
 
+    // Lists the guilds of the alliance and all others whose names are loaded, each only once.
     void AddGuilds() {
         std::set<std::u16string> names;
         for (u32 cursor = 0; const GuildAllianceEntry* ally = GuCliNextAllianceEntry(cursor);)

@@ -134,6 +134,7 @@ public:
         m_layers.clear();                         // even if the layers stay the same, their colours have changed
         Rebuild();
     }
+    // Creates the images of the icon again if they have changed.
     void Rebuild() {
         TagFacts facts = LocationTagGetFacts(m_map);
         facts.isOverview = m_isOverview;
@@ -204,6 +205,7 @@ public:
             FrameShow(Child(CHILD_LABEL), !m_isOverview);
         return Child(CHILD_ICON) ? Send(CHILD_ICON, LOCATION_TAG_SET_OVERVIEW, a) : 0;
     }
+    // Adds or removes the icon. Areas without an icon have one in hard mode, where all their enemies can be defeated.
     void UpdateIcon() {
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);

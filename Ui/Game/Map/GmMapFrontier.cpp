@@ -17,12 +17,13 @@ struct Sample {
     f32 field;                                    // positive in the side's territory
 };
 
-// Adds up the influence of all towns at a position.
+// Adds up the influence of all towns at a position. The field compares both sides: it is positive where the player's
+// side has more influence, and 0 on the border. The gradient points in the direction in which it grows.
 Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 position) {
     constexpr f32 slope = 1 / (INNER / FALLOFF + 1) / (OUTER - INNER);
     struct { f32 value = 0; Vec2 gradient; } ownInfluence, otherInfluence;
     for (const MapFrontierSource& source : sources) {
-        const Vec2 offset = position - source.place;
+        const Vec2 offset = position - source.position;
         const f32 distance = Vec2Length(offset);
         if (distance >= OUTER)
             continue;
@@ -55,15 +56,22 @@ u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
     if (!isBorder(a, b) && !isBorder(b, a))
         return NO_NODE;
     const f32 t = a.field / (a.field - b.field);
-    nodes.push_back({{a.point.place + (b.point.place - a.point.place) * t,
+    nodes.push_back({{a.point.position + (b.point.position - a.point.position) * t,
                       a.point.inward + (b.point.inward - a.point.inward) * t,
                       std::lerp(a.point.other, b.point.other, t)}, {}});
     return u32(nodes.size() - 1);
 }
 
-// Marching squares: in each cell of the grid, the crossings on its edges are joined in pairs.
+// Marching squares: in each cell of the grid, the crossings on its edges are joined in pairs. The newest sample is the
+// lower right corner of a cell:
+//
+//   previousRow[column - 1] --- upper --- previousRow[column]
+//             |                                    |
+//           left                                 right
+//             |                                    |
+//    currentRow[column - 1] --- lower --- sample
 std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 side) {
-    Vec2 minimum = sources[0].place, maximum = minimum;
+    Vec2 minimum = sources[0].position, maximum = minimum;
     for (const auto [unused, position] : sources) {
         minimum = {std::min(minimum.x, position.x), std::min(minimum.y, position.y)};
         maximum = {std::max(maximum.x, position.x), std::max(maximum.y, position.y)};
@@ -71,26 +79,27 @@ std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 
     const u32 columns = u32(std::ceil((maximum.x - minimum.x + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
     const u32 rows = u32(std::ceil((maximum.y - minimum.y + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
     std::vector<Node> nodes;
-    std::vector<Sample> samples(columns);         // up to the current column from this row, then from the previous one
-    std::vector<u32> above(columns, NO_NODE);     // crossings on the cells' upper edges
+    std::vector<Sample> previousRow(columns), currentRow(columns);
+    std::vector<u32> upper(columns, NO_NODE);     // crossings on the cells' upper edges
     for (u32 row = 0; row < rows; ++row) {
         u32 left = NO_NODE;
         for (u32 column = 0; column < columns; ++column) {
             const Sample sample =
                 TakeSample(sources, side,
                            minimum + Vec2{f32(column) * SAMPLE_DISTANCE - OUTER, f32(row) * SAMPLE_DISTANCE - OUTER});
-            const u32 right = row ? AddCrossing(nodes, samples[column], sample) : NO_NODE;
-            const u32 below = column ? AddCrossing(nodes, samples[column - 1], sample) : NO_NODE;
-            std::vector<u32> crossings = {left, above[column], right, below};
+            const u32 right = row ? AddCrossing(nodes, previousRow[column], sample) : NO_NODE;
+            const u32 lower = column ? AddCrossing(nodes, currentRow[column - 1], sample) : NO_NODE;
+            std::vector<u32> crossings = {left, upper[column], right, lower};
             std::erase(crossings, NO_NODE);
             for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
                 nodes[crossings[i]].neighbours.push_back(crossings[i + 1]);
                 nodes[crossings[i + 1]].neighbours.push_back(crossings[i]);
             }
-            samples[column] = sample;
+            currentRow[column] = sample;
             left = right;
-            above[column] = below;
+            upper[column] = lower;                // it is the upper edge of the next row's cell
         }
+        std::swap(previousRow, currentRow);
     }
     return nodes;
 }
@@ -134,12 +143,13 @@ UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines) {
         for (const MapFrontierPoint& point : line) {
             Vec2 inward = point.inward;
             inward.Normalize();
-            const Vec2 outerPosition = point.place - inward * BAND_WIDTH;
+            const Vec2 outerPosition = point.position - inward * BAND_WIDTH;
             const bool isFirst = &point == line.data();
-            const f32 length = Vec2Length(point.place + outerPosition - previousInner.at - previousOuter.at) / 2;
+            const f32 length = Vec2Length(point.position + outerPosition - previousInner.at - previousOuter.at) / 2;
+            // `u` is the distance along the line, measured in the middle of the band.
             const f32 u = isFirst ? 0 : previousInner.uv.x + length / textureLength;
             const GrColor color = UiApplyOpacity(UI_WHITE, (point.other - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
-            const UiVertex inner = {point.place, {u, 0}, color}, outer = {outerPosition, {u, 1}, color};
+            const UiVertex inner = {point.position, {u, 0}, color}, outer = {outerPosition, {u, 1}, color};
             if (!isFirst && (color | previousInner.color) >> 24)
                 mesh.AddQuad(previousInner, previousOuter, outer, inner);
             previousInner = inner;

@@ -6,10 +6,10 @@
 
 struct MapFrontierSource {
     u32  side;
-    Vec2 place;
+    Vec2 position;
 };
 struct MapFrontierPoint {
-    Vec2 place;
+    Vec2 position;
     Vec2 inward;                                  // towards the side's territory; not normalised
     f32  other;                                   // the other side's influence at this point
 };

@@ -27,7 +27,7 @@ Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits) {
             clamp(wanted.y, viewSize.y, limits.top, limits.bottom)};
 }
 
-std::optional<Vec2> MapPlace(const MapPoint& point) {
+std::optional<Vec2> MapPointToPosition(const MapPoint& point) {
     constexpr f32 maxCoordinate = 1'000'000;
     if (std::abs(point.x) < maxCoordinate && std::abs(point.y) < maxCoordinate)
         return point.Flat();
@@ -61,6 +61,8 @@ MapRectangle MapGetMissionRect(u32 map) {
     if (map >= MAP_COUNT)
         return {};
     const MapRecord& record = ConstMissionGet(map);
+    // A map can have one rectangle for its outpost and one for its mission. If one is missing, the other is used for
+    // both.
     const bool usesFirst = MsCliGetInstanceType() == MS_OUTPOST ? !MapRectIsZero(record.first)
                                                                 : MapRectIsZero(record.second);
     return usesFirst ? record.first : record.second;
@@ -139,6 +141,7 @@ std::vector<u32> MapGetOutpostList(u32 world) {
         if (MsCliGetChapterMask() >> campaign & 1 && outpost != MAP_NONE && IsUnlocked(outpost))
             maps.push_back(outpost);
     }
+    // Other characters can only travel to the lobby if they can also travel to an outpost.
     if (lobby != MAP_NONE && (isPvp ? world != lobbyWorld : !maps.empty()))
         maps.push_back(lobby);
     auto isOnHarbourContinent = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };

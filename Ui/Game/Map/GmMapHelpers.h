@@ -27,7 +27,7 @@ constexpr bool MapRectContains(const Rect& r, Vec2 p) {
 Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits);
 
 // Converts a point that the server has sent. Returns nothing if the point isn't set or is beyond any map.
-std::optional<Vec2> MapPlace(const MapPoint& point);
+std::optional<Vec2> MapPointToPosition(const MapPoint& point);
 
 // `mission` is the current map's rectangle on the image.
 Vec2 MapWorldToContinent(const MapRectangle& mission, Vec2 point);

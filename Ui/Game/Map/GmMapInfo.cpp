@@ -34,6 +34,7 @@ intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
+// Returns the description of a location. For one that guilds can hold, it begins with the current holder.
 const char16_t* FormatDescription(const MapRecord& map, const GuildHallRecord* holder) {
     enum : u32 {
         TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_PARAGRAPH = 7, TEXT_GUILD = 510, TEXT_HELD_BY = 692,
@@ -102,6 +103,7 @@ public:
             *measure.size = {Child(CHILD_PORTS) ? WIDTH + PORTS_WIDTH + GAP : WIDTH, 250};
     }
 
+    // Shows the selected destination. A port itself can't be selected, only the destinations in its list.
     intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
         const MapRecord& record = ConstMissionGet(m_destination.map);
         const GuildHallRecord* holder = record.hallLevel ? GuCliFindHallRecord(m_destination.map) : nullptr;

@@ -47,7 +47,7 @@ std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags) {
     std::vector<MapMarker> shown;
     MapMarker marker;
     for (u32 cursor = 0; CharCliNextMarker(cursor, marker);) {
-        const std::optional<Vec2> position = MapPlace(marker.point);
+        const std::optional<Vec2> position = MapPointToPosition(marker.point);
         if (position && (marker.flags & requiredFlags) == requiredFlags &&
             (showsAll || marker.flags & MARKER_ALWAYS || MapIsExplored(MapWorldToContinent(mission, *position))))
             shown.push_back(marker);
@@ -60,7 +60,7 @@ std::optional<Vec2> MapGetFocusPoint() {
         return GetAgentPosition(agent);
     MapMarker marker;
     if (const u32 number = AgentViewGetFocusPointId(); number && CharCliGetMarker(number, marker))
-        return MapPlace(marker.point);
+        return MapPointToPosition(marker.point);
     return {};
 }
 
@@ -85,6 +85,7 @@ void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 rad
             const std::optional<Vec2> centre = toFrame(GetAgentPosition(agent));
             if (!centre)
                 continue;
+            // Halve the colour's brightness for dead characters.
             const GrColor color = AgentViewGetAllegianceColor(agent, false);
             dots.AddSprite(*centre, {radius, radius}, 0, cell,
                            0xFF000000 | (pass.isDimmed ? color >> 1 & 0x7F7F7F : color));
@@ -129,7 +130,7 @@ MapQuestMark::MapQuestMark() {
     if (!current.quest)
         return;
     quest = current.quest;
-    place = MapPlace(current.point);
+    position = MapPointToPosition(current.point);
     map = current.map;
 }
 
@@ -161,6 +162,7 @@ MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing) {
     const auto [size, source] = MapLoadPixels(fileId);
     if (source.empty() || size.width > maxSize || size.height > maxSize)
         return {};
+    // The texture's sides have to be powers of two. The image is in its upper left corner.
     const ImgSize padded = {std::bit_ceil(size.width), std::bit_ceil(size.height)};
     std::vector<u8> pixels(size_t(padded.width) * padded.height * 4);
     for (size_t row = 0; row < size.height; ++row)

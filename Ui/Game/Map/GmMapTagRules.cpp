@@ -137,6 +137,7 @@ private:
             AddCell(glows, cell, true);
     }
 
+    // Adds the images for a location when the map is zoomed in.
     void AddDetail() {
         constexpr u32 dungeon = 17, landmark = 18, areaToClear = 49;
         const WorldStyle& style = GetWorldStyle(m_facts.world);
@@ -161,6 +162,7 @@ private:
         }
     }
 
+    // The images of the bonus and of the mission are behind the background.
     void AddMissionWithBonus(const MissionImages& normalImages) {
         const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
         if (m_facts.hasBonus)
@@ -172,6 +174,7 @@ private:
             AddCell(images.glow, 0, true);
     }
 
+    // In hard mode, the background is in front of the stars.
     void AddStarredMission(const MissionImages& normalImages) {
         const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
         if (!m_facts.isHard)

@@ -122,6 +122,8 @@ void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& 
         {limits, UI_BLACK},
         {{limits.left + width, limits.top + width, limits.right - width, limits.bottom - width}, transparent},
     };
+    // Returns a corner of a rectangle, counted from the top left by way of the bottom left. Corner 4 is the first one
+    // again.
     auto getCorner = [&](u32 ring, u32 i) {
         const Rect& rect = rings[ring].rect;
         return UiVertex{
@@ -210,6 +212,7 @@ void MapView::Step(f32 seconds, const std::optional<Rect>& detailedPart) {
     std::erase_if(m_tiles, [&](const auto& entry) { return m_time - entry.second.lastUse >= TILE_UNLOAD_SECONDS; });
 }
 
+// Draws the parts of the map from bottom to top.
 void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     DrawBase(frame, viewport);
     if (detail > 0)
@@ -294,6 +297,7 @@ void MapView::DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, U
     mesh.Draw(frame, m_materials.File(file, blend, UI_REPEAT), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
+// Draws a footprint in each cell through which the player has walked.
 void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) {
     constexpr f32 radius = 4, cell = AvTrailGrid::CELL;
     const AvTrailGrid grid = AgentViewGetFootprintGrid();

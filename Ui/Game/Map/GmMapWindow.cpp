@@ -73,8 +73,9 @@ public:
         m_followDelay = std::max(m_followDelay - seconds, 0.f);
         m_centre.Step(seconds);
         if (m_dragPoint) {
+            constexpr f32 observerDelay = 6, playerDelay = 1;       // in seconds, after the end of the drag
             if (isObserving || hasMoved)
-                m_followDelay = isObserving ? 6 : 1;
+                m_followDelay = isObserving ? observerDelay : playerDelay;
         } else if (m_followDelay == 0) {
             const f32 margin = std::min(GetViewSize().x, GetViewSize().y) / 4;
             const Rect innerRect = MapRectAround(m_centre.current, GetViewSize() - Vec2{margin, margin});
@@ -177,7 +178,8 @@ public:
 private:
     void SetQuestMarker() {
         if (m_continent)
-            m_continent->SetQuestMarker({}, m_quest.place ? std::optional(ToPixel(*m_quest.place)) : std::nullopt);
+            m_continent->SetQuestMarker({},
+                                        m_quest.position ? std::optional(ToPixel(*m_quest.position)) : std::nullopt);
     }
 
     // The visible part of the map
@@ -252,7 +254,7 @@ private:
         constexpr u32 flagCount = 4;
         constexpr f32 markerRadius = 384;
         for (u32 flag = 0; flag < flagCount; ++flag)
-            if (const std::optional<Vec2> position = MapPlace(MapGetFlag(flag))) {
+            if (const std::optional<Vec2> position = MapPointToPosition(MapGetFlag(flag))) {
                 auto isNear = [&](const MapMarker& marker) {
                     return Vec2Length(marker.point.Flat() - *position) < markerRadius;
                 };

@@ -264,6 +264,7 @@ private:
             m_centre.Set(m_centre.target);
     }
 
+    // Begins a state of the map, and shows or hides what belongs to it.
     void EnterState(State state) {
         m_state = state;
         m_isPressed = false;
@@ -296,6 +297,7 @@ private:
         const bool isZoomingIn = m_state == State::ZoomingIn;
         if (m_progress >= 1)
             return EnterState(isZoomingIn ? State::Detail : State::Overview);
+        // Starts and ends slowly.
         const f32 zoom = isZoomingIn ? m_progress : 1 - m_progress;
         m_detail = zoom * zoom * (3 - 2 * zoom);
         m_tagsAreSmall = zoom < 0.6f;
@@ -306,6 +308,8 @@ private:
     // Returns true for maps such as caves, which are below the continent on its image.
     bool IsBelowContinent() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
 
+    // Returns where the player's character is on the continent. On a map that is next to the continent, it is at the
+    // map's icon.
     std::optional<Vec2> GetPlayerPosition() const {
         if (MsCliIsObserving() || MsCliGetMapId() == MAP_NONE)
             return {};
@@ -343,6 +347,7 @@ private:
         const Vec2 centre = MapRectCentre(m_view->limits);
         return Rect::FromPosSize({icon.x >= centre.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
                                   icon.y >= centre.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
+        // Opens or closes the window with the current map, which is next to its icon. Moves to it if it isn't visible.
     }
 
     void ToggleMissionMap() {
@@ -361,8 +366,8 @@ private:
     void SetQuestMarker() {
         // On the current map: the objective, or the exit that leads to it. An observed map isn't on the continent.
         std::optional<Vec2> position;
-        if (m_quest.place && !MsCliIsObserving())
-            position = MapWorldToContinent(m_view->mission, *m_quest.place);
+        if (m_quest.position && !MsCliIsObserving())
+            position = MapWorldToContinent(m_view->mission, *m_quest.position);
         if (m_quest.map == MAP_NONE || m_quest.map == MsCliGetMapId())
             m_view->SetQuestMarker({}, position);
         else
@@ -370,6 +375,7 @@ private:
         InvalidateTags();
     }
 
+    // Creates the tags of the locations in the visible part of the map, updates them, and removes the others.
     void UpdateTags() {
         constexpr u32 lobbyWorld = 3;
         const MapViewport viewport = GetViewport();
@@ -412,6 +418,7 @@ private:
         });
     }
 
+    // Shows information about a location, or travels there after a double click.
     void OnTagClicked(u32 map, bool isDouble) {
         if (isDouble && !(ConstMissionGet(map).flags & MAP_PORT)) {
             UiLocation destination = {map};
