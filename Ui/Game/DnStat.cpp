@@ -84,6 +84,7 @@ public:
 private:
     enum : u32 { GOOD, SLOW, BAD, UNKNOWN };    // index of the image; none for UNKNOWN
 
+    // Returns the tooltip: the frame rate, then the state of the connection and of the download.
     const char16_t* DescribeConnection(u32 latestMs, u32 meanMs) const {
         // Text ids
         enum : u32 { KILOBYTES = 47336, MEGABYTES, SERVER, LATENCY, FRAME_RATE = 47357, NEW_LINE = 2 };

@@ -23,6 +23,7 @@ bool CamHasBuff(const std::function<bool(u32 skill)>& isMatch) {
     return false;
 }
 
+// Dragging the mouse turns the camera or, if `zooms` is set, changes its distance.
 void CCamController::OnDrag(Vec2 motion, bool zooms) {
     constexpr f32 turnPerUnit = -0.08f * CAM_DEGREE, zoomPerUnit = -0.75f, slowBelow = 375;
     if (!zooms) {
@@ -116,6 +117,7 @@ protected:
             m_rig.Zoom(std::max(-speed * seconds, closeDistance - m_rig.distanceGoal), false);
     }
 
+    // Looks at the character's head or, during a ride, at a point above and ahead of the mount.
     Step Orbit(f32 seconds, f32 rate, Vec2 facing, f32 eyeLevel = EYE_LEVEL) {
         const u32 agent = m_shared.agent;
         const Vec3 feet = AgentViewGetPosition(agent);
@@ -151,6 +153,7 @@ public:
             m_rig.FaceDirection(CharCliGetOwnObjectPair());
     }
 
+    // While the camera is behind the character, it turns with it. Otherwise, both turn independently.
     Step Update(f32 seconds) override {
         constexpr f32 sittingLevel = 0.33f;
         const u32 agent = m_shared.agent;
@@ -176,7 +179,7 @@ public:
     }
 
 private:
-    bool m_isBehind = true;    // the camera is behind the character, and stays there when it turns
+    bool m_isBehind = true;                     // the camera is behind the character, and stays there when it turns
 };
 
 // Used while the character walks by keys.
@@ -290,6 +293,7 @@ public:
         TurnCharacterToCamera();
     }
 
+    // The keys accelerate the camera for as long as they are held.
     Step Update(f32 seconds) override {
         // In CamFreeKey, the keys for moving come before CAM_KEY_REPORT, and those for turning after it.
         constexpr f32 turnPerUnit = 0.05f * CAM_DEGREE, climbSpeed = 0.2f;
@@ -470,7 +474,7 @@ private:
         return count ? std::optional(sum * (1 / count)) : std::nullopt;
     }
 
-    f32 m_yawSpeed = 1, m_followSpeed = 1;    // 0 to 2
+    f32 m_yawSpeed = 1, m_followSpeed = 1;      // 0 to 2
 };
 
 // For the fights with cannons: shows the character and its opponent, slightly from the side.
@@ -487,6 +491,7 @@ public:
         CCamController::OnWheel(clicks);
     }
 
+    // Without an opponent, this is similar to the normal mode.
     Step Update(f32 seconds) override {
         constexpr f32 sideAngle = -11.5f * CAM_DEGREE;
         const u32 agent = m_shared.agent, opponent = FindOpponent();
@@ -524,7 +529,7 @@ private:
         return agents.empty() ? 0 : agents[0];
     }
 
-    bool m_isBehind = false;    // the camera is behind the character
+    bool m_isBehind = false;                    // the camera is behind the character
 };
 
 }  // namespace

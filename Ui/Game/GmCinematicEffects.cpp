@@ -46,6 +46,7 @@ public:
         CiCliRequestSkip();
     }
 
+    // The votes are in the upper bar. The caption and the button for skipping are in the lower one.
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         const f32 width = screen.width, barHeight = GmCinematicBarHeight(screen.Size());
         const auto placeInCentre = [&](u32 id, f32 maxWidth, f32 bottom) {

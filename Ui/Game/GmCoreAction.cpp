@@ -26,6 +26,7 @@ intptr_t FillPart(HFrame frame, const FrameDrawPartMsg& part, GrColor color) {
     return 0;
 }
 
+// The button that opens the menu. All its parts are plain rectangles.
 intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;

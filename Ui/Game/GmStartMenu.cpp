@@ -145,6 +145,7 @@ constexpr f32 LIST_OVERLAP = 15;
 
 class CList : public CUiPage {
 public:
+    // Creates a row for each available command, from the bottom to the top.
     void OnCreate(FrameArg) override {
         constexpr u32 separator = GM_MENU_COUNT;
         static constexpr u32 fromTheBottom[] = {

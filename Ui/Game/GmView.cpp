@@ -113,6 +113,7 @@ void OnPreDraw(const FramePreDrawMsg& draw) {
     *draw.check = {RandomU32(), 0};             // a replay has to get the same number
 }
 
+// Updates the world for the next frame, and collects the models that DrawWorld needs.
 void CollectWorld(f32 seconds) {
     constexpr u32 showsReflectedAgents = 0x20000;
     static const std::vector<HGrModel> noModels;
@@ -156,6 +157,7 @@ void OnLayout(FrameSize size) {
     g_view.size = size;
 }
 
+// Prepares the camera and the movement by keys for a new map. Observers have no character to move.
 void ResetCamera() {
     const bool isObserving = MsCliIsObserving();
     GmCamReset();

@@ -67,6 +67,7 @@ HFrame AddPart(const HudPart& part) {
 // The priorities of the queues: dialogue is displayed before hints.
 enum QueuePriority : u32 { QUEUE_NOTICES = 0, QUEUE_HINTS = 2, QUEUE_DIALOGUE = 3 };
 
+// Adds the permanent windows that observers don't have.
 void AddPlayerParts() {
     constexpr u32 tradeText = 1094, ownBar = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
     const u32 ownAgent = CharCliGetOwnAgentId();
@@ -95,6 +96,7 @@ void AddPlayerParts() {
         AddPart({GM_CHILD_WEAPON_BAR, u"WeaponBar", 752, GmWeaponBarProc});
 }
 
+// Adds the permanent windows that both players and observers have.
 void AddCommonParts() {
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     const UiContainerChild blurb = {0, 0, GmMessageBlurbProc, {}}, status = {0, 0, GmMissionStatusProc, {}};

@@ -75,6 +75,7 @@ void CountAttackOrder() {
     FrameBroadcastMessage(UI_MSG_HINT, &hint);
 }
 
+// A click selects what is under the pointer or, on the ground, moves the character there.
 void OnWorldClick(const FrameMouseMsg& mouse) {
     constexpr u32 mapWithoutWalking = 467;
     GmViewCloseNpcWindows();

@@ -116,6 +116,7 @@ void UseHeroSkill(u32 index) {
 
 // Windows
 
+// Opens or closes a template window. The keys are in the same order as the windows.
 void ToggleTemplates(Press press) {
     const u32 window = TEMPLATE_WINDOW_LOAD_EQUIPMENT + press.index, ownAgent = CharCliGetOwnAgentId();
     const bool isEquipment = window == TEMPLATE_WINDOW_LOAD_EQUIPMENT || window == TEMPLATE_WINDOW_SAVE_EQUIPMENT;

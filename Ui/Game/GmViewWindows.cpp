@@ -225,6 +225,7 @@ bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
 
 // The party
 
+// Creates the party window again, or only removes it if there is no party.
 void CreatePartyWindow() {
     GmViewDestroyChildren(GM_CHILD_MORE_PARTIES);
     GmViewDestroyChildren(GM_CHILD_PARTY);

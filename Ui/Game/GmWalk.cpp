@@ -180,6 +180,7 @@ void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
         Move(direction, STRIDE, input, isReported);
 }
 
+// Turns and moves the character according to the held keys.
 void WalkByKeys(f32 seconds) {
     constexpr f32 turnSpeed = 120 * CAM_DEGREE;
     Input input = ReadKeys();
@@ -236,7 +237,7 @@ void RequestTurnAround() {
 
 void GmWalkSetSubject(u32 player) {
     if (!player)
-        static_cast<HeldMouse&>(s_walk) = {};    // also forgets the mouse buttons, which GmWalkReset keeps
+        static_cast<HeldMouse&>(s_walk) = {};   // also forgets the mouse buttons, which GmWalkReset keeps
     GmWalkReset();
     s_player = player;
 }

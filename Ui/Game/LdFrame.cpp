@@ -60,6 +60,7 @@ public:
             DnTrackStop();
     }
 
+    // The map's image, with a band along the lower edge for the texts.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr f32 bandHeight = 100.0f / 768, imageAspect = 4.0f / 3;
         if (!UiIsBuilding(content, 0))
@@ -87,6 +88,7 @@ public:
         FrameShow(Child(CHILD_REMAINING), status.width + remaining.width <= width);
     }
 
+    // Shows the progress of the download, at most ten times per second.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr u32 updateMs = 100;
         if (!FrameIsShown(Child(CHILD_ADDRESS))) {

@@ -153,13 +153,14 @@ public:
         UI_MSG_AGENT_STATE, UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
     };
 
+    // Selects the agent. While the key for actions is held, also reports its state to the party.
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
         const bool hasNumbers = HasStyle(GM_STATUS_NUMBERS);
         if (hasNumbers && IsActionKeyHeld() && AgentViewIsChar(m_agent))
             ReportToChat();
-        // A double click also acts on the agent, except on the player's own bars, which have numbers.
+        // A double click also acts on the agent, except on bars with numbers.
         const u32 click = press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK;
         const SelectRequestMsg request = {click | (hasNumbers || !press.doubleClick ? SELECT_REQUEST_ONLY : 0),
                                           m_player ? m_player : m_agent};
@@ -168,6 +169,7 @@ public:
             FrameNotifyParent(frame, GM_STATUS_NOTIFY_SELECTED, true);
     }
 
+    // The length of a bar depends on the available space, and its thickness on the length.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 smallHeight = 22, thicknessPerLength = 0.08f, minThickness = 4;
         const auto getThickness = [&](f32 length, f32 available) {
@@ -199,6 +201,7 @@ private:
         FrameSetMouseFlags(bar, 0, ~0u);
     }
 
+    // `player` is 0 if the agent isn't a player.
     void SetAgent(u32 agent, u32 player) {
         // Reset the bars. Otherwise, they would blend from the last agent's colours.
         if (agent != m_agent)
@@ -282,6 +285,7 @@ private:
                                         : BarContent{BAR_EMPTY};
     }
 
+    // The colour shows the agent's team or, without GM_STATUS_TEAM_COLOR, its state. A wound limits the health.
     BarContent GetHealthContent() const {
         enum : u32 { FLAG_A = 0x1, FLAG_WOUNDED = 0x20, FLAG_C = 0x40, FLAG_B = 0x400 };
         constexpr f32 pointsPerArrow = 2, woundedFraction = 0.8f;
@@ -343,6 +347,8 @@ private:
         Send(id, UI_BAR_SET_STYLE, content.style);
     }
 
+    // From the left: the button for actions, the sign of players who are ready, and the name. The other icons are at
+    // the right, and the bars are behind all of them.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 maxReadySide = 24;
         if (placer.Place(Child(ACTION), UiPlacer::ROW).width > 0)

@@ -189,6 +189,7 @@ private:
                                                {TextCoded2, CharCliGetAgentName(m_agent)}}));
     }
 
+    // Shows the hero's mode, and what a click on the target's button would do.
     void UpdateButtons() {
         enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
         enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
@@ -282,6 +283,7 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {}; }
+    // The portrait is at the left. Next to it, the buttons for the modes are above the health.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 barHeight = 20;
         UiPlacer placer(client.Size(), false);

@@ -54,6 +54,7 @@ u32 GetLinkIcon(u32 answer) {
 // The button of one answer. Create parameter: NpcAnswerMsg.
 class CAnswer : public CUiPage {
 public:
+    // The text has the icon of a skill next to it, with a tooltip, or one that shows the type of answer.
     void OnCreate(FrameArg param) override {
         m_answer = param.Ref<const NpcAnswerMsg>();
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
@@ -183,6 +184,7 @@ public:
         UI_MSG_NPC_ANSWER, UI_MSG_URL_DECLINED, {UI_MSG_URL_OPENED, &CNpc::OnMessage},
     };
 
+    // If an answer opens a web page, it is sent after the player has decided whether to open the page.
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 lastPage = 51;
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)

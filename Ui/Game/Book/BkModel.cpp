@@ -149,6 +149,7 @@ public:
         if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
+    // Rolls the page up or unrolls it.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 rolledUp = 0.1f;
         if (m_unrolled.current == m_unrolled.target)

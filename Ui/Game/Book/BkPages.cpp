@@ -52,6 +52,7 @@ public:
 private:
     enum : u32 { CHILD_ICON, CHILD_TITLE, CHILD_DOTS, CHILD_NUMBER };
 
+    // The icon and the title are at the left, the number is at the right, and the dots are between them.
     void Arrange(UiPlacer& placer) override {
         const f32 lineHeight = FontHeight();
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW);
@@ -191,6 +192,7 @@ public:
             SendToLayout(BOOK_LAYOUT_PUT_IN, m_page);
     }
 
+    // Shows the text of the page or, if the page is missing, whether the player has the item for it.
     void Refresh() {
         const BookState& book = BookStateGet();
         const bool isFilled = book.IsFilled(m_page);

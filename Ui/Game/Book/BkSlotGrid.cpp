@@ -31,6 +31,7 @@ public:
         FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_BOOK_PAGE, &payload, sizeof payload);
     }
 
+    // Shows the image of the page. The tooltip names its content, or an item that the player can put in.
     void Refresh() {
         const BookState& book = BookStateGet();
         const BookImage image = BookGetPageImage(Page());

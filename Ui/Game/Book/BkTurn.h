@@ -20,7 +20,7 @@ public:
     void Update(f32 seconds);
 
     u32  Page() const { return m_page; }          // the one that lies flat
-    std::optional<u32> NextPage() const { return m_nextPage; }    // the one that the book is turning to
+    std::optional<u32> NextPage() const { return m_nextPage; }  // the one that the book is turning to
     bool IsForwards() const { return m_nextPage > m_page; }
     f32  Edge() const { return m_edge.current; }  // the x position of the turning edge
 

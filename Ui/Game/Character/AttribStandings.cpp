@@ -73,7 +73,7 @@ protected:
         m_rows = FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, 0, UiViewProc, &rows);
         FrameAddProc(m_rows, UiWindowFrameProc);
     }
-    // Also hides the separator above the first visible row.
+    // Updates all rows. The first visible one has no separator above it.
     void RefreshRows() {
         u32 id = 0;
         HFrame row = 0;

@@ -70,6 +70,7 @@ private:
     enum : u32 { MAP, RESULT, FIRST_NAME };         // followed by a bullet and a name for each player
     static constexpr FrameSize TROPHY = {64, 96};
 
+    // A trophy is at the left. Next to it are the map, the result and the names of the players.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 minWidth = 224, bulletSide = 7, gap = 4;
         if (!Child(MAP))

@@ -139,9 +139,10 @@ intptr_t StateButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+constexpr u32 LINE_NOTIFY_KEY = 13;                 // a: FrameKeyMsg; returns whether the key was handled
+
 // Added to both input lines. The window gets each key first. If it handles the key, the line also ignores the
 // character. The user data is the colour of the text.
-constexpr u32 LINE_NOTIFY_KEY = 13;                 // a: FrameKeyMsg; returns whether the key was handled
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     void*& isKeyHandled = *msg.instance;
     switch (msg.message) {
@@ -171,6 +172,7 @@ intptr_t BackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CChat : public CUiPage {
 public:
+    // Restores the window from before the last change of map, with the text that the player was typing.
     void OnCreate(FrameArg) override {
         CreateChildren();
         m_isInGuild = !GuCliIsDataReady() || GuCliGetOwnGuildIndex();
@@ -249,6 +251,7 @@ public:
             ChatEditSetName(CtlEditGetText(notify.frame).c_str());
         else if (notify.childId == MESSAGE &&
                  (notify.code == CTL_EDIT_NOTIFY_FOCUS || notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST))
+            // If the focus is lost because the window is destroyed, the next window gets it again.
             m_isTyping = notify.code == CTL_EDIT_NOTIFY_FOCUS || !IsAlive();
         else if (notify.code == FRAME_NOTIFY_USER)
             OnChildAction(notify.childId, notify.a);
@@ -331,6 +334,7 @@ private:
         ShowState();
     }
 
+    // Applies the window's state and the selected tab to all children.
     void ShowState() {
         const bool isOpen = m_state != COLLAPSED, isFull = m_state == FULL, isWhisper = m_tab == TAB_WHISPER;
         if (!isOpen && (FrameHasFocus(Child(MESSAGE)) || FrameHasFocus(Child(NAME))))

@@ -30,7 +30,7 @@ namespace {
 constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
 
 struct Colors { GrColor text, sender; };
-Colors GetColors(u32 channel) {    // by channel
+Colors GetColors(u32 channel) {
     static constexpr Colors colors[] = {
         {0xFFE0E0E0, 0xFFFFC060}, {0xFFE0E0E0, 0xFF60A0FF}, {0xFFC0D0FF, 0xFFC0D0FF}, {0xFFFFFFFF, 0xFFFFFF80},
         {0xFFB0B0B0, 0xFFCCCCCC}, {0xFF50FFDF, 0xFF50FFDF}, {0xFFFFFFFF, 0xFFFFFFFF}, {0xFFCCCCCC, 0xFFCCCCCC},
@@ -142,6 +142,7 @@ private:
         FrameUpdateSize(frame);
     }
 
+    // Builds the text, with the time in front if the player wants that.
     void Compose() {
         enum : u32 { TIME_STAMP = 100270, QUOTE = 57736 };
         constexpr GrColor stampColor = 0xC8FFFFFF;
@@ -283,7 +284,7 @@ public:
             if (a.Ref<PrChange>().index == PrFlagChatTimeStamps)
                 return SendToLines(LINE_COMPOSE);
             return SendToLines(LINE_SET_EXPANDED, m_isExpanded);
-        default:
+        default:                                    // a new line
             if (const auto& chat = a.Ref<const ChatMsg>(); chat.channel != CHAT_ERROR)
                 AddLine({chat.channel, ChatFormatLine(message, chat), ChatLogGetTime()}, false);
         }

@@ -103,6 +103,7 @@ private:
         return person && SECTION_INFO[GetSection(*person)].actions & ActionBits(action);
     }
 
+    // Shows the player's name, current character and map, as far as they are available, and the status.
     void Refresh() {
         enum : u32 { PLAYING_AS = 489, AWAY = 495, BUSY = 496, IN_BRACKETS = 2067 };
         const FriendRecord& person = *FriendFindById(m_id);
@@ -185,6 +186,7 @@ public:
                                                          UI_MSG_FRIEND_ADDED,
                                                          {UI_MSG_FRIEND_CHANGED, &CNameEntry::StopWaiting}};
 
+    // Adds the name that the player has entered to the section, or moves it there from another one.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
             CtlEditSetText(Child(EDIT), u"");

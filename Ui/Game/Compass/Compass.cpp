@@ -60,6 +60,7 @@ public:
                 AgentViewRemoveFlag(flag);
         }
     }
+    // Updates everything that moves before the compass is drawn.
     void OnRender(f32 seconds) override {
         if (std::exchange(m_beginsDrag, false) && m_flagToPlace != COMPASS_NO_FLAG) {
             const u32 flag = m_flagToPlace;       // is reset if another drag ends now
@@ -240,6 +241,7 @@ private:
 
     // Drawing
 
+    // Draws the parts of the compass from the background to the markers.
     void Draw() {
         if (m_hasButtons)
             CompassDrawButtons(frame, m_materials, m_view.Size(), m_hoveredButton, m_flagToPlace);
@@ -333,6 +335,7 @@ private:
         SetHover(button, includesMarkers && button == COMPASS_NO_BUTTON ? FindMarker(point) : std::nullopt);
     }
 
+    // Highlights a button or a marker, and shows its tooltip.
     void SetHover(u32 button, const std::optional<MapMarker>& marker) {
         const u32 number = marker ? marker->number : 0;
         if (button == m_hoveredButton && number == m_hoveredMarker)

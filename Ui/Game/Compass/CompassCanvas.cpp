@@ -20,7 +20,24 @@ struct CurvePoint {
     GrColor color;
 };
 
-// Adds a ribbon along a smooth curve (a Catmull-Rom spline) through the points, with four segments between each two.
+// The part of a smooth curve (a Catmull-Rom spline) between two points. `t` is from 0 to 1.
+struct CurvePart {
+    Vec2 start, linear, square, cubic;
+
+    Vec2 GetPosition(f32 t) const { return start + (linear + (square + cubic * t) * t) * t; }
+    Vec2 GetTangent(f32 t) const { return linear + (square * 2 + cubic * (3 * t)) * t; }
+};
+// Returns the part of the curve that begins at a point.
+CurvePart GetCurvePart(std::span<const CurvePoint> points, size_t index) {
+    const size_t lastIndex = points.size() - 1;
+    const Vec2 before = points[index ? index - 1 : 0].position, start = points[index].position;
+    const Vec2 end = points[std::min(index + 1, lastIndex)].position;
+    const Vec2 after = points[std::min(index + 2, lastIndex)].position;
+    return {start, (end - before) * 0.5f, before + end * 2 - (start * 5 + after) * 0.5f,
+            (start * 3 + after - before - end * 3) * 0.5f};
+}
+
+// Adds a ribbon along a smooth curve through the points, with four segments between each two.
 void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassView& view) {
     constexpr f32 halfWidth = 1.92f, segments = 4;
     const f32 radius = CompassView::INNER_RADIUS * view.Size();
@@ -28,16 +45,14 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
     Vec2 previousTangent;
     UiVertex previousLeft, previousRight;
     for (size_t i = 0; i <= lastIndex; ++i) {
-        const Vec2 before = points[i ? i - 1 : 0].position, start = points[i].position,
-                   end = points[std::min(i + 1, lastIndex)].position,
-                   after = points[std::min(i + 2, lastIndex)].position;
-        const Vec2 linear = (end - before) * 0.5f, square = before + end * 2 - (start * 5 + after) * 0.5f,
-                   cubic = (start * 3 + after - before - end * 3) * 0.5f;
+        const CurvePart part = GetCurvePart(points, i);
         // The last point has no segment after it, so it only adds one pair of vertices.
-        for (f32 fraction = 0; fraction < (i < lastIndex ? 1 : 1 / segments); fraction += 1 / segments) {
-            const Vec2 offset = start + (linear + (square + cubic * fraction) * fraction) * fraction - view.Middle();
+        const f32 endFraction = i < lastIndex ? 1 : 1 / segments;
+        for (f32 fraction = 0; fraction < endFraction; fraction += 1 / segments) {
+            // Between the points, the curve could leave the disc.
+            const Vec2 offset = part.GetPosition(fraction) - view.Middle();
             const Vec2 position = view.Middle() + offset * (radius / std::max(Vec2Length(offset), radius));
-            Vec2 tangent = linear + (square * 2 + cubic * (3 * fraction)) * fraction;
+            Vec2 tangent = part.GetTangent(fraction);
             if (!tangent.Normalize())
                 tangent = previousTangent;
             // Keep the ribbon from twisting.
@@ -45,7 +60,9 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
             const Vec2 side = Vec2{-previousTangent.y, previousTangent.x} * halfWidth;
             // The texture is a dot. Its upper and lower edges are at the ends of the ribbon, which makes them round.
             const bool isFirst = i == 0 && fraction == 0;
-            const f32 v = isFirst ? 0 : i == lastIndex ? 0.5f : 0.25f;
+            f32 v = i == lastIndex ? 0.5f : 0.25f;
+            if (isFirst)
+                v = 0;
             const UiVertex left = {position - side, {0, v}, points[i].color},
                            right = {position + side, {0.5f, v}, points[i].color};
             if (!isFirst)
@@ -126,6 +143,7 @@ void CompassCanvas::Erase(StrokeKey key) {
     m_strokes.erase(key);
 }
 
+// Adds the points of another player's stroke, or a ping.
 void CompassCanvas::Receive(const CompassDrawingMsg& drawing) {
     constexpr u32 sampleMs = u32(SAMPLE_SECONDS * 1000);
     RemoveExpired();
@@ -173,6 +191,7 @@ void CompassCanvas::RemoveExpired() {
     std::erase_if(m_pings, [](const PingMark& ping) { return GetAge(ping.startMs) > PING_SECONDS; });
 }
 
+// Sends what the player has drawn, removes what is too old, and moves the pings that follow agents.
 void CompassCanvas::Update(f32 seconds) {
     m_secondsSinceSample += seconds;
     m_secondsSinceSend += seconds;
@@ -196,10 +215,11 @@ void CompassCanvas::DrawStrokes(const CompassView& view, UiMaterialSet& material
             continue;
         curve.clear();
         for (const Point& point : stroke.points) {
+            // A point from another player fades in just before its time. Then all points fade out.
             const f32 age = GetAge(point.startMs), spentFraction = age / POINT_SECONDS;
+            const f32 opacity = age < 0 ? 1 + age / SAMPLE_SECONDS : 1 - spentFraction * spentFraction;
             curve.push_back(
-                {view.ToFrame(point.position, CompassView::INNER_RADIUS),
-                 UiApplyOpacity(stroke.color, age < 0 ? 1 + age / SAMPLE_SECONDS : 1 - spentFraction * spentFraction)});
+                {view.ToFrame(point.position, CompassView::INNER_RADIUS), UiApplyOpacity(stroke.color, opacity)});
         }
         UiMesh mesh;
         AddRibbon(mesh, curve, view);

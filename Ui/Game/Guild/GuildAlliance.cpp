@@ -180,6 +180,7 @@ private:
         }
     }
 
+    // Pending invitations are at the top, the tabard is at the right, and the buttons are at the bottom.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 invitationsHeight = 130, buttonWidth = 100, gap = 6;
         if (Child(INVITATIONS)) {
@@ -198,8 +199,8 @@ private:
         placer.Place(Child(LIST), FILL);
     }
 
-    u32 m_pendingTransaction = 0;    // whose answer is missing; 0: none
-    u32 m_questionTransaction = 0, m_questionGuild = 0;    // what the open question is about
+    u32 m_pendingTransaction = 0;                   // whose answer is missing; 0: none
+    u32 m_questionTransaction = 0, m_questionGuild = 0;     // what the open question is about
 };
 
 }  // namespace

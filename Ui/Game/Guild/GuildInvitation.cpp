@@ -126,6 +126,7 @@ private:
         UpdateButtons();
     }
 
+    // Only the guild's leader can answer an invitation to an alliance. One as a guest can only be accepted.
     void UpdateButtons() const {
         const bool canDecide = m_kind == GUILD_INVITE_MEMBER ||
                                (m_kind == GUILD_INVITE_ALLIANCE && GuCliGetOwnRank() == GUILD_RANK_LEADER);
@@ -164,7 +165,7 @@ private:
     }
 
     u32 m_kind = 0;
-    u32 m_acceptTransaction = 0;    // the pending one that accepts an invitation; 0: none
+    u32 m_acceptTransaction = 0;                    // the pending one that accepts an invitation; 0: none
     std::map<u32, u32> m_pendingTransactions;       // by the invitation's index
 };
 
@@ -195,6 +196,7 @@ public:
         UiIgnoreMouse(frame);
     }
 
+    // After entering a name, the player has to confirm the price. Only then is the invitation sent.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             Enable(INVITE, Send(EDIT, CTL_EDIT_GET_LENGTH));

@@ -61,6 +61,7 @@ public:
 private:
     enum : u32 { HEADING, ACCOUNT, DATE, INVITER, TITLE, STATUS, LINES };
 
+    // Updates the lines, and hides those that have no content.
     void Refresh() {
         enum : u32 { TEXT_INVITED_ON = 553, TEXT_JOINED_ON = 554, TEXT_INVITED_BY = 555, TEXT_STATUS = 557,
                      TEXT_ACCOUNT = 559, TEXT_STATUS_SINCE = 38395 };
@@ -107,10 +108,11 @@ intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CDetail>(msg, a, b);
 }
 
-// Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or WHISPER.
+// Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or WHISPER. The label and the question
+// are text ids.
 constexpr u32 WHISPER = GUILD_TX_END;
 struct Command {
-    u32 id, label;    // text ids
+    u32 id, label;
     u32 question = 0;                               // 0: disabled, except for WHISPER
 };
 
@@ -131,6 +133,7 @@ std::vector<Command> GetOwnCommands() {
     return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_DISBAND, 640}};
 }
 
+// Returns the commands that the player's rank allows for a member.
 std::vector<Command> GetCommands(const GuildMember& member) {
     if (IsPlayer(member))
         return GetOwnCommands();

@@ -51,6 +51,7 @@ public:
         *measure.size = {measure.width, std::max(2 * FontHeight(), SMALL_ICON) + 4};
     }
 
+    // Shows a service, with its price or with the note that the guild has it.
     void SetService(FrameArg a, FrameArg isOwned) {
         const u32 service = a.U32();
         Send(ICON, UI_CELL_SET, SERVICES[service].icon);

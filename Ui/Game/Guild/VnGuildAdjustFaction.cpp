@@ -127,6 +127,7 @@ private:
         return points >= DONATION / 2 ? GetFaction().halfThePoints : GetFaction().fewPoints;
     }
 
+    // Shows whether the player can donate. The document and the button are only visible if that is possible.
     void Refresh() const {
         const u32 status = GetStatusText(), leader = GuCliGetAllianceLeader();
         // A guild without an alliance has no leading guild.

@@ -306,6 +306,7 @@ private:
     // OnChildNotify treats changes in the pickers like clicks.
     static_assert(u32(CPicker::NOTIFY_CHANGED) == CTL_BTN_NOTIFY_CLICK);
 
+    // Creates the controls for the design or, for a player without a guild, only a text.
     void Build() {
         enum : u32 { TEXT_RANDOM = 34, TEXT_ACCEPT = 35, TEXT_HELP = 1027, TEXT_NO_GUILD = 1037 };
         FrameDestroyChildren(frame);

@@ -150,7 +150,8 @@ UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines) {
             const f32 u = isFirst ? 0 : previousInner.uv.x + length / textureLength;
             const GrColor color = UiApplyOpacity(UI_WHITE, (point.other - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
             const UiVertex inner = {point.position, {u, 0}, color}, outer = {outerPosition, {u, 1}, color};
-            if (!isFirst && (color | previousInner.color) >> 24)
+            const bool isVisible = (color | previousInner.color) >> 24;     // one of the ends isn't transparent
+            if (!isFirst && isVisible)
                 mesh.AddQuad(previousInner, previousOuter, outer, inner);
             previousInner = inner;
             previousOuter = outer;

@@ -54,6 +54,7 @@ struct WorldStyle {
     std::map<u32, u32> imageByKind;
     MissionImages mission;
 };
+// Returns the images of the locations on a continent.
 const WorldStyle& GetWorldStyle(u32 world) {
     static const WorldStyle standard = {
         {{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}}, {7, 9, 8}};
@@ -126,9 +127,9 @@ private:
         constexpr u32 pins = 1, glows = 2;
         u32 cell = m_facts.map % 5;
         switch (m_facts.kind) {
-        case 5: case 6: case 7: case 9: break;
-        case 13: case 19: cell += 5; break;
-        case 1: case 12: case 15: cell += 10; break;
+        case MAP_KIND_MISSION: case 6: case 7: case 9: break;
+        case 13: case MAP_KIND_INTERNATIONAL: cell += 5; break;
+        case 1: case 12: case MAP_KIND_CHALLENGES: cell += 10; break;
         case MAP_KIND_GUILD_HALL: cell = 15; break;
         default: return;
         }

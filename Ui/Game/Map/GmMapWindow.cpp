@@ -95,6 +95,7 @@ public:
             Draw();
     }
 
+    // A click selects an agent or, for observers, a marker to watch. Elsewhere, it begins to drag the map.
     void OnMouseDown(const FrameMouseMsg& press) override {
         constexpr u32 jumpKeys = EvtModControl | EvtModShift;
         if (MsCliHasMapFlag4() && (press.modifiers & jumpKeys) == jumpKeys)     // for developers
@@ -317,6 +318,7 @@ private:
         }
     }
 
+    // Shows the name of the agent or marker under the pointer.
     void Hover(FramePoint point) {
         const Hit hit = FindHit(point);
         if (hit == m_hovered)

@@ -60,13 +60,15 @@ public:
         FrameSetHideWithUi(frame, false);
         m_world = std::min(world.U32(), WORLD_COUNT - 1);
         m_view.emplace(m_world, true);
-        constexpr f32 maxSizeWithoutOverview = 2048;
+        constexpr f32 maxSizeWithoutOverview = 2048;            // a smaller continent can't be zoomed out
         const Vec2 size = m_view->limits.GetSize();
         m_hasOverview = std::max(size.x, size.y) > maxSizeWithoutOverview;
         if (!MsCliIsObserving()) {
             m_view->mission = MapGetContinentRect();
             m_view->showsTrail = MapShowsTrail();
         }
+
+        // Begin at the player's position or, without one, with the whole continent.
         m_view->player = GetPlayerPosition();
         m_requestedCentre = m_view->player.value_or(MapRectCentre(m_view->limits));
         m_centre.Set(m_requestedCentre);
@@ -74,6 +76,7 @@ public:
         HandleDialogKeys();
         EnterState(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
+
         RegisterMessages({FRAME_MSG_TICK});
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
         if (MsCliHasMapFlag8())
@@ -323,6 +326,7 @@ private:
         return position.x && position.y ? std::optional(position) : std::nullopt;
     }
 
+    // Places the player's arrow and, if it is open, the window with the current map. Both move with the continent.
     void UpdatePlayerMarker() {
         constexpr f32 markerSize = 32;
         HFrame marker = Child(CHILD_PLAYER), missionMap = Child(CHILD_MISSION_MAP);
@@ -404,6 +408,7 @@ private:
         }
     }
 
+    // Centres each tag on its location.
     void PlaceTags() {
         if (!HasSize())
             return;
