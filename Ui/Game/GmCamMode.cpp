@@ -362,7 +362,7 @@ public:
         m_rig.SetLimits(curve.nearDistance, curve.farDistance);
         m_rig.collides = false;
         m_rig.ground = CCamRig::Ground::KeepsAbove;
-        if (m_rig.savesView) {
+        if (m_rig.savesView) {                      // the previous mode wasn't for observers
             m_rig.SetView(GetYaw(m_rig), distance);
             m_rig.SetPitchCurve(curve);
             m_rig.heightGoal = 0;

@@ -47,6 +47,19 @@ f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const 
         {DropOnEdge(centre, radius, a, b), DropOnEdge(centre, radius, b, c), DropOnEdge(centre, radius, c, a)});
 }
 
+// For TerrainPitch: the segment of the terrain's profile that leaves the sphere on which the camera moves. If it blocks a
+// line of sight with this slope, returns the slope to the point where it leaves the sphere, otherwise `slope`.
+f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
+    const f32 m = (end.y - begin.y) / (end.x - begin.x), c = end.y - m * end.x;     // the segment is y = m * x + c
+    const f32 crossingX = m == slope ? end.x : c / (slope - m);     // of the segment and the line of sight
+    const bool isBlocked = end.y < slope * end.x && Vec2LengthSq({crossingX, slope * crossingX}) < radiusSq;
+    const f32 discriminant = c * m * c * m - (m * m + 1) * (c * c - radiusSq);
+    if (!isBlocked || discriminant < 0)
+        return slope;
+    const f32 exitX = (std::sqrt(discriminant) - c * m) / (m * m + 1);
+    return exitX > 0 ? m + c / exitX : slope;
+}
+
 }  // namespace
 
 Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius) {
@@ -186,33 +199,16 @@ f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
                 slope = std::min(slope, sample.y / sample.x);
             previous = sample;
         } else if (sample.x > previous.x) {
-            // The terrain leaves the sphere on which the camera moves. If this last segment (y = m * x + c) blocks the
-            // view, the camera moves to the point where the segment leaves the sphere.
-            const f32 m = (sample.y - previous.y) / (sample.x - previous.x), c = sample.y - m * sample.x;
-            const f32 crossingX = m == slope ? sample.x : c / (slope - m);      // of the segment and the line of sight
-            const f32 discriminant = c * m * c * m - (m * m + 1) * (c * c - reachSq);
-            if (sample.y < slope * sample.x && Vec2LengthSq({crossingX, slope * crossingX}) < reachSq &&
-                discriminant >= 0) {
-                const f32 exitX = (std::sqrt(discriminant) - c * m) / (m * m + 1);
-                if (exitX > 0)
-                    slope = m + c / exitX;
-            }
+            slope = AvoidLastSegment(previous, sample, slope, reachSq);
             break;
         }
     }
     return slope == currentSlope ? pitch : -std::atan(slope);
 }
 
-void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
-    constexpr f32 maxDepthBelowTarget = 60, minHeight = 100, cameraRadius = 50, minCollisionDistance = 55;
-    constexpr u32 solidProps = 0x4;
-
-    // Move the angles and the distance towards their goals.
-    yawGoal = yawGoal.value_or(CamYaw(facing));
-    m_savedYaw = m_savedYaw.value_or(*yawGoal);
-    // The special rate of a mode applies immediately. The normal rate is restored gradually.
-    m_rate = rate == NORMAL_RATE ? std::lerp(m_rate, rate, StepFraction(1, seconds)) : rate;
-    const f32 fraction = StepFraction(m_rate, seconds);
+// Moves the angles, the distance and the height towards their goals.
+void CCamRig::ApproachGoals(f32 fraction) {
+    constexpr f32 maxDepthBelowTarget = 60;
     distanceGoal = std::min(std::max(distanceGoal, minDistance), maxDistance);
     if (pitchFollowsDistance)
         pitchGoal = PitchForDistance(distanceGoal);
@@ -223,6 +219,17 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     // A camera that looks up is below the target. It comes closer, so that it doesn't get too far below.
     if (!pitchFollowsDistance && pitch < 0)
         distance = std::max(std::min(maxDepthBelowTarget / std::max(-std::sin(pitch), 0.001f), distance), minDistance);
+}
+
+void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
+    constexpr f32 minHeight = 100, cameraRadius = 50, minCollisionDistance = 55;
+    constexpr u32 solidProps = 0x4;
+
+    yawGoal = yawGoal.value_or(CamYaw(facing));
+    m_savedYaw = m_savedYaw.value_or(*yawGoal);
+    // The special rate of a mode applies immediately. The normal rate is restored gradually.
+    m_rate = rate == NORMAL_RATE ? std::lerp(m_rate, rate, StepFraction(1, seconds)) : rate;
+    ApproachGoals(StepFraction(m_rate, seconds));
 
     // Stay far enough above the sea, or above a lake in which the character is wading, that the near plane doesn't clip
     // the water.

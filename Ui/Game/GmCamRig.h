@@ -70,6 +70,7 @@ struct CCamRig {
     f32 fieldOfView = 75 * CAM_DEGREE;
 
 private:
+    void ApproachGoals(f32 fraction);
     f32 TerrainPitch(Vec2 heading, const Vec3& lookAt);
 
     std::optional<f32> m_savedYaw;

@@ -150,7 +150,7 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
         return;
     case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, callsTarget);
     case GM_ACTION_PICK_UP: return CharCliSendAgentAction3(agent, callsTarget);
-    case GM_ACTION_TRADE: return FrameBroadcastMessage(UI_MSG_TRADE_WANTED, agent);
+    case GM_ACTION_TRADE: return FrameBroadcastMessage(UI_MSG_TRADE_REQUESTED, agent);
     case GM_ACTION_USE: return CharCliSendAgentAction5(agent, callsTarget);
     case GM_ACTION_NONE: return;
     }

@@ -199,7 +199,7 @@ constexpr GmViewHandler HANDLERS[] = {
          else
              GmItemEquip(item, agent);
      }},
-    {UI_MSG_TRADE_WANTED, [](FrameArg a, FrameArg) { OnTradeRequested(a.U32()); }},
+    {UI_MSG_TRADE_REQUESTED, [](FrameArg a, FrameArg) { OnTradeRequested(a.U32()); }},
     {UI_MSG_TRADE_BEGUN, [](FrameArg a, FrameArg) { OnTradeBegun(a.Ref<const TradeBegunMsg>()); }},
 
     {UI_MSG_SALVAGE_OFFER, [](FrameArg a, FrameArg) { OnSalvageOffer(a.Ref<const ItemSessionMsg>()); }},

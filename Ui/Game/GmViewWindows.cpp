@@ -728,6 +728,7 @@ void GmViewArrangeBags() {
         f32 x, top;
     };
     std::vector<WindowPosition> newPositions;
+    // Begin with the windows that the player has placed, because the others have to avoid them.
     std::array windows = std::to_array(BESIDE_BAGS);
     std::ranges::stable_partition(windows, IsPlacedByPlayer);
     const bool isArrangedByPlayer = IsPlacedByPlayer(windows[0]);
@@ -746,7 +747,7 @@ void GmViewArrangeBags() {
         // Move the window if it would cover the bags.
         if (!stays && x < bagsRight && x + size.width > bagsLeft) {
             const bool fitsRight = bagsLeft < size.width && bagsRight + size.width <= screen.width;
-            f32 shift = 0;
+            f32 shift = 0;                          // of the bags and the windows that are next to them already
             if (!fitsRight && !isArrangedByPlayer)
                 shift = std::max(std::min(size.width - bagsLeft, screen.width - bagsRight), 0.f);
             for (WindowPosition& newPosition : newPositions)

@@ -238,7 +238,7 @@ TEST_F(SocialWindows, PartyAndGuildChangesSurviveTravel) {
         return false;
     }));
     EXPECT_TRUE(player.WaitForText("\"Sorrel Finch\""));
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRADE_WANTED, 120u); });
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRADE_REQUESTED, 120u); });
     EXPECT_TRUE(player.WaitForText("Sorrel Finch has nothing to trade"));
     EXPECT_TRUE(player.WaitForText("\"Odo Brackle\""));
     EXPECT_TRUE(player.WaitUntil([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));

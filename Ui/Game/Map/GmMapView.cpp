@@ -90,6 +90,7 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
     for (s32 y = s32(rect.top / MAP_CELL); y < s32(rect.bottom / MAP_CELL); ++y) {
         auto isEdgeOpaque = [&](s32 x) { return (getCorner(x, y).color & getCorner(x, y + 1).color) == UI_WHITE; };
         for (s32 x = startX; x < endX;) {
+            // Merge this cell with the opaque ones after it.
             s32 nextX = x + 1;
             if (isEdgeOpaque(x) && isEdgeOpaque(nextX))
                 while (nextX < endX && isEdgeOpaque(nextX + 1))
