@@ -47,8 +47,8 @@ f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const 
         {DropOnEdge(centre, radius, a, b), DropOnEdge(centre, radius, b, c), DropOnEdge(centre, radius, c, a)});
 }
 
-// For TerrainPitch: the segment of the terrain's profile that leaves the sphere on which the camera moves. If it blocks a
-// line of sight with this slope, returns the slope to the point where it leaves the sphere, otherwise `slope`.
+// For TerrainPitch: the segment of the terrain's profile that leaves the sphere on which the camera moves. If it blocks
+// a line of sight with this slope, returns the slope to the point where it leaves the sphere, otherwise `slope`.
 f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
     const f32 m = (end.y - begin.y) / (end.x - begin.x), c = end.y - m * end.x;     // the segment is y = m * x + c
     const f32 crossingX = m == slope ? end.x : c / (slope - m);     // of the segment and the line of sight

@@ -96,6 +96,7 @@ bool GmCoreActionCanAttack() {
     return ItCliGetItemInfo(weapon).flags & ITEM_CUSTOMIZABLE && !CharCliGetAgentBundle(CharCliGetOwnAgentId());
 }
 
+// Returns what a click on the agent does, or GM_ACTION_NONE.
 GmCoreAction GmCoreActionDefault(u32 agent) {
     switch (AgentViewGetKind(agent)) {
     case AV_KIND_CHARACTER: break;

@@ -19,6 +19,7 @@ struct LabelParams {
 
 class CLabel : public CUiPage {
 public:
+    // The title fades in after the delay, and the subtitle a second later.
     void OnCreate(FrameArg param) override {
         constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         const auto& [caption, delaySeconds] = param.Ref<const LabelParams>();

@@ -241,6 +241,7 @@ void OnDestroy() {
 
 }  // namespace
 
+// The modules of the view handle its notifications, the keys, the mouse and the game's events.
 intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
         *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;

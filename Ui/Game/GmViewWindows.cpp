@@ -792,6 +792,7 @@ bool GmViewToggleByCommand(u32 command) {
     return true;
 }
 
+// Most commands open or close a window.
 void GmViewRunMenuCommand(u32 command) {
     constexpr u32 stopObservingText = 830;
     if (!GmStartMenuCanActivate(command))
@@ -816,7 +817,7 @@ void GmViewToggleWorldMap() {
         GmViewReplaceChild(GM_CHILD_WORLD_MAP, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, MapWorldProc, world);
     g_view.worldMap = GmViewState::WorldMap::Opening;
     FrameAnimateAlpha(map, FRAME_FADE_FROM_START, 0, 1, fadeSeconds);
-    FrameSetTimer(g_view.frame, GM_TIMER_WORLD_MAP, fadeSeconds);
+    FrameSetTimer(g_view.frame, GM_TIMER_WORLD_MAP, fadeSeconds);       // then, the windows behind the map are hidden
     FrameSendMessage(map, MAP_WORLD_SET_SHOWN, true);
 }
 

@@ -301,6 +301,7 @@ void GmViewOfferIntro() {
         GmMatchShowIntro(g_view.frame, GM_CHILD_MATCH_INTRO);
 }
 
+// Shows an effect, or fades out the current one if the intensity is 0.
 void GmViewSetScreenEffect(u32 preset, f32 intensity) {
     static constexpr struct { f32 blur, zoom, amplitude, frequency, speed, tinted; GrColor tint; } presets[] = {
         {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFFFF5C00},  {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},

@@ -15,7 +15,7 @@
 namespace {
 
 enum Page : u32 { PAGE_RECORD, PAGE_FACTIONS, PAGE_TITLES };
-u32 s_lastPage = PAGE_FACTIONS;    // restored when the sheet is opened again
+u32 s_lastPage = PAGE_FACTIONS;                     // restored when the sheet is opened again
 
 class Sheet : public CUiPage {
 public:

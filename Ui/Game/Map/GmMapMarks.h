@@ -36,7 +36,7 @@ public:
     bool operator==(const MapQuestMark&) const = default;
 
     u32 quest = 0;                                // 0: none
-    std::optional<Vec2> position;                    // on the current map: the objective, or the exit that leads to it
+    std::optional<Vec2> position;                 // on the current map: the objective, or the exit that leads to it
     u32 map = MAP_NONE;
 };
 
