@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
@@ -122,6 +123,19 @@ TEST(Options, PagesChangeTheirSettings) {
     player.Click("\"Defaults\"");
     player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntVolMusic), 90); });
     player.SaveScreenshot("OptionsSound");
+}
+
+TEST(Options, ChangingVolumeKeepsEchoes) {
+    Player player;
+    player.Click("\"Options\"");
+    player.Click("\"Sound\"");
+    player.net.Do([] { SndSetEaxEnabled(true); });
+    const Vec2 slider = player.FindText("\"Music\"") + Vec2{415, 0};
+    player.Drag(slider, slider - Vec2{100, 0});
+    player.net.Do([] {
+        EXPECT_LT(PrGetInt(PrIntVolMusic), 70);
+        EXPECT_TRUE(PrGetFlag(PrFlagSoundEax));
+    });
 }
 
 TEST(Options, ScreenModeRevertsUnlessConfirmed) {

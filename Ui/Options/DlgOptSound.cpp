@@ -45,23 +45,29 @@ public:
     // Applies the change and stores it. The controls are only updated if a change can affect others.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isChecked = notify.code == CTL_BTN_NOTIFY_CHECKED;
-        if (notify.childId == RESET && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        switch (notify.childId) {
+        case RESET:
+            if (notify.code != CTL_BTN_NOTIFY_CLICK)
+                return;
             SndResetOptions();
-        } else if (notify.childId <= QUALITY && notify.childId != SILENT && notify.code == CTL_SLIDER_NOTIFY_MOVE) {
-            if (notify.childId == QUALITY)
-                SndSetQualityLevel(notify.a.S32());
-            for (const Volume& volume : VOLUMES)
-                if (volume.id == notify.childId)
-                    SndSetChannelVolume(volume.channel, f32(notify.a.S32()) * 0.01f);
-            return Store();
-        } else if (isChecked || notify.code == CTL_BTN_NOTIFY_UNCHECKED) {
+            break;
+        case SILENT:
+        case HARDWARE:
+        case ECHOES:
+            if (!isChecked && notify.code != CTL_BTN_NOTIFY_UNCHECKED)
+                return;
             if (notify.childId == SILENT)
                 SndSetGlobalFocus(!isChecked);
             else if (notify.childId == HARDWARE)
                 SndSetHardwareAccel(isChecked);
             else
                 SndSetEaxEnabled(isChecked);
-        } else {
+            break;
+        default:
+            if (notify.code == CTL_SLIDER_NOTIFY_MOVE) {
+                SetSlider(notify.childId, notify.a.S32());
+                Store();
+            }
             return;
         }
         Store();
@@ -70,6 +76,14 @@ public:
 
 private:
     enum : u32 { HEADER = 0, SILENT = 11, QUALITY_LABEL, LOW, HIGH, QUALITY, HARDWARE, ECHOES, RESET };
+
+    static void SetSlider(u32 slider, s32 position) {
+        if (slider == QUALITY)
+            SndSetQualityLevel(position);
+        for (const Volume& volume : VOLUMES)
+            if (volume.id == slider)
+                SndSetChannelVolume(volume.channel, f32(position) * 0.01f);
+    }
 
     static s32 GetPercent(const Volume& volume) { return s32(std::lround(SndGetChannelVolume(volume.channel) * 100)); }
 
