@@ -115,7 +115,8 @@ void CModel::FireCreationEvent() {
 
 // ---- Time ----
 
-// Returns false if the sequence has ended, so that the pose no longer changes.
+// Moves a sequence on, and fires the events on the way. Returns false if the sequence has ended, so that the pose no
+// longer changes.
 bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
     const MdlTicks start = state.sequence->start, end = state.sequence->end;
     if (state.flags & MODEL_SEQ_FROZEN)
@@ -135,6 +136,7 @@ bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
         FireEvents(*this, state, previousTime, end);
         return true;
     }
+    // The sequence loops. If the time is before the start of the loop, continue from the end.
     const MdlTicks loopStart = start + state.sequence->loopStart, length = end - loopStart;
     if (length <= 0) {
         state.time = end;
@@ -150,6 +152,7 @@ bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
     return true;
 }
 
+// At most one blend is active: with the secondary sequence, or between the end and the start of a loop.
 f32 CModel::AdvanceBlend(MdlTicks ticks) {
     if (Advance(primary, ticks))
         MarkDirty();
@@ -170,6 +173,8 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
             MarkDirty();
         }
     } else if (canBlendLoop) {
+        // Near the end of the loop, blend with its start, and near the start with its end. Both have half of the weight
+        // at the moment in between, so that the pose doesn't jump.
         const MdlTicks sinceStart = primary.time - sequence.start, untilEnd = sequence.end - primary.time;
         if (sinceStart < LOOP_BLEND_TIME || untilEnd < LOOP_BLEND_TIME) {
             secondary = primary;
@@ -179,6 +184,7 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
         }
     }
 
+    // Remove layers that have ended.
     std::erase_if(layers, [&](MdlLayer& layer) { return !Advance(layer, ticks); });
     if (!layers.empty())
         MarkDirty();
@@ -187,7 +193,7 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
 
 // ---- The skeleton ----
 
-void CModel::LoadWorldMatrix(bool store) {
+void CModel::LoadUnscaledMatrix() {
     GrTransIdentity(GR_TRANS_WORLD);
     if (flags & MDL_INST_ORIENTED) {
         f32 rows[3][4];
@@ -196,6 +202,10 @@ void CModel::LoadWorldMatrix(bool store) {
     } else {
         GrTransTranslate(GR_TRANS_WORLD, position);
     }
+}
+
+void CModel::LoadWorldMatrix(bool store) {
+    LoadUnscaledMatrix();
     if (scale != 1)
         GrTransScale(GR_TRANS_WORLD, scale);
     if (store)
@@ -235,6 +245,18 @@ void CModel::PoseLocation(u32 index) {
     }
 }
 
+void CModel::PoseLight(u32 index) {
+    const HGrLight handle = lights[index].get();
+    const MdlLight& light = geometry->lights[index];
+    if (light.IsDirectional())
+        GrLightSetDirection(handle, light.vector, true);
+    else
+        GrLightSetPosition(handle, light.vector, true);
+    // Lights are disabled until the model is posed for the first time, because they have no position before.
+    if (!(flags & (MDL_INST_POSED | MDL_INST_ISOLATED)))
+        GrLightEnable(handle);
+}
+
 void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     const MdlDefinitionFile& definitionFile = *definition->file;
@@ -250,18 +272,19 @@ void CModel::Pose(f32 weight) {
     auto layer = layers.begin();
     for (u32 i = 0; i < skeleton.bones.size(); ++i) {
         const MdlBone& bone = skeleton.bones[i];
+        // Return to the matrix of the parent, and start the bone's own matrix from there.
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
         GrTransPushPop(GR_TRANS_WORLD, unwind);
         stackDepth = stackDepth - unwind + 1;
 
-        // Layers are blended with the primary sequence only.
+        // The pose of a bone is a blend of the primary sequence with its layers, or else with the secondary sequence.
         BonePose pose = EvaluatePose(primaryKeys[bone.keysIndex], primary.time, primaryHint);
-        if (layer != layers.end() && layer->bone == i)
-            for (; layer != layers.end() && layer->bone == i; ++layer)
-                pose = Blend(pose, EvaluatePose(getBoneKeys(*layer)[bone.keysIndex], layer->time, layerHint),
-                             layer->weight);
-        else if (weight != 0)
+        const bool hasLayers = layer != layers.end() && layer->bone == i;
+        if (!hasLayers && weight != 0)
             pose = Blend(pose, EvaluatePose(secondaryKeys[bone.keysIndex], secondary.time, secondaryHint), weight);
+        for (; layer != layers.end() && layer->bone == i; ++layer)
+            pose =
+                Blend(pose, EvaluatePose(getBoneKeys(*layer)[bone.keysIndex], layer->time, layerHint), layer->weight);
 
         const Vec3 bonePosition = primaryKeys[bone.keysIndex].pivot + pose.position;
         if (pose.isRotated)
@@ -275,18 +298,13 @@ void CModel::Pose(f32 weight) {
         if (pose.isScaled)
             GrTransScaleVec(GR_TRANS_WORLD, pose.scale);
 
-        if (bone.flags & MDL_BONE_LIGHT && nextLight < lights.size()) {
-            const MdlLight& light = geometry->lights[nextLight];
-            (light.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[nextLight].get(), light.vector,
-                                                                               true);
-            if (!(flags & (MDL_INST_POSED | MDL_INST_ISOLATED)))
-                GrLightEnable(lights[nextLight].get());
-            ++nextLight;
-        }
+        if (bone.flags & MDL_BONE_LIGHT && nextLight < lights.size())
+            PoseLight(nextLight++);
         for (u32 remaining = MdlGetBoneLocationCount(bone.flags);
              remaining > 0 && nextLocation < skeleton.locations.size(); --remaining)
             PoseLocation(nextLocation++);
 
+        // Vertices are relative to the model, not to the bone's pivot.
         GrTransTranslate(GR_TRANS_WORLD, -definitionFile.boneKeys[bone.keysIndex].pivot);
         if (!(bone.flags & MDL_BONE_AUXILIARY))
             StoreWorldMatrix(boneSlot++);
@@ -299,6 +317,7 @@ void CModel::Pose(f32 weight) {
 
 // ---- Textures, colours, constants and visibility ----
 
+// Updates the texture transforms of the renderer model.
 void CModel::AnimateTextures(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     if (skeleton.texAnims.empty())
@@ -325,6 +344,7 @@ void CModel::AnimateTextures(f32 weight) {
             GrTransScaleVec(GR_TRANS_TEXTURE, factors);
         GrTransTranslate(GR_TRANS_TEXTURE, {-0.5f, -0.5f, 0});
         if (anim.flags & MDL_TEXANIM_REMAP) {
+            // Convert camera vectors, which range from -1 to 1, to texture coordinates.
             GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
             GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         }
@@ -332,6 +352,7 @@ void CModel::AnimateTextures(f32 weight) {
     }
 }
 
+// Parts with a colour track are updated in every frame, and others only if MDL_INST_COLORS_DIRTY is set.
 void CModel::AnimateColors() {
     if (!(flags & (MDL_INST_COLORS_DIRTY | MDL_INST_COLOR_TRACKS)))
         return;
@@ -353,6 +374,7 @@ void CModel::AnimateColors() {
             subFlags = program.subFlags;
             track = program.colorTrack;
         }
+        // With MDL_MAT_EFFECT_COLOR, the track belongs to the particles, which apply it themselves.
         if (track && !(subFlags & MDL_MAT_EFFECT_COLOR)) {
             Color32 color = Color32::Fill(255);
             if (track <= tracks.size()) {
@@ -368,6 +390,7 @@ void CModel::AnimateColors() {
     });
 }
 
+// Passes the current values of animated constants to the materials with programs.
 void CModel::AnimateConstants() {
     if (!(flags & MDL_INST_CONSTANTS) || geometry->constants.empty())
         return;
@@ -411,7 +434,7 @@ void CModel::AnimateVisibility() {
     const u32 groupCount = u32(std::min(tracks.size(), geometry->visTargets.size()));
     for (u32 i = 0; i < groupCount; ++i) {
         const MdlVisTrack& track = tracks[i];
-        const bool hasParent = track.parentGroup != i;
+        const bool hasParent = track.parentGroup != i;    // a group without a parent refers to itself
         const bool isParentVisible = !hasParent || visBits >> track.parentGroup & 1;
         const bool isVisible = isParentVisible && IsVisibleAt(track, primary.time);
         if (isVisible == bool(visBits >> i & 1))

@@ -75,11 +75,13 @@ void CModel::ApplyDefinitionFile() {
     }
 }
 
-// The playing sequence continues. If the requested sequence wasn't available until now, it starts.
+// Called when the definition may have a new repertoire. The playing sequence continues. If the requested sequence
+// wasn't available until now, it starts.
 void CModel::ApplyRepertoire() {
     const auto previousRepertoire = std::exchange(repertoire, definition->repertoire);
     if (repertoire == previousRepertoire || repertoire->sequences.empty())
         return;
+    // Finds the same sequence in the new repertoire. Returns false if it is missing there.
     const auto continueSequence = [&](MdlSequenceState& state) {
         const MdlSequence* previous = state.sequence;
         const MdlSequence* current = previous ? repertoire->Find(previous->id, previous->variant) : nullptr;
@@ -153,6 +155,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     DropRenderObjects();
     geometry->Clear();
     geometry->flags = flags & MODEL_NO_OWN_TEXTURES ? u32(MDL_GEO_OVERRIDES_ONLY) : 0;
+    // A model that is still fading in mustn't appear suddenly.
     if (state & MDL_STATE_FADE_PENDING)
         flags &= ~u32(MODEL_SHOW_AT_ONCE);
 
@@ -165,10 +168,24 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
         hasOverride[slot] = overrides[slot] != nullptr;
     MdlCombineModel(*geometry, newParts, *definition, hasOverride, classFlags);
 
-    // Children stay attached if the new skeleton still has their location.
     MakeLocations();
+    KeepChildren(oldLocations, std::move(oldStates));
+    Build();
+    layer = GR_LAYER_CHARACTERS;
+    GrModelSetLayer(renderModel.get(), layer);
+    for (const MdlLayer& previous : oldLayers)
+        AddLayer(*previous.sequence, previous.weight, previous.flags);
+    visBits = ~0u;
+    flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
+    parts.assign(newParts.begin(), newParts.end());
+    UpdatePendingFiles();
+}
+
+// After the skeleton of an assembled model has changed, keeps those children attached whose location still exists.
+void CModel::KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vector<MdlLocationState> oldStates) {
     const std::vector<MdlLocation>& newLocations = definition->skeleton.locations;
     for (u32 i = 0; i < oldStates.size(); ++i) {
+        // Several locations can have the same key. Find one that has no children yet.
         u32 newIndex = 0;
         while (newIndex < newLocations.size() &&
                (newLocations[newIndex].key != oldLocations[i].key || !locations[newIndex].children.empty()))
@@ -184,15 +201,6 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
             child->Release();
         }
     }
-    Build();
-    layer = GR_LAYER_CHARACTERS;
-    GrModelSetLayer(renderModel.get(), layer);
-    for (const MdlLayer& previous : oldLayers)
-        AddLayer(*previous.sequence, previous.weight, previous.flags);
-    visBits = ~0u;
-    flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
-    parts.assign(newParts.begin(), newParts.end());
-    UpdatePendingFiles();
 }
 
 void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u32* classFlags) {
@@ -241,6 +249,7 @@ void CModel::Complete() {
     ApplyRepertoire();
     if (hasNewDefinition)
         ApplyDefinitionFile();
+    // If a file has arrived that this model was waiting for, create its renderer objects again.
     if (CountPendingFiles() != pendingFileCount) {
         if (!parts.empty()) {
             SetParts(std::exchange(parts, {}), nullptr);
@@ -367,6 +376,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
                       FileNameForLog(definition->name.c_str()), key, childName);
         return;
     }
+    // Temporary effects play their sequence once, and are then detached.
     u32 sequenceFlags = MODEL_SEQ_NO_BLEND;
     if (linkFlags & MODEL_LINK_UNTIL_DONE) {
         if (!child->IsLoaded()) {
@@ -557,6 +567,7 @@ void CModel::SetImpostorDistance(f32 distance) {
     if (!impostor)
         return;
     const f32 usedDistance = distance != 0 ? distance : definition->file->impostorDistance;
+    // The square has the sign of the distance. If it is negative, the impostor is always used.
     impostorDistanceSq = usedDistance * std::fabs(usedDistance);
     UpdateImpostorFlag();
 }
@@ -609,6 +620,7 @@ void ModelBlitTexture(HModel handle, u32 slot) {
 void ModelAddEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
+    // The effects are in descending order. If there are already four, the lowest one is dropped.
     u8* slot = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
     if (slot == std::end(model->effects) || *slot == effect)
         return;

@@ -70,38 +70,44 @@ u32 GetTrackNumber(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
     return track ? u32(track - tracks.data()) + 1 : 0;
 }
 
-// Files refer to tracks and texture animations by id. This looks up their numbers.
-void ResolveReferences(ModelGeometry& geometry, ModelDefinition& definition) {
-    const MdlDefinitionFile& file = *definition.file;
+void ResolveColorTracks(ModelGeometry& geometry, const MdlDefinitionFile& file) {
     for (MdlMaterial& material : geometry.materials)
         material.colorTrack = GetTrackNumber(file.colorTracks, material.colorTrackId);
     for (MdlProgram& program : geometry.programs)
         program.colorTrack = GetTrackNumber(file.colorTracks, program.colorTrackId);
+}
 
-    std::vector<MdlTexAnim>& texAnims = definition.skeleton.texAnims;
+// Assigns the texture transforms of the renderer model. It has one for each texture animation. After these come an
+// identity transform and one that converts camera vectors to texture coordinates, if the geometry needs them
+// (CModel::SetFixedTransforms).
+void ResolveTextureTransforms(ModelGeometry& geometry, std::vector<MdlTexAnim>& texAnims) {
     const u32 identityTransform = u32(texAnims.size()),
               remapTransform = identityTransform + (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
-    auto findTransform = [&](u32 id) {
+    auto findAnimation = [&](u32 id) {
         for (u32 i = 0; i < texAnims.size(); ++i)
-            if (texAnims[i].id == id)
+            if (id && texAnims[i].id == id)
                 return i;
         return MDL_NO_TRANSFORM;
     };
     for (MdlStage& stage : geometry.stages) {
-        if (stage.texArray < 0 && !stage.texAnimId) {
+        const bool usesCameraVectors = stage.texArray < 0;
+        if (usesCameraVectors && !stage.texAnimId) {
             stage.transform = remapTransform;
             continue;
         }
-        stage.transform = stage.texAnimId ? findTransform(stage.texAnimId) : MDL_NO_TRANSFORM;
-        if (stage.texArray < 0 && stage.transform != MDL_NO_TRANSFORM)
+        stage.transform = findAnimation(stage.texAnimId);
+        if (usesCameraVectors && stage.transform != MDL_NO_TRANSFORM)
             texAnims[stage.transform].flags |= MDL_TEXANIM_REMAP;
     }
     for (MdlProgramParam& param : geometry.params) {
-        param.transform = param.texAnimId ? findTransform(param.texAnimId) : MDL_NO_TRANSFORM;
+        const bool canRemap = param.remaps && geometry.flags & MDL_GEO_REMAP_TRANSFORM;
+        param.transform = findAnimation(param.texAnimId);
         if (param.transform == MDL_NO_TRANSFORM)
-            param.transform =
-                param.remaps && geometry.flags & MDL_GEO_REMAP_TRANSFORM ? remapTransform : identityTransform;
+            param.transform = canRemap ? remapTransform : identityTransform;
     }
+}
+
+void ResolveConstants(ModelGeometry& geometry, const MdlDefinitionFile& file) {
     for (MdlConstant& constant : geometry.constants) {
         const bool isScalar = constant.flags & MDL_CONST_SCALAR, isBytes = constant.flags & MDL_CONST_BYTES;
         if (isScalar)
@@ -174,6 +180,8 @@ GrColor CModel::BaseColor() const {
     return alpha << 24 | toByte(color[0]) << 16 | toByte(color[1]) << 8 | toByte(color[2]);
 }
 
+// Creates the renderer objects, once the geometry and the definition have been loaded. Otherwise, the renderer model is
+// empty or a placeholder.
 void CModel::Build() {
     ASSERT(!renderModel);
     const bool isEmpty = geometry->IsEmpty() || !definition->HasSequences();
@@ -182,6 +190,8 @@ void CModel::Build() {
             LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton",
                       FileNameForLog(definition->name.c_str()));
         flags &= ~u32(MDL_INST_LOADED);
+        // Missing and corrupt files get a visible placeholder, but not files that are loading, or an assembled model
+        // without parts.
         const bool isInvisible =
             (geometry->name.empty() && geometry->IsEmpty()) || geometry->isLoading || definition->IsLoading();
         renderModel.reset(isInvisible ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : CreatePlaceholder());
@@ -198,7 +208,10 @@ void CModel::Build() {
     if (!geometry->programs.empty())
         flags |= MDL_INST_CONSTANTS | MDL_INST_ANIMATED;
 
-    ResolveReferences(*geometry, *definition);
+    // Files refer to tracks and texture animations by id. Look up their numbers.
+    ResolveColorTracks(*geometry, *definition->file);
+    ResolveTextureTransforms(*geometry, definition->skeleton.texAnims);
+    ResolveConstants(*geometry, *definition->file);
     MdlCreateGeosets(*geometry);
     MdlLoadBlitTextures(*geometry, flags, overrides);
     AcquireMainSet();
@@ -242,7 +255,7 @@ void CModel::CreateRenderModel() {
     const std::vector<GrColor> colors(geometries.size(), BaseColor());
     renderModel.reset(
         GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
-    state = 1 | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
+    state = MDL_STATE_FULL_DETAIL | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
     if (alpha != 255)
         ApplyMaterials();
     constexpr u32 fromFile = 0xF0000000, assembled = 0xE0000000;
@@ -262,6 +275,7 @@ void CModel::SetFixedTransforms() {
         GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
+        // Parts without a bone use the transform slot after those of the bones.
         const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);

@@ -99,6 +99,7 @@ void CModel::RestoreAlpha() {
         SetAlpha(targetAlpha);
 }
 
+// Selects the level of detail by the distance from the camera, and hides the parts that aren't drawn.
 void CModel::SelectDetail(u32 drawFlags) {
     if (!IsLoaded())
         return;
@@ -108,13 +109,14 @@ void CModel::SelectDetail(u32 drawFlags) {
         const f32 scaledDistanceSq = Vec3LengthSq(MdlCurrentView().camera - position) * REFERENCE_SIZE /
                                      std::max(2 * size.radius, size.top - size.bottom);
         const bool needsFullDetail = s_fullDetailRequests != 0 || flags & MODEL_FULL_DETAIL;
-        u32 level = 1;                            // a bit of MDL_STATE_LEVELS
+        u32 level = 0;
         if (!needsFullDetail && scaledDistanceSq >= FULL_DETAIL_DISTANCE_SQ)
-            level = scaledDistanceSq < HALF_DETAIL_DISTANCE_SQ ? 2 : 4;
-        if (!(state & level)) {
-            state = (state & ~u32(MDL_STATE_LEVELS)) | level;
+            level = scaledDistanceSq < HALF_DETAIL_DISTANCE_SQ ? 1 : 2;
+        const u32 levelBit = 1u << level;
+        if (!(state & levelBit)) {
+            state = (state & ~u32(MDL_STATE_LEVELS)) | levelBit;
             for (u32 i = 0; i < geometry->geosets.size(); ++i)
-                GrModelSetPartGeoset(renderModel.get(), i, geometry->levels[level / 2][i].get());
+                GrModelSetPartGeoset(renderModel.get(), i, geometry->levels[level][i].get());
         }
     }
     const auto setHidden = [&](u32 stateBit, bool isSet) { state = isSet ? state | stateBit : state & ~stateBit; };
@@ -159,10 +161,11 @@ void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
         });
 }
 
-// Advances and poses the model. The world stack contains the model's matrix.
+// The world stack contains the model's matrix.
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
-    if (!IsLoaded() || !(flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED))) {
+    const bool canChange = IsLoaded() && flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED);
+    if (!canChange) {
         if (list) {
             StoreWorldMatrix(0);
             if (!(drawFlags & MODEL_DRAW_HIDDEN))
@@ -170,10 +173,12 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
         }
         return flags;
     }
+    // The following steps set MDL_INST_DIRTY again if the next frame has to update the model, too.
     if (list)
         flags &= ~u32(MDL_INST_DIRTY);
     const f32 weight = AdvanceBlend(ticks);
-    if (flags & MDL_INST_UNTIL_DONE && !(flags & MDL_INST_DIRTY)) {
+    const bool isMoving = flags & MDL_INST_DIRTY;
+    if (flags & MDL_INST_UNTIL_DONE && !isMoving) {
         if (GetTimeLeft(true) == 0)
             return flags;                         // without MDL_INST_DIRTY, the parent detaches the model
         MarkDirty();
@@ -227,13 +232,31 @@ void CModel::ShowWhenReady() {
     }
 }
 
+// Sets the world stack to the matrix for a child. Some files replace the matrix of the child's location.
+void CModel::LoadChildMatrix(const CModel& child) {
+    const u32 kindFlags = child.definition->file->kindFlags;
+    if (kindFlags & MDL_KIND_AT_PARENT) {
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransTranslate(GR_TRANS_WORLD, position);
+    } else if (kindFlags & MDL_KIND_WITH_PARENT) {
+        LoadUnscaledMatrix();
+    } else {
+        GrTransLoadModelTransform(child.renderModel.get(), 0);  // stored by PoseLocation
+    }
+    if (child.scale != 1)
+        GrTransScale(GR_TRANS_WORLD, child.scale);
+}
+
+// Updates the attached models. Returns the combined flags of those that are still attached.
 u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags) {
     u32 changes = 0;
     ForEachChild([&](u32 location, CModel* child) {
         const u32 kindFlags = child->definition->file->kindFlags;
-        if ((child->flags & MDL_INST_BY_POSITION || !locations[location].isActive) &&
-            !(child->flags & MDL_INST_ALWAYS_ACTIVE) && !(kindFlags & MDL_KIND_ALWAYS_UPDATED))
+        const bool isInactive = child->flags & MDL_INST_BY_POSITION || !locations[location].isActive;
+        const bool isAlwaysUpdated = child->flags & MDL_INST_ALWAYS_ACTIVE || kindFlags & MDL_KIND_ALWAYS_UPDATED;
+        if (isInactive && !isAlwaysUpdated)
             return;
+
         const bool isHiddenEffect = drawFlags & MODEL_DRAW_NO_EFFECTS && kindFlags & MDL_KIND_EFFECTS;
         bool isParentPending = false;
         if (child->flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING) {
@@ -244,25 +267,14 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
         }
         const u32 childFlags = drawFlags | (isHiddenEffect || isParentPending ? u32(MODEL_DRAW_HIDDEN) : 0);
 
-        // Select the matrix to which the child is attached.
-        if (kindFlags & MDL_KIND_AT_PARENT) {
-            GrTransIdentity(GR_TRANS_WORLD);
-            GrTransTranslate(GR_TRANS_WORLD, position);
-        } else if (kindFlags & MDL_KIND_WITH_PARENT) {
-            const f32 originalScale = std::exchange(scale, 1.0f);       // children don't inherit the scale
-            LoadWorldMatrix(false);
-            scale = originalScale;
-        } else {
-            GrTransLoadModelTransform(child->renderModel.get(), 0);
-        }
-        if (child->scale != 1)
-            GrTransScale(GR_TRANS_WORLD, child->scale);
+        LoadChildMatrix(*child);
         child->position = position;
         if (child->particles)
             child->particles->BindSurface(renderModel.get(), u32(geometry->geosets.size()));
         child->SelectDetail(childFlags);
         const u32 result = child->Update(ticks, &list, childFlags);
-        if (child->flags & MDL_INST_UNTIL_DONE && !(result & MDL_INST_DIRTY))
+        const bool isDone = child->flags & MDL_INST_UNTIL_DONE && !(result & MDL_INST_DIRTY);
+        if (isDone)
             Unlink(definition->skeleton.locations[location].key, child);
         else
             changes |= result;
@@ -273,7 +285,8 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
 // The skeleton isn't posed, but positions that depend on it move along. Temporary effects continue and end, because
 // otherwise all of them would appear at the same time when the model is visible again.
 void CModel::AdvanceHidden(MdlTicks ticks) {
-    const Vec3 offset = position - std::exchange(posedPosition, position);
+    const Vec3 offset = position - posedPosition;
+    posedPosition = position;
     if (offset != Vec3{}) {
         for (MdlLocationState& location : locations)
             location.position += offset;
@@ -299,14 +312,17 @@ void CModel::AdvanceHidden(MdlTicks ticks) {
 void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     if (cloths.empty())
         return;
-    const bool isReduced = !(state & 1);
+    const bool isReduced = !(state & MDL_STATE_FULL_DETAIL);
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL) && isReduced != bool(state & MDL_STATE_CLOTH_REDUCED)) {
         state ^= MDL_STATE_CLOTH_REDUCED;
         for (const auto& cloth : cloths)
             GrClothSetLevel(cloth.get(), isReduced);
     }
-    if (ticks > 0)                                // includes the time while the model was off-screen
-        ticks = std::max(ticks, s_clock - std::exchange(clothsSteppedAt, s_clock));
+    if (ticks > 0) {
+        // Cloths don't move while the model is off-screen. Make up for that time now.
+        ticks = std::max(ticks, s_clock - clothsSteppedAt);
+        clothsSteppedAt = s_clock;
+    }
     constexpr f32 gravity = 980;
     for (u32 i = 0; i < cloths.size(); ++i) {
         const MdlCloth& record = geometry->cloths[i];

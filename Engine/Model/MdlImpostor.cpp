@@ -247,6 +247,7 @@ HandlePtr<HModel> ImpostorImages::CreateModel() const {
     return handle;
 }
 
+// Draws a temporary model to the image's cell: first its colours, then its alpha.
 void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
     image.daylightVersion = s_daylightVersion;
     const f32 distance = m_key.definition->file->impostorDistance;
@@ -313,23 +314,29 @@ void ImpostorImages::Balance() {
         u32 side, priority;
         bool HasImage() const { return images->m_sides[side].cell != nullptr; }
     };
-    std::vector<Entry> entries;
+    std::vector<Entry> entries;                   // the highest priority first
     for (const auto& [key, images] : GetAll())
         for (u32 side = 0; side < SIDES; ++side)
             entries.push_back({images.get(), side, images->m_sides[side].GetPriority()});
     std::ranges::stable_sort(entries, std::greater(), &Entry::priority);
 
     size_t releaseFrom = entries.size();          // all images from here on have been released
+    // Releases the image with the lowest priority. Returns false if none has a lower priority than this one.
+    const auto releaseImageFor = [&](const Entry& requested) {
+        do {
+            --releaseFrom;
+            if (entries[releaseFrom].priority >= requested.priority)
+                return false;
+        } while (!entries[releaseFrom].HasImage());
+        entries[releaseFrom].images->Release(entries[releaseFrom].side);
+        return true;
+    };
     for (const Entry& requested : entries) {
-        while (requested.priority && !requested.HasImage() && !requested.images->Create(requested.side)) {
-            // Release the image with the lowest priority, and try again.
-            do {
-                --releaseFrom;
-                if (entries[releaseFrom].priority >= requested.priority)
-                    return;
-            } while (!entries[releaseFrom].HasImage());
-            entries[releaseFrom].images->Release(entries[releaseFrom].side);
-        }
+        if (requested.priority == 0)
+            return;                               // neither this image nor the following ones are needed
+        while (!requested.HasImage() && !requested.images->Create(requested.side))
+            if (!releaseImageFor(requested))
+                return;
     }
 }
 
@@ -344,6 +351,7 @@ void ImpostorImages::ReleaseAll() {
 MdlImpostor::MdlImpostor(const CModel& model) { OnModelMoved(model); }
 MdlImpostor::~MdlImpostor() { Leave(); }
 
+// Selects the images for the model's current appearance.
 void MdlImpostor::Join(const CModel& model, u32 facing) {
     const ImpostorImages::Key key = ImpostorImages::MakeKey(model, facing);
     if (m_images && m_images->m_key == key)
@@ -377,8 +385,8 @@ void MdlImpostor::OnModelMoved(const CModel& model) {
     Join(model, GetSector({forward.x, forward.y}));
     const auto square = [](f32 value) { return value * std::fabs(value); };     // keeps the sign
     const f32 across = square(up.x * forward.y - up.y * forward.x), along = square(up.x * forward.x + up.y * forward.y);
+    const bool isUpsideDown = up.z > 0;
     const auto makeRotation = [&](f32 tilt) {
-        const bool isUpsideDown = up.z > 0;
         const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
         return MdlRotation{0, y / length, 0, w / length};
     };
@@ -386,6 +394,7 @@ void MdlImpostor::OnModelMoved(const CModel& model) {
     m_tiltAlong = makeRotation(along);
 }
 
+// Creates the square that shows the images. It is as large as the area that the images show.
 void MdlImpostor::MakeQuad(const CModel& model) {
     const ModelFileVector& size = m_images->GetModelSize();
     const GrRect& view = m_images->m_viewRect;
@@ -406,6 +415,8 @@ bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
         MakeQuad(model);
     if (m_shownSide == s32(side))
         return true;
+
+    // Show the image's cell of the texture sheet.
     m_shownSide = s32(side);
     const SideImage& image = m_images->GetSide(side);
     GrModelSetMaterial(m_quad.get(), image.material.get());
@@ -419,6 +430,7 @@ bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
     return true;
 }
 
+// Turns the quad to the camera. `direction` is the horizontal direction from the camera to the model.
 void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
     const GrMatrix34& billboard = MdlCurrentView().billboard;
     GrTransIdentity(GR_TRANS_WORLD);
@@ -434,6 +446,18 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
     GrModelSetTransform(m_quad.get(), 0);
 }
 
+// Updates the weight of the image, which fades in while `isFadingIn` is set, and out otherwise. When the model is drawn
+// for the first time, it doesn't fade.
+void MdlImpostor::UpdateWeight(bool isFadingIn, bool keepsDetail) {
+    if (m_weight < 0)
+        m_weight = isFadingIn ? FADE_TIME : 0;
+    if (keepsDetail)
+        return;
+    const MdlTicks elapsed = MdlClock() - m_updatedAt;
+    m_updatedAt = MdlClock();
+    m_weight = std::clamp(m_weight + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
+}
+
 bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags) {
     const bool keepsDetail = drawFlags & MODEL_DRAW_KEEP_DETAIL;
     const bool drawsOnlyImpostor = drawFlags & MODEL_DRAW_IMPOSTOR_ONLY;
@@ -443,22 +467,16 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     const u32 side = GetSector(direction);
     const bool isFar = Vec3LengthSq(fromCamera) >= model.impostorDistanceSq, canShow = m_images->CanShow(side);
 
-    const bool isFadingIn = isFar && canShow;
-    if (m_weight < 0)
-        m_weight = isFadingIn ? FADE_TIME : 0;
-    if (!keepsDetail) {
-        const MdlTicks elapsed = MdlClock() - m_updatedAt;
-        m_updatedAt = MdlClock();
-        m_weight = std::clamp(m_weight + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
-    }
+    UpdateWeight(isFar && canShow, keepsDetail);
     if (drawsOnlyImpostor && !isFar)
         return false;
     if (!keepsDetail && (isFar || m_weight))
         m_images->Request(side);
     if (canShow && m_weight && !list)
-        return true;
+        return true;                              // off-screen: nothing to draw
     s_lacksSpace |= isFar && !canShow;
-    if (!canShow || m_weight == 0 || !ShowSide(model, side)) {
+    const bool isImageShown = canShow && m_weight && ShowSide(model, side);
+    if (!isImageShown) {
         model.RestoreAlpha();
         return false;
     }

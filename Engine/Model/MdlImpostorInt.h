@@ -23,6 +23,7 @@ private:
     void MakeQuad(const CModel& model);
     bool ShowSide(const CModel& model, u32 side);    // returns false if there is no space for the image
     void PlaceQuad(const CModel& model, const Vec2& direction);
+    void UpdateWeight(bool isFadingIn, bool keepsDetail);
 
     ImpostorImages* m_images = nullptr;
     HandlePtr<HGrModel> m_quad;

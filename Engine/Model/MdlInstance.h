@@ -22,7 +22,7 @@ enum MdlInstanceFlags : u32 {
     MDL_INST_PARENT_ALPHA = 0x2000,
     MDL_INST_PARENT_SEQUENCES = 0x4000,
     MDL_INST_BY_POSITION = 0x8000,
-    MDL_INST_IN_TRANSITION = 0x10000,
+    MDL_INST_IN_TRANSITION = 0x10000,             // a segment is blended in (ModelPlaySequenceSegment)
     MDL_INST_ORIENTED = 0x20000,                  // has a direction, not only a position
     MDL_INST_ANIMATED = 0x40000,
     MDL_INST_UNTIL_DONE = 0x80000,
@@ -42,7 +42,8 @@ enum MdlInstanceFlags : u32 {
 };
 
 enum MdlInstanceState : u32 {
-    MDL_STATE_LEVELS = 0x7,                       // the level of detail in use: 1, 2 or 4
+    MDL_STATE_LEVELS = 0x7,                       // the level of detail in use; one of these bits is set
+    MDL_STATE_FULL_DETAIL = 0x1,
     MDL_STATE_FAR = 0x4,                          // the lowest level, without detail parts
     MDL_STATE_CLOTH_REDUCED = 0x8,
     MDL_STATE_FADE_PENDING = 0x10,
@@ -82,7 +83,9 @@ public:
     void MakeDebugOverlay();                      // MdlDebug.cpp
 
     // MdlApi.cpp
+    // Replaces the parts of an assembled model. `classFlags` receives the class flags of each part, unless it is null.
     void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);
+    void KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vector<MdlLocationState> oldStates);
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void SetPosition(const Vec3& newPosition);
@@ -160,9 +163,12 @@ public:
     }
     bool Advance(MdlSequenceState& state, MdlTicks ticks);
     f32  AdvanceBlend(MdlTicks ticks);            // returns the weight of the secondary sequence
-    void LoadWorldMatrix(bool store);             // sets the world stack to the model's matrix, and may store it, too
+    void LoadUnscaledMatrix();                    // sets the world stack to the model's position and direction
+    void LoadWorldMatrix(bool store);             // ... and scale, and may store the matrix, too
     void StoreWorldMatrix(u32 slot);              // copies the world stack's matrix to the renderer model
+    // Moves the bones, and everything that is attached to them. `weight` is that of the secondary sequence.
     void Pose(f32 weight);
+    void PoseLight(u32 index);
     void PoseLocation(u32 index);
     void AnimateTextures(f32 weight);
     void AnimateColors();
@@ -184,8 +190,11 @@ public:
     void RestoreAlpha();                          // sets the alpha that the model had before it faded to its impostor
     void SelectDetail(u32 drawFlags);
     bool IsHidden(u32 part) const;
+    // Advances the model. If `list` isn't null, also poses the model, and adds it to the list. Returns the model's
+    // flags: the next frame has to update it again if one of MDL_INST_CHANGING is set.
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
+    void LoadChildMatrix(const CModel& child);
     // Advances a model that isn't posed in this frame, because it is off-screen or drawn as an impostor.
     void AdvanceHidden(MdlTicks ticks);
     void Append(std::vector<HGrModel>& list) const;
@@ -208,6 +217,8 @@ public:
     f32 impostorDistance = 0;                     // set by ModelSetImpostorDistance; 0: the distance in the file
     f32 impostorDistanceSq = std::numeric_limits<f32>::infinity();
 
+    // The secondary sequence is blended with the primary one during `transitionLength`; 0: no blending. Its weight rises
+    // to `transitionWeight` during `fadeIn`, and falls to 0 during `fadeOut`.
     MdlTicks transitionTime = 0, transitionLength = 0, fadeIn = 0, fadeOut = 0;
     f32      transitionWeight = 0;
     MdlTicks visibleSince = 0;                    // when all textures were ready; the fade-in begins then
@@ -240,8 +251,8 @@ public:
     std::vector<PendingLink> pendingLinks;        // attached once this model has locations and sequences
     u32   layer = 0;                              // GrLayer
 
-    u32 visBits = ~0u;
-    u32 targetAlpha = 255, alpha = 255;
+    u32 visBits = ~0u;                            // a bit for each visibility group that is visible
+    u32 targetAlpha = 255, alpha = 255;           // 255: opaque; while the model fades, `alpha` is the current value
     u32 flags, state = 0;
     f32 params[4][4] = {{}, {}, {}, {0.4f, 0.4f, 0.5f, 1}};     // ModelEffectParam
     struct PlayingSound {

@@ -197,8 +197,9 @@ public:
         }
         m_isMissing = false;
         m_data.emplace(m_file.get());
+        constexpr u8 plainContainer = 2, containerWithImages = 5;
         const u8 version = RiffGetVersion(m_data->size, m_data->data);
-        if (version == 2 || version == 5)
+        if (version == plainContainer || version == containerWithImages)
             m_riff.reset(RiffOpen(RiffInPlace, m_data->size, m_data->data));
         else
             LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", FileNameForLog(name));
@@ -267,8 +268,9 @@ void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition*
     const u32 id = FileNameToId(name);
     MdlFileContent content;
     bool isLoading = false;
+    // Use the contents if they have been read in the background. Otherwise, request or read them now.
     if (s_readAhead && s_readAhead->id == id) {
-        content = std::move(s_readAhead->content);              // it was read in the background
+        content = std::move(s_readAhead->content);
         s_readAhead.reset();
     } else if (id && asyncFlag && MdlAheadIsEnabled() && MdlIsInArchive(id)) {
         isLoading = true;
@@ -295,6 +297,7 @@ void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition*
         definition->flags &= ~MDL_DEF_IMPOSTOR;
 }
 
+// Returns the requested records of a file, without the sequences of its animation files.
 MdlLoaded LoadRecords(const char16_t* name, u32 wanted) {
     bool needsGeometry = false, needsDefinition = false;
     MdlLoaded out;
@@ -347,6 +350,7 @@ void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     }
     if (definition.HasSequences() || !repertoire->isLoading)
         repertoire->sequences = MdlJoinSequences(sequenceLists);
+    // Copy the events of all sequences to the list of the repertoire.
     for (MdlSequence& sequence : repertoire->sequences) {
         const ModelDefinition& source =
             sequence.animationFile ? *repertoire->animationFiles[sequence.animationFile - 1] : definition;
@@ -357,6 +361,7 @@ void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     definition.repertoire = std::move(repertoire);
 }
 
+// Fills the records that are waiting for the file, and updates all models that use them.
 void OnFileArrived(u32 fileId) {
     const std::u16string name = MdlFileIdToName(fileId);
     const auto findPending = [&](Cache& cache) {
@@ -432,12 +437,15 @@ HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error) {
     const u32 id = FileNameToId(name);
     if (!id)
         return FileOpen(name, ExeFileLoad | ExeFileShared, error);
-    HFile file = FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
-    return file || !ExpandFile(id) ? file : FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
+    if (HFile file = FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error))
+        return file;
+    return ExpandFile(id) ? FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error) : nullptr;
 }
 
 HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags) {
-    const bool hasImage = FileArchiveHasStream(nullptr, fileId, stream) ||
-                          (MdlBloatUiImages(fileId) && FileArchiveHasStream(nullptr, fileId, stream));
-    return hasImage ? GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags) : nullptr;
+    const auto hasImage = [&] { return FileArchiveHasStream(nullptr, fileId, stream); };
+    // The packed file contains the images. They are copied to their own streams when they are first needed.
+    if (!hasImage() && !(MdlBloatUiImages(fileId) && hasImage()))
+        return nullptr;
+    return GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags);
 }

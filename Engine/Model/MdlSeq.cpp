@@ -23,6 +23,28 @@ f32 GetTransitionRamp(const CModel& model) {
     return MdlTransitionRamp(model.transitionTime, model.transitionLength, model.fadeIn, model.fadeOut);
 }
 
+// Plays the layers of a sequence from the start again. Returns false if there are none.
+bool RestartLayers(std::vector<MdlLayer>& layers, const MdlSequence& sequence, u32 sequenceFlags) {
+    bool hasLayers = false;
+    for (MdlLayer& layer : layers) {
+        if (layer.sequence != &sequence)
+            continue;
+        hasLayers = true;
+        layer.flags = sequenceFlags;
+        if (!(sequenceFlags & MODEL_SEQ_KEEP_TIME))
+            layer.time = sequence.start;
+    }
+    return hasLayers;
+}
+
+// Converts the number of a bone in the file to its number in the skeleton, which may have left out some of them. Both
+// count from 1, and 0 means no bone.
+u32 FileBoneToSkeletonBone(const MdlSkeleton& skeleton, u32 fileBone) {
+    if (skeleton.keysToBone.empty())
+        return fileBone;
+    return fileBone && fileBone <= skeleton.keysToBone.size() ? skeleton.keysToBone[fileBone - 1] : 0;
+}
+
 }  // namespace
 
 // Returns how far the secondary sequence is blended in. This rises from 0 to 1 during `fadeIn`, and falls to 0 during
@@ -50,10 +72,13 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     std::vector<u32> requested(ids.begin(), ids.end());         // `ids` may refer to `requestedSequences`
     if (const MdlSequence* sequence = FindSequence(requested))
         StartSequence(*sequence, sequenceFlags);
+    // StartSequence has only stored the sequence that was found. Store all ids, because a preferred one may be loaded
+    // later.
     requestedSequences = std::move(requested);
     requestedFlags = sequenceFlags;
 }
 
+// Unless the flags forbid it, the model blends from the current sequence to the new one.
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
     requestedSequences = {sequence.id};
     requestedFlags = sequenceFlags;
@@ -173,19 +198,10 @@ void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, 
     model->MarkDirty();
 }
 
+// Adds a layer for each bone that the file lists for the sequence.
 void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags) {
-    weight = std::clamp(weight, 0.0f, 1.0f);
-    bool isLayerAlready = false;
-    for (MdlLayer& layer : layers) {
-        if (layer.sequence != &sequence)
-            continue;
-        isLayerAlready = true;
-        layer.flags = sequenceFlags;
-        if (!(sequenceFlags & MODEL_SEQ_KEEP_TIME))
-            layer.time = sequence.start;
-    }
     MarkDirty();
-    if (isLayerAlready)
+    if (RestartLayers(layers, sequence, sequenceFlags))
         return;
 
     const auto& deformers = GetSequenceDefinition(sequence).file->deformers;
@@ -196,13 +212,10 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
                   sequence.id, 0);
         return;
     }
-    const MdlSkeleton& skeleton = definition->skeleton;
-    for (u32 boneNumber : deformer->bones) {
-        if (!skeleton.keysToBone.empty())         // some bones have been left out, so the others have new numbers
-            boneNumber =
-                boneNumber && boneNumber <= skeleton.keysToBone.size() ? skeleton.keysToBone[boneNumber - 1] : 0;
-        if (boneNumber && boneNumber <= skeleton.bones.size())
-            layers.push_back({{sequenceFlags, sequence.start, &sequence}, boneNumber - 1, weight});
+    for (u32 fileBone : deformer->bones) {
+        const u32 bone = FileBoneToSkeletonBone(definition->skeleton, fileBone);
+        if (bone && bone <= definition->skeleton.bones.size())
+            layers.push_back({{sequenceFlags, sequence.start, &sequence}, bone - 1, std::clamp(weight, 0.0f, 1.0f)});
     }
     std::stable_sort(layers.begin(), layers.end(),
                      [](const MdlLayer& a, const MdlLayer& b) { return a.bone < b.bone; });
