@@ -188,6 +188,7 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
     if (!info || !(info->flags & ITEM_COMPOSITE))
         return nullptr;
     const CompositeRecord* record = CompositeDataFind(info->model);
+    // An item that can't be shown gets an empty model.
     auto createEmptyModel = [&](const char* reason) {
         LogPrintf(LOG_ERROR, reason, info->model);
         return ModelCreateAssembled(u"", position, 0);
@@ -197,6 +198,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
     if (record->fields[COMPOSITE_STANDALONE_GEOMETRY])
         return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_STANDALONE_GEOMETRY]), position);
 
+    // The item has no model of its own. Show the component that a character wears, without the character. Some items
+    // only exist for one sex.
     const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
     u32 sex = player ? player->GetSex() : 0;
     if (!record->fields[sex * COMPOSITE_PER_SEX])
@@ -264,45 +267,52 @@ bool CompositeIsUiTexturePending(HGrTexture texture) {
     });
 }
 
-static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
-    constexpr u32 defaultImage = 54560, defaultMask = 54561, imageFlags = 0x70, maskFlags = 0x2;
+constexpr u32 UI_IMAGE_FLAGS = 0x70;              // texture flags
+
+// Copies an image to a block format, whatever format the file has, because IMG_BLT_ALPHA_ONLY needs one.
+static HandlePtr<HGrTexture> CopyUiImage(HGrTexture image) {
     constexpr ImgSize size{64, 64};
+    HandlePtr<HGrTexture> copy(GrTextureCreateEmpty(IMG_DXT3, size, 0, UI_IMAGE_FLAGS));
+    GrTextureBltFull(copy.get(), {0, 0}, image, 0);
+    return copy;
+}
+
+// Returns a copy of the image that is tinted where the mask is set.
+static HandlePtr<HGrTexture> TintUiImage(HGrTexture image, HGrTexture mask, const ColorTransform& color) {
+    const HandlePtr<HGrTexture> tinted = CopyUiImage(image);
+    CompositeTextureAdjust(tinted.get(), color);
+    GrTextureBltFull(tinted.get(), {0, 0}, mask, IMG_BLT_ALPHA_ONLY);
+    HandlePtr<HGrTexture> result = CopyUiImage(image);
+    GrTextureBltFull(result.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
+    return result;
+}
+
+// Returns the image of an item or model. `id` is a component if the flags contain ITEM_COMPOSITE, and else a model file.
+static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
+    constexpr u32 defaultImage = 54560, defaultMask = 54561, maskFlags = 0x2;
     constexpr GrColor white = 0xFFFFFFFF;
-    u32 file = id;
-    if (id && flags & ITEM_COMPOSITE)
-        file = CompositeGetGeometry(id);
+    const u32 file = id && flags & ITEM_COMPOSITE ? CompositeGetGeometry(id) : id;
     if (!file) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", id);
         return GrTextureCreateSolidDefault(white);
     }
-    HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, imageFlags));
+    HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, UI_IMAGE_FLAGS));
     HandlePtr<HGrTexture> mask(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE2, maskFlags));
     if (!image) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Model (fileId = 0x%x) missing ui texture.", file);
-        image.reset(GrTextureCreateFromFile(FileIdToName(defaultImage), imageFlags));
-        mask.reset(GrTextureCreateFromFile(FileIdToName(defaultMask), imageFlags));
+        image.reset(GrTextureCreateFromFile(FileIdToName(defaultImage), UI_IMAGE_FLAGS));
+        mask.reset(GrTextureCreateFromFile(FileIdToName(defaultMask), UI_IMAGE_FLAGS));
     }
-    // Copies are in a block format, whatever format the file has, because IMG_BLT_ALPHA_ONLY needs one.
-    const auto copyImage = [&] {
-        HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, size, 0, imageFlags);
-        GrTextureBltFull(copy, {0, 0}, image.get(), 0);
-        return copy;
-    };
-    if (!CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE)) {
-        PendingTexture& pending =
-            s_pendingTextures.emplace_back(HandlePtr<HGrTexture>(copyImage()), id, flags, color, dye);
+    const bool isFileMissing =
+        !CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
+    if (isFileMissing) {
+        PendingTexture& pending = s_pendingTextures.emplace_back(CopyUiImage(image.get()), id, flags, color, dye);
         pending.missing.Add(file, FILE_USE_REQUESTED);
         return HandleDuplicate(pending.placeholder.get());
     }
     if (!mask || ConstColorIsDefault(color, flags))
         return image.release();
-
-    const HandlePtr<HGrTexture> tinted(copyImage());
-    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(color, flags, dye));
-    GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
-    HGrTexture picture = copyImage();
-    GrTextureBltFull(picture, {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
-    return picture;
+    return TintUiImage(image.get(), mask.get(), ConstItemColorTransform(color, flags, dye)).release();
 }
 HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     return LoadUiTexture(id, flags | ITEM_IS_DYED, color, dye);

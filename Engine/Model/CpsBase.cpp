@@ -26,11 +26,14 @@ constexpr u32 MAX_AGENT_PARTS = 8;
 // Returns where items of this type are attached. Each bit is an index in LINK_KEYS.
 u32 GetLinkMask(u32 itemType) {
     switch (itemType) {
-        case 5: case 12: case 15: case 35: return 0x1;          // left hand
-        case 1: case 2: case 6: case 22: case 26: case 27: case 28: case 36: case 42: return 0x2;         // right hand
-        case 16: return 0x4;                      // head
-        case 24: return 0x8;                      // shield
-        case 32: return 0x3;                      // one model in each hand
+        case ITEM_TYPE_BOW: case ITEM_TYPE_FOCUS: case ITEM_TYPE_HAMMER: case ITEM_TYPE_SCYTHE:
+            return 0x1;                           // left hand
+        case ITEM_TYPE_AXE: case ITEM_TYPE_BUNDLE: case ITEM_TYPE_ROD: case ITEM_TYPE_STAFF: case ITEM_TYPE_SWORD:
+        case ITEM_TYPE_THROWN: case ITEM_TYPE_SPEAR: case 1: case 42:
+            return 0x2;                           // right hand
+        case ITEM_TYPE_HEAD: return 0x4;
+        case ITEM_TYPE_SHIELD: return 0x8;
+        case ITEM_TYPE_DAGGERS: return 0x3;       // one model in each hand
         default: return 0;
     }
 }
@@ -104,6 +107,7 @@ u32 CIComposite::GetProfession() const { return PROFESSION_COUNT; }
 
 // Determines the costume component that replaces the item in a slot. Returns true if there is one, or was until now.
 bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
+    enum : u32 { COSTUME_BOOTS, COSTUME_LEGS, COSTUME_GLOVES, COSTUME_CHEST };          // parts of a body costume
     const u32 profession = GetProfession();
     u32 component = 0;
     if (profession && profession < PROFESSION_COUNT) {
@@ -115,10 +119,10 @@ bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
             return row ? ConstCostumeGetAModel(row, part, column) : 0;
         };
         switch (slot) {
-            case EQUIP_CHEST:  component = getBodyComponent(3); break;
-            case EQUIP_LEGS:   component = getBodyComponent(1); break;
-            case EQUIP_BOOTS:  component = getBodyComponent(0); break;
-            case EQUIP_GLOVES: component = getBodyComponent(2); break;
+            case EQUIP_CHEST:  component = getBodyComponent(COSTUME_CHEST); break;
+            case EQUIP_LEGS:   component = getBodyComponent(COSTUME_LEGS); break;
+            case EQUIP_BOOTS:  component = getBodyComponent(COSTUME_BOOTS); break;
+            case EQUIP_GLOVES: component = getBodyComponent(COSTUME_GLOVES); break;
             case EQUIP_HEAD:
                 if (const u32 row = ConstCostumeFindRow(headCostume, 0))
                     component = ConstCostumeGetBModel(row, column);
@@ -131,6 +135,7 @@ bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
     return component || previous;
 }
 
+// A covered slot shows the costume in the costume's colour.
 void CIComposite::CopyCostumeColor(u32 slot) {
     const ItemInfo& costume = m_shownItems[slot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
     m_shownItems[slot].color = costume.color;
@@ -146,26 +151,32 @@ void CIComposite::ReapplyCoveredSlots(u32 costumeSlot) {
             SetSlotItem(slot, m_itemIds[slot], 0);
 }
 
+void CIComposite::ClearSlot(u32 slot, bool wasReplaced) {
+    if (m_shownItems[slot].model)
+        RemoveItem(slot);
+    m_shownItems[slot] = {};
+    m_itemIds[slot] = 0;
+    if (wasReplaced)
+        ReapplyCoveredSlots(slot);
+}
+
+// Puts an item into a slot, or removes the current one if `item` is 0. A costume can be shown instead of the item. A
+// `color` other than 0 replaces the colour of the item or costume.
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     ASSERT(slot < COMPOSITE_SLOTS);
     ItemInfo info = GetItemInfo(item);
     const bool isCostumeSlot = slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD;
     const bool isOrWasReplaced = UpdateCostumeComponent(slot, info.model);
-    if (!item && !m_costumeComponents[slot]) {
-        if (!m_itemIds[slot] && !isOrWasReplaced)
-            return;
-        if (m_shownItems[slot].model)
-            RemoveItem(slot);
-        m_shownItems[slot] = {};
-        m_itemIds[slot] = 0;
-        if (isOrWasReplaced)
-            ReapplyCoveredSlots(slot);
+    const u32 costumeComponent = m_costumeComponents[slot];
+    if (!item && !costumeComponent) {
+        if (m_itemIds[slot] || isOrWasReplaced)
+            ClearSlot(slot, isOrWasReplaced);
         return;
     }
 
-    const ItemInfo previous = m_shownItems[slot];
-    if (m_costumeComponents[slot]) {
-        info.model = m_costumeComponents[slot];
+    // Determine what the slot shows.
+    if (costumeComponent) {
+        info.model = costumeComponent;
         info.flags |= COMPOSITE_ITEM_FROM_COSTUME;
         if (isCostumeSlot && color)
             info.color = u16(color);
@@ -173,16 +184,19 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
         info.color = u16(color);
         info.flags |= ITEM_IS_DYED;
     }
-    auto storeInfo = [&] {
+    const ItemInfo previous = m_shownItems[slot];
+    const auto storeInfo = [&] {
         m_shownItems[slot] = info;
-        if (m_costumeComponents[slot] && !isCostumeSlot)
+        if (costumeComponent && !isCostumeSlot)
             CopyCostumeColor(slot);
     };
+
+    // If the item is the same, only its colour can have changed.
     if (m_itemIds[slot] == item && !isOrWasReplaced) {
         storeInfo();
-        if (((previous.flags ^ m_shownItems[slot].flags) & ITEM_IS_DYED ||
-             previous.color != m_shownItems[slot].color) &&
-            m_shownItems[slot].model)
+        const ItemInfo& shown = m_shownItems[slot];
+        const bool hasNewColor = (previous.flags ^ shown.flags) & ITEM_IS_DYED || previous.color != shown.color;
+        if (hasNewColor && shown.model)
             RefreshSlot(slot);
         return;
     }
@@ -196,6 +210,7 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
         ReapplyCoveredSlots(slot);
 }
 
+// Called when the properties of an item have changed, such as its colour.
 void CIComposite::OnItemChanged(u32 item) {
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
         if (m_itemIds[slot] != item)
@@ -204,6 +219,7 @@ void CIComposite::OnItemChanged(u32 item) {
         if (m_costumeComponents[slot]) {
             m_shownItems[slot].model = m_costumeComponents[slot];
             m_shownItems[slot].flags |= COMPOSITE_ITEM_FROM_COSTUME;
+            // A costume's colour also applies to the slots that it covers.
             auto refreshCovered = [&](u32 covered) {
                 if (!m_costumeComponents[covered])
                     return;                       // the costume doesn't cover this slot
@@ -226,6 +242,7 @@ void CIComposite::OnItemChanged(u32 item) {
 
 // ---- Attached items ----
 
+// Attaches the item of a slot to the locations for its type, or detaches it. Update then changes the models.
 void CIComposite::AssignLinks(u32 slot, bool isWorn) {
     const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
     for (u32 i = 0; i < COMPOSITE_LINKS; ++i)
@@ -320,13 +337,15 @@ void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& item) const {
                   item.model);
         return;
     }
-    const HandlePtr<HGrTexture> tinted(mask ? GrTextureDuplicateHandle(texture.get())
-                                            : HandleDuplicate(texture.get()));
-    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(item.color, item.flags, item.dyeMaterial));
-    if (mask) {
-        GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
-        GrTextureBltFull(texture.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
+    const ColorTransform color = ConstItemColorTransform(item.color, item.flags, item.dyeMaterial);
+    if (!mask) {
+        CompositeTextureAdjust(texture.get(), color);
+        return;
     }
+    const HandlePtr<HGrTexture> tinted(GrTextureDuplicateHandle(texture.get()));        // a copy of the image
+    CompositeTextureAdjust(tinted.get(), color);
+    GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
+    GrTextureBltFull(texture.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
 }
 
 void CIComposite::SetAgentGeometry(u32 agent) {
@@ -336,6 +355,7 @@ void CIComposite::SetAgentGeometry(u32 agent) {
     QueueUpdate();
 }
 
+// Returns the part files from which the agent's model is assembled.
 std::vector<u32> CompositeGetAgentParts(u32 agent, u32 definition) {
     std::vector<u32> parts;
     u32 cursor = 0, part;

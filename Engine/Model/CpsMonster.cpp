@@ -52,25 +52,29 @@ ColorTransform GetColorShift(u32 modelWord) {
 
 }  // namespace
 
+// Creates the composite of a creature. `scale` receives the size at which it is shown.
 CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& position, f32& scale) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
+    // The highest byte is the size in percent, or 0 for the normal size. The others change the colours.
     const u32 modelWord = CharCliGetAgentModelWord(agent, definitionId);
     const u32 scalePercent = modelWord >> 24 ? modelWord >> 24 : 100;
     const u32 colors = modelWord & 0xFFFFFF;
     const std::vector<u32> partFiles =
         definition.flags & CHAR_COMPOSITE ? CompositeGetAgentParts(agent, definitionId) : std::vector<u32>();
 
+    constexpr u32 dynamicTexture = 0x40;          // the texture can be coloured
     HandlePtr<HGrTexture> skin;
     const Appearance appearance = {definition.modelFile, definition.skinFile, colors, partFiles};
     const auto cached = s_skins.find(appearance);
     if (cached != s_skins.end())
         skin.reset(HandleDuplicate(cached->second.get()));
     else if (definition.skinFile)
-        skin.reset(GrTextureCreateFromFile(MdlFileIdToName(definition.skinFile).c_str(), 0x40));
+        skin.reset(GrTextureCreateFromFile(MdlFileIdToName(definition.skinFile).c_str(), dynamicTexture));
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;
     monster->model = MakeAgentModel(definitionId, partFiles, position, skin.get());
+    // Colour the skin of a creature with a new appearance, and cache the texture.
     if (cached == s_skins.end() && (colors || definition.skinFile)) {
         HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
         if (texture && colors)

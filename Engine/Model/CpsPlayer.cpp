@@ -19,7 +19,7 @@ constexpr u32 REFLECTION_CUBE = 296939;           // used if the map has no refl
 constexpr u8  NO_FILE = 255;
 
 enum Part : u32 { PART_FACE, PART_OVER_HEAD, PART_HAIR, PART_EMBLEM = 7 };
-constexpr u32 HEAD_PARTS = 0x7, FACE_ONLY = 0x1;
+constexpr u32 ALL_PARTS = 0xFF, HEAD_PARTS = 0x7, FACE_ONLY = 0x1;
 constexpr u32 BODY_TYPES[] = {3, 5, 6, 4};        // types of components that every character has
 constexpr f32 PROFESSION_SCALES[] = {1, 1.05f, 1, 0.95f, 1.03f, 1.05f, 1.05f, 1, 1.03f, 1, 1};
 static_assert(std::size(PROFESSION_SCALES) == PROFESSION_COUNT, "every profession has a scale");
@@ -88,6 +88,7 @@ HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, c
     constexpr u32 dynamic = 0x40;
     const bool onlyArmor = modelFlags & MODEL_NO_OWN_TEXTURES;
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS];
+    // A model that shows an item without its wearer only needs the armour texture.
     for (u32 blit : {COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM})
         if (blit == COMPOSITE_BLIT_ARMOR || !onlyArmor)
             blitTextures[blit].reset(CompositeCreateBlitTexture(blit, resolution, dynamic));
@@ -282,7 +283,7 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
     if (hasChanged({CHAR_SKIN_COLOR})) {
         for (u32 type : BODY_TYPES)
             m_base[ConstCompositeGetPartNumber(type)].skin = GetSkinColor(appearance);
-        MarkDirty(0xFF, false);
+        MarkDirty(ALL_PARTS, false);
     }
     if (hasChanged({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
         SetFace(appearance);
@@ -333,7 +334,7 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
 void CICompositePlayer::ClearItems() {
     for (CompositeComponent& worn : m_worn)
         worn = {};
-    MarkDirty(0xFF);
+    MarkDirty(ALL_PARTS);
 }
 
 void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
@@ -342,7 +343,7 @@ void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems,
     const u32 changed = (visibleBase ^ m_visibleBase) | (visibleWorn ^ m_visibleWorn);
     m_visibleBase = visibleBase;
     m_visibleWorn = visibleWorn;
-    MarkDirty(changed & 0xFF);
+    MarkDirty(changed & ALL_PARTS);
 }
 
 // Checks both the costume slots and the worn components, because characters can wear components without the costume.
@@ -436,18 +437,22 @@ void CICompositePlayer::Update() {
     if (m_pendingEmblem)
         DrawEmblem();
     LoadPendingTextures();
-    const u32 hidden = GetPartsHiddenByCostumes();
-    const u32 changed = hidden ^ std::exchange(m_hiddenByCostumes, hidden);
+
+    const u32 previouslyHidden = m_hiddenByCostumes;
+    m_hiddenByCostumes = GetPartsHiddenByCostumes();
+    const u32 changed = m_hiddenByCostumes ^ previouslyHidden;
     m_geometryDirty |= changed;
     m_textureDirty |= changed;
     if (m_textureDirty & HEAD_PARTS)
         m_textureDirty |= HEAD_PARTS;             // they share areas of the textures
-    if (std::any_of(m_missingFiles.begin(), m_missingFiles.end(), CompositeDataHasModel))
-        m_geometryDirty = 0xFF;
+    const bool hasFileArrived = std::any_of(m_missingFiles.begin(), m_missingFiles.end(), CompositeDataHasModel);
+    if (hasFileArrived)
+        m_geometryDirty = ALL_PARTS;
+
     const bool areLoaded = !m_geometryDirty || AreComponentsLoaded();
     if (areLoaded && m_geometryDirty | m_textureDirty)
         RebuildModel();
-    for (u32 file : m_missingFiles)
+    for (u32 file : m_missingFiles)               // CIComposite::Update has cleared `m_missing`
         m_missing.Add(file);
 }
 
@@ -455,6 +460,7 @@ void CICompositePlayer::LoadPendingTextures() {
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
         if (!(m_pendingTextures >> part & 1))
             continue;
+        // Components are only shown when they have all of their textures, or substitutes for them.
         const auto hasTextures = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
         const bool hadTextures = hasTextures();
         const bool isBaseLoaded = m_base[part].LoadTextures(m_resolution, m_missing);
@@ -483,6 +489,7 @@ void CICompositePlayer::RebuildModel() {
         const CompositeComponent &base = m_base[part], &worn = m_worn[part];
         const bool showsBase = (m_visibleBase & ~m_hiddenByCostumes) >> part & 1 && base.id;
         const bool showsWorn = (m_visibleWorn & ~m_hiddenByCostumes) >> part & 1 && worn.id && worn.HasAllTextures();
+        // A worn component replaces the base, unless it is an overlay or its file is missing.
         const bool isBaseCovered =
             showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
         if (showsBase && base.geometry && !isBaseCovered)

@@ -53,6 +53,13 @@ HandlePtr<HGrTexture> CreateEnlarged(u32 halfFileId) {
     return texture;
 }
 
+// Makes a texture from the file with the other resolution. Returns null if that one is missing, too.
+HandlePtr<HGrTexture> CreateSubstitute(u32 fileId, bool isHalf) {
+    if (!isHalf)
+        return CreateEnlarged(fileId + 1);
+    return CompositeTextureExists(fileId) ? CompositeTextureGetHalved(fileId) : nullptr;
+}
+
 // Returns the bounding box of a body part's rectangles. The textures of components have the size of this box.
 CompositeRect GetBounds(std::span<const CompositeRect> rects) {
     CompositeRect bounds = rects[0];
@@ -90,20 +97,14 @@ bool CompositeTextureExists(u32 fileId) { return FileArchiveHasName(nullptr, Mdl
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute) {
     ASSERT(fileId != 0);
     const bool isHalf = resolution == COMPOSITE_HALF;
-    const u32 textureFileId = isHalf ? fileId + 1 : fileId;
+    const u32 textureFileId = isHalf ? fileId + 1 : fileId;     // the next file has half the resolution
     CachedTexture& entry = s_textures[isHalf ? fileId | HALVED : fileId];
     const bool needsSubstitute =
         maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(textureFileId);
     if (entry.isSubstitute && !needsSubstitute)
         entry = {};                               // the file has arrived
-    if (!entry.texture) {
-        if (!needsSubstitute)
-            entry.texture = OpenTexture(textureFileId);
-        else if (!isHalf)
-            entry.texture = CreateEnlarged(fileId + 1);
-        else if (CompositeTextureExists(fileId))
-            entry.texture = CompositeTextureGetHalved(fileId);
-    }
+    if (!entry.texture)
+        entry.texture = needsSubstitute ? CreateSubstitute(fileId, isHalf) : OpenTexture(textureFileId);
     entry.isSubstitute = needsSubstitute;
     if (isSubstitute)
         *isSubstitute = needsSubstitute;
@@ -143,6 +144,7 @@ void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& ar
     if (bounds.right <= bounds.left || bounds.bottom <= bounds.top)
         return;
 
+    // Make a tinted copy of the texture. If there is a mask, it becomes the copy's alpha.
     HandlePtr<HGrTexture> tinted;
     if (tint && mask) {
         const u32 height = std::bit_ceil(bounds.bottom - bounds.top);
@@ -156,11 +158,14 @@ void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& ar
     if (tinted)
         CompositeTextureAdjust(tinted.get(), *tint);
 
+    // The texture has the size of the bounding box, and each rectangle has the same position in both.
     for (const CompositeRect& rect : rects) {
         const CompositeRect targetRect = Divide(rect, divisor);
         const GrPointU targetPoint{targetRect.left, targetRect.top};
         const GrRectU sourceRect{targetRect.left - bounds.left, targetRect.top - bounds.top,
                                  targetRect.right - bounds.left, targetRect.bottom - bounds.top};
+        // Without a mask, the tinted copy replaces the texture. Otherwise, it is drawn over the texture where the mask
+        // is set.
         if (!tinted || mask)
             GrTextureBlt(target.get(), targetPoint, texture, sourceRect, 0, flags);
         if (tinted)
@@ -183,6 +188,8 @@ std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design) {
     return files;
 }
 
+// Draws the layers of an emblem: the background, the pattern, the trim and the symbol. A team's colour replaces those
+// of the background and the pattern. Without a design, only the background is drawn.
 void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmblemDesign* design, u32 teamColor) {
     ASSERT(design || teamColor);
     constexpr u32 blended = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, alphaOnly = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
@@ -204,6 +211,7 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
         CompositeTextureAdjust(layer.get(), color);
         GrTextureBltFull(texture, {0, 0}, layer.get(), blended);
     }
+    // Draws a layer that has its own image. First writes its alpha, then its colours.
     auto drawMasked = [&](u32 file, u32 x, const ColorTransform& color) {
         const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, resolution).get()));
         GrTextureBltFull(texture, {x, 0}, layer.get(), alphaOnly);
@@ -214,6 +222,7 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
     if (design->trim && design->trim <= std::size(TRIMS))
         drawMasked(background.trimFile, 0, TRIMS[design->trim - 1]);
     if (const u32 file = ConstGuildGetEmblem(design->symbol)) {
+        // The position is rounded to blocks of 4 pixels.
         const u32 x = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4 - 64;
         drawMasked(file, x / GetDivisor(resolution), ConstColorTabardByteTransform(design->symbolColor));
     }

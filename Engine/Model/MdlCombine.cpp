@@ -88,6 +88,8 @@ public:
         std::fill(std::begin(m_slotTextures), std::end(m_slotTextures), -1);
     }
 
+    // Adds the elements of a part to the batches of their materials. Returns the part's class flags, or 0 if it can't
+    // be combined with this skeleton.
     u32 Merge(const ModelGeometry& part) {
         const MdlDefinitionFile& file = *m_definition.file;
         if (part.signature != file.signature || part.visSignature != file.visSignature)
@@ -99,6 +101,7 @@ public:
         m_geometry.classFlags |= part.classFlags;
         m_geometry.flags |= part.flags & ~u32(MDL_GEO_OVERRIDES_ONLY);
 
+        // The visibility group of each element, from 1; 0: none.
         std::vector<u32> geosetGroups(part.geosets.size()), emitterGroups(part.emitters.size()),
             clothGroups(part.cloths.size());
         for (u32 group = 0; group < part.visTargets.size(); ++group)
@@ -132,6 +135,7 @@ public:
         return part.classFlags;
     }
 
+    // Writes the combined model. Returns false if the bones are in an invalid order.
     bool Finish() {
         for (auto& batch : m_batches)
             MergeVertices(*batch);
@@ -155,6 +159,8 @@ public:
     }
 
 private:
+    // Returns whether the skeleton has all bones of a part, and the part has nothing that combined models don't
+    // support.
     bool CanMerge(const ModelGeometry& part) const {
         const u32 boneCount = u32(m_boneUse.size());
         auto areValidBones = [&](const std::vector<u32>& bones) {
@@ -195,7 +201,7 @@ private:
 
     // ---- Materials ----
 
-    // Returns null if the material uses a texture slot that has no override.
+    // Returns the batch for a material of a part, or null if the material uses a texture slot that has no override.
     MaterialBatch* FindBatch(const ModelGeometry& part, u32 material, u32 visGroup, FvfWord format) {
         auto batch = std::make_unique<MaterialBatch>();
         batch->visGroup = visGroup;
@@ -249,6 +255,7 @@ private:
         return true;
     }
 
+    // Returns the index of a name, and adds the name if it is new.
     static u32 FindName(std::vector<std::u16string>& names, const std::u16string& name) {
         for (u32 i = 0; i < names.size(); ++i)
             if (StrCompareNIW(names[i].c_str(), name.c_str()) == 0)
@@ -259,37 +266,25 @@ private:
 
     // ---- Vertices ----
 
-    // Collects the vertices of a batch. Vertices at the same seam are merged if their texture coordinates are equal.
+    // Collects the vertices of a batch, and the new index of each vertex of its geosets.
     void MergeVertices(MaterialBatch& batch) {
         if (batch.geosets.empty())
             return;
         const u32 stride = GrFvfGetVertexSize(batch.format);
         std::vector<Vertex> vertices;
         std::vector<std::vector<u32>> remaps;
-        std::multimap<u32, u32> seamVertices;     // for each seam, the vertices that have been added to this batch
+        SeamVertices seamVertices;
         for (const MdlGeoset* geoset : batch.geosets) {
             const std::vector<u32> boneGroups = GetBoneGroups(batch, *geoset);
             std::vector<u32>& remap = remaps.emplace_back(geoset->vertexCount);
-            auto seam = geoset->seams.begin();
+            auto seam = geoset->seams.begin();    // sorted by vertex
             for (u32 i = 0; i < geoset->vertexCount; ++i) {
                 Vertex vertex{&geoset->vertices[size_t(i) * stride], 0, NO_SEAM};
                 std::memcpy(&vertex.boneGroup, vertex.bytes + GROUP_OFFSET, sizeof(u32));
                 vertex.boneGroup = boneGroups[vertex.boneGroup];
-                remap[i] = u32(vertices.size());
                 for (; seam != geoset->seams.end() && seam->vertex == i; ++seam)
                     vertex.seam = FindSeam(*seam, vertex, batch.boneGroups[vertex.boneGroup]);
-                if (vertex.seam != NO_SEAM) {
-                    const auto [first, last] = seamVertices.equal_range(vertex.seam);
-                    const auto duplicate = std::find_if(first, last, [&](const auto& entry) {
-                        return MdlFvfTexCoordsEqual(batch.format, vertices[entry.second].bytes, vertex.bytes);
-                    });
-                    if (duplicate != last) {
-                        remap[i] = duplicate->second;
-                        continue;
-                    }
-                    seamVertices.emplace(vertex.seam, remap[i]);
-                }
-                vertices.push_back(vertex);
+                remap[i] = AddVertex(vertex, batch.format, vertices, seamVertices);
             }
         }
         if (vertices.size() > MAX_VERTICES) {
@@ -301,6 +296,25 @@ private:
         m_remaps[&batch] = std::move(remaps);
     }
 
+    using SeamVertices = std::multimap<u32, u32>;               // for each seam, the indices of its vertices
+
+    // Adds a vertex, and returns its index. If there already is a vertex at the same seam with the same texture
+    // coordinates, returns the index of that one instead.
+    static u32 AddVertex(const Vertex& vertex, FvfWord format, std::vector<Vertex>& vertices,
+                         SeamVertices& seamVertices) {
+        const u32 newIndex = u32(vertices.size());
+        if (vertex.seam != NO_SEAM) {
+            const auto [first, last] = seamVertices.equal_range(vertex.seam);
+            for (auto entry = first; entry != last; ++entry)
+                if (MdlFvfTexCoordsEqual(format, vertices[entry->second].bytes, vertex.bytes))
+                    return entry->second;
+            seamVertices.emplace(vertex.seam, newIndex);
+        }
+        vertices.push_back(vertex);
+        return newIndex;
+    }
+
+    // Returns the batch's bone group for each bone group of the geoset.
     std::vector<u32> GetBoneGroups(MaterialBatch& batch, const MdlGeoset& geoset) {
         std::vector<u32> boneGroups;
         auto bone = geoset.groupBones.begin();
@@ -314,6 +328,7 @@ private:
         return boneGroups;
     }
 
+    // Returns the number of a seam, which all parts share. Adds the bones of the vertex to it.
     u32 FindSeam(const MdlSeam& record, const Vertex& vertex, const BoneList& bones) {
         const auto [entry, isNew] = m_seamNumbers.try_emplace({record.key[0], record.key[1]}, u32(m_seams.size()));
         if (isNew) {
@@ -373,17 +388,13 @@ private:
         locations = std::move(sorted);
     }
 
-    // Removes unused bones. In a skeleton for parts, the low byte of a bone's flags is the number of its parent, from
-    // 1. In the combined skeleton, it is the number of levels to remove from the transform stack.
+    // Removes unused bones, and gives the others their flags for the combined skeleton. In a skeleton for parts, the low
+    // byte of a bone's flags is the number of its parent, from 1. In the combined skeleton, it is the number of levels
+    // to remove from the transform stack. Returns false if a bone comes before its parent.
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
-        for (u32 i = u32(fileBones.size()); i-- > 0;) {
-            const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
-            if (parent > i)
-                return false;
-            if (m_boneUse[i] != UNUSED && parent && m_boneUse[parent - 1] == UNUSED)
-                m_boneUse[parent - 1] = AUXILIARY;
-        }
+        if (!MarkParents(fileBones))
+            return false;
         MdlSkeleton& skeleton = m_definition.skeleton;
         skeleton.bones.clear();
         skeleton.keysToBone.assign(fileBones.size(), 0);
@@ -402,19 +413,34 @@ private:
             const u32 locationCount = u32(std::ranges::count(skeleton.locations, i, &MdlLocation::bone));
             if (ancestors.size() > MDL_MAX_BONE_LEVELS || locationCount > MAX_BONE_LOCATIONS)
                 return false;
-            const u32 auxiliaryFlag = m_boneUse[i] == USED ? 0 : u32(MDL_BONE_AUXILIARY);
-            if (!auxiliaryFlag)
+
+            u32 flags = fileBones[i].flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT);
+            flags |= unwind | locationCount << MDL_BONE_LOCATIONS_SHIFT;
+            if (m_boneUse[i] == USED)
                 m_skinBoneSlots[i] = m_skinBoneCount++;
-            skeleton.bones.push_back({unwind | locationCount << MDL_BONE_LOCATIONS_SHIFT | auxiliaryFlag |
-                                          (fileBones[i].flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT)),
-                                      fileBones[i].keysIndex});
+            else
+                flags |= MDL_BONE_AUXILIARY;
+            skeleton.bones.push_back({flags, fileBones[i].keysIndex});
             skeleton.keysToBone[fileBones[i].keysIndex] = u32(skeleton.bones.size());
+        }
+        return true;
+    }
+
+    // The parents of used bones are needed, too. Returns false if a bone comes before its parent.
+    bool MarkParents(const std::vector<MdlBone>& fileBones) {
+        for (u32 i = u32(fileBones.size()); i-- > 0;) {
+            const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
+            if (parent > i)
+                return false;
+            if (m_boneUse[i] != UNUSED && parent && m_boneUse[parent - 1] == UNUSED)
+                m_boneUse[parent - 1] = AUXILIARY;
         }
         return true;
     }
 
     // ---- The combined geometry ----
 
+    // Materials with programs come after the others.
     void WriteMaterials() {
         std::stable_partition(m_batches.begin(), m_batches.end(),
                               [](const auto& batch) { return !batch->isProgram; });
@@ -442,6 +468,7 @@ private:
         });
     }
 
+    // Writes the geosets, cloths and emitters of all batches.
     void WriteParts() {
         for (u32 number = 0; number < m_batches.size(); ++number) {
             MaterialBatch& batch = *m_batches[number];
@@ -528,6 +555,7 @@ private:
             bone = m_skinBoneSlots[bone];
     }
 
+    // Lists what each visibility group shows and hides.
     void WriteTargets() {
         m_geometry.visTargets.resize(m_definition.file->visTracks.size());
         auto addTarget = [&](u32 group, MdlTargetKind kind, u32 index) {

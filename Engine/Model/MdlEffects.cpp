@@ -39,6 +39,7 @@ struct MdlEffectFile {
 namespace {
 
 constexpr u32 VERSION = 1;
+constexpr u32 OFFSET_SIZE = 4, MATERIAL_SIZE = 32;
 constexpr u32 SOURCE_NONE = 2;                    // for stages without a texture
 
 // Positions of the fields in the header.
@@ -92,6 +93,8 @@ public:
     }
     // Reads the offset at this position, and returns the position that it refers to.
     u64 ResolveOffset(u64 offset) { return offset + u64(s64(s32(ReadWord(offset)))); }
+    // Returns the position of an element in a list of offsets. `field` is the position of the offset of the list.
+    u64 FindElement(u64 field, u64 index) { return ResolveOffset(ResolveOffset(field) + OFFSET_SIZE * index); }
     template <typename Text>
     Text ReadString(u64 offset) {
         MsReader in = GetReader(offset);
@@ -127,31 +130,39 @@ public:
         MakeTextures();
         if (!m_file.IsValid())
             return false;
-        for (u64 effect = 0; effect < effectCount && m_file.IsValid(); ++effect)
-            m_out.effects.push_back(
-                ReadEffect(m_file.ResolveOffset(m_file.ResolveOffset(FIELD_EFFECT_STAGES) + 4 * effect)));
 
-        const u64 materialNames = m_file.ResolveOffset(FIELD_MATERIAL_FILES);
-        for (u64 material = 0; material < materialCount && m_file.IsValid(); ++material)
-            if (m_out.hasIds)
-                m_out.materialIds.push_back(m_file.ReadWord(materialNames + 4 * material));
-            else
-                m_out.materialPaths.push_back(
-                    m_file.ReadString<std::u16string>(m_file.ResolveOffset(materialNames + 4 * material)));
-        for (u64 effect = 0; effect < effectCount && materialCount && m_file.IsValid(); ++effect) {
-            const u64 entries = m_file.ResolveOffset(m_file.ResolveOffset(FIELD_MATERIAL_EFFECTS) + 4 * effect);
-            auto& effectMaterials = m_out.materials.emplace_back();
-            for (u64 material = 0; material < materialCount && m_file.IsValid(); ++material)
-                effectMaterials.push_back(ReadMaterial(entries + 32 * material));
-        }
+        for (u64 effect = 0; effect < effectCount && m_file.IsValid(); ++effect)
+            m_out.effects.push_back(ReadEffect(m_file.FindElement(FIELD_EFFECT_STAGES, effect)));
+        ReadMaterialNames(materialCount);
+        for (u64 effect = 0; effect < effectCount && materialCount && m_file.IsValid(); ++effect)
+            ReadReplacements(effect, materialCount);
         return m_file.IsValid();
     }
 
 private:
+    void ReadMaterialNames(u32 materialCount) {
+        const u64 names = m_file.ResolveOffset(FIELD_MATERIAL_FILES);
+        for (u64 i = 0; i < materialCount && m_file.IsValid(); ++i) {
+            const u64 name = names + OFFSET_SIZE * i;
+            if (m_out.hasIds)
+                m_out.materialIds.push_back(m_file.ReadWord(name));
+            else
+                m_out.materialPaths.push_back(m_file.ReadString<std::u16string>(m_file.ResolveOffset(name)));
+        }
+    }
+
+    // Reads the materials that replace those with programs while the effect is active.
+    void ReadReplacements(u64 effect, u32 materialCount) {
+        const u64 records = m_file.FindElement(FIELD_MATERIAL_EFFECTS, effect);
+        auto& replacements = m_out.materials.emplace_back();
+        for (u64 i = 0; i < materialCount && m_file.IsValid(); ++i)
+            replacements.push_back(ReadMaterial(records + MATERIAL_SIZE * i));
+    }
+
     void MakeTextures() {
         const u64 names = m_file.ResolveOffset(FIELD_TEXTURES);
         for (u64 i = 0; i < m_textureCount && m_file.IsValid(); ++i) {
-            const std::u16string name = ReadFileName(names + 4 * i);
+            const std::u16string name = ReadFileName(names + OFFSET_SIZE * i);
             if (m_file.IsValid())
                 m_out.textures.emplace_back(GrTextureCreateFromFile(name.c_str(), 0));
         }
@@ -173,13 +184,15 @@ private:
     }
 
     MdlEffect ReadEffect(u64 offset) {
+        // The record consists of flags, a count, and the offsets of the lists. Each list has a value for each stage.
         MdlEffect effect;
         effect.flags = m_file.ReadWord(offset);
         const u32 count = m_file.ReadWord(offset + 4);
+        const u64 lists = offset + 8;
         enum { OPERATION, SOURCE, INDEX, FLAGS, TEX_ARRAY, FIELDS };
-        std::vector<u32> fields[FIELDS];          // with a value for each stage
+        std::vector<u32> fields[FIELDS];
         for (u64 i = 0; i < FIELDS; ++i)
-            fields[i] = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 8 + 4 * i), count);
+            fields[i] = m_file.ReadMany<u32>(m_file.ResolveOffset(lists + OFFSET_SIZE * i), count);
         for (u32 i = 0; i < count && m_file.IsValid(); ++i) {
             const u32 source = fields[SOURCE][i], index = fields[INDEX][i];
             const s32 texArray = s32(fields[TEX_ARRAY][i]);
@@ -197,26 +210,31 @@ private:
     }
 
     MdlEffectMaterial ReadMaterial(u64 offset) {
+        // The lists have a value for each texture or constant.
+        const u64 program = offset, textureCountField = offset + 4, textureSourceList = offset + 8,
+                  textureIndexList = offset + 12, constantCountField = offset + 16, constantNameList = offset + 20,
+                  constantSourceList = offset + 24, valueIndexList = offset + 28;
         MdlEffectMaterial material;
-        material.program = ReadFileName(offset);
-        const u32 textureCount = m_file.ReadWord(offset + 4), constantCount = m_file.ReadWord(offset + 16);
-        const auto textureSources = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 8), textureCount);
-        const auto textureIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 12), textureCount);
+        material.program = ReadFileName(program);
+        const u32 textureCount = m_file.ReadWord(textureCountField),
+                  constantCount = m_file.ReadWord(constantCountField);
+        const auto textureSources = m_file.ReadMany<u32>(m_file.ResolveOffset(textureSourceList), textureCount);
+        const auto textureIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(textureIndexList), textureCount);
         for (u32 i = 0; i < textureCount && m_file.IsValid(); ++i) {
             if (textureSources[i] == MDL_EFFECT_TEXTURE && textureIndices[i] >= m_out.textures.size())
                 m_file.Fail();
             material.textures.push_back({textureSources[i], textureIndices[i]});
         }
-        const auto constantNames = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 20), constantCount);
-        const auto constantSources = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 24), constantCount);
-        const auto valueIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 28), constantCount);
+        const auto constantNames = m_file.ReadMany<u32>(m_file.ResolveOffset(constantNameList), constantCount);
+        const auto constantSources = m_file.ReadMany<u32>(m_file.ResolveOffset(constantSourceList), constantCount);
+        const auto valueIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(valueIndexList), constantCount);
         for (u32 i = 0; i < constantCount && m_file.IsValid(); ++i) {
             MdlEffectConstant constant{constantSources[i], valueIndices[i], {}, {}};
             if (constant.source == MDL_EFFECT_CONSTANT) {
-                constant.name = m_file.ReadString<std::string>(
-                    m_file.ResolveOffset(m_file.ResolveOffset(FIELD_CONSTANT_NAMES) + 4 * u64(constantNames[i])));
-                const auto value =
-                    m_file.ReadMany<f32>(m_file.ResolveOffset(FIELD_CONSTANT_VALUES) + 16 * u64(valueIndices[i]), 4);
+                constant.name =
+                    m_file.ReadString<std::string>(m_file.FindElement(FIELD_CONSTANT_NAMES, constantNames[i]));
+                const u64 values = m_file.ResolveOffset(FIELD_CONSTANT_VALUES);
+                const auto value = m_file.ReadMany<f32>(values + sizeof(constant.value) * u64(valueIndices[i]), 4);
                 std::copy(value.begin(), value.end(), constant.value);
             }
             material.constants.push_back(std::move(constant));
@@ -262,6 +280,19 @@ std::u16string GetRelativePath(const std::u16string& modelName, const char16_t* 
     return key + 2;                               // skips ".\"
 }
 
+// Returns the index of a material with this program, or the number of materials if there is none.
+size_t FindMaterialIndex(const MdlEffectFile& file, const std::u16string& modelName, const char16_t* programName) {
+    if (!file.hasIds) {
+        const std::u16string path = GetRelativePath(modelName, programName);
+        return size_t(std::find(file.materialPaths.begin(), file.materialPaths.end(), path) -
+                      file.materialPaths.begin());
+    }
+    const u32 id = FileNameToId(programName);
+    const auto found = std::lower_bound(file.materialIds.begin(), file.materialIds.end(), id);
+    const bool exists = found != file.materialIds.end() && *found == id;
+    return exists ? size_t(found - file.materialIds.begin()) : file.materialIds.size();
+}
+
 }  // namespace
 
 void ModelEffectsLoadDefault(u32 fileId, const char16_t* path) {
@@ -298,18 +329,7 @@ const MdlEffectMaterial* MdlEffectFindMaterial(const MdlEffectFile* file, u32 ke
                                                const char16_t* programName) {
     if (!MdlEffectFind(file, key) || file->materials.empty())
         return nullptr;
-    size_t material = ~size_t(0);
-    if (file->hasIds) {
-        const auto found =
-            std::lower_bound(file->materialIds.begin(), file->materialIds.end(), FileNameToId(programName));
-        if (found != file->materialIds.end() && *found == FileNameToId(programName))
-            material = size_t(found - file->materialIds.begin());
-    } else {
-        const std::u16string path = GetRelativePath(modelName, programName);
-        const auto found = std::find(file->materialPaths.begin(), file->materialPaths.end(), path);
-        if (found != file->materialPaths.end())
-            material = size_t(found - file->materialPaths.begin());
-    }
+    const size_t material = FindMaterialIndex(*file, modelName, programName);
     const auto& effectMaterials = file->materials[FindIndex(*file, key)];
     if (material < effectMaterials.size() && !effectMaterials[material].program.empty())
         return &effectMaterials[material];

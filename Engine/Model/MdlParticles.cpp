@@ -98,6 +98,7 @@ void MdlParticles::MakeClouds() {
     }
 }
 
+// Adds the emitters of a cloud.
 void MdlParticles::AddSources(HGrCloud cloud, u32 emitterIndex) {
     using enum GrEmitterShape;
     constexpr GrEmitterShape shapes[] = {Ring, Line, Mesh, Ball, Rectangle};
@@ -118,29 +119,41 @@ void MdlParticles::AddSources(HGrCloud cloud, u32 emitterIndex) {
 }
 
 void MdlParticles::MakeLightning() {
-    constexpr u32 ownPhases = 0x4;
-    auto source = m_geometry.lightningSources.begin();
-    auto target = m_geometry.lightningTargets.begin();
+    std::span<const MdlLightningSource> sources = m_geometry.lightningSources;
+    std::span<const MdlLightningTarget> targets = m_geometry.lightningTargets;
     for (const MdlLightning& record : m_geometry.lightning) {
-        HandlePtr<HGrLightning> handle(
-            GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {record.shortestLife, record.longestLife},
-                               (record.flags & ownPhases) != 0, record.reshapeRate, record.segments, record.scrollRate,
-                               record.repeatLength, record.halfWidth, record.jaggedness}));
-        for (u32 i = 0; i < record.sourceCount; ++i, ++source)
-            if (handle && !(HasLocation(source->location) &&
-                            GrLightningAddSource(handle.get(), MakeBoltEnd(source->shape, source->radius),
-                                                 source->interval, source->targets)))
-                handle.reset();
-        for (u32 i = 0; i < record.targetCount; ++i, ++target)
-            if (handle && !(HasLocation(target->location) &&
-                            GrLightningAddTarget(handle.get(), MakeBoltEnd(target->shape, target->radius))))
-                handle.reset();
-        if (!handle)
+        HandlePtr<HGrLightning> bolts =
+            MakeBolts(record, sources.first(record.sourceCount), targets.first(record.targetCount));
+        sources = sources.subspan(record.sourceCount);
+        targets = targets.subspan(record.targetCount);
+        if (!bolts)
             LogError(m_model, "invalid lightning");
         else if (const auto* colors = FindEffectColors(m_model, record.material))
-            GrLightningSetColors(handle.get(), TrackToKeys<GrColor>(*colors));
-        lightning.push_back(std::move(handle));
+            GrLightningSetColors(bolts.get(), TrackToKeys<GrColor>(*colors));
+        lightning.push_back(std::move(bolts));
     }
+}
+
+// Returns null if the record or one of its ends is invalid.
+HandlePtr<HGrLightning> MdlParticles::MakeBolts(const MdlLightning& record, std::span<const MdlLightningSource> sources,
+                                                std::span<const MdlLightningTarget> targets) const {
+    constexpr u32 ownPhases = 0x4;
+    HandlePtr<HGrLightning> bolts(
+        GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {record.shortestLife, record.longestLife},
+                           (record.flags & ownPhases) != 0, record.reshapeRate, record.segments, record.scrollRate,
+                           record.repeatLength, record.halfWidth, record.jaggedness}));
+    if (!bolts)
+        return nullptr;
+    for (const MdlLightningSource& source : sources)
+        if (!HasLocation(source.location) ||
+            !GrLightningAddSource(bolts.get(), MakeBoltEnd(source.shape, source.radius), source.interval,
+                                  source.targets))
+            return nullptr;
+    for (const MdlLightningTarget& target : targets)
+        if (!HasLocation(target.location) ||
+            !GrLightningAddTarget(bolts.get(), MakeBoltEnd(target.shape, target.radius)))
+            return nullptr;
+    return bolts;
 }
 
 void MdlParticles::MakeStreaks() {
@@ -171,6 +184,7 @@ void MdlParticles::BindSurface(HGrModel parent, u32 partCount) {
 
 void MdlParticles::EnableCloud(u32 index, bool isEnabled) { m_isEmitting[index] = isEnabled; }
 
+// Clouds are updated less often than the other effects, because each update takes longer.
 bool MdlParticles::Step(MdlTicks ticks) {
     constexpr MdlTicks minCloudTicks = 500;
     if (ticks > 0) {
@@ -185,6 +199,7 @@ bool MdlParticles::Step(MdlTicks ticks) {
     return StepClouds(seconds);
 }
 
+// Returns whether any cloud has particles or emits them.
 bool MdlParticles::StepClouds(f32 seconds) {
     bool isActive = false;
     for (u32 i = 0; i < m_geometry.sources.size(); ++i) {

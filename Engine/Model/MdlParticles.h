@@ -3,6 +3,8 @@
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Model/MdlData.h"
 
+#include <span>
+
 // The particle clouds, lightning and streaks of a model instance. If the file has impossible values for one of them, it
 // is left out, and its handle is null.
 class MdlParticles {
@@ -24,6 +26,8 @@ private:
     void MakeClouds();
     void AddSources(HGrGeometry cloud, u32 emitterIndex);
     void MakeLightning();
+    HandlePtr<HGrGeometry> MakeBolts(const MdlLightning& record, std::span<const MdlLightningSource> sources,
+                                     std::span<const MdlLightningTarget> targets) const;
     void MakeStreaks();
     bool StepClouds(f32 seconds);
     void StepLightning(f32 seconds);

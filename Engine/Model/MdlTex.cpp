@@ -162,6 +162,7 @@ private:
         m_set.parts.push_back(std::move(part));
     }
 
+    // Returns the texture of the slot, if it has one, or else the file's own texture.
     HGrTexture GetStageTexture(u32 texture, u32 blitId) const {
         const u32 index = texture & MDL_TEXTURE_INDEX, slot = blitId & MDL_BLIT_SLOT;
         if (slot < MODEL_TEXTURE_SLOTS && m_set.textures[slot])
@@ -212,6 +213,8 @@ private:
         return layers.CreateMaterial(flags, material.sortOrder);
     }
 
+    // Adds the layers of the effects that are shown on the model. Translucent materials and those that only add light
+    // stay as they are.
     void AddEffects(const MdlMaterial& material, Layers& layers) {
         if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == GR_BLEND_ADD)
             return;
@@ -255,6 +258,7 @@ private:
         const u32 sortOrder = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
         const u32 flags = m_set.buildFlags | material.flags;
 
+        // If possible, combine all layers in one pass.
         const bool hasPrograms = material.kind != 0;
         const bool isModulated =
             layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated);
@@ -264,6 +268,7 @@ private:
             if (auto built = BuildOnePass(layers, flags, hasPrograms ? SORT_LAST : sortOrder))
                 return built;
 
+        // Materials that only add light are dimmed by the model's alpha.
         if (layers.IsGlow()) {
             for (u32 i = 0; i < layers.count; ++i) {
                 layers.ops[i] = GR_BLEND_ADD_BY_ALPHA;
@@ -294,7 +299,8 @@ private:
             return built;
 
         // The layers and their light don't fit in one pass. If all layers are lit in the same way, apply the light to
-        // the result instead. Otherwise, only light the first layer.
+        // the result instead. Otherwise, only light the first layer. `lightCount` is how many times the result is
+        // multiplied by the light. Each lit layer that multiplies the result adds one.
         u32 lightCount = IsLit(layers.flags[0]);
         bool isEvenlyLit = true;
         for (u32 i = 1; i < layers.count; ++i) {
@@ -318,6 +324,7 @@ private:
         u32 count = maxLayerRecords;
         bool hasAllLayers = false;
         GrStagePack(layers.count, layers.ops, layers.flags, 0, &count, records, hasAllLayers);
+        // The last record ends the pass, and contains its blend mode.
         const u32 blend = records[count - 1].colorOp;
         if (!hasAllLayers || blend != layers.ops[0])
             return nullptr;
@@ -337,6 +344,7 @@ private:
         addStage(GR_SOURCE_CONSTANT_ALPHA | (isInverted ? invertTextureAlpha : 0), keepColor,
                  blend ? GR_BLEND_MODULATE : GR_BLEND_REPLACE);
 
+        // The renderer expects an array for each field of the records.
         u32 sources[maxRecords], colorOps[maxRecords], alphaOps[maxRecords], stageFlags[maxRecords];
         HGrTexture textures[maxRecords];
         s32 texArrays[maxRecords], transforms[maxRecords];
@@ -393,6 +401,8 @@ private:
         return layers.CreateMaterial(material.flags, material.sortOrder);
     }
 
+    // If an effect replaces the program, also uses the textures and constants of the effect. `part` receives what has
+    // to be animated.
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
@@ -460,6 +470,7 @@ HandlePtr<HGrTexture> OpenTexture(const ModelGeometry& geometry, u32 texture, u3
                                      : GrTextureCreateFromFile(name.c_str(), flags));
 }
 
+// Opens the texture of a stage. A texture that belongs to a slot is only opened if the slot has no override.
 void LoadStageTexture(ModelGeometry& geometry, u32 texture, u32 blitId, u32 textureFlags, u32 createFlags,
                       MdlBlitTextures& slots) {
     const u32 index = texture & MDL_TEXTURE_INDEX, slot = blitId & MDL_BLIT_SLOT;
