@@ -51,11 +51,11 @@ GrColor GetPartCountColor(u32 partCount) {
 // ---- Overlays ----
 
 struct OverlayPart {
-    std::vector<Vec3> corners;                    // four for each square
+    std::vector<Vec3> corners;                    // four for each quad
     HandlePtr<HGrMaterial> material;
     GrColor color = 0xFFFFFFFF;
 
-    void AddSquare(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
+    void AddQuad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
         corners.insert(corners.end(), {a, b, c, d});
     }
 };
@@ -88,6 +88,7 @@ std::vector<Vec3> ClipPolygon(const std::vector<Vec3>& polygon, const Plane& pla
     return clipped;
 }
 
+// Shows the convex shapes of the model's collision data.
 void AddShapes(const CModel& model, std::vector<OverlayPart>& parts) {
     ModelCollisionShapes shapes;
     if (const HandlePtr<HFile> file(ModelOpenCollision(model.definition->name.c_str())); file)
@@ -108,71 +109,76 @@ void AddShapes(const CModel& model, std::vector<OverlayPart>& parts) {
                 if (k != i)
                     polygon = ClipPolygon(polygon, planes[k]);
             for (size_t corner = 2; corner < polygon.size(); ++corner)
-                part.AddSquare(polygon[0], polygon[corner - 1], polygon[corner], polygon[corner]);
+                part.AddQuad(polygon[0], polygon[corner - 1], polygon[corner], polygon[corner]);
         }
     }
+}
+
+// Links between surfaces are drawn smaller than other outlines.
+void AddWall(OverlayPart& part, const Vec3& start, const Vec3& end, bool isLink) {
+    const Vec3 above{0, 0, isLink ? -25.f : -100.f}, below{0, 0, isLink ? 0.f : 100.f};
+    part.AddQuad(start + above, start + below, end + below, end + above);
+}
+void AddRibbon(OverlayPart& part, const Vec3& start, const Vec3& end, bool isLink) {
+    const Vec2 along = Vec2Normalize({end.x - start.x, end.y - start.y}) * (isLink ? 5.f : 10.f);
+    const Vec3 across{-along.y, along.x, 0};
+    part.AddQuad(start - across, start + across, end + across, end - across);
 }
 
 // Shows outlines as walls, or as ribbons on the ground.
 void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& parts) {
-    enum : u8 { SINGLE_POINT = 1, CHAIN_END = 2 };
+    constexpr u8 singlePoint = 1, chainEnd = 2;   // flags of points
     ModelCollisionData data;
     if (const HandlePtr<HFile> file(ModelOpenCollision(model.definition->name.c_str())); file)
         ModelReadCollisionData(file.get(), data);
-    enum { OUTLINES, LINKS, SINGLE_POINTS, TYPES };
-    OverlayPart types[TYPES];
+    OverlayPart outlines, links, singlePoints;
     for (size_t i = 0; i < data.points.size(); ++i) {
         const ModelCollisionPoint& point = data.points[i];
-        const Vec3& a = point.position;
-        if (point.flags & SINGLE_POINT) {
+        const Vec3& position = point.position;
+        if (point.flags & singlePoint) {
             if (!asWalls)
-                types[SINGLE_POINTS].AddSquare(a + Vec3{-20, -20, 0}, a + Vec3{20, -20, 0}, a + Vec3{20, 20, 0},
-                                               a + Vec3{-20, 20, 0});
+                singlePoints.AddQuad(position + Vec3{-20, -20, 0}, position + Vec3{20, -20, 0},
+                                     position + Vec3{20, 20, 0}, position + Vec3{-20, 20, 0});
             continue;
         }
-        if (point.flags & CHAIN_END || i + 1 == data.points.size())
+        if (point.flags & chainEnd || i + 1 == data.points.size())
             continue;
-        const Vec3& b = data.points[i + 1].position;
         const bool isLink = point.link != 0;
-        OverlayPart& part = types[isLink ? LINKS : OUTLINES];
-        if (asWalls) {
-            const Vec3 above{0, 0, isLink ? -25.f : -100.f}, below{0, 0, isLink ? 0.f : 100.f};
-            part.AddSquare(a + above, a + below, b + below, b + above);
-        } else {
-            const Vec2 along = Vec2Normalize({b.x - a.x, b.y - a.y}) * (isLink ? 5.f : 10.f);
-            const Vec3 across{-along.y, along.x, 0};
-            part.AddSquare(a - across, a + across, b + across, b - across);
-        }
+        (asWalls ? AddWall : AddRibbon)(isLink ? links : outlines, position, data.points[i + 1].position, isLink);
     }
-    constexpr MdlBuiltinMaterial wallMaterials[TYPES] = {MDL_BUILTIN_TRANSLUCENT_RED, MDL_BUILTIN_TRANSLUCENT_GREEN,
-                                                         MDL_BUILTIN_TRANSLUCENT_WHITE},
-                                 ribbonMaterials[TYPES] = {MDL_BUILTIN_RED, MDL_BUILTIN_GREEN, MDL_BUILTIN_WHITE};
-    for (u32 i = 0; i < TYPES; ++i)
-        if (!types[i].corners.empty()) {
-            types[i].material = ShareBuiltin((asWalls ? wallMaterials : ribbonMaterials)[i]);
-            parts.push_back(std::move(types[i]));
-        }
+    const auto addPart = [&](OverlayPart& part, MdlBuiltinMaterial material) {
+        if (part.corners.empty())
+            return;
+        part.material = ShareBuiltin(material);
+        parts.push_back(std::move(part));
+    };
+    addPart(outlines, asWalls ? MDL_BUILTIN_TRANSLUCENT_RED : MDL_BUILTIN_RED);
+    addPart(links, asWalls ? MDL_BUILTIN_TRANSLUCENT_GREEN : MDL_BUILTIN_GREEN);
+    addPart(singlePoints, MDL_BUILTIN_WHITE);
 }
 
+// Returns null if there are no parts.
 HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
     std::vector<HandlePtr<HGrGeoset>> geosets;
     std::vector<HGrGeometry> geometries;
     std::vector<HGrMaterial> materials;
     std::vector<GrColor> colors;
+    constexpr size_t maxCorners = 65'536;         // because of the 16-bit indices
     for (const OverlayPart& part : parts) {
+        const u32 cornerCount = u32(std::min(part.corners.size(), maxCorners));
         std::vector<u16> indices;
-        for (u32 i = 0; i + 4 <= std::min<size_t>(part.corners.size(), 65'536); i += 4)
+        for (u32 first = 0; first + 4 <= cornerCount; first += 4)
             for (u32 corner : {0, 1, 2, 0, 2, 3})
-                indices.push_back(u16(i + corner));
-        geosets.emplace_back(GrGeosetCreate(u32(std::min<size_t>(part.corners.size(), 65'536)), GR_FVF_POSITION,
-                                            part.corners.data(), u32(indices.size()), indices.data(), 0));
+                indices.push_back(u16(first + corner));
+        geosets.emplace_back(
+            GrGeosetCreate(cornerCount, GR_FVF_POSITION, part.corners.data(), u32(indices.size()), indices.data(), 0));
         geometries.push_back(geosets.back().get());
         materials.push_back(part.material.get());
         colors.push_back(part.color);
     }
-    return parts.empty()
-               ? nullptr
-               : GrModelCreate(u32(parts.size()), geometries.data(), materials.data(), nullptr, colors.data());
+    if (parts.empty())
+        return nullptr;
+    return GrModelCreate(u32(parts.size()), geometries.data(), materials.data(), nullptr, colors.data());
 }
 
 HGrModel MakeCylinder(const ModelFileVector& size, GrColor color) {

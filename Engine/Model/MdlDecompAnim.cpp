@@ -27,7 +27,7 @@ struct SequenceList {
 };
 
 struct SoundEvent {
-    u32 sequence;
+    u32 sequence;                                 // its number, or NO_SEQUENCE_NUMBER; assigned by AssignSounds
     s32 time;
     u32 sound;
     s32 param;
@@ -235,21 +235,23 @@ private:
 
     // ---- Sequences of animation files ----
 
+    // Adds the sequences of the animation files to those of the model, with their events.
     void AddAnimationFiles() {
-        const MdlAnimationList listed = std::exchange(m_animations, {});
-        std::vector<SequenceList> files;
-        for (const std::u16string& name : listed)
-            AddAnimationFile(name, files);
-        if (files.empty())
+        const MdlAnimationList listedNames = std::exchange(m_animations, {});
+        std::vector<SequenceList> fileSequences;
+        for (const std::u16string& name : listedNames)
+            AddAnimationFile(name, fileSequences);
+        if (fileSequences.empty())
             return;
 
-        files.insert(files.begin(), std::exchange(m_sequences, {}));
-        std::vector<const std::vector<MdlSequence>*> lists;
-        for (const SequenceList& file : files)
-            lists.push_back(&file.list);
+        // The model itself has number 0.
+        fileSequences.insert(fileSequences.begin(), std::exchange(m_sequences, {}));
+        std::vector<const std::vector<MdlSequence>*> sequenceLists;
+        for (const SequenceList& sequences : fileSequences)
+            sequenceLists.push_back(&sequences.list);
         std::vector<TimedEvent>& events = m_sequences.events;
-        for (MdlSequence sequence : MdlJoinSequences(lists)) {
-            const auto firstEvent = files[sequence.animationFile].events.begin() + sequence.firstEvent;
+        for (MdlSequence sequence : MdlJoinSequences(sequenceLists)) {
+            const auto firstEvent = fileSequences[sequence.animationFile].events.begin() + sequence.firstEvent;
             if (events.size() + sequence.eventCount > MAX_EVENTS) {
                 LogPrintf(LOG_ERROR, "Model (%S): too many events; those of sequence %#x are left out",
                           FileNameForLog(m_name.c_str()), sequence.id);
@@ -261,7 +263,8 @@ private:
         }
     }
 
-    void AddAnimationFile(const std::u16string& name, std::vector<SequenceList>& files) {
+    // Adds an animation file, and then those that it lists. Missing files are included, but have no sequences yet.
+    void AddAnimationFile(const std::u16string& name, std::vector<SequenceList>& fileSequences) {
         if (name == m_name || std::ranges::find(m_animations, name) != m_animations.end())
             return;
         static const MdlDefinitionFile emptyFile;
@@ -269,7 +272,7 @@ private:
             FileNameToId(name.c_str()) ? MdlReadFile(name.c_str(), MDL_WANT_DEFINITION) : MdlFileContent();
         const MdlDefinitionFile& file = content.definition ? *content.definition : emptyFile;
         const char* problem = nullptr;
-        if (files.size() == MAX_FILES)
+        if (fileSequences.size() == MAX_FILES)
             problem = "Too many animation files";
         else if (content.isMissing)
             m_isIncomplete = true;
@@ -284,12 +287,12 @@ private:
         }
 
         m_animations.push_back(name);
-        SequenceList& added = files.emplace_back();
+        SequenceList& added = fileSequences.emplace_back();
         added.list = file.sequences;
         for (const ModelSequenceEvent& event : file.events)
             added.events.push_back({s32(std::lround(event.seconds * MDL_TICKS_PER_SECOND)), u8(event.value)});
         for (const std::u16string& nextName : file.animationNames)
-            AddAnimationFile(nextName, files);
+            AddAnimationFile(nextName, fileSequences);
     }
 
     // ---- The expanded chunk ----
@@ -361,15 +364,15 @@ private:
 
     MsReader m_in;
     const std::u16string& m_name;
-    MdlAnimationList& m_animations;
+    MdlAnimationList& m_animations;               // the listed files, and then those whose sequences have been added
     MdlWriter& m_pendingSounds;
-    bool m_isIncomplete = false;
+    bool m_isIncomplete = false;                  // an animation file is missing
     MdlDefinitionHeader m_header{};
     MdlWriter m_sections[SECTIONS];
     SequenceList m_sequences;
     std::vector<SoundEvent> m_soundEvents;
-    struct SoundKey { u32 sequence, variant; };
-    std::vector<SoundKey> m_soundKeys;
+    struct SoundKey { u32 sequence, variant; };   // id and variant
+    std::vector<SoundKey> m_soundKeys;            // the sequence of each sound event in the packed file
     std::vector<u8> m_sounds;
 };
 

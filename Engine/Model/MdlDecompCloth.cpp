@@ -38,6 +38,7 @@ class ClothExpander {
 public:
     explicit ClothExpander(MsReader& in) : m_in(in) {}
 
+    // Reads a packed cloth, and writes the expanded one. Returns false if the cloth is corrupt.
     bool Expand(MdlWriter& out) {
         if (!ReadRecord())
             return false;
@@ -218,6 +219,7 @@ private:
 
     // ---- Springs ----
 
+    // Returns the edges of all triangles. If the cloth resists bending, also connects the far corners of neighbours.
     std::vector<Edge> CreateSprings(const std::vector<u16>& indices) const {
         EdgeSet edgeSet;
         const MeshAdjacency adjacency =

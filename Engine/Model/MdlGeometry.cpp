@@ -129,9 +129,11 @@ private:
             if (material.kind == INVALID_MATERIAL_KIND)
                 return false;
         }
-        if (stageCount != m_header.stages)
-            return false;
+        return stageCount == m_header.stages && ReadStages();
+    }
 
+    bool ReadStages() {
+        const u32 stageCount = m_header.stages;
         const auto flags = m_in.GetMany<u16>(stageCount);
         const auto texArrays = m_in.GetMany<s8>(stageCount);
         const auto texAnims = m_in.GetMany<u32>(stageCount);
@@ -162,6 +164,7 @@ private:
                 m_out.flags |= MDL_GEO_REMAP_TRANSFORM;
             }
         }
+        // With vertex colours, the colour track runs over the life of each particle.
         for (MdlMaterial& material : m_out.materials)
             for (u32 i = 0; i < material.stageCount; ++i)
                 if (m_out.stages[material.firstStage + i].flags & (GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA))
@@ -180,6 +183,7 @@ private:
         return MdlTranslateBlit(blit);
     }
 
+    // Reads the materials with programs, and then the stages, constants and parameters of all of them.
     bool ReadPrograms() {
         u32 stageCount = 0, constantCount = 0, paramCount = 0;
         for (u32 i = 0; i < m_header.programs; ++i) {
@@ -276,19 +280,28 @@ private:
         RequireBones(cloth.groupBones);
         for (const MdlClothCollider& collider : cloth.colliders)
             RequireBone(collider.bone);
-        return groupCount > 0 && Sum(cloth.groupBoneCounts) == groupBoneCount && !cloth.matrices.empty() &&
-               std::count(cloth.groupBoneCounts.begin(), cloth.groupBoneCounts.end(), 0u) == 0 &&
-               std::all_of(cloth.matrices.begin(), cloth.matrices.end(),
-                           [&](u32 group) { return group < groupCount; }) &&
-               cloth.texSets >= 1 && cloth.texSets <= 4 && cloth.iterations >= 1 && cloth.iterations <= 31 &&
-               cloth.lockedCount <= cloth.vertexCount && cloth.reducedCount <= cloth.vertexCount &&
-               (!hasReduced || cloth.lockedCount <= cloth.reducedCount) &&
-               !(cloth.flags & MDL_CLOTH_DOUBLE_SIDED && cloth.vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES) &&
-               AreValidTriangles(cloth.indices, cloth.vertexCount) &&
+        return IsValidCloth(cloth);
+    }
+
+    static bool IsValidCloth(const MdlCloth& cloth) {
+        const size_t groupCount = cloth.groupBoneCounts.size();
+        const bool hasValidGroups =
+            groupCount > 0 && Sum(cloth.groupBoneCounts) == cloth.groupBones.size() &&
+            std::ranges::count(cloth.groupBoneCounts, 0u) == 0 && !cloth.matrices.empty() &&
+            std::ranges::all_of(cloth.matrices, [&](u32 group) { return group < groupCount; });
+
+        const bool isBlended = cloth.flags & MDL_CLOTH_BLENDED, hasReduced = !(cloth.flags & MDL_CLOTH_FULL_ONLY);
+        const bool isTooLargeForTwoSides =
+            cloth.flags & MDL_CLOTH_DOUBLE_SIDED && cloth.vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES;
+        const bool hasValidCounts =
+            cloth.texSets >= 1 && cloth.texSets <= 4 && cloth.iterations >= 1 && cloth.iterations <= 31 &&
+            cloth.lockedCount <= cloth.vertexCount && cloth.reducedCount <= cloth.vertexCount &&
+            (!hasReduced || cloth.lockedCount <= cloth.reducedCount) && !isTooLargeForTwoSides &&
+            (!isBlended || cloth.weights.size() == cloth.vertexCount - cloth.lockedCount);
+
+        return hasValidGroups && hasValidCounts && AreValidTriangles(cloth.indices, cloth.vertexCount) &&
                AreValidTriangles(cloth.reducedIndices, cloth.reducedCount) &&
-               (!isBlended || cloth.weights.size() == cloth.vertexCount - cloth.lockedCount) &&
-               std::all_of(cloth.colliders.begin(), cloth.colliders.end(),
-                           [](const MdlClothCollider& collider) { return collider.kind <= 2; });
+               std::ranges::all_of(cloth.colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
     }
 
     // Reads the positions of the vertices that the reduced cloth doesn't have. Each is a weighted average of three
@@ -346,7 +359,7 @@ private:
     bool ReadGeoset(MdlGeoset& geoset) {
         geoset.material = m_in.Get<u16>();
         geoset.isDetail = m_in.Get<u16>() == 1;
-        u32 indexCounts[3];
+        u32 indexCounts[3];                       // for each level of detail
         for (u32& count : indexCounts)
             count = m_in.Get<u32>();
         geoset.vertexCount = m_in.Get<u32>();
@@ -357,6 +370,7 @@ private:
             return false;
 
         geoset.indices = m_in.GetMany<u16>(indexCounts[0]);
+        // A level is only stored if it has another number of indices than the previous one.
         for (u32 level = 1; level < 3; ++level)
             if (indexCounts[level] != indexCounts[level - 1])
                 geoset.reduced[level - 1] = m_in.GetMany<u16>(indexCounts[level]);
@@ -520,6 +534,7 @@ private:
                 return false;
         for (const auto& group : m_out.visTargets)
             for (const MdlTarget& target : group) {
+                // The number of targets of each type. Locations aren't checked here.
                 const size_t counts[] = {m_out.geosets.size(), m_out.lights.size(), m_out.emitters.size(), SIZE_MAX,
                                          m_out.cloths.size(), m_out.PartCount()};
                 if (target.kind < std::size(counts) && target.index >= counts[target.kind])

@@ -95,6 +95,7 @@ private:
     f32  CalculateTextureArea(const u16 (&corners)[3]) const;
     void UpdateEdge(u16 a, u16 b);
     void UpdateEdgesOf(u16 vertex);
+    f32  GetCollapseCost(const Edge& edge);
     void SetEdge(EdgeKey key, const Edge& edge);
     void MergePoints(u32 removedPoint, u32 keptPoint);
 
@@ -250,6 +251,7 @@ void MeshReducer::SetEdge(EdgeKey key, const Edge& edge) {
     m_queue.emplace(edge.cost, key);
 }
 
+// Updates the cost of all edges at a vertex.
 void MeshReducer::UpdateEdgesOf(u16 vertex) {
     std::vector<u16> neighbours;
     for (u32 t : m_vertices[vertex].triangles)
@@ -260,24 +262,30 @@ void MeshReducer::UpdateEdgesOf(u16 vertex) {
         UpdateEdge(vertex, neighbour);
 }
 
+// If a texture seam runs along an edge, there is another edge in the same position. Both are collapsed together, so the
+// more expensive one determines the cost.
+f32 MeshReducer::GetCollapseCost(const Edge& edge) {
+    f32 highestCost = edge.cost;
+    for (u16 a : GetPoint(edge.removedVertex).vertices)
+        for (u16 b : GetPoint(edge.keptVertex).vertices)
+            if (const auto twin = m_edges.find(MakeKey(a, b)); twin != m_edges.end() && HasEdge(a, b))
+                highestCost = std::max(highestCost, twin->second.cost);
+    return highestCost;
+}
+
 bool MeshReducer::Collapse(f32 maxCost) {
     while (!m_queue.empty() && m_queue.begin()->first < maxCost) {
-        const auto [cost, key] = *m_queue.begin();
+        const EdgeKey key = m_queue.begin()->second;
         const Edge edge = m_edges[key];
         if (!HasEdge(edge.removedVertex, edge.keptVertex)) {
             m_queue.erase(m_queue.begin());
             m_edges.erase(key);
             continue;
         }
-        // If a texture seam runs along the edge, there is another edge in the same position. Both are collapsed
-        // together, and the more expensive one determines the cost.
-        f32 highestCost = cost;
-        for (u16 a : GetPoint(edge.removedVertex).vertices)
-            for (u16 b : GetPoint(edge.keptVertex).vertices)
-                if (const auto twin = m_edges.find(MakeKey(a, b)); twin != m_edges.end() && HasEdge(a, b))
-                    highestCost = std::max(highestCost, twin->second.cost);
-        if (highestCost > cost) {
-            SetEdge(key, {highestCost, edge.removedVertex, edge.keptVertex});
+        const f32 collapseCost = GetCollapseCost(edge);
+        if (collapseCost > edge.cost) {
+            // Put the edge back into the queue with this cost, because others may be cheaper now.
+            SetEdge(key, {collapseCost, edge.removedVertex, edge.keptVertex});
             continue;
         }
         MergePoints(m_vertices[edge.removedVertex].point, m_vertices[edge.keptVertex].point);
@@ -286,6 +294,7 @@ bool MeshReducer::Collapse(f32 maxCost) {
     return false;
 }
 
+// Moves all vertices of a point to another one. Triangles that have both points disappear.
 void MeshReducer::MergePoints(u32 removedPoint, u32 keptPoint) {
     Point &removed = m_points[removedPoint], &kept = m_points[keptPoint];
     // Replace each vertex by the one that it shares an edge with. If there is none, use the one with the nearest

@@ -17,8 +17,114 @@ struct FullModelNames {
 };
 constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_PLACE = 10;           // its first sequence and location
 
+inline void PutWords(MdlWriter& out, std::initializer_list<u32> values) {
+    for (u32 value : values)
+        out.Put(value);
+}
+
+// ---- The sections of the geometry ----
+
+constexpr u32 FULL_MODEL_WALL = 0, FULL_MODEL_GLOW = 1;                 // its materials
+
+// Writes a point light and a directional one. Both change their colour and range.
+inline void PutFullModelLights(MdlWriter& out) {
+    out.Put(MdlLight{0, {200, 200, 200}, 1, 10, 200, {0, 40, -40}});
+    out.Put(MdlLight{1, {200, 200, 200}, 1, 10, 200, {0, -0.8f, 0.6f}});
+    for (u32 light : {1, 2}) {
+        PutWords(out, {light, 0, 2, 1, 0, 1});                          // keys of colour, intensity and range
+        out.Put(std::array{0.f, 1.f});
+        out.Put(std::array{MdlColor3{40, 80, 160}, MdlColor3{160, 80, 40}});
+        out.Put(std::array{0.f, 1.f, 0.f, 150.f});
+    }
+}
+
+inline void PutFullModelMaterials(MdlWriter& out) {
+    constexpr u8 twoSided = 1, noDepthWrite = 8, addOp = 2;
+    constexpr u16 lit = 0x2 | 0x8, vertexAlpha = 0x1000, animatedTexture = 0x40;
+    out.Put(std::array<u8, 8>{twoSided, 0, 0, 0, 0, 0, 0, 1});
+    out.Put(std::array<u8, 8>{twoSided | noDepthWrite, 0, 50, 0, 0, 0, 0, 1});
+    // A stage for each material, with an array for each field.
+    out.Put(std::array<u16, 2>{lit | animatedTexture, lit | vertexAlpha});
+    out.Put(std::array<s8, 2>{});
+    PutWords(out, {60, 0});                                             // ids of the texture animations; 0: none
+    out.Put(std::array<u8, 2>{0, addOp});
+    out.Put(std::array<u8, 2>{});
+}
+
+// Writes a square cloth. Its top row is fixed.
+inline void PutFullModelFlag(MdlWriter& out) {
+    constexpr u32 sideVertices = 4;
+    constexpr f32 step = 8;
+    MdlWriter cloth;
+    cloth.Put(std::array<u32, 3>{1, 1, FULL_MODEL_WALL});
+    cloth.Put(u8(MDL_CLOTH_DOUBLE_SIDED | MDL_CLOTH_FULL_ONLY));
+    cloth.Put(1.f);
+    cloth.Put(std::array<u8, 3>{3, 0, 1});                              // iterations, bend springs, texture sets
+    cloth.Put(u16(sideVertices * sideVertices));
+    cloth.Put(std::array<u32, 3>{(sideVertices - 1) * (sideVertices - 1) * 6, sideVertices, 1});
+    cloth.Put(std::array<u16, 4>{0, 2 * sideVertices * (sideVertices - 1), 0, 0});
+    cloth.Put(std::array<u32, 3>{0, 1, 0});
+    cloth.Put(std::array<u32, sideVertices>{});
+    std::vector<u16> triangles, springs;
+    for (u32 y = 0; y < sideVertices; ++y)
+        for (u32 x = 0; x < sideVertices; ++x) {
+            const u32 vertex = y * sideVertices + x;
+            cloth.Put(Vec3{f32(x) * step - 40, 10, f32(y) * step - 62});
+            cloth.Put(Vec2{f32(x), f32(y)} * (1.f / sideVertices));
+            if (x + 1 < sideVertices && y + 1 < sideVertices)
+                for (u32 corner : {0u, 1u, sideVertices + 1, 0u, sideVertices + 1, sideVertices})
+                    triangles.push_back(u16(vertex + corner));
+            if (x + 1 < sideVertices)
+                springs.insert(springs.end(), {u16(vertex), u16(vertex + 1)});
+            if (y + 1 < sideVertices)
+                springs.insert(springs.end(), {u16(vertex), u16(vertex + sideVertices)});
+        }
+    cloth.PutMany(triangles);
+    cloth.Put(MdlClothCollider{0, 2, {-28, 0, -45}, {0, 0, 1}, 12});
+    cloth.PutMany(springs);
+    cloth.PutMany(std::vector<f32>(springs.size() / 2, step));
+    PutWords(out, {u32(cloth.Size()), 1});
+    out.PutBytes(cloth.bytes);
+}
+
+// Writes a square of two triangles. The lowest level of detail has only one of them.
+inline void PutFullModelWall(MdlWriter& out, bool isDetail) {
+    constexpr u32 format = 0x17;                                        // position, bone group, normal, texture
+    out.Put(std::array<u16, 2>{FULL_MODEL_WALL, u16(isDetail)});
+    PutWords(out, {6, 6, 3, 4, format, 2, 3, 1});                       // indices, vertices, format, groups, seams
+    for (u16 corner : {0, 1, 2, 0, 2, 3, 0, 1, 2})
+        out.Put(corner);
+    const f32 leftEdge = isDetail ? 2.f : -42.f;
+    for (u32 i = 0; i < 4; ++i) {
+        const f32 x = i == 1 || i == 2 ? 1 : 0, z = i > 1 ? 1 : 0;
+        out.Put(Vec3{leftEdge + x * 40, -10, -60 + z * 50});
+        PutWords(out, {i / 2});
+        out.Put(Vec3{0, 1, 0});
+        out.Put(Vec2{x, z});
+    }
+    PutWords(out, {1, 2, 0, 0, 1});                                     // two groups: bone 0, and bones 0 and 1
+    out.Put(MdlSeam{1, {5, 6}});
+}
+
+inline void PutFullModelCollisionMesh(MdlWriter& out) {
+    PutWords(out, {3, 3});                                              // number of indices and vertices
+    out.Put(std::array<u16, 3>{0, 1, 2});
+    out.Put(std::array{Vec3{-20, -20, -30}, Vec3{20, -20, -30}, Vec3{0, 40, -30}});
+}
+
+// Writes two sources of sparks, and a plane below them.
+inline void PutFullModelSparks(MdlWriter& out, bool isPart) {
+    out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = FULL_MODEL_GLOW, .sizeTrackId = 70,
+                       .size = 6, .lifetime = {0.2f, 0.2f}, .sourceCount = 2, .planeCount = 1});
+    for (u32 i : {0, 1})
+        out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u,
+                                 .interval = 0.01f, .radius = {0, 6}, .velocity = {0, 0, -30}, .mass = {1, 0}});
+    out.Put(Plane{{0, 0, 1}, 80});
+    PutWords(out, {0});                                                 // the particles' response to the plane
+}
+
+// Parts have no lights, lightning and ribbons, because assembled models don't support them.
 inline std::vector<u8> FullModelGeometry(bool isPart) {
-    constexpr u32 GEOSETS = 2, WALL = 0, glow = 1;                      // materials
     MdlGeometryHeader header{};
     header.version = MDL_FORMAT_VERSION;
     header.signature = header.visSignature = 1;
@@ -27,7 +133,7 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     header.emitters = header.planes = 1;
     header.sources = 2;
     header.particleBytes = sizeof(MdlEmitter) + 2 * sizeof(MdlEmitterSource) + sizeof(Plane) + sizeof(u32);
-    header.geosets = GEOSETS;
+    header.geosets = 2;
     header.visGroups = 2;
     header.collisionMeshes = 1;
     if (!isPart) {
@@ -38,98 +144,22 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     MdlWriter out;
     out.Put(header);
 
-    const auto putWords = [&](std::initializer_list<u32> values) {
-        for (u32 value : values)
-            out.Put(value);
-    };
+    if (!isPart)
+        PutFullModelLights(out);
+    PutFullModelMaterials(out);
+    PutFullModelFlag(out);
     if (!isPart) {
-        out.Put(MdlLight{0, {200, 200, 200}, 1, 10, 200, {0, 40, -40}});
-        out.Put(MdlLight{1, {200, 200, 200}, 1, 10, 200, {0, -0.8f, 0.6f}});
-        for (u32 light : {1, 2}) {
-            putWords({light, 0, 2, 1, 0, 1});                           // keys of colour, intensity and range
-            out.Put(std::array{0.f, 1.f});
-            out.Put(std::array{MdlColor3{40, 80, 160}, MdlColor3{160, 80, 40}});
-            out.Put(std::array{0.f, 1.f, 0.f, 150.f});
-        }
-    }
-
-    constexpr u8 twoSided = 1, noDepthWrite = 8, addOp = 2;
-    constexpr u16 lit = 0x2 | 0x8, vertexAlpha = 0x1000, animatedTexture = 0x40;
-    out.Put(std::array<u8, 8>{twoSided, 0, 0, 0, 0, 0, 0, 1});
-    out.Put(std::array<u8, 8>{twoSided | noDepthWrite, 0, 50, 0, 0, 0, 0, 1});
-    out.Put(std::array<u16, 2>{lit | animatedTexture, lit | vertexAlpha});
-    out.Put(std::array<s8, 2>{});
-    putWords({60, 0});                                                  // ids of the texture animations; 0: none
-    out.Put(std::array<u8, 2>{0, addOp});
-    out.Put(std::array<u8, 2>{});
-
-    {   // The top row of the flag is fixed.
-        constexpr u32 sideVertices = 4;
-        constexpr f32 step = 8;
-        MdlWriter cloth;
-        cloth.Put(std::array<u32, 3>{1, 1, WALL});
-        cloth.Put(u8(MDL_CLOTH_DOUBLE_SIDED | MDL_CLOTH_FULL_ONLY));
-        cloth.Put(1.f);
-        cloth.Put(std::array<u8, 3>{3, 0, 1});                          // iterations, bend springs, texture sets
-        cloth.Put(u16(sideVertices * sideVertices));
-        cloth.Put(std::array<u32, 3>{(sideVertices - 1) * (sideVertices - 1) * 6, sideVertices, 1});
-        cloth.Put(std::array<u16, 4>{0, 2 * sideVertices * (sideVertices - 1), 0, 0});
-        cloth.Put(std::array<u32, 3>{0, 1, 0});
-        cloth.Put(std::array<u32, sideVertices>{});
-        std::vector<u16> triangles, springs;
-        for (u32 y = 0; y < sideVertices; ++y)
-            for (u32 x = 0; x < sideVertices; ++x) {
-                const u32 vertex = y * sideVertices + x;
-                cloth.Put(Vec3{f32(x) * step - 40, 10, f32(y) * step - 62});
-                cloth.Put(Vec2{f32(x), f32(y)} * (1.f / sideVertices));
-                if (x + 1 < sideVertices && y + 1 < sideVertices)
-                    for (u32 corner : {0u, 1u, sideVertices + 1, 0u, sideVertices + 1, sideVertices})
-                        triangles.push_back(u16(vertex + corner));
-                if (x + 1 < sideVertices)
-                    springs.insert(springs.end(), {u16(vertex), u16(vertex + 1)});
-                if (y + 1 < sideVertices)
-                    springs.insert(springs.end(), {u16(vertex), u16(vertex + sideVertices)});
-            }
-        cloth.PutMany(triangles);
-        cloth.Put(MdlClothCollider{0, 2, {-28, 0, -45}, {0, 0, 1}, 12});
-        cloth.PutMany(springs);
-        cloth.PutMany(std::vector<f32>(springs.size() / 2, step));
-        putWords({u32(cloth.Size()), 1});
-        out.PutBytes(cloth.bytes);
-    }
-    if (!isPart) {
-        out.Put(MdlLightning{0, glow, 0.1f, 0.2f, 20, 8, 1, 50, 1.5f, 0.2f, 1, 1});
+        out.Put(MdlLightning{0, FULL_MODEL_GLOW, 0.1f, 0.2f, 20, 8, 1, 50, 1.5f, 0.2f, 1, 1});
         out.Put(MdlLightningSource{0, 0, 0.05f, {1, 0}, 1});
         out.Put(MdlLightningTarget{1, 2, {1, 2}});
     }
-
-    for (u32 wall = 0; wall < GEOSETS; ++wall) {
-        constexpr u32 format = 0x17;                                    // position, bone group, normal, texture
-        out.Put(std::array<u16, 2>{WALL, u16(wall)});                   // the second wall is a detail
-        putWords({6, 6, 3, 4, format, 2, 3, 1});                        // the lowest level has one triangle
-        for (u16 corner : {0, 1, 2, 0, 2, 3, 0, 1, 2})
-            out.Put(corner);
-        const f32 leftEdge = wall ? 2.f : -42.f;
-        for (u32 i = 0; i < 4; ++i) {
-            const f32 x = i == 1 || i == 2 ? 1 : 0, z = i > 1 ? 1 : 0;
-            out.Put(Vec3{leftEdge + x * 40, -10, -60 + z * 50});
-            putWords({i / 2});
-            out.Put(Vec3{0, 1, 0});
-            out.Put(Vec2{x, z});
-        }
-        putWords({1, 2, 0, 0, 1});                                      // two groups: bone 0, and bones 0 and 1
-        out.Put(MdlSeam{1, {5, 6}});
-    }
-    const auto putMesh = [&] {
-        putWords({3, 3});
-        out.Put(std::array<u16, 3>{0, 1, 2});
-        out.Put(std::array{Vec3{-20, -20, -30}, Vec3{20, -20, -30}, Vec3{0, 40, -30}});
-    };
-    putMesh();
+    for (const bool isDetail : {false, true})
+        PutFullModelWall(out, isDetail);
+    PutFullModelCollisionMesh(out);
     if (!isPart) {
-        putWords({0});
-        putMesh();
-        out.Put(MdlStreak{0, glow, MDL_NO_BONE, 0});
+        PutWords(out, {0});
+        PutFullModelCollisionMesh(out);                                 // the mesh that the client ignores
+        out.Put(MdlStreak{0, FULL_MODEL_GLOW, MDL_NO_BONE, 0});
         MdlStreakSegment ribbon{};
         ribbon.locations[0] = 2;
         ribbon.locations[1] = 3;
@@ -139,19 +169,40 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
         ribbon.colorTrackId = 50;
         out.Put(ribbon);
     }
-    putWords({2});
+    // Two visibility groups, each with two targets.
+    PutWords(out, {2});
     out.Put(std::array{MdlTarget{MDL_TARGET_EMITTER, 0}, MdlTarget{MDL_TARGET_CLOTH, 0}});
-    putWords({2});
+    PutWords(out, {2});
     out.Put(std::array{MdlTarget{MDL_TARGET_GEOSET, 1}, MdlTarget{isPart ? MDL_TARGET_GEOSET : MDL_TARGET_LIGHT, 1}});
-
-    out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = glow, .sizeTrackId = 70, .size = 6,
-                       .lifetime = {0.2f, 0.2f}, .sourceCount = 2, .planeCount = 1});
-    for (u32 i : {0, 1})
-        out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u,
-                                 .interval = 0.01f, .radius = {0, 6}, .velocity = {0, 0, -30}, .mass = {1, 0}});
-    out.Put(Plane{{0, 0, 1}, 80});
-    putWords({0});
+    PutFullModelSparks(out, isPart);
     return out.bytes;
+}
+
+// ---- The definition ----
+
+// Writes the pivots and flags of all bones, and then their keys.
+inline void PutFullModelBones(MdlWriter& out, bool isForParts) {
+    constexpr u32 second = u32(MDL_TICKS_PER_SECOND);
+    const u32 flags[] = {2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT, 2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT,
+                         u32(MDL_BONE_BILLBOARD)};
+    for (u32 i = 0; i < std::size(flags); ++i) {
+        out.Put(i == 1 ? Vec3{0, 12, -30} : Vec3{});
+        PutWords(out, {isForParts ? i : flags[i]});                     // skeletons for parts store the parents
+    }
+    for (u32 i = 0; i < std::size(flags); ++i) {
+        const bool isArm = i == 1, isScaled = i == 2;
+        out.Put(std::array<u16, 3>{2, u16(isArm ? 2 : 0), u16(isScaled ? 2 : 0)});
+        PutWords(out, {0, second});
+        out.Put(std::array{Vec3{}, Vec3{0, 0, -2}});
+        if (isArm) {
+            PutWords(out, {0, second});
+            out.Put(std::array{MdlRotation{}, MdlRotation{0, 1, 0, 0.02f}});
+        }
+        if (isScaled) {
+            PutWords(out, {0, second});
+            out.Put(std::array{Vec3{1, 1, 1}, Vec3{1.2f, 1, 1}});
+        }
+    }
 }
 
 inline std::vector<u8> FullModelDefinition(bool isForParts) {
@@ -172,75 +223,55 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
     header.sizeTracks = header.floatTracks = header.byteTracks = header.vectorTracks = 1;
     MdlWriter out;
     out.Put(header);
-    const auto putWords = [&](std::initializer_list<u32> values) {
-        for (u32 value : values)
-            out.Put(value);
-    };
 
-    putWords({0});
+    PutWords(out, {0});
     out.Put(ModelFileVector{45, 65, 0});
     // Two locations on the first bone for the lightning and the sparks, and two on the arm for the ribbon.
     out.Put(MdlLocation{FULL_MODEL_PLACE, {-30, 10, -70}, 0, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 1, {30, 10, -70}, 0, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 2, {15, 0, 0}, 1, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 3, {30, 0, 0}, 1, 0});
-    const u32 flags[BONES] = {2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT,
-                              2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT, u32(MDL_BONE_BILLBOARD)};
-    for (u32 i = 0; i < BONES; ++i) {
-        out.Put(i == 1 ? Vec3{0, 12, -30} : Vec3{});
-        putWords({isForParts ? i : flags[i]});                          // skeletons for parts store the parents
-    }
-    for (u32 i = 0; i < BONES; ++i) {
-        const bool isArm = i == 1, isScaled = i == 2;
-        out.Put(std::array<u16, 3>{2, u16(isArm ? 2 : 0), u16(isScaled ? 2 : 0)});
-        putWords({0, second});
-        out.Put(std::array{Vec3{}, Vec3{0, 0, -2}});
-        if (isArm) {
-            putWords({0, second});
-            out.Put(std::array{MdlRotation{}, MdlRotation{0, 1, 0, 0.02f}});
-        }
-        if (isScaled) {
-            putWords({0, second});
-            out.Put(std::array{Vec3{1, 1, 1}, Vec3{1.2f, 1, 1}});
-        }
-    }
+    PutFullModelBones(out, isForParts);
 
+    // Visibility tracks, events and sequences.
     for (u32 group : {0, 1})
-        putWords({group, 2, 1, 0, second / 2});
-    putWords({second / 10, second / 5});                                // times and values of the events
+        PutWords(out, {group, 2, 1, 0, second / 2});
+    PutWords(out, {second / 10, second / 5});                           // times and values of the events
     out.Put(std::array<u8, 2>{1, 2});
     for (u32 i = 0; i < SEQUENCES; ++i) {
         out.Put(u8(0));
-        putWords({FULL_MODEL_SEQUENCE + i, 0, second});
+        PutWords(out, {FULL_MODEL_SEQUENCE + i, 0, second});
         out.Put(std::array<u8, 2>{0, u8(i ? 0 : 2)});
-        putWords({i == 1 ? second / 5 : 0, 0});
+        PutWords(out, {i == 1 ? second / 5 : 0, 0});
     }
-    putWords({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                 // its two bones when played as a layer
+    PutWords(out, {0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});            // its two bones when played as a layer
 
+    // The sound of the first sequence, and a looping one.
     constexpr u32 noSequence = 0x10000;
-    putWords({0, noSequence});
+    PutWords(out, {0, noSequence});
     for (u32 ticks : {second / 10, 0u}) {
-        putWords({ticks, 0, 0});
+        PutWords(out, {ticks, 0, 0});
         out.Put(std::array<s16, 3>{0, 10, -30});
     }
-    putWords({0, 0, 9});
+    PutWords(out, {0, 0, 9});
 
+    // A texture animation, and a track of each type.
     constexpr u32 followsClock = MDL_TEXANIM_CLOCK;
-    putWords({0, 0, 0, followsClock, 60});
+    PutWords(out, {0, 0, 0, followsClock, 60});
     out.Put(std::array<u16, 2>{2, 0});
-    putWords({0, second});
+    PutWords(out, {0, second});
     out.Put(std::array{Vec3{}, Vec3{1, 0, 0}});
-    putWords({50, 2, 0, second, 0xFFFF8020, 0x80FFFF40});
-    putWords({70, 2, 0, second});
+    PutWords(out, {50, 2, 0, second, 0xFFFF8020, 0x80FFFF40});
+    PutWords(out, {70, 2, 0, second});
     out.Put(std::array{6.f, 2.f});
-    putWords({71, 1, 0});
+    PutWords(out, {71, 1, 0});
     out.Put(1.f);
-    putWords({72, 1, 0});
+    PutWords(out, {72, 1, 0});
     out.Put(u8(1));
-    putWords({73, 1, 0});
+    PutWords(out, {73, 1, 0});
     out.Put(Vec4{});
     // The model creates the same effect at the start of its sequences, and together with itself.
-    putWords({0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
+    PutWords(out, {0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
     return out.bytes;
 }
 

@@ -51,34 +51,36 @@ TEST_F(ModelFileTest, PackedAndExpandedFilesHaveEqualContents) {
 
     ASSERT_EQ(loaded.geometry->geosets.size(), expected.geometry->geosets.size());
     for (u32 i = 0; i < loaded.geometry->geosets.size(); ++i) {
-        const MdlGeoset &a = expected.geometry->geosets[i], &b = loaded.geometry->geosets[i];
-        EXPECT_EQ(a.indices, b.indices);
-        ASSERT_EQ(a.vertices.size(), b.vertices.size());
-        ModelVertex vertexA, vertexB;
-        for (u32 offset = 0; offset < a.vertices.size(); offset += sizeof(ModelVertex)) {
-            std::memcpy(static_cast<void*>(&vertexA), &a.vertices[offset], sizeof(ModelVertex));
-            std::memcpy(static_cast<void*>(&vertexB), &b.vertices[offset], sizeof(ModelVertex));
-            EXPECT_EQ(vertexA.position, vertexB.position);
-            EXPECT_EQ(a.groupBones[vertexA.bone], b.groupBones[vertexB.bone]);
-            EXPECT_LT(Vec3Length(vertexA.normal - vertexB.normal), 0.01f);
-            EXPECT_LT(Vec2Length(vertexA.texture - vertexB.texture), 0.0001f);
+        const MdlGeoset &expectedGeoset = expected.geometry->geosets[i], &geoset = loaded.geometry->geosets[i];
+        EXPECT_EQ(geoset.indices, expectedGeoset.indices);
+        ASSERT_EQ(geoset.vertices.size(), expectedGeoset.vertices.size());
+        ModelVertex expectedVertex, vertex;
+        for (u32 offset = 0; offset < geoset.vertices.size(); offset += sizeof(ModelVertex)) {
+            std::memcpy(static_cast<void*>(&expectedVertex), &expectedGeoset.vertices[offset], sizeof(ModelVertex));
+            std::memcpy(static_cast<void*>(&vertex), &geoset.vertices[offset], sizeof(ModelVertex));
+            EXPECT_EQ(vertex.position, expectedVertex.position);
+            EXPECT_EQ(geoset.groupBones[vertex.bone], expectedGeoset.groupBones[expectedVertex.bone]);
+            EXPECT_LT(Vec3Length(vertex.normal - expectedVertex.normal), 0.01f);
+            EXPECT_LT(Vec2Length(vertex.texture - expectedVertex.texture), 0.0001f);
         }
     }
-    const MdlDefinitionFile &a = *expected.definition->file, &b = *loaded.definition->file;
-    ASSERT_EQ(a.boneKeys.size(), b.boneKeys.size());
-    for (u32 i = 0; i < a.boneKeys.size(); ++i) {
-        EXPECT_EQ(a.boneKeys[i].position.times, b.boneKeys[i].position.times);
-        EXPECT_EQ(a.boneKeys[i].position.values, b.boneKeys[i].position.values);
-        ASSERT_EQ(a.boneKeys[i].rotation.times, b.boneKeys[i].rotation.times);
-        for (u32 k = 0; k < a.boneKeys[i].rotation.values.size(); ++k) {
-            const MdlRotation &p = a.boneKeys[i].rotation.values[k], &q = b.boneKeys[i].rotation.values[k];
+
+    const MdlDefinitionFile &expectedFile = *expected.definition->file, &file = *loaded.definition->file;
+    ASSERT_EQ(file.boneKeys.size(), expectedFile.boneKeys.size());
+    for (u32 i = 0; i < file.boneKeys.size(); ++i) {
+        const MdlBoneKeys &expectedKeys = expectedFile.boneKeys[i], &keys = file.boneKeys[i];
+        EXPECT_EQ(keys.position.times, expectedKeys.position.times);
+        EXPECT_EQ(keys.position.values, expectedKeys.position.values);
+        ASSERT_EQ(keys.rotation.times, expectedKeys.rotation.times);
+        for (u32 k = 0; k < keys.rotation.values.size(); ++k) {
+            const MdlRotation &p = expectedKeys.rotation.values[k], &q = keys.rotation.values[k];
             EXPECT_NEAR(std::fabs(p.x * q.x + p.y * q.y + p.z * q.z + p.w * q.w), 1, 0.0001f) << i << " " << k;
         }
     }
-    ASSERT_EQ(a.sequences.size(), b.sequences.size());
-    EXPECT_EQ(a.sequences[1].id, b.sequences[1].id);
-    EXPECT_EQ(a.sequences[1].end, b.sequences[1].end);
-    EXPECT_EQ(a.skeleton.locations.size(), b.skeleton.locations.size());
+    ASSERT_EQ(file.sequences.size(), expectedFile.sequences.size());
+    EXPECT_EQ(file.sequences[1].id, expectedFile.sequences[1].id);
+    EXPECT_EQ(file.sequences[1].end, expectedFile.sequences[1].end);
+    EXPECT_EQ(file.skeleton.locations.size(), expectedFile.skeleton.locations.size());
 }
 
 TEST_F(ModelFileTest, DistantLevelsHaveFewerTriangles) {
@@ -227,6 +229,7 @@ TEST_F(ModelFileTest, SequencesAndSoundsAppearWhenAnimationsArrive) {
     list.bones.resize(1);
     list.animations = {OTHER_ANIMATION};
     std::vector<u8> packed = ModelWritePacked(model);
+    // ModelFile can't have a sound for a sequence that is in another file, so replace the sequence's id.
     const auto sound = std::ranges::find_end(packed, std::array<u8, 4>{0x67, 0x45, 0x23, 0x01});
     ASSERT_FALSE(sound.empty());
     std::ranges::copy(std::array<u8, 4>{delayedId}, sound.begin());
@@ -286,20 +289,23 @@ TEST_F(ModelFileTest, LongChainOfAnimationFilesIsLoaded) {
 // In this file of 50 KB, the layers of all effects refer to the same bytes. If each layer got its own copy, they would
 // need several hundred megabytes.
 TEST(MdlEffects, SmallFileCannotUseMuchMemory) {
-    constexpr u32 effects = 3'000, layers = 4'000, header = 19;
-    std::vector<u32> words = {0x54454D41, 1, 0, 1, effects};
-    words.resize(header + 2 * effects + 7 + layers, 2);
-    std::fill(&words[5], &words[header], 0);
-    const u32 keys = header, lists = keys + effects, effect = lists + effects, data = effect + 7;
+    // All positions are in words. An effect has 7: flags, the number of layers, and the offset of a list for each field.
+    constexpr u32 effectCount = 3'000, layerCount = 4'000, headerSize = 19, effectSize = 7;
+    constexpr u32 keys = headerSize, effectList = keys + effectCount, effect = effectList + effectCount,
+                  layers = effect + effectSize;
+    std::vector<u32> words = {0x54454D41, 1, 0, 1, effectCount};
+    words.resize(layers + layerCount, 2);
+    std::fill(&words[5], &words[headerSize], 0);
     const auto setOffset = [&](u32 from, u32 to) { words[from] = (to - from) * 4; };
     setOffset(5, keys);
-    setOffset(7, lists);
-    for (u32 i = 0; i < effects; ++i)
-        setOffset(lists + i, effect);
+    setOffset(7, effectList);
+    for (u32 i = 0; i < effectCount; ++i)
+        setOffset(effectList + i, effect);
     words[effect] = 0;
-    words[effect + 1] = layers;
-    for (u32 field = 2; field < 7; ++field)
-        setOffset(effect + field, data);
+    words[effect + 1] = layerCount;
+    for (u32 field = 2; field < effectSize; ++field)
+        setOffset(effect + field, layers);
+
     const TestFolder folder;
     folder.Write("effects", std::string(reinterpret_cast<const char*>(words.data()), words.size() * 4));
     rusage before, after;

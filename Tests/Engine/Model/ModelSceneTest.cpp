@@ -46,6 +46,18 @@ class ModelScene : public GrScene {
 protected:
     void SetUp() override {
         GrScene::SetUp();
+        const std::u16string path = folder.Path(u"Models.dat");
+        ASSERT_TRUE(ContentWriteArchive(path.c_str(), MakeFiles(), nullptr));
+        archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+        FileSetDefaultArchive(archive.get());
+
+        sun.reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 1));
+        GrLightSetAmbient(sun.get(), 0xFF606878, 1);
+        GrLightSetDirection(sun.get(), Vec3Normalize({0.4f, -0.6f, 0.7f}), false);
+        GrLightEnable(sun.get());
+    }
+    static std::vector<ContentFile> MakeFiles() {
+        // A character, as a single file and in parts.
         const CharacterStyle style{.cloth = 0x406890};
         ModelFile character;
         character.materials = {{TEXTURE}};
@@ -62,6 +74,8 @@ protected:
             character.meshes.insert(character.meshes.end(), part.meshes.begin(), part.meshes.end());
         }
         files.push_back({{CHARACTER}, ModelWrite(character), 2});
+
+        // The character with a flag, as an impostor at a distance.
         ModelMesh flag;
         ShapeAddRound(flag, 0, {{{20, 0, -60}, 9, 2}, {{20, 0, -36}, 9, 2}}, {}, 8, 0);
         character.meshes.push_back(flag);
@@ -69,7 +83,9 @@ protected:
         character.radius = 46;                    // large enough for impostors with large images
         character.materials = {{.texture = TEXTURE, .slot = DYED_SLOT + 1}};
         files.push_back({{DISTANT_CHARACTER, DISTANT_CHARACTER + 1}, ModelWrite(character), 2});
-        ModelFile stone;                          // without animations, and with enough triangles for an impostor
+
+        // A stone without animations, but with enough triangles for an impostor.
+        ModelFile stone;
         stone.materials = {{TEXTURE}};
         stone.bones = {{{0, 0, 0}}};
         stone.sequences = {{1, 0, {}}};
@@ -80,6 +96,8 @@ protected:
         files.push_back({{STONE}, ModelWrite(stone), 2});
         stone.materials = {{MISSING_TEXTURE}};
         files.push_back({{UNTEXTURED_STONE}, ModelWrite(stone), 2});
+
+        // A character and a skeleton with a single sequence each. The others are in the animation file.
         ModelFile animationFile = character;
         character.pictureFrom = 0;
         character.sequences.resize(1);
@@ -91,15 +109,7 @@ protected:
         files.push_back({{SPLIT_SKELETON}, ModelWritePacked(character)});
         files.push_back({{ANIMATIONS}, ModelWritePacked(animationFile)});
         files.push_back({{SKELETON}, ModelWrite(animationFile), 2});
-        const std::u16string path = folder.Path(u"Models.dat");
-        ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
-        archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
-        FileSetDefaultArchive(archive.get());
-
-        sun.reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 1));
-        GrLightSetAmbient(sun.get(), 0xFF606878, 1);
-        GrLightSetDirection(sun.get(), Vec3Normalize({0.4f, -0.6f, 0.7f}), false);
-        GrLightEnable(sun.get());
+        return files;
     }
     void TearDown() override {
         sun.reset();
@@ -134,6 +144,7 @@ protected:
         DrawFrame(model, seconds);
         Capture("Model-" + name);
     }
+    // Gives the first part of a model a material that is stored in a file of its own.
     void UseMaterialFile(u32 model, u32 material) {
         geometry = MdlLoadModelFile(FileIdToName(model), MDL_WANT_GEOMETRY).geometry;
         geometry->programNames = {FileIdToName(material).text};
@@ -670,6 +681,8 @@ TEST_F(ModelScene, ImpostorsOfGlassAreTranslucent) {
     const auto write = [](u32 file, const void* bytes, size_t size) {
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes, u32(size));
     };
+
+    // An orange texture with half the alpha, the material with this texture, and its replacement.
     const std::vector<u32> texels(64, 0x80FF8000);
     const u8* level = reinterpret_cast<const u8*>(texels.data());
     TArray<u8> texture;
@@ -678,16 +691,16 @@ TEST_F(ModelScene, ImpostorsOfGlassAreTranslucent) {
     GrMatWriteDesc glass{.textureCount = 1, .layers = {{.op = blended, .texture = 0}}};
     glass.sortOrder = afterSolids;
     glass.flags = translucent;
+    const std::vector<u8> glassData = GrMaterialWriteData(glass);
+    write(GLASS, glassData.data(), glassData.size());
     GrMatWritePass pass;
     pass.stages = {{}};
     pass.words = {0};
     pass.pixel = {"ps_1_1\n tex t0\n mov r0, t0", {}};
-    const std::vector<u8> glassData = GrMaterialWriteData(glass),
-                          effectsData = EffectsWrite({{impostorEffect, 0}}, {{GLASS, IMPOSTOR_GLASS}}),
-                          impostorGlassData = GrMaterialWriteData(
-                              {.textureCount = 1, .layers = {{.texture = 0}}, .techniques = {{"low", {pass}}}});
-    write(GLASS, glassData.data(), glassData.size());
+    const std::vector<u8> impostorGlassData =
+        GrMaterialWriteData({.textureCount = 1, .layers = {{.texture = 0}}, .techniques = {{"low", {pass}}}});
     write(IMPOSTOR_GLASS, impostorGlassData.data(), impostorGlassData.size());
+    const std::vector<u8> effectsData = EffectsWrite({{impostorEffect, 0}}, {{GLASS, IMPOSTOR_GLASS}});
     write(EFFECTS, effectsData.data(), effectsData.size());
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     UseMaterialFile(STONE, GLASS);
@@ -706,11 +719,14 @@ TEST_F(ModelScene, ImpostorsOfGlassAreTranslucent) {
         Capture(name);
         return At(0, 0);
     };
+
     ModelSuppressImpostors(true);
     constexpr u32 blendedColor = 0x905820;        // half of the texture, half of the background
     EXPECT_TRUE(Near(draw("Glass"), blendedColor));
     const std::vector<u32> modelPixels = pixels;
     ModelSuppressImpostors(false);
+
+    // The impostor becomes translucent when its material arrives.
     const DelayedFile delayedFile(IMPOSTOR_GLASS);
     EXPECT_FALSE(Near(draw("Glass-Impostor-Before"), blendedColor));
     EXPECT_EQ(GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME), 1u) << "the image isn't drawn again while waiting";
