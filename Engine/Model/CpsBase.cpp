@@ -301,6 +301,7 @@ void CIComposite::Update() {
             UpdateLink(linkIndex);
 }
 
+// Replaces the model that is attached to a location.
 void CIComposite::UpdateLink(u32 linkIndex) {
     Link& link = m_links[linkIndex];
     if (link.model)

@@ -104,6 +104,7 @@ HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, c
 
 // ---- One component ----
 
+// Selects a component. Textures that the previous one used, too, stay loaded.
 bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     const CompositeRecord& record = *CompositeDataFind(compositeId);
     const u32* fields = &record.fields[sex * COMPOSITE_PER_SEX];
@@ -130,8 +131,9 @@ bool CompositeComponent::LoadTextures(u32 resolution, MissingFiles& missing) {
     for (Texture& texture : textures) {
         if (!texture.isPending)
             continue;
+        // If the file is missing, the texture is a substitute, and stays pending.
         texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isPending);
-        for (u32 file : {texture.file, texture.file + 1})
+        for (u32 file : {texture.file, texture.file + 1})       // the next file has half the resolution
             if (texture.isPending && !CompositeTextureExists(file))
                 missing.Add(file);
         areLoaded = areLoaded && !texture.isPending;
@@ -205,6 +207,7 @@ void CICompositePlayer::SetBaseComponent(u32 part, u32 compositeId) {
         m_pendingTextures |= 1u << part;
 }
 
+// Selects the face component and its colours.
 void CICompositePlayer::SetFace(u32 appearance) {
     // The faces of all campaigns are numbered in one series.
     u32 option = GetField(appearance, CHAR_FACE), race = m_race;
@@ -267,6 +270,7 @@ void CICompositePlayer::MarkDirty(u32 parts, bool isGeometryDirty) {
     QueueUpdate();
 }
 
+// Applies the fields that have changed. Returns false and changes nothing if the character needs another skeleton.
 bool CICompositePlayer::SetAppearance(u32 appearance) {
     u32 changed = 0;
     for (u32 field = 0; field < CHAR_APPEARANCE_FIELDS; ++field)
@@ -299,6 +303,7 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
 
 // ---- Items ----
 
+// Puts on a component. Ignores components that the character can't wear.
 void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 dye) {
     const CompositeRecord* record = CompositeDataFind(compositeId);
     if (!record || record->Profession() != m_profession) {
@@ -381,10 +386,13 @@ void CICompositePlayer::RefreshSlot(u32 slot) {
         CIComposite::RefreshSlot(slot);
 }
 
+// Takes off what the slot shows.
 void CICompositePlayer::RemoveItem(u32 slot) {
     const ItemInfo& info = m_shownItems[slot];
-    if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME)
-        return QueueUpdate();
+    if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME) {
+        QueueUpdate();                            // shows the parts again that the costume has hidden
+        return;
+    }
     if (!(info.flags & ITEM_COMPOSITE)) {
         CIComposite::RemoveItem(slot);
         return;
@@ -432,6 +440,7 @@ bool CICompositePlayer::AreComponentsLoaded() {
     return ArePartFilesLoaded(files);
 }
 
+// Loads what is still pending, and rebuilds the model if something has changed.
 void CICompositePlayer::Update() {
     CIComposite::Update();
     if (m_pendingEmblem)
@@ -456,6 +465,7 @@ void CICompositePlayer::Update() {
         m_missing.Add(file);
 }
 
+// Loads pending textures, and marks the parts of the body that have to be painted again.
 void CICompositePlayer::LoadPendingTextures() {
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
         if (!(m_pendingTextures >> part & 1))
@@ -517,6 +527,7 @@ void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 teamC
         QueueUpdate();
 }
 
+// Draws the pending emblem. Returns false if one of its files is missing.
 bool CICompositePlayer::DrawEmblem() {
     const Emblem emblem = *m_pendingEmblem;
     const CompositeEmblemDesign* design = emblem.design ? &*emblem.design : nullptr;
@@ -556,6 +567,7 @@ void CICompositePlayer::ClearEmblem() {
     MarkDirty(1u << PART_EMBLEM);
 }
 
+// Lists the components that the character wears, with their colours.
 void CICompositePlayer::GetData(CompositePlayerData& out) const {
     constexpr u32 unspecifiedMaterial = 43;
     out = {};

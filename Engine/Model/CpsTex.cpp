@@ -202,6 +202,7 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
     if (!design)
         return;
 
+    // The pattern is a copy of the background in another colour, which is only visible where the pattern's mask is set.
     if (const u32 file = ConstGuildGetTabardFile(design->pattern)) {
         const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(base.get()));
         GrTextureBltFull(layer.get(), {0, 0}, GetEmblemLayer(file, resolution).get(), IMG_BLT_ALPHA_ONLY);

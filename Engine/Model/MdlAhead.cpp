@@ -18,6 +18,7 @@ bool s_isEnabled, s_isRunning;
 
 HostWaitable* s_thread;                           // ends when there are no more requests
 
+// Runs in a thread of its own until there are no more requests.
 u32 ReadRequestedFiles(ExeThreadRecord&) {
     std::unique_lock guard(s_lock);
     while (!s_requestedFiles.empty()) {
@@ -70,7 +71,7 @@ void MdlAheadRequestFile(u32 fileId) {
             return;
         s_requestedFiles.push_back(fileId);
         if (std::exchange(s_isRunning, true))
-            return;
+            return;                               // the thread also reads this file
     }
     WaitForThread();                              // the previous thread has no more requests, and ends
     s_thread = ExeThreadCreate(ReadRequestedFiles, nullptr, u"MdlAhead");

@@ -427,6 +427,7 @@ void CModel::AnimateConstants() {
     });
 }
 
+// Shows and hides the visibility groups, as their tracks demand.
 void CModel::AnimateVisibility() {
     if (definition->file->visTracks.empty())
         return;

@@ -159,6 +159,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     if (state & MDL_STATE_FADE_PENDING)
         flags &= ~u32(MODEL_SHOW_AT_ONCE);
 
+    // Combine the parts. This creates a new skeleton, so the children and layers have to be added again.
     const std::vector<MdlLocation> oldLocations = definition->skeleton.locations;
     std::vector<MdlLocationState> oldStates = std::move(locations);
     const std::vector<MdlLayer> oldLayers = std::exchange(layers, {});
@@ -167,7 +168,6 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         hasOverride[slot] = overrides[slot] != nullptr;
     MdlCombineModel(*geometry, newParts, *definition, hasOverride, classFlags);
-
     MakeLocations();
     KeepChildren(oldLocations, std::move(oldStates));
     Build();
@@ -175,6 +175,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     GrModelSetLayer(renderModel.get(), layer);
     for (const MdlLayer& previous : oldLayers)
         AddLayer(*previous.sequence, previous.weight, previous.flags);
+
     visBits = ~0u;
     flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
     parts.assign(newParts.begin(), newParts.end());
@@ -240,6 +241,7 @@ void CModel::UpdatePendingFiles() {
         s_incompleteModels.AddTail(this);
 }
 
+// Applies files that have been loaded since the previous call.
 void CModel::Complete() {
     const bool hasNewDefinition = appliedFile != (sharedSkeleton ? sharedSkeleton : definition)->file;
     if (hasNewDefinition && sharedSkeleton)
@@ -411,6 +413,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     MarkDirty();
 }
 
+// Detaches a child from the location with this key.
 void CModel::Unlink(u32 key, CModel* child) {
     std::erase_if(pendingLinks, [&](const PendingLink& link) { return link.key == key && link.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
@@ -533,6 +536,7 @@ void CModel::ApplyTint() {
     ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(renderModel.get(), part, color); });
 }
 
+// Applies the constants, the tint and the texture transform of the current effects, and then the materials.
 void CModel::ApplyEffects() {
     ForEachSurface([&](u32 part, u32 material) {
         const MdlEffectMaterial* effect = mainSet->parts[material].effect;

@@ -34,6 +34,7 @@ void WriteStream(u32 fileId, u8 stream, HRiff riff) {
     WriteStream(fileId, stream, std::span<const u8>(bytes.data(), bytes.size()));
 }
 
+// Copies the images for the user interface to their own streams. Returns false if the file has none.
 bool WriteImages(u32 fileId, HRiff packed) {
     constexpr struct { MdlChunk chunk; MdlStream stream; } images[] = {
         {MDL_UI_IMAGE, MDL_STREAM_UI_IMAGE}, {MDL_UI_IMAGE2, MDL_STREAM_UI_IMAGE2}};

@@ -16,10 +16,11 @@ u32 MdlCountSkinBones(const MdlSkeleton& skeleton) {
                              [](const MdlBone& bone) { return !(bone.flags & MDL_BONE_AUXILIARY); }));
 }
 
+// Creates the geosets for all levels of detail. Levels with the same triangles share a geoset.
 void MdlCreateGeosets(ModelGeometry& geometry) {
     if (!geometry.levels[0].empty())
         return;
-    constexpr u32 flags = 3;
+    constexpr u32 flags = 3;                      // ignored by the renderer
     for (const MdlGeoset& geoset : geometry.geosets) {
         HGrGeoset full =
             GrGeosetCreateEx(geoset.vertexCount, geoset.format, geoset.vertices.data(), u32(geoset.indices.size()),

@@ -94,8 +94,8 @@ void ModelReadCollisionData(HFile file, ModelCollisionData& out) {
 
 void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out) {
     auto readShapes = [&](MsReader in) {
-        constexpr u32 flagsOfType[] = {12, 13, 14, 4, 8};
-        if (in.Get<u32>() != 1)
+        constexpr u32 version = 1, flagsOfType[] = {12, 13, 14, 4, 8};
+        if (in.Get<u32>() != version)
             return;
         for (u32 remaining = in.Get<u32>(); remaining > 0; --remaining) {
             const u32 type = in.Get<u32>(), count = in.Get<u32>();

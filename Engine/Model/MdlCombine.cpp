@@ -40,7 +40,7 @@ struct MaterialBatch {
     std::vector<Emitter> emitters;
 
     std::vector<BoneList> boneGroups;
-    u32 FindBoneGroup(const BoneList& bones) {
+    u32 FindOrAddBoneGroup(const BoneList& bones) {
         const auto found = std::find(boneGroups.begin(), boneGroups.end(), bones);
         const u32 index = u32(found - boneGroups.begin());
         if (found == boneGroups.end())
@@ -117,7 +117,7 @@ public:
         u32 firstPlane = 0;
         for (u32 i = 0; i < part.emitters.size(); ++i) {
             const MdlEmitter& emitter = part.emitters[i];
-            if (MaterialBatch* batch = FindBatch(part, emitter.material, emitterGroups[i], 0)) {
+            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, emitterGroups[i], 0)) {
                 batch->emitters.push_back({emitter, {}, &part, firstPlane});
                 for (u32 k = 0; k < part.sources.size(); ++k)
                     if (part.sourceEmitters[k] == i)
@@ -126,11 +126,11 @@ public:
             firstPlane += emitter.planeCount;
         }
         for (u32 i = 0; i < part.cloths.size(); ++i)
-            if (MaterialBatch* batch = FindBatch(part, part.cloths[i].material, clothGroups[i], 0))
+            if (MaterialBatch* batch = FindOrAddBatch(part, part.cloths[i].material, clothGroups[i], 0))
                 batch->cloths.push_back(part.cloths[i]);
         for (u32 i = 0; i < part.geosets.size(); ++i)
             if (MaterialBatch* batch =
-                    FindBatch(part, part.geosets[i].material, geosetGroups[i], part.geosets[i].format))
+                    FindOrAddBatch(part, part.geosets[i].material, geosetGroups[i], part.geosets[i].format))
                 batch->geosets.push_back(&part.geosets[i]);
         return part.classFlags;
     }
@@ -139,6 +139,7 @@ public:
     bool Finish() {
         for (auto& batch : m_batches)
             MergeVertices(*batch);
+        // Mark the bones that cloths and emitters use. MergeVertices has marked those of the vertices.
         for (auto& batch : m_batches)
             for (const MdlCloth& cloth : batch->cloths) {
                 MarkBonesUsed(cloth.groupBones);
@@ -202,7 +203,7 @@ private:
     // ---- Materials ----
 
     // Returns the batch for a material of a part, or null if the material uses a texture slot that has no override.
-    MaterialBatch* FindBatch(const ModelGeometry& part, u32 material, u32 visGroup, FvfWord format) {
+    MaterialBatch* FindOrAddBatch(const ModelGeometry& part, u32 material, u32 visGroup, FvfWord format) {
         auto batch = std::make_unique<MaterialBatch>();
         batch->visGroup = visGroup;
         batch->format = format;
@@ -220,7 +221,7 @@ private:
             copyRange(part.constants, program.firstConstant, program.constantCount, batch->constants);
             copyRange(part.params, program.firstParam, program.paramCount, batch->params);
             program.name =
-                FindName(m_geometry.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
+                FindOrAddName(m_geometry.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
         }
         for (MdlStage& stage : batch->stages)
             if (!MapTexture(part, stage.blitId, stage.texture))
@@ -248,7 +249,8 @@ private:
         if (isSlot && m_slotTextures[slot] >= 0)
             mapped = u32(m_slotTextures[slot]);
         else if (index < part.textureNames.size())
-            mapped = FindName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
+            mapped =
+                FindOrAddName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
         if (isSlot)
             m_slotTextures[slot] = s32(mapped);
         texture = (texture & ~MDL_TEXTURE_INDEX) | std::min(mapped, MDL_TEXTURE_INDEX);
@@ -256,7 +258,7 @@ private:
     }
 
     // Returns the index of a name, and adds the name if it is new.
-    static u32 FindName(std::vector<std::u16string>& names, const std::u16string& name) {
+    static u32 FindOrAddName(std::vector<std::u16string>& names, const std::u16string& name) {
         for (u32 i = 0; i < names.size(); ++i)
             if (StrCompareNIW(names[i].c_str(), name.c_str()) == 0)
                 return i;
@@ -283,7 +285,7 @@ private:
                 std::memcpy(&vertex.boneGroup, vertex.bytes + GROUP_OFFSET, sizeof(u32));
                 vertex.boneGroup = boneGroups[vertex.boneGroup];
                 for (; seam != geoset->seams.end() && seam->vertex == i; ++seam)
-                    vertex.seam = FindSeam(*seam, vertex, batch.boneGroups[vertex.boneGroup]);
+                    vertex.seam = FindOrAddSeam(*seam, vertex, batch.boneGroups[vertex.boneGroup]);
                 remap[i] = AddVertex(vertex, batch.format, vertices, seamVertices);
             }
         }
@@ -323,13 +325,13 @@ private:
             bone += count;
             std::sort(bones.begin(), bones.end());
             MarkBonesUsed(bones);
-            boneGroups.push_back(batch.FindBoneGroup(bones));
+            boneGroups.push_back(batch.FindOrAddBoneGroup(bones));
         }
         return boneGroups;
     }
 
     // Returns the number of a seam, which all parts share. Adds the bones of the vertex to it.
-    u32 FindSeam(const MdlSeam& record, const Vertex& vertex, const BoneList& bones) {
+    u32 FindOrAddSeam(const MdlSeam& record, const Vertex& vertex, const BoneList& bones) {
         const auto [entry, isNew] = m_seamNumbers.try_emplace({record.key[0], record.key[1]}, u32(m_seams.size()));
         if (isNew) {
             Seam& seam = m_seams.emplace_back();
@@ -520,10 +522,11 @@ private:
             std::memcpy(bytes, vertex.bytes, stride);
             u32 boneGroup = vertex.boneGroup;
             if (vertex.seam != NO_SEAM) {
+                // All vertices at a seam get the same position, normal and bones, so that no gap appears.
                 const Seam& seam = m_seams[vertex.seam];
                 std::memcpy(bytes, &seam.position, sizeof(Vec3));
                 std::memcpy(bytes + NORMAL_OFFSET, &seam.normal, sizeof(Vec3));
-                boneGroup = batch.FindBoneGroup(seam.bones);
+                boneGroup = batch.FindOrAddBoneGroup(seam.bones);
             }
             const auto [entry, isNew] = groupNumbers.try_emplace(boneGroup, u32(groupNumbers.size()));
             if (isNew) {
@@ -537,6 +540,7 @@ private:
         if (groupNumbers.size() > MAX_BONE_GROUPS)
             LogPrintf(LOG_ERROR, "Too many groups for '%S'", FileNameForLog(m_definition.name.c_str()));
 
+        // Join the triangles of all geosets, for each level of detail.
         const auto addLevel = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < batch.geosets.size(); ++i)
                 for (u16 index : batch.geosets[i]->LevelIndices(level))

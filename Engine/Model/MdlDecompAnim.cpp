@@ -125,6 +125,7 @@ private:
 
     void ExpandLocations() { CopyBytes(LOCATIONS, u64(ReadCount(m_header.locations)) * sizeof(MdlLocation)); }
 
+    // Copies the pivots and flags of all bones first, and then their keys.
     void ExpandBones() {
         const u32 count = ReadCount(m_header.bones);
         m_header.endWord = m_in.Get<u32>();
@@ -147,6 +148,7 @@ private:
         out.PutBytes(m_in.Take(u64(count) * sizeof(Vec3)));
     }
 
+    // Copies the fixed values of all texture animations first, and then their keys.
     void ExpandTexAnims() {
         const u32 count = ReadCount(m_header.texAnims);
         m_header.texAnimWord = m_in.Get<u32>();

@@ -59,6 +59,7 @@ public:
     }
 
 private:
+    // Returns false if the cloth is corrupt.
     bool ReadRecord() {
         const u32 groupCount = m_in.Get<u32>(), groupBoneCount = m_in.Get<u32>();
         m_material = m_in.Get<u32>();
@@ -82,6 +83,7 @@ private:
         m_vertices = m_in.GetMany<u8>(u64(m_vertexCount) * m_stride);
         m_indices = m_in.GetMany<u16>(indexCount);
         m_colliders = m_in.GetMany<MdlClothCollider>(colliderCount);
+        // Vertices that aren't listed have the weight 0.
         struct Weight { u8 vertex[2], weight; };  // three bytes without padding
         if (weightCount || m_flags & MDL_CLOTH_BLENDED)
             m_weights.resize(m_vertexCount - m_lockedCount);
@@ -111,14 +113,16 @@ private:
         std::vector<u16> locked(m_lockedCount);
         std::iota(locked.begin(), locked.end(), u16(0));
         const MeshView mesh = GetMesh(m_indices);
+        const u32 halfOfTriangles = u32(m_indices.size() / 3 / 2);
         m_reducedIndices =
-            MeshReduceToCount(mesh, locked, MeshReduceAdjBuild(mesh, WELD_DISTANCE), u32(m_indices.size() / 6));
+            MeshReduceToCount(mesh, locked, MeshReduceAdjBuild(mesh, WELD_DISTANCE), halfOfTriangles);
         if (m_reducedIndices.empty() || m_lockedCount == 0)
             return false;
         SortVertices();
         m_reducedCount = u16(*std::ranges::max_element(m_reducedIndices) + 1);
-        return u64(m_vertexCount - m_reducedCount) * m_reducedIndices.size() <= MAX_COMPARISONS && AreVerticesHeld() &&
-               CreateRefines();
+        const u64 comparisonCount =
+            u64(m_vertexCount - m_reducedCount) * m_reducedIndices.size();      // in CreateRefines
+        return comparisonCount <= MAX_COMPARISONS && AreVerticesHeld() && CreateRefines();
     }
 
     // Sorts the vertices so that those of the coarser mesh come first.
@@ -250,6 +254,7 @@ private:
 
     // ---- The expanded record ----
 
+    // Writes the fields in the order in which GeometryReader::ReadCloth reads them.
     void WriteRecord(MdlWriter& out) const {
         for (u32 value : {u32(m_groupBoneCounts.size()), u32(m_groupBones.size()), m_material})
             out.Put(value);

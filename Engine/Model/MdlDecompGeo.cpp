@@ -269,6 +269,7 @@ private:
         return true;
     }
 
+    // Reads the runs of whole numbers for u and v, and then the fraction of each coordinate.
     bool ReadTexCoords(u32 count, std::vector<Vec2>& texCoords) {
         const u32 uRuns = m_in.Get<u16>(), vRuns = m_in.Get<u16>();
         std::vector<u16> uLengths = m_in.GetMany<u16>(uRuns), vLengths = m_in.GetMany<u16>(vRuns);

@@ -24,6 +24,7 @@ void Fail(MsReader& in, const Encoding& encoding, s32 errorLevel) {
 }
 
 struct Delta { u32 magnitude; bool hasSignBit; };
+// Reads the difference from the expected value. The format is described at the top of this file.
 Delta ReadDelta(MsReader& in, const Encoding& encoding) {
     Delta delta{};
     for (u32 i = 0; !in.HasFailed(); ++i) {
@@ -75,6 +76,7 @@ std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
     return times;
 }
 
+// Each key consists of the angles around the three axes. They are expected to stay the same.
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
     std::vector<MdlRotation> rotations;
     u16 angleWords[3] = {};

@@ -133,6 +133,7 @@ private:
         return true;
     }
 
+    // Sequences are sorted by id. Those with the same id are variants.
     bool ReadSequences() {
         u32 nextEvent = 0;
         for (u32 i = 0; i < m_header.sequences && !m_in.HasFailed(); ++i) {
@@ -141,9 +142,11 @@ private:
             sequence.id = m_in.Get<u32>();
             sequence.start = m_in.Get<s32>();
             sequence.end = m_in.Get<s32>();
+            // The positions of events are stored in a byte. If there are more than 255 events, the higher bits are
+            // missing, but each sequence usually begins where the previous one ends.
             sequence.firstEvent = m_in.Get<u8>();
-            sequence.eventCount = u8(m_in.Get<u8>() - sequence.firstEvent);
-            // Only the low byte is stored, even if there are more than 255 events.
+            const u8 endEvent = m_in.Get<u8>();
+            sequence.eventCount = u8(endEvent - sequence.firstEvent);
             if (sequence.firstEvent == u8(nextEvent))
                 sequence.firstEvent = nextEvent;
             nextEvent = sequence.firstEvent + sequence.eventCount;
@@ -169,11 +172,12 @@ private:
         return true;
     }
 
+    // Reads the sounds of sequences, and those that play as long as the model exists.
     bool ReadSounds() {
-        const auto numbers = m_in.GetMany<u32>(m_header.soundEvents);
+        const auto sequenceNumbers = m_in.GetMany<u32>(m_header.soundEvents);
         const size_t nameCount = m_out.soundNames.size();
         std::pair<u32, s32> previousKey{0, std::numeric_limits<s32>::min()};    // they are sorted by sequence and time
-        for (u32 number : numbers) {
+        for (u32 number : sequenceNumbers) {
             const bool hasSequence = number < m_out.sequences.size();
             const MdlSoundEvent event =
                 ReadSoundEvent(m_in, hasSequence ? m_out.sequences[number].id : MDL_MODEL_LIFETIME,

@@ -25,6 +25,7 @@ std::vector<MdlView> s_views{{{}, IDENTITY, IDENTITY}};
 Vec3 s_wind;
 s32  s_impostorSuppressions, s_fullDetailRequests;
 
+// Returns whether all materials of a model are loaded, so that it can be shown.
 bool IsReady(const MdlMaterialSet& set) {
     const auto finishLoading = [](const auto& textures) {
         for (const auto& texture : textures)
@@ -65,6 +66,7 @@ void ModelViewChanged(const Vec3& camera, const Vec3& direction) {
     const Vec3 backward = -direction;
     if (backward.x == 0 && backward.y == 0)
         return;                                   // straight up or down: keep the previous orientation
+    // Calculate rotations that turn the front of a model, which is (0, 1, 0), to the camera.
     const Vec2 right = Vec2Normalize({backward.y, -backward.x});
     const Vec3 toCamera = Vec3Normalize(backward);
     GrMatrixSetRows(view.billboard, {right.x, toCamera.x, toCamera.z * right.y, 0},
@@ -309,6 +311,7 @@ void CModel::AdvanceHidden(MdlTicks ticks) {
     });
 }
 
+// Moves the cloths with the wind and the model.
 void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     if (cloths.empty())
         return;

@@ -209,8 +209,8 @@ private:
         return effect;
     }
 
+    // Reads a record that replaces a material. It has lists with a value for each texture or constant.
     MdlEffectMaterial ReadMaterial(u64 offset) {
-        // The lists have a value for each texture or constant.
         const u64 program = offset, textureCountField = offset + 4, textureSourceList = offset + 8,
                   textureIndexList = offset + 12, constantCountField = offset + 16, constantNameList = offset + 20,
                   constantSourceList = offset + 24, valueIndexList = offset + 28;
@@ -248,6 +248,7 @@ private:
     u32 m_textureCount = 0, m_colorCount = 0;
 };
 
+// Replaces `out` by the contents of an effects file, if they are valid.
 void Load(const char16_t* name, std::shared_ptr<const MdlEffectFile>& out) {
     auto effects = std::make_shared<MdlEffectFile>();
     HandlePtr<HFile> file(FileOpen(name, ExeFileLoad | ExeFileShared));

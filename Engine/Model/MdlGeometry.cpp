@@ -132,6 +132,7 @@ private:
         return stageCount == m_header.stages && ReadStages();
     }
 
+    // Reads the texture stages of all materials.
     bool ReadStages() {
         const u32 stageCount = m_header.stages;
         const auto flags = m_in.GetMany<u16>(stageCount);
@@ -244,6 +245,7 @@ private:
         return count != 0;
     }
 
+    // Reads the counts and settings of a cloth, and then its lists.
     bool ReadCloth(MdlCloth& cloth) {
         const u32 groupCount = m_in.Get<u32>(), groupBoneCount = m_in.Get<u32>();
         cloth.material = m_in.Get<u32>();
@@ -356,6 +358,7 @@ private:
         return m_header.geosets <= MDL_MAX_GEOSETS;
     }
 
+    // Reads the counts of a geoset, and then its lists.
     bool ReadGeoset(MdlGeoset& geoset) {
         geoset.material = m_in.Get<u16>();
         geoset.isDetail = m_in.Get<u16>() == 1;

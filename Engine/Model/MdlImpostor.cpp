@@ -181,6 +181,7 @@ void ImpostorImages::CalculateView() {
                       i & 4 ? -size.top : -size.bottom};
     GrTransTransformPoints(GR_TRANS_VIEW, false, 8, corners);
 
+    // Project the corners to a plane at the distance of the farthest one.
     for (const Vec3& corner : corners)
         m_viewDepth = std::max(m_viewDepth, corner.z);
     constexpr f32 infinity = std::numeric_limits<f32>::infinity();
@@ -192,6 +193,7 @@ void ImpostorImages::CalculateView() {
     }
 }
 
+// Draws the image of a side to a free cell of a texture sheet.
 bool ImpostorImages::Create(u32 side) {
     SideImage& image = m_sides[side];
     for (const auto& sheet : s_sheets) {
@@ -305,6 +307,7 @@ void ImpostorImages::Release(u32 side) {
     m_sides[side] = {};
 }
 
+// If there was no space for an image, releases images with a lower priority, and creates the missing ones.
 void ImpostorImages::Balance() {
     if (!s_lacksSpace)
         return;
@@ -364,6 +367,7 @@ void MdlImpostor::Join(const CModel& model, u32 facing) {
     m_images->users.push_back(this);
 }
 
+// Stops using the images. They are released if no other model uses them.
 void MdlImpostor::Leave() {
     if (!m_images)
         return;
@@ -407,6 +411,7 @@ void MdlImpostor::MakeQuad(const CModel& model) {
     GrModelSetDebugId(m_quad.get(), FileNameToId(model.definition->name.c_str()) | DEBUG_ID);
 }
 
+// Shows the image of a side on the quad. If necessary, the image is created or drawn again.
 bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
     if (!m_images->GetSide(side).cell && !m_images->Create(side))
         return false;
@@ -436,6 +441,7 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
     GrTransIdentity(GR_TRANS_WORLD);
     GrTransTranslate(GR_TRANS_WORLD, model.position);
     GrTransMultiply(GR_TRANS_WORLD, billboard.m[0], billboard.m[1], billboard.m[2]);
+    // If the model is tilted, rotate the quad. Interpolate between the angles for the main directions.
     MdlRotation across = m_tiltAcross;
     if (direction.y > 0)
         across.y = -across.y;
@@ -458,6 +464,7 @@ void MdlImpostor::UpdateWeight(bool isFadingIn, bool keepsDetail) {
     m_weight = std::clamp(m_weight + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
 }
 
+// Decides whether the image, the model or a blend of both is drawn.
 bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags) {
     const bool keepsDetail = drawFlags & MODEL_DRAW_KEEP_DETAIL;
     const bool drawsOnlyImpostor = drawFlags & MODEL_DRAW_IMPOSTOR_ONLY;
@@ -502,6 +509,7 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
 
 // ---- The system ----
 
+// If the device can't write an alpha channel to textures, there are no impostors.
 void ImpostorSystemInit() {
     ASSERT(s_sheets.empty());
     if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS))

@@ -67,6 +67,7 @@ GrMatrix34 MdlParticles::GetWorldToBone(u32 bone) const {
     return matrix;
 }
 
+// Creates a particle cloud for each emitter. Invalid clouds are left out.
 void MdlParticles::MakeClouds() {
     constexpr u32 quads = 0x1, flat = 0x2;        // flags of emitters
     const auto& sizeTracks = m_model.definition->file->sizeTracks;
@@ -156,6 +157,7 @@ HandlePtr<HGrLightning> MdlParticles::MakeBolts(const MdlLightning& record, std:
     return bolts;
 }
 
+// Creates the streaks, and a ribbon for each of their segments.
 void MdlParticles::MakeStreaks() {
     constexpr u32 ribbonFlags = 0x7;              // the flags that are the same as GrRibbonFlags
     for (const MdlStreak& streak : m_geometry.streaks)
@@ -184,7 +186,7 @@ void MdlParticles::BindSurface(HGrModel parent, u32 partCount) {
 
 void MdlParticles::EnableCloud(u32 index, bool isEnabled) { m_isEmitting[index] = isEnabled; }
 
-// Clouds are updated less often than the other effects, because each update takes longer.
+// Clouds advance by at least 5 ms at a time, and the other effects in every frame.
 bool MdlParticles::Step(MdlTicks ticks) {
     constexpr MdlTicks minCloudTicks = 500;
     if (ticks > 0) {
@@ -256,6 +258,7 @@ void MdlParticles::StepLightning(f32 seconds) {
     }
 }
 
+// Moves the edges of each ribbon along with two locations of the model.
 void MdlParticles::StepStreaks(f32 seconds) {
     constexpr u32 sequenceTime = 0x8;             // the colours follow the sequence, not the clock
     for (size_t i = 0; i < m_ribbons.size(); ++i) {

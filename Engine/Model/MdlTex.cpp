@@ -297,17 +297,19 @@ private:
 
         if (auto built = BuildPass(layers, 0, flags, sortOrder))
             return built;
+        return BuildWithCommonLight(layers, flags, sortOrder);
+    }
 
-        // The layers and their light don't fit in one pass. If all layers are lit in the same way, apply the light to
-        // the result instead. Otherwise, only light the first layer. `lightCount` is how many times the result is
-        // multiplied by the light. Each lit layer that multiplies the result adds one.
-        u32 lightCount = IsLit(layers.flags[0]);
+    // Called if the layers and their light don't fit in one pass. If all layers are lit in the same way, applies the
+    // light to the result instead. Otherwise, only lights the first layer.
+    HandlePtr<HGrMaterial> BuildWithCommonLight(Layers layers, u32 flags, u32 sortOrder) const {
+        u32 lightCount = IsLit(layers.flags[0]);  // how many times the result is multiplied by the light
         bool isEvenlyLit = true;
         for (u32 i = 1; i < layers.count; ++i) {
             const u32 isLit = IsLit(layers.flags[i]);
             if (IsModulated(layers.ops[i]))
                 lightCount += isLit;
-            else
+            else                                  // this layer is added to the others, or blended with them
                 isEvenlyLit = isEvenlyLit && isLit == lightCount;
             layers.flags[i] &= ~LAYER_LIT;
         }

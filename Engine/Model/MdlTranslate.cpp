@@ -11,6 +11,7 @@ u32 MdlTranslateMaterialFlags(u32 flags) {
         out |= GR_MATERIAL_TWO_SIDED;
     if (flags & 0x8)
         out |= GR_MATERIAL_NO_DEPTH_WRITE;
+    // The renderer ignores the following bits unless the layers are blended in different ways.
     if (flags & 0x2)
         out |= 0x20000;
     if (flags & 0x4)

@@ -139,6 +139,7 @@ MeshReducer::MeshReducer(const MeshView& mesh, std::span<const u16> locked, cons
         }
 }
 
+// Adds the triangles, and the plane of each one to the points at its corners.
 void MeshReducer::AddTriangles(const MeshView& mesh) {
     for (u32 t = 0; t < mesh.indices.size() / 3; ++t) {
         const u16* corners = &mesh.indices[t * 3];
@@ -188,6 +189,7 @@ bool MeshReducer::HasEdge(u16 a, u16 b) const {
     return std::ranges::any_of(m_vertices[a].triangles, [&](u32 t) { return m_triangles[t].HasCorner(b); });
 }
 
+// Returns how much the surface and its texture change if one vertex is moved to the other.
 f32 MeshReducer::CalculateCost(u16 removedVertex, u16 keptVertex) {
     const Point &removed = GetPoint(removedVertex), &kept = GetPoint(keptVertex);
     if (removed.isLocked)
@@ -277,7 +279,7 @@ bool MeshReducer::Collapse(f32 maxCost) {
     while (!m_queue.empty() && m_queue.begin()->first < maxCost) {
         const EdgeKey key = m_queue.begin()->second;
         const Edge edge = m_edges[key];
-        if (!HasEdge(edge.removedVertex, edge.keptVertex)) {
+        if (!HasEdge(edge.removedVertex, edge.keptVertex)) {    // its triangles have been removed
             m_queue.erase(m_queue.begin());
             m_edges.erase(key);
             continue;
