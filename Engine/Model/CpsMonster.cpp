@@ -50,6 +50,22 @@ ColorTransform GetColorShift(u32 modelWord) {
     return {0, 1, getByte(0) * 0.0628f, getByte(8) * 0.01f + 1, getByte(16) * 0.01f + 1};
 }
 
+// Colours the skin of a creature whose appearance isn't cached yet, and caches the texture.
+void ColorSkin(const Appearance& appearance, HModel model, u32 modelWord, u32 definitionId) {
+    HandlePtr<HGrTexture> texture(ModelGetTexture(model, COMPOSITE_BLIT_SKIN, nullptr));
+    if (texture && appearance.colors)
+        CompositeTextureAdjust(texture.get(), GetColorShift(modelWord));
+    else if (appearance.colors && ModelIsLoaded(model))
+        LogPrintf(LOG_ERROR,
+                  "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
+                  "FileId=%x.",
+                  definitionId, appearance.model);
+    // Remove skins that no creature uses any more.
+    std::erase_if(s_skins, [](const auto& entry) { return entry.second->object->RefCount() == 1; });
+    if (texture)
+        s_skins[appearance] = std::move(texture);
+}
+
 }  // namespace
 
 // Creates the composite of a creature. `scale` receives the size at which it is shown.
@@ -66,7 +82,8 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
     HandlePtr<HGrTexture> skin;
     const Appearance appearance = {definition.modelFile, definition.skinFile, colors, partFiles};
     const auto cached = s_skins.find(appearance);
-    if (cached != s_skins.end())
+    const bool isCached = cached != s_skins.end();
+    if (isCached)
         skin.reset(HandleDuplicate(cached->second.get()));
     else if (definition.skinFile)
         skin.reset(GrTextureCreateFromFile(MdlFileIdToName(definition.skinFile).c_str(), dynamicTexture));
@@ -74,21 +91,8 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
     auto* monster = new CIComposite;
     monster->definition = definitionId;
     monster->model = MakeAgentModel(definitionId, partFiles, position, skin.get());
-    // Colour the skin of a creature with a new appearance, and cache the texture.
-    if (cached == s_skins.end() && (colors || definition.skinFile)) {
-        HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
-        if (texture && colors)
-            CompositeTextureAdjust(texture.get(), GetColorShift(modelWord));
-        else if (colors && ModelIsLoaded(monster->model.get()))
-            LogPrintf(LOG_ERROR,
-                      "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
-                      "FileId=%x.",
-                      definitionId, definition.modelFile);
-        // Remove skins that no creature uses any more.
-        std::erase_if(s_skins, [](const auto& entry) { return entry.second->object->RefCount() == 1; });
-        if (texture)
-            s_skins[appearance] = std::move(texture);
-    }
+    if (!isCached && (colors || definition.skinFile))
+        ColorSkin(appearance, monster->model.get(), modelWord, definitionId);
     scale = f32(scalePercent) * 0.01f;
     if (scalePercent != 100)
         ModelSetScale(monster->model.get(), scale);

@@ -103,6 +103,14 @@ bool IsVisibleAt(const MdlVisTrack& track, MdlTicks time) {
     return (keyIndex & 1) != track.hiddenParity;
 }
 
+struct ColorAnimation { u32 track, subFlags; };   // the track's number, and MdlMaterialSubFlags
+ColorAnimation GetColorAnimation(const ModelGeometry& geometry, u32 material) {
+    if (material < geometry.materials.size())
+        return {geometry.materials[material].colorTrack, geometry.materials[material].subFlags};
+    const MdlProgram& program = geometry.programs[material - geometry.materials.size()];
+    return {program.colorTrack, program.subFlags};
+}
+
 }  // namespace
 
 // If the model is assembled again, it keeps the current effect.
@@ -365,15 +373,7 @@ void CModel::AnimateColors() {
     ForEachPart([&](u32 part, u32 material) {
         if (part >= firstStreak)
             return;                               // streaks set their colours themselves
-        u32 subFlags, track;
-        if (material < geometry->materials.size()) {
-            subFlags = geometry->materials[material].subFlags;
-            track = geometry->materials[material].colorTrack;
-        } else {
-            const MdlProgram& program = geometry->programs[material - geometry->materials.size()];
-            subFlags = program.subFlags;
-            track = program.colorTrack;
-        }
+        const auto [track, subFlags] = GetColorAnimation(*geometry, material);
         // With MDL_MAT_EFFECT_COLOR, the track belongs to the particles, which apply it themselves.
         if (track && !(subFlags & MDL_MAT_EFFECT_COLOR)) {
             Color32 color = Color32::Fill(255);

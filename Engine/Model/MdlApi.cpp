@@ -224,15 +224,15 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 
 u32 CModel::CountPendingFiles() const {
     const auto isPending = [](const auto& record) { return record->pendingFileId != 0; };
-    const auto& ownDefinition = sharedSkeleton ? sharedSkeleton : definition;
-    const bool needsDefinition = isPending(ownDefinition) || appliedFile != ownDefinition->file;
+    const ModelDefinition& fileDefinition = GetFileDefinition();
+    const bool needsDefinition = isPending(&fileDefinition) || appliedFile != fileDefinition.file;
     const bool needsSequences = repertoire->sequences.empty() && repertoire->hasPendingFiles;
     return isPending(geometry) + (needsDefinition || needsSequences) + u32(std::ranges::count_if(parts, isPending));
 }
 
 void CModel::UpdatePendingFiles() {
     pendingFileCount = CountPendingFiles();
-    isComing = geometry->isLoading || (sharedSkeleton ? sharedSkeleton : definition)->IsLoading();
+    isComing = geometry->isLoading || GetFileDefinition().IsLoading();
     incompleteLink.Unlink();
     if (!pendingFileCount)
         parts.clear();
@@ -243,11 +243,13 @@ void CModel::UpdatePendingFiles() {
 
 // Applies files that have been loaded since the previous call.
 void CModel::Complete() {
-    const bool hasNewDefinition = appliedFile != (sharedSkeleton ? sharedSkeleton : definition)->file;
-    if (hasNewDefinition && sharedSkeleton)
-        definition->CopyFrom(*sharedSkeleton);
-    else if (sharedSkeleton)
-        definition->repertoire = sharedSkeleton->repertoire;
+    const bool hasNewDefinition = appliedFile != GetFileDefinition().file;
+    if (sharedSkeleton) {
+        if (hasNewDefinition)
+            definition->CopyFrom(*sharedSkeleton);
+        else
+            definition->repertoire = sharedSkeleton->repertoire;
+    }
     ApplyRepertoire();
     if (hasNewDefinition)
         ApplyDefinitionFile();

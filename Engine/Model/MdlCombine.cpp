@@ -470,33 +470,42 @@ private:
         });
     }
 
-    // Writes the geosets, cloths and emitters of all batches.
+    // Writes the geosets, cloths and emitters of all batches. The index of a batch is that of its material.
     void WriteParts() {
-        for (u32 number = 0; number < m_batches.size(); ++number) {
-            MaterialBatch& batch = *m_batches[number];
+        for (u32 material = 0; material < m_batches.size(); ++material) {
+            MaterialBatch& batch = *m_batches[material];
             if (!batch.geosets.empty())
-                FillGeoset(batch, m_geometry.geosets.emplace_back()).material = number;
+                FillGeoset(batch, m_geometry.geosets.emplace_back()).material = material;
             for (MdlCloth& cloth : batch.cloths) {
-                cloth.material = number;
+                cloth.material = material;
                 MapBones(cloth.groupBones);
                 for (MdlClothCollider& collider : cloth.colliders)
                     collider.bone = m_skinBoneSlots[collider.bone];
                 m_geometry.cloths.push_back(std::move(cloth));
             }
             for (MaterialBatch::Emitter& emitter : batch.emitters) {
-                const u32 emitterNumber = u32(m_geometry.emitters.size());
-                emitter.record.material = number;
-                if (emitter.record.bone != MDL_NO_BONE)
-                    emitter.record.bone = m_skinBoneSlots[emitter.record.bone];
-                if (emitter.record.bone == MDL_NO_BONE)
-                    m_geometry.flags |= MDL_GEO_ROOT_SLOT;
-                m_geometry.emitters.push_back(emitter.record);
-                for (u32 i = 0; i < emitter.sources.size(); ++i)
-                    m_sources.push_back({emitter.sources[i], emitterNumber, i});
-                const auto plane = emitter.part->planes.begin() + emitter.firstPlane;
-                m_geometry.planes.insert(m_geometry.planes.end(), plane, plane + emitter.record.planeCount);
+                emitter.record.material = material;
+                WriteEmitter(emitter);
             }
         }
+        WriteSources();
+        m_geometry.neededBoneCount = m_skinBoneCount;
+    }
+
+    void WriteEmitter(MaterialBatch::Emitter& emitter) {
+        if (emitter.record.bone != MDL_NO_BONE)
+            emitter.record.bone = m_skinBoneSlots[emitter.record.bone];
+        if (emitter.record.bone == MDL_NO_BONE)
+            m_geometry.flags |= MDL_GEO_ROOT_SLOT;
+        for (u32 i = 0; i < emitter.sources.size(); ++i)
+            m_sources.push_back({emitter.sources[i], u32(m_geometry.emitters.size()), i});
+        m_geometry.emitters.push_back(emitter.record);
+        const auto plane = emitter.part->planes.begin() + emitter.firstPlane;
+        m_geometry.planes.insert(m_geometry.planes.end(), plane, plane + emitter.record.planeCount);
+    }
+
+    // Writes the sources of all emitters, sorted by location.
+    void WriteSources() {
         std::sort(m_sources.begin(), m_sources.end(),
                   [](const Source& a, const Source& b) { return a.record.location < b.record.location; });
         for (const Source& source : m_sources) {
@@ -504,7 +513,6 @@ private:
             m_geometry.sourceEmitters.push_back(source.emitter);
             m_geometry.sourceIndices.push_back(source.number);
         }
-        m_geometry.neededBoneCount = m_skinBoneCount;
     }
 
     // Writes the vertices and triangles of a batch to a geoset.

@@ -45,8 +45,10 @@ public:
     MdlResult Run() {
         if (m_in.BytesLeft() == 0)
             return MDL_OK;
-        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader))
-            return m_in.BytesLeft() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
+        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader)) {
+            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
+            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
+        }
         m_header = m_in.Get<MdlDefinitionHeader>();
         if (m_header.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
@@ -60,6 +62,7 @@ public:
         if (m_header.flags & MDL_SECTION_IMPOSTOR)
             m_out.flags |= MDL_DEF_IMPOSTOR;
 
+        // The sections in the order of the file, and the error if one of them is corrupt.
         constexpr struct { bool (DefinitionReader::*read)(); MdlResult failure; } sections[] = {
             {&DefinitionReader::ReadVectors, MDL_BAD_VECTORS},
             {&DefinitionReader::ReadLocations, MDL_BAD_LOCATIONS},

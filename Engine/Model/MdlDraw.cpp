@@ -219,7 +219,7 @@ void CModel::ShowWhenReady() {
             state |= MDL_STATE_FADE_PENDING;
             MarkDirty();
         }
-        flags |= MODEL_SHOW_AT_ONCE;
+        flags |= MODEL_SHOW_AT_ONCE;              // if the model is built again, it doesn't fade in again
     }
     if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY) {
         const MdlTicks sinceReady = s_clock - visibleSince;

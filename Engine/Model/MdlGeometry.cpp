@@ -44,8 +44,10 @@ public:
     MdlResult Run() {
         if (m_in.BytesLeft() == 0)
             return MDL_OK;
-        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader))
-            return m_in.BytesLeft() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
+        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader)) {
+            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
+            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
+        }
         m_header = m_in.Get<MdlGeometryHeader>();
         if (m_header.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
@@ -54,6 +56,7 @@ public:
         m_out.classFlags = m_header.classFlags;
         m_out.hasBlitIds = m_header.blitLayout != 0;
 
+        // The sections in the order of the file, and the error if one of them is corrupt.
         constexpr struct { bool (GeometryReader::*read)(); MdlResult failure; } sections[] = {
             {&GeometryReader::ReadLights, MDL_BAD_LIGHTS},
             {&GeometryReader::ReadLightAnimations, MDL_BAD_LIGHTS},

@@ -108,6 +108,8 @@ public:
     // Missing and loading files. Whenever a file has been loaded, MdlCompleteModels calls Complete for all models with
     // pending files. Until then, a file counts as pending for the model, even if another model has already loaded it.
     u32 CountPendingFiles() const;
+    // Returns the definition that the model's file fills. An assembled model uses a copy of it.
+    const ModelDefinition& GetFileDefinition() const { return sharedSkeleton ? *sharedSkeleton : *definition; }
     void UpdatePendingFiles();
     void Complete();                              // applies files that have been loaded since
     void Isolate();
