@@ -104,7 +104,7 @@ HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, c
 
 // ---- One component ----
 
-// Selects a component. Textures that the previous one used, too, stay loaded.
+// Selects a component. Textures that the previous one used as well stay loaded. Returns false if some are pending.
 bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     const CompositeRecord& record = *CompositeDataFind(compositeId);
     const u32* fields = &record.fields[sex * COMPOSITE_PER_SEX];

@@ -427,7 +427,7 @@ void CModel::AnimateConstants() {
     });
 }
 
-// Shows and hides the visibility groups, as their tracks demand.
+// Shows and hides visibility groups according to their tracks.
 void CModel::AnimateVisibility() {
     if (definition->file->visTracks.empty())
         return;

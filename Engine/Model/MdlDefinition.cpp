@@ -136,7 +136,7 @@ private:
         return true;
     }
 
-    // Sequences are sorted by id. Those with the same id are variants.
+    // Reads the sequences, which are sorted by id. Those with the same id are variants.
     bool ReadSequences() {
         u32 nextEvent = 0;
         for (u32 i = 0; i < m_header.sequences && !m_in.HasFailed(); ++i) {

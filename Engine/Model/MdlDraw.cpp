@@ -311,7 +311,7 @@ void CModel::AdvanceHidden(MdlTicks ticks) {
     });
 }
 
-// Moves the cloths with the wind and the model.
+// Moves the cloths, which follow the model and the wind.
 void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     if (cloths.empty())
         return;

@@ -187,7 +187,7 @@ private:
         return MdlTranslateBlit(blit);
     }
 
-    // Reads the materials with programs, and then the stages, constants and parameters of all of them.
+    // Reads the materials with programs.
     bool ReadPrograms() {
         u32 stageCount = 0, constantCount = 0, paramCount = 0;
         for (u32 i = 0; i < m_header.programs; ++i) {
@@ -209,10 +209,13 @@ private:
             if (program.name >= m_out.programNames.size())
                 return false;
         }
-        if (stageCount != m_header.programStages || constantCount != m_header.constants ||
-            paramCount != m_header.params)
-            return false;
+        return stageCount == m_header.programStages && constantCount == m_header.constants &&
+               paramCount == m_header.params && ReadProgramLists();
+    }
 
+    // Reads the stages, constants and parameters of all materials with programs.
+    bool ReadProgramLists() {
+        const u32 stageCount = m_header.programStages;
         const auto flags = m_in.GetMany<u16>(stageCount);
         const auto textures = m_in.GetMany<u8>(stageCount);
         const auto blits = ReadBlits(stageCount);
@@ -222,11 +225,13 @@ private:
             m_out.programStages.push_back({MdlTranslateStageFlags(flags[i] & 0xFF), textures[i],
                                            GetBlitId(blits[i], textures[i])});
 
+        const u32 constantCount = m_header.constants;
         const auto constantFlags = m_in.GetMany<u32>(constantCount);
         const auto trackIds = m_in.GetMany<u32>(constantCount);
         for (u32 i = 0; i < constantCount && !m_in.HasFailed(); ++i)
             m_out.constants.push_back({constantFlags[i], trackIds[i], 0, m_in.GetText(), 0});
 
+        const u32 paramCount = m_header.params;
         const auto texAnims = m_in.GetMany<u32>(paramCount);
         const auto remaps = m_in.GetMany<u32>(paramCount);
         for (u32 i = 0; i < paramCount && !m_in.HasFailed(); ++i) {

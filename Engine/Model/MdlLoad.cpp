@@ -444,7 +444,7 @@ HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error) {
 
 HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags) {
     const auto hasImage = [&] { return FileArchiveHasStream(nullptr, fileId, stream); };
-    // The packed file contains the images. They are copied to their own streams when they are first needed.
+    // If the images don't have streams of their own yet, copy them there from the packed file.
     if (!hasImage() && !(MdlBloatUiImages(fileId) && hasImage()))
         return nullptr;
     return GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags);

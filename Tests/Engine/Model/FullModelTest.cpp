@@ -188,7 +188,7 @@ TEST_F(FullModelScene, ClothStaysDownWhenModelRisesAtLowFrameRate) {
 }
 
 // When the sequence starts again, it must not show the parts. Only the remaining particles stay visible.
-TEST_F(FullModelScene, StoppedModelsStayHidden) {
+TEST_F(FullModelScene, StoppedEffectsStayHidden) {
     const HandlePtr<HModel> model =
         Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
     DrawFor(model.get(), 0.7f);

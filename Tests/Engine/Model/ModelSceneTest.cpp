@@ -255,7 +255,7 @@ TEST_F(ModelScene, StillModelsApplyNewColors) {
     EXPECT_TRUE(isStill());
 }
 
-TEST_F(ModelScene, AssembledPartsLookLikeOneFile) {
+TEST_F(ModelScene, AssembledModelsLookLikeSingleFileModels) {
     HandlePtr<HModel> whole(ModelCreate(FileIdToName(CHARACTER), {0, 0, 0}, 0));
     HandlePtr<HModel> assembled(ModelCreateAssembled(FileIdToName(SKELETON), {0, 0, 0}, 0));
     const u32 parts[] = {FIRST_PART,     FIRST_PART + 1, FIRST_PART + 2,
@@ -762,7 +762,7 @@ TEST_F(ModelScene, ReflectionsDoNotDisturbImpostors) {
 }
 
 // There is space for 224 images, but these models have 256 sides.
-TEST_F(ModelScene, ImagesOfVisibleSidesReplaceOthers) {
+TEST_F(ModelScene, VisibleImpostorImagesReplaceHiddenOnes) {
     ImpostorSystemInit();
     std::vector<HandlePtr<HModel>> models;
     for (u32 i = 0; i < 8; ++i)
