@@ -247,7 +247,7 @@ void CModel::PoseLocation(u32 index) {
             child->flags |= MDL_INST_ORIENTED;
             child->SetPosition(state.position);
         } else {
-            child->StoreWorldMatrix(0);
+            child->StoreWorldMatrix(0);           // the bone's matrix, moved to the location
             child->position = location.position;
         }
     }

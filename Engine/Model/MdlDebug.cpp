@@ -88,28 +88,36 @@ std::vector<Vec3> ClipPolygon(const std::vector<Vec3>& polygon, const Plane& pla
     return clipped;
 }
 
+// Returns a face of a convex shape. It is a large square on one of the shape's planes, clipped by all others.
+std::vector<Vec3> MakeFace(std::span<const Plane> planes, u32 faceIndex) {
+    constexpr f32 large = 50'000;
+    const Vec3& normal = planes[faceIndex].normal;
+    const Vec3 centre = normal * -planes[faceIndex].distance;
+    const Vec3 other = std::fabs(normal.z) < 0.9f ? Vec3{0, 0, 1} : Vec3{1, 0, 0};      // not parallel to the normal
+    const Vec3 u = Vec3Normalize(Vec3Cross(normal, other)) * large, v = Vec3Cross(normal, u);
+    std::vector<Vec3> polygon{centre - u - v, centre + u - v, centre + u + v, centre - u + v};
+    for (u32 i = 0; i < planes.size(); ++i)
+        if (i != faceIndex)
+            polygon = ClipPolygon(polygon, planes[i]);
+    return polygon;
+}
+
 // Shows the convex shapes of the model's collision data.
 void AddShapes(const CModel& model, std::vector<OverlayPart>& parts) {
     ModelCollisionShapes shapes;
     if (const HandlePtr<HFile> file(ModelOpenCollision(model.definition->name.c_str())); file)
         ModelReadCollisionShapes(file.get(), shapes);
-    const Plane* planes = shapes.planes.data();
-    for (u32 shape = 0; shape < shapes.flags.size(); planes += shapes.planeCounts[shape++]) {
+    std::span<const Plane> remainingPlanes = shapes.planes;
+    for (u32 shape = 0; shape < shapes.flags.size(); ++shape) {
+        const std::span<const Plane> planes = remainingPlanes.first(shapes.planeCounts[shape]);
+        remainingPlanes = remainingPlanes.subspan(planes.size());
         OverlayPart& part = parts.emplace_back();
         part.material = ShareBuiltin(MDL_BUILTIN_TRANSLUCENT_WHITE);
         part.color = GetShapeColor(shapes.flags[shape]);
-        for (u32 i = 0; i < shapes.planeCounts[shape]; ++i) {
-            // A face of the shape is a large square on its plane, clipped by all other planes.
-            constexpr f32 large = 50'000;
-            const Vec3 &normal = planes[i].normal, centre = normal * -planes[i].distance;
-            const Vec3 other = std::fabs(normal.z) < 0.9f ? Vec3{0, 0, 1} : Vec3{1, 0, 0};
-            const Vec3 u = Vec3Normalize(Vec3Cross(normal, other)) * large, v = Vec3Cross(normal, u);
-            std::vector<Vec3> polygon{centre - u - v, centre + u - v, centre + u + v, centre - u + v};
-            for (u32 k = 0; k < shapes.planeCounts[shape]; ++k)
-                if (k != i)
-                    polygon = ClipPolygon(polygon, planes[k]);
-            for (size_t corner = 2; corner < polygon.size(); ++corner)
-                part.AddQuad(polygon[0], polygon[corner - 1], polygon[corner], polygon[corner]);
+        for (u32 i = 0; i < planes.size(); ++i) {
+            const std::vector<Vec3> face = MakeFace(planes, i);
+            for (size_t corner = 2; corner < face.size(); ++corner)
+                part.AddQuad(face[0], face[corner - 1], face[corner], face[corner]);
         }
     }
 }

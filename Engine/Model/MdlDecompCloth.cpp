@@ -234,15 +234,17 @@ private:
                 edgeSet.Add(triangle[k], triangle[(k + 1) % 3]);
             // A spring across each edge keeps its two triangles from folding.
             for (u32 k = 0; k < 3 && m_bendSprings; ++k) {
+                const u16 edgeStart = triangle[k], edgeEnd = triangle[(k + 1) % 3], farCorner = triangle[(k + 2) % 3];
                 const s32 neighbour = adjacency.neighbours[i + k];
                 if (neighbour == MeshAdjacency::NONE)
                     continue;
-                const u16* neighbourTriangle = &indices[size_t(neighbour) * 3];
-                const u16* farCorner = std::find_if(neighbourTriangle, neighbourTriangle + 2, [&](u16 vertex) {
-                    return vertex != triangle[k] && vertex != triangle[(k + 1) % 3];
+                // If the first two corners of the neighbour are on the edge, the third one is opposite.
+                const u16* corners = &indices[size_t(neighbour) * 3];
+                const u16 oppositeCorner = *std::find_if(corners, corners + 2, [&](u16 vertex) {
+                    return vertex != edgeStart && vertex != edgeEnd;
                 });
-                if (*farCorner != triangle[(k + 2) % 3])
-                    edgeSet.Add(*farCorner, triangle[(k + 2) % 3]);
+                if (oppositeCorner != farCorner)
+                    edgeSet.Add(oppositeCorner, farCorner);
             }
         }
         std::erase_if(edgeSet.edges, [&](const Edge& edge) {

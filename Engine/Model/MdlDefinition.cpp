@@ -97,9 +97,12 @@ private:
         struct Record { u32 index; ModelFileVector value; };
         const auto records = m_in.GetMany<Record>(m_header.vectors);
         size_t next = 0;
-        for (u32 i = 0; i < std::size(m_out.vectors) && !records.empty(); ++i)
-            m_out.vectors[i] =
-                next < records.size() && records[next].index == i ? records[next++].value : records[0].value;
+        for (u32 i = 0; i < std::size(m_out.vectors) && !records.empty(); ++i) {
+            const bool hasRecord = next < records.size() && records[next].index == i;
+            m_out.vectors[i] = records[hasRecord ? next : 0].value;
+            if (hasRecord)
+                ++next;
+        }
         return true;
     }
 

@@ -163,7 +163,7 @@ void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
         });
 }
 
-// The world stack contains the model's matrix.
+// Expects the model's matrix on the world stack.
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     const bool canChange = IsLoaded() && flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED);

@@ -166,7 +166,7 @@ public:
     bool Advance(MdlSequenceState& state, MdlTicks ticks);
     f32  AdvanceBlend(MdlTicks ticks);            // returns the weight of the secondary sequence
     void LoadUnscaledMatrix();                    // sets the world stack to the model's position and direction
-    void LoadWorldMatrix(bool store);             // ... and scale, and may store the matrix, too
+    void LoadWorldMatrix(bool store);             // the same with the scale; may also store the matrix
     void StoreWorldMatrix(u32 slot);              // copies the world stack's matrix to the renderer model
     // Moves the bones, and everything that is attached to them. `weight` is that of the secondary sequence.
     void Pose(f32 weight);

@@ -80,7 +80,7 @@ ModelGeometry::~ModelGeometry() = default;
 
 void ModelGeometry::Clear() {
     materialSets.clear();
-    static_cast<MdlGeometryContent&>(*this) = {};
+    static_cast<MdlGeometryContent&>(*this) = {};               // what the file contains
     for (auto& level : levels)
         level.clear();
     collisionGeosets.clear();

@@ -403,36 +403,16 @@ private:
         return layers.CreateMaterial(material.flags, material.sortOrder);
     }
 
-    // If an effect replaces the program, also uses the textures and constants of the effect. `part` receives what has
-    // to be animated.
+    // Returns a material with a program, which an effect can replace. `part` receives what has to be animated.
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
-        std::u16string name = m_geometry.programNames[program.name];
-        u32 effectKey = 0;
-        if (m_set.key != MDL_SET_PLAIN && m_set.key != MDL_SET_MIP_LEVELS)
-            for (u32 key : GetEffectKeys()) {
-                effectKey = key;
-                part.effect = MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, name.c_str());
-                if (part.effect)
-                    break;
-            }
-
+        std::u16string name;
         std::vector<HGrTexture> textures;
-        if (part.effect) {
+        if (FindReplacement(program, part, textures)) {
             name = part.effect->program;
-            for (const MdlEffectTexture& texture : part.effect->textures)
-                textures.push_back(texture.source == MDL_EFFECT_TEXTURE
-                                       ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
-                                       : GetProgramTexture(program, texture.index));
-            for (const MdlEffectConstant& constant : part.effect->constants)
-                if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
-                    part.constants.push_back(program.firstConstant + constant.index);
-            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), effectKey);
-            if (effectKey > MDL_SET_IMPOSTOR && effect && effect->flags & MDL_EFFECT_TINTS)
-                m_set.resultFlags |= MDL_INST_TINTED;
         } else {
-            name = MdlResolveName(m_geometry.name, name.c_str());
+            name = MdlResolveName(m_geometry.name, m_geometry.programNames[program.name].c_str());
             for (u32 i = 0; i < program.stageCount; ++i)
                 textures.push_back(GetProgramTexture(program, i));
             for (u32 i = 0; i < program.constantCount; ++i)
@@ -445,6 +425,30 @@ private:
         const u32 flags = m_set.buildFlags | program.flags | (s_altMaterials ? 0u : u32(MATERIAL_DIM));
         return HandlePtr<HGrMaterial>(GrMaterialCreateFromFile(name.c_str(), u32(textures.size()), textures.data(),
                                                                u32(transforms.size()), transforms.data(), flags));
+    }
+
+    // Finds the material that replaces a program because of an effect, with its textures. Returns false if there is none.
+    bool FindReplacement(const MdlProgram& program, MdlMaterialSet::Part& part, std::vector<HGrTexture>& textures) {
+        if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
+            return false;
+        const std::u16string& programName = m_geometry.programNames[program.name];
+        for (u32 key : GetEffectKeys()) {
+            part.effect = MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, programName.c_str());
+            if (!part.effect)
+                continue;
+            for (const MdlEffectTexture& texture : part.effect->textures)
+                textures.push_back(texture.source == MDL_EFFECT_TEXTURE
+                                       ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
+                                       : GetProgramTexture(program, texture.index));
+            for (const MdlEffectConstant& constant : part.effect->constants)
+                if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
+                    part.constants.push_back(program.firstConstant + constant.index);
+            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
+            if (key > MDL_SET_IMPOSTOR && effect && effect->flags & MDL_EFFECT_TINTS)
+                m_set.resultFlags |= MDL_INST_TINTED;
+            return true;
+        }
+        return false;
     }
 
     HGrTexture GetProgramTexture(const MdlProgram& program, u32 stageIndex) const {
