@@ -85,7 +85,7 @@ u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex) {
 }
 
 HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, const Vec3& position, u32 modelFlags) {
-    constexpr u32 dynamic = 0x40;
+    constexpr u32 dynamic = 0x40;                 // components are painted on these textures
     const bool onlyArmor = modelFlags & MODEL_NO_OWN_TEXTURES;
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS];
     // A model that shows an item without its wearer only needs the armour texture.

@@ -460,7 +460,10 @@ void CModel::EnableTarget(const MdlTarget& target, bool isEnabled) {
         case MDL_TARGET_EMITTER:  particles->EnableCloud(target.index, isEnabled); break;
         case MDL_TARGET_LOCATION: locations[target.index].isActive = isEnabled; break;
         case MDL_TARGET_LIGHT:
-            (isEnabled && !(flags & MDL_INST_ISOLATED) ? GrLightEnable : GrLightDisable)(lights[target.index].get());
+            if (isEnabled && !(flags & MDL_INST_ISOLATED))
+                GrLightEnable(lights[target.index].get());
+            else
+                GrLightDisable(lights[target.index].get());
             break;
     }
 }

@@ -137,7 +137,7 @@ bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 rad
 
     const u32 newHash = Crc32(0, corners.data(), corners.size() * sizeof(Vec3));
     if (!corners.empty() && geoset && newHash == hash)
-        return false;
+        return false;                             // the triangles haven't changed
     HandleCloseSafe(std::exchange(geoset, nullptr));
     hash = newHash;
     if (corners.empty())

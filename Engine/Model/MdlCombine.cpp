@@ -463,6 +463,7 @@ private:
             }
         }
         m_geometry.hasBlitIds = true;
+        // Remove texture animations that no material uses.
         std::erase_if(m_definition.skeleton.texAnims, [&](const MdlTexAnim& anim) {
             auto usesAnimation = [&](const auto& record) { return record.texAnimId == anim.id; };
             return std::none_of(m_geometry.stages.begin(), m_geometry.stages.end(), usesAnimation) &&

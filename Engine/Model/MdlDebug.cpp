@@ -152,7 +152,11 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& pa
         if (point.flags & chainEnd || i + 1 == data.points.size())
             continue;
         const bool isLink = point.link != 0;
-        (asWalls ? AddWall : AddRibbon)(isLink ? links : outlines, position, data.points[i + 1].position, isLink);
+        OverlayPart& part = isLink ? links : outlines;
+        if (asWalls)
+            AddWall(part, position, data.points[i + 1].position, isLink);
+        else
+            AddRibbon(part, position, data.points[i + 1].position, isLink);
     }
     const auto addPart = [&](OverlayPart& part, MdlBuiltinMaterial material) {
         if (part.corners.empty())

@@ -189,6 +189,7 @@ private:
         effect.flags = m_file.ReadWord(offset);
         const u32 count = m_file.ReadWord(offset + 4);
         const u64 lists = offset + 8;
+        constexpr s32 maxTexArray = 7;
         enum { OPERATION, SOURCE, INDEX, FLAGS, TEX_ARRAY, FIELDS };
         std::vector<u32> fields[FIELDS];
         for (u64 i = 0; i < FIELDS; ++i)
@@ -198,7 +199,7 @@ private:
             const s32 texArray = s32(fields[TEX_ARRAY][i]);
             const auto& textures = source == MDL_EFFECT_TEXTURE ? m_out.textures : m_out.colors;
             const bool isValidTexture = source == SOURCE_NONE || (source < SOURCE_NONE && index < textures.size());
-            if (!isValidTexture || texArray < GR_TEXARRAY_CAMERA_REFLECTION || texArray > 7) {
+            if (!isValidTexture || texArray < GR_TEXARRAY_CAMERA_REFLECTION || texArray > maxTexArray) {
                 m_file.Fail();
                 break;
             }

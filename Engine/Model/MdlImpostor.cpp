@@ -193,7 +193,7 @@ void ImpostorImages::CalculateView() {
     }
 }
 
-// Draws the image of a side to a free cell of a texture sheet.
+// Draws the image of a side to a free cell of a texture sheet. Returns false if no sheet has space for it.
 bool ImpostorImages::Create(u32 side) {
     SideImage& image = m_sides[side];
     for (const auto& sheet : s_sheets) {
