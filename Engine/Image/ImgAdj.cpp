@@ -57,8 +57,8 @@ void Adjust888(u8* pixels, const ImgSize& size, const FixedMatrix& matrix) {
     }
 }
 
-// Adjusts the two colours of each block. If the larger colour is now the smaller one, swaps them and adapts the
-// indices, because the order decides between three and four colours (ImgDxt.h).
+// Adjusts the two colours of each block. If that reverses their order, swaps them and adapts the indices, because the
+// order decides between three and four colours (ImgDxt.h).
 void AdjustBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix, u32 blockWords, bool allowThreeColors) {
     u32* block = reinterpret_cast<u32*>(pixels) + blockWords - 2;
     const size_t blockCount = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);

@@ -68,7 +68,7 @@ u32 GetValueBits(u32 transform) {
     }
 }
 
-// Transforms that can set another value or zero need one more bit to distinguish them.
+// These transforms can set the alpha of a block either to their value or to zero, so their symbols have one more bit.
 bool HasZeroSymbol(u32 transform) {
     return transform == EXPLICIT_ALPHA || transform == INTERPOLATED_ALPHA;
 }
@@ -289,7 +289,7 @@ u32 GetUniformAlpha(const u32* block, u32 transform) {
     return texels[0] >> 24;
 }
 
-// Returns true if the block has a single, opaque colour, and gets that colour.
+// Returns true if the block has a single, opaque colour, and stores it in `color`.
 bool HasUniformColor(const u32* colors, u32& color) {
     if (colors[1] != (colors[1] & 3) * 0x55555555)
         return false;
@@ -338,7 +338,7 @@ std::vector<Symbol> ChooseAlphas(const u32* words, const Level& level, u32 trans
     return symbols;
 }
 
-// The same for the most frequent colour.
+// Like ChooseAlphas, but for the most frequent colour.
 std::vector<Symbol> ChooseColor(const u32* words, const Level& level, u32& value) {
     std::vector<u32> colors;
     std::map<u32, u32> counts;

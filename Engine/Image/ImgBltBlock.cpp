@@ -56,7 +56,7 @@ template <typename Visit> void ForEachBlock(const ImgBltArea& area, Steps dstSte
     }
 }
 
-// Calls visit(dst, src) for each block if both formats have blocks.
+// ForEachBlock for two block formats: calls visit(dst, src) for each pair of blocks.
 template <typename Visit> void ForEachBlockPair(const ImgBltArea& area, u32 dstWords, u32 srcWords, Visit visit) {
     ForEachBlock(area, BlockSteps(area.dstPitch, dstWords), BlockSteps(area.srcPitch, srcWords),
                  [&](u8* dst, const u8* src, u32, u32) {
@@ -64,7 +64,8 @@ template <typename Visit> void ForEachBlockPair(const ImgBltArea& area, u32 dstW
                  });
 }
 
-// The next four functions convert between blocks and pixels.
+// DecodeTexels and EncodeTexels read and write a DXT block. LoadTexels and StoreTexels read and write the 4 x 4 pixels
+// at its position in an uncompressed image.
 
 template <ImgFormat Format> void DecodeTexels(u32* texels, const u32* block) {
     constexpr Codec codec = GetCodec(Format);
@@ -73,6 +74,7 @@ template <ImgFormat Format> void DecodeTexels(u32* texels, const u32* block) {
         for (u32 i = 0; i < 16; ++i)
             texels[i] |= 0xFFFFFF;
     } else if constexpr (Format == IMG_DXTN) {
+        // The red channel is stored as alpha.
         for (u32 i = 0; i < 16; ++i)
             texels[i] = 0xFF000000 | (texels[i] >> 8 & 0xFF0000) | (texels[i] & 0xFFFF);
     }
@@ -111,7 +113,7 @@ template <typename To> void StoreTexels(u8* dst, u32 pitch, const u32* texels, u
         pixels[i] = static_cast<typename To::Packed>(To::Narrow(texels[i]));
     for (u32 y = 0; y < height; ++y, dst += pitch) {
         if (width == 4)
-            std::memcpy(dst, pixels + 4 * y, sizeof(pixels) / 4);
+            std::memcpy(dst, pixels + 4 * y, sizeof(pixels) / 4);       // the constant size is faster
         else
             std::memcpy(dst, pixels + 4 * y, width * sizeof(pixels[0]));
     }
@@ -228,8 +230,8 @@ template <ImgFormat Format> Opacity GetOpacity(const u32* block) {
         return GetInterpolatedOpacity(block);
 }
 
-// Copies the colours of a block whose alpha is stored separately to an opaque DXT1 block. With three colours, indices 2
-// and 3 are the same colour. But index 3 is transparent in DXT1, so use index 2.
+// Makes an opaque DXT1 block from the colour half of a DXT2 to DXT5 block. If that has three colours, indices 2 and 3
+// are the same colour, but index 3 is transparent in DXT1. So index 3 becomes 2.
 void CopyColorsToDxt1(u32* dst, const u32* colors) {
     dst[0] = colors[0];
     dst[1] = HasFourColors(colors) ? colors[1] : colors[1] & ~GetIndex3Mask(colors);
@@ -246,6 +248,25 @@ template <bool Premultiplied> u32 CompositeTexel(u32 source, u32 target) {
     return result;
 }
 
+// Composites an opaque block by copying it. Returns false if copying could change alpha values that have to be kept.
+template <ImgFormat Target, ImgFormat Source, u32 Variant> bool CopyOpaqueBlock(u32* dst, const u32* src) {
+    if constexpr (Target != IMG_DXT1) {
+        const u32 firstWord = Variant & COLOR_ONLY ? 2 : 0;
+        const u32 endWord = Variant & ALPHA_ONLY ? 2 : 4;
+        std::copy(src + firstWord, src + endWord, dst + firstWord);
+    } else if constexpr (Source == IMG_DXT1) {
+        if (Variant & COLOR_ONLY)
+            return false;
+        std::copy_n(src, 2, dst);
+    } else {
+        // A target with four colours has no transparent texels that have to be kept.
+        if ((Variant & COLOR_ONLY) && !HasFourColors(dst))
+            return false;
+        CopyColorsToDxt1(dst, src + 2);
+    }
+    return true;
+}
+
 // Composites blocks over blocks. Only blocks that are partly transparent are decoded.
 template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(const ImgBltArea& area) {
     static constexpr Codec targetCodec = GetCodec(Target);
@@ -254,22 +275,8 @@ template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(
         const Opacity opacity = GetOpacity<Source>(src);
         if (opacity == Opacity::Transparent)
             return;
-        if constexpr (Target == IMG_DXT1 && Source == IMG_DXT1) {
-            if (opacity == Opacity::Opaque && !(Variant & COLOR_ONLY)) {
-                std::copy_n(src, 2, dst);
-                return;
-            }
-        } else if constexpr (Target == IMG_DXT1) {
-            if (opacity == Opacity::Opaque && (!(Variant & COLOR_ONLY) || HasFourColors(dst))) {
-                CopyColorsToDxt1(dst, src + 2);
-                return;
-            }
-        } else if (opacity == Opacity::Opaque) {
-            const u32 firstWord = Variant & COLOR_ONLY ? 2 : 0;
-            const u32 endWord = Variant & ALPHA_ONLY ? 2 : 4;
-            std::copy(src + firstWord, src + endWord, dst + firstWord);
+        if (opacity == Opacity::Opaque && CopyOpaqueBlock<Target, Source, Variant>(dst, src))
             return;
-        }
 
         u32 source[16];
         u32 texels[16];
@@ -317,6 +324,7 @@ void Dxt3ToDxt1(const ImgBltArea& area) {
         if (opacity == Opacity::Opaque) {
             CopyColorsToDxt1(dst, src + 2);
         } else if (opacity == Opacity::Transparent) {
+            // Equal colours select the mode with three colours, where index 3 is transparent.
             dst[0] = (src[2] & 0xFFFF) * 0x10001;
             dst[1] = ~0u;
         } else {

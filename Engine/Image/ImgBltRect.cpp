@@ -38,7 +38,8 @@ struct Axis {
     u32 dstInner = 0;
     u32 srcInner = 0;
 
-    // Finds the blocks where copying starts on this level. Both images have to start with a whole block.
+    // Finds the blocks where copying starts on this level. Both images have to start with a whole block, so the image
+    // with the smaller blocks skips those before the first whole block of the other image.
     void FindInner() {
         dstInner = dst.Inner();
         srcInner = src.Inner();
@@ -46,9 +47,15 @@ struct Axis {
         const u64 dstGap = dst.Gap() * src.denominator;
         const u64 srcGap = src.Gap() * dst.denominator;
         if (srcShift < dstShift)
-            srcInner += static_cast<u32>(((dstGap << (dstShift - srcShift)) - srcGap) / commonDenominator);
+            srcInner += CountSkippedBlocks(dstGap, srcGap, dstShift - srcShift, commonDenominator);
         else if (dstShift < srcShift)
-            dstInner += static_cast<u32>(((srcGap << (srcShift - dstShift)) - dstGap) / commonDenominator);
+            dstInner += CountSkippedBlocks(srcGap, dstGap, srcShift - dstShift, commonDenominator);
+    }
+
+    // Returns how many small blocks are between the first whole small block and the first whole large one. The gaps are
+    // the distances to these two blocks, each in blocks of its own size and multiplied by the denominator.
+    static u32 CountSkippedBlocks(u64 largeGap, u64 smallGap, u32 sizeRatioLog2, u64 denominator) {
+        return static_cast<u32>(((largeGap << sizeRatioLog2) - smallGap) / denominator);
     }
 
     void Halve() {
@@ -58,19 +65,15 @@ struct Axis {
         outerEnd = (outerEnd + 1) >> 1;
     }
 
-    // Returns true if the blocks of both images still line up.
+    // Returns true if the blocks of both images still line up: if both rectangles start at the same position within the
+    // smaller block.
     bool IsInPhase() const {
         const u64 commonDenominator = u64(dst.denominator) * src.denominator;
         const u64 dstFraction = u64(dst.numerator) * src.denominator;
         const u64 srcFraction = u64(src.numerator) * dst.denominator;
-        const auto areEqual = [&](u32 dstBits, u32 srcBits) {
-            return (dstFraction << dstBits) % commonDenominator == (srcFraction << srcBits) % commonDenominator;
-        };
-        if (!areEqual(dstShift, srcShift))
-            return false;
-        // Equal positions in pixels aren't enough: they must also be equal in units of the smaller block.
-        const u32 smaller = std::min(dstShift, srcShift);
-        return areEqual(dstShift - smaller, srcShift - smaller);
+        const u32 smallerShift = std::min(dstShift, srcShift);
+        return (dstFraction << (dstShift - smallerShift)) % commonDenominator ==
+               (srcFraction << (srcShift - smallerShift)) % commonDenominator;
     }
 };
 

@@ -18,13 +18,14 @@ namespace {
 
 constexpr size_t FILE_HEADER = 14;
 constexpr size_t INFO_HEADER = 40;
+constexpr size_t MIN_INFO_HEADER = 16;  // ends after the bits per pixel
 constexpr size_t MASKS_OFFSET = FILE_HEADER + INFO_HEADER;
 constexpr u8 LEFT_OUT_PIXEL = 255;  // the palette index of pixels after the early end of a row
 
 enum : u32 { COMPRESSION_NONE = 0, COMPRESSION_RUNS = 1, COMPRESSION_MASKS = 3 };
 
 struct Header {
-    u32     fileBytes, reserved, pixelOffset, headerBytes, planes, bits, compression, pixelBytes, colors;
+    u32     fileBytes, reserved, pixelOffset, headerBytes, planes, bits, compression, imageBytes, colors;
     ImgSize size;
 
     explicit Header(ImgBytes data) {
@@ -37,10 +38,10 @@ struct Header {
         size.height = in.ReadLittle32();
         planes = in.ReadLittle16();
         bits = in.ReadLittle16();
-        compression = pixelBytes = colors = 0;
+        compression = imageBytes = colors = 0;
         if (headerBytes >= INFO_HEADER) {
             compression = in.ReadLittle32();
-            pixelBytes = in.ReadLittle32();
+            imageBytes = in.ReadLittle32();
             in.Skip(8);
             colors = in.ReadLittle32();
         }
@@ -213,7 +214,7 @@ bool ImgBmpProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < 30 || data[0] != 'B' || data[1] != 'M')
         return false;
     const Header header(data);
-    if (header.headerBytes <= 15 || FILE_HEADER + size_t(header.headerBytes) > data.size())
+    if (header.headerBytes < MIN_INFO_HEADER || FILE_HEADER + size_t(header.headerBytes) > data.size())
         return false;
     if (header.fileBytes != data.size() || header.reserved != 0 || header.planes != 1)
         return false;
@@ -224,9 +225,9 @@ bool ImgBmpProbe(ImgBytes data, ImgFileInfo& info) {
     if (header.compression != COMPRESSION_NONE && !header.HasMasks() &&
         (header.compression != COMPRESSION_RUNS || header.bits != 8))
         return false;
-    // This also rejects a negative height, which means that the rows are stored from top to bottom.
     info.size = header.size;
     info.levels = 1;
+    // Also rejects negative heights, which mean that the rows are stored from top to bottom.
     if (!ImgFileSizeIsValid(info.size))
         return false;
 
@@ -242,13 +243,13 @@ bool ImgBmpProbe(ImgBytes data, ImgFileInfo& info) {
         (header.headerBytes < INFO_HEADER || header.PaletteOffset() + 4 * u64(header.colors) > header.pixelOffset))
         return false;
 
-    const size_t pixelBytes = header.RowBytes() * header.size.height;
-    if (u64(header.pixelOffset) + header.pixelBytes > data.size())
+    const size_t expectedBytes = header.RowBytes() * header.size.height;
+    if (u64(header.pixelOffset) + header.imageBytes > data.size())
         return false;
     if (header.compression == COMPRESSION_RUNS)
         return true;
-    return (header.pixelBytes == 0 || header.pixelBytes >= pixelBytes) &&
-           header.pixelOffset + pixelBytes <= data.size();
+    return (header.imageBytes == 0 || header.imageBytes >= expectedBytes) &&
+           header.pixelOffset + expectedBytes <= data.size();
 }
 
 void ImgBmpDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {

@@ -11,6 +11,9 @@ namespace {
 
 constexpr u32 SIGNATURE = 0x20534444;
 constexpr size_t HEADER_BYTES = 128;
+constexpr u32 DESCRIPTION_BYTES = 124;        // the header without the signature
+constexpr u32 SHORT_DESCRIPTION_BYTES = 120;  // also without the last field
+constexpr u32 PIXEL_FORMAT_BYTES = 32;
 constexpr u32 FIRST_FOUR_CC = 0x31545844;  // "DXT1"; the last character counts up to 5, then it is A, L or N
 
 enum : u32 {  // indices of the header's fields; the others are unused
@@ -57,7 +60,7 @@ enum : u32 {  // capabilities
 };
 
 struct Header {
-    u32      signature, descriptionBytes, flags, levels, pixelBytes, pixelFlags, fourCc, bits, caps2;
+    u32      signature, descriptionBytes, flags, levels, pixelFormatBytes, pixelFlags, fourCc, bits, caps2;
     ImgSize  size;
     ImgMasks masks;
 
@@ -71,7 +74,7 @@ struct Header {
         in.Skip(8);
         levels = in.ReadLittle32();
         in.Skip(44);
-        pixelBytes = in.ReadLittle32();
+        pixelFormatBytes = in.ReadLittle32();
         pixelFlags = in.ReadLittle32();
         fourCc = in.ReadLittle32();
         bits = in.ReadLittle32();
@@ -145,11 +148,13 @@ bool ImgDdsProbe(ImgBytes data, ImgFileInfo& info, ImgDdsKind& kind) {
         return false;
     const Header header(data);
     constexpr u32 requiredFlags = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
-    if (header.signature != SIGNATURE || (header.descriptionBytes != 120 && header.descriptionBytes < 124))
+    if (header.signature != SIGNATURE ||
+        (header.descriptionBytes != SHORT_DESCRIPTION_BYTES && header.descriptionBytes < DESCRIPTION_BYTES))
         return false;
     if ((header.flags & requiredFlags) != requiredFlags || ((header.flags & HAS_LEVELS) && header.levels == 0))
         return false;
-    if (header.pixelBytes != 32 || !(header.pixelFlags & PIXELS_HAVE_FOUR_CC) != !header.fourCc)
+    const bool hasFourCc = header.pixelFlags & PIXELS_HAVE_FOUR_CC;
+    if (header.pixelFormatBytes != PIXEL_FORMAT_BYTES || hasFourCc != (header.fourCc != 0))
         return false;
     kind = header.caps2 & CAPS2_VOLUME ? IMG_DDS_VOLUME : IMG_DDS_PLAIN;
     if (header.caps2 & CAPS2_CUBE) {
@@ -199,7 +204,7 @@ bool ImgDdsWrite(const u8* const* levels, const u32*, ImgFormat format, const Im
     header[FIELD_PITCH] =
         hasBlocks ? static_cast<u32>(ImgCalcLevelBytes(format, size, 0)) : ImgCalcPitch(format, size.width);
     header[FIELD_LEVELS] = hasLevels ? levelCount : 0;
-    header[FIELD_PIXEL_FORMAT_LENGTH] = 32;
+    header[FIELD_PIXEL_FORMAT_LENGTH] = PIXEL_FORMAT_BYTES;
     if (hasBlocks) {
         header[FIELD_PIXEL_FLAGS] = PIXELS_HAVE_FOUR_CC;
         header[FIELD_FOUR_CC] = GetFourCc(format);

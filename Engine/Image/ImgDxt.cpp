@@ -224,7 +224,8 @@ DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& endpoint
         for (u32 channel = 0; channel < 3; ++channel) {
             const u32 shift = 8 * channel;
             const Lanes channelError = (half.argb >> shift & 0xFF) - (nearestColor[h] >> shift & 0xFF);
-            best.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);     // as signed bytes
+            // Only the low byte of an error is used, with its sign. A difference of 200 has the effect of -56.
+            best.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);
         }
     }
     return true;
@@ -267,18 +268,12 @@ void DxtEncodeColor(u32* block, const u32* argb, u32 alphaThreshold) {
     }
     const bool hasThreeColors = texels.opaqueCount < 16;
     Fit best;
-    Endpoints endpoints = DxtFitEndpoints(texels);
+    DxtChooseIndices(texels, DxtFitEndpoints(texels), best);
     // Try different nudges one after another. If one of them is an improvement, try it again.
-    for (u32 nudge = 0;; ++nudge) {
-        if (DxtChooseIndices(texels, endpoints, best)) {
-            if (best.error < texels.opaqueCount * GOOD_ERROR)
-                break;
-            if (nudge > 0)
-                --nudge;
-        }
-        if (nudge >= NUDGE_COUNT)
-            break;
-        endpoints = DxtNudgeEndpoint(nudge, best, hasThreeColors);
+    for (u32 nudge = 0; nudge < NUDGE_COUNT && best.error >= texels.opaqueCount * GOOD_ERROR;) {
+        const bool isBetter = DxtChooseIndices(texels, DxtNudgeEndpoint(nudge, best, hasThreeColors), best);
+        if (!isBetter)
+            ++nudge;
     }
     block[0] = best.endpoints.c0 | best.endpoints.c1 << 16;
     block[1] = best.indices;
@@ -299,6 +294,67 @@ u32 DivideByAlpha(u32 texel, u32 alpha) {
     for (u32 shift = 0; shift < 24; shift += 8)
         color |= std::min(255u, ((texel >> shift & 0xFF) * 255 + alpha / 2) / alpha) << shift;
     return color;
+}
+
+struct AlphaBlock {
+    u32 a0, a1;
+    u64 codes = 0;
+};
+
+// Encodes alpha values from `min` to `max` with six steps between a0 and a1.
+AlphaBlock PackSixSteps(const u32* texels, u32 min, u32 max) {
+    constexpr u8 codeByStep[8] = {1, 7, 6, 5, 4, 3, 2, 0};
+    AlphaBlock block = {max, min};
+    const u32 range = max - min;
+    for (u32 i = 16; i-- > 0;) {
+        const u32 step = ((texels[i] >> 24) + range / 14 - min) * 7 / range;
+        ASSERT(step < 8);
+        block.codes = block.codes << 3 | codeByStep[step];
+    }
+    return block;
+}
+
+// Encodes alpha values with four steps between a0 and a1. The values 0 and 255 have their own codes, so `innerMin` and
+// `innerMax` are the limits of the other values.
+AlphaBlock PackFourSteps(const u32* texels, u32 innerMin, u32 innerMax) {
+    constexpr u8 codeByStep[6] = {0, 2, 3, 4, 5, 1};
+    AlphaBlock block;
+    block.a0 = std::min(innerMin, 254u);
+    block.a1 = std::max(innerMax, block.a0 + 1);
+    const u32 range = block.a1 - block.a0;
+    for (u32 i = 16; i-- > 0;) {
+        const u32 alpha = texels[i] >> 24;
+        u32 code = alpha == 0 ? 6 : 7;
+        if (alpha != 0 && alpha != 255) {
+            const u32 step = (alpha + range / 10 - block.a0) * 5 / range;
+            ASSERT(step < 6);
+            code = codeByStep[step];
+        }
+        block.codes = block.codes << 3 | code;
+    }
+    return block;
+}
+
+// How the endpoints of a solid block represent one channel of its colour.
+struct SolidChannel {
+    u32 first, second;      // the values of both endpoints
+    u32 position;           // of the colour between them, in twelfths: these can express both thirds and halves
+};
+
+// The channel is between two values that RGB 565 can store. Unless it is very close to one of them, one endpoint gets
+// the lower value and the other the upper one, because the colours between the endpoints come closer.
+SolidChannel FitSolidChannel(u32 value, bool isGreen) {
+    const u32 lower = isGreen ? (value - value / 64) / 4 : (value - value / 32) / 8;
+    const u32 upper = lower + 1;
+    const auto widen = [&](u32 v) -> u32 { return isGreen ? 4 * v + v / 16 : 8 * v + v / 4; };
+    const u32 position = 12 * (value - widen(lower)) / (widen(upper) - widen(lower));
+    if (position >= 10)
+        return {upper, upper, 0};
+    if (position >= 6)
+        return {upper, lower, 12 - position};
+    if (position >= 2)
+        return {lower, upper, position};
+    return {lower, lower, 0};
 }
 
 }  // namespace
@@ -373,8 +429,7 @@ void DxtPackAlpha4(u32* block, const u32* texels) {
 }
 
 void DxtPackAlpha8(u32* block, const u32* texels) {
-    // The mode with four steps between a0 and a1 has extra codes for 0 and 255. So its endpoints are the smallest and
-    // largest of the other values (`innerMin` and `innerMax`).
+    // The limits of all values except 0 and 255.
     u32 innerMin = 255;
     u32 innerMax = 0;
     bool hasZero = false;
@@ -391,36 +446,11 @@ void DxtPackAlpha8(u32* block, const u32* texels) {
     const u32 min = hasZero ? 0 : innerMin;
     const u32 max = hasFull ? 255 : innerMax;
 
-    u64 codes = 0;
-    u32 a0, a1;
-    if (innerMin < innerMax && 5 * (max - min) <= 7 * (innerMax - innerMin)) {
-        constexpr u8 codeByStep[8] = {1, 7, 6, 5, 4, 3, 2, 0};
-        a0 = max;
-        a1 = min;
-        const u32 range = a0 - a1;
-        for (u32 i = 16; i-- > 0;) {
-            const u32 step = ((texels[i] >> 24) + range / 14 - a1) * 7 / range;
-            ASSERT(step < 8);
-            codes = codes << 3 | codeByStep[step];
-        }
-    } else {
-        constexpr u8 codeByStep[6] = {0, 2, 3, 4, 5, 1};
-        a0 = std::min(innerMin, 254u);
-        a1 = std::max(innerMax, a0 + 1);
-        const u32 range = a1 - a0;
-        for (u32 i = 16; i-- > 0;) {
-            const u32 alpha = texels[i] >> 24;
-            u32 code = alpha == 0 ? 6 : 7;
-            if (alpha != 0 && alpha != 255) {
-                const u32 step = (alpha + range / 10 - a0) * 5 / range;
-                ASSERT(step < 6);
-                code = codeByStep[step];
-            }
-            codes = codes << 3 | code;
-        }
-    }
-    block[0] = a0 | a1 << 8 | static_cast<u32>(codes) << 16;
-    block[1] = static_cast<u32>(codes >> 16);
+    // Choose the mode with the smaller steps.
+    const bool hasSixSteps = innerMin < innerMax && 5 * (max - min) <= 7 * (innerMax - innerMin);
+    const AlphaBlock packed = hasSixSteps ? PackSixSteps(texels, min, max) : PackFourSteps(texels, innerMin, innerMax);
+    block[0] = packed.a0 | packed.a1 << 8 | static_cast<u32>(packed.codes) << 16;
+    block[1] = static_cast<u32>(packed.codes >> 16);
 }
 
 void DxtUnpackAlpha4(u32* texels, const u32* block) {
@@ -445,33 +475,16 @@ void DxtUnpackAlpha8(u32* texels, const u32* block) {
 }
 
 void DxtEncodeSolidBlock(u32* block, u32 color, bool allowThreeColors) {
-    // Each channel of the colour is between two values that RGB 565 can store. Unless it is very close to one of them,
-    // the endpoints get one value each. Then a colour between the endpoints comes closer.
     constexpr u32 shifts[3] = {0, 5, 11};
     u32 endpoints[2] = {0, 0};
     u32 positionSum = 0;
     u32 mixedCount = 0;
     for (u32 channel = 0; channel < 3; ++channel) {
-        const u32 value = color >> (8 * channel) & 0xFF;
-        const bool isGreen = channel == 1;
-        const u32 code = isGreen ? (value - value / 64) / 4 : (value - value / 32) / 8;
-        const auto widen = [&](u32 v) -> u32 { return isGreen ? 4 * v + v / 16 : 8 * v + v / 4; };
-        const u32 twelfths = 12 * (value - widen(code)) / (widen(code + 1) - widen(code));
-        u32 first = code;
-        u32 second = code;
-        if (twelfths >= 10) {
-            first = second = code + 1;
-        } else if (twelfths >= 6) {
-            first = code + 1;
-        } else if (twelfths >= 2) {
-            second = code + 1;
-        }
-        if (first != second) {
-            positionSum += first == code ? twelfths : 12 - twelfths;
-            ++mixedCount;
-        }
-        endpoints[0] |= first << shifts[channel];
-        endpoints[1] |= second << shifts[channel];
+        const SolidChannel fit = FitSolidChannel(color >> (8 * channel) & 0xFF, channel == 1);
+        endpoints[0] |= fit.first << shifts[channel];
+        endpoints[1] |= fit.second << shifts[channel];
+        positionSum += fit.position;
+        mixedCount += fit.first != fit.second;
     }
 
     // The best position of the colour, in twelfths of the way from the first endpoint to the second.

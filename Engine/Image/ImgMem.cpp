@@ -83,6 +83,7 @@ ImgCubeChain AllocCube(const PixelLayout& layout, const ImgSize& size, u32 maxLe
     return cube;
 }
 
+// Images with a palette can't be resized, because the palette is between the table and the smallest level.
 ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     ASSERT(chain && chain[0]);
     const u32 levelCount = std::min(ImgCalcMipLevels(size), maxLevels);

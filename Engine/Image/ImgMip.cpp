@@ -9,8 +9,7 @@
 
 namespace {
 
-// The number of bits of each channel, and where they are in a pixel. The average of a channel has the same number of
-// bits.
+// The number of bits of each channel, and where they are in a pixel.
 template <u32 Blue, u32 Green, u32 Red, u32 Alpha> struct Layout {
     static constexpr u32 BITS[4] = {Blue, Green, Red, Alpha};
     static constexpr u32 SHIFTS[4] = {0, Blue, Blue + Green, Blue + Green + Red};
@@ -29,7 +28,8 @@ using Al88 = Layout<8, 0, 0, 8>;
 using Al44 = Layout<4, 0, 0, 4>;
 using Byte = Layout<8, 0, 0, 0>;
 
-// Averages a group of 1, 2 or 4 pixels. If their alpha values differ, the colours are weighted by alpha.
+// Averages a group of 1, 2 or 4 pixels. If their alpha values differ, the colours are weighted by alpha. The result has
+// the same layout as the pixels.
 template <typename Pixel, u32 Count> u32 Average(const u32* pixels) {
     u32 alphaSum = 0;
     bool isAlphaEqual = true;
@@ -104,7 +104,7 @@ constexpr Codec DXT4 = {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_PREMULTIPLIED, 4};
 constexpr Codec DXT5 = {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_STRAIGHT, 4};
 constexpr Codec DXTA = {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_ONLY, 2};
 
-// Means that all four bytes are averaged without weights.
+// Used instead of a Layout to average all four bytes without weights.
 struct Unweighted {};
 
 template <typename Pixel, u32 Count> u32 AverageTexels(const u32* texels) {
@@ -144,35 +144,44 @@ template <const Codec& BlockCodec> void Decode(u32* texels, const u8* block) {
     }
 }
 
+// Reduces the 16 texels of a source block to the texels of one part of the target block.
+template <typename Pixel, typename Group> void ReducePart(u32* target, const u32* source, u32 partColumn, u32 partRow) {
+    constexpr u32 partWidth = 4 / Group::WIDTH;
+    constexpr u32 partHeight = 4 / Group::HEIGHT;
+    for (u32 y = 0; y < partHeight; ++y) {
+        for (u32 x = 0; x < partWidth; ++x) {
+            u32 group[Group::WIDTH * Group::HEIGHT];
+            for (u32 i = 0; i < std::size(group); ++i) {
+                const u32 sourceX = x * Group::WIDTH + i % Group::WIDTH;
+                const u32 sourceY = y * Group::HEIGHT + i / Group::WIDTH;
+                group[i] = source[4 * sourceY + sourceX];
+            }
+            const u32 targetX = partColumn * partWidth + x;
+            const u32 targetY = partRow * partHeight + y;
+            target[4 * targetY + targetX] = AverageTexels<Pixel, std::size(group)>(group);
+        }
+    }
+}
+
 template <const Codec& BlockCodec, typename Pixel, typename Group>
 void ReduceBlocks(const Level& dst, const Level& src) {
     for (u32 y = 0; y < dst.size.height; y += 4) {
         for (u32 x = 0; x < dst.size.width; x += 4) {
             u32 result[16];
             u32 texels[16];
-            // Each source block becomes a part of the target block. If there is none for a part, use the previous one
-            // again.
+            // Each source block becomes a part of the target block. If a part is outside the image, there is no source
+            // block for it. Use the previous one again.
             for (u32 part = 0; part < Group::WIDTH * Group::HEIGHT; ++part) {
                 const u32 column = part % Group::WIDTH;
                 const u32 row = part / Group::WIDTH;
-                if (x + 2 * column < dst.size.width && y + 2 * row < dst.size.height) {
+                const bool isInside = x + column * 4 / Group::WIDTH < dst.size.width &&
+                                      y + row * 4 / Group::HEIGHT < dst.size.height;
+                if (isInside) {
                     const size_t blockX = x / 4 * Group::WIDTH + column;
                     const size_t blockY = y / 4 * Group::HEIGHT + row;
                     Decode<BlockCodec>(texels, src.pixels + blockY * src.pitch + blockX * BlockCodec.words * 4);
                 }
-                for (u32 i = 0; i < 16 / (Group::WIDTH * Group::HEIGHT); ++i) {
-                    const u32 partX = i % (4 / Group::WIDTH);
-                    const u32 partY = i / (4 / Group::WIDTH);
-                    u32 group[Group::WIDTH * Group::HEIGHT];
-                    for (u32 j = 0; j < std::size(group); ++j) {
-                        const u32 sourceX = partX * Group::WIDTH + j % Group::WIDTH;
-                        const u32 sourceY = partY * Group::HEIGHT + j / Group::WIDTH;
-                        group[j] = texels[4 * sourceY + sourceX];
-                    }
-                    const u32 targetX = partX + column * 4 / Group::WIDTH;
-                    const u32 targetY = partY + row * 4 / Group::HEIGHT;
-                    result[4 * targetY + targetX] = AverageTexels<Pixel, std::size(group)>(group);
-                }
+                ReducePart<Pixel, Group>(result, texels, column, row);
             }
             u8* block = dst.pixels + y / 4 * dst.pitch + size_t(x / 4) * BlockCodec.words * 4;
             u32 words;

@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// A PCX file has a header of 128 bytes and run-length encoded rows. If there are three planes, each row has its red,
-// green and blue bytes one after another. If there is one plane, 769 more bytes follow: the marker 12 and the 256
+// A PCX file has a header of 128 bytes and run-length encoded rows. If there are three planes, each row has all its red
+// bytes, then all green, then all blue ones. If there is one plane, 769 more bytes follow: the marker 12 and the 256
 // colours of the palette.
 //
 // A DCX file has a magic u32, up to 1,024 offsets u32 that are terminated by 0, and a complete PCX file at each offset.
@@ -92,18 +92,18 @@ bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
     if ((planes != 1 && planes != 3) || (paletteType != PALETTE_COLOR && paletteType != PALETTE_GREY))
         return false;
 
-    size_t expected = HEADER_BYTES + size_t(planes) * info.size.height;
+    size_t minBytes = HEADER_BYTES + size_t(planes) * info.size.height;     // each row has at least one byte
     if (planes == 3) {
         info.format = IMG_RGB_888;
     } else if (paletteType == PALETTE_GREY) {
         info.format = IMG_L_8;
     } else {
         info.format = IMG_P_8;
-        expected += PALETTE_BYTES;
-        if (data.size() < expected || data[data.size() - PALETTE_BYTES] != PALETTE_MARKER)
+        minBytes += PALETTE_BYTES;
+        if (data.size() < minBytes || data[data.size() - PALETTE_BYTES] != PALETTE_MARKER)
             return false;
     }
-    return data.size() >= expected;
+    return data.size() >= minBytes;
 }
 
 void ImgPcxDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
@@ -181,7 +181,7 @@ bool ImgPcxWrite(const u8* const* levels, const u32* palette, ImgFormat format, 
     return true;
 }
 
-// Each page must be a PCX file with the size of a level.
+// Page n must be a PCX file with the size of level n.
 bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < 12 || ImgReadLittle32(data, 0) != DCX_MAGIC)
         return false;
@@ -204,7 +204,7 @@ bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (pages.empty())
         return false;
     info = first;
-    // There may be more pages of one pixel than levels. Ignore them.
+    // Ignore additional pages of one pixel after the last level.
     info.levels = std::min(static_cast<u32>(pages.size()), ImgCalcMipLevels(first.size));
     return true;
 }

@@ -142,7 +142,7 @@ template <typename T> IMG_INLINE T ImgMultiplyPairs(T a, T b) {
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;
-    const T weight = ImgMultiplyPairs(sourceAlpha + 8, T{} + 241) >> 12;
+    const T weight = ImgMultiplyPairs(sourceAlpha + 8, T{} + 241) >> 12;   // ImgAlphaToWeight without a division
     const T heavier = weight > 7 ? source : target;
     const T lighter = weight > 7 ? target : source;
     const T smallerWeight = weight > 7 ? 15 - weight : weight;

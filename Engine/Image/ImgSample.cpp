@@ -24,5 +24,6 @@ u32 ImgSampleAlpha(const u8* pixels, ImgFormat format, const ImgSize& size, f32 
         return ((8 - code) * a0 + (code - 1) * a1 + 3) / 7;
     if (code >= 6)
         return code == 6 ? 0 : 255;
+    // DxtUnpackAlpha8 adds only 2 here, so its result can be lower by 1.
     return ((6 - code) * a0 + (code - 1) * a1 + 3) / 5;
 }

@@ -17,17 +17,17 @@ struct Taps {
     f32 weight[4];
 };
 
-// `a` is the sharpness, in the usual formula for cubic convolution.
-std::vector<Taps> MakeTaps(u32 targetLength, u32 sourceLength, f32 a) {
+// Uses cubic convolution. `sharpness` is the parameter that is usually called a, with the opposite sign.
+std::vector<Taps> MakeTaps(u32 targetLength, u32 sourceLength, f32 sharpness) {
     std::vector<Taps> taps(targetLength);
     for (u32 i = 0; i < targetLength; ++i) {
         const f64 position = (i + 0.5) * sourceLength / targetLength - 0.5;
         const f64 firstPixel = std::floor(position);
         const f32 t = static_cast<f32>(position - firstPixel);
-        taps[i].weight[0] = -a * t * (1 - t) * (1 - t);
-        taps[i].weight[1] = (2 - a) * t * t * t + (a - 3) * t * t + 1;
-        taps[i].weight[2] = a * t + (3 - 2 * a) * t * t + (a - 2) * t * t * t;
-        taps[i].weight[3] = -a * t * t * (1 - t);
+        taps[i].weight[0] = -sharpness * t * (1 - t) * (1 - t);
+        taps[i].weight[1] = (2 - sharpness) * t * t * t + (sharpness - 3) * t * t + 1;
+        taps[i].weight[2] = sharpness * t + (3 - 2 * sharpness) * t * t + (sharpness - 2) * t * t * t;
+        taps[i].weight[3] = -sharpness * t * t * (1 - t);
         for (s64 k = 0; k < 4; ++k)
             taps[i].index[k] =
                 static_cast<u32>((static_cast<s64>(firstPixel) + k - 1 + 2 * s64(sourceLength)) % sourceLength);

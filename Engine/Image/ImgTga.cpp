@@ -5,6 +5,7 @@
 #include "Engine/Image/ImgPal.h"
 #include "Engine/Image/ImgPixel.h"
 
+#include <array>
 #include <cstring>
 
 // The header has 18 bytes: length of the id u8, whether there is a colour map u8, image type u8, first entry of the map
@@ -54,6 +55,12 @@ bool HasFooter(ImgBytes data) {
             return false;
     }
     return true;
+}
+
+// Returns the offsets of the two sections that a footer can refer to, or 0 if a section is missing.
+std::array<u32, 2> GetSectionOffsets(ImgBytes data) {
+    const size_t footer = data.size() - FOOTER_BYTES;
+    return {ImgReadLittle32(data, footer), ImgReadLittle32(data, footer + 4)};
 }
 
 u32 WidenMapEntry(u32 entry, u32 bits) {
@@ -131,8 +138,7 @@ bool ImgTgaProbe(ImgBytes data, ImgFileInfo& info) {
     if (HasFooter(data)) {
         if (data.size() < expected + FOOTER_BYTES)
             return false;
-        for (size_t field : {data.size() - 26, data.size() - 22}) {
-            const u32 offset = ImgReadLittle32(data, field);
+        for (u32 offset : GetSectionOffsets(data)) {
             if (offset != 0 && (offset < expected || offset > data.size()))
                 return false;
         }
@@ -145,7 +151,7 @@ bool ImgTgaProbe(ImgBytes data, ImgFileInfo& info) {
         info.format = IMG_ARGB_8888;
     else if (bits == 24)
         info.format = IMG_RGB_888;
-    else if (bits == 16 && header.descriptor != 0)
+    else if (bits == 16 && header.descriptor != 0)  // any bit of the descriptor means that there is alpha
         info.format = IMG_ARGB_1555;
     else if (bits == 16 || bits == 15)
         info.format = IMG_RGB_555;
@@ -170,8 +176,8 @@ void ImgTgaDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
     size_t end = data.size();
     if (HasFooter(data)) {
         end -= FOOTER_BYTES;
-        for (size_t field : {data.size() - 26, data.size() - 22}) {
-            if (const u32 offset = ImgReadLittle32(data, field))
+        for (u32 offset : GetSectionOffsets(data)) {
+            if (offset != 0)
                 end = std::min<size_t>(end, offset);
         }
     }

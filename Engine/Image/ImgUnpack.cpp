@@ -29,7 +29,7 @@ void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u
             continue;
         }
         for (u32* block = words; block != end; block += 4) {
-            // Leave blocks whose first alpha value is 0 alone: the textures rely on it.
+            // Don't change blocks whose endpoint a0 is 0: the textures rely on it.
             if ((block[0] & 0xFF) == 0)
                 continue;
             u32 texels[16] = {};
