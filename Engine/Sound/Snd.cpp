@@ -25,7 +25,8 @@ constexpr SndQualityRow QUALITY_ROWS[MAX_QUALITY + 1] = {
 // Where sounds with a position are mixed. Limited hardware has too few voices.
 enum class Mixer { Hardware, LimitedHardware, Software };
 
-// How often the engine checks whether a lost output is available again. In most cases, its sound server has restarted.
+// How often the engine checks whether a lost output is available again. Most outputs are lost because the sound server
+// restarts.
 constexpr u32 RETRY_MS = 3000;
 
 struct Channel {
@@ -130,28 +131,32 @@ void CloseDevice() {
     Get().device->Close();
 }
 
-// Replaces a device that has failed with the mute one, and later tries to open a real one again.
-void ReplaceLostDevice() {
+// Replaces the device. Keeps the old one if the new one can't be opened.
+void SwitchDevice(CSndDevice& newDevice, bool isLost) {
     Engine& engine = Get();
-    const bool hasFailed = engine.device->HasFailed();
-    const bool isRetryDue = engine.isLost && engine.now - engine.lastRetryMs >= RETRY_MS;
-    if (!hasFailed && !isRetryDue)
-        return;
-    engine.lastRetryMs = engine.now;
-    if (!hasFailed && !HostAudioIsAvailable())
-        return;
-    CSndDevice& newDevice = hasFailed ? SndDevMute() : ChooseDevice();
-    if (hasFailed)
-        LogPrintf(LOG_ERROR, "A serious sound error occurred, turning off sound.");
     if (!newDevice.Open(engine.isStereoForced))
         return;
     CloseDevice();
     engine.device = &newDevice;
-    engine.isLost = hasFailed;
+    engine.isLost = isLost;
     if (!SndThreadStart())
         return SndShutdown();
     ChooseMixer();
     ResetListener();
+}
+
+// Replaces a device that has failed with the mute one, and later tries to open a real one again.
+void ReplaceLostDevice() {
+    Engine& engine = Get();
+    if (engine.device->HasFailed()) {
+        engine.lastRetryMs = engine.now;
+        LogPrintf(LOG_ERROR, "A serious sound error occurred, turning off sound.");
+        SwitchDevice(SndDevMute(), true);
+    } else if (engine.isLost && engine.now - engine.lastRetryMs >= RETRY_MS) {
+        engine.lastRetryMs = engine.now;
+        if (HostAudioIsAvailable())
+            SwitchDevice(ChooseDevice(), false);
+    }
 }
 
 void UpdateGain() {
@@ -159,23 +164,24 @@ void UpdateGain() {
     SndMusicUpdateGain();
 }
 
-// Sends the listener's position to the device. The software device gets it in each frame, others at intervals.
+// Sends the listener's position to the device. The software device gets it in each frame. Other devices get it at
+// intervals, and earlier if SndCommitSoon was called. At low quality, the software mixer ignores SndCommitSoon.
 void CommitListener() {
     Engine& engine = Get();
     const SndQualityRow& row = SndGetQuality();
-    const bool isSoftware = engine.mixer == Mixer::Software;
-    const u32 interval = isSoftware ? row.softwareCommitMs : row.hardwareCommitMs;
+    const bool hasSoftwareMixer = engine.mixer == Mixer::Software;
+    const u32 interval = hasSoftwareMixer ? row.softwareCommitMs : row.hardwareCommitMs;
     const bool isIntervalOver = engine.now - engine.commitMs >= interval;
     if (isIntervalOver)
         engine.isCommitDue = true;
-    else if (isSoftware && engine.quality < DEFAULT_QUALITY)
+    else if (hasSoftwareMixer && engine.quality < DEFAULT_QUALITY)
         engine.isCommitDue = false;
     if (engine.device != &SndDevSoftware() && !(engine.isCommitDue && engine.isListenerSet))
         return;
     engine.isCommitDue = engine.isListenerSet = false;
     engine.commitMs = engine.now;
     engine.device->SetListener(engine.position, engine.facing);
-    SndSoundsUpdateListener();
+    SndSoundsOnListenerMoved();
 }
 
 // Updates the fraction of voices that are free. It grows slowly and shrinks quickly.

@@ -146,7 +146,9 @@ void SndCacheUpdate(u64 streamBytes) {
     for (auto item = s_cache.entries.begin(); item != s_cache.entries.end();) {
         CSndCacheImp& entry = *item->second;
         const bool isUsed = item->second.use_count() > 1;
-        if (entry.Advance() >= CSndCacheImp::State::Failed && !isUsed) {
+        const CSndCacheImp::State state = entry.Advance();
+        const bool isUnusable = state == CSndCacheImp::State::Failed || state == CSndCacheImp::State::Missing;
+        if (isUnusable && !isUsed) {
             item = s_cache.entries.erase(item);
             continue;
         }

@@ -143,7 +143,8 @@ private:
     const u32       m_framesPerStep = SndGetQuality().framesPerStep;    // read on the requesting thread
 };
 
-// The voice belongs to the sound that requested it. It becomes silent when the sound releases it.
+// Decodes a long file into the ring buffer of a voice while the voice plays. Stops when the sound that requested it
+// releases the result.
 class CStreamDecode final : public CDecodeTask {
 public:
     using CDecodeTask::CDecodeTask;

@@ -17,7 +17,8 @@ struct SndFormat {                      // of 16-bit samples
 // A sound with a position has full volume up to range * minimumFactor, and is silent beyond range * maximumFactor.
 struct SndDistanceModel { f32 rolloff = 1, minimumFactor = 0.3f, maximumFactor = 100, range = 1080; };
 
-// The levels of a voice and its reverb, separately for high frequencies, and of what passes through walls.
+// The levels of a voice. `direct` is the sound itself and `room` its reverb, each with a level for high frequencies
+// (Hf). `occlusion` is what passes through walls.
 struct SndVoiceEnvironment {
     s32 direct = 0, directHf = 0, room = 0, roomHf = 0, occlusion = 0;
     bool operator==(const SndVoiceEnvironment&) const = default;

@@ -209,10 +209,12 @@ void SndEnvironmentReset() {
 }
 
 // Returns the fraction of a sound that reaches the listener: 1 if no wall is in between. Only a few sounds are tested
-// in each frame; the others try again in the next one.
+// in each frame. The others also get 1 and try again in the next frame. As the gain changes slowly, that isn't audible.
 static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
     constexpr f32 earHeight = 120, nearSquared = 240 * 240, maxHit = 0.75f;
-    constexpr u32 mask = 0x1C, maxTestsPerFrame = 3, minQuality = 3, retestMs = 1500, spreadMs = 500;
+    constexpr f32 inverseFarSquared = 2.7822294e-8f;    // 1 / (500 feet)^2: the gain is lowest from there on
+    constexpr u32 sightMask = 0x1C;                     // all kinds of objects that block the sight, and the ground
+    constexpr u32 maxTestsPerFrame = 3, minQuality = 3, retestMs = 1500, spreadMs = 500;
     const Vec3 ear = SndGetListener() - Vec3{0, 0, earHeight};
     const Vec3 offset = position - ear;
     const f32 distanceSquared = offset.x * offset.x + offset.y * offset.y + offset.z * offset.z;
@@ -222,9 +224,9 @@ static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
     ++s_filter.wallTests;
     occlusion.nextTest = SndGetNow() + retestMs + RandomRange(0, spreadMs);
     f32 hit = 1;                        // from 0 at the ear to 1 at the sound
-    if (!MapTestLineOfSight(ear, position, mask, &hit) || hit >= maxHit)
+    if (!MapTestLineOfSight(ear, position, sightMask, &hit) || hit >= maxHit)
         return 1;
-    return 0.4f - 0.2f * std::min(distanceSquared * 2.7822294e-8f, 1.0f);       // lowest from 500 feet on
+    return 0.4f - 0.2f * std::min(distanceSquared * inverseFarSquared, 1.0f);
 }
 
 SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, const CSndCategory& category) {

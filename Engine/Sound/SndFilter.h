@@ -6,11 +6,14 @@
 //
 // The category file has a section for each category. Its name has up to seven letters:
 //     [music]
-//     Volume = -300               in hundredths of a decibel, like Effects, the level of the reverb
-//     MinSounds = 4               the maximum number of voices under full load; MaxSounds is the maximum without load
+//     Volume = -300               in hundredths of a decibel
+//     Effects = -600              the level of the reverb, in the same unit
+//     MinSounds = 4               the maximum number of voices under full load
+//     MaxSounds = 8               the maximum number of voices without load
 //     SoundType = 3               the channel of sounds that don't have one
 //     3DMode = 0                  1: scripts play its sounds at a position; 2: the position can change
-//     Solo = 0                    1: mutes all categories that aren't Solo. Mute = 1 mutes only this category
+//     Solo = 0                    1: mutes all categories that aren't Solo
+//     Mute = 0                    1: mutes this category
 //
 // The environment file has a section for each preset. SndFilter.cpp lists its keys.
 

@@ -1,7 +1,8 @@
 #include "Engine/Sound/SndLoudness.h"
 
+// The level follows the peak of each millisecond like a mass with limited acceleration, so that mouths move smoothly.
 void CSndLoudness::Analyse(std::span<const s16> samples, u32 channels, u32 rate) {
-    constexpr f32 scale = 2.746582e-5f, maxLevel = 0.4f, minAcceleration = -0.00004f, maxAcceleration = 0.00009f;
+    constexpr f32 scale = 0.9f / 32768, maxLevel = 0.4f, minAcceleration = -0.00004f, maxAcceleration = 0.00009f;
     constexpr size_t maxLevelCount = 1 << 20;    // 17 minutes; the mouth stays closed after that
     const std::lock_guard guard(m_lock);
     for (s16 sample : samples) {

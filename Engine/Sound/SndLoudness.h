@@ -5,12 +5,12 @@
 #include <span>
 #include <vector>
 
-// The loudness of a speech over time. It moves the mouths of all characters that speak it. The decode thread analyses
-// the samples long before they are played.
+// The loudness of a line of dialogue over time. It moves the mouths of all characters that say the line. The decode
+// thread analyses the samples long before they are played.
 class CSndLoudness {
 public:
     void Analyse(std::span<const s16> samples, u32 channels, u32 rate);
-    f32  LevelAt(u32 ms);               // a time in the speech; returns 0 to 0.4
+    f32  LevelAt(u32 ms);               // a time in the line; returns 0 to 0.4
 
 private:
     std::mutex       m_lock;

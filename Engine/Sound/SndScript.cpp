@@ -12,8 +12,8 @@
 
 namespace {
 
-// The instructions, in the order of their opcodes. Local variables are followed by their index (one byte), OP_PUSH by a
-// value (four bytes), and jumps by the position of the next instruction (two bytes).
+// The instructions, in the order of their opcodes. Instructions that use a local variable are followed by its index
+// (one byte), OP_PUSH by a value (four bytes), and jumps by their target (two bytes).
 enum Op : u8 {
     OP_GET_LOCAL, OP_SET_LOCAL, OP_PUSH, OP_POP, OP_ADD, OP_SUBTRACT, OP_LESS, OP_JUMP_ZERO, OP_JUMP_NOT_ZERO, OP_JUMP,
     OP_END, OP_WAIT, OP_RANDOM, OP_PLAY, OP_PAN, OP_VOLUME, OP_PITCH, OP_MODE, OP_IGNORE_CHANNEL, OP_DURATION,
@@ -133,8 +133,8 @@ s32 CSndScript::Random(s32 a, s32 b) {
     return s32(span == ~0u ? s_random.NextU32() : low + s_random.NextRange(0, span));
 }
 
-// Returns an empty name after an error. A script in the archive comes from outside, so it may only name files in the
-// archive.
+// Returns an empty name after an error. Scripts in the archive were downloaded and aren't trusted, so they may only
+// name files in the archive.
 std::u16string CSndScript::PopName() {
     const u32 index = u32(Pop());
     if (index >= m_code->names.size()) {
@@ -404,7 +404,8 @@ void CSndScript::Disown() {
     m_record.flags |= SND_UNOWNED;
 }
 
-// If a script without a handle has ended, it has no loops that need to be restarted.
+// Runs the script from the start again, even if it has ended, because its loops have to be started again. Only a script
+// without a handle stays ended: it can't have any loops.
 void CSndScript::Restart() {
     Reset();
     if (m_hasEnded && m_baseFlags & SND_UNOWNED)

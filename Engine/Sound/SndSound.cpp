@@ -199,7 +199,7 @@ void Start(CSoundImp& sound) {
     sound.format = sound.entry->Format();
     RemovePositionIfStereo(sound);
     if (sound.IsLoopInSpace()) {
-        sound.state = State::Suspended; // SndSoundsUpdateListener resumes it if it is near
+        sound.state = State::Suspended; // SndSoundsOnListenerMoved resumes it if it is near
         SndCommitSoon();
         return;
     }
@@ -208,7 +208,7 @@ void Start(CSoundImp& sound) {
     if (!CreateVoice(sound))
         return;
     if (isStream)
-        RemovePositionIfStereo(sound);
+        RemovePositionIfStereo(sound);  // the format of a stream isn't available earlier
     if (!sound.voice || sound.category->voiceCount >= sound.category->maxVoices || !MakeRoomFor(sound))
         return End(sound);
     ++sound.category->voiceCount;
@@ -480,7 +480,25 @@ void SndSoundsAdvance() {
     ForEach(RunScript);
 }
 
-void SndSoundsUpdateListener() {
+// Plays the nearest loops of each category, as many as it may have, and suspends the others.
+static void PlayNearestLoops(std::vector<CSoundImp*>& loops) {
+    std::sort(loops.begin(), loops.end(), [](const CSoundImp* a, const CSoundImp* b) {
+        return a->category != b->category ? std::less<>()(a->category, b->category)
+                                          : a->distanceSquared < b->distanceSquared;
+    });
+    const CSndCategory* category = nullptr;
+    s32 rank = 0;
+    for (CSoundImp* sound : loops) {
+        rank = sound->category == category ? rank + 1 : 0;
+        category = sound->category;
+        if (rank < sound->category->maxVoices)
+            Resume(*sound);
+        else
+            Suspend(*sound);
+    }
+}
+
+void SndSoundsOnListenerMoved() {
     std::vector<SndWeightedPreset> presets;
     std::vector<CSoundImp*> loops;
     constexpr size_t maxPresets = 4;
@@ -496,22 +514,7 @@ void SndSoundsUpdateListener() {
             Suspend(sound);
     });
     SndEnvironmentBlend(presets);
-
-    // Play the nearest loops of each category, as many as it may have.
-    std::sort(loops.begin(), loops.end(), [](const CSoundImp* a, const CSoundImp* b) {
-        return a->category != b->category ? std::less<>()(a->category, b->category)
-                                          : a->distanceSquared < b->distanceSquared;
-    });
-    const CSndCategory* category = nullptr;
-    s32 rank = 0;
-    for (CSoundImp* sound : loops) {
-        rank = sound->category == category ? rank + 1 : 0;
-        category = sound->category;
-        if (rank < sound->category->maxVoices)
-            Resume(*sound);
-        else
-            Suspend(*sound);
-    }
+    PlayNearestLoops(loops);
 }
 
 void SndSoundsStep() { ForEach(Step); }
