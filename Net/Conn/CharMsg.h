@@ -92,8 +92,8 @@ inline constexpr GameOut<102, MsgText<32>> CharMsgSend102;
 inline constexpr GameOut<103, MsgText<32>, u8> CharMsgSend103;
 inline constexpr GameOut<198, MsgText<32>, u8> CharMsgSend198;
 
-// Trades with a vendor. Sends CharMsgTradeStacks if there are quantities, otherwise CharMsgTrade. If only one side has
-// quantities, those of the other side are all 1.
+// Buys from a vendor or sells to one. Sends CharMsgTradeStacks if there are quantities, otherwise CharMsgTrade. If only
+// one side has quantities, those of the other side are all 1.
 void CharMsgSend80(u32 kind, u32 givenGold, std::span<const u32> givenItems, u32 askedGold,
                    std::span<const u32> askedItems, std::span<const u8> givenQuantities = {},
                    std::span<const u8> askedQuantities = {});

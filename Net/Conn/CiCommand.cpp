@@ -6,13 +6,13 @@
 
 namespace {
 
-// Lists the arguments of a command from position 3 on. Each is a slot and the letter of an encoding: b for Byte, h for
-// Half, w for Word, t for Text and f for Number.
+// Lists the arguments of a command from position 3 on. Each entry is the slot where the argument is stored, and a
+// letter for its encoding: b for Byte, h for Half, w for Word, t for Text and f for Number.
 struct Row {
     u32 command;
     const char* arguments;
 };
-// All of these commands begin with the same three arguments. Only the first one is required.
+// All of these commands begin with the same three arguments. All arguments except the first one are optional.
 constexpr Row TIMED_COMMANDS[] = {
     {1, "16w"}, {10, "16h"}, {11, "16h"}, {12, "16h 17b"}, {13, "16b 17b 18h"}, {14, "16f 17b"},
     {15, "16w 17f 18b"}, {16, "16f 17b"}, {17, "16w 17f 18b"}, {18, "16f 17b"}, {19, "16w 17f 18b"},

@@ -398,7 +398,7 @@ void DiagExecRun(const std::string& commandLine, std::string& report, HostWaitab
         const u32 error = HostErrorGet();
         char16_t text[256];
         HostErrorText(error, text, std::size(text));
-        report += StrFormat("%s() failed %u\n%S\n", "Exec", error, text);
+        report += StrFormat("Exec() failed %u\n%S\n", error, text);
         return;
     }
     bool hasEnded;

@@ -16,13 +16,16 @@ static u32 s_latencies[LATENCY_COUNT];              // in ms, newest first; 0: n
 
 // Adds what some types of account include although it isn't in their masks.
 static GcAccountState::Masks GcApplyAccessGrants(GcAccountState::Masks masks, u32 kind) {
-    constexpr u64 hasExtras = u64(1) << 62;
-    if (!(masks.content & hasExtras))
+    constexpr u64 hasPrepaidTime = u64(1) << 62;
+    if (!(masks.content & hasPrepaidTime))
         return masks;
-    if (kind == 10 || kind == 12) {
-        masks.content |= 0x2D;
+    const bool isBilledByTime = kind == 10 || kind == 12;
+    // The campaigns are bits 0 to 2, and their PvP versions bits 3 to 5.
+    if (isBilledByTime) {
+        constexpr u64 campaigns = GcCampaign1 | GcCampaign3;
+        masks.content |= campaigns | campaigns * GcCampaign1ForPvp;
     } else {
-        masks.content |= 0x3F;
+        masks.content |= GcAllCampaigns | GcAllCampaigns * GcCampaign1ForPvp;
         masks.feature |= GcExpansion | GcExpansionForPvp;
     }
     return masks;
@@ -42,7 +45,7 @@ void GcAccountState::ClearLogin() {
     explicit_bzero(gameToken, sizeof gameToken);
     messages.clear();
     products.clear();
-    preferencesState = -1;
+    preferencesState = GcPreferencesNotReceived;
 }
 
 void GcGetAccountName(char16_t* name, u32 capacity) {
@@ -125,7 +128,7 @@ u32 GcGetLatency(u32* newest, u32* mean) {
 
 // Returns no data if the server has sent no preferences yet.
 void GcGetStoredPreferences(std::vector<u8>& preferences) {
-    preferences = g_account.preferencesState == -1 ? std::vector<u8>() : g_account.preferences;
+    preferences = g_account.preferencesState == GcPreferencesNotReceived ? std::vector<u8>() : g_account.preferences;
 }
 
 bool GcFindMessage(const u8 (&key)[16], GcMessage* message) {
@@ -189,7 +192,7 @@ static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
     } notice = {value, {}, {}};
     StrCopyW(notice.name, name, GcNameSize);
     StrCopyW(notice.text, text, std::size(notice.text));
-    const u32 terminators = 2;
+    const u32 terminators = 2;                      // the text's, and an empty text that ends the event
     GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text) + (StrLenW(notice.text) + terminators) * 2));
 }
 

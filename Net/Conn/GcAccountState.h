@@ -2,7 +2,11 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Msg/MsgTable.h"
 
-// The account's state, for the requests that change it. Windows use GcAccount.h.
+// The account's state, for the requests that change it. The user interface uses GcAccount.h.
+
+// States of the preferences. Other values are upload errors.
+constexpr s32 GcPreferencesNotReceived = -1;
+constexpr s32 GcPreferencesStored = 0;              // the server has the same ones
 
 struct GcAccountState {
     char16_t accountName[GcAccountNameSize] = {}, extraText[GcNameSize] = {};       // as typed at the last login
@@ -23,7 +27,7 @@ struct GcAccountState {
     std::vector<GcMessage> messages;
 
     std::vector<u8> preferences;                    // the server's copy
-    s32 preferencesState = -1;                      // -1: not received, 0: as on the server, otherwise an upload error
+    s32 preferencesState = GcPreferencesNotReceived;
 
     void SetAccess(const Masks& masks, std::span<const u8> productPairs);     // each is a Product
     void ClearLogin();

@@ -28,7 +28,7 @@ constexpr u32 AUTH_RETRIES = 1, GAME_RETRIES = 2;
 // this much unless the server is faulty.
 constexpr u32 MAX_WAITING_SIZE = 16 << 20;
 
-// Events that are posted to the event context. The key is the id of the link if the event concerns one that is bound.
+// Events that are posted to the event context. The key is the id of the link if the link has a Binding, otherwise 0.
 enum LinkPost : u32 {
     POST_FAILED = 4,            // GcServer
     POST_CONNECTED = 5,         // ConnectedRecord
@@ -46,8 +46,9 @@ struct ConnectedRecord {
 
 std::atomic<u32> s_liveObjects;         // the number of links and of pending look-ups
 
-// A connection to a server. Links::m_links refers to it until its socket has closed or failed. The event context refers
-// to it through its binding, or through Links::m_unbound before that exists. The last reference destroys the socket.
+// A connection to a server. It has two owners: Links::m_links until the socket has closed or failed, and the event
+// context, first through Links::m_unbound and then through a Binding. The last owner that releases it destroys the
+// socket.
 struct Link {
     Link(GcServer server, u32 retries) : server(server), retries(retries) { ++s_liveObjects; }
     ~Link() {
@@ -80,7 +81,7 @@ public:
         const std::lock_guard guard(m_lock);
         m_context = EvtGetContext();
         m_isReplay = EvtIsPlayback();
-        m_replayedStatus = -1;
+        m_replayStatus = -1;
         m_random.Seed(GcRandomWord());
         m_selection = GcSelectionCurrent;
     }
@@ -111,7 +112,7 @@ public:
     // See GcConnSelectServer.
     bool Select(u32 selection, const HostAddress& preferred) {
         const std::lock_guard guard(m_lock);
-        m_replayedStatus = -1;
+        m_replayStatus = -1;
         if (!m_context || m_isReplay)
             return false;
         const bool hasChanged = selection != GcSelectionCurrent && selection != m_selection;
@@ -160,16 +161,16 @@ public:
     s32 GetStatus() {
         const std::lock_guard guard(m_lock);
         if (m_isReplay)
-            return m_replayedStatus;
-        if (m_pendingLookups || m_authLinkId)
+            return m_replayStatus;
+        if (m_isLookingUp || m_authLinkId)
             return -1;
         return m_addresses.empty() ? GcResultNoAddress : GcResultNoConnection;
     }
 
-    // Stores the status of the auth server that results from a recorded event.
-    void SetReplayedStatus(s32 status) {
+    // Stores the status of the auth server for GetStatus, which returns it in a replay, where there are no links.
+    void SetStatusForReplay(s32 status) {
         const std::lock_guard guard(m_lock);
-        m_replayedStatus = status;
+        m_replayStatus = status;
     }
 
     // Hands over the link to its binding. Returns null if it doesn't exist any more.
@@ -179,10 +180,10 @@ public:
         return found ? found.mapped() : nullptr;
     }
 
-    void OnLookupDone(u32 selection, std::span<const HostAddress> addresses) {
+    void OnLookupDone(std::span<const HostAddress> addresses) {
         const std::lock_guard guard(m_lock);
-        m_pendingLookups &= ~(1u << selection);
-        if (selection != m_selection || !m_context)
+        m_isLookingUp = false;
+        if (!m_context)
             return;
         if (!addresses.empty())
             m_addresses.assign(addresses.begin(), addresses.end());
@@ -287,15 +288,14 @@ private:
     }
 
     void LookUpAuthServers() {
-        if (m_pendingLookups & 1u << m_selection)
-            return;
-        m_pendingLookups |= 1u << m_selection;
         ASSERT(m_selection == 0);                   // there is only one group of servers
+        if (std::exchange(m_isLookingUp, true))
+            return;
         char16_t name[128];
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
         ++s_liveObjects;
         u32 id;
-        ExeAddrLookup(id, OnAddresses, name, FcDefaultPort, reinterpret_cast<void*>(uintptr_t(m_selection)));
+        ExeAddrLookup(id, OnAddresses, name, FcDefaultPort, nullptr);
     }
 
     // Returns another auth server, if there are several.
@@ -311,10 +311,9 @@ private:
         if (m_authLinkId || m_addresses.empty())
             return;
         const struct {
-            u8  zero, server;
-            u16 size;
-            u32 build, one, four;
-        } header = {0, 4, 12, ProductGetBuildId(), 1, 4};
+            GcHeaderStart start = {.server = 4, .build = ProductGetBuildId()};
+            u32 four = 4;
+        } header = {};
         static_assert(sizeof header == 16);
         auto address = std::ranges::find_if(
             m_addresses, [&](const HostAddress& candidate) { return ExeAddrSameHost(candidate, m_preferred); });
@@ -328,9 +327,9 @@ private:
     std::mutex m_lock;
     EvtContext* m_context = nullptr;                // null while the network is stopped
     bool m_isReplay = false;                        // no links are made; their recorded events are replayed
-    s32  m_replayedStatus = -1;
+    s32  m_replayStatus = -1;
     u32 m_selection = 0;                            // the group of auth servers that is used
-    u32 m_pendingLookups = 0;                       // a bit for each group of servers
+    bool m_isLookingUp = false;
     std::vector<HostAddress> m_addresses;           // of the auth servers
     bool m_areAddressesExpired = false;             // look them up again before the next request
     bool m_hasOnlyServer = false;                   // the player has set the address, so it is never replaced
@@ -366,8 +365,8 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
     return false;
 }
 
-void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addresses) {
-    GetLinks().OnLookupDone(u32(reinterpret_cast<uintptr_t>(user)), {addresses, count});
+void OnAddresses(void*, const char16_t*, u32 count, const HostAddress* addresses) {
+    GetLinks().OnLookupDone({addresses, count});
     --s_liveObjects;
 }
 
@@ -411,7 +410,7 @@ void OnLinkConnected(const ConnectedRecord& record) {
 
 void OnConnectFailed(GcServer server) {
     if (server == GcServer::Auth)
-        GetLinks().SetReplayedStatus(GcResultNoConnection);
+        GetLinks().SetStatusForReplay(GcResultNoConnection);
     void* noConnection = nullptr;
     GcSrvGetLinkCallback(server)({GcLinkEvent::ConnectFailed}, noConnection);
 }
@@ -427,7 +426,7 @@ void OnBoundLinkEvent(const EvtPosted& event, std::unordered_map<u32, Binding>::
         PassToCallback(event.key, binding, received);
     } else if (event.code == POST_CLOSED) {
         if (binding.callback == AuthSrvDispatch)
-            GetLinks().SetReplayedStatus(GcResultNoConnection);
+            GetLinks().SetStatusForReplay(GcResultNoConnection);
         PassToCallback(event.key, binding, {GcLinkEvent::Closed});
         EvtPost(EvtGetContext(), event.key, POST_FREE, nullptr, 0);
     } else if (event.code == POST_FREE) {
@@ -445,7 +444,7 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
     } else if (event.code == POST_ADDRESSES) {
         const u32 addressCount = *static_cast<const u32*>(event.Data());
         if (!addressCount)
-            GetLinks().SetReplayedStatus(GcResultNoAddress);
+            GetLinks().SetStatusForReplay(GcResultNoAddress);
     } else if (event.code == POST_CONNECTED) {
         OnLinkConnected(*static_cast<const ConnectedRecord*>(event.Data()));
     } else if (const auto binding = s_bindings.find(event.key); binding != s_bindings.end()) {

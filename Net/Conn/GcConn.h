@@ -5,10 +5,10 @@ struct W9xSocketRecord;
 enum class GcServer : u32;
 
 // Net/Conn contains the client's two connections: to the auth server, which manages accounts and characters, and to the
-// game server that runs the current map. Windows call the functions in GcRequests.h and receive the answers as the
-// events in GcEvent.h. Each call adds a request to the queue in GcRequest.h, where it waits for its connection and its
-// answer. Messages from the game server are passed to the modules that keep the client's state by the tables in the
-// files named ...Msg.
+// game server that runs the current map. The windows of the user interface call the functions in GcRequests.h and
+// receive the answers as the events in GcEvent.h. Each call adds a request to the queue in GcRequest.h, where it waits
+// for its connection and its answer. The tables in the files named ...Msg pass messages from the game server to the
+// modules that keep the client's state.
 //
 // This header starts and stops the network, and opens and closes the links to both servers. Other threads look up the
 // servers and use the sockets, but the callbacks run in the event context that has started the network.
@@ -27,6 +27,15 @@ void GcConnConnectTo(GcServer server, const HostAddress& address, const void* he
 void GcConnCloseKind(GcServer server);
 void GcConnExpireAddresses();                           // looks up the auth servers again before the next request
 s32  GcConnGetStatus();                                 // -1: connecting, otherwise the error
+
+// The beginning of the header that both servers expect.
+struct GcHeaderStart {
+    u8  zero = 0;
+    u8  server;                                         // 4: auth server, 5: game server
+    u16 size = 12;                                      // always 12, although the header of game servers is longer
+    u32 build;                                          // of the client
+    u32 one = 1;
+};
 
 // What happens to a link: either just ConnectFailed, or Connected and finally Closed and Freed.
 struct GcLinkEvent {

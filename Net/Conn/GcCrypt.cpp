@@ -62,8 +62,8 @@ void ApplyMask(std::span<u8> data, std::span<const u8> seed) {
 
 }  // namespace
 
-// Uses RSA with the padding OAEP (PKCS #1), with SHA-1 and without a label. The padded message consists of a zero byte,
-// the masked seed and a masked block: the digest of the empty label, zeros, a one and the text.
+// Uses RSA with OAEP padding (PKCS #1), SHA-1 and an empty label. The padded message consists of a zero byte, the
+// masked seed and the masked data block: the digest of the label, zeros, a one and the text.
 bool QrmEncryptFor(const u8 (&modulus)[QrmSize], u8 (&encrypted)[QrmSize], const char16_t* first,
                    const char16_t* second) {
     constexpr u32 exponent = 65537, blockStart = 1 + CptDigestSize, maxTextSize = QrmSize - 2 - 2 * CptDigestSize;

@@ -3,7 +3,8 @@
 
 #include <span>
 
-// Protects passwords and card data before the client sends them. Digests have the format of CptHash.
+// Keeps passwords and card data secret from everyone between the client and the servers. Digests have the format of
+// CptHash.
 
 void GcRandomBytes(u32 size, void* bytes);              // from the system's random number generator
 u32  GcRandomWord();

@@ -57,9 +57,8 @@ private:
             return false;                       // wait until the previous connection is closed
         GcClearLatency();
         struct {
-            u8  zero = 0, server = 5;
-            u16 size = 12;
-            u32 build = ProductGetBuildId(), one = 1, a, b, c;
+            GcHeaderStart start = {.server = 5, .build = ProductGetBuildId()};
+            u32 a, b, c;
             u8  valueA[16], token[16];
             u32 d, e;
         } header;

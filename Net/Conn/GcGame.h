@@ -8,8 +8,8 @@ void GcGameStart();                                     // called when the netwo
 void GcGameStop();
 bool GameSrvDispatch(const GcLinkEvent& event, void*& connection);
 
-// Leaves the current game server and joins another one. All arguments are from the auth server. The answer is
-// GcEventGameServer.
+// Leaves the current game server and joins another one. `a` to `e` come from the auth server and are passed on
+// unchanged. The answer is GcEventGameServer.
 void GcConnectGameServer(u32 a, u32 b, const HostAddress& address, u32 c, u32 d, u32 e);
 void GcLeaveGameServer();
 bool GcGamePending();                                   // true while a connection is being made or exists
@@ -18,6 +18,6 @@ MsgConn* GcGetGameConnection();                         // null if there is none
 
 // Sends the queued output of both connections. Called once per frame.
 void GcFlushOutput();
-// Sends it even if too much has been sent recently. Called before the network stops.
+// Like GcFlushOutput, but ignores the limit on how often each connection may send. Called before the network stops.
 void GcFlushAllOutput();
 void GcAddToBatch(MsgConn* connection);

@@ -64,7 +64,8 @@ private:
         if (result == GcResultCancelled)
             GcConnCloseKind(GcServer::Auth);
         if (IsAwaitingAnswer()) {
-            // The server may not accept any logins. Look up others now, so that the next login doesn't have to wait.
+            // The server hasn't answered, and perhaps it accepts no logins at all. Look up other servers now, so that
+            // the next login doesn't have to wait.
             GcAuthExpireAddresses();
             GcConnSelectServer(GcSelectionCurrent, {});
         }
@@ -90,7 +91,7 @@ private:
         const auto& available = characters.empty() ? g_account.characters : characters;
         if (!*g_account.characterName && !available.empty())
             StrCopyW(g_account.characterName, available[0].name, GcNameSize);
-        if (ticket.hasNoCharacter)
+        if (ticket.hasNoCharacter)      // restore the online status that the player has set
             GcSetOnlineStatus(g_account.onlineStatus);
     }
 
@@ -122,7 +123,7 @@ void OnPreferences(u32 serial, std::span<const u8> data) {
     if (!GcFindAwaitingAnswer<LoginRequest>(serial))
         return;
     g_account.preferences.assign(data.begin(), data.end());
-    g_account.preferencesState = 0;
+    g_account.preferencesState = GcPreferencesStored;
 }
 
 void OnSuspension(u32 serial, u32 minutes, u32 reason, u32 result) {

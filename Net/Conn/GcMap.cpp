@@ -21,7 +21,7 @@ private:
     }
 };
 
-// The next two handlers accept an answer in any state of the request.
+// OnGameServer and OnDistrictCounts accept an answer even if the request isn't waiting for one.
 void OnGameServer(u32 serial, u32 a, u32 b, const HostAddress& address, u32 e) {
     if (auto* request = dynamic_cast<EnterMapRequest*>(GcFindRequest(serial))) {
         request->record.a = a;
@@ -53,7 +53,8 @@ void Enter(const GcEnterMapResult& record) {
     GcCancelRequestsMatching(GcRequestMap);
     new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& request) {
         const u32 kind = request.a, map = request.b, district = request.c, language = request.d;
-        // Kind 2 is an instance that the 16 bytes identify. Higher bits of the kind don't matter, except for the sign.
+        // Kind 2 is an instance of a map, which is identified by its key (`value`). Only the lowest five bits of the
+        // kind count, and negative kinds are never such instances.
         constexpr s32 instanceWithKey = 2;
         if (s32(kind) % 32 == instanceWithKey)
             AuthEnterMapOf(serial, kind, map, district, request.region, request.value);

@@ -31,7 +31,7 @@ char16_t s_typedAccount[GcAccountNameSize], s_gameAccount[GcAccountNameSize];
 char16_t s_typedCharacter[GcNameSize];
 bool s_hasNoCharacter;
 
-// The library can call GcPortalNotify from any thread, which posts a note to the event context. The token is stored
+// GcPortalNotify, which the library can call from any thread, posts a note to the event context. The token is stored
 // separately, so that it isn't part of any event.
 constexpr u32 POST_NOTE = 0x10000;
 struct Note {

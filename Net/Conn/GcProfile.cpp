@@ -37,6 +37,26 @@ private:
     }
 };
 
+// The name of an account is an email address.
+bool IsAddressConfirmed() {
+    constexpr u32 notConfirmed = 2, notConfirmed2 = 3;
+    return g_account.accountNameState != notConfirmed && g_account.accountNameState != notConfirmed2;
+}
+
+// If the old address was never confirmed, the new one replaces it immediately, otherwise once it is confirmed.
+class AccountNameRequest final : public GcQuestion<GcAccountNameResult> {
+public:
+    using GcQuestion::GcQuestion;
+
+private:
+    const bool m_replacesName = !IsAddressConfirmed();
+    void Complete() override {
+        if (result == GcResultOk && m_replacesName)
+            StrCopyW(g_account.accountName, record.newName, GcAccountNameSize);
+        GcQuestion::Complete();
+    }
+};
+
 void OnDetails(u32 serial, const char16_t* firstName, const char16_t* lastName, const char16_t* address1,
                const char16_t* address2, const char16_t* postalCode, const char16_t* city, const char16_t* country) {
     auto* question = GcFindAwaitingAnswer<GcQuestion<GcDetailsResult>>(serial);
@@ -95,25 +115,13 @@ void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
     GcPasswordDigest(record.oldName, password, digests.current);
     GcPasswordDigest(record.newName, password, digests.requested);
 
-    // If the old address was never confirmed, the new one replaces it immediately, otherwise once it is confirmed.
-    class Request final : public GcQuestion<GcAccountNameResult> {
-    public:
-        using GcQuestion::GcQuestion;
-
-    private:
-        const bool m_replacesName = g_account.accountNameState == 2 || g_account.accountNameState == 3;
-        void Complete() override {
-            if (result == GcResultOk && m_replacesName)
-                StrCopyW(g_account.accountName, record.newName, GcAccountNameSize);
-            GcQuestion::Complete();
-        }
-    };
-    new Request(GcTypeAccountName, GcEventAccountName, record, [digests](u32 serial, const GcAccountNameResult& names) {
+    auto send = [digests](u32 serial, const GcAccountNameResult& names) {
         const bool isSame = StrCompareNW(names.oldName, names.newName) == 0;
         SendWithProof(digests, [&](u32 clientValue, const u8 (&proof)[CptDigestSize]) {
             AuthChangeAccountName(serial, clientValue, proof, digests.requested, isSame ? u"" : names.newName);
         });
-    });
+    };
+    new AccountNameRequest(GcTypeAccountName, GcEventAccountName, record, send);
     GcPumpRequests();
 }
 
@@ -179,10 +187,10 @@ void GcRequest53() {
 bool GcUploadPreferences(u32 size, const void* data) {
     constexpr u32 maxSize = 2048;
     ASSERT(size <= maxSize);
-    if (g_account.preferencesState == -1)
+    if (g_account.preferencesState == GcPreferencesNotReceived)
         return false;
     const std::span<const u8> bytes(static_cast<const u8*>(data), size);
-    if (g_account.preferencesState == 0 && std::ranges::equal(g_account.preferences, bytes))
+    if (g_account.preferencesState == GcPreferencesStored && std::ranges::equal(g_account.preferences, bytes))
         return true;
     g_account.preferences.assign(bytes.begin(), bytes.end());
     new PreferencesRequest;

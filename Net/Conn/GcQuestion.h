@@ -6,9 +6,9 @@
 
 #include <functional>
 
-// Most requests are questions: they send one message and post one event. `send` sends the message, and gets the serial
-// number and the record of the request for that. The server's answers are written to the record, which is then posted
-// with the event.
+// Most requests are questions: they send one message and post one event. `send` sends the message. It is called with
+// the request's serial number and record. The server's answers are written to the record, which is then posted with the
+// event.
 template <typename Record>
 class GcQuestion : public GcRequest {
 public:

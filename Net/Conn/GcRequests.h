@@ -3,11 +3,12 @@
 
 #include <span>
 
-// Requests from windows to the auth server. Each call adds one to the queue and returns. Requests are sent one after
-// another, in the order of the calls. The answer is the event that is named next to the function. Texts that are too
-// long are truncated.
+// Requests from the user interface to the auth server. Each call adds one to the queue and returns. Requests are sent
+// one after another, in the order of the calls. The answer is the event that is named next to the function. Texts that
+// are too long are truncated.
 
 // The account
+
 // Always fails, because players create their accounts on the website.
 void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated
 void GcChangeAccountName(const char16_t* newName, const char16_t* password);            // GcEventAccountName
@@ -17,7 +18,7 @@ void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword);
 void GcSetAccountDetails(const GcDetails& details);                                     // GcEventDetailsSet
 void GcGetAccountDetails();                                                             // GcEventDetails
 void GcGetAccountContent();                                                             // GcEventContent
-// Sends the cells of the matrix card that the server has asked for.
+// Sends the cells of the matrix card that the server has requested.
 void GcRequest50(const char16_t* matrixAnswer);                                         // GcEventMatrixAnswer
 // Requests the offers for the account.
 void GcRequest53();                                                                     // GcEventOffer

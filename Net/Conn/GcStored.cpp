@@ -18,7 +18,7 @@ constexpr u8 CLIENT_ID_STREAM = 1, AUTH_ADDRESS_STREAM = 2;
 
 struct ClientId {
     u8  id[16];
-    u32 replacements;
+    u32 creations;                      // how many ids have been created for this archive
     u32 computer;                       // a hash of its name
 };
 static_assert(sizeof(ClientId) == 24);
@@ -60,15 +60,15 @@ void Store(u32 fileId, u8 stream, const void* data, u32 size) {
 
 // Returns the stored id. If the archive has been moved to another computer, creates a new one, but at most twice.
 ClientId LoadOrCreateClientId() {
-    constexpr u32 maxReplacements = 2;
+    constexpr u32 maxCreations = 3;
     char16_t computerName[256];
     OsGetComputerName(std::size(computerName), computerName);
     const u32 computer = StrHashIW(computerName);
     ClientId stored = {};
-    if (LoadRecord(CLIENT_ID_STREAM, stored) && (stored.computer == computer || stored.replacements > maxReplacements))
+    if (LoadRecord(CLIENT_ID_STREAM, stored) && (stored.computer == computer || stored.creations >= maxCreations))
         return stored;
     OsCreateGuid(stored.id);
-    ++stored.replacements;
+    ++stored.creations;
     stored.computer = computer;
     Store(IDENTITY_FILE, CLIENT_ID_STREAM, &stored, sizeof stored);
     return stored;

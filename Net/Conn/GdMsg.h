@@ -1,6 +1,6 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Long texts arrive in several messages 270. Message 271, which uses the text, takes everything since the previous
-// call.
+// Long texts arrive in pieces, each in a message 270. Returns all pieces since the last call as one text. The handler
+// of message 271, which uses the text, calls this.
 std::u16string GdMsgTakeText();

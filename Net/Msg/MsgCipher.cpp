@@ -28,29 +28,32 @@ void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNu
     publicValue.ModExp(BigNum(exchange.generator), exponent, prime);
 }
 
+// Mixes the key with the deployment's constants. The server does exactly the same, so don't change this.
+static void MixKey(u32 (&key)[KEY_SIZE / 4], const std::array<u32, 10>& constants) {
+    const u32 a = key[0] - constants[0];
+    const u32 b = key[1] + std::rotl(a, 5) + constants[1];
+    const u32 c = ((a & constants[2]) ^ constants[3]) + std::rotl(b, 5) + key[2] - constants[4];
+    const u32 d = (b ^ c ^ constants[3]) + key[3] + std::rotl(a, 30) - constants[5];
+    key[0] += constants[6];
+    key[1] -= constants[7];
+    key[2] += c;
+    key[3] += (c ^ constants[8]) + key[4] + std::rotl(d, 5) + b + constants[9];
+    key[4] += d;
+}
+
 void MsgCipherInit(Rc4& cipher, std::span<const u8> key) {
-    static const auto k = [] {                  // the deployment's constants, counted from 1
-        std::array<u32, 11> constants = {};
+    static const auto constants = [] {
+        std::array<u32, 10> values = {};
         const char16_t* text = DeployGet(Deploy::MixConstants);
-        for (u32 i = 1; i <= 10; ++i)
-            constants[i] = StrParseUintW(text, &text, 0);
-        return constants;
+        for (u32& value : values)
+            value = StrParseUintW(text, &text, 0);
+        return values;
     }();
 
     ASSERT(key.size() <= KEY_SIZE);
-    u32 w[KEY_SIZE / 4] = {};
-    std::memcpy(w, key.data(), key.size());
-
-    // Mix the key with the constants.
-    const u32 a = w[0] - k[1];
-    const u32 b = w[1] + std::rotl(a, 5) + k[2];
-    const u32 c = ((a & k[3]) ^ k[4]) + std::rotl(b, 5) + w[2] - k[5];
-    const u32 d = (b ^ c ^ k[4]) + w[3] + std::rotl(a, 30) - k[6];
-    w[0] += k[7];
-    w[1] -= k[8];
-    w[2] += c;
-    w[3] += (c ^ k[9]) + w[4] + std::rotl(d, 5) + b + k[10];
-    w[4] += d;
-    cipher.Start(w, sizeof w);
-    explicit_bzero(w, sizeof w);
+    u32 mixedKey[KEY_SIZE / 4] = {};
+    std::memcpy(mixedKey, key.data(), key.size());
+    MixKey(mixedKey, constants);
+    cipher.Start(mixedKey, sizeof mixedKey);
+    explicit_bzero(mixedKey, sizeof mixedKey);
 }

@@ -4,7 +4,7 @@
 
 #include <span>
 
-// The key exchange of a connection, and its cipher. Their numbers are settings of the deployment.
+// The key exchange of a connection (Diffie-Hellman) and its cipher (RC4). Their numbers are settings of the deployment.
 //
 // Each end raises a common generator to a secret power and sends the result, its public value. By raising the other
 // end's public value to its own secret power, both get the same number. The server's public value is already in the
@@ -27,8 +27,8 @@ enum class MsgKeyRecord : u8 {
     Refusal = 2,                        // u32 reason
 };
 
-// Derives an exponent from the secret, which can have any length, and calculates the number that both ends share and
-// the client's public value.
+// Derives the client's exponent from `secret`, which can have any length. Calculates the client's public value, and the
+// number that only the two ends can calculate.
 void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNum& shared, BigNum& publicValue);
 
 // Initialises the cipher with a key of at most 20 bytes, which is first mixed with constants of the deployment.

@@ -86,73 +86,81 @@ u32 ToCount(const void* word, u32 maximum) {
     return count;
 }
 
+// Encodes the fields of a message one after another, except Rows.
 template <typename Source>
-void Encode(const MsgFormat& format, Source source, std::vector<u8>& encoded) {
-    const std::span<const u32> fields = format.Fields();
-    u32 listSize = 0, maxListSize = 0;          // in bytes, for the Data after a Count
-    u32 rowCount = 0, remainingRows = 0, maxRows = 0;
-    size_t firstRowField = 0;
-    for (size_t i = 0; i < fields.size(); ++i) {
-        const MsgType type = MsgFieldType(fields[i]);
-        const u32 maximum = MsgFieldMaximum(fields[i]);
+class FieldEncoder {
+public:
+    FieldEncoder(Source& source, std::vector<u8>& encoded) : m_source(source), m_encoded(encoded) {}
+
+    void Encode(u32 field) {
+        const MsgType type = MsgFieldType(field);
+        const u32 maximum = MsgFieldMaximum(field);
         switch (type) {
         case MsgType::Word:
         case MsgType::OneWord:
-            Append(encoded, source.ReadWords(1), 4);
-            break;
+            return Append(m_encoded, m_source.ReadWords(1), 4);
         case MsgType::TwoWords:
         case MsgType::ThreeWords:
-            Append(encoded, source.ReadWords(u32(type)), u32(type) * 4);
-            break;
+            return Append(m_encoded, m_source.ReadWords(u32(type)), u32(type) * 4);
         case MsgType::Integer:
         case MsgType::Integer8:
-            Append(encoded, source.ReadWords(1), maximum);
-            break;
+            return Append(m_encoded, m_source.ReadWords(1), maximum);
         case MsgType::Blob:
         case MsgType::Blob9:
-            Append(encoded, source.ReadBytes(maximum), maximum);
-            break;
+            return Append(m_encoded, m_source.ReadBytes(maximum), maximum);
         case MsgType::Count: {
-            const u32 count = ToCount(source.ReadWords(1), maximum);
-            listSize = count * MsgFieldElement(fields[i]);
-            maxListSize = maximum * MsgFieldElement(fields[i]);
-            Append(encoded, &count, 2);
-            break;
+            const u32 count = ToCount(m_source.ReadWords(1), maximum);
+            m_listSize = count * MsgFieldElement(field);
+            m_maxListSize = maximum * MsgFieldElement(field);
+            return Append(m_encoded, &count, 2);
         }
         case MsgType::Data:
         case MsgType::Data10:
-            Append(encoded, source.ReadBytes(maxListSize), listSize);
-            break;
+            return Append(m_encoded, m_source.ReadBytes(m_maxListSize), m_listSize);
         case MsgType::Text: {
-            const char16_t* text = source.ReadText(maximum * 2);
+            const char16_t* text = m_source.ReadText(maximum * 2);
             u32 length = 0;
             while (length < maximum && text[length])
                 ++length;
             ASSERT(length < maximum);
-            Append(encoded, &length, 2);
-            Append(encoded, text, length * 2);
-            break;
+            Append(m_encoded, &length, 2);
+            return Append(m_encoded, text, length * 2);
         }
-        case MsgType::Rows:
-            rowCount = remainingRows = ToCount(source.ReadWords(1), maximum);
-            maxRows = maximum;
-            Append(encoded, &rowCount, 1);
-            source.BeginRows();
-            firstRowField = i + 1;
-            if (!rowCount)
-                i = fields.size();              // skip the fields of the rows, which are the last ones
-            break;
         default:
             FATAL("A message has a field of an unknown type");
         }
-        // After the last field of a row, continue with the first field of the next row.
-        if (i + 1 == fields.size() && remainingRows > 1) {
-            --remainingRows;
-            i = firstRowField - 1;
-        }
     }
-    if (maxRows)
+
+private:
+    Source& m_source;
+    std::vector<u8>& m_encoded;
+    u32 m_listSize = 0, m_maxListSize = 0;      // in bytes, for the Data after a Count
+};
+
+// Returns the position of the Rows field, or the number of fields if there is none. All fields after it belong to the
+// rows.
+size_t FindRows(std::span<const u32> fields) {
+    return size_t(std::ranges::find(fields, MsgType::Rows, MsgFieldType) - fields.begin());
+}
+
+template <typename Source>
+void Encode(const MsgFormat& format, Source source, std::vector<u8>& encoded) {
+    const std::span<const u32> fields = format.Fields();
+    const size_t rowsIndex = FindRows(fields);
+    FieldEncoder encoder(source, encoded);
+    for (u32 field : fields.first(rowsIndex))
+        encoder.Encode(field);
+    if (rowsIndex != fields.size()) {
+        const u32 maxRows = MsgFieldMaximum(fields[rowsIndex]);
+        const u32 rowCount = ToCount(source.ReadWords(1), maxRows);
+        Append(encoded, &rowCount, 1);
+        source.BeginRows();
+        for (u32 row = 0; row < rowCount; ++row) {
+            for (u32 field : fields.subspan(rowsIndex + 1))
+                encoder.Encode(field);
+        }
         source.EndRows(rowCount, maxRows);
+    }
     if (!source.IsAtEnd())
         MsgDefErr(format.words[0]);
 }
@@ -179,79 +187,19 @@ public:
 
     enum Result { Complete, Incomplete, Invalid };
     Result ReadFields(std::span<const u32> fields) {
-        u32 listSize = 0, maxListSize = 0;      // in bytes, for the Data after a Count
-        u32 remainingRows = 0;
-        size_t firstRowField = 0;
-        for (size_t i = 0; i < fields.size(); ++i) {
-            const MsgType type = MsgFieldType(fields[i]);
-            const u32 maximum = MsgFieldMaximum(fields[i]);
-            switch (type) {
-            case MsgType::Word:
-            case MsgType::OneWord:
-                if (!CopyToRecord(4, 4))
-                    return Incomplete;
-                break;
-            case MsgType::TwoWords:
-            case MsgType::ThreeWords:
-                if (!CopyToRecord(u32(type) * 4, u32(type) * 4))
-                    return Incomplete;
-                break;
-            case MsgType::Integer:
-            case MsgType::Integer8:
-                if (!IsAvailable(maximum))
-                    return Incomplete;
-                *m_record++ = ReadNumber(maximum);
-                break;
-            case MsgType::Blob:
-            case MsgType::Blob9:
-                if (!CopyToRecord(maximum, maximum))
-                    return Incomplete;
-                break;
-            case MsgType::Count: {
-                if (!IsAvailable(2))
-                    return Incomplete;
-                const u32 count = *m_record++ = ReadNumber(2);
-                if (count > maximum)
-                    return Invalid;
-                listSize = count * MsgFieldElement(fields[i]);
-                maxListSize = maximum * MsgFieldElement(fields[i]);
-                break;
-            }
-            case MsgType::Data:
-            case MsgType::Data10:
-                if (!CopyToRecord(listSize, maxListSize))
-                    return Incomplete;
-                break;
-            case MsgType::Text: {
-                if (!IsAvailable(2))
-                    return Incomplete;
-                const u32 length = ReadNumber(2);
-                if (length >= maximum)
-                    return Invalid;
-                char16_t* text = reinterpret_cast<char16_t*>(m_record);
-                if (!CopyToRecord(length * 2, maximum * 2))
-                    return Incomplete;
-                text[length] = 0;
-                break;
-            }
-            case MsgType::Rows:
-                if (!IsAvailable(1))
-                    return Incomplete;
-                remainingRows = *m_record++ = ReadNumber(1);
-                if (remainingRows > maximum)
-                    return Invalid;
-                if (!remainingRows)
-                    return Complete;
-                firstRowField = i + 1;
-                break;
-            case MsgType::End:
-                return Invalid;
-            }
-            // After the last field of a row, continue with the first field of the next row.
-            if (i + 1 == fields.size() && remainingRows > 1) {
-                --remainingRows;
-                i = firstRowField - 1;
-            }
+        const size_t rowsIndex = FindRows(fields);
+        const Result result = ReadEach(fields.first(rowsIndex));
+        if (result != Complete || rowsIndex == fields.size())
+            return result;
+        if (!IsAvailable(1))
+            return Incomplete;
+        const u32 rowCount = *m_record++ = ReadNumber(1);
+        if (rowCount > MsgFieldMaximum(fields[rowsIndex]))
+            return Invalid;
+        for (u32 row = 0; row < rowCount; ++row) {
+            const Result rowResult = ReadEach(fields.subspan(rowsIndex + 1));
+            if (rowResult != Complete)
+                return rowResult;
         }
         return Complete;
     }
@@ -261,6 +209,67 @@ public:
     u32 NeededSize() const { return m_neededSize; }
 
 private:
+    Result ReadEach(std::span<const u32> fields) {
+        for (u32 field : fields) {
+            const Result result = ReadField(field);
+            if (result != Complete)
+                return result;
+        }
+        return Complete;
+    }
+
+    // Reads any field except Rows.
+    Result ReadField(u32 field) {
+        const MsgType type = MsgFieldType(field);
+        const u32 maximum = MsgFieldMaximum(field);
+        switch (type) {
+        case MsgType::Word:
+        case MsgType::OneWord:
+            return CopyToRecord(4, 4);
+        case MsgType::TwoWords:
+        case MsgType::ThreeWords:
+            return CopyToRecord(u32(type) * 4, u32(type) * 4);
+        case MsgType::Integer:
+        case MsgType::Integer8:
+            if (!IsAvailable(maximum))
+                return Incomplete;
+            *m_record++ = ReadNumber(maximum);
+            return Complete;
+        case MsgType::Blob:
+        case MsgType::Blob9:
+            return CopyToRecord(maximum, maximum);
+        case MsgType::Count: {
+            if (!IsAvailable(2))
+                return Incomplete;
+            const u32 count = *m_record++ = ReadNumber(2);
+            if (count > maximum)
+                return Invalid;
+            m_listSize = count * MsgFieldElement(field);
+            m_maxListSize = maximum * MsgFieldElement(field);
+            return Complete;
+        }
+        case MsgType::Data:
+        case MsgType::Data10:
+            return CopyToRecord(m_listSize, m_maxListSize);
+        case MsgType::Text: {
+            if (!IsAvailable(2))
+                return Incomplete;
+            const u32 length = ReadNumber(2);
+            if (length >= maximum)
+                return Invalid;
+            char16_t* text = reinterpret_cast<char16_t*>(m_record);
+            const Result result = CopyToRecord(length * 2, maximum * 2);
+            if (result == Complete)
+                text[length] = 0;
+            return result;
+        }
+        case MsgType::Rows:
+        case MsgType::End:
+            break;
+        }
+        return Invalid;
+    }
+
     // Returns true if this many more bytes have been received, and remembers how many that makes from the start.
     bool IsAvailable(u32 size) {
         m_neededSize = UsedSize() + size;
@@ -273,13 +282,13 @@ private:
         return value;
     }
     // Copies a field to the record, where it takes up `maxSize` bytes.
-    bool CopyToRecord(u32 size, u32 maxSize) {
+    Result CopyToRecord(u32 size, u32 maxSize) {
         if (!IsAvailable(size))
-            return false;
+            return Incomplete;
         std::memcpy(m_record, m_position, size);
         m_position += size;
         m_record += maxSize / 4;
-        return true;
+        return Complete;
     }
 
     const u8* const m_start;
@@ -287,6 +296,7 @@ private:
     const u8* const m_end;
     u32* m_record;
     u32 m_neededSize = 0;
+    u32 m_listSize = 0, m_maxListSize = 0;      // in bytes, for the Data after a Count
 };
 
 }  // namespace

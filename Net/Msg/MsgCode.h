@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <vector>
 
-// Encodes messages as bytes and decodes them, as their descriptions in MsgFormat say.
+// Encodes messages as bytes and decodes them, according to their MsgFormat.
 
 // The value of a field in a list of arguments: a number, or the address of bytes or of a null-terminated text.
 using MsgArg = uintptr_t;

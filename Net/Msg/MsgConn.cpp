@@ -17,9 +17,9 @@ namespace {
 constexpr u32 MAX_PACKET_SIZE = 1460;
 constexpr u32 MAX_MESSAGE_SIZE = 8192;
 
-// Limits how often a connection is flushed. Once the window contains the maximum number of flushes, the next one is
-// allowed after an equal fraction of the window, not when the oldest one leaves it. Otherwise, the commands of a player
-// who keeps changing direction in a fight could be delayed for seconds.
+// Limits how often a connection is flushed. When the limit for the window is reached, flushes continue at regular
+// intervals (the window divided by the limit) instead of pausing until the oldest one has left the window. Otherwise,
+// the commands of a player who keeps changing direction in a fight could be delayed for seconds.
 class Throttle {
 public:
     void Set(u32 windowMs, u32 maxFlushes) {
@@ -65,6 +65,7 @@ struct MsgConn {
         explicit_bzero(&sendCipher, sizeof sendCipher);
     }
 
+    bool CollectKeyRecord(const u8*& data, u32& size, u32 count);
     bool ReadKeyRecord(const u8*& data, u32& size, void* user);
     bool StartEncryption(void* user);
     void AppendMessage(const MsgFormat& format, auto&& encodeFields);
@@ -121,27 +122,30 @@ MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReadyCall
 
 void MsgConnDestroy(MsgConn* connection) { delete connection; }
 
+// Moves bytes from `data` to the key record until the record has `count` bytes. Returns false if more data is needed.
+bool MsgConn::CollectKeyRecord(const u8*& data, u32& size, u32 count) {
+    while (size && keyRecord.size() < count) {
+        keyRecord.push_back(*data++);
+        --size;
+    }
+    return keyRecord.size() >= count;
+}
+
 // Reads the server's answer to the key exchange, which can arrive in pieces, and moves `data` past it. Returns false if
 // the server refuses the connection or the answer is invalid.
 bool MsgConn::ReadKeyRecord(const u8*& data, u32& size, void* user) {
     constexpr u32 headerSize = 2, minRefusalSize = 6;
-    u32 missing = headerSize;
-    while (size && missing) {
-        keyRecord.push_back(*data++);
-        --size;
-        const u32 recordSize = keyRecord.size() < headerSize ? headerSize : keyRecord[1];
-        missing = recordSize - u32(keyRecord.size());
-        if (keyRecord.size() != headerSize)
-            continue;
-        const MsgKeyRecord type = MsgKeyRecord(keyRecord[0]);
-        const bool isKey = type == MsgKeyRecord::Server && recordSize == headerSize + MsgKeySize;
-        const bool isRefusal = type == MsgKeyRecord::Refusal && recordSize >= minRefusalSize;
-        if (!isKey && !isRefusal)
-            return false;
-    }
-    if (missing)
+    if (!CollectKeyRecord(data, size, headerSize))
         return true;
-    if (MsgKeyRecord(keyRecord[0]) == MsgKeyRecord::Server)
+    const MsgKeyRecord type = MsgKeyRecord(keyRecord[0]);
+    const u32 recordSize = keyRecord[1];
+    const bool isKey = type == MsgKeyRecord::Server && recordSize == headerSize + MsgKeySize;
+    const bool isRefusal = type == MsgKeyRecord::Refusal && recordSize >= minRefusalSize;
+    if (!isKey && !isRefusal)
+        return false;
+    if (!CollectKeyRecord(data, size, recordSize))
+        return true;
+    if (isKey)
         return StartEncryption(user);
     u32 reason;
     std::memcpy(&reason, &keyRecord[headerSize], 4);

@@ -23,7 +23,7 @@ MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReadyCall
 void MsgConnDestroy(MsgConn* connection);           // the socket remains open
 
 // Sends a message. The record contains the code and the fields, which all take up their maximum size. MsgTable.h has
-// typed messages. If MsgOmitClientFlag is added to `size`, the next code is sent without MsgFromClient.
+// typed messages. If MsgOmitClientFlag is added to `size`, the code of this message is sent without MsgFromClient.
 constexpr u32 MsgOmitClientFlag = 0x80000000;
 void MsgConnSend(MsgConn* connection, u32 size, const void* record);
 // Sends a message from a list of arguments: the code, then a value or an address for each field. Rows need their
@@ -37,7 +37,7 @@ bool MsgConnReceive(MsgConn* connection, const void* data, u32 size, void* user)
 
 // With Nagle's algorithm, the system delays small packets to combine them.
 void MsgConnSetNagle(MsgConn* connection, bool isEnabled);
-// Limits how often the batch sends this connection's output to `maxFlushes` times in `windowMs`.
+// Lets the batch send this connection's output at most `maxFlushes` times in `windowMs`.
 void MsgConnSetThrottle(MsgConn* connection, u32 windowMs, u32 maxFlushes);
 
 // Sends the output of several connections together, once per frame.

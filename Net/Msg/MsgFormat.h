@@ -40,6 +40,6 @@ struct MsgFormat {
     std::span<const u32> Fields() const { return {words + 1, count - 1}; }
 };
 
-// Returns the size of the message's record in bytes. It has space for one row more than the maximum. No text, blob or
-// list can be larger than `maxFieldSize` bytes. Ends the program if the description is invalid.
+// Returns the size of the message's record in bytes. This includes one row more than the maximum, which stays unused.
+// No text, blob or list can be larger than `maxFieldSize` bytes. Ends the program if the description is invalid.
 u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize);

@@ -19,6 +19,9 @@ namespace {
 
 constexpr u32 MAX_RECORD_SIZE = 8192;
 constexpr u32 MAX_CLIENT_FIELD = 512, MAX_SERVER_FIELD = 4096;      // bytes
+// In protocols whose id has this bit, the client can send fields as large as the server's. Neither MsgProtocolGame nor
+// MsgProtocolAuth has it.
+constexpr u32 PROTOCOL_LARGE_FIELDS = 0x80;
 
 // The lock protects the list and the reference counts. The messages of a protocol that is in use never change.
 struct Registry {
@@ -72,7 +75,7 @@ void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables) {
     }
     ASSERT(protocol->RefCount() == 1);          // no connection uses it yet
 
-    const bool hasLargeFields = protocolId & 0x80;
+    const bool hasLargeFields = protocolId & PROTOCOL_LARGE_FIELDS;
     AddEntries(protocol->send, tables.send, hasLargeFields || side ? MAX_SERVER_FIELD : MAX_CLIENT_FIELD);
     for (const MsgRecvEntry& entry : tables.receive)
         ASSERT(entry.handler);
