@@ -150,7 +150,7 @@ template <ImgFormat Format> void CopyBlocks(const ImgBltArea& area) {
     ImgBltCopyRows(area, columns * GetCodec(Format).words * 4, rows);
 }
 
-// The next three functions replace only the alpha or only the colours of existing blocks.
+// The Replace functions change only the alpha or only the colours of existing blocks.
 
 void ReplaceDxt3Alpha(const ImgBltArea& area) {
     ForEachLoadedBlock<IMG_DXT3, ImgArgb8888>(area,
@@ -294,7 +294,8 @@ template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(
     });
 }
 
-// The next functions convert blocks directly. They decode texels only if there is no simpler way.
+// All functions from here to CopyAlphaBlocks convert blocks directly. They decode texels only if there is no simpler
+// way.
 
 void Dxt1ToDxt3(const ImgBltArea& area) {
     ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {

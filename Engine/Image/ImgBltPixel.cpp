@@ -69,12 +69,12 @@ template <typename Row, u32 N = 8> IMG_INLINE void ProcessRows(const ImgBltArea&
 }
 
 #ifdef __x86_64__
-// The same code, compiled for processors whose registers hold eight pixels.
+// ProcessRows, compiled for processors whose registers hold eight pixels.
 template <typename Row> [[gnu::target("avx2")]] void ProcessRowsAvx2(const ImgBltArea& area) {
     ProcessRows<Row>(area);
 }
 
-// The same for sixteen pixels.
+// ProcessRows, compiled for processors whose registers hold sixteen pixels.
 template <typename Row> [[gnu::target("avx512bw")]] void ProcessRowsAvx512(const ImgBltArea& area) {
     ProcessRows<Row, 16>(area);
 }

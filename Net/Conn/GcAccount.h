@@ -53,7 +53,7 @@ struct GcMessage {
 bool GcFindMessage(const u8 (&key)[16], GcMessage* message);
 const std::vector<GcMessage>& GcGetMessages();
 
-// These are stored in the archive.
+// The client's id and the address of the last auth server are stored in the archive.
 const u8 (&GcGetClientId())[16];
 const HostAddress& GcGetRememberedAuthAddress();        // zeros if there is none
 void GcRememberAuthAddress(const HostAddress& address);

@@ -3,8 +3,8 @@
 
 #include <cstddef>
 
-// Events that the network posts to the windows (EvtTypePosted), and their data. The answer to a request begins with its
-// result: 0 for success, 1 if it was cancelled, otherwise the error.
+// Events that the network posts to the user interface (EvtTypePosted), and their data. The answer to a request begins
+// with its result: 0 for success, 1 if it was cancelled, otherwise the error.
 
 enum GcEvent : u32 {
     GcEventHello = 10,              // u32 territory of the auth server
@@ -103,7 +103,9 @@ struct GcContentResult {
 };
 struct GcDistrictCountsResult { u32 result, kind, map, key, total, counts[11]; };
 struct GcEnterMapResult {
-    u32 result, a, b, c, region, d;         // a to c: kind of district, map and district; d: language
+    // The request has the kind of district (a), map (b), district (c) and language (d). An answer replaces `a` and `b`
+    // and adds `e`, for GcConnectGameServer.
+    u32 result, a, b, c, region, d;
     u8  gameToken[16], value[16];
     HostAddress address;
     u32 e;

@@ -72,7 +72,7 @@ void PostFailure(u32 result, const u16 (&status)[4] = {}, const char16_t* accoun
     GcPost(GcEventLogin, record);
 }
 
-// If the note reports a failure, posts it to the windows and returns true.
+// If the note reports a failure, posts GcEventLogin with the error and returns true.
 bool PostIfFailed(const Note& note) {
     constexpr u32 ambiguous = 42, unambiguous = 242;        // for the auth server, 42 is another error
     const u32 status = note.status[0];

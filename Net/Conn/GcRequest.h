@@ -95,7 +95,7 @@ T* GcFindAwaitingAnswer(u32 serial) {
 s32  GcGetServerStatus(GcServer server, u32* linkId);   // 0: ready, -1: connecting, otherwise the error
 void GcPostLoggedIn();
 
-// Posts an event to the windows.
+// Posts an event to the user interface.
 void GcPost(GcEvent code, const void* data, u32 size);
 template <typename T>
 void GcPost(GcEvent code, const T& data) { GcPost(code, &data, sizeof data); }

@@ -128,7 +128,8 @@ protected:
         return peaks;
     }
 
-    // The same for the left channel and for long times: also lets the decoder continue every 2000 ms.
+    // Listens to a part of a long sound and returns the peak of the left channel. `passed` is the time since the start.
+    // The decoder continues every 2000 ms.
     s32 ListenToStream(u32 passed, u32 ms) {
         if (passed % 2000 == 0) {
             Decode();

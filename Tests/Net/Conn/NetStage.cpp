@@ -91,7 +91,7 @@ void RegisterServerName() {
 
 std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(name); }
 
-// These do the same as the client when it starts and exits, but without the patcher and sound.
+// StartScreens and StopScreens do the same as the client when it starts and exits, but without the patcher and sound.
 static void StartScreens(u32 width, u32 height) {
     constexpr u32 compositeFile = 13290;
     PrLoad();

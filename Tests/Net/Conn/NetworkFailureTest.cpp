@@ -213,7 +213,7 @@ TEST(NetworkFailure, ReportsNoConnectionIfServerFailsBeforeHello) {
 }
 
 TEST(NetworkFailure, LoginRecoversFromServerFailures) {
-    // These happen instead of the answer to the first login. The second one must succeed.
+    // The server fails in one of these ways instead of answering the first login. The second login must succeed.
     using Answer = std::function<void(ServerLink& link, u32 serial)>;
     constexpr u32 lost = GcResultNoConnection;
     const struct { const char* name; Answer answer; u32 result; } cases[] = {
