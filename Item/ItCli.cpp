@@ -121,7 +121,7 @@ u32 ItCliGetPvpItemId(u32 item) {
 }
 
 bool ItCliUpgradeFits(u32 kind, u32 itemType) {
-    // Kinds of upgrades that fit several types of items. The other kinds are types of items.
+    // Kinds of upgrades that fit several item types. Any other kind is an item type, and only fits that type.
     enum : u32 { ARMOR = 0, WEAPONS = 37, MARTIAL_WEAPONS = 38, OFF_HAND = 39, BOTH_HANDS = 40, SPELL_WEAPONS = 41 };
     if (kind == itemType || itemType == ITEM_TYPE_NONE)
         return true;

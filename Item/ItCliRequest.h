@@ -1,8 +1,9 @@
 #pragma once
 #include "Item/ItCli.h"
 
-// The player's requests to the server about items. The state changes when the server answers. Requests about items that
-// no longer exist aren't sent. Bags are identified by their index.
+// The player's requests to the server about items. Moved items and gold are displayed immediately; everything else
+// changes when the server answers. Requests about items that no longer exist aren't sent. Bags are identified by their
+// index.
 
 constexpr u32 BAG_FIRST_FREE = ~0u;
 
@@ -33,7 +34,7 @@ void ItCliBookPutItem(u32 book, u32 item, u32 page);
 void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot);
 
 void ItCliRequestEquipmentTemplate(u32 inventory);
-// The item is created and equipped in `slot`, and `flag` is 0. To create it without equipping it, pass EQUIP_NONE and
-// PVP_ITEM_NOT_EQUIPPED.
+// Creates the item and equips it in `slot`; pass 0 as `flag`. To create it without equipping it, pass EQUIP_NONE as
+// `slot` and PVP_ITEM_NOT_EQUIPPED as `flag`.
 constexpr u32 PVP_ITEM_NOT_EQUIPPED = 255;
 void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag);

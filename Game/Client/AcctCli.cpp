@@ -41,7 +41,7 @@ struct AcctContext {
     static AcctContext& Get() { return ClientContext<AcctContext, PropAccountClient>::Get(); }
 };
 
-u32 GetRemaining(u32 end, u32 now) { return u32(std::max(0, s32(end - now))); }
+u32 GetSecondsUntil(u32 end, u32 now) { return u32(std::max(0, s32(end - now))); }
 
 Promotion* FindPromotion(u32 id) {
     std::vector<Promotion>& promotions = AcctContext::Get().promotions;
@@ -51,8 +51,8 @@ Promotion* FindPromotion(u32 id) {
 
 u32 GetRemainingSeconds(const Promotion& promotion, u32 now) {
     const bool isRunning = &promotion == AcctContext::Get().promotions.data();
-    const u32 seconds = isRunning ? GetRemaining(promotion.end, now) : promotion.seconds;
-    return std::min(GetRemaining(promotion.finalEnd, now), seconds);
+    const u32 seconds = isRunning ? GetSecondsUntil(promotion.end, now) : promotion.seconds;
+    return std::min(GetSecondsUntil(promotion.finalEnd, now), seconds);
 }
 
 // Returns one bit for each reminder whose time has passed.
@@ -97,7 +97,8 @@ void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
     *promotion = {id, seconds, now + seconds, now + finalSeconds};
     const u32 remaining = GetRemainingSeconds(*promotion, now);
     promotion->sentReminders = GetDueReminders(remaining);
-    if (promotion == promotions.data())
+    const bool isRunning = promotion == promotions.data();
+    if (isRunning)
         NotifyWindows(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, remaining, finalSeconds, promotion->finalEnd});
 }
 
@@ -113,6 +114,7 @@ void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
     const u32 remaining = GetRemainingSeconds(*promotion, now);
     u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
     promotion->sentReminders |= newReminders;
+    // Each reminder has a message of its own, even if several are due at the same time.
     for (; newReminders; newReminders &= newReminders - 1)          // for each bit
         NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, remaining});
 }
@@ -131,7 +133,7 @@ void AcctCliOnPromotionRemoved(u32 id) {
     const u32 now = TimeGetSeconds();
     next.end = now + next.seconds;
     NotifyWindows(UI_MSG_PROMOTION_STARTED,
-                  PromotionMsg{next.id, next.seconds, GetRemaining(next.finalEnd, now), next.finalEnd});
+                  PromotionMsg{next.id, next.seconds, GetSecondsUntil(next.finalEnd, now), next.finalEnd});
 }
 
 void AcctCliOnText(const char16_t* text) { NotifyWindows(UI_MSG_ACCOUNT_TEXT, text); }

@@ -85,7 +85,7 @@ bool FindNext(const Records& records, u32 kind, const char16_t* folder, u32& id)
     return false;
 }
 
-// Calls `add` with the name and the relative path of each file or folder in the folder of this type of templates.
+// Calls `add` with the name and the relative path of each file or folder below the folder for this template type.
 // `entryType` is PathFindFile or PathFindFolder.
 template <typename F>
 void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 entryType, F&& add) {
@@ -134,11 +134,14 @@ u32 Save(Template entry, const char16_t* name, bool canReplace) {
     const u32 existingId = FindByName(store.templates, entry.kind, entry.name);
     entry.file = existingId ? store.templates[existingId].file : std::u16string(entry.name).append(EXTENSION);
     const std::u16string path = GetFilePath(entry);
-    if (path.size() >= OsPathMax || (!canReplace && (existingId || OsPathIsFile(path.c_str()))) ||
-        OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
+    if (path.size() >= OsPathMax)
+        return TEMPLATE_FILE_FAILED;
+    if (!canReplace && (existingId || OsPathIsFile(path.c_str())))
+        return TEMPLATE_FILE_FAILED;
+    if (OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
-    // List the folders in the template's path, which may be new.
+    // The template's path may contain new folders: add them to the store.
     for (size_t end = 0; (end = entry.name.find(u'\\', end + 1)) != entry.name.npos;)
         AddFolder(entry.kind, entry.name.substr(0, end));
     const u32 id = existingId ? existingId : ++store.lastId;

@@ -104,7 +104,8 @@ bool ReadEquipment(BitReader& reader, EquipmentTemplate& result) {
     return isValid && !reader.Overflow();
 }
 
-// Codes of older clients have no version, and their type can be any number but `otherType`.
+// Decodes a template if the code has this type. Codes of older clients have no version and may have any type except
+// `otherType`, which marks the other kind of template.
 template <typename T, bool (*Read)(BitReader&, T&)>
 bool Decode(const char16_t* code, u32 type, u32 otherType, T& result) {
     ASSERT(code);
@@ -113,7 +114,8 @@ bool Decode(const char16_t* code, u32 type, u32 otherType, T& result) {
     BitReader reader(bytes);
     result = {};
     const u32 codeType = reader.Read(4);
-    const bool isSupported = codeType == type ? reader.Read(4) == VERSION : codeType != otherType;
+    const bool isOldCode = codeType != type;
+    const bool isSupported = isOldCode ? codeType != otherType : reader.Read(4) == VERSION;
     if (isSupported && Read(reader, result))
         return true;
     result = {};

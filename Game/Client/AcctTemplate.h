@@ -11,7 +11,8 @@
 //     equipment  type 15 (4), version 0 (4), item width (4), upgrade width (4), count (3),
 //                count times: slot (3), item, upgrade count (2), colour (4), upgrades
 //
-// Codes of older clients have no version, and their type is 1 for equipment and any other number for skills.
+// Codes of older clients have no version. AcctTemplateDecode treats those of type 1 as equipment, and those of any
+// other type as skills.
 
 struct SkillTemplate {
     static constexpr u32 MAX_ATTRIBUTES = 12;
@@ -38,7 +39,7 @@ struct EquipmentTemplate {
     bool operator==(const EquipmentTemplate&) const = default;
 };
 
-// Both encode a valid template. The code ends with a terminator.
+// The template must be valid. The code ends with a terminator.
 void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code);
 void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_t>& code);
 

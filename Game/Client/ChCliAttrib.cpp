@@ -35,20 +35,25 @@ void NotifyAttribute(const AgentAttributes& attributes, const AttributeEntry& en
     NotifyWindows(UI_MSG_ATTRIBUTE_CHANGED, AttributeMsg{attributes.agent, &entry});
 }
 
+// Some attributes require their profession as the primary one.
+bool IsAttributeOfProfessions(u32 attribute, const Professions& professions) {
+    const u32 profession = ConstAttribGetProfession(attribute);
+    return profession == professions.primary ||
+           (profession == professions.secondary && !ConstAttribGetPrimaryOnly(attribute));
+}
+
 void UpdateCosts(u32 agent, AttributeEntry& entry) {
     const u32 rank = u32(std::clamp<s32>(entry.rank, 0, CHAR_MAX_RANK));
     entry.refund = CharDataGetRankCost(rank);
     entry.cost = CharDataGetNextRankCost(rank);
     const u32 profession = ConstAttribGetProfession(entry.attribute);
-    const Professions professions = GetProfessions(agent);
-    const bool isPrimary = profession == professions.primary, isSecondary = profession == professions.secondary;
-    if (profession == 0 || profession == ATTRIBUTE_NO_PROFESSION || !(isPrimary || isSecondary) ||
-        (!isPrimary && ConstAttribGetPrimaryOnly(entry.attribute)))
+    const bool hasProfession = profession != 0 && profession != ATTRIBUTE_NO_PROFESSION;
+    if (!hasProfession || !IsAttributeOfProfessions(entry.attribute, GetProfessions(agent)))
         entry.cost = CHAR_NO_COST;
 }
 
-// Both apply a change of the player. Ranks and points can't fall below 0: if they would, the change is reduced, so that
-// UndoChange restores the right value.
+// Both apply a change that the player has made. Ranks and points can't fall below 0: if they would, `change` is
+// reduced, so that UndoChange restores the right value.
 void ApplyRankChange(AttributeEntry& entry, AttributeChange& change) {
     change.rankChange = std::max(change.rankChange, -entry.rank);
     entry.rank += change.rankChange;
@@ -100,10 +105,8 @@ void UpdateListedAttributes(u32 agent) {
                campaigns >> ConstCharGetProfessionChapter(profession) & 1;
     };
     const auto isProfessionAttribute = [&](u32 attribute) {
-        const u32 profession = ConstAttribGetProfession(attribute);
-        return isProfessionAvailable(profession) &&
-               (profession == professions.primary ||
-                (profession == professions.secondary && !ConstAttribGetPrimaryOnly(attribute)));
+        return isProfessionAvailable(ConstAttribGetProfession(attribute)) &&
+               IsAttributeOfProfessions(attribute, professions);
     };
     for (size_t i = attributes->listed.size(); i-- > 0;) {
         const u32 attribute = attributes->listed[i];
@@ -130,8 +133,8 @@ bool CheckAttribute(const char* operation, u32 attribute, u32 rank) {
     return false;
 }
 
-// Applies a change of the player before the server has confirmed it. Returns the change's id, which the server's answer
-// repeats.
+// Applies the player's change before the server has confirmed it. Returns the change's id, which the server repeats in
+// its answer.
 u32 AddPendingChange(AgentAttributes& attributes, AttributeEntry& entry, s32 rankChange, s32 pointChange) {
     u32 id = attributes.nextId;
     if (attributes.reusableIds.empty()) {
@@ -167,7 +170,9 @@ void CharCliAttribConfirm(u32 agent, u32 changeId) {
         return GameMsgRefuse(__func__, changeId, "This isn't the next pending change");
     const AttributeChange change = attributes->pendingChanges.front();
     attributes->pendingChanges.erase(attributes->pendingChanges.begin());
-    UndoChange(*attributes, change);        // the server sends the new values separately
+    // The server sends the confirmed values in messages of their own. SetEntry and CharCliAttribSetFreePoints have
+    // applied this change on top of them.
+    UndoChange(*attributes, change);
     AttributeEntry& entry = attributes->entries[change.attribute];
     UpdateCosts(agent, entry);
     NotifyAttribute(*attributes, entry);

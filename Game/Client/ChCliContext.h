@@ -70,7 +70,7 @@ struct AgentOverrides {
     std::optional<std::u16string> name;
 };
 struct AgentVitals {
-    CharPool health, energyLimit, energy;           // some changes raise `energy` above `energyLimit`
+    CharPool health, energyLimit, energy;           // energy above `energyLimit` is lost with the next change
     u32 combatFlags = 0;
 };
 
@@ -105,7 +105,7 @@ struct SkillBar {
     u32 activeSlot = SKILLBAR_SLOTS;                // SKILLBAR_SLOTS: none
 };
 
-// A change that the player has made, until the server confirms it.
+// A change that the player has made and the server hasn't confirmed yet.
 struct AttributeChange {
     u32 id;
     u32 attribute;

@@ -66,7 +66,7 @@ enum CharClientEvent : u32 {
     UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
     UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
 
-    // The record that the server keeps of the player's account: a name and six values
+    // The record that the server keeps of the player's account (not a dialogue): a name and six values
     UI_MSG_DIALOG_OPENED = 0x1000002A,              // NpcDialog
     UI_MSG_DIALOG_TEXT = 0x1000002B,                // NpcDialog
     UI_MSG_DIALOG_VALUES = 0x1000002C,              // NpcDialog
@@ -78,7 +78,7 @@ enum CharClientEvent : u32 {
     UI_MSG_SKILL_REPLACED = 0x10000054,             // u32: the new skill
     UI_MSG_SKILL_LOST = 0x10000060,                 // SkillCopyMsg
     UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all learnt skills have changed
-    UI_MSG_ADRENALINE_GAINED = 0x10000058,          // AgentFloatMsg
+    UI_MSG_ADRENALINE_GAINED = 0x10000058,          // AgentFloatMsg: the seconds until the adrenaline is lost
     UI_MSG_ADRENALINE_CHANGED = 0x10000059,         // u32 agent
     UI_MSG_SKILLBAR_FLAG = 0x1000005A,              // SkillbarFlagMsg
     UI_MSG_SKILL_PENDING = 0x1000005B,              // SkillbarSkillMsg
@@ -225,8 +225,8 @@ enum VendorKind : u32 {
     VENDOR_GUILD_FACTION, VENDOR_GUILD_REGISTER = 8, VENDOR_GUILD_CAPE, VENDOR_LEARN_SKILL, VENDOR_SELL,
     VENDOR_TRADER_BUY, VENDOR_TRADER_SELL, VENDOR_UNLOCK_HERO, VENDOR_UNLOCK_ITEM, VENDOR_UNLOCK_SKILL,
 };
-// The offer of a vendor. Its type determines which page the vendor's window opens, and which fields are used.
 struct VendorSkill { u32 skill; bool isKnown; };
+// The offer of a vendor. Its type determines which page the vendor's window opens, and which fields are used.
 struct VendorOffer {
     u32 kind = 0;
     u32 agent = 0;
@@ -263,9 +263,11 @@ struct BuffRenewedMsg { u32 agent, buff, value; f32 seconds; };
 struct EquipVisibilityMsg { u32 mask, visibility; };
 
 struct QuestMsg { u32 quest; MapPoint point; u32 map; u32 flags; };
-// `kind` is the rank of the completion, 1 to 3, or REWARD_NO_RANK. The values are experience, gold and skill points.
 constexpr u32 REWARD_NO_RANK = 4;
-struct Reward { u32 kind, a, b, c; };
+struct Reward {
+    u32 kind;                           // the rank of the completion, 1 to 3, or REWARD_NO_RANK
+    u32 a, b, c;                        // experience, gold and skill points
+};
 struct CompletionMsg {
     const char16_t* title = nullptr;
     std::span<const Reward> rewards;

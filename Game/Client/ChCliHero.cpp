@@ -28,15 +28,73 @@ void DeactivateHero(const ActiveHero& active) {
 }
 
 void NotifyFlag(u32 agent) { NotifyWindows(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, CharCliGetHeroFlag(agent)}); }
-// Notifies the windows that the player has given the hero a new target or mode. UI_MSG_HERO_MODE is only sent for the
-// server's answer, because the hero then confirms the order in the chat.
+// Notifies the windows of the player's new order, whether it is a target or a mode. UI_MSG_HERO_MODE is only sent for
+// the server's answer, because it makes the hero confirm the order in the chat.
 void NotifyOrders(u32 agent) {
     if (const ActiveHero* hero = CharCliFindHeroByAgent(agent))
         NotifyWindows(UI_MSG_HERO_TARGET, *hero);
 }
 
-// Returns the value that HeroData::pieces contains for an item.
-u32 PackPiece(u32 model, const ItemInfo& item) { return model | u32(item.dyeMaterial) << 16; }
+const ItemInfo* FindEquippedItem(u32 inventory, u32 slot) {
+    const u32 item = ItCliGetEquippedItem(inventory, slot, nullptr);
+    return item ? ItCliFindItemInfo(item) : nullptr;
+}
+
+void SetPiece(HeroData& data, u32 piece, u32 model, const ItemInfo& item) {
+    data.pieces[piece] = model | u32(item.dyeMaterial) << 16;
+    data.colors[piece] = item.color;
+}
+
+// Replaces the hero's equipment with the costumes that the player's character displays.
+void ApplyCostumes(HeroData& data, u32 inventory) {
+    enum : u32 { VISIBLE_COSTUME = 0x10, VISIBLE_HEAD_COSTUME = 0x40 };
+    enum : u32 { SLOT_COSTUME = 7, SLOT_HEAD_COSTUME = 8 };
+    constexpr u32 headPiece = 2;
+    // The hero's pieces, and the parts of a costume that replace them.
+    static constexpr struct { u32 piece, part; } bodyParts[] = {{0, 3}, {1, 1}, {3, 0}, {4, 2}};
+    const u32 column = data.primary - 1;
+    if (column >= COSTUME_COLUMNS)
+        return;
+    const u32 visibility = CharCliGetEquipVisibility();
+    const ItemInfo* costume = visibility & VISIBLE_COSTUME ? FindEquippedItem(inventory, SLOT_COSTUME) : nullptr;
+    if (const u32 row = costume ? ConstCostumeFindA(costume->model, 0) : 0) {
+        for (const auto [piece, part] : bodyParts)
+            SetPiece(data, piece, ConstCostumeGetAModel(row, part, column), *costume);
+    }
+    const ItemInfo* headCostume =
+        visibility & VISIBLE_HEAD_COSTUME ? FindEquippedItem(inventory, SLOT_HEAD_COSTUME) : nullptr;
+    if (const u32 row = headCostume ? ConstCostumeFindRow(headCostume->model, 0) : 0)
+        SetPiece(data, headPiece, ConstCostumeGetBModel(row, column), *headCostume);
+}
+
+// Resets everything that CopyOwnCharacter sets, except for the name.
+void ClearCopiedCharacter(HeroData& data) {
+    data.custom = data.level = data.primary = data.secondary = 0;
+    std::ranges::fill(data.pieces, 0);
+    std::ranges::fill(data.colors, 0);
+}
+
+// Copies the player's character to the hero: level, professions, name and visible equipment.
+void CopyOwnCharacter(HeroData& data, u32 packedAppearance) {
+    constexpr u32 slotChest = 2;
+    const u32 ownAgent = CharCliGetOwnAgentId();
+    data.custom = packedAppearance;
+    data.level = CharCliGetAgentLevel(ownAgent);
+    data.primary = CharCliGetPrimaryProfession(ownAgent);
+    data.secondary = CharCliGetSecondaryProfession(ownAgent);
+    const u32 inventory = ItCliGetInventoryAgent();
+    if (!inventory)
+        return;                                             // the equipment is still loading
+    std::ranges::fill(data.pieces, 0);
+    std::ranges::fill(data.colors, 0);
+    for (u32 i = 0; i < HERO_PIECES; ++i) {
+        if (const ItemInfo* item = FindEquippedItem(inventory, slotChest + i))
+            SetPiece(data, i, item->model, *item);
+    }
+    ApplyCostumes(data, inventory);
+    const char16_t* name = CharCliGetPlayerPlainName(CharCliGetOwnPlayer());
+    StrCopyW(data.name, name ? name : u"", std::size(data.name));
+}
 
 }  // namespace
 
@@ -112,6 +170,7 @@ void CharCliHeroSetLevel(u32 agent, u32 level) {
         data->level = level;
 }
 
+// Called when the server has moved or removed a hero's flag, or has answered the player's request to do so.
 void CommandMoveToPoint(u32 agent, MapPoint point) {
     ActiveHero* active = GetContext().activeHeroes.Find(agent);
     if (!active)
@@ -133,7 +192,7 @@ void CharCliCompanionSetAiMode(u32 agent, u32 mode) {
     if (Pet* pet = GetContext().pets.Find(agent)) {
         pet->data.mode = mode;
         if (!pet->data.target)
-            pet->data.freeMode = mode;
+            pet->data.freeMode = mode;    // the pet returns to this mode without a target
         NotifyWindows(UI_MSG_PET_MODE, AgentValueMsg{agent, mode});
     }
 }
@@ -178,63 +237,16 @@ void CharCliHeroRemoveAgent(u32 agent) {
         PetRemove(agent);
 }
 
-// Copies the player's character to the hero: level, professions, name and visible equipment. If `custom` is 0, it
-// clears them instead.
-static void CopyOwnCharacter(HeroData& data, u32 custom) {
-    enum : u32 { VISIBLE_COSTUME = 0x10, VISIBLE_HEAD_COSTUME = 0x40 };
-    enum : u32 { SLOT_CHEST = 2, SLOT_COSTUME = 7, SLOT_HEAD_COSTUME = 8 };
-    constexpr u32 headPiece = 2;
-    const u32 ownAgent = CharCliGetOwnAgentId();
-    data.custom = custom;
-    data.level = custom ? CharCliGetAgentLevel(ownAgent) : 0;
-    data.primary = custom ? CharCliGetPrimaryProfession(ownAgent) : 0;
-    data.secondary = custom ? CharCliGetSecondaryProfession(ownAgent) : 0;
-    const u32 inventory = ItCliGetInventoryAgent();
-    if (custom && !inventory)
-        return;                                             // the equipment is still loading
-    std::ranges::fill(data.pieces, 0);
-    std::ranges::fill(data.colors, 0);
-    if (!custom)
-        return;
-
-    const auto findItem = [inventory](u32 slot) -> const ItemInfo* {
-        const u32 item = ItCliGetEquippedItem(inventory, slot, nullptr);
-        return item ? ItCliFindItemInfo(item) : nullptr;
-    };
-    const auto setPiece = [&data](u32 piece, u32 model, const ItemInfo& item) {
-        data.pieces[piece] = PackPiece(model, item);
-        data.colors[piece] = item.color;
-    };
-    for (u32 i = 0; i < HERO_PIECES; ++i) {
-        if (const ItemInfo* item = findItem(SLOT_CHEST + i))
-            setPiece(i, item->model, *item);
-    }
-    // Costumes replace the equipment.
-    const u32 column = data.primary - 1;
-    if (column < COSTUME_COLUMNS) {
-        // The hero's pieces, and the parts of a costume that replace them.
-        static constexpr struct { u32 piece, part; } bodyParts[] = {{0, 3}, {1, 1}, {3, 0}, {4, 2}};
-        const u32 visibility = CharCliGetEquipVisibility();
-        const ItemInfo* costume = visibility & VISIBLE_COSTUME ? findItem(SLOT_COSTUME) : nullptr;
-        if (const u32 row = costume ? ConstCostumeFindA(costume->model, 0) : 0) {
-            for (const auto [piece, part] : bodyParts)
-                setPiece(piece, ConstCostumeGetAModel(row, part, column), *costume);
-        }
-        const ItemInfo* headCostume = visibility & VISIBLE_HEAD_COSTUME ? findItem(SLOT_HEAD_COSTUME) : nullptr;
-        if (const u32 row = headCostume ? ConstCostumeFindRow(headCostume->model, 0) : 0)
-            setPiece(headPiece, ConstCostumeGetBModel(row, column), *headCostume);
-    }
-    const char16_t* name = CharCliGetPlayerPlainName(CharCliGetOwnPlayer());
-    StrCopyW(data.name, name ? name : u"", std::size(data.name));
-}
-
-// Displays the copy before the server has confirmed it. `custom` is the character's packed appearance, or 0 to clear
-// the hero.
-void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
+// Displays the copy before the server has confirmed it. If `packedAppearance` is 0, the hero stops being a copy of the
+// player's character.
+void CharCliHeroCopyOwnAppearance(u32 hero, u32 packedAppearance) {
     HeroData* data = FindHeroData(hero);
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
-    CopyOwnCharacter(*data, custom);
+    if (packedAppearance)
+        CopyOwnCharacter(*data, packedAppearance);
+    else
+        ClearCopiedCharacter(*data);
     NotifyWindows(UI_MSG_HERO_APPEARANCE, *data);
 }
 

@@ -44,7 +44,8 @@ void SetAuraVisible(u32 agent, u32 aura, bool isVisible) {
     AgentViewCharAura(agent, aura, isVisible);
 }
 
-// Plays an animation with the parameters that the server has sent before it. They also determine its type.
+// Plays an animation. The parameters that the server has sent before it determine the type: an emote with an effect
+// whose model depends on a grade (two types, each with its own models), a plain emote, or any other animation.
 void PlayAnimation(u32 agent, u32 name) {
     const auto [flags, variant, emoteVariant, grade7, grade8] =
         std::exchange(CharCliContext::Get().animationParameters, {});
@@ -209,8 +210,8 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
 
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
 
-// Applies damage, or a change of health or energy, to the data about the agent, and then to its model. The value is
-// usually a fraction of the maximum.
+// Despite its name, this function isn't about animations. It applies damage, or a change of health or energy, to the
+// data about the agent, and then to its model. The value is usually a fraction of the maximum.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");

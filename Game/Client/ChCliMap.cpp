@@ -66,7 +66,7 @@ u32 GetCompletion(u32 missionSet, u32 map) {
 
 void CharCliCellMapBegin(u32 width, u32 height, u32 size) {
     constexpr u64 maxCells = 67'108'864;
-    constexpr u32 maxBytes = maxCells / 8 * 2;
+    constexpr u32 maxBytes = 2 * (maxCells / 8);            // twice the uncompressed size
     if (width % 32 || u64(width) * height > maxCells || size > maxBytes)
         return GameMsgRefuse(__func__, width, "Invalid map size");
     CharCliContext& context = CharCliContext::Get();

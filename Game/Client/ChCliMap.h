@@ -2,7 +2,8 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/MapPoint.h"
 
-// What the server has sent about maps: explored areas, available maps and markers. Also some lists and single values.
+// What the server has sent about maps: explored areas, available maps, markers and objectives. The end of this file
+// also has agents for hire, the account's record, and counts such as that of defeated enemies.
 
 // The explored cells of the continent, row by row, with the first cell of each word in its lowest bit. A cell is 32
 // pixels wide in the image of the continent.
@@ -42,7 +43,7 @@ bool CharCliNextNamedValue(u32& cursor, BlurbLine& line);
 u32  CharCliNextWatchedAgent(u32& cursor);                  // agents that can be hired here; 0 after the last
 u32  CharCliGetKeyedValue(u32 agent);                       // 0 if the server hasn't sent one
 
-// A name and six values that the server stores for the player's account.
+// The record that the server keeps of the player's account (not a dialogue): a name and six values.
 struct NpcDialog {
     const char16_t* text;
     u32 values[6];

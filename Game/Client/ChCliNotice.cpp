@@ -180,11 +180,12 @@ void CharCliOnMsg203(u32 kind, u32 value) {
 }
 void CharCliOnMsg204(u32 kind) {
     constexpr u32 knownFlag = 0x80000000;
-    std::vector<VendorSkill> skills;
-    for (u32 skill : TakeList(GetContext().listA))
-        skills.push_back({skill & ~knownFlag, (skill & knownFlag) != 0});
+    const std::vector<u32> list = TakeList(GetContext().listA);     // also clears the list for other types of offers
     if (kind != VENDOR_LEARN_SKILL)
         return;
+    std::vector<VendorSkill> skills;
+    for (u32 skill : list)
+        skills.push_back({skill & ~knownFlag, (skill & knownFlag) != 0});
     VendorOffer offer = CreateOffer(kind);
     offer.skills = skills;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);

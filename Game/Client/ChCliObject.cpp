@@ -19,7 +19,7 @@ constexpr u32 NO_WEAPON = 46;                       // the type of a missing ite
 f32 GetAngle(Vec2 direction) { return std::atan2(direction.y, direction.x); }
 Vec2 GetDirectionTo(const MapPoint& from, const MapPoint& to) { return Vec2Normalize(to.Flat() - from.Flat()); }
 
-// Returns the path without the first points if the character is there already.
+// Returns the path without the leading points that the character has already reached.
 std::span<const MapPoint> SkipReachedPoints(std::span<const MapPoint> path, const MapPoint& position) {
     while (!path.empty() && path[0].plane == position.plane && MapGetWalkDistance(position, path[0], 1, true) <= 1)
         path = path.subspan(1);
@@ -123,6 +123,7 @@ void CharacterObject::OnRemoved() {
         CharCliGetDefinition(definition).flags & CHAR_HIREABLE && MsCliGetInstanceType() == MS_OUTPOST;
     if (!IsPlayer() && !CharCliIsKnownCharacter(agent) && !canBeHired)
         context.overrides.erase(agent);
+    // Players in the player's group may appear again. CharCliOnMsg62 resets their data when they leave the game.
     if (IsPlayer() && m_group != context.ownGroup)
         AgentViewResetCharData(agent);
     AgentViewDestroyChar(agent);
@@ -140,7 +141,7 @@ void CharacterObject::OnEvent(u32 flags) {
         context.reportedPosition = {};
         const u32 appearance = IsPlayer() ? CharCliGetPlayerDefinition(Number()).appearance : 0;
         TextSetGender(CharCliUnpackAppearance(CHAR_SEX, appearance));
-        NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);
+        NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);    // the world is complete
     }
     if (flags & isOwnCharacter)
         NotifyWindows(UI_MSG_OWN_PLAYER, Number());
@@ -174,7 +175,7 @@ void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor)
         m_path[i] = i + 1 < path.size() ? path[i + 1] : MapPoint();
 }
 
-bool CharacterObject::WalkDirection(Vec2 direction, Vec2 offset, u32 facingMode) {
+bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode) {
     constexpr f32 minChangeSq = 0.0003f;
     constexpr f32 speedFactors[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};     // indexed by AgFacing
     ASSERT(facingMode < std::size(speedFactors));
@@ -183,7 +184,7 @@ bool CharacterObject::WalkDirection(Vec2 direction, Vec2 offset, u32 facingMode)
     } else {
         const MapPoint position = AgGetPosition(agent);
         MapPoint points[MAX_PATH_POINTS];
-        const u32 pointCount = MapWalkDirection(position, offset, false, points);
+        const u32 pointCount = MapWalkDirection(position, direction * distance, false, points);
         const auto path = SkipReachedPoints({points, pointCount}, position);
         if (path.empty())
             return false;
@@ -194,7 +195,8 @@ bool CharacterObject::WalkDirection(Vec2 direction, Vec2 offset, u32 facingMode)
         }
         m_speedFactor = speedFactors[facingMode];
         m_walkFacingMode = AG_FACING_UNCHANGED;
-        const f32 turnFactor = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection) + 0.01f;
+        constexpr f32 tolerance = 0.01f;            // so that slight turns don't slow the character down
+        const f32 turnFactor = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection) + tolerance;
         StartPath(path, std::clamp(turnFactor, MIN_SPEED_FACTOR, 1.0f) * m_speedFactor);
     }
     CharCliContext::Get().reportedPosition = {};
@@ -258,7 +260,7 @@ void CharacterObject::StopTurning() {
         AgStopRotation(agent, 0);
 }
 
-// Only characters that stand send their turns. Those that walk send their path.
+// Only reports turns while the character stands still. While it walks, its path is reported instead.
 void CharacterObject::SendTurn(f32 angle, f32 rate) {
     const SentTurn turn{angle, rate};
     if (AgGetVelocity(agent) != Vec2() || turn == m_sentTurn)
@@ -378,7 +380,7 @@ void CharacterObject::Rebase(u32 difference) {
 
 // Turns the character to the wanted direction, or tries again later if it is still moving.
 void CharacterObject::UpdateFacing() {
-    constexpr f32 rateByAngle = 0.95492964f, minRate = 0.1f;        // turns by less than 60 degrees are slower
+    constexpr f32 rateByAngle = 3 / PI, minRate = 0.1f;             // turns by less than 60 degrees are slower
     if (!IsOwn() || m_wantedDirection == Vec2() || !m_hasAutoFacing)
         return;
     if (IsDead() || m_isHalted || m_requestedTurnRate != 0 || AgGetVelocity(agent) != Vec2())
@@ -389,6 +391,7 @@ void CharacterObject::UpdateFacing() {
     if (rate < minRate)
         return;
     AgRotateTo(agent, 0, angle, rate * AG_TURN_SPEED);
+    // Unlike SendTurn, this also sends a turn that equals the last one: the character may have turned away since.
     m_sentTurn = {angle, rate};
     CharMsgSend70(angle, rate);
 }

@@ -42,7 +42,7 @@ public:
     void TurnTowards(u32 other);                        // turns to the agent that it talks to
 
     // For the player's character. The first two return false if there is no path.
-    bool WalkDirection(Vec2 direction, Vec2 offset, u32 facingMode);
+    bool WalkDirection(Vec2 direction, f32 distance, u32 facingMode);
     bool WalkToPoint(const MapPoint& point);
     void CancelMovement();                              // because of another request; notifies the windows
     void AbortWalk();

@@ -22,45 +22,57 @@ s32 CharCliGetMorale(u32 agent) {
 
 // Vitals
 
+// Creates the agent's vitals if it has none, so don't call this for properties that don't change them.
+static AgentVitals& GetVitals(u32 agent) { return CharCliContext::Get().vitals[agent]; }
+
 void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
-    const bool isMaximum = kind == PROPERTY_ENERGY_MAXIMUM || kind == PROPERTY_HEALTH_MAXIMUM;
-    if (kind != PROPERTY_REVIVED && (!isMaximum || value == 0))
-        return;
-    AgentVitals& vitals = CharCliContext::Get().vitals[agent];
     const u32 now = AgGetTime();
-    const bool isAlive = !(vitals.combatFlags & COMBAT_DEAD);
-    if (kind == PROPERTY_REVIVED) {
-        vitals.health.SetFraction(now, 1);
-        vitals.health.SetRate(now, 0);
-    } else if (kind == PROPERTY_HEALTH_MAXIMUM) {
-        vitals.health.SetMaximum(now, value, isAlive);
-    } else {
+    switch (kind) {
+    case PROPERTY_REVIVED: {
+        CharPool& health = GetVitals(agent).health;
+        health.SetFraction(now, 1);
+        return health.SetRate(now, 0);
+    }
+    case PROPERTY_HEALTH_MAXIMUM:
+    case PROPERTY_ENERGY_MAXIMUM: {
+        if (value == 0)
+            return;
+        AgentVitals& vitals = GetVitals(agent);
+        const bool isAlive = !(vitals.combatFlags & COMBAT_DEAD);
+        if (kind == PROPERTY_HEALTH_MAXIMUM)
+            return vitals.health.SetMaximum(now, value, isAlive);
         vitals.energy.SetMaximum(now, value, isAlive);
-        vitals.energyLimit.SetMaximum(now, value, isAlive);
+        return vitals.energyLimit.SetMaximum(now, value, isAlive);
+    }
     }
 }
 
-void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change) {
-    if (!std::isfinite(change))
+// `value` is the new value, a change or a rate, always as a fraction of the maximum.
+void CharCliVitalsOnChange(u32 kind, u32 agent, f32 value) {
+    if (!std::isfinite(value))
         return;
-    // Creates the agent's vitals if necessary, so other types must not call it.
-    const auto getVitals = [agent]() -> AgentVitals& { return CharCliContext::Get().vitals[agent]; };
     const u32 now = AgGetTime();
     switch (kind) {
     case PROPERTY_DAMAGE:
     case PROPERTY_HEALTH_CHANGE: {
-        CharPool& health = getVitals().health;
-        return health.Add(now, health.ValueAt(now), change * health.Maximum());
+        CharPool& health = GetVitals(agent).health;
+        return health.Add(now, health.ValueAt(now), value * health.Maximum());
     }
-    case PROPERTY_ENERGY: return getVitals().energy.SetFraction(now, change);
-    case PROPERTY_HEALTH: return getVitals().health.SetFraction(now, change);
-    case PROPERTY_ENERGY_RATE: return getVitals().energy.SetRate(now, change * getVitals().energy.Maximum());
-    case PROPERTY_HEALTH_RATE: return getVitals().health.SetRate(now, change * getVitals().health.Maximum());
+    case PROPERTY_ENERGY: return GetVitals(agent).energy.SetFraction(now, value);
+    case PROPERTY_HEALTH: return GetVitals(agent).health.SetFraction(now, value);
+    case PROPERTY_ENERGY_RATE: {
+        CharPool& energy = GetVitals(agent).energy;
+        return energy.SetRate(now, value * energy.Maximum());
+    }
+    case PROPERTY_HEALTH_RATE: {
+        CharPool& health = GetVitals(agent).health;
+        return health.SetRate(now, value * health.Maximum());
+    }
     case PROPERTY_ENERGY_CHANGE:
     case PROPERTY_ENERGY_SPENT: {
-        CharPool& energy = getVitals().energy;
-        const f32 base = std::min(getVitals().energyLimit.ValueAt(now), energy.ValueAt(now));
-        return energy.Add(now, base, change * energy.Maximum());
+        AgentVitals& vitals = GetVitals(agent);
+        const f32 base = std::min(vitals.energyLimit.ValueAt(now), vitals.energy.ValueAt(now));
+        return vitals.energy.Add(now, base, value * vitals.energy.Maximum());
     }
     }
 }
@@ -163,9 +175,11 @@ void ChCliObserver::Refresh() {
         else
             team->score += distance > maxNearDistance ? mediumScore : nearScore;
     }
-    std::ranges::stable_sort(teams, std::greater(), &Team::score);
+    // `teams` has to stay in the order of its keys, so a copy is sorted by score.
+    std::vector<Team> ranking(teams.begin(), teams.end());
+    std::ranges::stable_sort(ranking, std::greater(), &Team::score);
     std::vector<u32> groups;
-    std::ranges::transform(teams, std::back_inserter(groups), &Team::group);
+    std::ranges::transform(ranking, std::back_inserter(groups), &Team::group);
     NotifyWindows(UI_MSG_OBSERVED_TEAMS, IdListMsg{groups});
     AgTimerSchedule(*this, AgGetTime() + intervalMs);
 }
@@ -180,7 +194,8 @@ void CharCliOnMsg192(std::span<const u32> values) {
     pending.insert(pending.end(), values.begin(), values.end());
 }
 
-// Moves the received scores to `values`. Returns false unless each sample of each series in the mask has three.
+// Moves the received scores to `values`. Returns false unless there are exactly three numbers for each sample of each
+// series in the mask.
 static bool TakeScoreValues(u32 samples, u32 seriesMask, std::vector<u32>& values) {
     values = std::exchange(CharCliContext::Get().scoreValues, {});
     return u64(samples) * u32(std::popcount(seriesMask)) * 3 == values.size();

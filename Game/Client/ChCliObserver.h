@@ -3,8 +3,8 @@
 
 #include <optional>
 
-// For players who observe a match: sorts the teams by their distance from the camera's target, and notifies the windows
-// every few seconds.
+// For players who observe a match: notifies the windows every few seconds of the teams near the camera's target, the
+// most visible one first.
 class ChCliObserver final : public AgTimerNode {
 public:
     void ObserveAgent(u32 agent);

@@ -57,6 +57,17 @@ PlayerRecord* FindOrCreatePlayer(const char* operation, u32 player) {
     return nullptr;
 }
 
+// Removes a character that has left the game. Its agent may still exist.
+void RemoveCharacter(u32 agent) {
+    CharCliContext& context = CharCliContext::Get();
+    if (const auto removed = context.knownCharacters.extract(agent))
+        ForEachParty(removed.mapped().team, [agent](u32 party) { PyCliPartyRemoveAgent(party, agent); });
+    AgentViewResetCharData(agent);
+    context.overrides.erase(agent);
+    if (std::erase(context.watchedAgents, agent))
+        NotifyWindows(UI_MSG_AGENT_UNWATCHED, agent);
+}
+
 }  // namespace
 
 u32 CharCliGetOwnPlayer() {
@@ -115,7 +126,7 @@ void CharCliClearPlayer(u32 player) {
     if (!record)
         return;
     if (record->agent)
-        CharCliOnMsg62(record->agent);
+        RemoveCharacter(record->agent);
     PlayerRecord empty;
     empty.name = std::move(record->name);
     empty.plainName = std::move(record->plainName);
@@ -141,7 +152,7 @@ void CharCliSetPlayerLeader(u32 player, u32 leader) {
     if (oldLeader) {
         const auto member = std::ranges::find(oldLeader->members, player);
         if (member != oldLeader->members.end()) {
-            *member = oldLeader->members.back();
+            *member = oldLeader->members.back();                // the last member takes the free position
             oldLeader->members.pop_back();
         }
     }
@@ -164,16 +175,7 @@ void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
         ForEachParty(team, [agent](u32 party) { PyCliPartyAddAgent(party, agent); });
 }
 
-// Removes a character that has left the game. Its agent may still exist.
-void CharCliOnMsg62(u32 agent) {
-    CharCliContext& context = CharCliContext::Get();
-    if (const auto removed = context.knownCharacters.extract(agent))
-        ForEachParty(removed.mapped().team, [agent](u32 party) { PyCliPartyRemoveAgent(party, agent); });
-    AgentViewResetCharData(agent);
-    context.overrides.erase(agent);
-    if (std::erase(context.watchedAgents, agent))
-        NotifyWindows(UI_MSG_AGENT_UNWATCHED, agent);
-}
+void CharCliOnMsg62(u32 agent) { RemoveCharacter(agent); }
 
 void CharCliSetShownDefinition(u32 agent, u32 number) {
     CharacterObject* object = CharacterObject::Find(agent);
@@ -342,6 +344,7 @@ PlayerLink CharCliGetLeaderLink(u32 player) {
 }
 
 u32 CharCliGetAgentRelation(u32 agent) {
+    // The four-character codes 'anim', 'nonc' and 'nonn'
     constexpr u32 animalGroup = 0x616E696D, residentGroupA = 0x6E6F6E63, residentGroupB = 0x6E6F6E6E;
     const CharacterObject& object = GetObject(agent);
     const u32 group = AgGetGroup(agent);

@@ -88,7 +88,7 @@ bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, b
     const u32 facingMode = GetFacingMode(forward, side);
     const MapPoint position = AgGetPosition(ownCharacter->agent);
     const Vec2 offset = direction * distance;
-    if (!ownCharacter->WalkDirection(direction, offset, facingMode)) {
+    if (!ownCharacter->WalkDirection(direction, distance, facingMode)) {
         if (IsNearWalkableArea(position)) {
             CharCliReportPosition();
             return false;

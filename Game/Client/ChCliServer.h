@@ -172,12 +172,12 @@ void PetAdd(u32 agent, u32 owner, const char16_t* name, u32 composites, u32 comp
 void PetRemove(u32 agent);
 void PetRename(u32 agent, const char16_t* name);
 void CharCliHeroRemoveAgent(u32 agent);
-void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom);
+void CharCliHeroCopyOwnAppearance(u32 hero, u32 packedAppearance);
 
 // Vitals, morale, matches and scores
 void CharCliMoraleSet(u32 agent, u32 morale);
 void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value);
-void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change);
+void CharCliVitalsOnChange(u32 kind, u32 agent, f32 value);
 void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate);
 void CharCliVitalsSetFlags(u32 agent, u32 flags);
 void CharCliOnMsg242(u32 agent, u32 flags);                     // an agent's state, in sync with its animations

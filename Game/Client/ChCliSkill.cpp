@@ -213,17 +213,18 @@ void CharCliSkillbarAddAdrenaline(u32 agent, u32 amount) {
     SkillBar* bar = FindBar(agent);
     if (!bar)
         return;
-    bool hasGrown = false;
+    constexpr f32 secondsUntilLoss = 25;                        // unless the character gains more adrenaline
+    bool usesAdrenaline = false;
     for (SkillSlot& slot : bar->slots) {
         const u32 cost = ConstSkillGet(slot.skill).adrenaline;
         if (slot.rechargeEnd != READY || !slot.skill || !cost)
             continue;
         slot.adrenaline = u32(std::min<u64>(cost, u64(slot.adrenaline) + amount));
-        hasGrown = true;
+        usesAdrenaline = true;
     }
-    if (!hasGrown)
+    if (!usesAdrenaline)
         return;
-    NotifyWindows(UI_MSG_ADRENALINE_GAINED, AgentFloatMsg{agent, f32(STRIKE)});
+    NotifyWindows(UI_MSG_ADRENALINE_GAINED, AgentFloatMsg{agent, secondsUntilLoss});
     CharCliContext::Get().adrenalineToShow.push_back(agent);
     AgentViewRunAfterActions(DisplayAdrenaline);
 }
@@ -243,7 +244,7 @@ void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value) {
     }
 }
 
-// A used skill loses all of its adrenaline, and the other skills lose that of one hit.
+// The used skill loses all of its adrenaline, and every other skill loses one hit's worth.
 void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
     const SkillSlot* used = FindSlot(bar, skill, copy);
@@ -483,7 +484,8 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
         CharMsgSend100(agent, toSlot.skill, toSlot.copy, from);
     std::swap(fromSlot, toSlot);
     const u32 fromFlag = bar->slotFlags >> from & 1, toFlag = bar->slotFlags >> to & 1;
-    bar->slotFlags = (bar->slotFlags & ~(1u << from) & ~(1u << to)) | fromFlag << to | toFlag << from;
+    if (fromFlag != toFlag)
+        bar->slotFlags ^= 1u << from | 1u << to;
     if (bar->activeSlot == from || bar->activeSlot == to)
         bar->activeSlot = from + to - bar->activeSlot;      // the other one of the two
     CharCliSkillbarRecordChange(agent);
@@ -520,11 +522,12 @@ void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.type == SKILL_TYPE_NONE || record.type == SKILL_TYPE_PASSIVE)
         return;
-    if (!ConstSkillIsTypeGroup(record.type) && !(record.flags & SKILL_KEEPS_WALKING))
+    const bool allowsWalking = ConstSkillIsTypeGroup(record.type) || record.flags & SKILL_KEEPS_WALKING;
+    if (!allowsWalking)
         ownCharacter->CancelMovement();
     CharCliSkillbarPendingAdd(agent, skill, copy);
     if (record.type == SKILL_TYPE_ATTACK)
-        CharMsgSend45(target, skill, copy, announce);
+        CharMsgSend45(target, skill, copy, announce);       // attacks the target with the skill
     else
-        CharMsgSend76(skill, copy, target, announce);
+        CharMsgSend76(skill, copy, target, announce);       // uses the skill
 }

@@ -28,10 +28,10 @@ u32 CharCliUnpackAppearance(u32 field, u32 appearance) {
     return appearance >> APPEARANCE_FIELDS[field].shift & GetAppearanceMask(field);
 }
 
-// Level 1 takes 2,000 points, and each level up to 22 takes 600 more than the one before. All higher levels take
-// 15,000.
+// Reaching level 1 takes 2,000 points, and each level up to 22 takes 600 more than the previous one. Each higher level
+// takes 15,000.
 u32 CharDataGetLevelStart(u32 level) {
-    constexpr u32 lastGrowingLevel = 21;
+    constexpr u32 lastGrowingLevel = 22;
     return level > lastGrowingLevel ? 15'000 * level - 147'400 : (300 * level + 1'700) * level;
 }
 

@@ -45,7 +45,7 @@ bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& summary) {
     summary.level = packedFields >> 4 & 0x1F;
     summary.isPvp = packedFields >> 9 & 1;
     summary.secondary = packedFields >> 10 & 0xF;
-    summary.stateBit = packedFields >> 14 & 1;
+    summary.stateBit = packedFields >> 14 & 1;    // the helm is displayed
     offset = HEADER_SIZE;
     summary.items.resize(itemCount);
     for (CharSummary::Item& item : summary.items)

@@ -26,10 +26,10 @@ const bool s_isRegistered = [] {
 void BeginCinematic(bool hasScript) {
     CiCliOnEnd();
     Cinematic& cinematic = Context();
-    NotifyWindows(UI_MSG_GET_CAMERA_VIEW, cinematic.view);
+    NotifyWindows(UI_MSG_GET_CAMERA_VIEW, cinematic.view);    // a window stores the current camera here
     cinematic.isRunning = true;
     cinematic.hasScript = hasScript;
-    DnSetSuspended(true);
+    DnSetSuspended(true);    // interrupts background downloads
     if (MapContextExists())
         MapEnterCinematicMode();
     AgentViewBeginCinematic();

@@ -146,6 +146,7 @@ const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     case UI_MSG_CHAT_NAMED:
         if (line.tag && *line.tag)
             return formatLine(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
+        // `name` is plain text here, so it can't be passed to formatLine.
         return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextCoded2, line.text}});
     case UI_MSG_CHAT_PLAYER: {
         u32 format = SAYS;

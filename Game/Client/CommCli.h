@@ -68,7 +68,7 @@ const char16_t* ChatEditGetLastWhisper();                       // the last send
 void ChatEditRefresh();
 const std::vector<std::u16string>& ChatEditGetWhisperNames();
 
-// The last 50 typed lines. The step after the newest line returns the text that was typed before the first step.
+// The last 50 typed lines. Stepping past the newest one brings back the text that the player was typing before.
 enum class ChatHistoryStep { Older, Newer };
 void ChatEditAddHistory(const char16_t* line);
 const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed);   // `typed` is the current text

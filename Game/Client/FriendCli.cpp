@@ -44,7 +44,8 @@ void Remove(u32 id) {
         NotifyWindows(UI_MSG_FRIEND_REMOVED, id);
 }
 
-// If the list is full, the oldest of the players that were only met is removed.
+// If the list is full, a new friend or ignored player is refused. In the lists of players met, the oldest one makes
+// room.
 void Insert(FriendRecord record, const char16_t* name, const char16_t* characterName) {
     if (FriendCount(record.type) >= MAX_OF_EACH_TYPE) {
         if (IsStoredOnServer(record.type))
@@ -58,10 +59,10 @@ void Insert(FriendRecord record, const char16_t* name, const char16_t* character
 }
 
 void OnStatus(const GcFriendNotice& notice, bool canRemove) {
-    const u32 id = notice.w, type = notice.y, status = notice.z, map = notice.x;
+    const auto& [name, id, type, status, map] = notice;
     if (canRemove && type == FRIEND_ANY)
         return Remove(id);
-    if (!id || !*notice.name || !IsStoredOnServer(type) || status > FRIEND_UNSEEN || map >= MAP_COUNT)
+    if (!id || !*name || !IsStoredOnServer(type) || status > FRIEND_UNSEEN || map >= MAP_COUNT)
         return GameMsgRefuse(__func__, id, "No such friend, list, status or map");
     if (FriendRecord* record = FindById(id)) {
         const u32 previousStatus = record->status;
@@ -72,11 +73,11 @@ void OnStatus(const GcFriendNotice& notice, bool canRemove) {
     }
     // A new friend has a record with a temporary id. Keep its character name, which the server only sends later.
     std::u16string characterName;
-    if (const FriendRecord* temporary = FindByListedName(notice.name)) {
+    if (const FriendRecord* temporary = FindByListedName(name)) {
         characterName = temporary->characterName;
         Remove(temporary->id);
     }
-    Insert({.type = type, .status = status, .id = id, .map = map}, notice.name, characterName.c_str());
+    Insert({.type = type, .status = status, .id = id, .map = map}, name, characterName.c_str());
 }
 
 void OnRenamed(const GcNameNotice& notice) {
@@ -89,24 +90,29 @@ void OnRenamed(const GcNameNotice& notice) {
 
 void OnAnswer(const GcFriendResult& answer) {
     constexpr u32 friendFailedText = 1272;
-    const u32 type = answer.value;
-    const char16_t* name = *answer.name ? answer.name : answer.secondName;
+    // `secondName` is the character's name if the request also had the name for the player's list. Otherwise, `name` is
+    // empty, and `secondName` is the name in the list.
+    const bool hasBothNames = *answer.name != 0;
+    const char16_t* name = hasBothNames ? answer.name : answer.secondName;
+    const char16_t* characterName = hasBothNames ? answer.secondName : u"";
+    if (answer.result != GcResultOk) {
+        if (answer.result != GcResultCancelled)
+            CommCliPostText(CHAT_ERROR, TextEncodeId(friendFailedText));
+        return NotifyWindows(UI_MSG_FRIEND_REFUSED, name);
+    }
+
+    const u32 type = answer.value;                          // FRIEND_ANY: the player was removed from the lists
     FriendRecord* record = FindByName(name);
     if (!record)
         record = FindByName(answer.secondName);
-
-    if (answer.result == GcResultOk && type == FRIEND_ANY && record)
+    if (type == FRIEND_ANY && record)
         return Remove(record->id);
-    if (answer.result == GcResultOk && IsStoredOnServer(type) && *name) {
-        if (!record)
-            return Insert({.type = type, .id = s_nextLocalId--}, name, *answer.name ? answer.secondName : u"");
-        record->type = type;
-        return NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
-    }
-    if (answer.result != GcResultOk && answer.result != GcResultCancelled)
-        CommCliPostText(CHAT_ERROR, TextEncodeId(friendFailedText));
-    if (answer.result != GcResultOk)
-        NotifyWindows(UI_MSG_FRIEND_REFUSED, name);
+    if (!IsStoredOnServer(type) || !*name)
+        return;
+    if (!record)
+        return Insert({.type = type, .id = s_nextLocalId--}, name, characterName);
+    record->type = type;
+    NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
 }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
@@ -114,13 +120,14 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     switch (event.code) {
     case GcEventFriend: return OnAnswer(*static_cast<const GcFriendResult*>(event.Data()));
     case GcEventFriendStatus:
-    case GcEventFriendStatus2:
+    case GcEventFriendStatus2:    // can also remove a friend
         return OnStatus(*static_cast<const GcFriendNotice*>(event.Data()), event.code == GcEventFriendStatus2);
     case GcEventFriendRenamed: return OnRenamed(*static_cast<const GcNameNotice*>(event.Data()));
     case GcEventChatFilter: return CtFilterReset();
-    case GcEventLoggedIn:
+    case GcEventLoggedIn:    // also posted after a logout or a lost connection
         if (GcIsAuthLoggedIn())
             return;                                         // another character of the same account has the same lists
+        // The server sends the friends again after the next login.
         std::erase_if(s_records, [](const auto& record) { return record->type == FRIEND_FRIEND; });
         // Players stay ignored, but the server may send other ids for them.
         for (const auto& record : s_records)

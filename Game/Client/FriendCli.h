@@ -38,8 +38,8 @@ bool FriendIsIgnored(const char16_t* name);
 // Returns false if the player ignores `name`, or only accepts whispers from friends and `name` isn't a friend.
 bool FriendMayWhisper(const char16_t* name);
 
-// Players that were only met are changed immediately. Friends and ignored players are changed after the server has
-// confirmed it.
+// Changes to players met take effect immediately. Changes to friends and ignored players wait for the server's
+// confirmation.
 void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type);
 void FriendRemove(u32 id);
 void FriendSetType(u32 id, u32 type);

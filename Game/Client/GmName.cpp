@@ -169,6 +169,7 @@ GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32
     return verdict;
 }
 
+// Unlike GmNameNormalize, which prepares a typed name, this removes the title from a displayed name.
 void ChatNormalizeName(char16_t* name, const char16_t* displayName, u32 capacity) {
     constexpr u32 maxNameLength = 20;
     ASSERT(name && displayName && capacity);
@@ -198,8 +199,6 @@ void ChatNormalizeName(char16_t* name, const char16_t* displayName, u32 capacity
 
 u32 ChatTextCheck(char16_t* marked, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags) {
     ASSERT(flags);
-    if (region > REGION_COUNT)
-        region = 0;
     *flags = 0;
     CopyMarked(marked, text, capacity, [=](char16_t c) {
         if (unrestricted || IsChatCharacter(c, region))

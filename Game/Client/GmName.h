@@ -11,7 +11,7 @@ enum GmNameScript : u32 {                         // the letters that a name is 
     GM_SCRIPT_CHINESE, GM_SCRIPT_KOREAN, GM_SCRIPT_LATIN, GM_SCRIPT_JAPANESE, GM_SCRIPT_LATIN_IN_ASIA, GM_SCRIPT_COUNT,
 };
 
-// Removes outer spaces, collapses inner ones and replaces full-width ASCII by normal characters. Returns the new
+// Removes outer spaces, collapses inner ones and replaces full-width ASCII with normal characters. Returns the new
 // length.
 u32  GmNameNormalize(char16_t* name);
 bool GmNameCharAllowed(char16_t c, u32 type);     // in a name in any script

@@ -50,7 +50,7 @@ OwnGuild& GetOwnGuild() { return Context().ownGuild; }
 template <size_t N>
 void Copy(char16_t (&destination)[N], const char16_t* text) { StrCopyW(destination, text, N); }
 
-// Replaces 0, which means the player's guild, by the index of that guild.
+// 0 means the player's guild: returns that guild's index instead.
 u32 ResolveIndex(u32 guild) { return guild ? guild : GetOwnGuild().index; }
 bool IsOwnGuild(u32 guild) { return guild == GetOwnGuild().index; }
 u32 ClampFaction(u32 faction) { return std::min(faction, GUILD_NO_FACTION); }
@@ -427,8 +427,8 @@ void GuCliOnMsg306(const char16_t* text, const char16_t* author) {
 
 void GuCliOnMsg309(u32 transaction, u32 result) {
     NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
-    // Here, only a refusal ends the pending change of the message of the day. The server sends an accepted message to all
-    // members, and GuCliOnMsg306 handles it.
+    // Here, only a refusal ends the pending change of the message of the day. The server sends an accepted message to
+    // all members, and GuCliOnMsg306 handles it.
     const bool isForMotd = GetOwnGuild().pendingMotd.IsPending() && transaction == GetOwnGuild().motdTransaction;
     if (!isForMotd || result == GUILD_DONE)
         return;

@@ -141,6 +141,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
         if (answer.result != GcResultOk)
             return FinishConnecting(answer.result, answer.address);
         context.connectFlags |= MS_CONNECT_JOINING;
+        // `a` to `e` are only passed on to the game server.
         return GcConnectGameServer(answer.a, answer.b, answer.address, answer.c, answer.d, answer.e);
     }
     case GcEventGameServer: {
@@ -304,8 +305,10 @@ void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, 
     if (context.instance.type == MS_NO_INSTANCE) {
         MsCliResetGame();
     } else {                                            // the next map over the same connection
+        // The windows read the flags while they handle UI_MSG_LEFT_GAME. MS_CONNECT_TRANSFER means that the game
+        // continues.
         const u32 connectFlags = context.connectFlags;
-        context.connectFlags = MS_CONNECT_TRANSFER;     // for the windows: the game continues
+        context.connectFlags = MS_CONNECT_TRANSFER;
         LeaveInstance(GcResultOk);
         context.connectFlags = connectFlags;
     }
@@ -323,13 +326,14 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
         return;
     constexpr u8 originalStream = 0, expandedStream = 1;      // streams of the file
     const MsMapToLoad map = {file, start, f32(facing) * PI / 128, flags};
-    const bool isInArchive = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, originalStream) ||
-                             FileArchiveHasStream(nullptr, file, expandedStream);
+    // Without an archive, there is nothing to wait for.
+    const bool canLoadNow = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, originalStream) ||
+                            FileArchiveHasStream(nullptr, file, expandedStream);
     if (Instance().isMapLoaded) {                       // the next map in the same instance
         Instance().isMapLoaded = false;
         NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
     }
-    if (isInArchive)
+    if (canLoadNow)
         LoadMap(map);
     else
         WaitForMap(map);

@@ -123,7 +123,7 @@ const MsCliTournamentParties* MsCliRequestTournamentParties(u32 id, u32 round) {
     MsRound& cached = Lists().rounds[id][round];
     if (IsRecent(cached.requestedMs, repeatMs))
         return MsCliGetTournamentRoundParties(id, round);
-    // With the version of the cached list, the server only sends the list if it has changed.
+    // Send the cached list's version, so that the server only sends the list if it has changed.
     const bool isCacheValid = cached.parties && IsRecent(cached.requestedMs, cacheMs);
     MsMsgSendTournamentRound(id, round, isCacheValid ? cached.version : 0);
     cached.requestedMs = TimeGetMs();

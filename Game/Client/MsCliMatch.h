@@ -17,7 +17,7 @@ struct FeatRecord {
     std::u16string name;
     std::vector<std::u16string> extras;                     // at most 8
 };
-// UI_MSG_FEATS_ARRIVED is broadcast when the list has been received, or immediately if that was recently.
+// UI_MSG_FEATS_ARRIVED is broadcast when the list has been received, or immediately if it was received recently.
 void MsCliFeatRequest(u32 set, u32 category);
 const FeatRecord* MsCliFeatGet(u32 set, u32 category, u32 index);       // null after the last
 
@@ -55,11 +55,15 @@ struct MsCliTournamentRecord {
     u32 state;                                              // 0 to 5
 };
 constexpr u32 TOURNAMENT_NO_OPPONENT = ~0u;
+struct TournamentResults {
+    u32 wins, losses, draws, byes;
+    u32 thousandths;                                        // of a point, in addition to `points`
+    u32 points;
+};
 struct MsCliTournamentParty {
     std::u16string name, tag;
     u32 opponent;                                           // index in the round's list
-    // Wins, losses, draws, byes, thousandths and points: first for the list of active parties, then for all others
-    u32 figures[2][6];
+    TournamentResults figures[2];                           // for the list of active parties, and for all other lists
     u32 seed;
     bool isActive;
     u32 rank;                                               // starts at 1

@@ -8,9 +8,9 @@
 // After this time, a request without an answer can be repeated. The slowest servers take a second.
 constexpr f32 ANSWER_TIMEOUT_SECONDS = 5;
 
-// A change that the player has requested from the server, until the answer arrives. Players don't wait for answers:
-// windows display the requested value immediately, and the next request is based on it. Store this object next to the
-// last value from the server.
+// A change that the player has requested and the server hasn't answered yet. Players don't wait for answers: windows
+// display the requested value immediately, and the next request is based on it. Store this object next to the last
+// value from the server.
 template <typename T>
 class TPendingChange {
 public:

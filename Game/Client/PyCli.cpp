@@ -119,6 +119,17 @@ void NotifyEntryChoices() {
     NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{entryChoices.maps, entryChoices.options});
 }
 
+void SetOwnParty(u32 party, bool isLeader) {
+    PyCliContext& context = Context();
+    context.ownParty = party;
+    context.targetCalls.clear();
+    const bool wasLeader = std::exchange(context.isLeader, isLeader);
+    AgentViewRefreshAllPartyFlags();
+    NotifyWindows(UI_MSG_PARTY_SET);
+    if (wasLeader != context.isLeader)
+        NotifyWindows(UI_MSG_PARTY_LEADER);
+}
+
 template <typename Message, typename Argument>
 void SendIfLeader(const Message& send, Argument argument) {
     if (Context().isLeader)
@@ -287,6 +298,7 @@ void PyCliPartyRemoveAgent(u32 party, u32 agent) {
         NotifyMembershipChange(UI_MSG_PARTY_AGENT_REMOVED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
+// Called when a player in the party has called a target, or has cancelled the call (0).
 void PyCliSetPartyValue(u32 player, u32 target) {
     Party* ownParty = FindParty(PARTY_OWN);
     PartyPlayer* caller = ownParty ? Find(ownParty->players, player, &PartyPlayer::player) : nullptr;
@@ -311,7 +323,7 @@ void PyCliOnMsg467(u32 party) {
         return GameMsgRefuse(__func__, party, "Invalid id, or too many parties");
     parties[party] = {};
     if (party == Context().ownParty)
-        PyCliOnMsg435(party, Context().isLeader);
+        SetOwnParty(party, Context().isLeader);
 }
 
 void PyCliOnMsg468(u32 party) {
@@ -323,19 +335,10 @@ void PyCliOnMsg468(u32 party) {
     if (Find(context.invitedParties, party, std::identity()))
         PyCliOnInvitedEnded(party);
     if (party == context.ownParty)
-        PyCliOnMsg435(0, false);
+        SetOwnParty(0, false);
 }
 
-void PyCliOnMsg435(u32 party, u32 isLeader) {
-    PyCliContext& context = Context();
-    context.ownParty = party;
-    context.targetCalls.clear();
-    const bool wasLeader = std::exchange(context.isLeader, isLeader != 0);
-    AgentViewRefreshAllPartyFlags();
-    NotifyWindows(UI_MSG_PARTY_SET);
-    if (wasLeader != context.isLeader)
-        NotifyWindows(UI_MSG_PARTY_LEADER);
-}
+void PyCliOnMsg435(u32 party, u32 isLeader) { SetOwnParty(party, isLeader != 0); }
 
 void PyCliOnMsg447(u32 isLeader) {
     Context().isLeader = isLeader;

@@ -152,6 +152,8 @@ void TrdCliReset() { GetTrade() = {}; }
 
 void TrdCliOnEnded(u32) { EndTrade(); }
 
+// Answers don't say which request they belong to, but arrive in the order of the requests. The player can retract the
+// acceptance or cancel the trade while other requests are pending, so several answers can be missing.
 void TrdCliOnAnswer(u32 result) {
     TrdCliContext& trade = GetTrade();
     TPendingChange<OwnSide>& answered = trade.pending.IsPending() ? trade.pending : trade.pendingRetraction;
@@ -174,7 +176,7 @@ void TrdCliOnAnswer(u32 result) {
 }
 
 void TrdCliOnBegun(u32 isRequest, u32 partner) {
-    // The window would still show the first partner's name above the second partner's offer.
+    // Refuse a second trade: the window would show its offer under the first partner's name.
     if (TrdCliIsOpen())
         return GameMsgRefuse(__func__, partner, "Another trade is open");
     GetTrade() = {.own = {.isOpen = true}, .requestingPlayer = isRequest ? partner : 0};

@@ -22,15 +22,16 @@ const Promotion& GetPromotion(u32 promotion) {
 
 }  // namespace
 
+// Returns the text for what the feature unlocks.
 u32 ConstAccountGetFeatureText(u32 feature) {
     ASSERT(feature < ACCOUNT_FEATURES);
     switch (feature) {
     case 1: return 2073;
-    case 2: case 44: return 2074;
-    case 3: case 45: return 2075;
-    case 4: return 2077;
-    case 5: return 2076;
-    case 36: return 78987;
+    case 2: case 44: return 2074;       // skills
+    case 3: case 45: return 2075;       // elite skills
+    case 4: return 2077;                // weapon upgrades
+    case 5: return 2076;                // runes
+    case 36: return 78987;              // any upgrade
     default: return TextIdNone;
     }
 }

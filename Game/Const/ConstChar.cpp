@@ -41,7 +41,7 @@ AppearanceOption FindOption(u32 field, u32 value, u32 profession, u32 sex) {
             return {campaign, value};
         value -= count;
     }
-    return {0, value};
+    return {0, value};    // higher than any option; callers wrap it around
 }
 
 }  // namespace

@@ -92,10 +92,11 @@ ColorTransform ConstColorTabardTransform(TabardColor tabard) {
         {-0.1f, 0.5f, {0, 1, 4.83f, 0.8f, 0.69f}}, {-0.4f, 0.7f, {0, 1, 5.55f, 1, 0.15f}},
         {-0.05f, 0.5f, {0, 1, 5.9f, 0.8f, 0.6f}}, {-0.2f, 0.6f, {0, 1, 0, 0, 1}},
     };
+    constexpr f32 maxShade = 15;
     ASSERT(tabard.color < 16 && tabard.shade < 16);
     const auto& row = rows[tabard.color];
     ColorTransform transform = row.transform;
-    transform.brightness = row.darkest + (row.brightest - row.darkest) * f32(tabard.shade) * 0.06666667f;
+    transform.brightness = row.darkest + (row.brightest - row.darkest) * f32(tabard.shade) * (1 / maxShade);
     return transform;
 }
 
@@ -137,7 +138,8 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
     return table.colors[material][dye];
 }
 
-// To mix several dyes, average their RGB colours and convert the result back to a dye.
+// To mix several dyes, average their RGB colours and convert the result back to a dye, with slightly more contrast and
+// saturation.
 ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     if (material >= DYE_MATERIALS)
         material = 1;
@@ -161,8 +163,10 @@ ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     const DyeColor mixed = DyeMixColors(colors);
     const ColorHsl hsl = ColorRgbToHsl({f32(mixed.red) / 255, f32(mixed.green) / 255, f32(mixed.blue) / 255});
     const f32 count = f32(colors.size());
-    return ConstColorFromDyeBytes({{ToByte(f32(brightness) / count), ToByte(10 + f32(contrast) / count),
-                                    ToByte(hsl.hue * 255), ToByte((hsl.saturation + 0.1f) * 63.75f),
+    constexpr f32 extraContrast = 10, extraSaturation = 0.1f;
+    constexpr f32 fullSaturation = 63.75f;                  // the byte for a saturation of 1
+    return ConstColorFromDyeBytes({{ToByte(f32(brightness) / count), ToByte(extraContrast + f32(contrast) / count),
+                                    ToByte(hsl.hue * 255), ToByte((hsl.saturation + extraSaturation) * fullSaturation),
                                     ToByte(hsl.lightness * 255)}});
 }
 
@@ -190,7 +194,7 @@ std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 pr
     return FindPalette(palettes, campaign, sex, profession);
 }
 
-// It isn't decided yet which colours are rare, so random characters can have any of them.
+// Bit 0 means that random characters can have the colour. All colours have it until it is decided which ones are rare.
 u32 ConstColorSkinGetValue(u32 color) {
     ASSERT(color < SKIN_COLORS);
     return 1;

@@ -35,6 +35,7 @@ Color32 ConstGlowGet(u32 glow) {
 }
 
 const Streak& ConstStreakGet(u32 streak) {
+    // Segments, seconds, texture file, hue, saturation, brightness, alpha
     static constexpr Streak streaks[] = {
         {},
         {128, 0.1f, 0, 0, -100, 100, 32},

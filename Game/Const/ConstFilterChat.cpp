@@ -62,6 +62,18 @@ char16_t Normalize(char16_t c) {
     return c >= firstHalfwidth && c <= lastHalfwidth ? halfwidthKana[c - firstHalfwidth] : c;
 }
 
+// Returns true if the rule applies to a match without spaces.
+bool IsFiltered(Rule rule, bool startsWord, bool endsWord) {
+    switch (rule) {
+    case NEVER: return false;
+    case PART_OF_WORD:
+    case ANYWHERE: return true;
+    case START_OF_WORD: return startsWord;
+    case WHOLE_WORD: return startsWord && endsWord;
+    }
+    return false;
+}
+
 // Returns the end of the longest filtered word that starts at `begin`, or `begin` if there is none.
 size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
     const bool startsWord = begin == 0 || text[begin - 1] == u' ';
@@ -79,8 +91,8 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
         node = &found->second;
         const bool endsWord = i + 1 == text.size() || text[i + 1] == u' ';
         const Rule rule = node->rules[level - 1];
-        if (rule == ANYWHERE || (!hasSpace && (rule == PART_OF_WORD || (rule == START_OF_WORD && startsWord) ||
-                                               (rule == WHOLE_WORD && startsWord && endsWord))))
+        // Spaces in the text are skipped, but only words with the rule ANYWHERE may contain them.
+        if (rule == ANYWHERE || (!hasSpace && IsFiltered(rule, startsWord, endsWord)))
             end = i + 1;
     }
     return end;

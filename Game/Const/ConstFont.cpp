@@ -1,6 +1,7 @@
 #include "Game/Const/ConstFont.h"
 
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 
 namespace {
@@ -45,15 +46,17 @@ struct Fonts {
         for (u32 i = 0; i < ConstFontCount; ++i) {
             const auto& level = LEVELS[i / FONTS_PER_LEVEL];
             const u32 font = i % FONTS_PER_LEVEL;
-            records[i] = {level.language, level.level, font, 0, level.sizes[font], {}};
+            const FontSizes& sizes = level.sizes[font];
+            const u32 height = sizes.b;
+            records[i] = {level.language, level.level, font, 0, sizes, {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
-                const u32 file = ConstFontGetFile(FindHeightIndex(level.sizes[font].b), range);
+                const u32 file = ConstFontGetFile(FindHeightIndex(height), range);
                 fileNames[i][range] = FileIdToName(file);
                 records[i].faces[range] = fileNames[i][range];
             }
-            constexpr u32 boldFont = 2, bold = 1;
+            constexpr u32 boldFont = 2;
             if (level.language == TextKorean && font == boldFont)
-                records[i].effects = bold;
+                records[i].effects = FONT_BOLD;
         }
     }
 };
@@ -86,19 +89,20 @@ std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges() {
 
 const TextStyle& ConstTxtStyleGet(u32 style) {
     const auto Rgb = [](u8 red, u8 green, u8 blue) { return Color32{blue, green, red, 255}; };
+    // Font, effects, colour, name
     static const TextStyle styles[ConstTxtStyleCount] = {
         {0, 0, Rgb(240, 240, 240), u"Body"},
         {1, 0, Rgb(255, 255, 255), u"Emphasis"},
         {0, 0, Rgb(180, 180, 180), u"Deemphasis"},
-        {0, 0x42, Rgb(255, 234, 184), u""},
-        {0, 0x42, Rgb(160, 160, 160), u""},
-        {0, 0x42, Rgb(255, 245, 223), u""},
-        {2, 0x40, Rgb(255, 241, 215), u""},
-        {3, 0x40, Rgb(255, 245, 223), u"Header1"},
-        {4, 0x40, Rgb(255, 234, 184), u"Header2"},
-        {6, 0x10, Rgb(235, 215, 160), u"BannerSub"},
-        {7, 0x10, Rgb(255, 235, 180), u""},
-        {5, 0x40, Rgb(240, 240, 240), u""},
+        {0, FONT_SHADOW_SOFT | FONT_HOTKEY, Rgb(255, 234, 184), u""},
+        {0, FONT_SHADOW_SOFT | FONT_HOTKEY, Rgb(160, 160, 160), u""},
+        {0, FONT_SHADOW_SOFT | FONT_HOTKEY, Rgb(255, 245, 223), u""},
+        {2, FONT_SHADOW_SOFT, Rgb(255, 241, 215), u""},
+        {3, FONT_SHADOW_SOFT, Rgb(255, 245, 223), u"Header1"},
+        {4, FONT_SHADOW_SOFT, Rgb(255, 234, 184), u"Header2"},
+        {6, FONT_SHADOW, Rgb(235, 215, 160), u"BannerSub"},
+        {7, FONT_SHADOW, Rgb(255, 235, 180), u""},
+        {5, FONT_SHADOW_SOFT, Rgb(240, 240, 240), u""},
         {0, 0, Rgb(15, 15, 15), u""},
         {3, 0, Rgb(0, 10, 32), u""},
         {4, 0, Rgb(0, 21, 71), u""},

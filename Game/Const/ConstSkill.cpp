@@ -30,14 +30,23 @@ u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> ba
     constexpr u32 titleA = 5, titleB = 6;               // a bar can't contain skills of both titles
     const SkillRecord& added = ConstSkillGet(skill);
     u32 conflicts = 0, limitedCount = 0;
-    for (u32 slot = u32(bar.size()); slot-- > 0;) {
+    const auto isConflict = [&](u32 slot) {
         const SkillRecord& other = ConstSkillGet(bar[slot]);
-        const bool bothElite = added.flags & other.flags & SKILL_ELITE;
-        const bool bothLimited = added.flags & other.flags & SKILL_LIMITED;
-        const bool isTarget = slot == targetSlot;
-        if ((bar[slot] == skill && !(added.flags & SKILL_REPEATABLE)) || (bothElite && !isTarget) ||
-            (bothLimited && !isTarget && ++limitedCount >= maxLimited) ||
-            (added.title == titleA && other.title == titleB) || (added.title == titleB && other.title == titleA))
+        const u32 commonFlags = added.flags & other.flags;
+        if (bar[slot] == skill && !(added.flags & SKILL_REPEATABLE))
+            return true;
+        // The added skill replaces the one in the target slot, so that one doesn't count for these limits.
+        if (slot != targetSlot) {
+            if (commonFlags & SKILL_ELITE)
+                return true;
+            if (commonFlags & SKILL_LIMITED && ++limitedCount >= maxLimited)
+                return true;
+        }
+        return (added.title == titleA && other.title == titleB) || (added.title == titleB && other.title == titleA);
+    };
+    // Checks the slots from right to left, so that the leftmost of too many limited skills are removed.
+    for (u32 slot = u32(bar.size()); slot-- > 0;) {
+        if (isConflict(slot))
             conflicts |= 1u << slot;
     }
     return conflicts;
