@@ -170,8 +170,8 @@ void CharCliAttribConfirm(u32 agent, u32 changeId) {
         return GameMsgRefuse(__func__, changeId, "This isn't the next pending change");
     const AttributeChange change = attributes->pendingChanges.front();
     attributes->pendingChanges.erase(attributes->pendingChanges.begin());
-    // The server has already sent the new values, and SetEntry and CharCliAttribSetFreePoints have applied this change on
-    // top of them.
+    // The server has already sent the new values, and SetEntry and CharCliAttribSetFreePoints have applied this change
+    // on top of them.
     UndoChange(*attributes, change);
     AttributeEntry& entry = attributes->entries[change.attribute];
     UpdateCosts(agent, entry);

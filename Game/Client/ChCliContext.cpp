@@ -6,12 +6,16 @@
 CharCliMapState::CharCliMapState()
     : pendingTitle([] {
           const u32 player = CharCliGetOwnPlayer();
-          NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, CharCliGetPlayerGroupValue(player)});
+          const u32 title = CharCliGetPlayerGroupValue(player);
+          NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, title});
       }),
       pendingEquipVisibility([] {
           NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});
       }),
-      pendingPartyFlag([] { NotifyWindows(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition()); }) {}
+      pendingPartyFlag([] {
+          const MapPoint partyFlag = CharCliGetMapPosition();
+          NotifyWindows(UI_MSG_PARTY_FLAG_SET, partyFlag);
+      }) {}
 
 CharCliContext::CharCliContext() : observer(std::make_unique<ChCliObserver>()) {}
 
