@@ -29,7 +29,7 @@ struct Archive {
 
 static constexpr u32 BlockSize = 1 << 20;
 
-// Writes the fields of the header that commits change.
+// Writes the part of the header that changes with each commit.
 static void WriteHeaderTail(Archive* archive) {
     archive->io.QueueWrite(reinterpret_cast<const u8*>(&archive->header) + ArchiveHeaderTail, ArchiveHeaderTail,
                            sizeof(ArchiveHeader) - ArchiveHeaderTail);
@@ -52,7 +52,8 @@ static void Commit(Archive* archive) {
     archive->header.tableOffset = tableEntry.offset;
     archive->header.tableSize = tableEntry.size;
 
-    // The last committed tables still use the space that was freed since, so it is released when the commit ends.
+    // The last committed tables on the disk still refer to the space that was freed since, so it can't be used again
+    // before this commit has ended.
     table.Space().BeginCommit();
     archive->commit = CommitState::Tables;
     archive->io.QueueFlush();
@@ -68,7 +69,7 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) 
         WriteHeaderTail(archive);
         archive->commit = CommitState::Header;
         archive->io.QueueFlush();
-        archive->io.QueueBarrier();
+        archive->io.QueueBarrier();             // its end completes the commit, unless the flush has failed
     } else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header) {
         // The header is on the disk, too, which completes the commit.
         archive->table.Space().EndCommit();
@@ -199,9 +200,17 @@ void ArchiveListStreams(const Archive* archive, TArray<ArchiveStreamInfo>& out) 
             continue;
         u32 smallest, largest;
         archive->directory.GetRange(head, &smallest, &largest);
-        for (u32 i = head; i; i = entries[i].next)
-            out.Add({entries[i].offset, entries[i].size + entries[i].trailerSize, entries[i].stream, 0, 0, smallest,
-                     largest});
+        for (u32 i = head; i; i = entries[i].next) {
+            // The size of the entry already includes the trailer, but ArchiveStreamInfo counts the trailer twice.
+            const MftEntry& entry = entries[i];
+            out.Add({.offset = entry.offset,
+                     .size = entry.size + entry.trailerSize,
+                     .stream = entry.stream,
+                     .mark = 0,
+                     .reserved = 0,
+                     .smallestId = smallest,
+                     .largestId = largest});
+        }
     }
 }
 
@@ -392,12 +401,12 @@ bool Opener::LoadNewestTables() {
         return false;
     }
 
-    // Generation numbers wrap around, so they are compared by their distance from one of them.
+    // Generation numbers wrap around, so compare them relative to the first candidate's.
     const u32 reference = candidates.front().generation;
     std::ranges::stable_sort(candidates, std::greater(),
                              [&](const Candidate& c) { return s32(c.generation - reference); });
-    // Old tables don't overlap, so they can't be much larger than the file. Stop at this limit if a manipulated file
-    // has tables within tables.
+    // All tables together are hardly ever larger than the file. This generous limit stops a manipulated file, in which
+    // many tables overlap, from keeping the program busy for hours.
     u64 budget = 16 * m_fileSize + 64 * BlockSize;
     for (const Candidate& candidate : candidates) {
         if (candidate.size > budget)
@@ -429,7 +438,7 @@ void Opener::DeleteCorruptFiles() {
     ArchiveTable& table = m_archive.table;
     const u32 firstStep = m_step, stepCount = m_totalSteps - firstStep;
     for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
-        // Report a step whenever the checked fraction of the entries has reached that of the reported steps.
+        // Spread the remaining steps evenly over the entries.
         if (u64(head) * stepCount >= u64(m_step - firstStep) * table.Entries().size())
             ReportProgress();
         if (!table.IsHead(head))

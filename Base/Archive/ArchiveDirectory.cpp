@@ -19,6 +19,7 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
             *this = {};
             return false;
         }
+        // Entry 0 and entries with the highest bit set also mean that the record is free.
         const bool isUsed = record.fileId && s32(record.entry) > 0;
         if (isUsed && record.entry < entryCount) {
             LinkRecord(i);

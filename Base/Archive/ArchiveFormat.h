@@ -64,7 +64,7 @@ struct MftHeader {
 };
 static_assert(sizeof(MftHeader) == sizeof(MftEntry));
 
-// Entries 0 to 15 don't belong to files. The table's own checksum covers all entries except its own.
+// Entries 0 to 15 don't belong to files. The checksum in MFT_TABLE covers all entries except MFT_TABLE itself.
 enum : u32 { MFT_HEADER = 1, MFT_DIRECTORY = 2, MFT_TABLE = 3, MFT_FIRST_FILE = 16 };
 
 struct DirRecord {

@@ -36,13 +36,20 @@ u32 DnBloatNeedsContext(u32 size, const void* data) {
     return DnBloatGetType(size, data) == DnBloatMap ? DnBloatInContext | DnBloatIsSlow : 0;
 }
 
+// Converts an image. The result should be the original image, followed by its smaller mip levels.
+static bool ConvertImage(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state) {
+    if (!s_converters.image(size, data, converted, reinterpret_cast<AtexBloatState**>(state)))
+        return false;
+    const bool isDone = !state || !*state;
+    if (isDone && !converted.IsEmpty() && (converted.Count() < size || std::memcmp(converted.Data(), data, size) != 0))
+        LogPrintf(LOG_ERROR, "Bloating mismatch %#x type %u", versionId, u32(DnBloatImage));
+    return true;
+}
+
 bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state) {
-    const DnBloatType type = DnBloatGetType(size, data);
-    switch (type) {
+    switch (DnBloatGetType(size, data)) {
     case DnBloatImage:
-        if (!s_converters.image(size, data, converted, reinterpret_cast<AtexBloatState**>(state)))
-            return false;
-        break;
+        return ConvertImage(versionId, size, data, converted, state);
     case DnBloatModel:
     case DnBloatModel5:
         return s_converters.model(versionId, size, data);
@@ -51,18 +58,13 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& conve
     case DnBloatTable:                              // terrain textures: the terrain expands them when it loads them
     case DnBloatPlain:
     case DnBloatSound:
-        return true;
+        break;
     case DnBloatServerMap:
         LogPrintf(LOG_ERROR, "Server map %#x", versionId);
-        return true;
+        break;
     case DnBloatUnknown:
         LogPrintf(LOG_ERROR, "Invalid riff type %#x", versionId);
-        return true;
+        break;
     }
-
-    // The converted image should begin with the original one. Its smaller levels follow.
-    const bool isDone = !state || !*state;
-    if (isDone && !converted.IsEmpty() && (converted.Count() < size || std::memcmp(converted.Data(), data, size) != 0))
-        LogPrintf(LOG_ERROR, "Bloating mismatch %#x type %u", versionId, u32(type));
     return true;
 }

@@ -4,11 +4,11 @@
 template <typename T> class TArray;
 
 // Files are downloaded in a compact form. Images, maps and models are converted once, before they are stored in the
-// archive. The converters belong to the engine, so they are set when the program starts.
+// archive. The program passes the engine's converters to this module when it starts.
 
 struct AtexBloatState;
 struct DnBloatConverters {
-    // With `state`, each call does one step.
+    // If `state` isn't null, each call does one step of the conversion, see DnBloatConvert.
     bool (*image)(size_t size, const void* data, TArray<u8>& converted, AtexBloatState** state);
     // These two write their results into separate streams.
     bool (*map)(u32 versionId, u32 size, const void* data);

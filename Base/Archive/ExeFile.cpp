@@ -428,7 +428,8 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
         return std::ranges::find_if(OpenFiles,
                                     [=](auto* file) { return StrCompareNIW(file->name.c_str(), path) == 0; });
     };
-    // A released file stays open until its last requests are done. Wait until the file is closed or in use.
+    // A released file stays open until its last requests are done, so wait for them. Don't wait if the file is still in
+    // use: then it can't be deleted.
     Changed.wait(lock, [=] {
         auto file = findOpenFile();
         return file == OpenFiles.end() || (*file)->references > (*file)->requests;
@@ -463,7 +464,8 @@ static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
     return file->archive != nullptr;
 }
 
-// Opens the archive in a file that is open on disk, and creates one if necessary. Returns 0 or an error code.
+// Opens the archive in `file`, whose handle is already open, or creates a new archive if necessary. Returns 0 or an
+// error code.
 static u32 LoadArchive(ArchiveFile* file, u32 flags, ExeFileProgressProc progress) {
     const bool write = flags & ExeFileWrite;
     file->archive = ArchiveOpen(write, *file, file->size, progress, flags & ExeFileVerify);
@@ -537,7 +539,8 @@ bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream) {
 bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** openStream) {
     ASSERT(id && openStream && !*openStream);
     const bool load = flags & ExeFileLoad, write = flags & ExeFileWrite;
-    // Without ExeFileLoad, nothing is opened. A stream that doesn't exist yet can be written.
+    // Without ExeFileLoad, only return whether the stream could be opened. A stream that will be written needn't exist
+    // yet.
     if (!load)
         return write || ExeFileStreamExists(file, id, stream);
 
@@ -640,8 +643,8 @@ static FileBuffer* AcquireBuffer(Locked& lock, const ArchiveStream* openStream) 
     }
 }
 
-// Replaces the stored bytes of a stream by the decompressed data, which it returns. Returns `stored` if it is corrupt.
-// The caller's reference to `stored` becomes one to the result.
+// Replaces the stored bytes of a stream with the decompressed data. Returns the new buffer, or `stored` if the data is
+// corrupt. Takes over the caller's reference to `stored`; the caller gets a reference to the result instead.
 static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, FileBuffer* stored) {
     FileBuffer* decompressed = stored->decompressed;        // from DecompressQueued
     stored->decompressed = nullptr;
@@ -657,7 +660,7 @@ static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, Fil
         stored->SetCorrupt();
         return stored;
     }
-    // Unless the stream was written while the lock was free, it gets the decompressed data, too.
+    // Store the decompressed data in the stream, unless the stream was written while the lock was released.
     if (openStream->buffer == stored) {
         openStream->buffer = decompressed;
         ++decompressed->references;

@@ -140,7 +140,7 @@ void Retire(u32 id) {
 
 // Retires or deletes everything that the archive has under this id, except for the requested version. Returns the
 // retired version that a patch can be based on, or 0. Each step deals with one id: the smallest or the largest of the
-// file that has `id`.
+// file that has `id`. RETIRED is the highest bit, so retired ids are always the largest.
 u32 RetireOldVersions(const FcVersion& file, u32 id) {
     u32 smallest, largest;
     while (GetRange(id, smallest, largest)) {
@@ -209,7 +209,8 @@ void RemoveUnlisted(const StoredStream& oldList, const std::vector<u8>& newList)
                     ExeFileDeleteId(s.archive, id | bit);
 }
 
-// Decompresses a file, or applies a patch to the older version. Returns false if the data is corrupt.
+// Decompresses a file, or applies a patch to the older version. Returns false if the data is corrupt. If the dependency
+// list was patched, also deletes the files that it no longer contains from the archive.
 bool Decompress(File& file) {
     if (!file.trailer.storedSize)
         return true;
@@ -482,6 +483,7 @@ void FcArchiveSweep() {
     for (const ArchiveStreamInfo& stream : streams) {
         const u32 fileId = stream.smallestId;
         const bool isRetired = fileId & RETIRED;
+        // A stream no longer exists if its file was retired because of another stream.
         if (fileId < MIN_SWEPT_ID || isRetired || !ExeFileStreamExists(s.archive, fileId, stream.stream))
             continue;
         const auto found = currentVersions.find(fileId);

@@ -44,8 +44,9 @@ void FcSrvSetInteractive(bool on);
 void FcArchiveInit(HArchive archive);               // call without the lock; files are prepared on this context
 void FcArchiveShutdown();                           // call without the lock
 enum class FcStoreState { Missing, Arrived, Complete };     // Arrived: the store still has to prepare the file
-// Returns whether the archive has a file. `baseId` receives the id of an older version that a patch can be applied to,
-// or 0.
+// Returns whether the archive has a file. If it doesn't, prepares the archive for the download: retires or deletes
+// older versions of the file, and sets `baseId` to the id of one that a patch can be applied to, or 0. A file that was
+// stored as received is queued for processing.
 FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId);
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery);
 void FcArchiveSetPriority(u32 versionId, u32 priority);

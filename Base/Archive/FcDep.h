@@ -22,8 +22,8 @@ enum FcDepError : u32 {
     FcDepUnterminated = 5,
 };
 
-// Reads a list into the client's only table, which any thread may use. Entries before an error are kept. If a file has
-// several entries, the first one is used.
+// Reads a list into the global dependency table, which any thread may use. Entries before an error are kept. If a file
+// has several entries, the first one is used.
 FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
 void FcDepListAll(TArray<FcVersion>& files, u32 first = 0, u32 maxCount = ~0u);

@@ -13,19 +13,19 @@ constexpr u32 GOOD_LATENCY_MS = 200;                    // a server this fast is
 constexpr u32 MIN_GAIN_MS = 50;                         // how much faster a server has to be to replace the current one
 constexpr u32 LATE_MS = 3'000, RETRY_MS = 10'000;       // when a server without an answer is late, and is tried again
 
-// Returns true if it isn't worth waiting for other servers of the group: one has answered, two are late, or there are
-// none.
+// Returns true if it isn't worth waiting for other servers of the group: one has answered, two are late (or the only
+// one is), or there are none.
 bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
-    u32 count = 0, answeredCount = 0, lateCount = 0;
+    u32 count = 0, lateCount = 0;
+    bool hasAnswer = false;
     for (const FcCandidate& server : servers) {
         if (server.group != group)
             continue;
         ++count;
-        answeredCount += server.hasAnswered;
+        hasAnswer |= server.hasAnswered;
         lateCount += !server.hasAnswered && server.sinceChangeMs > LATE_MS && server.sinceChangeMs < RETRY_MS;
     }
-    const bool hasAnswer = answeredCount >= std::min(count, 1u);
-    return hasAnswer || answeredCount + lateCount >= std::min(count, 2u);
+    return hasAnswer || lateCount >= std::min(count, 2u);
 }
 
 }  // namespace
@@ -51,7 +51,8 @@ bool FcFlow::Accept(u8 sequence, u32 nowMs) {
 void FcFlow::AdjustWindow(u32 elapsedMs) {
     const u32 fastMs = FAST_MS[m_isInteractive];
     const bool isFast = elapsedMs <= fastMs, isSlow = elapsedMs >= 2 * fastMs;
-    // An answer that ends a row of fast or slow ones doesn't begin a new row.
+    // A fast answer after slow ones only ends their series, and doesn't begin a new one. The same is true for a slow
+    // answer after fast ones.
     const u32 previousFastCount = m_fastCount, previousSlowCount = m_slowCount;
     m_fastCount = isFast && !previousSlowCount ? previousFastCount + 1 : 0;
     m_slowCount = isSlow && !previousFastCount ? previousSlowCount + 1 : 0;

@@ -9,12 +9,14 @@
 
 enum FcMessage : u8 {
     FC_HELLO = 0,           // client: u32 1, 0, 0
+    FC_IGNORED_1 = 1,       // server: has no effect; at least 8 bytes with the header
     FC_VERSIONS = 2,        // server: FcVersionsMessage
     FC_REQUEST = 3,         // client: up to 16 pairs: a version, and the one that it may be sent as a patch of, or 0
     FC_FILE = 5,            // server: FcFileMessage, followed by the first bytes of the file
     FC_DATA = 6,            // server: more bytes of the file
     FC_ACKNOWLEDGE = 7,     // client: u32 bytes received since the last acknowledgement
     FC_KEEP_ALIVE = 8,      // client
+    FC_IGNORED_9 = 9,       // server: has no effect
     FC_FLUSH = 15,          // client: cancel all requests; server: u32 the version still being sent, or 0
     FC_WINDOW = 16,         // client: u32 4, u32 bytes that may be in transit before they are acknowledged
 };

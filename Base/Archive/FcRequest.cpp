@@ -69,7 +69,7 @@ Cache& s = *new Cache;                          // threads may outlive static ob
 
 u32 CountExpected() { return u32(s.expected.size() - std::ranges::count(s.expected, FLUSH_MARK)); }
 
-// Includes a file in the progress as finished, unless it already is or isn't included at all.
+// Counts a file as finished, but only once, and only if the progress includes the file.
 void SetFinished(File& file, bool isDownloaded) {
     if (!file.isCounted || file.isFinished)
         return;
@@ -200,10 +200,11 @@ File* FindMissingFile(Request& request) {
     return nullptr;
 }
 
-// Returns true if the server would send less urgent files before more urgent ones. The first expected file doesn't
-// matter, because the server is already sending it.
+// Returns true if the server would send less urgent files before more urgent ones. The file that the server is already
+// sending doesn't matter.
 bool IsUrgentFileDelayed() {
     std::span<const u32> expected = GetUncancelledFiles();
+    // After a flush, the server first completes a cancelled file, so it hasn't begun to send any of the others.
     const bool isFirstBeingSent = expected.size() == s.expected.size() && !expected.empty();
     if (isFirstBeingSent)
         expected = expected.subspan(1);
@@ -547,7 +548,8 @@ void FcShutdown() {
     if (!s.listTimer)
         return;
     FcSrvShutdown();
-    // Destroying the timer waits for its callback, which needs the lock. So remove the timer first, under the lock.
+    // Destroying the timer waits for its callback, which needs the lock. So only take the pointer under the lock, and
+    // destroy the timer without the lock.
     std::unique_lock lock(FcLock);
     ExeTimer* const listTimer = s.listTimer;
     s.listTimer = nullptr;

@@ -318,17 +318,16 @@ bool OnMessage(Server& server, const u8* message, u32 size) {
         return false;
     if (&server == s.current)
         SendWindow(server);
-    constexpr u8 notice = 1, otherNotice = 9;           // can be ignored
     if (header.type == FC_VERSIONS)
         return OnVersions(server, message, size);
-    if (header.type == notice)
+    if (header.type == FC_IGNORED_1)
         return size >= 8;
     if (&server != s.current)
         return false;                                   // nothing else was requested from this server
     switch (u8(header.type)) {
     case FC_FILE: return OnFile(message, size);
     case FC_DATA: return OnData(server, message + sizeof header, size - u32(sizeof header));
-    case otherNotice: return true;
+    case FC_IGNORED_9: return true;
     case FC_FLUSH:
         struct { FcHeader header; u32 version; } flush;
         if (!Read(flush, message, size))
@@ -464,6 +463,14 @@ void LookUpServers() {
     }
 }
 
+// A new port is saved a few seconds after the change. Returns true at the tick when that is due.
+bool CountDownToSavePort() {
+    if (!s.portCountdown)
+        return false;
+    --s.portCountdown;
+    return s.portCountdown == 0;
+}
+
 // Searches for a server if there is none, and drops the current one if it is silent for too long.
 s32 OnTick(void*) {
     std::unique_lock lock(FcLock);
@@ -488,11 +495,7 @@ s32 OnTick(void*) {
         Send(*s.current, FC_KEEP_ALIVE, {});
         s.current->keptAliveMs = nowMs;
     }
-    bool savesPort = false;
-    if (s.portCountdown) {
-        --s.portCountdown;
-        savesPort = s.portCountdown == 0;
-    }
+    const bool savesPort = CountDownToSavePort();
     const u16 port = s.port;
     lock.unlock();
     if (savesPort)

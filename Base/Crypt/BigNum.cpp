@@ -203,8 +203,8 @@ void BigNum::Random(u32 bitCount, BigNum& seed) {
     if (seed.m_limbs.empty())
         seed.m_limbs.push_back(0);
 
-    // Each step of a multiplicative generator provides 16 bits. The limbs of the seed are its states, one after the
-    // other. The next call begins with the next limb.
+    // Each limb of the seed is the state of a small multiplicative generator, which provides 16 bits in each step. The
+    // generators take turns, also from one call to the next.
     auto advance = [](u32 x) { return (x * 48271 + x / 44488) & 0x7FFFFFFF; };
     size_t seedIndex = 0;
     for (size_t i = 0; i < m_limbs.size(); ++i) {

@@ -116,8 +116,8 @@ void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& key) {
     for (u32 i = 20; i < length; ++i)
         folded[i % 20] ^= bytes[i];
 
-    // Mix the result. The constants are the fractions of the square roots of the first eight primes. The tools that
-    // encrypt data for the client use the same ones.
+    // Mix the result. The constants are the fractional parts of the square roots of the first eight primes. Don't
+    // change them: the tools that encrypt data for the client use the same ones.
     u32 w[5];
     std::memcpy(w, folded, 20);
     w[0] += std::rotl(w[4], 5) + (w[1] ^ w[2] ^ w[3]) + 0x6A09E667;

@@ -239,16 +239,16 @@ void DnDialog::Paint(u8* pixels, u32 width, f64 scale) {
     m_pixels = nullptr;
 }
 
-void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edge) {
+void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edgeSize) {
     const auto toPixels = [this](s32 coordinate) { return s32(std::lround(coordinate * m_scale)); };
     const HostRect rect = {toPixels(area.left), toPixels(area.top), toPixels(area.right), toPixels(area.bottom)};
-    const s32 edgeWidth = toPixels(edge);
+    const s32 edgePixels = toPixels(edgeSize);
     for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, toPixels(s32(m_height))); ++y)
         for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, toPixels(s32(m_width))); ++x) {
             s32 shade = 0;
-            if (x >= rect.right - edgeWidth || y >= rect.bottom - edgeWidth)
+            if (x >= rect.right - edgePixels || y >= rect.bottom - edgePixels)
                 shade = -std::abs(bevel);
-            else if (x < rect.left + edgeWidth || y < rect.top + edgeWidth)
+            else if (x < rect.left + edgePixels || y < rect.top + edgePixels)
                 shade = bevel;
             u8* pixel = m_pixels + (size_t(y) * m_stride + size_t(x)) * 3;
             const u8 channels[] = {color.b, color.g, color.r};

@@ -70,8 +70,8 @@ private:
     void Draw(const DnControl& control);
     void DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text);
     // Blends a rectangle over the image, using the alpha of the colour. With `bevel`, the upper left edge is lighter
-    // and the lower right one darker.
-    void Blend(const HostRect& rect, DnColor color, s32 bevel = 0, s32 edge = 0);
+    // and the lower right one darker. If `bevel` is negative, as for a pressed button, all edges are darker.
+    void Blend(const HostRect& rect, DnColor color, s32 bevel = 0, s32 edgeSize = 0);
     void BlendFrame(const HostRect& rect, DnColor color, s32 thickness);
 
     u8*  m_pixels = nullptr;                      // valid while painting, like the next two members
@@ -93,5 +93,6 @@ void DnAddBackground(std::vector<DnControl>& controls);
 void DnErrorDialog(const char16_t* text);
 
 // Asks the player what to do when the program runs from a different location than the one where it is installed.
+// `arguments` has no effect.
 enum class DnChoice { Run, Reinstall, Uninstall, Closed };
 DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);

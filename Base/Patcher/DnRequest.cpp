@@ -172,16 +172,18 @@ FcState Poll(FcProgress& progress) {
 
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags) {
     const bool hasFiles = count && DnIsEnabled();
-    if (hasFiles && (s.mode == DnMode::Start || flags != s.batchFlags))
-        DnFlushBatch();
     if (hasFiles && s.mode != DnMode::Start) {
         // Collect the files of a frame for a single request. DnFlushBatch also handles DN_LAST.
+        if (flags != s.batchFlags)
+            DnFlushBatch();
         s.batch.insert(s.batch.end(), fileIds, fileIds + count);
         s.batchFlags = flags;
         return;
     }
-    if (hasFiles)
+    if (hasFiles) {
+        DnFlushBatch();
         RequestAndKeep({fileIds, fileIds + count}, flags);
+    }
     if (flags & DN_LAST)
         s.isOpen = false;
 }
@@ -210,8 +212,8 @@ void DnSetMode(DnMode mode) {
     s.mode = mode;
     if (!DnIsEnabled())
         return;
-    // While the player plays, files that nothing is waiting for are only stored as received. But if all files are
-    // downloaded then, they also have to be prepared.
+    // While the player plays, files that nothing is waiting for are only stored as received, which saves work. But if
+    // the whole content is downloaded during play, these files have to be prepared, too.
     const bool isPlaying = IsPlaying(mode);
     u32 lowestPriority = PRIORITY_NORMAL;
     if (isPlaying)

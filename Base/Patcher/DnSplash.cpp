@@ -43,11 +43,13 @@ std::u16string DescribeProgress(const DnLoad& load) {
     const auto formatText = [](u32 id, auto... values) { return StrFormatW(DnGetText(id).c_str(), values...); };
     switch (load.phase) {
     case DnPhase::Connecting: return formatText(TEXT_CONNECTING);
-    case DnPhase::Downloading:
-        if (load.bytes < 1'024'000)
+    case DnPhase::Downloading: {
+        constexpr u32 megabyte = 1'024'000;             // 1,000 KB, so that 1.0 MB follows 999 KB
+        if (load.bytes < megabyte)
             return formatText(TEXT_KILOBYTES, u32(load.bytes / 1'024), kilobytesPerSecond);
-        return formatText(TEXT_MEGABYTES, u32(load.bytes / 1'024'000), u32(load.bytes / 102'400 % 10),
+        return formatText(TEXT_MEGABYTES, u32(load.bytes / megabyte), u32(load.bytes / (megabyte / 10) % 10),
                           kilobytesPerSecond);          // with one decimal
+    }
     case DnPhase::Decompressing: return formatText(TEXT_DECOMPRESSING);
     case DnPhase::Loading: return formatText(TEXT_LOADING);
     case DnPhase::Failed: return formatText(TEXT_FAILED);
@@ -152,7 +154,7 @@ public:
         controls.push_back({DnControl::Frame, {28, 154, 484, 312}});
         controls.push_back(
             {DnControl::Text, {36, 162, 476, 312}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
-        controls.push_back({DnControl::Button, {388, 322, 468, 346}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
+        controls.push_back(MakeButton({388, 322, 468, 346}, TEXT_OK, OK));
         AddControls(std::move(controls));
         WaitForAnswer();
     }
@@ -167,9 +169,8 @@ public:
             controls.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
             controls.push_back(
                 {DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathForDisplay(folder), DN_TEXT_MIDDLE});
-            controls.push_back({DnControl::Button, {272, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
-            controls.push_back(
-                {DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK, 0, DN_DEFAULT});
+            controls.push_back(MakeButton({272, 266, 374, 290}, TEXT_CHANGE, CHANGE));
+            controls.push_back(MakeButton({394, 266, 484, 290}, TEXT_OK, OK, DN_DEFAULT));
             AddControls(std::move(controls));
             const u32 answer = WaitForAnswer();
             if (answer == CHANGE)
@@ -194,6 +195,11 @@ public:
 
 private:
     enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK, CHANGE, LIGHT };
+
+    static DnControl MakeButton(const HostRect& rect, u32 textId, u32 id, u32 bits = 0) {
+        return {.kind = DnControl::Button, .rect = rect, .color = DN_FACE, .text = DnGetText(textId), .id = id,
+                .bits = bits};
+    }
 
     // Returns the id of the button that the player clicks, or 0 if the player closes the window.
     u32 WaitForAnswer() {
@@ -295,8 +301,9 @@ bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program)
     return Fail(TEXT_NOT_CONNECTED);
 }
 
-// Replaces the running program by the newest one and starts that. Returns true if the running program can continue.
-// Fails if the newest program was already installed, but this one is running again. Otherwise this would never end.
+// Replaces the running program with the newest one, and starts that. Returns true if the running program can continue.
+// Fails if the newest program was already installed, but this one is running again: otherwise the two would replace
+// each other forever.
 bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);
@@ -334,24 +341,28 @@ bool ChooseInstallFolder(char16_t* folder, u32 capacity) {
     return s_splash && s_splash->AskForFolder(folder, capacity);
 }
 
-// Installs the newest program in a folder that the player chooses, and starts it. Always returns false, because this
-// program then has to exit.
-bool Install(DnProgress& displayedProgress, u32 build) {
+// Installs the newest program in a folder that the player chooses, and starts it. This program has to exit afterwards,
+// also if the installation has failed.
+void Install(DnProgress& displayedProgress, u32 build) {
     if (s_splash && !s_splash->ShowConnected())
-        return false;
+        return;
     char16_t path[OsPathMax];
     if (!ChooseInstallFolder(path, OsPathMax))
-        return false;
+        return;
     if (s_splash)
         s_splash->ShowInstaller(TEXT_INSTALLER_DOWNLOADING);
     Program newest;
     if (!DownloadProgram(displayedProgress, build, newest))
-        return false;
-    if (newest.IsOutdated())
-        return Fail(TEXT_NOT_CONNECTED);
+        return;
+    if (newest.IsOutdated()) {
+        Fail(TEXT_NOT_CONNECTED);
+        return;
+    }
     PathJoin(path, path, ProductGetShortName(), OsPathMax);
-    if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false))
-        return Fail(TEXT_NOT_INSTALLED);
+    if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false)) {
+        Fail(TEXT_NOT_INSTALLED);
+        return;
+    }
     InSetRelease(InSigned::Program, newest.release);
 
     // If the program was installed next to the current archive, it uses that from now on.
@@ -359,7 +370,6 @@ bool Install(DnProgress& displayedProgress, u32 build) {
     PathSetExt(archive, path, u".dat", OsPathMax);
     if (HostPathIsSame(archive, DnGetArchivePath().c_str()))
         DnArchiveRemoveAtEnd(false);
-    return false;
 }
 
 // Reports the files that are still missing. A request also ends if no server could send some of its files.
@@ -403,8 +413,10 @@ bool BringUpToDate(const DnRunOptions& options) {
     u32 build;
     if (!WaitUntilDone(displayedProgress, [&build] { return FcGetServerState(&build); }))
         return false;
-    if (options.installs)
-        return Install(displayedProgress, build);
+    if (options.installs) {
+        Install(displayedProgress, build);
+        return false;
+    }
     if (build == ConstManifestGetExeNumber())
         InSetTriedBuild(0);
     else if (!ReplaceProgram(displayedProgress, build))

@@ -30,7 +30,8 @@ DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen
 
 // The sizes of the remaining files are unknown, so this assumes the average size of those downloaded so far.
 u64 DnProgress::EstimateRemainingBytes(const FcProgress& progress) const {
-    constexpr u64 usualSize = 15'360, trustedCount = 32, reserve = 131'072;
+    constexpr u64 usualSize = 15'360, trustedCount = 32;
+    constexpr u64 reserve = 131'072;                // in case the remaining files are larger than the average
     const u64 received = GetReceivedBytes(progress);
     const u64 downloadedFiles = (progress.finished - progress.finishedWithoutDownload) -
                                 (m_baseline.finished - m_baseline.finishedWithoutDownload);
@@ -46,7 +47,7 @@ u64 DnProgress::EstimateRemainingBytes(const FcProgress& progress) const {
     return remainingFiles * averageSize + (remainingFiles ? reserve : 0) + (progress.fileSize - progress.fileReceived);
 }
 
-// Counts the files that an earlier run had downloaded: they are completed faster than others.
+// Estimates how many files an earlier run had already downloaded: they are completed faster than any download.
 void DnProgress::UpdateInstantFiles(const FcProgress& progress, u32 nowMs) {
     constexpr u32 msPerFile = 10;
     const u32 expectedFiles = (nowMs - m_updatedMs) / msPerFile, completedFiles = progress.destroyed - m_destroyed;
@@ -71,7 +72,8 @@ void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     const u64 completeCount = progress.destroyed > ignoredFiles ? progress.destroyed - ignoredFiles : 0;
     const u64 maxFraction = fileCount ? ((completeCount + 1) * FULL + fileCount / 2) / fileCount : FULL;
 
-    // Each step of the fraction needs its part of all bytes.
+    // Spread the remaining bytes evenly over the remaining steps of the fraction. Each step is taken when its bytes
+    // have arrived.
     const u64 received = GetReceivedBytes(progress), remainingBytes = EstimateRemainingBytes(progress);
     while (m_fraction < FULL - 1 && m_fraction < maxFraction) {
         const u64 remainingSteps = FULL - 1 - m_fraction;
@@ -84,8 +86,8 @@ void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     }
 }
 
-// Returns the bytes per second over the last samples. The time since the newest one is only included as far as it is
-// longer than usual.
+// Returns the bytes per second over the last samples. If the next sample is overdue, the delay is included, so the rate
+// drops when the download stalls.
 u32 DnProgress::UpdateRate(u64 received, u32 nowMs) {
     if (received > m_samples[0].bytes) {
         std::shift_right(std::begin(m_samples), std::end(m_samples), 1);
@@ -96,9 +98,9 @@ u32 DnProgress::UpdateRate(u64 received, u32 nowMs) {
         return 0;
     const Sample &newest = m_samples[0], &oldest = m_samples[m_sampleCount - 1];
     u64 elapsedMs = newest.ms - oldest.ms;
-    const u64 usualPauseMs = 2 * elapsedMs / (m_sampleCount - 1);       // twice the average time between two samples
+    const u64 toleratedPauseMs = 2 * elapsedMs / (m_sampleCount - 1);    // twice the average time between two samples
     const u64 pauseMs = nowMs - newest.ms;
-    if (pauseMs > usualPauseMs)
-        elapsedMs += pauseMs - usualPauseMs;
+    if (pauseMs > toleratedPauseMs)
+        elapsedMs += pauseMs - toleratedPauseMs;
     return elapsedMs ? u32((elapsedMs / 2 + (newest.bytes - oldest.bytes) * 1'000) / elapsedMs) : 0;
 }

@@ -13,7 +13,7 @@ using std::u16string;
 using std::u16string_view;
 
 static constexpr u32 PARSER_KEY = HandleKey("\0cmd");
-// Separate the options that share a word, such as "-noui/fps=60".
+// These characters separate options within one word, such as "-noui/fps=60".
 static constexpr u16string_view GROUP_SEPARATORS = u" \"\t\r\n\x1A-/=:+";
 static constexpr u32 MAX_NESTED_FILES = 8;
 static constexpr u32 KIND_MASK = 0xFF, VALUE_TYPE_MASK = 0xFF00;        // the parts of CmdDefinition::type
@@ -112,6 +112,7 @@ private:
             SetValue(*std::exchange(m_optionWithoutValue, nullptr), token);
             return true;
         }
+        // A word without valid options is treated as an argument, such as a path, although it was reported as an error.
         if ((token.starts_with(u'-') || token.starts_with(u'/')) && ParseGroup(token))
             return true;
         if (token.starts_with(u'@'))
@@ -133,45 +134,50 @@ private:
             const size_t wordsEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
             u16string_view words = group.substr(0, wordsEnd);
             group.remove_prefix(wordsEnd);
+            Option* option = ParseWords(words);
+            if (!option)
+                return false;
 
-            // Several switches may follow each other without a separator. Only the last option may have a value.
-            Option* option = nullptr;
-            while (!words.empty()) {
-                size_t length = 0;
-                Option* next = FindMatch(words, option ? u16string_view(option->word) : u16string_view(), length);
-                if (!next)
-                    return Fail(CmdError::InvalidArgument, words);
-                option = next;
-                words.remove_prefix(length);
-                if (words.empty() || option->ValueType() != CmdSwitch)
-                    break;
-                option->number = !option->IsOnByDefault();
-            }
-
-            // Set the value of the last option. After = or :, it is the whole rest of the group. It may also follow the
-            // option directly, or be the next word. Switches may have a + or -.
             const char16_t separator = group.empty() ? u'\0' : group[0];
             if (separator == u'=' || separator == u':') {
-                SetValue(*option, group.substr(1));
+                SetValue(*option, group.substr(1));         // "-fps=60": the value is the whole rest of the group
                 return true;
             }
             if (option->ValueType() != CmdSwitch) {
                 if (words.empty())
-                    m_optionWithoutValue = option;
+                    m_optionWithoutValue = option;          // "-fps 60": the value is the next word
                 else
-                    SetValue(*option, words);
+                    SetValue(*option, words);               // "-fps60"
             } else if (separator == u'+' || separator == u'-') {
-                SetValue(*option, group.substr(0, 1));
+                SetValue(*option, group.substr(0, 1));      // "-noui-"
                 group.remove_prefix(1);
             } else {
-                option->number = !option->IsOnByDefault();
+                option->number = !option->IsOnByDefault();  // "-noui"
             }
         }
     }
 
-    // Finds the option that the text begins with. The text may leave out the first letters that the option shares with
-    // the previous one, so this tries to insert as many of those as possible. `length` receives the number of
-    // characters that belong to the option.
+    // Parses options that follow each other without a separator, and removes them from `words`. All except the last one
+    // must be switches. Returns the last one, whose value is still to be set, or null after an error.
+    Option* ParseWords(u16string_view& words) {
+        Option* option = nullptr;
+        for (;;) {
+            size_t length = 0;
+            option = FindMatch(words, option ? u16string_view(option->word) : u16string_view(), length);
+            if (!option) {
+                Fail(CmdError::InvalidArgument, words);
+                return nullptr;
+            }
+            words.remove_prefix(length);
+            if (words.empty() || option->ValueType() != CmdSwitch)
+                return option;
+            option->number = !option->IsOnByDefault();
+        }
+    }
+
+    // Finds the option that the text begins with. The text may leave out letters that the option shares with the start
+    // of the previous one: after "nosound", "ui" means "noui". An option that shares more letters is preferred.
+    // `length` receives the number of characters that belong to the option.
     Option* FindMatch(u16string_view text, u16string_view previous, size_t& length) {
         for (size_t sharedLength = previous.size();; --sharedLength) {
             Option* best = nullptr;

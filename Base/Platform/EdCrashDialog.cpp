@@ -136,7 +136,8 @@ private:
         }
     }
 
-    // Sends the mail on another thread. While it does that, the button "Send" shows a countdown and cancels it.
+    // Sends the mail on another thread. Meanwhile, the "Send" button shows a countdown, and clicking it closes the
+    // dialog, which cancels the mail.
     void StartSending(HostDialog* dialog) {
         char16_t notes[MAX_NOTES_LENGTH + 1];
         HostDialogGetText(dialog, ID_NOTES, notes, u32(std::size(notes)));

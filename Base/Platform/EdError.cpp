@@ -148,7 +148,7 @@ void EdAssertFailed(const char* message, const char* file, int line) {
     if (!report)
         HostProcessExit(1);
     EdReportPrintf(*report, CRASH);
-    EdReportPrintf(*report, "%s: %s\r\n%s(%d)\r\n", "Assertion", message, file, line);
+    EdReportPrintf(*report, "Assertion: %s\r\n%s(%d)\r\n", message, file, line);
     FinishReport(*report, nullptr, context, "Assertion", file, line);
 }
 
@@ -172,7 +172,7 @@ s32 EdExceptionReport(HostFault& fault) {
     if (!report)
         HostProcessExit(1);
     EdReportPrintf(*report, CRASH);
-    EdReportPrintf(*report, "%s: %08x %s\r\n", "Exception", fault.code, "");
+    EdReportPrintf(*report, "Exception: %08x \r\n", fault.code);
     if (fault.code == HostFaultAccess)
         EdReportPrintf(*report, "Memory at address %08x could not be %s\r\n", fault.address,
                        fault.write ? "written" : "read");

@@ -8,7 +8,8 @@ namespace {
 constexpr char DOMAIN_NAME[] = "tolvane.example";
 constexpr char RECIPIENTS[] = "errors@tolvane.example";     // several are separated by semicolons
 constexpr u16 MAIL_PORT = 25;
-constexpr char RELAY_MARK = 0x08;       // announces a mail to a relay that has a port of its own
+constexpr u16 ADDRESS_FAMILY = 2;       // IPv4
+constexpr char RELAY_MARK = 0x08;       // a relay at another port than MAIL_PORT expects this byte before the mail
 constexpr size_t REPLY_CAPACITY = 1460;
 
 // Converts a text for the mail protocol: every line ends in CR LF, and a dot at the start of a line is doubled, because
@@ -61,7 +62,7 @@ bool EdMailer::Connect(const char* relay) {
         }
         if (!m_socket)
             return false;
-        if (HostSocketConnect(m_socket, {2, ToNetworkOrder(port), ips[i], {}}) == 0)
+        if (HostSocketConnect(m_socket, {ADDRESS_FAMILY, ToNetworkOrder(port), ips[i], {}}) == 0)
             return port == MAIL_PORT || SendText(std::string(1, RELAY_MARK));
     }
     return false;

@@ -204,8 +204,8 @@ void EdReportAppendErrorLogs(EdReport& report) {
         const char16_t* recentTexts[4];
         u32 recentCount;
 
-        // Returns false if the text is one of the last four.
-        bool IsNew(const char16_t* text) {
+        // Returns false if the text is one of the last four that were added.
+        bool AddIfNew(const char16_t* text) {
             for (const char16_t* recent : recentTexts) {
                 if (StrCompareNW(recent, text) == 0)
                     return false;
@@ -225,12 +225,13 @@ void EdReportAppendErrorLogs(EdReport& report) {
     // Measure all lines before writing them. If they don't all fit, the oldest are left out.
     const auto measure = [](void* context, LogLevel, const char16_t* text) {
         Lines& lines = *static_cast<Lines*>(context);
-        if (lines.IsNew(text))
+        if (lines.AddIfNew(text))
             lines.totalSize += decorationSize + StrUtf8MaxBytes(text);
     };
+    // Leaves out lines, and subtracts them from `totalSize`, until the remaining ones fit.
     const auto write = [](void* context, LogLevel level, const char16_t* text) {
         Lines& lines = *static_cast<Lines*>(context);
-        if (!lines.IsNew(text))
+        if (!lines.AddIfNew(text))
             return;
         if (lines.totalSize <= lines.capacity)
             EdReportPrintf(lines.report, "(%u) %S\r\n", u32(level), text);

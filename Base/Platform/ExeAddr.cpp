@@ -19,7 +19,7 @@ struct Request {
     char16_t host[HOST_CAPACITY];       // as passed by the caller
 };
 
-// Messages to the thread, in addition to those of the look-ups.
+// Messages that the look-up thread receives besides the results of look-ups.
 enum ThreadMessage : u32 { NOT_FOUND = 0x100, STOP = 0x101 };
 
 struct Lookups {
@@ -27,7 +27,7 @@ struct Lookups {
     HostNetQueue* queue = nullptr;
     HostWaitable* thread = nullptr;
     bool isStopped = false;             // the program is exiting
-    u32 lastId = 1;                     // ids are odd
+    u32 lastId = 1;                     // ids are odd, so none is ever 0
     std::list<Request> pending;
 };
 

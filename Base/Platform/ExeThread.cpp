@@ -115,15 +115,14 @@ void ExeWatchdogStart(u32 set, u32 clear) {
     HostThreadStart(threads.watchdog);
 }
 
-// Ends the watchdog, then waits until all other threads have ended. If they don't, reports them.
-void ExeThreadShutdown(u32 timeoutMs) {
+void ExeThreadShutdown(u32 watchdogTimeoutMs) {
     Threads& threads = GetThreads();
     {
         const std::lock_guard guard(threads.watchdogLock);
         if (threads.watchdog) {
             threads.isWatchdogStopping = true;
             HostEventSet(threads.watchdogWake);
-            HostWait(&threads.watchdog, 1, timeoutMs);
+            HostWait(&threads.watchdog, 1, watchdogTimeoutMs);
             HostWaitableClose(threads.watchdog);
             HostWaitableClose(threads.watchdogWake);
             threads.watchdog = threads.watchdogWake = nullptr;

@@ -20,10 +20,12 @@ struct ExeThreadRecord {
 HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_t* name);
 
 constexpr u32 ExeWatchdogKeyChord = 1;      // holding D, L, Alt, Shift and Ctrl writes a thread report
-void ExeWatchdogStart(u32 set, u32 clear);  // bits of the mode; setting one starts the thread
+// Changes the bits of the watchdog's mode. Setting a bit starts the watchdog's thread.
+void ExeWatchdogStart(u32 set, u32 clear);
 
-// The last step of the program's exit: stops the watchdog, then waits up to 10 s for the named threads.
-void ExeThreadShutdown(u32 timeoutMs);
+// The last step of the program's exit: stops the watchdog, and waits for it up to `watchdogTimeoutMs`. Then waits up to
+// 10 s for the named threads, and reports those that still run.
+void ExeThreadShutdown(u32 watchdogTimeoutMs);
 
 // For deadlock reports. The lock is held while the callback runs.
 void ExeThreadEnum(void (*visit)(std::span<ExeThreadRecord* const> threads));

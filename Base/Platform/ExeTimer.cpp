@@ -173,11 +173,11 @@ void ExeTimerDestroy(ExeTimer* timer, u32 flags) {
     const ExeTimerProc proc = timer->proc;
     std::unique_lock guard(timers.lock);
     ASSERT(!timer->releasedLink.IsLinked());
-    timers.released.AddTail(timer);
+    timers.released.AddTail(timer);                   // the timer thread deletes it before it looks for due timers
     if (!(flags & ExeTimerWait))
         return;
     if (s_mustNotWait)
-        FATAL("AssertCanWait");
+        FATAL("AssertCanWait");                       // a worker must not wait for a timer
     if (HostThreadId() != timers.threadId)            // a timer procedure can't wait for itself
         timers.procReturned.wait(guard, [&] { return timers.runningProc != proc; });
 }

@@ -255,14 +255,27 @@ Plan CreatePlan(const char16_t* program, const void* image, u32 size) {
     return plan;
 }
 
-// Performs the steps. If a required step fails, undoes all of them and returns false. The first step with a scope
-// decides the scope of the installation: if it fails, the installation has the other scope.
+// Returns true if the step belongs to an installation with this scope. Before the scope is known, all steps do.
+bool IsInScope(const Step& step, std::optional<HostHive> scope) {
+    return !scope || !step.scope || step.scope == scope;
+}
+
+// Undoes the first `count` steps, the last one first.
+void UndoSteps(const Plan& plan, size_t count, std::optional<HostHive> scope) {
+    while (count-- > 0) {
+        if (IsInScope(*plan[count], scope))
+            plan[count]->Undo();
+    }
+}
+
+// Performs the steps. If a required step fails, undoes all of them and returns false. Steps with a scope belong to an
+// installation for the whole machine, or to one for this user. The first of them decides: if it succeeds, the
+// installation has its scope, otherwise the other one.
 bool PerformPlan(const Plan& plan) {
     std::optional<HostHive> scope;
-    const auto isInScope = [&](const Step& step) { return !scope || !step.scope || step.scope == scope; };
     for (size_t i = 0; i < plan.size(); ++i) {
         Step& step = *plan[i];
-        if (!isInScope(step))
+        if (!IsInScope(step, scope))
             continue;
         const bool hasSucceeded = step.Do();
         if (step.scope && !scope) {
@@ -270,14 +283,10 @@ bool PerformPlan(const Plan& plan) {
             scope = hasSucceeded ? *step.scope : otherScope;
             continue;
         }
-        if (hasSucceeded || step.isOptional)
-            continue;
-        // Undo this step, which may have done a part of its work, and all earlier ones.
-        for (size_t k = i + 1; k-- > 0;) {
-            if (isInScope(*plan[k]))
-                plan[k]->Undo();
+        if (!hasSucceeded && !step.isOptional) {
+            UndoSteps(plan, i + 1, scope);          // including this step, which may have done a part of its work
+            return false;
         }
-        return false;
     }
     return true;
 }

@@ -132,13 +132,15 @@ static void SeedRandom() {
 // Applies the first of these options that is given.
 static void ChooseSoundOutput() {
     constexpr u32 unchanged = ~0u;
+    // Parameters of the sound engine that select the device's output and a short buffer.
+    constexpr u32 asioOutput = 0x30027BEA, winMmOutput = 0x30311CD0, shortBuffer = 0x636FFF0F;
     static const struct { ParamFlag option; u32 parameter, choice; } table[] = {
         {ParamNoSound, 0, SND_OUTPUT_NONE},
         {ParamMute, 0, SND_OUTPUT_MUTE},
         {ParamDsound, 0, SND_OUTPUT_HARDWARE},
-        {ParamSndAsio, 0x30027BEA, SND_OUTPUT_SOFTWARE},
-        {ParamSndWinMm, 0x30311CD0, SND_OUTPUT_SOFTWARE},
-        {ParamSndFastBuf, 0x636FFF0F, unchanged},
+        {ParamSndAsio, asioOutput, SND_OUTPUT_SOFTWARE},
+        {ParamSndWinMm, winMmOutput, SND_OUTPUT_SOFTWARE},
+        {ParamSndFastBuf, shortBuffer, unchanged},
     };
     for (const auto& row : table) {
         if (!ParamGetFlag(row.option))
@@ -151,6 +153,7 @@ static void ChooseSoundOutput() {
     }
 }
 
+// Event data is constant for its handlers, but the password must not stay in memory.
 static void WipePassword(const MainCliStartRecord& record) {
     explicit_bzero(const_cast<char16_t*>(record.password), sizeof record.password);
 }

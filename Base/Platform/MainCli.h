@@ -37,6 +37,6 @@ void MainCliFillStartRecord(MainCliStartRecord& out);
 void MainCliSetActive(u32 active);      // for the sound and the frame rate, which differ in the background
 
 // Returns true if this copy should continue. Otherwise the installed copy has been started or uninstalled, or the user
-// has closed the dialog.
+// has closed the dialog. If `arguments` isn't null, the installed copy is started with the option "-image".
 bool MainInstCheckLocation(const char16_t* arguments);
 bool MainInstIsInstalledCopy();

@@ -4,8 +4,8 @@
 s32 OsSkipStrayBreakpoint(HostFault& fault) {
     if (fault.code != HostFaultBreakpoint)
         return 1;
-    // Report a breakpoint before a return, which is a function that was called on purpose, and a breakpoint before
-    // another one, which is padding between functions.
+    // Report a breakpoint before a return, which is a debug-break function that was called on purpose. Also report two
+    // breakpoints in a row, which are padding: the code has run past the end of a function. Skip all others.
     constexpr u8 breakpoint = 0xCC, ret = 0xC3;
     u8 code[2] = {};
     const bool isRead = HostMemoryRead(code, reinterpret_cast<const void*>(fault.context.ip), sizeof code);

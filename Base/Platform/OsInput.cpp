@@ -112,7 +112,7 @@ bool TranslateKey(const HostMessage& message, OsInputRecord* record) {
         return false;
     record->type = isDown ? OsInputKeyDown : OsInputKeyUp;
     record->value = index;
-    record->flags = !isDown || message.flags & HostKeyRepeated ? OsInputRepeat : 0;
+    record->flags = !isDown || message.flags & HostKeyRepeated ? OsInputWasDown : 0;
     return true;
 }
 
@@ -121,7 +121,7 @@ bool TranslateChar(const HostMessage& message, OsInputRecord* record, u32 type) 
         return false;
     record->type = type;
     record->value = message.value;
-    record->flags = message.flags & HostKeyRepeated ? OsInputRepeat : 0;
+    record->flags = message.flags & HostKeyRepeated ? OsInputWasDown : 0;
     return true;
 }
 

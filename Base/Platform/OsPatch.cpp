@@ -13,7 +13,7 @@ static constexpr char16_t TEMPORARY_EXTENSION[] = u".tmp";
 
 static HostNamedLock* s_lock = nullptr;         // held from an installation until the process ends
 
-// Waits until no other process installs the program. Returns null if the lock can't be opened.
+// Waits until no other process is installing the program. Returns null if the lock can't be opened.
 static HostNamedLock* AcquireLock() {
     HostLockState state;
     HostNamedLock* lock = HostNamedLockOpen("QM-Mutex-OsPatch", state);

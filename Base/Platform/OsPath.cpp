@@ -126,7 +126,7 @@ void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, cha
     CopyPart(extension, pathInDrive.substr(extensionStart));
 }
 
-// Doesn't use the heap, because crash reports need it.
+// Crash reports use this function, so it must not use the heap.
 void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* directory, const char16_t* name,
                 const char16_t* extension) {
     if (n == 0)
@@ -281,8 +281,8 @@ static u16string GetFolderPath(const char16_t* path, u32 flags) {
     return folder;
 }
 
-// Creates a folder and, with `withParents`, first its parents. If the folder can't be created, also removes the parents
-// that were. Returns the number of created folders.
+// Creates a folder and, with `withParents`, its missing parents first. If the folder can't be created, removes the
+// parents again. Returns the number of created folders.
 static u32 CreateFolders(const u16string& folder, bool withParents, u32& error) {
     std::vector<u16string> created;
     const auto create = [&](size_t length) {

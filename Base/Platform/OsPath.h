@@ -29,6 +29,7 @@ void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* dir
                 const char16_t* extension);
 
 constexpr u32 OsPathFromIsFolder = 2;       // otherwise `from` is a file, and the path starts at its folder
+// Returns false if the two paths have no folder in common. `toFlags` has no effect.
 bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32 toFlags, const char16_t* to, u32 n);
 bool OsPathIsRelative(const char16_t* path);
 const char16_t* OsPathFindFileName(const char16_t* path);
@@ -47,7 +48,8 @@ struct PathFindEntry {
     u64 writeTime;
     char16_t path[OsPathMax];
 };
-// Adds all entries that match the pattern. PathFindDeep also searches all subfolders.
+// Adds all entries that match the pattern. With PathFindDeep, or if the pattern contains "**", also searches all
+// subfolders.
 void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32 flags);
 
 enum : u32 { OsPathWithParents = 1, OsPathReportExisting = 2, OsPathSystemErrors = 4, OsPathNamesFile = 8 };

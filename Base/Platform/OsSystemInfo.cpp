@@ -63,7 +63,7 @@ u16 MeasureCpuMhz() {
         endMs = ExeTimeGetMs();
     } while (endMs - startMs < minDurationMs);
     const u64 cycles = HostCpuCycles() - startCycles, ms = endMs - startMs;
-    return ClampTo<u16>((cycles + 100 * ms) / (1000 * ms));
+    return ClampTo<u16>((cycles + 100 * ms) / (1000 * ms));     // rounded up only if at most 0.1 MHz is missing
 }
 
 void AddDisplayAdapter(SystemInfoRecord& out) {

@@ -106,8 +106,8 @@ u32 COsWindow::CreateFont(s32 height, bool bold, bool underline) {
     return u32(m_fonts.size() - 1);
 }
 
-// Returns the part of a line that fits into this width, but at least one character. Unless the language is written
-// without spaces, cuts the line at one.
+// Returns as much of the line as fits into this width, but at least one character. Cuts the line at a space, unless the
+// language is written without spaces.
 static std::u16string_view FitLine(HostFont* font, std::u16string_view line, s32 width) {
     const size_t fittingLength =
         std::max<size_t>(HostFontFit(font, line.data(), u32(line.size()), u32(std::max(width, 0))), 1);

@@ -31,7 +31,7 @@ public:
     bool IsOpen() const { return m_window != nullptr; }
     void SetTimer(u32 ms);
     void KillTimer() { SetTimer(0); }
-    void BeginDraw();                                 // paints immediately
+    void BeginDraw();                                 // paints the window and shows the result immediately
 
     u32  CreateFont(s32 height, bool bold, bool underline);    // returns the font's index
     // Draws one line; only valid while painting. Returns the start of the next line.

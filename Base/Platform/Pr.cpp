@@ -102,18 +102,20 @@ void LoadMachineProfile() {
 // as while travelling.
 void Save(PrStore store) {
     SaveState& state = s_saveStates[u32(store)];
-    const SaveState previousState = std::exchange(state, {});
     if (store == PrStore::Machine) {
+        state = {};
         SaveMachineProfile();
         return;
     }
     TArray<u8> record(256);
     PrWriteRecord(store, record);
     if (store == PrStore::Account) {
+        state = {};
         GcUploadPreferences(record.Count(), record.Data());
-    } else if (previousState.character == MsCliGetCharacterName()) {
-        state = previousState;
+    } else if (state.character == MsCliGetCharacterName()) {
         state.isDirty = !CharCliSendServerPrefs({record.Data(), record.Count()});
+    } else {
+        state = {};                     // the character who made the changes isn't playing any more
     }
 }
 
@@ -400,8 +402,8 @@ void PrPlacementToFrameLayout(const PrWindowPlacement& placement, FrameAnchors* 
             out->flags |= pair.anchor;
 }
 
-// Returns the edges of the parent that a window at this position should be anchored to. On an axis on which its centre
-// is nearer to the parent's centre than its edges are to the parent's edges, it gets no anchor.
+// Returns the edges of the parent that a window at this position should be anchored to. Horizontally and vertically,
+// that is the nearest edge, or none if the window is nearer to the parent's centre.
 u32 PrComputeAnchorFlags(f32 x, f32 y, f32 width, f32 height, f32 parentWidth, f32 parentHeight) {
     auto findNearestEdge = [](f32 position, f32 size, f32 parentSize, u32 nearEdge, u32 farEdge) -> u32 {
         f32 nearDistance = std::fabs(position);

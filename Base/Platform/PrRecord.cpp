@@ -416,7 +416,8 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
     return !in.Failed();
 }
 
-// These records have a byte of flags, then pairs of a key and its code.
+// These records have a byte of flags, then pairs of a key and its code. From version 3 on, the bit of a flag is its id,
+// and the first three flags have the ids 3 to 5.
 bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
     if (size < 3)
         return false;
@@ -432,7 +433,8 @@ bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
     return true;
 }
 
-// Adds a mask of the flags that are in the record: those that are set.
+// Adds the mask of the flags that the record contains. Records of version 3 only contain the flags that are set, so
+// both masks are equal.
 bool UpgradeCharacter3(u32 size, const u8* data, void*, TArray<u8>& out) {
     return ConvertFlags(size, data, out, [&](Reader& in) {
         const u16 setFlags = in.Read<u16>();
@@ -528,7 +530,8 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
         }
     }
 
-    // Reset the windows that have changed since this version.
+    // Reset the windows that changed in the version after this one. Windows that changed in later versions keep their
+    // placement.
     if (store == PrStore::Account) {
         static constexpr struct {
             u32 version, window;

@@ -39,7 +39,7 @@ namespace {
 using Record = W9xSocketRecord;
 using RecordPtr = std::shared_ptr<Record>;
 
-// Messages to the thread, in addition to those of the sockets.
+// Messages that the socket thread receives besides the events of the sockets.
 enum ThreadMessage : u32 { CHECK_CONNECT = 0x100, STOP = 0x101 };
 
 class SocketThread {
@@ -151,7 +151,8 @@ private:
     // again with the next part.
     void Receive(Record& record) {
         while (record.state == Record::State::Connected) {
-            // Without free space, the owner waits for a message that is too long.
+            // If the buffer is full, the owner is waiting for the end of a message that is too long, so treat that as
+            // an error.
             const u32 freeSize = ExeSocketReceiveCapacity - record.receivedCount;
             s32 count = HostNetFailed;
             if (freeSize && !record.isShutDown)

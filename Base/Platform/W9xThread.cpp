@@ -86,6 +86,7 @@ struct W9xPool {
         return !ready.empty();
     }
 
+    bool RunNextJob(u32 pollDelayMs);
     void RunWorker(u32 worker);
 };
 
@@ -93,6 +94,21 @@ struct W9xPool {
 static W9xPool& Pool() {
     static W9xPool* const pool = new W9xPool;
     return *pool;
+}
+
+// Runs the next job. Returns false if there is none. `pollDelayMs` is the time until this worker has to call the poll
+// callbacks again, or ExePollIdle.
+bool W9xPool::RunNextJob(u32 pollDelayMs) {
+    bool hasMore;
+    ExeJob* job = TakeJob(hasMore);
+    if (!job)
+        return false;
+    // While this worker runs the job, the other one takes care of the next jobs and the callbacks.
+    if (hasMore || pollDelayMs != ExePollIdle)
+        HostEventSet(work);
+    job->Run();
+    FinishJob(job);
+    return true;
 }
 
 // The main function of a worker.
@@ -120,18 +136,9 @@ void W9xPool::RunWorker(u32 worker) {
                 HostEventSet(work);
             }
         }
-        if (!isPoller) {
-            bool hasMore;
-            if (ExeJob* job = TakeJob(hasMore)) {
-                // While this worker runs the job, the other one takes care of the next jobs and the callbacks.
-                if (hasMore || timeoutMs != ExePollIdle)
-                    HostEventSet(work);
-                job->Run();
-                FinishJob(job);
-                timeoutMs = 0;
-            }
-        }
-        // Without a timeout, there is more to do. This then only checks whether to stop.
+        if (!isPoller && RunNextJob(timeoutMs))
+            timeoutMs = 0;
+        // A timeout of 0 means that there is more to do, so only check whether to stop.
         HostWaitable* const signals[] = {stop, work};
         if (HostWait(signals, timeoutMs ? 2 : 1, timeoutMs) == 0)
             break;

@@ -9,8 +9,8 @@ namespace {
 constexpr u32 MinCopy = 3, MaxCopy = 258;                      // lengths of copies from the output
 constexpr u32 MinReferenceCopy = 6, MaxReferenceCopy = 261;    // lengths of copies from the reference data
 
-// A search tries at most SearchLimit positions. If it has found a match that is longer than these lengths, it already
-// stops at the next multiple of SearchStep.
+// A search tries at most SearchLimit positions. Once it has found a match that is longer than GoodCopy or
+// GoodReferenceCopy, it stops at the next multiple of SearchStep.
 constexpr u32 SearchLimit = 256, SearchStep = 64;
 constexpr u32 GoodCopy = 9, GoodReferenceCopy = 12;
 
@@ -64,7 +64,7 @@ public:
     void Add(u32 position) {
         if (position + MinCopy > m_size)
             return;
-        // Positions are stored plus CmpWindow + 1, so that 0, an empty entry, is too far away from all of them.
+        // CmpWindow + 1 is added to stored positions, so that an empty entry, 0, is too far away from every position.
         const u32 storedPosition = position + CmpWindow + 1;
         u32& newest = m_newest[Hash(position)];
         m_distanceToNext[position % CmpWindow] = u16(std::min(storedPosition - newest, CmpWindow + 1));
@@ -84,19 +84,19 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // Only matches that are longer than this are considered. It starts at GoodCopy at most, since any longer match
-        // shortens the search.
-        u32 bestLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
+        // Only matches that are longer than this are considered. It starts at GoodCopy at most, because any longer match
+        // ends the search early, even if it doesn't beat `lengthToBeat`.
+        u32 minLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 count = 1; distance <= CmpWindow; ++count) {
-            if (count % SearchStep == 0 && (bestLength > GoodCopy || count == SearchLimit))
+            if (count % SearchStep == 0 && (found.length > GoodCopy || count == SearchLimit))
                 break;
             const u8* candidate = current - distance;
-            if (CanBeLonger(candidate, current, bestLength)) {
+            if (CanBeLonger(candidate, current, minLength)) {
                 u32 length = GetMatchLength(candidate, current, MinCopy, maxLength);
-                if (length > bestLength) {
+                if (length > minLength) {
                     found = {length, distance};
-                    bestLength = length > GoodCopy ? std::max(length, lengthToBeat) : length;
-                    if (bestLength >= maxLength)
+                    minLength = length > GoodCopy ? std::max(length, lengthToBeat) : length;
+                    if (minLength >= maxLength)
                         break;
                 }
             }

@@ -20,7 +20,7 @@ public:
         u32 word;
         std::memcpy(&word, m_next, 4);
         m_bits |= (u64(word) << 32) >> m_count;
-        u32 wordsUsed = (m_count >> 5) ^ 1;
+        u32 wordsUsed = (m_count >> 5) ^ 1;     // 1 if m_bits had fewer than 32 bits, otherwise 0
         m_next += wordsUsed * 4;
         m_count += wordsUsed * 32;
     }
@@ -210,8 +210,8 @@ inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 availabl
         return;
     }
     if (distance < 8) {
-        // The output repeats every `distance` bytes. So continue with a source that is a multiple of it, and at least 8
-        // bytes, before the output.
+        // The output repeats every `distance` bytes, so it can also be copied from further back. Use the nearest source
+        // that is at least 8 bytes away, at a multiple of `distance`.
         for (u32 i = 0; i < 8; ++i)
             output[i] = source[i];
         output += 8;
@@ -234,7 +234,7 @@ struct Tables<true> : Tables<false> {
     CodeTable<9, CmpOffsetSymbols> offsets;
 };
 
-// Decompresses a stream after its mode. Returns false if it is corrupt.
+// Decompresses the part of a stream that follows its mode. Returns false if it is corrupt.
 template <bool WithReference>
 bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
     const u32 minCopy = input.Read(4) + 1;

@@ -11,13 +11,13 @@ void* ArrayRealloc(void* block, size_t bytes) {
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
     const size_t doubled = 2 * alloc;
     if (alloc == 0 || required >= std::max<size_t>(doubled, chunk))
-        return required;
+        return required;                                    // the first elements, or very many new ones
     if (required < chunk)
-        return std::max(doubled, required);
+        return std::max(doubled, required);                 // small arrays double their capacity
     if (required >= alloc + chunk)
         return (required + chunk - 1) / chunk * chunk;      // several steps at the same time
     if (required >= size_t(chunk) * 16)
-        chunk *= 2;
+        chunk *= 2;                                         // large arrays grow in larger steps
     return alloc + chunk;
 }
 

@@ -223,6 +223,7 @@ public:
             ++m_count;
             return *added;
         }
+        // Create the element before the others are moved: the arguments may refer to one of them.
         T element(std::forward<Args>(args)...);
         Base::SetAlloc(CalcGrowth(size_t(m_count) + 1, m_alloc, m_chunk));
         T* added = new (static_cast<void*>(m_data + m_count)) T(std::move(element));

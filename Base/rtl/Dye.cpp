@@ -56,7 +56,8 @@ ColorHsl ColorRgbToHsl(const ColorRgb& color) {
     f32 range = maxChannel - minChannel;
     f32 saturation = range / (lightness >= 0.5f ? 2 - maxChannel - minChannel : maxChannel + minChannel);
 
-    // The hue starts from the largest channel: red is 0, green a third and blue two thirds.
+    // The hue starts from the largest channel: red is 0, green a third and blue two thirds. `range / 2` cancels out in
+    // the differences below, and only affects how they are rounded.
     auto distanceFromMax = [&](f32 channel) { return ((maxChannel - channel) / 6 + range / 2) / range; };
     f32 hue;
     if (red == maxChannel)

@@ -52,6 +52,6 @@ private:
 using FormatArgs = std::span<const FormatArg>;
 
 // Returns the length of the whole text, without the terminator. Writes as much as fits into `buffer`, always with a
-// terminator unless `capacity` is 0. Text of the other width is converted as UTF-8.
+// terminator unless `capacity` is 0. 8-bit text is UTF-8. Arguments are converted to the encoding of the buffer.
 size_t FormatText(char* buffer, size_t capacity, const char* format, FormatArgs arguments);
 size_t FormatText(char16_t* buffer, size_t capacity, const char16_t* format, FormatArgs arguments);

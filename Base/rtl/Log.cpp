@@ -24,6 +24,7 @@ struct LogReader {
     LogLevel       level = LOG_END;    // LOG_END if the node is a reader
     std::u16string text;               // of the message, or the text that the reader returned last
 };
+using LogNode = LogReader;             // for nodes that are messages
 
 namespace {
 
@@ -66,7 +67,7 @@ void LogHistoryTrim(Log& log) {
 void LimitHistory(Log& log) {
     if (log.messageCount <= MAX_MESSAGES)
         return;
-    LogReader* oldest = log.history.Head();
+    LogNode* oldest = log.history.Head();
     while (oldest->level == LOG_END)
         oldest = log.history.Next(oldest);
     delete oldest;
@@ -74,7 +75,7 @@ void LimitHistory(Log& log) {
 }
 
 void LogHistoryAppend(LogLevel level, const char16_t* text) {
-    LogReader* message = new LogReader{.level = level, .text = text};
+    LogNode* message = new LogNode{.level = level, .text = text};
     Log& log = GetLog();
     std::lock_guard guard(log.lock);
     log.history.AddTail(message);
@@ -183,16 +184,16 @@ const char16_t* LogReaderNext(LogReader* reader, LogLevel* level) {
     ASSERT(reader != nullptr && reader->level == LOG_END);
     Log& log = GetLog();
     std::lock_guard guard(log.lock);
-    LogReader* next = log.history.Next(reader);
-    while (next && next->level == LOG_END)
-        next = log.history.Next(next);
-    if (!next) {
+    LogNode* message = log.history.Next(reader);
+    while (message && message->level == LOG_END)
+        message = log.history.Next(message);
+    if (!message) {
         *level = LOG_END;
         return nullptr;
     }
-    *level = next->level;
-    reader->text = next->text;
-    log.history.InsertNode(reader, ListInsert::After, next);    // moves the reader
+    *level = message->level;
+    reader->text = message->text;
+    log.history.InsertNode(reader, ListInsert::After, message);    // moves the reader
     LogHistoryTrim(log);
     return reader->text.c_str();
 }
@@ -203,7 +204,7 @@ bool LogVisitHistory(LogVisitor visitor, void* context, u32 lockMs) {
     std::unique_lock guard(log.lock, std::chrono::system_clock::now() + std::chrono::milliseconds(lockMs));
     if (!guard)
         return false;
-    for (const LogReader& message : log.history)
+    for (const LogNode& message : log.history)
         if (message.level != LOG_END)
             visitor(context, message.level, message.text.c_str());
     return true;

@@ -37,10 +37,13 @@ State& s_state = *new State;    // never destroyed, because static objects may h
 void MissingFiles::Add(u32 fileId, FileUse use) {
     const auto [first, end] = s_state.waiters.equal_range(fileId);
     const auto existing = std::find_if(first, end, [this](const auto& entry) { return entry.second.object == this; });
-    if (!fileId || (existing != end && existing->second.priority >= use))
+    // The value of a use is also the lowest priority that files can have because of it.
+    const bool isAlreadyAsUrgent = existing != end && existing->second.priority >= use;
+    if (!fileId || isAlreadyAsUrgent)
         return;
     if (first == end) {
-        // If an arrival hasn't been reported yet, it was that of an earlier version, which has been removed since.
+        // Discard an arrival that hasn't been reported yet: it was an earlier version of the file, which has been
+        // removed since.
         const std::lock_guard guard(s_state.arrivedFilesLock);
         std::erase(s_state.arrivedFiles, fileId);
     }

@@ -26,8 +26,8 @@ public:
     MissingFiles(const MissingFiles&) = delete;
     MissingFiles& operator=(const MissingFiles&) = delete;
 
-    // Adds a file that couldn't be opened. The callback is called once when it arrives. 0, the id of a path, is
-    // ignored.
+    // Adds a file that couldn't be opened. The callback is called once when it arrives. An id of 0 is ignored: it means
+    // a file on disk, which is never downloaded.
     void Add(u32 fileId, FileUse use = FILE_USE_WORLD);
     void Remove(u32 fileId);            // when the file is no longer needed
     void Clear();
