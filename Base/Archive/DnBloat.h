@@ -10,7 +10,7 @@ struct AtexBloatState;
 struct DnBloatConverters {
     // If `state` isn't null, each call does one step of the conversion, see DnBloatConvert.
     bool (*image)(size_t size, const void* data, TArray<u8>& converted, AtexBloatState** state);
-    // These two write their results into separate streams.
+    // The converters of maps and models write their results into separate streams.
     bool (*map)(u32 versionId, u32 size, const void* data);
     bool (*model)(u32 versionId, u32 size, const void* data);
 };

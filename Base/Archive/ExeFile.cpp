@@ -679,7 +679,7 @@ void* ExeFileStreamGetData(ArchiveStream* openStream, u32* length) {
     if (buffer->isCorrupt) {
         LogPrintf(LOG_ERROR, "File 0x%x stream 0x%x is corrupt", openStream->id, openStream->stream);
         if (openStream->file->writable)
-            ArchiveMarkVerify(openStream->file->archive);       // its next opening deletes corrupt files
+            ArchiveMarkVerify(openStream->file->archive);       // the next ExeFileOpenArchive deletes corrupt files
     }
     *length = buffer->length;
     return buffer->Data();
@@ -837,7 +837,7 @@ static bool CopyOneStream(ArchiveFile* source, ArchiveFile* destination, const A
         return false;
     Locked lock(Lock);
     WaitForIoLimit(lock);
-    FileBuffer* buffer = stream->buffer;        // another thread may replace it by the decompressed data
+    FileBuffer* buffer = stream->buffer;        // another thread may replace it with the decompressed data
     ++buffer->references;
     WaitUntilIdle(lock, buffer);
     bool isIntact = !buffer->isCorrupt;

@@ -132,7 +132,7 @@ bool IsComplete(const FcVersion& file) {
            GetRange(file.versionId, smallest, largest) && smallest == file.fileId && largest == file.versionId;
 }
 
-// Replaces an id by its retired form, so that the file can't be opened with it any more.
+// Replaces an id with its retired form, so that the file can't be opened with it any more.
 void Retire(u32 id) {
     ExeFileLinkId(s.archive, id | RETIRED, id);
     ExeFileDeleteId(s.archive, id);

@@ -357,7 +357,7 @@ std::list<Request>::iterator FindRequest(u32 id) {
 void CancelRequest(Request& request) {
     for (const std::shared_ptr<File>& file : request.files) {
         if (!std::erase(file->requests, &request))
-            continue;                                   // it is finished
+            continue;                                   // the file is finished
         if (file->state == File::Arrived)
             FcArchiveSetPriority(file->id.versionId, GetPriority(*file));
         UpdateProgress(*file);
@@ -470,7 +470,7 @@ bool FcDeliver(FcDelivery&& delivery) {
     SetFinished(file, true);
     FcArchiveDeliver(file.id, file.baseId, GetPriority(file), std::move(delivery));
     if (file.requests.empty())
-        Remove(file);                                   // it is stored anyway, since it may be needed later
+        Remove(file);                                   // the file is stored anyway, since it may be needed later
     if (!CountExpected())
         FcSrvSetBusy(false);
     RequestMissingFiles();

@@ -267,7 +267,7 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
     if (!Read(versions, message, size))
         return false;
     server.versions = {versions.build ? versions.build : versions.fallbackBuild, versions.list, versions.third};
-    // Both are version ids, which are greater than the ids of their files.
+    // Both numbers are version ids, which are greater than the ids of their files.
     constexpr u32 maxVersion = 0x7FFFFFFF;
     const auto isValidVersion = [](u32 version, u32 fileId) { return version > fileId && version <= maxVersion; };
     if (!isValidVersion(server.versions.build, FcUpdateFile) || !isValidVersion(server.versions.list, FcListFile))

@@ -86,7 +86,7 @@ void DnShutdown() {
     DnEnable(false);
     FcShutdown();
     if (s_archive)
-        DnArchiveSetAutoFlush(true);                // it is off while the progress of downloads is tracked
+        DnArchiveSetAutoFlush(true);                // DnTrackStart switches automatic flushes off
     HandleCloseSafe(std::exchange(s_archive, nullptr));
     if (s_deletesArchive) {
         constexpr u32 attempts = 200, intervalMs = 10;      // the last writes may still be pending

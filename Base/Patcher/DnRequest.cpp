@@ -108,7 +108,7 @@ void RequestMissingFiles() {
     for (const auto& [fileId, priority] : changes) {
         MissingFile& file = s.missingFiles[fileId];
         if (file.priority == priority || (file.priority && FcGetRequestState(file.request) == FcState::Done))
-            continue;                           // it has arrived, or no server has it
+            continue;                           // the file has arrived, or no server has it
         const u32 options = priority < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;   // the game continues without it
         const u32 request = priority ? FcRequestFiles({&fileId, 1}, priority, options) : 0;
         FcCancelRequest(file.request);          // only now, so that downloads that both requests need continue
@@ -153,7 +153,7 @@ FcState Poll(FcProgress& progress) {
     DnUpdate();
     if (s.isTracking && ExeTimeGetMs() - s.flushedMs >= FLUSH_INTERVAL_MS) {
         s.flushedMs = ExeTimeGetMs();
-        DnArchiveSetAutoFlush(false);       // it is already off, but each call commits all changes
+        DnArchiveSetAutoFlush(false);       // automatic flushes are already off, but each call commits all changes
     }
     const FcState state = FcGetProgress(progress);
     if (progress.finished == progress.created && !progress.isOpen) {
@@ -198,7 +198,7 @@ void DnFlushBatch() {
 
 void DnUpdate() {
     if (!DnIsEnabled()) {
-        FileTakeChangedPriorities();            // they aren't needed
+        FileTakeChangedPriorities();            // the priorities aren't needed
         return;
     }
     DnFlushBatch();

@@ -223,7 +223,7 @@ bool s_isEnabled = false, s_isRunning = false;
 void ShowSplash(bool installs) {
     if (HostDialogMayShow())
         s_splash = std::make_unique<Splash>(installs);
-    if (s_splash && !s_splash->IsOpen())                // it couldn't be opened; the player hasn't closed it
+    if (s_splash && !s_splash->IsOpen())                // the window couldn't be opened; the player hasn't closed it
         s_splash.reset();
 }
 

@@ -96,7 +96,7 @@ private:
     void StopSending() {
         m_mailer.Stop();
         if (HostWait(&m_sendThread, 1, 1000) != 0)
-            HostProcessExit(1);                  // it is still looking up the relay, and uses this object
+            HostProcessExit(1);                  // the thread is still looking up the relay, and uses this object
         HostWaitableClose(m_sendThread);
     }
 

@@ -53,7 +53,7 @@ struct Polls {
     std::vector<ExePollProc> procs;
 };
 
-// Both exist until the process ends, because threads that did not end in time may still use them.
+// Timers and Polls exist until the process ends, because threads that did not end in time may still use them.
 Timers& GetTimers() {
     static Timers* const timers = new Timers;
     return *timers;

@@ -103,7 +103,8 @@ void FreeExtra(const HostMessage& message) {
         MemFree(message.extra);
 }
 
-// These two fill in the record of a key or character message. They return false if the message is ignored.
+// TranslateKey and TranslateChar fill in the record of a key or character message. They return false if the message is
+// ignored.
 bool TranslateKey(const HostMessage& message, OsInputRecord* record) {
     bool isDown = message.kind == HostMsgKeyDown;
     u32 index = VirtualKeyToIndex(message.value);
@@ -177,7 +178,7 @@ bool OsInputGetRecord(OsInputRecord* record) {
 bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
     ASSERT(record);
     record->extra = nullptr;
-    // These two fill in the record and return true.
+    // Both functions fill in the record and return true.
     auto fillPosition = [&](u32 type) {
         record->type = type;
         record->x = message.x;

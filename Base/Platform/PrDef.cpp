@@ -13,7 +13,7 @@ namespace {
 
 s32 Unlimited(s32 value) { return value; }
 
-// Replaces a value outside the range by the lower bound. Negative numbers are treated as very large ones.
+// Replaces a value outside the range with the lower bound. Negative numbers are treated as very large ones.
 template <u32 LOW, u32 HIGH = 0xFFFFFFFF>
 s32 Within(s32 value) {
     return u32(value) < LOW || u32(value) > HIGH ? s32(LOW) : value;

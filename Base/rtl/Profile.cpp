@@ -154,7 +154,7 @@ void CProfile::Parse(const char16_t* text, size_t length) {
     bool isInQuotes = false;
     size_t quotedLength = 0;    // whitespace up to this length was in quotation marks and must not be removed
 
-    // These two are called at the end of a key or value. `trim` removes the whitespace after it.
+    // Both functions are called at the end of a key or value. `trim` removes the whitespace after it.
     auto finishKey = [&](bool trim) {
         if (trim)
             RemoveTrailingWhitespace(name, 0);

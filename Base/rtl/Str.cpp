@@ -89,8 +89,8 @@ const Char* FindText(const Char* text, const Char* part, ConvertCase convertCase
     }
 }
 
-template <typename Char, typename ConvertCase>
 // Don't change the results: the archive stores some of them, and the ids of maps are made of others.
+template <typename Char, typename ConvertCase>
 u32 Hash(const Char* text, size_t maxLength, ConvertCase convertCase) {
     static constexpr u32 mixTable[16] = {0x92B9A528, 0x25D4FC88, 0xEDCBEFB8, 0x51063A80, 0x91341C61, 0x0261229D,
                                          0x726F48ED, 0xCE1C088C, 0x76253EB5, 0x31E3A0DE, 0xA2AAD215, 0xCA7D6D27,

@@ -139,7 +139,7 @@ TEST_F(Pr, NewAccountStartsWithDefaults) {
     EXPECT_EQ(WriteRecord(PrStore::Character), character);
 }
 
-// Compares the bytes with those of other versions of the program, because the server stores such records, too.
+// The server stores these records, and other versions of the program read them, so their bytes must not change.
 TEST_F(Pr, CharacterRecordHasExpectedBytes) {
     PrSetFlag(13, 0);
     PrSetWindowPlacement(92, {PrPlacementLeft | PrPlacementBottom, 10, 20, 110, 220});
