@@ -66,8 +66,8 @@ void OsInputSetMethod(const OsInputMethod& method);
 bool OsInputOnWindowMessage(const HostMessage& message);
 void OsInputPostRecord(const HostMessage& message);
 bool OsInputGetRecord(OsInputRecord* record);   // false: no records left
-// Converts a message to a record, and returns false if there is none for it. Also performs the message's default action:
-// a close message closes the window, and changes of the focus are passed to the input-method layer.
+// Converts a message to a record, and returns false if there is none for it. Also performs the default action: a close
+// message closes the window, and changes of the focus are passed to the input-method layer.
 bool OsInputTranslate(const HostMessage& message, OsInputRecord* record);
 // Call this once in each cycle. Removes the records that were read, and all others at the third call after they
 // arrived. A close message that was not read then closes the window.

@@ -65,7 +65,7 @@ void SaveMachineProfile() {
             ProfileSetInt(profile.get(), PROFILE_SECTION, PR_FLAGS[i].name, s_state.flags[i] != 0);
     for (u32 i = 0; i < PrEnumCount; ++i)
         ProfileSetInt(profile.get(), PROFILE_SECTION, PR_ENUMS[i].name, s_state.selections[i]);
-    for (u32 i = 0; i < PrIntCount; ++i)
+    for (u32 i = 0; i < PrIntCount; ++i)                // these numbers have no map, so they are stored unchanged
         if (PR_INTS[i].store == PrStore::Machine)
             ProfileSetInt(profile.get(), PROFILE_SECTION, PR_INTS[i].name, u32(s_state.ints[i]));
     for (u32 i = 0; i < PrStringCount; ++i)

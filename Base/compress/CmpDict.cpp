@@ -84,8 +84,8 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // Only matches that are longer than this are considered. It starts at GoodCopy at most, because any longer match
-        // ends the search early, even if it doesn't beat `lengthToBeat`.
+        // Only matches that are longer than this are considered. It starts at GoodCopy at most, because any longer
+        // match ends the search early, even if it doesn't beat `lengthToBeat`.
         u32 minLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 count = 1; distance <= CmpWindow; ++count) {
             if (count % SearchStep == 0 && (found.length > GoodCopy || count == SearchLimit))
