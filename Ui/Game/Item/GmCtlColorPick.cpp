@@ -25,6 +25,7 @@ public:
         RegisterMessages({FRAME_MSG_TICK});
     }
 
+    // Updates the mark of the selected swatch, and moves the swatch's size smoothly towards its target.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 closeEnough = 0.001f;
         const bool isSelected = CtlGetMsg(frame, CTL_BTN_IS_CHECKED) || CtlGetMsg(frame, CTL_BTN_IS_LIT);
@@ -49,6 +50,7 @@ public:
             SWATCH_SHEET.Draw(frame, square, IsHighlighted() ? CELL_FRAME_BRIGHT : CELL_FRAME, 1);
     }
 
+    // Creates the swatch's image: a plain cell of the sheet, tinted with the new colour.
     intptr_t SetColor(FrameArg a, FrameArg) {
         m_color.reset();
         if (const auto* color = a.Ptr<const ColorTransform>()) {
@@ -101,6 +103,7 @@ public:
         FrameNotifyParent(frame, COLOR_PICK_NOTIFY_CHOSEN, notify.childId);
     }
 
+    // Fills the rows from the left, beginning with the top one. Swatches are square.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         if (size.width <= 0 || size.height <= 0 || !m_settings.count)
             return;

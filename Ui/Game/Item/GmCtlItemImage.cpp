@@ -147,6 +147,7 @@ private:
         if (ShowsRealItem() && item == m_shown.item)
             UpdateDownloadOverlay();
     }
+    // Covers the icon until its file has been downloaded. The icon of a composite item is in the file of its geometry.
     void UpdateDownloadOverlay() {
         FrameInvalidate(m_frame);
         if (HFrame overlay = FrameGetChild(m_frame, CHILD_DOWNLOAD))
@@ -176,6 +177,7 @@ private:
             (m_flags & ITEM_IMAGE_TIP_LEFT ? ItemTipAtLeft : ItemTipAtRight)(m_frame);
     }
 
+    // Returns the colour of the cell's background.
     GrColor RarityColor() const {
         const u32 flags = GetModelInfo().flags;
         if (flags & ITEM_UNIQUE)
@@ -199,6 +201,7 @@ private:
         return icon ? UiMaterialFromTexture(icon.get()) : nullptr;
     }
 
+    // Draws the cell with its border and, unless it is empty, the item with its markers and its quantity.
     void Draw(const FrameContentMsg& content) {
         // Draws a part of the image. `rect` is in texels of a cell, which is 52 x 64.
         const f32 scale = content.height / ITEM_CELL_SIZE.height;

@@ -111,6 +111,7 @@ public:
 private:
     // The character
 
+    // Handles the messages that change the doll's own character. Creates the character if there is none yet.
     void ChangeOwnCharacter(u32 message, FrameArg a) {
         if (message == DOLL_SET_APPEARANCE)
             return SetAppearance(a.U32());
@@ -118,8 +119,10 @@ private:
             CreateOwnCharacter();
         switch (message) {
         case DOLL_HIDE_PARTS:
-            if (std::exchange(m_hiddenParts, a.U32()) != a.U32())
+            if (m_hiddenParts != a.U32()) {
+                m_hiddenParts = a.U32();
                 UpdateHiddenParts();
+            }
             break;
         case DOLL_SET_CAPE:
             m_cape = a ? std::optional(a.Ref<CompositeEmblemDesign>()) : std::nullopt;
@@ -133,6 +136,8 @@ private:
         }
     }
 
+    // Creates the doll's own character with its appearance, cape and items. The previous model stays visible until the
+    // new one is loaded.
     void CreateOwnCharacter() {
         const u32 flags = COMPOSITE_FULL_DETAIL | COMPOSITE_LOADED_ITEMS_ONLY |
                           (m_style & DOLL_SECOND_KIND ? u32(COMPOSITE_SECOND_SKELETON) : 0);
@@ -158,7 +163,8 @@ private:
     // Shows the composite of another window. Null ends that: the doll then creates its own character again, without the
     // items that were set with DOLL_SET_PIECE.
     void SetComposite(HComposite composite) {
-        const bool wasExternal = std::exchange(m_isExternal, composite);
+        const bool wasExternal = m_isExternal;
+        m_isExternal = composite;
         m_model.reset();
         m_previousModel.reset();
         m_composite.reset(composite ? HandleDuplicate(composite) : nullptr);
@@ -182,6 +188,7 @@ private:
             ScaleModel(scale);
         else
             CreateOwnCharacter();
+        // The camera's target depends on the character's size.
         if (IsLoaded() && hasChanged(CHAR_SIZE) && !hasChanged(CHAR_PROFESSION)) {
             Pose();
             AimForZoom();
@@ -214,6 +221,7 @@ private:
             CompositePlayerClearEmblem(m_composite.get());
     }
 
+    // Sets the item that the character wears in a slot.
     void SetSlot(const DollSlot& change) {
         ASSERT(change.slot < COMPOSITE_SLOTS);
         m_items[change.slot] = change.item;
@@ -236,6 +244,7 @@ private:
         UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, flags);
     }
 
+    // Dresses the character from the start, after it was replaced.
     void UpdateAllSlots() {
         if (!m_model)
             return;
@@ -306,6 +315,7 @@ private:
             view.focus = marker;
         if (preset.isFrontal)
             view.yaw = std::atan2(-direction.y, -direction.x);
+        // Show the whole head. Models without a marker have its approximate size calculated from their total height.
         if (preset.fieldOfView == FIT_HEAD) {
             const f32 scale = ModelGetScale(model);
             height = hasMarker ? scale * height : 0.7f * std::abs(-scale * ModelGetFileVector(model, 1).top - point.z);
@@ -315,6 +325,7 @@ private:
         return view;
     }
 
+    // Moves the camera to a preset, smoothly or immediately. If the model is still loading, it happens afterwards.
     void Focus(DollFocus request) {
         m_pendingFocus.reset();
         const std::optional<View> view = FindView(request.preset);
@@ -323,9 +334,9 @@ private:
             return;
         }
         m_preset = request.preset;
-        // While the player can zoom, DOLL_VIEW_BODY only zooms out.
-        const bool onlyZoomsOut =
-            m_preset == DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_NONE;
+        // If the player can zoom in to another preset, DOLL_VIEW_BODY is the view at no zoom.
+        const bool canZoom = m_zoomPreset != DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_NONE;
+        const bool onlyZoomsOut = m_preset == DOLL_VIEW_BODY && canZoom;
         if (onlyZoomsOut) {
             if (m_zoom.target > 0.9f)
                 m_zoom.target = 0;
@@ -334,6 +345,7 @@ private:
             m_fieldOfView.target = m_isNarrow ? NARROW_ANGLE : view->fieldOfView;
             m_focus.target = view->focus;
             if (view->yaw) {
+                // Take the shorter way round.
                 m_yaw.current = std::remainder(m_yaw.current, TURN);
                 m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, TURN);
             }

@@ -9,6 +9,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Game/Item/ItemArt.h"
 
+// Creates a disc with a layer of rays and two layers of clouds, which Draw moves at different speeds.
 GmDollGlow::GmDollGlow() {
     constexpr u32 fullSizeOnly = 0x30, segments = 32, wholeTexture = 1;
     constexpr f32 radius = 184.3687f;

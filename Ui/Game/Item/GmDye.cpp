@@ -161,7 +161,7 @@ private:
     // Puts a dye into a slot. If other slots already use all dyes of the stack, some of them become empty.
     void SetDye(u32 slot, u32 dye) {
         m_dyes[slot] = 0;
-        u32 usedCount = 1;
+        u32 usedCount = 1;    // the new one
         for (u32& other : m_dyes) {
             if (dye && other == dye && usedCount++ >= ItCliGetItemQuantity(dye))
                 other = 0;
@@ -184,6 +184,8 @@ private:
     u32 GetWarning() const {
         constexpr u32 textNoItem = 56451, textNoDye = 56450, textMixedWithPlain = 56400, textSameColorTwice = 56453,
                       textAlreadyThisColor = 56452;
+        // Checks for a dye that is mixed (true) or plain (false). A plain dye has only one colour, in its lowest 4
+        // bits.
         const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };
@@ -202,6 +204,7 @@ private:
         return isUnchanged ? textAlreadyThisColor : 0;
     }
 
+    // Shows the dyes, the warning and, if there is an item to dye, its new colour.
     void Refresh() {
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             ShowDye(Child(CHILD_DYES + slot), m_dyes[slot]);

@@ -112,7 +112,9 @@ public:
             const f32 width = ChildWidth(id, coinSize);
             if (Child(id))
                 FrameSetRect(Child(id), {left, IsCoin(id) ? 0 : textBottom}, {width, coinSize});
-            left += width + (width && id == CHILD_PLATINUM_COIN ? GAP : 0);
+            left += width;
+            if (width && id == CHILD_PLATINUM_COIN)
+                left += GAP;                        // between platinum and gold
         }
     }
     // The frame is at least as high as a line of text.
@@ -121,6 +123,7 @@ public:
         *measure.size = {TotalWidth(coinSize), std::max(coinSize, FontHeight())};
     }
 
+    // Shows an amount. A price that the player can't pay is red.
     intptr_t SetAmount(FrameArg a, FrameArg = {}) {
         m_amount = a.U32();
         const bool usesPlatinum = !HasStyle(GOLD_ONE_NUMBER);
@@ -216,6 +219,7 @@ public:
         m_followsGold = a && FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
         OnGoldChanged();
     }
+    // Called when the player's gold has changed, or to begin following it. Each notification may destroy this frame.
     void OnGoldChanged() {
         const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT)    ? GmGoldMaxDeposit()
                           : FrameTestStyle(frame, GOLD_EDIT_WITHDRAW) ? GmGoldMaxWithdraw()
@@ -274,6 +278,7 @@ private:
         if (m_amount != previousAmount)
             FrameNotifyParent(frame, GOLD_EDIT_NOTIFY_CHANGED, m_amount);
     }
+    // Combines the number that was typed in one box with the amount in the other.
     void OnTyped(const FrameNotify& notify) {
         const u64 number = ItemEditGetNumber(notify.frame), gold = m_amount % GOLD_PER_PLATINUM;
         const u64 amount =

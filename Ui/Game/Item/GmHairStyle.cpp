@@ -19,6 +19,7 @@ namespace {
 constexpr u32 FEATURE_NEW_APPEARANCE = 101, FEATURE_NEW_BODY = 102;
 
 u32 GetField(u32 appearance, u32 field) { return CharCliUnpackAppearance(field, appearance); }
+// Returns the appearance with another value in one field.
 u32 WithField(u32 appearance, u32 field, u32 value) {
     return (appearance ^ CharCliPackAppearance(field, GetField(appearance, field))) |
            CharCliPackAppearance(field, value);
@@ -40,6 +41,7 @@ constexpr struct Picker {
     {CHAR_SKIN_COLOR, 84437, u"SkinColorPicker", u"SkinColorLabel", 32},
 };
 
+// Returns the number of options of all campaigns together.
 u32 CountCampaignOptions(u32 appearance, u32 field) {
     constexpr u32 campaigns = 3;
     u32 count = 0;
@@ -156,6 +158,7 @@ private:
         CHILD_COST, CHILD_SEX, CHILD_HELM, CHILD_PICKERS, CHILD_SIZE = 18, CHILD_QUESTION,
     };
 
+    // Returns the account feature that pays for the present change.
     u32 GetPayingFeature() const {
         const bool changesSex = GetField(m_appearance, CHAR_SEX) != GetField(m_original, CHAR_SEX);
         const bool hasOnlyNewBody =
@@ -168,24 +171,8 @@ private:
         switch (child) {
         case CHILD_CANCEL: return FrameDestroy(frame);
         case CHILD_HELM: return SetAppearance(m_appearance);
-        case CHILD_SEX:
-            m_appearance = WithField(m_selectedOptions, CHAR_SEX,
-                                     GetField(m_original, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
-            // The other sex may have fewer options.
-            for (const Picker& picker : PICKERS) {
-                if (const u32 count = CountOptions(m_appearance, picker))
-                    m_appearance = WithField(m_appearance, picker.field,
-                                             std::min(GetField(m_appearance, picker.field), count - 1));
-            }
-            FillPickers();
-            return SetAppearance(m_appearance);
-        case CHILD_RANDOM:
-            for (const Picker& picker : PICKERS) {
-                if (const u32 count = CountOptions(m_appearance, picker))
-                    m_appearance = WithField(m_appearance, picker.field, RandomRange(0, count));
-            }
-            m_selectedOptions = m_appearance;
-            return SetAppearance(m_appearance);
+        case CHILD_SEX: return ChangeSex();
+        case CHILD_RANDOM: return SelectRandomOptions();
         case CHILD_APPLY:
             if (!AcctCliGetFeatureAvailable(GetPayingFeature()))
                 UiAsk(frame, CHILD_QUESTION, TextEncodeId(textNoUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
@@ -195,6 +182,29 @@ private:
         }
     }
 
+    // Changes to the sex that the checkbox selects. It may have fewer options: the last one then replaces those that it
+    // doesn't have.
+    void ChangeSex() {
+        const bool isOtherSex = Send(CHILD_SEX, CTL_BTN_IS_CHECKED);
+        m_appearance = WithField(m_selectedOptions, CHAR_SEX, GetField(m_original, CHAR_SEX) ^ u32(isOtherSex));
+        for (const Picker& picker : PICKERS) {
+            if (const u32 count = CountOptions(m_appearance, picker))
+                m_appearance = WithField(m_appearance, picker.field,
+                                         std::min(GetField(m_appearance, picker.field), count - 1));
+        }
+        FillPickers();
+        SetAppearance(m_appearance);
+    }
+    void SelectRandomOptions() {
+        for (const Picker& picker : PICKERS) {
+            if (const u32 count = CountOptions(m_appearance, picker))
+                m_appearance = WithField(m_appearance, picker.field, RandomRange(0, count));
+        }
+        m_selectedOptions = m_appearance;
+        SetAppearance(m_appearance);
+    }
+
+    // Sets the number of options. OnFrameUpdate creates their dolls.
     void FillPickers() {
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, CountOptions(m_appearance, PICKERS[i]));
@@ -220,6 +230,7 @@ private:
         m_selectedOptions = WithField(m_selectedOptions, field, value);
         SetAppearance(WithField(m_appearance, field, value), fades);
     }
+    // Shows the new appearance and its cost. Without a change, there is nothing to apply or to pay.
     void SetAppearance(u32 appearance, bool fades = true) {
         m_appearance = appearance;
         for (u32 i = 0; i < std::size(PICKERS); ++i)

@@ -29,9 +29,10 @@ public:
         if (!Child(CHILD_CANCEL))                   // the edit box sends notifications while it is created
             return;
         if (notify.childId == CHILD_SPINNER) {
-            if (const u32 newQuantity = m_quantity + u32(ItemSpinnerStep(notify));
-                newQuantity && newQuantity <= StackSize())
-                SetQuantity(newQuantity);
+            // A step below 1 or above the size of the stack has no effect.
+            const s64 newQuantity = s64(m_quantity) + ItemSpinnerStep(notify);
+            if (newQuantity >= 1 && newQuantity <= StackSize())
+                SetQuantity(u32(newQuantity));
         } else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             const u32 typed = ItemEditGetNumber(notify.frame);
             SetQuantity(typed <= StackSize() ? typed : m_quantity);

@@ -107,6 +107,7 @@ public:
         Refresh();
     }
 
+    // Handles the buttons, the list of mercenaries and the question before a dismissal.
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
             return notify.childId == child && notify.code == code;
@@ -129,6 +130,8 @@ public:
         }
     }
 
+    // Shows the mercenary in the selected slot. For an empty slot, shows the player's character, which can be enlisted
+    // there.
     void ShowSelected() {
         constexpr u32 textAlreadyEnlisted = 93733, textIsFree = 93734;
         const HeroData* mercenary = m_slotCount ? FindMercenary(m_selectedSlot) : nullptr;
@@ -182,6 +185,7 @@ private:
         CHILD_QUESTION,
     };
 
+    // Returns true if a mercenary has the name of the player's character.
     bool IsPlayerEnlisted() const {
         const char16_t* playerName = CharCliGetPlayerPlainName(MsCliGetPlayerNumber());
         for (u32 slot = 0; playerName && slot < m_slotCount; ++slot) {

@@ -135,6 +135,7 @@ void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area) {
         bool isShown;
         const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown);
         if (slot >= EQUIP_COSTUME) {
+            // The player can hide costumes separately in each area.
             const u32 firstFlag = slot == EQUIP_COSTUME ? firstCostumeFlag : firstCostumeHeadFlag;
             isShown &= CharCliIsEquipVisible(firstFlag + area);
         }

@@ -50,6 +50,7 @@ protected:
     FrameArg m_record;                              // valid as long as the tooltip is open
 
 private:
+    // Places the blocks below each other, each with its title above its text.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 maxWidth = 400, titleGap = 5;
         placer.remaining.right = std::min(placer.remaining.right, maxWidth);
@@ -95,6 +96,7 @@ private:
     bool ShowsItem(u32 item) const override { return item == Record().item; }
 };
 
+// Also says how many batches the player's stack is enough for. Traders and crafters only take whole batches.
 class CUnitTip : public CCountTip {
     void Fill() override {
         constexpr u32 textEnoughForBatches = 1060, textTooFew = 1061;

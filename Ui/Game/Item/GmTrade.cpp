@@ -41,8 +41,11 @@ const char16_t* GetWarning(const TradeOffer& offer) {
             customized = AppendText(customized, TEXT_NEW_LINE, name);
     }
     for (auto [text, list] : {std::pair{textMarkedItems, marked}, {textCustomizedItems, customized}}) {
-        if (list)
-            warning = AppendText(TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE), TEXT_NEW_LINE, warning);
+        if (list) {
+            // Put the list and an empty line before the question.
+            const char16_t* paragraph = TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE);
+            warning = AppendText(paragraph, TEXT_NEW_LINE, warning);
+        }
     }
     return customized || marked ? warning : nullptr;
 }
@@ -108,6 +111,7 @@ public:
     intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, !m_isRequest); }
     intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
 
+    // Called when the partner submits an offer.
     intptr_t OnPartnerOffer(FrameArg, FrameArg) {
         // Keep Accept disabled for a moment after a change: the player may be about to click it for the previous offer.
         constexpr f32 newOfferSeconds = 1;
@@ -124,6 +128,7 @@ public:
         m_isPartnerOfferNew = false;
         Refresh();
     }
+    // Called when the partner begins to change an offer.
     intptr_t OnPartnerChanges(FrameArg, FrameArg) {
         m_partnerHasOffered = false;
         m_partnerHasChanged = true;
@@ -198,21 +203,29 @@ private:
         return m_isSubmitted && IsConfirmed() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&
                m_partnerHasOffered && !m_isPartnerOfferNew;
     }
-    // Sends the next request that brings the offer on the server closer to the one in the window.
+    // The server handles one change at a time. Sends the next request that brings the offer on the server closer to the
+    // one in the window.
     void SendNextRequest() {
         const TradeOffer& confirmed = TrdCliGetOwnOffer();
+        // The first entries that differ: `removed` is no longer in the window, and `added` isn't on the server yet.
         const auto [removed, added] = std::ranges::mismatch(confirmed.entries, m_offer.entries);
-        if (TrdCliHasSubmitted() && !IsConfirmed())
-            TrdCliHasAccepted() ? TrdCliRetractAccept() : TrdCliRetractOffer();
-        else if (removed != confirmed.entries.end())
+        if (TrdCliHasSubmitted() && !IsConfirmed()) {
+            // An offer must be retracted before it can change, and an acceptance before that.
+            if (TrdCliHasAccepted())
+                TrdCliRetractAccept();
+            else
+                TrdCliRetractOffer();
+        } else if (removed != confirmed.entries.end()) {
             TrdCliRemoveItem(removed->item);
-        else if (added != m_offer.entries.end())
+        } else if (added != m_offer.entries.end()) {
             TrdCliAddItem(added->item, added->quantity);
-        else if (m_isSubmitted && !TrdCliHasSubmitted())
+        } else if (m_isSubmitted && !TrdCliHasSubmitted()) {
             TrdCliSubmitOffer(m_offer.gold);
+        }
         Refresh();
     }
 
+    // Replaces the partner's request by the two offers.
     void ShowOffers() {
         constexpr u32 textAccept = 35, textPartnerOffers = 1104, textYouOffer = 1106, textOfferWasChanged = 40466;
         constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
@@ -255,6 +268,7 @@ private:
         Refresh();
     }
 
+    // Updates the player's offer, and then the partner's.
     intptr_t Refresh() {
         constexpr u32 textSubmit = 1107, textChange = 1102, textPartnerChanges = 1105, textPartnerChooses = 73528;
         if (m_isRequest)
@@ -292,6 +306,7 @@ private:
             placer.AddGap(MARGINS_TOP, gap);
             return placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
         }
+        // Places a label at the left, and an amount of gold at the right of the same row.
         const auto placeHeading = [&](u32 label, u32 gold) {
             UiPlacer labelPlacer = placer;
             labelPlacer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
@@ -304,6 +319,7 @@ private:
                                                                                     placer.remaining.Size()).height);
         placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
         placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
+        // The note that the offer has changed covers the partner's items.
         UiPlacer overlay = placer;
         const FrameSize cartSize = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         overlay.Place(Child(CHILD_CHANGED), UiPlacer::STACK,

@@ -86,6 +86,8 @@ public:
 private:
     enum : u32 { CHILD_BAGS = 6, CHILD_EQUIPMENT, CHILD_DIVIDER, CHILD_ROSTER };
 
+    // The equipment and the bags form a column. The open bag is below it if there is enough space, and beside it
+    // otherwise.
     void Arrange(UiPlacer& placer) override {
         const f32 right = placer.remaining.right, top = placer.remaining.top;
         const f32 columnWidth = std::max(FrameGetDesiredSize(Child(CHILD_BAGS), {}).width,
@@ -98,15 +100,17 @@ private:
         placer.AddGap(MARGINS_TOP, 5);
         placer.Place(Child(CHILD_BAGS), UiPlacer::STACK_WIDE);
         placer.remaining.right = right;
-        if (m_openBag == BAG_INDEX_NONE)
-            return;
+        if (m_openBag != BAG_INDEX_NONE)
+            ArrangeOpenBag(placer, columnWidth, top);
+    }
+    void ArrangeOpenBag(UiPlacer& placer, f32 columnWidth, f32 columnTop) {
         constexpr f32 gap = 8, pixel = 1, backpackHeight = 206, playerBarsHeight = 86;
         const FrameSize bagSize = FrameGetDesiredSize(Child(m_openBag), placer.remaining.Size());
         // When measuring, leave space for the player's health and skills below the bag.
         const f32 neededHeight =
             placer.isMeasuring ? std::max(bagSize.height, backpackHeight) + playerBarsHeight : bagSize.height;
         if (neededHeight + gap > placer.remaining.Height() + pixel)
-            return PlaceBagBeside(placer, {columnWidth + gap, top - bagSize.height}, bagSize);
+            return PlaceBagBeside(placer, {columnWidth + gap, columnTop - bagSize.height}, bagSize);
         placer.AddGap(MARGINS_TOP, gap);
         placer.Place(Child(m_openBag), UiPlacer::STACK_CENTRED);
     }

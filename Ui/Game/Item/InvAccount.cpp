@@ -120,6 +120,7 @@ public:
     intptr_t OnDrop(FrameArg a, FrameArg) {
         const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
         FrameKillTimer(frame, 0);
+        // The page asks for the quantity, so it must be visible.
         if (drop.isSplit)
             FrameSendMessage(frame, CTL_BTN_CLICK);
         const HFrame page = HFrame(FrameSendMessage(FrameGetParent(frame), CTL_PAGE_GET, FrameGetChildId(frame)));
@@ -169,7 +170,7 @@ public:
             return;
         case CHILD_DEPOSIT: return AskForAmount(true);
         case CHILD_WITHDRAW: return AskForAmount(false);
-        default: return MoveGold(notify.childId == CHILD_DEPOSIT_AMOUNT, notify.a.U32());
+        default: return MoveGold(notify.childId == CHILD_DEPOSIT_AMOUNT, notify.a.U32());    // a prompt for an amount
         }
     }
 
@@ -223,6 +224,7 @@ private:
         placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MAX, tabsInARow * TAB_SIZE.width});
     }
 
+    // Adds a tab for each pane of the storage and one for the materials. Panes that the account doesn't own are locked.
     void AddTabs() {
         FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
         const u32 ownedCount = CountOwnedPanes(), paneCount = std::min(ItCliGetStoragePaneCount(), MAX_PANES);
@@ -260,7 +262,7 @@ private:
 
     void AskForAmount(bool isDeposit) {
         constexpr u32 textDepositOk = 797, textDepositPrompt = 798, textWithdrawOk = 800, textWithdrawPrompt = 801;
-        if (GetMaxAmount(isDeposit) <= 1)
+        if (GetMaxAmount(isDeposit) <= 1)    // there is nothing to choose
             return MoveGold(isDeposit, 1);
         const GoldSplitRecord texts = {TextEncodeId(isDeposit ? textDepositPrompt : textWithdrawPrompt),
                                        TextEncodeId(isDeposit ? textDepositOk : textWithdrawOk)};

@@ -62,6 +62,7 @@ void UseItem(HFrame slot, u32 item) {
     const ItemInfo info = ItCliGetItemInfo(item);
     if (!(info.flags & ITEM_USABLE)) {
         if (ItCliIsItemEquippable(item)) {
+            // Equip the character whose equipment is open, or else the player's.
             EquipRequest request = {item, CharCliGetOwnAgentId()};
             FrameBroadcastMessage(UI_MSG_QUERY_EQUIPMENT_AGENT, {}, &request.agent);
             FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
@@ -122,6 +123,7 @@ public:
         }
     }
 
+    // Joined bags share one grid, so the first slot of this bag may be in the middle of a row.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.width);
         const f32 margin = !IsJoined() ? MARGIN : grid.firstColumn ? 0 : MARGIN / 2;
@@ -138,6 +140,7 @@ public:
         const Grid grid = GetGrid(measure.width);
         // If the first row is shared with the previous bag, it is part of that bag's height.
         const u32 rows = (grid.firstColumn + m_slotCount + grid.columns - 1) / grid.columns - (grid.firstColumn != 0);
+        // A height of 1 means that the bag needs no row of its own.
         *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins,
                          rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};
     }
@@ -200,6 +203,7 @@ private:
         return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag;
     }
 
+    // Returns the columns, and where in them this bag begins.
     Grid GetGrid(f32 width) const {
         Grid grid = {INV_BAG_COLUMNS, 0};
         if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS))

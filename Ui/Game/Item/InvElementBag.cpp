@@ -84,11 +84,12 @@ public:
         if (std::exchange(m_isHighlighted, bool(a)) != bool(a))
             Update();
     }
+    // Shows the material's item, or the empty slot if `a` is 0.
     void SetItem(FrameArg a) {
         const u32 previousItem = std::exchange(m_item, a.U32());
         if (previousItem != m_item || !FrameHasTooltip(frame)) {
             const bool isLost = !ItCliGetItemOwner(previousItem);
-            if (isLost && m_dragSource.EndDrag())
+            if (isLost && m_dragSource.EndDrag())       // an item that no longer exists can't be dragged
                 FrameDragCancel();
             const u32 material = FrameGetChildId(frame);
             if (m_item)

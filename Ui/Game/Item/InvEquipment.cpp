@@ -84,6 +84,7 @@ public:
         Send(CHILD_DOLL, GM_AGENT_DOLL_SET_AGENT, m_agent);
         return Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
     }
+    // Handles the query for the character whose equipment is open.
     void ReportAgent(FrameArg, FrameArg b) {
         if (m_agent && FrameIsVisible(frame))
             b.Ref<u32>() = m_agent;

@@ -123,6 +123,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, textSalvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_WARNING_ICON, UiCtlInstance<CSheetImage>, &warning);
+        // The rows are the parts that can be removed from the item, and the materials that it is made of.
         HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
                                   CtlFrameListSelectProc);
         for (u32 row = 0; row < ROW_MATERIALS; ++row) {

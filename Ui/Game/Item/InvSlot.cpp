@@ -28,6 +28,7 @@ bool InvCanSalvageMaterials(u32 kit, u32 item) {
            !(ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
 }
 
+// An item can be salvaged if that gives materials, or parts such as upgrades.
 s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     constexpr u32 unsalvageableTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
                                           ITEM_TYPE_SCROLL};
@@ -44,30 +45,40 @@ s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
 
 namespace {
 
-void RequestUpgrade(u32 component, u32 target) {
-    // By the type of weapon that the upgrade fits.
-    constexpr struct { u32 type, prefix, suffix; } sounds[] = {
+// The values of UpgradeRequest::grade.
+enum : u32 { GRADE_PREFIX, GRADE_SUFFIX, GRADE_INSCRIPTION, GRADE_OTHER };
+u32 GetUpgradeGrade(u32 component) {
+    const u32 flags = ItCliGetItemInfo(component).flags;
+    if (flags & ITEM_PREFIX)
+        return GRADE_PREFIX;
+    if (flags & ITEM_SUFFIX)
+        return GRADE_SUFFIX;
+    return flags & ITEM_INSCRIPTION ? GRADE_INSCRIPTION : GRADE_OTHER;
+}
+
+// Prefixes and suffixes have their own sounds, which depend on the type of weapon that they fit.
+u32 GetUpgradeSound(u32 component, u32 grade) {
+    constexpr struct { u32 weaponType, prefix, suffix; } sounds[] = {
         {ITEM_TYPE_AXE, 144763, 144764},    {ITEM_TYPE_BOW, 144765, 144766},
         {ITEM_TYPE_HAMMER, 144767, 144768}, {ITEM_TYPE_STAFF, 144769, 144770},
         {ITEM_TYPE_SWORD, 144771, 144772},  {ITEM_TYPE_DAGGERS, 144771, 144772},
         {ITEM_TYPE_SCYTHE, 144770, 144770}, {ITEM_TYPE_SPEAR, 144770, 144770},
     };
-    enum : u32 { PREFIX, SUFFIX, INSCRIPTION, OTHER };
-    const u32 flags = ItCliGetItemInfo(component).flags;
-    const u32 grade = flags & ITEM_PREFIX        ? PREFIX
-                      : flags & ITEM_SUFFIX      ? SUFFIX
-                      : flags & ITEM_INSCRIPTION ? INSCRIPTION
-                                                 : OTHER;
-    u32 sound = ITEM_SOUND_UPGRADE;
     for (const auto& row : sounds) {
-        if (row.type == ItCliGetUpgradeKind(component) && grade <= SUFFIX)
-            sound = grade == SUFFIX ? row.suffix : row.prefix;
+        if (row.weaponType == ItCliGetUpgradeKind(component) && grade <= GRADE_SUFFIX)
+            return grade == GRADE_PREFIX ? row.prefix : row.suffix;
     }
-    ItemPlaySound(sound);
+    return ITEM_SOUND_UPGRADE;
+}
+
+void RequestUpgrade(u32 component, u32 target) {
+    const u32 grade = GetUpgradeGrade(component);
+    ItemPlaySound(GetUpgradeSound(component, grade));
     const UpgradeRequest request = {grade, target, component};
     FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request);
 }
 
+// The player previews the dye on equipment. Other items are dyed immediately.
 void RequestDye(u32 dye, u32 target) {
     const DyeRequest request = {dye, target};
     if (ItCliGetItemEquipSlotMask(target))
@@ -110,6 +121,7 @@ public:
         if (m_dragSource.OnMouseUp(release))
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_CLICK);
     }
+    // An item has been held over the slot for a while. Opens the slot's bag, unless the item can't go into it.
     void OnTimer(const FrameTimerMsg&) override {
         if (!m_hoveringItem || !IsRefusedByPack(m_hoveringItem))
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_HOVER);
@@ -122,6 +134,7 @@ public:
         GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
         return SetAndUpdate(m_draggedItem, m_item);
     }
+    // Shows at the pointer what dropping would do.
     intptr_t OnDragMove(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG)
@@ -155,6 +168,7 @@ public:
         FrameKillTimer(frame, 0);
         return SetAndUpdate(m_isTarget, false);
     }
+    // Does what GetDropAnswer has announced.
     intptr_t OnDrop(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         SetAndUpdate(m_isTarget, false);
@@ -251,27 +265,41 @@ private:
         return ItCliGetItemAsBag(m_item).bag == BAG_EQUIPMENT_PACK && !ItCliIsItemEquippable(item);
     }
 
+    // Returns what happens if the player drops here what they are dragging.
     s32 GetDropAnswer(const FrameDragMsg& drag) const {
-        if (drag.kind == GM_DRAG_BOOK_PAGE)
-            return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;
-        if (drag.kind == GM_DRAG_CART_ITEM)         // the cart then removes the item from the offer
+        switch (drag.kind) {
+        case GM_DRAG_BOOK_PAGE: return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        case GM_DRAG_CART_ITEM:                     // the cart then removes the item from the offer
             return m_flags & INV_SLOT_TAKES_ITEM ? GM_DROP_REMOVE : GM_DROP_REFUSE;
-        const bool isUse = drag.kind >= GM_DRAG_USE_UPGRADE && drag.kind <= GM_DRAG_USE_SALVAGE_KIT;
-        if (!isUse && drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
-            return GM_DROP_REFUSE;
-        const u32 item = GmItemOfDrag(drag);
-        if (drag.kind == GM_DRAG_ITEM && ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask &&
-            !(m_flags & INV_SLOT_FIXED))
-            return GM_DROP_EQUIP;
-        if (item != m_item && !isUse && AcceptsMove(drag.kind, item)) {
-            const bool isRefused = IsRefusedByPack(item) || (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item));
-            return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        case GM_DRAG_ITEM:
+        case GM_DRAG_BAG: return GetMoveAnswer(drag);
+        case GM_DRAG_USE_UPGRADE:
+        case GM_DRAG_USE_DYE:
+        case GM_DRAG_USE_KIT:
+        case GM_DRAG_USE_SALVAGE_KIT: return GetUseAnswer(drag);
+        default: return GM_DROP_REFUSE;
         }
-        if (item != m_item && isUse && m_item) {
-            if (const s32 answer = GetUseAnswer(drag.kind, item); answer != GM_DROP_REFUSE)
-                return answer;
-        }
+    }
+    // A slot with a bag never refuses an item completely: the bag opens when the item is held over it.
+    s32 GetRefusal() const {
         return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
+    }
+    s32 GetMoveAnswer(const FrameDragMsg& drag) const {
+        const u32 item = GmItemOfDrag(drag);
+        const bool fitsEquipSlot =
+            drag.kind == GM_DRAG_ITEM && ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask;
+        if (fitsEquipSlot && !(m_flags & INV_SLOT_FIXED))
+            return GM_DROP_EQUIP;
+        if (item == m_item || !AcceptsMove(drag.kind, item))
+            return GetRefusal();
+        const bool isRefused = IsRefusedByPack(item) || (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item));
+        return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
+    }
+    s32 GetUseAnswer(const FrameDragMsg& drag) const {
+        const u32 usedItem = GmItemOfDrag(drag);
+        const bool hasTarget = m_item && usedItem != m_item;
+        const s32 answer = hasTarget ? GetUseOnItemAnswer(drag.kind, usedItem) : GM_DROP_REFUSE;
+        return answer == GM_DROP_REFUSE ? GetRefusal() : answer;
     }
     // Whole stacks can swap their slots. A part of a stack needs an empty slot, or a stack of the same item.
     bool AcceptsPartOfStack(u32 item) const {
@@ -280,13 +308,14 @@ private:
                (current.flags & ITEM_STACKS && current.model == dropped.model && current.type == dropped.type &&
                 current.color == dropped.color);
     }
+    // Returns true if the slot takes this type of item. `kind` is GM_DRAG_ITEM or GM_DRAG_BAG.
     bool AcceptsMove(u32 kind, u32 item) const {
         if (kind == GM_DRAG_BAG)
             return m_flags & (ItCliGetItemAsBag(item).itemCount ? INV_SLOT_TAKES_FULL_BAG : INV_SLOT_TAKES_EMPTY_BAG);
         const bool wouldSwapWorn = m_item && ItCliGetItemEquipSlot(item) != EQUIP_NONE;
         return m_flags & INV_SLOT_TAKES_ITEM && !(wouldSwapWorn && m_flags & INV_SLOT_NO_SWAP_WITH_WORN);
     }
-    s32 GetUseAnswer(u32 kind, u32 usedItem) const {
+    s32 GetUseOnItemAnswer(u32 kind, u32 usedItem) const {
         switch (kind) {
         case GM_DRAG_USE_UPGRADE: {
             const bool fitsClass = !(ItCliGetItemInfo(usedItem).flags & ITEM_INSCRIPTION) ||

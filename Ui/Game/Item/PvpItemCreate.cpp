@@ -65,8 +65,10 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
             return;
-        m_hasPlayerChoice |= notify.childId != CHILD_DYES && notify.b;
+        const bool wasClicked = notify.childId != CHILD_DYES && notify.b;
+        m_hasPlayerChoice |= wasClicked;
         const u32 item = notify.a.U32();
+        // Show the upgrades that fit the selected item. Item 0 is what the agent wears.
         if (notify.childId == CHILD_ITEMS && item == 0)
             ListWornUpgrades();
         else if (notify.childId == CHILD_ITEMS && item != PVP_LIST_NOTHING)
@@ -92,6 +94,7 @@ public:
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
         const auto wornItem = GetTemplateItem();
         const u32 type = wornItem.item ? ConstItemPvpGetItem(wornItem.item).itemType : KINDS[Kind()].itemType;
+        // The agent wears nothing that this page could create.
         if (wornItem.slot != Slot() || (wornItem.item && !PvpItemKindAccepts(Kind(), type)))
             return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
         ListUpgrades(type, {wornItem.upgrades, wornItem.upgradeCount});
@@ -172,6 +175,7 @@ private:
             if (!side && column.Place(Child(CHILD_DYES), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT,
                                       {MARGINS_HEIGHT_EXACT, 0, std::min(width / std::size(DYES), 32.f)}).height)
                 column.AddGap(MARGINS_BOTTOM, gap / 2);
+            // The lists of a column share its height evenly, with a gap between them.
             const f32 count = f32(columns[side].size()),
                       height = (column.remaining.Height() + gap / 2) / count - gap / 2;
             for (HFrame list : columns[side]) {
@@ -182,7 +186,7 @@ private:
     }
 
     u32 m_agent = 0;
-    bool m_hasPlayerChoice = false;
+    bool m_hasPlayerChoice = false;    // the player has selected an item or an upgrade
 };
 
 class CPvpItemCreate : public CUiPage {
@@ -298,9 +302,11 @@ private:
         FrameInvalidateLayout(frame);
     }
 
+    // Requests the item from the server, unless that would replace an item that the player might want to keep.
     void CreateItem(bool isConfirmed) {
         constexpr u32 textReplacesOwnItem = 55532, textCannotReplace = 70164;
         const Choice choice = CurrentChoice();
+        // The check box is hidden if the item is always equipped.
         const bool isEquipped = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
         const u32 slot = isEquipped ? KINDS[CurrentKind()].slot : EQUIP_NONE, wornItem = GetWornItem(m_agent, slot);
         if (wornItem && !isConfirmed && !(ItCliGetItemInfo(wornItem).flags & ITEM_PVP)) {

@@ -62,6 +62,7 @@ public:
         FrameInvalidateLayout(frame);
         return 0;
     }
+    // Updates what can be selected, after the player has equipped or unlocked something.
     void Refresh() {
         CtlForEachChild(List(), [](HFrame entry) { FrameSendMessage(entry, PVP_ENTRY_REFRESH); });
         FrameSendMessage(List(), CTL_FRAME_LIST_SORT);
@@ -99,6 +100,7 @@ private:
         placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
+    // Returns true if the list offers this item or upgrade to the agent.
     bool IsEligible(u32 id) const {
         const auto isOffered = [this](const auto& record) {
             return record.modelFile && record.flags & m_class && PvpCampaignIsAllowed(record.campaign) &&

@@ -43,6 +43,7 @@ public:
                                : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
         return intptr_t(comesLast) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
+    // Shows the item or upgrade. Without an id, the entry shows the worn item, or that there is no upgrade.
     void Refresh() {
         constexpr u32 textNone = 410;
         constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
@@ -56,6 +57,7 @@ public:
         Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
              ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
 
+        // The name and the description.
         ItemTexts texts = worn ? ItCliGetItemNameEx(worn, 0) : ItemTexts{TextEncodeId(textNone)};
         if (Id() && isUpgrade) {
             const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
@@ -81,6 +83,7 @@ private:
 
     u32 Id() const { return FrameGetChildId(frame); }
     bool IsLocked() const { return m_record.isUpgrade && Id() && PvpItemIntIsLocked(Id()); }
+    // Returns true if the agent has the attribute rank that the item requires.
     bool IsRequirementMet() const {
         u32 attribute, rank;
         if (m_record.isUpgrade || !ItCliGetPvpItemRequirement(Id(), &attribute, &rank) || !rank)

@@ -53,10 +53,12 @@ public:
                                      FRAME_TIP_TOP | (isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT), {});
     }
 
+    // Shows the skill and how often it has hit. For a moment, the new icon is larger than usual.
     void ShowHits(FrameArg a) {
         const auto& [skill, count] = a.Ref<const Hits>();
         CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
-        CtlTextSetText(Child(COUNT), TextEncodeIdArgs(55319, {{TextNum1, count}}));
+        constexpr u32 textTimes = 55319;
+        CtlTextSetText(Child(COUNT), TextEncodeIdArgs(textTimes, {{TextNum1, count}}));
         FrameShow(Child(COUNT), count > 1);
 
         constexpr FrameRect unit = {0, 0, 1, 1};
@@ -103,14 +105,15 @@ public:
                 FrameSetRect(Child(i), {0, client.height - height * f32(i + 1)}, {client.width, height});
     }
 
-    // While the player is dead, all rows stay, so that the player can read them.
+    // Fades rows out after a while. While the player is dead, all rows stay, so that the player can read them.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 shownSeconds = 4.75f, fadeSeconds = 0.25f;
         for (u32 i = 0; i < m_rows.size(); ++i) {
             Row& row = m_rows[i];
             row.age += tick.smoothed;
-            if (!row.hits.skill || row.age <= shownSeconds || Send(i, CEntry::IS_HOVERED) ||
-                (!MsCliIsObserving() && AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD))
+            if (!row.hits.skill || row.age <= shownSeconds)
+                continue;
+            if (Send(i, CEntry::IS_HOVERED) || IsPlayerDead())
                 continue;
             const f32 alpha = FrameGetAlpha(Child(i)) - tick.smoothed / fadeSeconds;
             if (alpha > 0) {
@@ -147,6 +150,10 @@ public:
     static constexpr UiMessage<CMonitor> MESSAGES[] = {{UI_MSG_DAMAGE_TAKEN, &CMonitor::OnDamage}};
 
 private:
+    static bool IsPlayerDead() {
+        return !MsCliIsObserving() && AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD;
+    }
+
     struct Row {
         Hits hits = {};                         // skill 0: the row is free and has no child
         f32  age = 0;

@@ -24,14 +24,15 @@ struct PanelParams {
 class CPanel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 textNoRank = 537, defaultRating = 1000, style = FRAME_STYLE_SIZE_PARENT;
+        constexpr u32 textStanding = 531, textTournamentStanding = 61746, textNoRank = 537, defaultRating = 1000;
+        constexpr u32 style = FRAME_STYLE_SIZE_PARENT;
         const auto [team, delay] = param.Ref<const PanelParams>();
         const u32 rank = MsCliGetTeamRank(team), rating = MsCliGetTeamRating(team);
         const char16_t* rankText = rank ? TextEncodeNumber(rank) : TextEncodeId(textNoRank);
         FrameAddProc(frame, UiCtlTipProc);
         UiIgnoreMouse(frame);
         AddText(STANDING,
-                TextEncodeIdArgs(GetMapKind() == MAP_KIND_TOURNAMENT ? 61746 : 531,
+                TextEncodeIdArgs(GetMapKind() == MAP_KIND_TOURNAMENT ? textTournamentStanding : textStanding,
                                  {{TextCoded1, rankText}, {TextNum1, rating ? rating : defaultRating}}),
                 style);
         UiStyleText(AddText(NAME, MsCliGetTeamName(team), style), UI_FONT_HEADING);
@@ -48,6 +49,7 @@ public:
         const f32 alpha = FrameGetAlpha(frame);
         Send(DOLL, DOLL_SET_ALPHA, &alpha);
     }
+    // Fades the panel in when its turn has come, and out after ten seconds.
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_FADE_OUT)
             return FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 0.5f);
@@ -96,7 +98,9 @@ public:
         UiIgnoreMouse(frame);
         m_teamCount = m_remaining = u32(teams.size());
         for (u32 i = 0; i < m_teamCount; ++i) {
-            const PanelParams panel = {teams[i], 2 + (m_teamCount > 2 ? 0.2f * f32(i) : 0)};
+            // Two teams appear together, more teams one after the other.
+            const f32 delay = 2 + (m_teamCount > 2 ? 0.2f * f32(i) : 0);
+            const PanelParams panel = {teams[i], delay};
             FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, i, UiCtlInstance<CPanel>, &panel);
         }
     }
@@ -116,7 +120,7 @@ public:
             return;
         --m_remaining;
         if (m_remaining == 0 && IsAlive())
-            FrameSetTimer(frame, 0, 0);
+            FrameSetTimer(frame, 0, 0);             // the last panel is still being destroyed
     }
     void OnTimer(const FrameTimerMsg&) override { FrameDestroy(frame); }
 
@@ -133,7 +137,7 @@ void GmMatchShowIntro(HFrame parent, u32 childId) {
     std::vector<u32> teams;
     for (u32 key : MsCliGetTeams())
         teams.push_back(MsCliFindTeam(key, 0));
-    // Teams without a rank, whose rank is 0, are last.
+    // Teams without a rank have rank 0. They are last, because 0 - 1 is the highest number.
     std::ranges::stable_sort(teams, {}, [](u32 team) { return MsCliGetTeamRank(team) - 1; });
     if (teams.size() > 1)
         FrameCreate(parent, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, childId, UiCtlInstance<CIntro>, &teams);

@@ -98,6 +98,7 @@ private:
         Send(BAR, CTL_PROGRESS_SET_VALUE, fraction > 0 ? u32(std::min(fraction, 1.0f) * STEPS + 0.5f) : 0);
     }
 
+    // Shows the state of the counter. Only on maps with large steps, the bar moves to the new value smoothly.
     void Update() {
         MissionProgress counter;
         if (!MsCliGetProgress(FrameGetChildId(frame), &counter))
@@ -183,6 +184,7 @@ public:
         UpdateBar();
     }
 
+    // The bar fills the longer side of the frame. Its thickness depends on its length.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const auto getThickness = [](f32 length, f32 maximum) {
             return std::max(std::min(length * 0.08f, maximum), 4.0f);
@@ -191,6 +193,7 @@ public:
                             ? FrameSize{getThickness(measure.height, measure.width), measure.height}
                             : FrameSize{measure.width, getThickness(measure.width, measure.height)};
     }
+    // Places the notice above or below the bar, whichever is farther from the edge of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& bar) override {
         if (!Child(NOTICE))
             return;
@@ -202,6 +205,7 @@ public:
         FrameSetRect(Child(NOTICE), {left, m_isBottom ? bar.height + 1 : -size.height - 1}, size);
     }
 
+    // A click on the bar selects the player's character. With the action key, it also announces the character's level.
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 announceLevel = 2;
         if (notify.childId == NOTICE && notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -229,10 +233,11 @@ public:
     }
     void UpdateNotice() {
         constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_SIZE_PARENT | CTL_BTN_BACKGROUND;
+        constexpr u32 textLevelGained = 822;
         if (!PrGetFlag(PrFlagLevelGained))
             Close(NOTICE);
         else if (!Child(NOTICE))
-            FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(822));
+            FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(textLevelGained));
         FrameInvalidateLayout(frame);
     }
     static constexpr UiMessage<CLevel> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CLevel::OnCounterChanged},
@@ -243,12 +248,14 @@ private:
     enum : u32 { NOTICE, BAR };
 
     void UpdateBar() {
+        constexpr u32 textLevel = 821;
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);
         const auto [start, next] = CharCliGetLevelXpBounds(experience);
         const bool isMaxLevel = next == ~0u;
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isMaxLevel ? 1 : next - start);
         Send(BAR, CTL_PROGRESS_SET_VALUE, isMaxLevel ? 1 : experience - start);
-        Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(821, {{TextNum1, CharCliGetCounter(COUNTER_LEVEL)}}));
+        Send(BAR, CTL_PROGRESS_SET_CAPTION,
+             TextEncodeIdArgs(textLevel, {{TextNum1, CharCliGetCounter(COUNTER_LEVEL)}}));
     }
 };
 

@@ -31,6 +31,7 @@ struct PanelParams {
 class CPanel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
+        enum : u32 { TEXT_STANDINGS = 63139, TEXT_JOIN = 1210 };
         m_params = param.Ref<const PanelParams>();
         m_seconds = m_params.countdown;
         if (m_params.hasBackground)
@@ -43,12 +44,12 @@ public:
         if (m_params.hasStandings) {
             u32 isOpen = 0;
             FrameBroadcastMessage(UI_MSG_TOURNAMENTS_IS_OPEN, {}, &isOpen);
-            FrameEnable(AddButton(STANDINGS, 63139), !isOpen);
+            FrameEnable(AddButton(STANDINGS, TEXT_STANDINGS), !isOpen);
         }
         if (m_params.canJoin)
-            AddButton(JOIN, 1210);
+            AddButton(JOIN, TEXT_JOIN);
         if (m_params.canCancel)
-            AddButton(CANCEL, 24);
+            AddButton(CANCEL, UI_TEXT_CANCEL);
         if (m_params.countdown || m_params.showsClock) {
             AddLine(TIME, nullptr, CTL_TEXT_SINGLE_LINE);
             OnTimer({});
@@ -59,6 +60,8 @@ public:
             insets = {7, 9, 7, 9};
     }
 
+    // Updates the clock or the countdown four times per second. The button flashes when there is little time left to
+    // join.
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMEOUT)
             return OnRefused();
@@ -139,6 +142,7 @@ public:
         const f32 centre = client.width / 2;
         f32 top = client.height;
         for (const auto& [id, size] : layout.panels) {
+            // In a row, the party's panel is at the left and the clock is at the right.
             const bool isLeft = id == PARTY || (id == EVENT && Child(CLOCK));
             f32 left = centre - size.width / 2;
             if (layout.isRow)
@@ -161,6 +165,7 @@ public:
                                            .canCancel = canCancel});
     }
     intptr_t OnClockRemoved(FrameArg, FrameArg) { return SetPanel(CLOCK, {}); }
+    // While the party's leader is choosing a battle, the other members see a panel that says so.
     intptr_t OnBattle(FrameArg isEntered, FrameArg) {
         constexpr u32 textSomebody = 3, textIsChoosing = 59834;
         if (PyCliIsLeader())
@@ -209,6 +214,7 @@ private:
 
     // The player can resize the container. In a tall one, the scores are below each other.
     FrameSize GetContainerSize() const { return FrameGetGeometry(FrameGetParent(frame)).size; }
+    // Returns the sizes of the panels and how they are arranged: two panels are side by side if the scores are, too.
     PanelLayout MeasurePanels() const {
         PanelLayout layout = {};
         layout.scores = FrameGetDesiredSize(Child(SCORES), GetContainerSize());

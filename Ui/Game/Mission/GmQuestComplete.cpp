@@ -21,36 +21,55 @@ struct Animation { u32 file = 0, sequence = 0; };
 // Flags of CompletionMsg: `flagsA` has the objectives that were reached before, `flagsB` those reached just now.
 enum : u32 { OBJECTIVE_MAIN = 0x1, OBJECTIVE_BONUS = 0x2 };
 
+constexpr u32 FILE_HARD_MODE = 293044;              // the same for all worlds
+enum : u32 {                                        // sequences of the animations
+    SEQUENCE_PLAIN = 0x35E6AE29, SEQUENCE_VANQUISH = 0xD08981E2,
+    SEQUENCE_MAIN = 0xEED59343, SEQUENCE_BONUS = 0xEFFC3528, SEQUENCE_BOTH = 0x36375250,
+    SEQUENCE_MAIN_AFTER_BONUS = 0xCB8A2E7F, SEQUENCE_BONUS_AFTER_MAIN = 0xB23844D1,
+    SEQUENCE_RANK_1 = 0x31E4DA33, SEQUENCE_RANK_3 = 0x3000A470,
+};
+
+// For missions that are completed with a rank from 1 to 3. Only some worlds have them.
+Animation ChooseRankAnimation(u32 rank, u32 world, bool isHard) {
+    if (rank < 1 || rank > 3 || (world != 2 && world != 4 && world != 5))
+        return {};
+    const u32 sequences[] = {isHard ? SEQUENCE_MAIN : SEQUENCE_RANK_1, SEQUENCE_BOTH, SEQUENCE_RANK_3};
+    const u32 normalFile = world == 2 ? 175190 : 229493;
+    return {isHard ? FILE_HARD_MODE : normalFile, sequences[rank - 1]};
+}
+
+// For missions with a main and a bonus objective, which are in the first two worlds.
+Animation ChooseObjectiveAnimation(const CompletionMsg& completion, u32 world, bool isHard) {
+    constexpr u32 normalFile = 9179, allObjectives = OBJECTIVE_MAIN | OBJECTIVE_BONUS;
+    const u32 reachedBefore = completion.flagsA & allObjectives, reachedNow = completion.flagsB & allObjectives;
+    if (world > 1)
+        return {};
+    if (isHard) {
+        switch (reachedBefore | reachedNow) {
+        case 0: return {};
+        case OBJECTIVE_MAIN: return {FILE_HARD_MODE, SEQUENCE_MAIN};
+        case OBJECTIVE_BONUS: return {FILE_HARD_MODE, SEQUENCE_BONUS};
+        default: return {FILE_HARD_MODE, SEQUENCE_BOTH};
+        }
+    }
+    if (reachedNow & OBJECTIVE_MAIN)
+        return {normalFile, reachedBefore & OBJECTIVE_BONUS ? SEQUENCE_MAIN_AFTER_BONUS : SEQUENCE_MAIN};
+    if (reachedNow & OBJECTIVE_BONUS)
+        return {normalFile, reachedBefore & OBJECTIVE_MAIN ? SEQUENCE_BONUS_AFTER_MAIN : SEQUENCE_BONUS};
+    return {};
+}
+
+// Returns file 0 if there is no animation for what was completed.
 Animation ChooseAnimation(u32 event, const CompletionMsg& completion) {
-    constexpr u32 hardFile = 293044;
-    // Sequences
-    constexpr u32 plain = 0x35E6AE29, mainObjective = 0xEED59343, bonusObjective = 0xEFFC3528;
-    constexpr u32 bothObjectives = 0x36375250;
     const u32 world = ConstMissionGet(MsCliGetMapId()).world;
     const bool isHard = PyCliGetPartyMode();
     switch (event) {
-    case UI_MSG_QUEST_COMPLETE: return {301094, plain};
-    case UI_MSG_MISSION_COMPLETE: return {301107, plain};
-    case UI_MSG_VANQUISH_COMPLETE: return {hardFile, 0xD08981E2};
-    case UI_MSG_MAP_STATUS_LIST: {
-        const u32 ranks[] = {isHard ? mainObjective : 0x31E4DA33, bothObjectives, 0x3000A470};
-        if (completion.rank - 1 >= std::size(ranks) || (world != 2 && world != 4 && world != 5))
-            return {};
-        const u32 file = world == 2 ? 175190 : 229493;
-        return {isHard ? hardFile : file, ranks[completion.rank - 1]};
+    case UI_MSG_QUEST_COMPLETE: return {301094, SEQUENCE_PLAIN};
+    case UI_MSG_MISSION_COMPLETE: return {301107, SEQUENCE_PLAIN};
+    case UI_MSG_VANQUISH_COMPLETE: return {FILE_HARD_MODE, SEQUENCE_VANQUISH};
+    case UI_MSG_MAP_STATUS_LIST: return ChooseRankAnimation(completion.rank, world, isHard);
+    default: return ChooseObjectiveAnimation(completion, world, isHard);
     }
-    }
-    const u32 objectives =
-        (isHard ? completion.flagsA | completion.flagsB : completion.flagsB) & (OBJECTIVE_MAIN | OBJECTIVE_BONUS);
-    if (world > 1 || !objectives)
-        return {};
-    if (isHard && objectives == (OBJECTIVE_MAIN | OBJECTIVE_BONUS))
-        return {hardFile, bothObjectives};
-    if (isHard)
-        return {hardFile, objectives == OBJECTIVE_MAIN ? mainObjective : bonusObjective};
-    if (objectives & OBJECTIVE_MAIN)
-        return {9179, completion.flagsA & OBJECTIVE_BONUS ? 0xCB8A2E7F : mainObjective};
-    return {9179, completion.flagsA & OBJECTIVE_MAIN ? 0xB23844D1 : bonusObjective};
 }
 
 class CCompletion : public CUiPage {
@@ -59,6 +78,7 @@ public:
         UiIgnoreMouse(frame);
         FrameSetTimer(frame, TIMER_CHECK, 1);
     }
+    // Each part disappears after its own time. When nothing is left, the frame destroys itself.
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_MODEL)
             m_model.reset();
@@ -86,6 +106,7 @@ public:
             Ctl3dModelDraw(frame, m_model.get(), m_zone.get(), {camera, fieldOfView, farDistance}, draw.seconds);
     }
 
+    // Shows the animation, the title and the rewards, and posts the texts in the chat.
     void Celebrate(FrameArg a, FrameArg b) {
         const auto& completion = a.Ref<const CompletionMsg>();
         const u32 event = b.U32();
@@ -93,15 +114,18 @@ public:
         ShowText(TITLE, completion.title, CTL_TEXT_SINGLE_LINE);
         if (Child(TITLE))
             CommCliPostText(CHAT_NOTICE, completion.title);
-        for (const auto& [objective, text] : {std::pair{OBJECTIVE_MAIN, 1235u}, std::pair{OBJECTIVE_BONUS, 1236u}})
+        constexpr struct { u32 objective, text; } chatLines[] = {{OBJECTIVE_MAIN, 1235}, {OBJECTIVE_BONUS, 1236}};
+        for (const auto& [objective, text] : chatLines) {
             if (event == UI_MSG_MAP_STATUS_FLAGS && completion.flagsB & objective)
                 CommCliPostText(CHAT_NOTICE, TextEncodeId(text));
+        }
         ShowRewards(completion.rewards, event != UI_MSG_QUEST_COMPLETE);
     }
     static constexpr UiMessage<CCompletion> MESSAGES[] = {{GM_COMPLETION_SHOW, &CCompletion::Celebrate}};
 
 private:
     enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // a child's timer has the same id as the child
+    static constexpr u32 REWARD_SUM = 4;            // the type of the record with the sum
 
     // Plays the animation, unless its file isn't downloaded yet: the texts are sufficient.
     void Play(const Animation& animation) {
@@ -139,39 +163,47 @@ private:
         FrameInvalidateLayout(frame);
     }
 
+    // Shows the rewards: either a single record with the sum of everything, or a list.
     void ShowRewards(std::span<const Reward> rewards, bool isForChat) {
-        constexpr u32 kindOfSum = 4, textHeading = 33631, textLineBreak = 2, textLine = 33630, textChatLine = 33632;
+        if (!rewards.empty() && rewards[0].kind == REWARD_SUM)
+            ShowRewardSum(rewards[0], isForChat);
+        else
+            ShowRewardList(rewards, isForChat);
+    }
+
+    void ShowRewardSum(const Reward& reward, bool isForChat) {
+        enum : u32 {
+            TEXT_NOTHING = 3, TEXT_EXPERIENCE = 1237, TEXT_WITH_GOLD = 61802, TEXT_WITH_SKILL_POINTS = 64899,
+            TEXT_WITH_BOTH = 61803,
+        };
+        const auto [kind, experience, gold, skillPoints] = reward;
+        u32 textId = TEXT_EXPERIENCE;
+        if (!experience)
+            textId = TEXT_NOTHING;
+        else if (gold && skillPoints)
+            textId = TEXT_WITH_BOTH;
+        else if (gold)
+            textId = TEXT_WITH_GOLD;
+        else if (skillPoints)
+            textId = TEXT_WITH_SKILL_POINTS;
+        const char16_t* sum = TextEncodeIdArgs(
+            textId, {{TextNum1, experience}, {TextNum2, gold ? gold : skillPoints}, {TextNum3, skillPoints}});
+        ShowText(REWARDS, sum);
+        if (isForChat)
+            CommCliPostText(CHAT_NOTICE, sum);
+    }
+
+    void ShowRewardList(std::span<const Reward> rewards, bool isForChat) {
+        constexpr u32 textHeading = 33631, textLineBreak = 2, textLine = 33630, textChatLine = 33632;
         const auto formatReward = [](u32 textId, const Reward& reward) {
             return TextEncodeIdArgs(textId, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
                                              {TextCoded1, TextEncodeId(ConstCharGetRewardName(reward.kind))},
                                              {TextCoded2, TextEncodeId(ConstMissionGet(MsCliGetMapId()).name)}});
         };
         TArray<char16_t> rewardList;
-        if (!rewards.empty() && rewards[0].kind == kindOfSum) {
-            enum : u32 {
-                TEXT_NOTHING = 3, TEXT_EXPERIENCE = 1237, TEXT_WITH_GOLD = 61802, TEXT_WITH_SKILL_POINTS = 64899,
-                TEXT_WITH_BOTH = 61803,
-            };
-            const auto [kind, experience, gold, skillPoints] = rewards[0];
-            u32 textId = TEXT_EXPERIENCE;
-            if (!experience)
-                textId = TEXT_NOTHING;
-            else if (gold && skillPoints)
-                textId = TEXT_WITH_BOTH;
-            else if (gold)
-                textId = TEXT_WITH_GOLD;
-            else if (skillPoints)
-                textId = TEXT_WITH_SKILL_POINTS;
-            const char16_t* sum = TextEncodeIdArgs(
-                textId, {{TextNum1, experience}, {TextNum2, gold ? gold : skillPoints}, {TextNum3, skillPoints}});
-            ShowText(REWARDS, sum);
-            if (isForChat)
-                CommCliPostText(CHAT_NOTICE, sum);
-            return;
-        }
         const char16_t* rewardText = nullptr;
         for (const Reward& reward : rewards) {
-            if (!reward.kind || reward.kind >= kindOfSum)
+            if (!reward.kind || reward.kind >= REWARD_SUM)
                 continue;
             if (!rewardText)
                 TextAppendIdTo(rewardList, textHeading);

@@ -16,9 +16,10 @@
 
 namespace {
 
-constexpr u32 ANY_MAP = 0;
+constexpr u32 ANY_MAP = 0;                          // the entry for a random map
+enum : u32 { TEXT_ANY_MAP = 841, TEXT_ANY_MAP_DESCRIPTION = 840 };
 
-const char16_t* GetMapName(u32 map) { return TextEncodeId(map == ANY_MAP ? 841 : ConstMissionGet(map).name); }
+const char16_t* GetMapName(u32 map) { return TextEncodeId(map == ANY_MAP ? TEXT_ANY_MAP : ConstMissionGet(map).name); }
 
 HFrame AddDescription(HFrame parent, u32 id, u32 text) {
     const CtlContent content = {0, CtlTextMlProc, TextEncodeId(text)};
@@ -32,7 +33,8 @@ public:
         const u32 map = param.U32();
         UiStyleText(AddText(NAME, GetMapName(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE),
                     UI_FONT_HEADING);
-        AddDescription(frame, DESCRIPTION, map == ANY_MAP ? 840 : ConstMissionGet(map).description);
+        AddDescription(frame, DESCRIPTION,
+                       map == ANY_MAP ? TEXT_ANY_MAP_DESCRIPTION : ConstMissionGet(map).description);
         FrameCreate(frame, 0, IMAGE, UiMapImageProc, map);
         for (HFrame part : {Child(DESCRIPTION), CtlViewGetContent(Child(DESCRIPTION)), Child(IMAGE)})
             FrameSetMouseFlags(part, 0, ~0u);
@@ -59,15 +61,16 @@ intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInst
 class CWindow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
+        enum : u32 { TEXT_ACCEPT = 31436, TEXT_OPTION = 837 };
         if (const auto* choices = param.Ptr<const PartyEntryChoices>()) {
             std::ranges::copy_if(choices->maps, std::back_inserter(m_maps),
                                  [](u32 map) { return map != ANY_MAP && map < MAP_NONE; });
             m_options.assign(choices->options.begin(), choices->options.end());
         }
-        FrameEnable(AddButton(ACCEPT, 31436), !m_maps.empty() && !m_options.empty());
-        AddButton(CANCEL, 24);
+        FrameEnable(AddButton(ACCEPT, TEXT_ACCEPT), !m_maps.empty() && !m_options.empty());
+        AddButton(CANCEL, UI_TEXT_CANCEL);
         UiStyleText(AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
-        AddText(LABEL, TextEncodeId(837), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
+        AddText(LABEL, TextEncodeId(TEXT_OPTION), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
         AddDescription(frame, DESCRIPTION, ANY_OPTION.description);
 
         const HFrame options = FrameCreate(frame, 0, OPTIONS, UiDropListProc);
@@ -106,12 +109,15 @@ private:
     enum : u32 { ACCEPT, CANCEL, MAPS, NAME, LABEL, OPTIONS, DESCRIPTION };
     static constexpr PartyEntryOption ANY_OPTION = {0, 838, 839};
 
+    // If the player leaves the map or the option open, selects one at random.
     void Accept() {
-        const PtMapChoice choice = {m_map == ANY_MAP ? m_maps[RandomU32() % m_maps.size()] : m_map,
-                                    m_options[m_option ? m_option - 1 : RandomU32() % m_options.size()].value};
+        const u32 map = m_map == ANY_MAP ? m_maps[RandomU32() % m_maps.size()] : m_map;
+        const u32 optionIndex = m_option ? m_option - 1 : u32(RandomU32() % m_options.size());
+        const PtMapChoice choice = {map, m_options[optionIndex].value};
         Finish(SELECT_MISSION_NOTIFY_CHOSEN, &choice);
     }
 
+    // The list of maps is at the top. Below it are the name of the selected map and the options.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 optionsHeight = 160;
         const f32 lineHeight = FontHeight(), gap = std::ceil(lineHeight / 2);

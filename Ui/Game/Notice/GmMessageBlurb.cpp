@@ -55,6 +55,7 @@ public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(FrameCreate(frame, FRAME_STYLE_FILL | SIZES, LIST, CtlFrameListProc), 0, ~0u);
         FrameAddProc(frame, UiCtlTipProc, UI_TIP_CLOSABLE);
+        // Add the lines that arrived before this frame was created.
         BlurbLine line;
         for (u32 cursor = 0; CharCliNextNamedValue(cursor, line);)
             Add({line.text, line.flags});
@@ -102,6 +103,7 @@ public:
         FadeOut();
     }
 
+    // Shows the line immediately if the frame is visible, and otherwise when it is its turn in the queue.
     void OnLineAdded(FrameArg line) {
         Add(line.Ref<const BlurbMsg>());
         if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))

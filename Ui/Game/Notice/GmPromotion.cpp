@@ -27,6 +27,7 @@ constexpr struct Retailer {
     {81, 359267, 91505, Deploy::SecondRetailer, "/advanced_search_result.php?keywords=tolvane"},
 };
 
+// Returns the offer that the account has, or OFFER_NONE.
 u32 FindOffer() {
     constexpr u32 offerToProduct = 11;
     for (u32 offer = OFFER_FIRST; offer <= OFFER_LAST; ++offer)
@@ -91,6 +92,8 @@ private:
         return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->imageFile}}) : text;
     }
 
+    // Returns the window's text: that the promotion has ended or started, or how much time is left. Most texts also
+    // describe the edition and say where to buy it.
     const char16_t* FormatText() const {
         enum : u32 {
             TEXT_ENDED = 82405, TEXT_ENDED_PLAIN = 82404, TEXT_ENDED_WITHOUT_OFFER = 81955, TEXT_LAST_REMINDER = 83571,

@@ -125,6 +125,7 @@ private:
         placer.Place(Child(IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_imageWidth, IMAGE_HEIGHT});
         placer.AddGap(MARGINS_LEFT, 8);
+        // The texts form a column next to the image.
         UiPlacer texts = placer;
         texts.totalSize = {};
         const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;

@@ -23,7 +23,7 @@ const char16_t* FormatWithThreeTexts(u32 text, const char16_t* a, const char16_t
 
 // Describes where the tournament is played. For monthly tournaments, the arenas depend on the month: one for the first
 // rounds, three for the middle ones, and one for the final.
-const char16_t* FormatSchedule(const MsCliTournamentRecord& tournament) {
+const char16_t* FormatArenas(const MsCliTournamentRecord& tournament) {
     static constexpr u32 arenasByMonth[12][5] = {
         {41160, 39732, 10696, 10690, 10666}, {39738, 22084, 22072, 22078, 10696}, {10660, 10666, 41564, 39732, 10690},
         {10702, 41564, 22078, 22084, 39738}, {39738, 22078, 22072, 10690, 10666}, {22066, 22084, 10690, 22078, 39732},
@@ -31,9 +31,10 @@ const char16_t* FormatSchedule(const MsCliTournamentRecord& tournament) {
         {22072, 39732, 22084, 10702, 41564}, {41160, 22078, 10678, 22072, 22084}, {10660, 10696, 10690, 10666, 39732},
     };
     constexpr u32 threeArenas = 88057;
+    enum : u32 { DAILY_ARENA_1 = 76871, DAILY_ARENA_2 = 76873, DAILY_ARENA_3 = 76875 };
     if (tournament.kind == 0)
-        return FormatWithThreeTexts(tournament.scheduleText, TextEncodeId(76871), TextEncodeId(76873),
-                                    TextEncodeId(76875));
+        return FormatWithThreeTexts(tournament.scheduleText, TextEncodeId(DAILY_ARENA_1), TextEncodeId(DAILY_ARENA_2),
+                                    TextEncodeId(DAILY_ARENA_3));
     using namespace std::chrono;
     const year_month_day end = floor<days>(sys_days(2001y / January / 1) + seconds(tournament.end));
     const auto getArena = [&](u32 index) { return TextEncodeId(arenasByMonth[u32(end.month()) - 1][index]); };
@@ -41,20 +42,23 @@ const char16_t* FormatSchedule(const MsCliTournamentRecord& tournament) {
                                 FormatWithThreeTexts(threeArenas, getArena(1), getArena(2), getArena(3)), getArena(4));
 }
 
+// Describes the current state, with its times or its round.
 const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
     enum : u32 {
         TEXT_ANNOUNCED = 59861, TEXT_ACCEPTS_ENTRIES = 59862, TEXT_HAS_ENDED = 59879, TEXT_PLAYING = 73510,
         TEXT_BETWEEN_ROUNDS = 73511,
     };
+    // The remaining states are those in which a round is being played.
+    enum : u32 { ANNOUNCED = 0, ACCEPTS_ENTRIES = 1, BETWEEN_ROUNDS = 4, OVER = 5 };
     switch (tournament.state) {
-    case 0:
+    case ANNOUNCED:
         return FormatWithThreeTexts(TEXT_ANNOUNCED, FormatTime(tournament.start), FormatDate(1, tournament.start),
                                     FormatTime(tournament.end));
-    case 1:
+    case ACCEPTS_ENTRIES:
         return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(tournament.thirdTime)},
                                                        {TextCoded2, FormatDate(1, tournament.thirdTime)}});
-    case 4: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
-    case 5: return TextEncodeId(TEXT_HAS_ENDED);
+    case BETWEEN_ROUNDS: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
+    case OVER: return TextEncodeId(TEXT_HAS_ENDED);
     default: return TextEncodeIdArgs(TEXT_PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
     }
 }
@@ -72,6 +76,7 @@ public:
         m_id = id.U32();
         return Refresh({}, {});
     }
+    // Shows the texts that apply to the tournament. Without a tournament, all are hidden.
     intptr_t Refresh(FrameArg, FrameArg) {
         enum : u32 {
             TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
@@ -80,7 +85,7 @@ public:
         if (const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr) {
             texts[TITLE] = AtnGetTitle(*tournament);
             if (tournament->scheduleText != TextIdNone)
-                texts[SCHEDULE] = FormatSchedule(*tournament);
+                texts[SCHEDULE] = FormatArenas(*tournament);
             texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(*tournament)}});
             texts[KIND] =
                 TextEncodeIdArgs(tournament->kind ? TEXT_MONTHLY : TEXT_DAILY,
@@ -205,6 +210,7 @@ private:
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         HFrame detail = Child(CHILD_DETAIL);
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
+        // Hide the details if they would need more than half of the space.
         if (!placer.isMeasuring)
             FrameShow(detail, FrameGetDesiredSize(detail, available).height <= available.height / 2);
         if (placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)

@@ -41,6 +41,7 @@ enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
 enum : u32 { COLUMN_RANK, COLUMN_NAME, COLUMN_SCORE, COLUMN_RESULTS, COLUMN_STATUS, COLUMN_COUNT };
 constexpr f32 BRACKET_INDENT = 11;
 
+// Places a row's texts or the header's titles in the same columns.
 void PlaceColumns(HFrame frame, UiPlacer& placer) {
     const auto placeColumn = [&](u32 id, u32 side, f32 width) {
         if (placer.Place(FrameGetChild(frame, id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
@@ -101,8 +102,8 @@ class CPartyRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
-        static constexpr u32 statuses[] = {0, 61760, 61761, 61762, 61763, 63121, 63126, 61764, 61765, 63123, 63122, 0,
-                                           63125, 63247};
+        static constexpr u32 statusTexts[] = {0, 61760, 61761, 61762, 61763, 63121, 63126, 61764, 61765, 63123, 63122, 0,
+                                              63125, 63247};
         const auto& row = param.Ref<const PartyRow>();
         const MsCliTournamentParty& party = row.party;
         const auto addText = [&](u32 column, const char16_t* text) {
@@ -114,13 +115,14 @@ public:
         addText(COLUMN_NAME, FormatName(party, row.stage));
         if (row.stage == STAGE_ENTRIES)
             return;
+        // The first figures are for the list of active parties, the second ones for all other lists.
         const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
         const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
         addText(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
         addText(COLUMN_RESULTS,
                 TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
         addText(COLUMN_SCORE, TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
-        const u32 status = party.status < std::size(statuses) ? statuses[party.status] : 0;
+        const u32 status = party.status < std::size(statusTexts) ? statusTexts[party.status] : 0;
         addText(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -286,6 +288,7 @@ private:
 
     static Order GetOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
 
+    // Shows the parties of the round, or that they are still being loaded.
     void ShowParties(const MsCliTournamentRecord& tournament) {
         enum : u32 { TEXT_LOADING_ENTRIES = 61758, TEXT_LOADING_RESULTS = 61759 };
         const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(m_id, m_round);
@@ -301,12 +304,13 @@ private:
         FrameShow(CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind), stage != STAGE_ENTRIES);
         UpdateRows();
     }
+    // Updates the list. Which groups it has depends on the stage of the tournament.
     void UpdateRows() {
         enum : u32 { TEXT_ACTIVE = 73507, TEXT_FINAL = 73508, TEXT_FIRST_ROUNDS = 73509 };
         const MsCliTournamentParties& parties = *MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = GetStage(*MsCliGetTournament(m_id));
         const Order order = GetOrder();
-        std::deque<PartyRow> records;
+        std::deque<PartyRow> records;             // the rows have pointers to these
         std::vector<UiRow> rows;
         // A group without a title can't be collapsed.
         const auto addGroup = [&](Group group, u32 title, bool inPairs) {
@@ -335,6 +339,7 @@ private:
         placer.Place(Child(CHILD_DETAIL), UiPlacer::STACK_WIDE);
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
+        // The title and the controls next to it share a row.
         UiPlacer row = placer;
         const f32 listHeight = FrameGetDesiredSize(Child(CHILD_ROUNDS), {}).height;
         row.remaining.bottom = std::max(row.remaining.bottom, row.remaining.top - listHeight);
@@ -361,9 +366,12 @@ std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, boo
         const MsCliTournamentParty& party = parties[index];
         if (isPlaced[index] || (onlyActive && !party.isActive))
             continue;
+        // Two parties are a pair if each is the other's opponent, unless both have withdrawn.
         const u32 opponent = party.opponent;
-        if (inPairs && opponent < parties.size() && opponent != index && parties[opponent].opponent == index &&
-            (party.status != statusWithdrawn || parties[opponent].status != statusWithdrawn)) {
+        const bool isPair =
+            opponent < parties.size() && opponent != index && parties[opponent].opponent == index &&
+            (party.status != statusWithdrawn || parties[opponent].status != statusWithdrawn);
+        if (inPairs && isPair) {
             const bool isOdd = pairs.size() / 2 % 2;
             pairs.push_back({index, AtnPlace::FIRST_OF_PAIR, isOdd});
             pairs.push_back({opponent, AtnPlace::SECOND_OF_PAIR, isOdd});

@@ -36,6 +36,7 @@ const char16_t* GetTeamName(const ObservableMatch& match, u32 side) {
     return side < match.teams.size() ? match.teams[side].name.c_str() : TextEncodeId(TEXT_NO_TEAM);
 }
 
+// Returns a cell of OB_MATCH_ICONS, or nothing if the match has no icon.
 std::optional<u32> GetIcon(const ObservableMatch& match) {
     static constexpr u32 iconByEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
     enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LARGE_PARTY = 7 };
@@ -116,6 +117,7 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { UpdateTime(); }
 
+    // Shows a match, or nothing if it has ended.
     intptr_t SetMatch(FrameArg game, FrameArg) {
         const ObservableMatch* match = game ? MsCliFindObservable(game.U32()) : nullptr;
         CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, match != nullptr); });

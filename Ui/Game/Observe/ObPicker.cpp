@@ -12,6 +12,7 @@ void Shuffle(std::vector<u32>& games) {
 
 }  // namespace
 
+// Removes the matches that are no longer offered, and adds the new ones to those that haven't been picked yet.
 void ObPicker::SetOffered(const std::set<u32>& games) {
     const auto isUnavailable = [&](u32 game) { return !games.contains(game); };
     m_cursor -= std::count_if(m_seen.begin(), m_seen.begin() + m_cursor, isUnavailable);
@@ -32,6 +33,7 @@ u32 ObPicker::Pick(const std::set<u32>& excluded) {
     return m_lastPick;
 }
 
+// Continues the current round through the matches already seen. At its end, begins a new one in another order.
 u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
     for (bool isNewRound : {false, true}) {
         if (isNewRound) {

@@ -106,6 +106,7 @@ public:
             WatchNext();
     }
 
+    // Called when the server has sent the list. If no match is selected yet, selects the first visible one.
     void OnMatchesReceived() {
         UpdateList();
         s_picker.SetOffered(GetGames(true));
@@ -189,6 +190,7 @@ private:
         MsCliObserveGame(game);
         return true;
     }
+    // Watches another match. Those in collapsed groups are excluded.
     void WatchNext() {
         const bool isWatching = !m_isWaiting && Watch(s_picker.Pick(GetGames(false)));
         if (!isWatching)

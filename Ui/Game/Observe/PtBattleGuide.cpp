@@ -119,6 +119,7 @@ intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CBattleGuide : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
+        // The texts for guild halls. The ids after them are for other outposts.
         enum : u32 { TEXT_PASSWORD = 59813, TEXT_TITLE = 61770, TEXT_INFORMATION = 63141 };
         constexpr u32 passwordCapacities[] = {32, 20};
         m_outpostIndex = GetOutpostIndex();

@@ -131,6 +131,7 @@ protected:
     u32 Party() const { return FrameGetUserData(FrameGetParent(frame)).U32(); }
 
     void CreateStatus(PtSelection member, u32 agent, bool isDimmedIfAbsent = true) {
+        // Returns `style` if the roster has the corresponding style.
         const auto mapStyle = [this](u32 rosterStyle, u32 style) { return HasStyle(rosterStyle) ? style : 0; };
         m_member = member;
         UiIgnoreMouse(frame);
@@ -141,6 +142,8 @@ protected:
             agent);
     }
 
+    // Creates or updates the numbered button that opens the window for commanding this member. `isOpenMessage` asks
+    // whether that window is open.
     void ShowCommanderButton(u32 number, u32 isOpenMessage) {
         if (!Child(BUTTON))
             Add(BUTTON, CommanderButtonProc);
@@ -153,6 +156,7 @@ protected:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 largeTextExtra = 4;
         const f32 buttonWidth = placer.Place(Child(BUTTON), UiPlacer::ROW).width;
+        // All bars of a roster are aligned, also in rows without a button.
         const bool isIndented = buttonWidth > 0 || m_member.kind == PtSelection::HERO || HasReadyButton();
         placer.AddGap(MARGINS_LEFT, isIndented ? BAR_INDENT - buttonWidth : 0);
         placer.Place(Child(STATUS), FILL);
@@ -208,8 +212,9 @@ public:
                 Send(BUTTON, UI_MENU_ADD, &item);
             }
         } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_CHOSEN) {
-            if (bool(notify.a) != PyCliGetPlayerFlag2(Party(), m_member.id))
-                PyCliRequestPlayerFlag2(bool(notify.a));
+            const bool isReady = PyCliGetPlayerFlag2(Party(), m_member.id), reportsReady = bool(notify.a);
+            if (reportsReady != isReady)
+                PyCliRequestPlayerFlag2(reportsReady);
         } else
             CMember::OnChildNotify(notify);
     }
@@ -220,8 +225,12 @@ private:
     enum : u32 { ASSIST_ARROW = BUTTON + 1 };
 
     static u32 GetReadyIcon(bool isReady) { return isReady ? PT_ICON_READY : PT_ICON_NOT_READY; }
-    static const char16_t* GetReadyText(bool isReady) { return TextEncodeId(isReady ? 65933 : 68603); }
+    static const char16_t* GetReadyText(bool isReady) {
+        constexpr u32 textReady = 65933, textNotReady = 68603;
+        return TextEncodeId(isReady ? textReady : textNotReady);
+    }
 
+    // Shows whether the player has arrived and is ready, and whether they have called a target.
     void Update() {
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
         if (!player)
@@ -462,6 +471,7 @@ public:
         SelectIfMember(AgentViewGetEffectiveTarget());
     }
 
+    // Handles a new selection in the roster, a new target of the player, or a change to a party.
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == PT_ENTRY_SET_SELECTION) {
             const bool isSelected = a.Ref<const PtSelection>() == m_party;

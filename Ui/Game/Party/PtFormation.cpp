@@ -100,11 +100,14 @@ public:
             Update();
         else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST && IsAlive() &&
                  !FrameIsMouseOver(Child(INVITE))) {
+            // The player has turned to something else, so the name isn't kept. The button still needs it when it is
+            // clicked.
             CtlEditSetText(Child(NAME), u"");
             Update();
         }
     }
 
+    // Called a second after an invitation was sent. Sends the next one.
     void OnTimer(const FrameTimerMsg&) override {
         m_invitees.erase(m_invitees.begin());
         if (!m_invitees.empty())
@@ -117,6 +120,7 @@ private:
         return PtUtilCanInviteAgent(AgentViewGetEffectiveTarget()) ? AgentViewGetEffectiveTarget() : 0;
     }
 
+    // Shows the row for invitations if the player can invite somebody. Without a typed name, the hint names the target.
     void Update() {
         constexpr u32 nameHint = 101244;
         const MapRecord& map = PtUtilGetMap();
@@ -332,6 +336,7 @@ public:
         case UI_MSG_PARTY_BATTLE: {
             m_isWaiting = false;
             const u32 battleKey = std::exchange(m_battleKey, 0);
+            // The party had to be entered for battles before it could join the one that the player chose.
             if (battleKey)
                 PyCliSendBattleRequest(battleKey);
             else if (a)
@@ -401,6 +406,7 @@ private:
 
     HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
 
+    // Returns the text of the start button, which depends on the type of map.
     static u32 GetStartText() {
         enum : u32 {
             TEXT_CHOICES = 1214, TEXT_CHALLENGE = 61768, TEXT_GUILD_BATTLE = 61767, TEXT_MAP_TYPE_9 = 36701,
@@ -415,6 +421,7 @@ private:
         return MsCliGetMapFlags() & MAP_PVP ? TEXT_PVP : TEXT_MISSION;
     }
 
+    // Updates which buttons and panels are visible and enabled.
     void Update() {
         const bool isLocked = PyCliIsPartyLocked();
         Show(START, CanChangeParty());
@@ -435,6 +442,7 @@ private:
         UpdateRemoveButton();
     }
 
+    // Only the leader can remove members, but each player can remove their own heroes.
     void UpdateRemoveButton() const {
         if (!Child(REMOVE))
             return;
@@ -497,14 +505,18 @@ private:
     // otherwise 1.
     void Start(u32 mode) {
         WaitForAnswer();
-        if (PtUtilIsTownOfType4Or15())
-            PyCliIsBattleEntered() ? PyCliPartyBattleCancel() : PyCliPartyBattleEnter();
-        else if (PyCliIsEntryPending())
+        if (PtUtilIsTownOfType4Or15()) {
+            if (PyCliIsBattleEntered())
+                PyCliPartyBattleCancel();
+            else
+                PyCliPartyBattleEnter();
+        } else if (PyCliIsEntryPending()) {
             PyCliCancelEntry();
-        else if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
+        } else if (MsCliGetMapFlags() & MAP_HAS_CHOICES) {
             PyCliRequestEntryChoices();
-        else
+        } else {
             PyCliRequestCurrentMapEntry(mode);
+        }
         Update();
     }
 

@@ -31,9 +31,12 @@ public:
     }
 
     void BeginResize() { m_heightBeforeResize = FrameGetGeometry(frame).size.height; }
+    // If the player has changed the height, remembers how much of the rows is visible.
     void EndResize() {
         const f32 height = FrameGetGeometry(frame).size.height;
-        if (std::exchange(m_heightBeforeResize, {}) != height) {
+        const bool hasChanged = m_heightBeforeResize != height;
+        m_heightBeforeResize.reset();
+        if (hasChanged) {
             const RequiredSize required = Measure();
             const f32 hiddenHeight = required.height - height;
             *m_maxRowsHeight = hiddenHeight > 0 ? std::max(required.rowsHeight - hiddenHeight, 1.f) : 0;
@@ -63,6 +66,7 @@ private:
         f32 minHeight;                            // with only a few rows
     };
 
+    // Returns the size that the window needs to show all rows, and the height to which the player can reduce it.
     RequiredSize Measure() const {
         constexpr f32 minViewHeight = 50, minRowsHeight = 100;
         const f32 width = std::max(FrameGetGeometry(frame).size.width, m_minWidth);
@@ -78,6 +82,7 @@ private:
         return {width, height, rowsHeight, minHeight};
     }
 
+    // Gives the window the size that it needs, minus the rows that the player has hidden.
     void Fit() {
         const RequiredSize required = Measure();
         FrameSetDefSize(frame, {u16(m_minWidth), u16(required.minHeight)});

@@ -125,8 +125,9 @@ private:
     }
 
     void ShowTeam(u32 team) {
-        if (!team || std::exchange(m_team, team) == team)
+        if (!team || team == m_team)
             return;
+        m_team = team;
         Send(team, CTL_BTN_SET_CHECKED, true);
         for (HFrame button : m_buttons)             // the selected button is larger and overlaps its neighbours
             FrameSetPriority(button, FrameGetChildId(button) == team);
@@ -141,6 +142,7 @@ private:
         UiPlacer row = placer;
         for (HFrame button : m_buttons) {
             row.AddGap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? wideGap : 1);
+            // Begin a new row.
             if (row.remaining.Width() < BUTTON_SIZE) {
                 placer.AddGap(MARGINS_TOP, BUTTON_SIZE + 1);
                 row.remaining = placer.remaining;

@@ -77,6 +77,8 @@ private:
         return isListed ? group : GROUP_COUNT;
     }
 
+    // Lists each player with their heroes, then the henchmen, the groups of companions and the invited parties. Some
+    // styles only list one of these.
     void Fill() {
         const u32 style =
             FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
@@ -133,7 +135,9 @@ private:
     }
 
     void Select(PtSelection selection) {
-        if (std::exchange(m_selection, selection) != selection)
+        const bool isNew = m_selection != selection;
+        m_selection = selection;
+        if (isNew)
             CtlForEachChild(Child(LIST), [this](HFrame row) {
                 if (!UiListIsGroupTitle(row))
                     FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);

@@ -51,9 +51,10 @@ public:
             return;
         }
         const u32 ownListing = PyCliSearchGetOwnId();
-        if (message == UI_MSG_SEARCH_OWN || message == UI_MSG_PARTY_LEADER ||
+        const bool hasOwnListingChanged =
             (message == UI_MSG_SEARCH_ADDED && a.U32() == ownListing) ||
-            (message == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == ownListing))
+            (message == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == ownListing);
+        if (hasOwnListingChanged || message == UI_MSG_SEARCH_OWN || message == UI_MSG_PARTY_LEADER)
             ShowAdvert();
         UpdatePages();
         Update();
@@ -141,6 +142,7 @@ private:
         }
     }
 
+    // Shows how the party is advertised, but doesn't replace a description that the player is typing.
     void ShowAdvert() const {
         const bool mayAdvertise = MapAllowsListings() && PyCliIsLeader();
         for (u32 id : {ADVERTISE, DESCRIPTION, CATEGORY})
@@ -175,8 +177,9 @@ private:
                                 {{TextStr1, ownListing->leaderName}, {TextStr2, ownListing->description}});
     }
 
-    // Buttons that aren't listed are hidden.
+    // A button of the window. Buttons that GetButtonStates doesn't return are hidden.
     struct ButtonState { u32 id; bool isEnabled; };
+    // Returns the buttons for what the player can do with the selected entry.
     std::vector<ButtonState> GetButtonStates() const {
         const u32 page = GetCurrentPage(), selected = GetSelectedId();
         const HeroData* hero = page == HEROES ? CharCliFindHeroData(selected) : nullptr;

@@ -89,6 +89,7 @@ struct ListingTexts {
     const char16_t* GetSize() const {
         // First index: together, the two parties are below the map's limit, at the limit, or above it.
         // Second index: the listed party has no heroes, has heroes (full text), or has heroes (short text).
+        constexpr u32 label = 57778;
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
         const u32 limit = PtUtilGetMapPartyLimit();
         const u32 combinedSize = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;
@@ -97,15 +98,20 @@ struct ListingTexts {
             fitIndex = combinedSize == limit ? 1 : 2;
         const u32 heroIndex = !listing.heroCount ? 0 : isFull ? 1 : 2;
         const TextArg size = {TextNum1, listing.size}, heroCount = {TextNum3, listing.heroCount};
-        return AddLabel(57778, TextEncodeIdArgs(texts[fitIndex][heroIndex], {size, {TextNum2, limit}, heroCount}));
+        return AddLabel(label, TextEncodeIdArgs(texts[fitIndex][heroIndex], {size, {TextNum2, limit}, heroCount}));
     }
 
+    // The district in which the player is has a text of its own. Some regions also show the district's language.
     const char16_t* GetDistrict() const {
+        constexpr u32 label = 57776;
+        enum : u32 { OTHER = 52269, HERE = 52270, OTHER_WITH_LANGUAGE = 57761, HERE_WITH_LANGUAGE = 57762 };
         const bool isHere = !IsOwn() && listing.district == MsCliGetDistrictNumber() &&
                             listing.language == MsCliGetDistrictLanguage();
-        const u32 text = PtUtilIsRegion2() ? (isHere ? 57762 : 57761) : (isHere ? 52270 : 52269);
+        u32 text = isHere ? HERE : OTHER;
+        if (PtUtilIsRegion2())
+            text = isHere ? HERE_WITH_LANGUAGE : OTHER_WITH_LANGUAGE;
         const char16_t* language = (isFull ? LangGetName : LangGetAbbrev)(listing.language);
-        return AddLabel(57776, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
+        return AddLabel(label, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
     }
 
     const char16_t* GetDescription() const {
@@ -351,6 +357,7 @@ private:
         PrFlagPartySearch5Closed,
     };
 
+    // Returns true if the player doesn't want to see the listing because of its language.
     static bool IsFiltered(const PartySearchRecord& listing) {
         return PtUtilIsRegion2() && !GetRequest(listing.id) && !PrGetFlag(PrFlagPartySearchAllLanguages) &&
                listing.language != MsCliGetDistrictLanguage();

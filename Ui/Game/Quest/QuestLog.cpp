@@ -41,6 +41,8 @@ struct Group {
 };
 std::set<u32> s_collapsedGroups;                  // collapsed by the player; kept until the program exits
 
+// Returns the group of a quest or of the mission. Quests of the current map are first, then the primary ones, then
+// those of each category.
 Group MakeGroup(u32 row) {
     enum : u32 { THIS_MAP = 1123, PRIMARY = 1124, CATEGORY = 1125, CHAPTER = 71288 };
     const u32 flags = GetFlags(row);
@@ -118,6 +120,7 @@ public:
         const bool hasMission = CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE;
         if (hasMission)
             AddRow(ROW_MISSION);
+        // Select what the compass leads to: the active quest, or else the mission.
         const CurrentQuest active = CharCliGetCurrentQuest();
         if (active.quest && (active.point.IsSet() || !hasMission))
             Select(active.quest);
@@ -149,6 +152,7 @@ public:
         for (const auto& [row, entry] : m_rows)
             RequestName(row);
     }
+    // The name of a quest or the title of a group has been loaded, so the rows can be sorted by it.
     void OnTextReady(const FrameTextMsg& text) override {
         const u32 id = u32(text.key);
         if (text.key >= TITLE_KEYS) {
@@ -167,6 +171,7 @@ public:
         Fill();
     }
 
+    // Called for a new quest and for changes. The compass then leads to a new quest.
     void OnQuestChanged(FrameArg a) {
         const u32 quest = a.Ref<const QuestMsg>().quest;
         if (!IsQuest(quest))
@@ -278,6 +283,7 @@ private:
             CharCliSetCurrentQuest(row);
     }
 
+    // Some quests can't be abandoned. The tooltip of the disabled button says why.
     void UpdateAbandonButton() {
         enum : u32 { ONLY_IN_OUTPOSTS = 1119, NEVER = 73947 };
         const u32 flags = GetFlags(m_detailsRow);

@@ -53,6 +53,7 @@ private:
 };
 intptr_t TaskProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTask>(msg, a, b); }
 
+// Describes where the quest was given, or returns null if that isn't known.
 const char16_t* GetLocationText(const QuestDetails& details) {
     enum : u32 { GIVEN_IN = 1126, GIVEN_BY_IN = 1127 };
     const char16_t* map = details.map < MAP_COUNT ? TextEncodeId(ConstMissionGet(details.map).name) : nullptr;
@@ -99,6 +100,7 @@ private:
         if (!Fill())
             CharCliSendQuestChallengeAction(m_quest);
     }
+    // Returns false if the quest's texts haven't been received yet.
     bool Fill() {
         QuestDetails details;
         if (!CharCliGetQuestDetails(m_quest, details))
@@ -165,6 +167,7 @@ std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
             isDone = !isOpenTask;
             continue;
         }
+        // A task reaches to the next marker. A brace at its own start doesn't begin one.
         const size_t length = std::min(remaining.find('{', 1), remaining.size());
         tasks.push_back({std::u16string(remaining.substr(0, length)), isDone});
         isDone = false;

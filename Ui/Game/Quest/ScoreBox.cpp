@@ -55,6 +55,7 @@ private:
         CtlTextSetText(line, text);
     }
 
+    // Shows what the server has sent. A name that changes flashes, unless the box is new.
     void ApplyRecord(const ScoreBoxRecord& box, bool canFlash) {
         if (box.flags & BOX_FRAMED && !m_border)
             m_border = FrameAddProc(frame, UiCtlTipProc);
@@ -73,8 +74,9 @@ private:
             OnTimer({});
 
         SetLine(CHILD_NAME, box.name, box.flags & BOX_LARGE ? FONT_SCORE : u32(UI_FONT_BODY), box.nameColor);
-        const std::u16string name = box.name ? box.name : u"";
-        if (std::exchange(m_name, name) != name && canFlash && !name.empty()) {
+        const std::u16string previousName = m_name;
+        m_name = box.name ? box.name : u"";
+        if (canFlash && m_name != previousName && !m_name.empty()) {
             const f32 radius = 2 * FrameGetFontHeight(Child(CHILD_NAME));
             Close(CHILD_FLASH);
             FrameSetPriority(FrameCreate(frame, 0, CHILD_FLASH, CompassQuestEffectProc, &radius), 1);

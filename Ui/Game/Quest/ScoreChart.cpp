@@ -140,6 +140,7 @@ private:
             for (f32 fraction : {0.25f, 0.5f, 0.75f})
                 dashes.AddRect({x, ToY(fraction), x + dash, ToY(fraction) + 1});
         axis.AddRect({m_chart.left, ToY(0) - 1, m_chart.right, ToY(0)});
+        // Marks on the axis, beginning with the first one that is visible.
         for (s32 chartX = (m_offset + TICK - 1) / TICK * TICK; ToX(f32(chartX)) < m_chart.right; chartX += TICK)
             axis.AddRect({ToX(f32(chartX)), ToY(0) - 4, ToX(f32(chartX)) + 1, ToY(0) + 3});
         background.Draw(frame, m_white.get(), LAYER, 0xC0000000);

@@ -45,21 +45,23 @@ private:
         return label;
     }
 
+    // Shows the score of a side, which flashes if it has changed.
     void SetSide(u32 side, u32 team, const char16_t* text) {
-        HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
-        m_font = 0;
         constexpr GrColor defaultColor = 0;
-        UiStyleText(name, FONTS[0], team ? ConstColorGetTeamColorAlt(team).Argb() : defaultColor, FONT_OUTLINE);
-        if (!text || m_texts[side].empty() || m_texts[side] == text)
-            return;
-        constexpr f32 inset = 12;                 // from the outer end of the name
-        const FrameGeometry geometry = FrameGetGeometry(name);
-        const f32 radius = 2 * std::max(geometry.size.height, 24.f);
+        HFrame score = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
+        m_font = 0;                               // Arrange selects a smaller one if the new text needs it
+        UiStyleText(score, FONTS[0], team ? ConstColorGetTeamColorAlt(team).Argb() : defaultColor, FONT_OUTLINE);
+        if (text && !m_texts[side].empty() && m_texts[side] != text)
+            FlashSide(side, FrameGetGeometry(score));
+    }
+    void FlashSide(u32 side, const FrameGeometry& score) {
+        constexpr f32 inset = 12;                 // from the outer end of the score
+        const f32 radius = 2 * std::max(score.size.height, 24.f);
         Close(CHILD_FLASH + side);
         const HFrame flash =
             FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_FLASH + side, CompassQuestEffectProc, &radius);
-        const Vec2 offset = {side ? geometry.size.width - inset : inset, geometry.size.height / 2};
-        FrameSetRect(flash, geometry.position + offset, {1, 1});
+        const Vec2 offset = {side ? score.size.width - inset : inset, score.size.height / 2};
+        FrameSetRect(flash, score.position + offset, {1, 1});
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -98,6 +98,7 @@ public:
         AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_SIZE_PARENT);
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
 
+        // The names of all characters, including the one that is being played.
         std::set<std::u16string> names;
         for (const GcCharacterRecord& character : UiChListCharacters())
             names.insert(character.name);

@@ -29,6 +29,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {420, 420}; }
 
+    // Updates how many of the wanted items are missing, and whether the deal is possible.
     void Update() {
         constexpr u32 stillNeededText = 969;
         const u32 missingCount = GetMissingCount();
@@ -69,6 +70,8 @@ private:
         CVnItemPage::OnItemSelected(item);
         Update();
     }
+    // Gives the wanted items for the selected reward. If the smallest stacks are too many for one request, uses as few
+    // stacks as possible.
     void MakeDeal() override {
         std::vector<u32> items;
         std::vector<u8> quantities;
@@ -87,14 +90,15 @@ private:
         const u32 reward = GetSelectedItem();
         if (!ItCliItemExists(reward) || GetMissingCount())
             return;
-        AddOrder(CharCliRequestTransaction(VENDOR_COLLECT, {0, items, quantities}, {.items = {&reward, 1}}), reward,
-                 amounts);
+        const bool wasSent = CharCliRequestTransaction(VENDOR_COLLECT, {0, items, quantities}, {.items = {&reward, 1}});
+        AddOrder(wasSent, reward, amounts);
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 8, paneHeight = 104, minListHeight = 90;
         constexpr u32 toTheRight = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+        // The wanted number, a sample of the item and the explanation are next to each other.
         UiPlacer head = placer;
         if (m_sample) {
             head.Place(Child(CHILD_WANTED), toTheRight, {MARGINS_HEIGHT_EXACT, 0, ITEM_SLOT_SIZE.height});

@@ -21,6 +21,7 @@ struct Recipe {
         }
     }
 
+    // Returns how many pieces the player can pay for.
     u64 GetAffordableCount() const {
         const auto getCount = [](u64 owned, u64 needed) { return needed ? owned / needed : UINT64_MAX; };
         u64 maxCount = std::min(getCount(VnGetRemaining(VN_GOLD), gold),
@@ -61,6 +62,8 @@ public:
                                       m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
     }
 
+    // Shows the cost. It is in a warning colour if the player has too little, and the tooltip then says how much is
+    // missing.
     void SetCost(FrameArg a) {
         constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
         constexpr GrColor skillPointsWarning = 0xFFFF0000;
@@ -123,6 +126,7 @@ private:
                ItCliGetItemInfo(itemOrGold).type == ITEM_TYPE_MATERIAL;
     }
 
+    // Updates the price and the other costs for the chosen quantity.
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
         const Recipe recipe(m_item);
@@ -204,7 +208,8 @@ public:
     }
 
 private:
-    // The request contains whole stacks, but the crafter only takes what is needed.
+    // The request contains whole stacks, but the crafter only takes what is needed. If the smallest stacks are too many
+    // for one request, uses as few stacks as possible.
     void MakeDeal() override {
         const u32 item = GetSelectedItem();
         const u8 quantity = u8(GetQuantity());
@@ -225,10 +230,11 @@ private:
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u64 price = recipe.gold * quantity;
         amounts.push_back({VN_GOLD, u32(price)});
-        if (ItCliItemExists(item) && VnGoldFitsRequest(price))
-            AddOrder(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks},
-                                               {.items = {&item, 1}, .quantities = {&quantity, 1}}),
-                     item, amounts);
+        if (!ItCliItemExists(item) || !VnGoldFitsRequest(price))
+            return;
+        const TradeSide crafted = {.items = {&item, 1}, .quantities = {&quantity, 1}};
+        const bool wasSent = CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, crafted);
+        AddOrder(wasSent, item, amounts);
     }
 };
 

@@ -78,8 +78,10 @@ private:
     void Customize() {
         const u32 item = GetSelectedItem();
         const VnAmount price = {VN_GOLD, m_price};
-        if (ItCliItemExists(item))
-            AddOrder(CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {}), item, {&price, 1});
+        if (!ItCliItemExists(item))
+            return;
+        const bool wasSent = CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {});
+        AddOrder(wasSent, item, {&price, 1});
     }
 
     u32 m_price = 0;

@@ -22,6 +22,8 @@ struct Tags {
     static constexpr UiSheet IMAGES = {152635, SHEET, CELL}, HOVER = {152636, CELL, CELL, UiSheet::GLOW};
     static constexpr u32 VALUES[] = {0, 27, 2, 15, 5, 26, 32, 35, 36, 40, 12, 22};
 
+    // Names the classes of upgrades that the tag selects, one on each line. These are prefixes and suffixes, with a few
+    // exceptions.
     static const char16_t* GetTooltip(u32 tag) {
         enum : u32 { TEXT_LINE = 54505, TEXT_TWO_LINES };
         enum : u32 { ARMOR = 0, FOCUS = 12, SHIELD = 24, INSCRIPTIONS = 40 };

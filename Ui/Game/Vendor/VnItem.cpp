@@ -43,7 +43,10 @@ void CVnItem::SetItem(u32 item) {
 }
 
 void CVnItem::SetBatch(u32 batch) {
-    if (std::exchange(m_batch, batch) == batch || !m_item)
+    if (batch == m_batch)
+        return;
+    m_batch = batch;
+    if (!m_item)
         return;
     if (!IsDetail())
         SetTooltip();
@@ -74,6 +77,7 @@ void CVnItem::UpdateImage() {
     Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, flags);
 }
 
+// Updates the image and the texts.
 void CVnItem::Refresh(bool) {
     constexpr u32 defaultFlags = 0x4D;
     UpdateImage();

@@ -72,8 +72,10 @@ public:
     void UpdateKnownSkills() {
         for (auto& [skill, flags] : m_entries) {
             const u32 newFlags = (flags & SK_ENTRY_UNLOCKED) | GetKnownFlags(skill);
-            if (std::exchange(flags, newFlags) != newFlags)
+            if (flags != newFlags) {
+                flags = newFlags;
                 SkListSetFlags(Child(LIST), GmSkGetShown(skill), newFlags);
+            }
         }
         Update();
     }
@@ -85,6 +87,7 @@ private:
         const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
         return isKnown ? SK_ENTRY_DIM | SK_ENTRY_KNOWN : 0;
     }
+    // Updates the button and the cost. Parts of the cost that the player can't pay are in a warning colour.
     void Update() {
         constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
         const u32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);

@@ -51,10 +51,11 @@ private:
         const u8 quantity = u8(GetQuantity());
         const u64 price = GetBuyingPrice(item) * quantity;
         const VnAmount paid = {VN_GOLD, u32(price)};
-        if (ItCliItemExists(item) && VnGoldFitsRequest(price))
-            AddOrder(CharCliRequestTransaction(VENDOR_BUY, {paid.quantity},
-                                               {.items = {&item, 1}, .quantities = {&quantity, 1}}),
-                     0, {&paid, 1});
+        if (!ItCliItemExists(item) || !VnGoldFitsRequest(price))
+            return;
+        const TradeSide bought = {.items = {&item, 1}, .quantities = {&quantity, 1}};
+        const bool wasSent = CharCliRequestTransaction(VENDOR_BUY, {paid.quantity}, bought);
+        AddOrder(wasSent, 0, {&paid, 1});
     }
 };
 
@@ -105,6 +106,7 @@ public:
     }
 
 private:
+    // Asks for confirmation first if the player could regret the sale.
     void MakeDeal() override {
         constexpr u32 questionText = 36303;
         const u32 item = GetSelectedItem();
@@ -121,10 +123,11 @@ private:
         const u8 quantity = u8(GetQuantity());
         const VnAmount sold = {item, quantity};
         const u64 price = GetSellingPrice(item) * quantity;
-        if (price && VnGoldFitsRequest(price))
-            AddOrder(CharCliRequestTransaction(VENDOR_SELL, {.items = {&item, 1}, .quantities = {&quantity, 1}},
-                                               {u32(price)}),
-                     0, {&sold, 1});
+        if (!price || !VnGoldFitsRequest(price))
+            return;
+        const TradeSide goods = {.items = {&item, 1}, .quantities = {&quantity, 1}};
+        const bool wasSent = CharCliRequestTransaction(VENDOR_SELL, goods, {u32(price)});
+        AddOrder(wasSent, 0, {&sold, 1});
     }
 };
 

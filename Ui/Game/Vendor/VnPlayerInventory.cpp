@@ -115,6 +115,8 @@ public:
         FrameApplyForm(frame, u"VnPlayerInventory");
     }
 
+    // Handles the buttons for the bags. The rows' notifications arrive through two lists: that of the bags, and the
+    // bag's.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED) {
             ShowBag(notify.a.U32());
@@ -193,6 +195,7 @@ private:
     static u32 GetBag(HFrame row) { return FrameGetChildId(FrameGetParent(row)); }
     static bool IsListed(HFrame row) { return FrameIsShown(row) && FrameIsShown(FrameGetParent(row)); }
 
+    // Adds a row for each item. Items that have one already keep it.
     void Fill() {
         for (u32 bag : BAGS)
             ShowBag(bag);
@@ -204,23 +207,25 @@ private:
             UpdateHeading(bag);
         }
     }
+    // Adds a row for an item. If the item was in another bag, it gets a new row.
     void AddItem(u32 bag, u32 item) {
         if (!item || ItCliGetItemInfo(item).type == ITEM_TYPE_BUNDLE)
             return;
         HFrame oldRow = FindRow(item);
         if (oldRow && GetBag(oldRow) == bag)
             return ApplyFilter(item);
-        const u32 oldBag = oldRow ? GetBag(oldRow) : bag;
-        FrameDestroy(oldRow);
-        UpdateHeading(oldBag);
+        if (oldRow)
+            RemoveRow(oldRow);
         HFrame row = CtlFrameListAddItem(GetBagList(bag), SIZES, item, m_setUp.entry, item);
         ApplyFilter(item);
-        if (item == m_selected && IsListed(row))
-            FrameSendMessage(row, CTL_ITEM_SELECTED);
-        else if (item == m_selected)
-            SelectAnother();
-        else if (!m_selected && IsListed(row))
+        if (item == m_selected) {
+            if (IsListed(row))
+                FrameSendMessage(row, CTL_ITEM_SELECTED);
+            else
+                SelectAnother();
+        } else if (!m_selected && IsListed(row)) {
             Select(item);
+        }
         FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_ROW_ADDED, item, row);
     }
     void RemoveItem(u32 item) {
@@ -229,10 +234,14 @@ private:
             return;
         if (item == m_selected)
             SelectAnother();
+        RemoveRow(row);
+    }
+    void RemoveRow(HFrame row) {
         const u32 bag = GetBag(row);
         FrameDestroy(row);
         UpdateHeading(bag);
     }
+    // Shows or hides the item's row. If the item was selected and is sold out, selects another.
     void ApplyFilter(u32 item) {
         const bool hasRemaining = VnGetRemaining(item);
         const bool passesFilter = !m_setUp.isListed || m_setUp.isListed(item, m_setUp.parameter);
@@ -281,8 +290,12 @@ private:
                 const u32 item = FrameGetChildId(row);
                 if (item == m_selected)
                     isPastSelected = true;
-                else if (IsListed(row) && !nextItem)
-                    (isPastSelected ? nextItem : previousItem) = item;
+                else if (!IsListed(row))
+                    return;
+                else if (!isPastSelected)
+                    previousItem = item;
+                else if (!nextItem)
+                    nextItem = item;
             });
         }
         Select(nextItem ? nextItem : previousItem);

@@ -54,6 +54,7 @@ public:
 private:
     enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };
 
+    // Returns the highest allowed value that isn't above this one, or else the lowest allowed value.
     u32 GetAllowedValue(s64 value) const {
         if (value > m_state.maximum)
             return m_state.maximum;
@@ -61,8 +62,10 @@ private:
     }
     void ChangeValue(s64 value) {
         const u32 newValue = GetAllowedValue(value);
-        if (std::exchange(m_state.value, newValue) != newValue)
-            FrameNotifyParent(frame, VN_QUANTITY_NOTIFY_CHANGED, newValue);
+        if (newValue == m_state.value)
+            return;
+        m_state.value = newValue;
+        FrameNotifyParent(frame, VN_QUANTITY_NOTIFY_CHANGED, newValue);
     }
 
     VnQuantitySetUp m_state;

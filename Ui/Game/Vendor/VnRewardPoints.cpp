@@ -86,6 +86,7 @@ public:
     void OnCreate(FrameArg) override { CreateText(CtlTextMlProc); }
 
 private:
+    // Builds the sentence from its end: the last two uses are joined first, then the others are added one by one.
     void UpdateText() override {
         enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };
         std::vector<const char16_t*> texts;         // from the end of the sentence to its start

@@ -95,6 +95,7 @@ private:
 class CTraderPage : public CVnItemPage {
 public:
     void OnDestroy() override { CancelQuote(); }
+    // Requests a quote for the selected item. `given` and `asked` are from the player's point of view.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_QUOTE || notify.code != CTL_BTN_NOTIFY_CLICK)
             return CVnItemPage::OnChildNotify(notify);
@@ -118,6 +119,7 @@ public:
         Send(CHILD_DETAIL, VN_ITEM_SET_PRICE, m_price);
         return SetState(State::HasQuote, m_quotedItem);
     }
+    // Called when the server refuses a quote or a deal.
     intptr_t OnResult(FrameArg a, FrameArg) {
         constexpr u32 soldOut = 10;
         const auto& answer = a.Ref<VendorMsg>();
@@ -253,8 +255,10 @@ public:
 
 private:
     HFrame FindRow(u32 item) const override { return HFrame(Send(CHILD_OWN_ITEMS, VN_INVENTORY_GET_ROW, item)); }
+    // If the batch disappears while a deal is pending, the trader has taken it.
     intptr_t OnBatchLost() { return m_state == State::DealRequested ? OnDealCompleted() : DropQuote(); }
 
+    // Requests the prices of all new rows, with as many items in a request as fit.
     void RequestPrices() {
         for (std::span<const u32> remaining = m_unpriced; !remaining.empty();) {
             const size_t count = std::min<size_t>(remaining.size(), TRADE_MAX_ITEMS);
@@ -291,6 +295,7 @@ public:
             CTraderPage::OnChildNotify(notify);
     }
 
+    // Replaces the goods. Runes are filtered by profession, beginning with that of the player's character.
     void OnPrices(FrameArg a) {
         const auto& list = a.Ref<VendorListMsg>();
         if (list.kind != m_kind)
@@ -333,6 +338,7 @@ private:
         }
     }
 
+    // Shows the goods for this profession, or those for all professions if it is 0.
     void ApplyFilter(u32 profession) {
         HFrame list = Child(CHILD_GOODS);
         u32 item = 0, selected = 0;

@@ -104,6 +104,7 @@ public:
     }
 
     void Deselect() { CtlFrameListClearSelection(Child(ITEMS)); }
+    // Called when an upgrade's item is replaced, for example by its unlocked form. The new row is in the same position.
     void OnItemReplaced(FrameArg a) {
         const auto& change = a.Ref<VendorItemMsg>();
         const HFrame list = Child(ITEMS);
