@@ -161,7 +161,7 @@ private:
     // Puts a dye into a slot. If other slots already use all dyes of the stack, some of them become empty.
     void SetDye(u32 slot, u32 dye) {
         m_dyes[slot] = 0;
-        u32 usedCount = 1;    // the new one
+        u32 usedCount = 1;                          // the new one
         for (u32& other : m_dyes) {
             if (dye && other == dye && usedCount++ >= ItCliGetItemQuantity(dye))
                 other = 0;

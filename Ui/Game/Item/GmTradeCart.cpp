@@ -157,8 +157,10 @@ private:
         placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_MIN, rowWidth, lineHeight});
         placer.AddGap(MARGINS_TOP, lineHeight / 2);
-        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.isMeasuring; ++slot)
-            placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        if (!placer.isMeasuring) {
+            for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
+                placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        }
         placer.AddGap(MARGINS_TOP, ITEM_CELL_SIZE.height);
     }
 

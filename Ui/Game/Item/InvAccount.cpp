@@ -262,7 +262,7 @@ private:
 
     void AskForAmount(bool isDeposit) {
         constexpr u32 textDepositOk = 797, textDepositPrompt = 798, textWithdrawOk = 800, textWithdrawPrompt = 801;
-        if (GetMaxAmount(isDeposit) <= 1)    // there is nothing to choose
+        if (GetMaxAmount(isDeposit) <= 1)           // there is nothing to choose
             return MoveGold(isDeposit, 1);
         const GoldSplitRecord texts = {TextEncodeId(isDeposit ? textDepositPrompt : textWithdrawPrompt),
                                        TextEncodeId(isDeposit ? textDepositOk : textWithdrawOk)};

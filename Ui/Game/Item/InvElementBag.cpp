@@ -81,8 +81,10 @@ public:
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
     void SetHighlighted(FrameArg a) {
-        if (std::exchange(m_isHighlighted, bool(a)) != bool(a))
+        if (m_isHighlighted != bool(a)) {
+            m_isHighlighted = bool(a);
             Update();
+        }
     }
     // Shows the material's item, or the empty slot if `a` is 0.
     void SetItem(FrameArg a) {

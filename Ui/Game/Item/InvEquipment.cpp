@@ -71,8 +71,9 @@ public:
     }
 
     intptr_t SetAgent(FrameArg a, FrameArg) {
-        if (std::exchange(m_agent, a.U32()) == a.U32())
+        if (m_agent == a.U32())
             return 0;
+        m_agent = a.U32();
         const UiMaterial background =
             UiMaterialFromFile(ShowsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
         const CtlImage image = {background.get()};

@@ -191,8 +191,9 @@ public:
     }
 
     intptr_t SetItem(FrameArg a, FrameArg) {
-        if (std::exchange(m_item, a.U32()) == a.U32())
+        if (m_item == a.U32())
             return 0;
+        m_item = a.U32();
         if (!ItCliGetItemOwner(m_draggedItem) && EndDrag())    // the dragged item no longer exists
             FrameDragCancel();
         m_isOffered = false;
@@ -225,8 +226,10 @@ private:
     // Sets a member, and updates the image if the value is new.
     template <typename T>
     intptr_t SetAndUpdate(T& member, T value) {
-        if (std::exchange(member, value) != value)
+        if (member != value) {
+            member = value;
             UpdateImage();
+        }
         return 0;
     }
 

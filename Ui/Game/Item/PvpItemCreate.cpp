@@ -186,7 +186,7 @@ private:
     }
 
     u32 m_agent = 0;
-    bool m_hasPlayerChoice = false;    // the player has selected an item or an upgrade
+    bool m_hasPlayerChoice = false;                 // the player has selected an item or an upgrade
 };
 
 class CPvpItemCreate : public CUiPage {

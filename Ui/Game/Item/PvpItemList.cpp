@@ -52,8 +52,9 @@ public:
     intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
     intptr_t SetFilter(FrameArg a, FrameArg) {
         constexpr u32 textItems = 394, textUpgradesOf = 54505;
-        if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
+        if (m_filter == a.Ref<PvpListFilter>())
             return 0;
+        m_filter = a.Ref<PvpListFilter>();
         const u32 label = ListsItems() ? textItems : GmApiUnlockTextId(m_filter.itemType, m_class);
         CtlTextSetText(Child(CHILD_TITLE),
                        ListsItems() ? TextEncodeId(textItems) : ItemTextWith(textUpgradesOf, TextEncodeId(label)));

@@ -102,8 +102,8 @@ class CPartyRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
-        static constexpr u32 statusTexts[] = {0, 61760, 61761, 61762, 61763, 63121, 63126, 61764, 61765, 63123, 63122, 0,
-                                              63125, 63247};
+        static constexpr u32 statusTexts[] = {0,     61760, 61761, 61762, 61763, 63121, 63126,
+                                              61764, 61765, 63123, 63122, 0,     63125, 63247};
         const auto& row = param.Ref<const PartyRow>();
         const MsCliTournamentParty& party = row.party;
         const auto addText = [&](u32 column, const char16_t* text) {

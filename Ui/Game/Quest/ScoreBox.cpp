@@ -28,8 +28,10 @@ public:
     void OnTimer(const FrameTimerMsg&) override {
         FrameSetTimer(frame, 0, 0.5f);
         const u32 seconds = MsCliGetTimer(FrameGetChildId(frame)) / 1000;
-        if (std::exchange(m_seconds, seconds) != seconds)
+        if (m_seconds != seconds) {
+            m_seconds = seconds;
             CtlTextSetText(Child(CHILD_TIMER), ConstTimeFormatDuration(seconds));
+        }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 4, columns = 9;
@@ -135,8 +137,10 @@ public:
         const FrameSize screen = FrameGetScreenSize();
         const bool isTall = placed.height > placed.width;
         const bool isAtFarEdge = isTall ? middle.x > screen.width / 2 : middle.y >= screen.height / 2;
-        if (std::exchange(m_isAtFarEdge, isAtFarEdge) != isAtFarEdge)
+        if (m_isAtFarEdge != isAtFarEdge) {
+            m_isAtFarEdge = isAtFarEdge;
             FrameInvalidateLayout(frame);
+        }
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr FrameSize slotSize = {150, 100};

@@ -56,8 +56,9 @@ private:
     void SetSkill(u32 skill) {
         constexpr const char16_t* statNames[SK_STAT_COLUMNS] = {u"SkillStat1", u"SkillStat2", u"SkillStat3",
                                                                 u"SkillStat4"};
-        if (std::exchange(m_entry.skill, skill) == skill)
+        if (m_entry.skill == skill)
             return;
+        m_entry.skill = skill;
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column) {
             Close(FIRST_STAT + column);
             if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)

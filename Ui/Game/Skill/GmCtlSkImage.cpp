@@ -39,6 +39,7 @@ struct Border {
     u32     cell;                                   // the next cell is for elite skills
     GrColor color;                                  // of the time bar
 };
+// Returns the border for the skill's type, or the usual one unless `dependsOnType` is set.
 Border GetBorder(u32 skill, bool dependsOnType) {
     constexpr u32 professionWithOwnBlessings = 10;
     const SkillRecord& record = ConstSkillGet(skill);
@@ -89,6 +90,7 @@ HGrMaterial MakeMaterial(HGrTexture icon) {
     return GrMaterialCreateFromStages(stages, GR_MATERIAL_FLAT, 0);
 }
 
+// Returns the icon for the skill's step in a chain of attacks, or else for its type.
 s32 GetTypeIcon(const SkillRecord& record) {
     switch (record.comboState) {
     case 1: return 0;
@@ -116,6 +118,7 @@ s32 GetTargetIcon(u32 requirements) {
     return SkIndicators::NONE;
 }
 
+// Returns true if the player's target meets all these requirements of a skill.
 bool IsTargetSuitable(u32 requirements) {
     const u32 target = AgentViewGetEffectiveTarget(), relation = AgentViewGetAllegiance(target);
     const bool isFoe = AgentViewGetKind(target) == AV_KIND_CHARACTER &&
@@ -165,8 +168,10 @@ public:
             UpdateIndicators();
             return;
         case SK_IMAGE_SET_DIM:
-            if (std::exchange(m_isDim, bool(a)) != bool(a))
+            if (m_isDim != bool(a)) {
+                m_isDim = bool(a);
                 FrameInvalidate(frame);
+            }
             return;
         case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return;
         case SK_IMAGE_SET_ADRENALINE_TIME: Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a); return;
@@ -284,6 +289,7 @@ private:
         return HandleDuplicate(m_dimIcon.get());
     }
 
+    // The model has two sets of texture coordinates: for the icon, without its outer margin, and for the border.
     HGrModel MakeIconModel(const FrameRect& rect) {
         constexpr f32 margin = 1.f / 16, cell = 56.f / 256, halfTexel = 0.5f / 256;
         constexpr u32 columns = 4;
@@ -306,8 +312,9 @@ private:
     }
 
     void SetSkill(u32 skill) {
-        if (std::exchange(m_skill, skill) == skill)
+        if (m_skill == skill)
             return;
+        m_skill = skill;
         const u32 file = skill ? UiApiGetSkillIconFile(skill) : 0;
         m_cache->Release(m_file);
         m_file = file ? file : DEFAULT_ICON_FILE;

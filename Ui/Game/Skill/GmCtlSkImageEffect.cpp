@@ -98,8 +98,9 @@ class Adrenaline : public Animation {
 public:
     void SetValue(FrameArg a) {
         const f32 fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
-        if (std::exchange(m_fraction, fraction) == fraction)
+        if (m_fraction == fraction)
             return;
+        m_fraction = fraction;
         if (m_secondsLeft <= 0) {                   // the last adrenaline has expired, so this is new
             m_secondsLeft = INFINITY;
             m_isBlinkedOff = false;
@@ -114,6 +115,7 @@ public:
     static constexpr UiMessage<Adrenaline> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Adrenaline::SetValue},
                                                          {SK_ADRENALINE_SET_TIME, &Adrenaline::SetRemainingTime}};
 
+    // The flames blink during the last seconds before the adrenaline is lost, faster and faster.
     void OnTimeTick(const FrameTickMsg& tick) override {
         Animation::OnTimeTick(tick);
         m_secondsLeft -= tick.smoothed;
@@ -121,8 +123,10 @@ public:
             return;
         const bool isOff = m_secondsLeft <= 0 || !m_isBlinkedOff;
         m_nextBlink = std::max(m_secondsLeft - std::clamp(m_secondsLeft / 8, 1.f / 16, 1.f / 3), 0.f);
-        if (std::exchange(m_isBlinkedOff, isOff) != isOff)
+        if (m_isBlinkedOff != isOff) {
+            m_isBlinkedOff = isOff;
             FrameInvalidate(frame);
+        }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
@@ -150,8 +154,10 @@ public:
             SkDrawKey(frame, {content.width - side, 0, content.width, side}, m_key, 0);
     }
     void SetValue(FrameArg key) {
-        if (std::exchange(m_key, key.U32()) != key.U32())
+        if (m_key != key.U32()) {
+            m_key = key.U32();
             FrameInvalidate(frame);
+        }
     }
     static constexpr UiMessage<Key> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Key::SetValue}};
 
@@ -167,6 +173,7 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override { SkPlaceThinBar(m_bar, size.Size()); }
     intptr_t SetColor(FrameArg color, FrameArg) { return FrameSendMessage(m_bar, UI_THIN_BAR_SET_COLOR, color); }
+    // Shows how much time is left, and flashes if that is more than before. Endless effects have a full bar.
     intptr_t SetValue(FrameArg a, FrameArg) {
         const auto [remaining, total] = a.Ref<SkTime>();
         const bool isEndless = std::isinf(remaining), isRunning = !isEndless && total > 0;
@@ -232,8 +239,10 @@ public:
             TARGET_ICONS.Draw(frame, {0, h - h * iconSize, w * iconSize, h}, m_indicators.targetIcon, 0);
     }
     void SetValue(FrameArg a) {
-        if (std::exchange(m_indicators, a.Ref<SkIndicators>()) != a.Ref<SkIndicators>())
+        if (m_indicators != a.Ref<SkIndicators>()) {
+            m_indicators = a.Ref<SkIndicators>();
             FrameInvalidate(frame);
+        }
     }
     static constexpr UiMessage<Indicator> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Indicator::SetValue}};
 
@@ -285,7 +294,7 @@ private:
             GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, scale}, {width / 2, height / 2, 0});
             GrTransRotate(GR_TRANS_WORLD, {0, 0, -1}, PARTS[i].rotation * progress);
             GrModelSetTransform(m_models[i].get(), 0);
-            GrModelSetColor(m_models[i].get(), opacity * 0x01010101);
+            GrModelSetColor(m_models[i].get(), opacity * 0x01010101);       // the same value in all four bytes
         }
     }
 

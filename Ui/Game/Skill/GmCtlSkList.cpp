@@ -193,25 +193,32 @@ private:
     }
     void ApplyPreferences() {
         const u32 grouping = u32(PrGetInt(PrIntSkillListSortMethod)), viewMode = u32(PrGetInt(PrIntSkillListViewMode));
-        if (grouping < SKLIST_GROUPINGS && std::exchange(m_grouping, grouping) != grouping) {
+        if (grouping < SKLIST_GROUPINGS && grouping != m_grouping) {
+            m_grouping = grouping;
             UpdateMenuButton(MENU_GROUPING, grouping);
             Regroup();
         }
-        if (viewMode < SK_VIEW_MODE_COUNT && std::exchange(m_shared.viewMode, viewMode) != viewMode) {
+        if (viewMode < SK_VIEW_MODE_COUNT && viewMode != m_shared.viewMode) {
+            m_shared.viewMode = viewMode;
             UpdateMenuButton(MENU_VIEW, viewMode);
             UpdateAll();
         }
     }
 
+    // Restores the scroll position as soon as the list is long enough for it.
     void RestoreScroll() {
         const CtlViewScroll scroll = CtlViewGetVertScroll(Child(GROUPS));
-        if (m_pendingScroll && scroll.maximum - scroll.page + 1 >= *m_pendingScroll)
-            CtlViewSetVertScrollPos(Child(GROUPS), *std::exchange(m_pendingScroll, std::nullopt));
+        if (!m_pendingScroll || scroll.maximum - scroll.page + 1 < *m_pendingScroll)
+            return;
+        const s32 position = *m_pendingScroll;
+        m_pendingScroll.reset();
+        CtlViewSetVertScrollPos(Child(GROUPS), position);
     }
 
     void SetAgent(u32 agent) {
-        if (std::exchange(m_shared.agent, agent) == agent)
+        if (m_shared.agent == agent)
             return;
+        m_shared.agent = agent;
         if (Child(CARD))
             Send(CARD, SK_CARD_SET_AGENT, agent);
         Regroup();
@@ -229,6 +236,7 @@ private:
     // There may be hundreds of new entries, so only some of their frames are created before each image of the screen.
     void CreateEntryFrames(u32 maxCount) {
         std::set<HFrame> changedGroups;
+        // The entries without frames are at the end.
         auto entry = std::prev(m_entries.end(), s32(m_pendingCount));
         for (; m_pendingCount && maxCount; --m_pendingCount, --maxCount)
             changedGroups.insert(CreateEntryFrame(*entry++));
@@ -237,6 +245,7 @@ private:
         if (!m_pendingCount)
             FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
     }
+    // Adds the entry's frame to its group, which is created if necessary. Returns the group's frame.
     HFrame CreateEntryFrame(SkListEntryState& entry) {
         const auto [key, order, label] = SkListGetGroup(m_grouping, entry.record.skill, m_shared.agent);
         const auto [found, isNew] = m_groups.try_emplace(key, m_shared, order, label);
@@ -260,7 +269,8 @@ private:
         if (newest == m_entries.rend())
             return;
         CreateEntryFrames(m_pendingCount);
-        const u32 key = FrameGetChildId(FrameGetParent(FrameGetParent(newest->frame)));
+        const HFrame entriesOfGroup = FrameGetParent(newest->frame);
+        const u32 key = FrameGetChildId(FrameGetParent(entriesOfGroup));
         SkListGroupState& group = m_groups.at(key);
         HFrame successor = FindNeighbour(newest->frame);
         const HFrame neighbouringGroup = successor ? 0 : FindNeighbour(group.frame);
@@ -268,7 +278,7 @@ private:
             CtlFrameListGetAdjacentItem(SkListGroupGetEntries(neighbouringGroup), CTL_FIRST, 0, &successor, nullptr);
         const bool wasSelected = m_selected == &*newest;
         FrameDestroy(newest->frame);
-        m_entries.erase(std::next(newest).base());
+        m_entries.erase(std::next(newest).base());      // the normal iterator for `newest`, which is a reverse one
         if (--group.count) {
             FrameSendMessage(group.frame, SK_ITEM_UPDATE);
         } else {
@@ -290,6 +300,7 @@ private:
         if (m_selected)
             ReplaceSelection(nullptr);
     }
+    // Sorts all entries into new groups, whose frames are created later.
     void Regroup() {
         m_pendingScroll.reset();                    // it was a position among the previous groups
         ClearGroups();

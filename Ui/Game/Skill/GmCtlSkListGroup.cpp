@@ -78,8 +78,9 @@ private:
     bool IsRow() const { return m_viewMode == SK_VIEW_ROWS; }
 
     void Update() {
-        if (std::exchange(m_viewMode, m_state->shared.viewMode) != m_state->shared.viewMode) {
-            FrameDestroyChildren(frame);
+        if (m_viewMode != m_state->shared.viewMode) {
+            m_viewMode = m_state->shared.viewMode;
+            FrameDestroyChildren(frame);            // rows and icons have different children
             FrameInvalidate(frame);
             Rearrange();
         }
@@ -143,13 +144,18 @@ private:
         placer.Place(Child(IMAGE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 3);
         placer.Place(Child(TAG), ROW_RIGHT);
-        for (u32 column = SK_STAT_COLUMNS; column-- > 0 && !Child(TAG);) {
+        if (!Child(TAG))
+            PlaceStats(placer);
+        placer.Place(Child(NAME), UiPlacer::ROW);
+    }
+    // Places the costs and times in columns, from the right.
+    void PlaceStats(UiPlacer& placer) {
+        for (u32 column = SK_STAT_COLUMNS; column-- > 0;) {
             if (Child(FIRST_STAT + column))
                 placer.Place(Child(FIRST_STAT + column), ROW_RIGHT, {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
             else if (column)                        // few skills use the first column, so it only takes space for them
                 placer.AddGap(MARGINS_RIGHT, SK_STAT_WIDTH);
         }
-        placer.Place(Child(NAME), UiPlacer::ROW);
     }
 
     SkListEntryState* m_state = nullptr;

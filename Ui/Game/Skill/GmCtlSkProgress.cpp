@@ -90,8 +90,10 @@ public:
     }
     void OnLayout(const FramePlacedMsg& placed) override {
         const bool isInLowerHalf = FrameMapPoint(frame, {0, placed.height / 2}, 0).y < FrameGetScreenSize().height / 2;
-        if (std::exchange(m_isInLowerHalf, isInLowerHalf) != isInLowerHalf)
+        if (m_isInLowerHalf != isInLowerHalf) {
+            m_isInLowerHalf = isInLowerHalf;
             FrameInvalidateLayout(frame);
+        }
     }
 
     // Places the bar next to the icon. If there is no space, the bar is above or below the icon, on the side that faces
@@ -120,8 +122,9 @@ public:
 
 private:
     void SetSkill(u32 skill) {
-        if (std::exchange(m_skill, skill) == skill)
+        if (m_skill == skill)
             return;
+        m_skill = skill;
         if (Child(ICON)) {
             Send(ICON, SK_IMAGE_SET_SKILL, skill);
             GmTipSkillSet(Child(ICON), {skill});
@@ -134,6 +137,7 @@ private:
         Send(BAR, CTL_PROGRESS_SET_VALUE, value);
         SetSpeed(speed);
     }
+    // Adds a flare above the icon. Those with lower ids are on top.
     void AddFlare(const SkFlareRecord& flare) {
         if (!Child(ICON))
             return;

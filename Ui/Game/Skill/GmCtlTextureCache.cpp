@@ -42,7 +42,7 @@ void GmCtlTextureCache::Preload(u32 file) { Load(*Find(file)); }
 
 HGrTexture GmCtlTextureCache::Get(u32 file) {
     const auto entry = FindAcquired(file);
-    m_entries.splice(m_entries.end(), m_entries, entry);
+    m_entries.splice(m_entries.end(), m_entries, entry);        // it is now the most recently drawn one
     Load(*entry);
     if (entry->pendingConversion && FileArchiveHasStream(nullptr, file, 0)) {
         const auto [format, size] = *std::exchange(entry->pendingConversion, std::nullopt);

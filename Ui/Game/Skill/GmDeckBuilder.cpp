@@ -123,8 +123,9 @@ private:
     }
 
     void SetAgent(u32 agent) {
-        if (std::exchange(m_agent, agent) == agent)
+        if (m_agent == agent)
             return;
+        m_agent = agent;
         Send(ATTRIBUTES, ATTRIB_LIST_SET_AGENT, agent);
         Send(DECK, DECK_PANEL_SET_AGENT, agent);
         Send(TEMPLATES, TEMPLATE_MENU_SET_AGENT, agent);

@@ -295,6 +295,8 @@ private:
         }
         return skills;
     }
+    // Returns the skills of the sealed deck that the character can use, or the whole deck if the player has chosen
+    // that.
     std::vector<u32> CollectSealedDeck() const {
         constexpr u32 maxCompleteDeck = 1000;
         const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);

@@ -17,7 +17,7 @@ namespace {
 enum : u32 { PROGRESS, MORALE, VALUE, FIRST_SKILL };
 constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
 
-// Sorts icons by the type of the skill, with harmful effects first.
+// Sorts icons by the type of the skill, with harmful effects first and unknown types last.
 u32 GetSkillGroup(u32 skill) {
     constexpr u32 types[] = {SKILL_TYPE_AILMENT,  SKILL_TYPE_CURSE, SKILL_TYPE_RITUAL,
                              SKILL_TYPE_SPELL,    SKILL_TYPE_PLAIN, SKILL_TYPE_POSTURE,
@@ -36,8 +36,10 @@ public:
         switch (message) {
         case EFFECTS_SET_AGENT: SetAgent(a.U32()); return;
         case EFFECTS_SET_ICON_SIZE:
-            if (std::exchange(m_maxIconSize, a.Ref<f32>()) != a.Ref<f32>())
+            if (m_maxIconSize != a.Ref<f32>()) {
+                m_maxIconSize = a.Ref<f32>();
                 Rearrange();
+            }
             return;
         case UI_MSG_AGENT_VALUE:
         case UI_MSG_MORALE:
@@ -78,19 +80,22 @@ public:
     void OnLayout(const FramePlacedMsg& placed) override {
         const FramePoint centre = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
         const Corner corner = {centre.x >= FrameGetScreenSize().width / 2, centre.y < FrameGetScreenSize().height / 2};
-        if (std::exchange(m_corner, corner) != corner)
+        if (m_corner != corner) {
+            m_corner = corner;
             FrameInvalidateLayout(frame);
+        }
     }
 
     // Places the icons in lines along the longer side. The first one is in the corner that is nearest to a corner of
     // the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.Size());
-        const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;
+        const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;            // a single line has all icons
+        // The sides of a tooltip: inwards is away from the nearest corner of the screen, outwards is the opposite.
         const u32 inwardX = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
-                  outwardX = inwardX ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
+                  outwardX = m_corner.isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT;
         const u32 inwardY = m_corner.isBottom ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM,
-                  outwardY = inwardY ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
+                  outwardY = m_corner.isBottom ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP;
         for (u32 i = 0; i < m_icons.size(); ++i) {
             Vec2 offset = Vec2{f32(i % iconsPerLine), f32(i / iconsPerLine)} * grid.cell;
             if (grid.isTall)
@@ -103,6 +108,7 @@ public:
                                      grid.isTall ? outwardX | inwardY : inwardX | outwardY, {});
         }
     }
+    // Unless the size is fixed, the frame is as large as the icons that it contains.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const Grid grid = GetGrid(measure.Available());
         const u32 count = u32(m_icons.size());
@@ -139,8 +145,9 @@ private:
     }
 
     void SetAgent(u32 agent) {
-        if (std::exchange(m_agent, agent) == agent)
+        if (m_agent == agent)
             return;
+        m_agent = agent;
         m_icons.clear();
         FrameDestroyChildren(frame);
         Rearrange();
@@ -177,9 +184,11 @@ private:
             AddIcon(buff.id, 0, GmEffectUpkeepProc, buff.id);
     }
     void AddIcon(u32 child, u32 group, FrameProc procedure, u32 id = 0) {
+        if (Child(child))
+            return;
         const EffectIconParams params = {m_agent, id};
-        if (!Child(child))
-            Activate({FrameCreate(frame, FrameTestStyle(frame, EFFECTS_SMALL_POP), child, procedure, &params), group});
+        const HFrame icon = FrameCreate(frame, FrameTestStyle(frame, EFFECTS_SMALL_POP), child, procedure, &params);
+        Activate({icon, group});
     }
     // Adds an icon at the end of its group, and enlarges it for a moment.
     void Activate(const Icon& icon) {

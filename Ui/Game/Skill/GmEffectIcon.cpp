@@ -78,7 +78,10 @@ protected:
     }
 
     void UpdateTooltip() {
-        PrGetFlag(PrFlagNoEffectTips) ? FrameClearTooltip(frame) : SetTooltip();
+        if (PrGetFlag(PrFlagNoEffectTips))
+            FrameClearTooltip(frame);
+        else
+            SetTooltip();
     }
     void AddSkillImage(u32 style, u32 skill) {
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | style, IMAGE, GmCtlSkImageProc));
@@ -147,14 +150,17 @@ private:
         return effects;
     }
 
+    // Called when effects are added, renewed or removed. Updates the rank in the tooltip and the remaining time.
     void OnChange(u32 message, FrameArg a) override {
         const std::vector<TargetBuff> effects = GetEffects();
         if (effects.empty())
             return NotifyParent(false);
         constexpr u32 precedenceBonus = 100;
         const u32 value = effects.back().value, rank = value >= precedenceBonus ? value - precedenceBonus : value;
-        if (std::exchange(m_rank, rank) != rank)
+        if (rank != m_rank) {
+            m_rank = rank;
             UpdateTooltip();
+        }
         const bool hasLostEffect = effects.size() < m_effectCount;
         m_effectCount = effects.size();
         if (hasLostEffect)
@@ -187,6 +193,7 @@ private:
     static f32 GetSecondsLeft(const TargetBuff& effect) {
         return effect.seconds - f32(TimeGetMs() - effect.startMs) / 1000;
     }
+    // Shows the time that is left, unless the bar already shows more.
     void ExtendCountdown(f32 seconds) {
         if (!(seconds > std::max(m_secondsLeft, 0.f)))
             return;
@@ -199,6 +206,7 @@ private:
         RegisterMessages({FRAME_MSG_TICK});
     }
 
+    // Selects the character that has caused the effect. With the action key, also announces the effect.
     void OnClick(bool isDoubleClick) override {
         constexpr u32 buildSkill = 2854;
         u32 caster = 0;
@@ -305,7 +313,10 @@ protected:
         CreateImageAndText(u32(FRAME_STYLE_FILL) | CTL_TEXT_CENTRE | CTL_TEXT_TOP);
         FrameSetFont(Child(TEXT), HasStyle(EFFECTS_SMALL_POP) ? UI_FONT_BODY : UI_FONT_HEADING);
     }
-    void ShowCell(u32 cell) { Send(IMAGE, CTL_IMAGE_LIST_SET_CELL, m_cell = cell); }
+    void ShowCell(u32 cell) {
+        m_cell = cell;
+        Send(IMAGE, CTL_IMAGE_LIST_SET_CELL, cell);
+    }
 
     HandlePtr<HFrameImageList> m_images;
 
@@ -337,7 +348,10 @@ const char16_t* DescribeAgent(u32 agent, u32 textForPlayer, u32 textForOthers, u
     return TextEncodeIdArgs(textForOthers, {{TextNum1, number}, {TextCoded1, CharCliGetAgentName(agent)}});
 }
 
-const char16_t* DescribeValue(u32 agent) { return DescribeAgent(agent, 50499, 50498, CharCliGetKeyedValue(agent)); }
+const char16_t* DescribeValue(u32 agent) {
+    constexpr u32 textForPlayer = 50499, textForOthers = 50498;
+    return DescribeAgent(agent, textForPlayer, textForOthers, CharCliGetKeyedValue(agent));
+}
 constexpr Counter VALUE = {{UI_MSG_AGENT_VALUE, UI_MSG_AGENT_VALUE}, ANNOUNCE_VALUE, DescribeValue};
 
 class ValueIcon : public CounterIcon<VALUE> {
@@ -351,9 +365,10 @@ class ValueIcon : public CounterIcon<VALUE> {
 
 s64 GetMoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - NORMAL_MORALE; }
 const char16_t* DescribeMorale(u32 agent) {
+    constexpr u32 textPlayerGained = 50501, textOtherGained = 50500, textPlayerLost = 50503, textOtherLost = 50502;
     const s64 change = GetMoraleChange(agent);
-    return change > 0 ? DescribeAgent(agent, 50501, 50500, u32(change))
-                      : DescribeAgent(agent, 50503, 50502, u32(-change));
+    return change > 0 ? DescribeAgent(agent, textPlayerGained, textOtherGained, u32(change))
+                      : DescribeAgent(agent, textPlayerLost, textOtherLost, u32(-change));
 }
 constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, DescribeMorale};
 

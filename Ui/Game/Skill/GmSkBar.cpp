@@ -44,12 +44,28 @@ u32 CountCopies(u32 agent, u32 skill) {
     return std::max<u32>(CharCliIsSkillUnlocked(skill), isProvided);
 }
 
+// Removes the skills that can't be on the skill bar together with a new one. `bar` has the present skills.
+void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot, const u32 (&bar)[SKILLBAR_SLOTS]) {
+    constexpr u32 textTooManyLimited = 72196, maxLimited = 3;
+    const u32 conflicts = ConstSkillBarConflicts(newSkill, newSlot, bar);
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+        if (!(conflicts >> slot & 1))
+            continue;
+        CharCliSkillbarChangeSlot(agent, slot, 0, 0);
+        const SkillRecord& removed = ConstSkillGet(bar[slot]);
+        if (removed.flags & SKILL_LIMITED)
+            CommCliPostText(CHAT_NOTICE,
+                            TextEncodeIdArgs(textTooManyLimited,
+                                             {{TextNum1, maxLimited}, {TextCoded1, TextEncodeId(removed.name)}}));
+    }
+}
+
 // Puts a skill from a list on the skill bar, and removes skills that can't be combined with it.
 void PlaceSkill(u32 agent, u32 slot, u32 droppedSkill) {
-    constexpr u32 textTooManyLimited = 72196, maxLimited = 3;
     const u32 skill = GmSkGetStoredSkill(droppedSkill), copyCount = CountCopies(agent, skill);
     if (!copyCount)
         return;
+    // Find out which copies of the skill are on the bar already. `usedCopies` has a bit for each.
     u32 bar[SKILLBAR_SLOTS], usedCopies = 0, firstCopySlot = slot;
     for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
         const SkillCopy held = CharCliGetSkillbarSlot(agent, i);
@@ -61,22 +77,12 @@ void PlaceSkill(u32 agent, u32 slot, u32 droppedSkill) {
             firstCopySlot = i;
     }
     const u32 newCopy = u32(std::countr_one(usedCopies));
-    if (newCopy >= copyCount) {                     // all copies are on the bar already: move the first one
+    if (newCopy >= copyCount) {                     // no copy is left: move the first one
         CharCliSkillbarChangeSlot(agent, firstCopySlot, 0, 0);
         CharCliSkillbarChangeSlot(agent, slot, skill, 0);
         return;
     }
-    const u32 conflicts = ConstSkillBarConflicts(droppedSkill, slot, bar);
-    for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
-        if (!(conflicts >> i & 1))
-            continue;
-        CharCliSkillbarChangeSlot(agent, i, 0, 0);
-        const SkillRecord& removed = ConstSkillGet(bar[i]);
-        if (removed.flags & SKILL_LIMITED)
-            CommCliPostText(CHAT_NOTICE,
-                            TextEncodeIdArgs(textTooManyLimited,
-                                             {{TextNum1, maxLimited}, {TextCoded1, TextEncodeId(removed.name)}}));
-    }
+    RemoveConflictingSkills(agent, droppedSkill, slot, bar);
     CharCliSkillbarChangeSlot(agent, slot, skill, newCopy);
 }
 
@@ -142,6 +148,7 @@ public:
         const bool hasKey = HasStyle(SK_BAR_USABLE) && IsPlayer();
         Send(IMAGE, SK_IMAGE_SET_KEY, hasKey ? SkFindKey(GM_KEY_SKILL + m_slot) : EvtKeyCount);
     }
+    // What a click does depends on the keys that are held, and on the purpose of this bar.
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         constexpr u32 announceBuild = 9;
         if (mouse.button != EvtButtonLeft || !m_agent)
@@ -231,6 +238,7 @@ private:
         ShadeWhileEditing(editedAgent);
     }
 
+    // Shows the state of the slot's skill.
     void Refresh() {
         m_held = CharCliGetSkillbarSlot(m_agent, m_slot);
         const bool isFilled = m_held.skill;
@@ -327,8 +335,10 @@ public:
         switch (message) {
         case SK_BAR_GET_SLOT_SIZE: b.Ref<FrameSize>() = FrameGetGeometry(Child(0)).size; return;
         case SK_BAR_SET_AGENT:
-            if (std::exchange(m_agent, a.U32()) != a.U32())
+            if (m_agent != a.U32()) {
+                m_agent = a.U32();
                 CtlForEachChild(frame, [&](HFrame slot) { FrameSendMessage(slot, SLOT_SET_AGENT, a); });
+            }
             return;
         }
     }
@@ -362,8 +372,10 @@ public:
             return;
         const FrameRect& margins = m_side->margins;
         FrameRect rect = {-margins.left, -margins.bottom, content.width + margins.right, content.height + margins.top};
-        if (m_side->isMirrored)
-            m_side->isVertical ? std::swap(rect.left, rect.right) : std::swap(rect.bottom, rect.top);
+        if (m_side->isMirrored && m_side->isVertical)
+            std::swap(rect.left, rect.right);
+        else if (m_side->isMirrored)
+            std::swap(rect.bottom, rect.top);
         FrameAddNineSlice(frame, rect, FileIdToName(firstFile + m_side->isVertical + (IsInOutpost() ? 2 : 0)), {64, 64},
                           UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
@@ -371,7 +383,8 @@ public:
 private:
     struct Grid { u32 columns; f32 cell; };
 
-    // Chooses the grid whose aspect ratio is closest to that of the frame.
+    // Chooses the grid whose aspect ratio is closest to that of the frame. The ratio is columns / rows, which is the
+    // same as columns * columns / SKILLBAR_SLOTS.
     Grid ChooseGrid(FrameSize size) const {
         u32 columns = SKILLBAR_SLOTS;
         if (size.height > 0 && !HasStyle(SK_BAR_ONE_ROW))
@@ -381,8 +394,9 @@ private:
         return {columns, std::min(size.width / f32(columns), size.height / f32(SKILLBAR_SLOTS / columns))};
     }
     void SetSide(const Side& side) {
-        if (std::exchange(m_side, &side) == &side)
+        if (m_side == &side)
             return;
+        m_side = &side;
         CtlForEachChild(frame, [&](HFrame slot) {
             FrameSetTooltipPlacement(slot, side.tipAnchor, side.tipAlignment, side.tipOffset);
         });

@@ -96,6 +96,7 @@ const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) 
     return scale.atRank0 == scale.atRank15 ? value : GmSkColorText(u"#8fff8f", value);
 }
 
+// Describes a skill for a range of ranks: its type, what it does, and its attribute or title.
 const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     const SkillRecord& record = ConstSkillGet(skill);
     const char16_t* attributeOrTitle = TextEncodeId(TEXT_NOTHING);
@@ -116,6 +117,7 @@ const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
                             {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, attributeOrTitle}});
 }
 
+// Returns the target for a skill: the selected agent, the player or the suggested target, whichever is suitable first.
 u32 ChooseTarget(u32 targetKind, u32 player) {
     const auto isSuitable = [&](u32 agent) {
         return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent);
@@ -160,6 +162,7 @@ bool GmSkIsSkillAvailable(u32 skill) {
         return false;
     if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))
         return true;
+    // In a sealed deck, elite skills must also be from the character's primary profession.
     if (const u32 seed = PrGetInt(PrIntSealedSeed); seed && ConstSealedDeckIsSealedMap(MsCliGetMapId())) {
         const SkillRecord& base = ConstSkillGet(GmSkGetBase(skill));
         if (base.flags & SKILL_ELITE && base.profession != CharCliGetPrimaryProfession(CharCliGetOwnAgentId()))
@@ -195,6 +198,7 @@ const char16_t* GmSkGetAttributeText(u32 skill) {
 
 const char16_t* GmSkGetTypeText(u32 skill) { return TextEncodeId(GmSkGetTypeTextId(skill, true)); }
 
+// Returns TEXT_NOTHING if the type isn't mentioned.
 u32 GmSkGetTypeTextId(u32 skill, bool isGeneric) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.type == SKILL_TYPE_DISGUISE && GmSkMapHasFixedBar())

@@ -141,9 +141,12 @@ public:
         for (u32 agent : offer.agents)
             CtlFrameListAddItem(Child(AGENTS), CTL_TEXT_SINGLE_LINE, agent, CtlTextMlProc, CharCliGetAgentName(agent));
         FrameSetFont(AddMarkup(CAPTION, TEXT_FROM), UI_FONT_HEADING);
-        AddMarkup(STATUS, offer.skills.empty()                                        ? TEXT_NONE
-                          : std::ranges::all_of(offer.skills, CharCliIsSkillUnlocked) ? TEXT_ALL_KNOWN
-                                                                                      : TEXT_CHOOSE);
+        u32 statusText = TEXT_CHOOSE;
+        if (offer.skills.empty())
+            statusText = TEXT_NONE;
+        else if (std::ranges::all_of(offer.skills, CharCliIsSkillUnlocked))
+            statusText = TEXT_ALL_KNOWN;
+        AddMarkup(STATUS, statusText);
         for (u32 skill : offer.skills)
             AddSkill(skill);
     }
@@ -156,7 +159,13 @@ public:
 private:
     enum : u32 { AGENTS = FIRST_DERIVED, CAPTION, STATUS };
 
-    void OnSkillChosen(u32 skill) override { skill ? CharCliSendRequest96(skill) : CharCliSendRequest95(); }
+    void OnSkillChosen(u32 skill) override {
+        if (skill)
+            CharCliSendRequest96(skill);
+        else
+            CharCliSendRequest95();
+    }
+    // Also disables the button for a skill from a campaign that the account doesn't have.
     void UpdateAcceptButton(const SkListEntryRecord& selected) override {
         constexpr u32 textNeedsCampaign = 71304;
         Chooser::UpdateAcceptButton(selected);

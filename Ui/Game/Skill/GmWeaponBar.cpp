@@ -142,6 +142,7 @@ private:
 
 class Bar : public CUiPage {
 public:
+    // Switches to the next or the previous visible set.
     void Cycle(u32 isForward) {
         u32 set = GetSelectedSet();
         do
@@ -149,6 +150,7 @@ public:
         while (set != GetSelectedSet() && !IsSetShown(set));
         Switch(set);
     }
+    // Called when the server has answered a request. Sends the next one, if the player has chosen another set since.
     void OnAnswered() {
         m_requestedSet.OnAnswer();
         const std::optional<u32> nextSet = m_nextSet;
@@ -182,8 +184,10 @@ public:
     // With a large interface on a small screen, the bar may extend beyond the right edge of the screen.
     void OnLayout(const FramePlacedMsg& placed) override {
         const f32 visibleWidth = std::max(placed.parentWidth - placed.x, 0.f);
-        if (std::exchange(m_visibleWidth, visibleWidth) != visibleWidth)
+        if (m_visibleWidth != visibleWidth) {
+            m_visibleWidth = visibleWidth;
             FrameInvalidateLayout(frame);
+        }
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const auto [columns, cell] = ChooseGrid({std::min(size.width, m_visibleWidth), size.height});
@@ -202,6 +206,7 @@ private:
     struct Grid { u32 columns; f32 cell; };
     // Returns the length of a row of overlapping slots, in cells.
     static f32 GetLength(u32 slotCount) { return 1 + f32(slotCount - 1) * INACTIVE_SCALE; }
+    // Chooses the grid whose aspect ratio is closest to that of the frame, as for the skill bar.
     static Grid ChooseGrid(FrameSize size) {
         if (size.height <= 0)
             return {WEAPON_SETS, 0};
@@ -241,6 +246,8 @@ private:
         }
         FrameInvalidateLayout(frame);
     }
+    // Switches to a set. If it is selected already, the character drops what it carries. With the action key, also
+    // announces the set's weapons.
     void Switch(u32 set) {
         ASSERT(set < WEAPON_SETS);
         if (!IsSetShown(set))

@@ -163,9 +163,13 @@ private:
         TemplatesLoad(GetSelectedTemplate(), stored);
         Send(SUMMARY, SUMMARY_SHOW_STORED, GetSelectedTemplate());
         const char16_t* problem = TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored));
-        problem ? UiTipSetText(Child(ACTION), problem) : FrameClearTooltip(Child(ACTION));
+        if (problem)
+            UiTipSetText(Child(ACTION), problem);
+        else
+            FrameClearTooltip(Child(ACTION));
         return TemplatesCanApply(m_agent, stored);
     }
+    // Loads the template and reports the result in the chat.
     void DoAction() override {
         enum : u32 { TEXT_LOADED = 50524, TEXT_BAD_CODE = 54096, TEXT_NO_FILE, TEXT_FAILED };
         const u32 id = GetSelectedTemplate();
@@ -287,35 +291,42 @@ private:
             Send(LIST, TEMPLATE_LIST_OPEN_FOLDER);  // calls this function again
             return;
         }
-        const std::u16string name = CtlEditGetText(Child(NAME)), path = GetPath();
-        const auto isSameName = [](const std::u16string& name1, const std::u16string& name2) {
-            return !StrCompareNIW(name1.c_str(), name2.c_str());
-        };
-        const bool isParentFolder = name == u"..\\";
-        TemplateListItem selection = {0, !isParentFolder};
-        for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);)
-            if (isSameName(AcctCliTemplateGetFolderName(id) + std::u16string(u"\\"), path + name))
-                selection = {id, false};
-        const u32 overwritten = AcctCliTemplateFind(m_kind, (path + name).c_str());
-        for (u32 id = 0;
-             AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);)    // the list only contains this folder
-            if (id == overwritten)
-                selection = {id, true};
-        if (!selection.isTemplate)
+        const TemplateListItem typed = FindTypedEntry();
+        if (!typed.isTemplate)
             CtlEditSetText(Child(NAME), u"");
         m_ignoresSelection = true;
-        Send(LIST, TEMPLATE_LIST_SELECT, &selection);
+        Send(LIST, TEMPLATE_LIST_SELECT, &typed);
         m_ignoresSelection = false;
         m_hasTypedFolder = !GetSelected().isTemplate;
         Update();
     }
+    // Returns the entry of the open folder that has the typed name, or id 0 if there is none. Names of folders end with
+    // a backslash.
+    TemplateListItem FindTypedEntry() const {
+        const std::u16string name = CtlEditGetText(Child(NAME)), path = GetPath(), fullName = path + name;
+        const bool isParentFolder = name == u"..\\";
+        TemplateListItem entry = {0, !isParentFolder};
+        for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);) {
+            const std::u16string folder = AcctCliTemplateGetFolderName(id) + std::u16string(u"\\");
+            if (!StrCompareNIW(folder.c_str(), fullName.c_str()))
+                entry = {id, false};
+        }
+        const u32 overwritten = AcctCliTemplateFind(m_kind, fullName.c_str());
+        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);) {
+            if (id == overwritten)                    // it may also be in another folder
+                entry = {id, true};
+        }
+        return entry;
+    }
     bool UpdateContent() override {
         const std::u16string name = CtlEditGetText(Child(NAME));
+        const char16_t* title = TextEncodeId(TEMPLATE_TEXT_NONE);
+        if (!name.empty())
+            title = TextEncodePlain(name.c_str());
+        else if (!m_agentName.empty())
+            title = TemplatesGetOwnerTitle(m_kind, m_agentName.c_str());
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
-        Send(SUMMARY, SUMMARY_SET_TITLE,
-             !name.empty()          ? TextEncodePlain(name.c_str())
-             : !m_agentName.empty() ? TemplatesGetOwnerTitle(m_kind, m_agentName.c_str())
-                                    : TextEncodeId(TEMPLATE_TEXT_NONE));
+        Send(SUMMARY, SUMMARY_SET_TITLE, title);
         return IsCaptured() && !name.empty();
     }
     void DoAction() override {
@@ -342,7 +353,8 @@ private:
     u32 m_agent = 0;
     std::u16string m_agentName;                     // coded
     AnyTemplate m_template;
-    bool m_ignoresSelection = false, m_hasTypedFolder = false;
+    bool m_ignoresSelection = false;                // while SelectTypedName selects an entry
+    bool m_hasTypedFolder = false;                  // the next typed character opens the selected folder
 };
 
 constexpr u32 RENAME_NOTIFY_CHOSEN = 7;             // a: the new name

@@ -31,6 +31,7 @@ TemplateVerdict TemplatesCheckSkills(u32 agent, const SkillTemplate& source) {
     const u32 campaignBit = 1u << ConstCharGetProfessionChapter(verdict.secondary);
     const u32 missingCampaigns = (MsCliGetChapterMask() & campaignBit ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN)) |
                                  (MsCliGetPvpCampaignMask() & campaignBit ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN_PVP));
+    // Only one of the two reasons applies to this character, but the text for the player mentions both.
     if (missingCampaigns & (CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN))
         verdict.problems |= missingCampaigns;
     if (!(CharCliGetProfessionBits(agent) >> verdict.secondary & 1))

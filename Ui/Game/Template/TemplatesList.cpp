@@ -131,16 +131,19 @@ private:
         return CtlFrameListGetSelection(Child(ENTRIES), &id) ? ToItem(id) : TemplateListItem{};
     }
     void Select(const TemplateListItem& item) {
-        const bool isListed = CtlFrameListGetItem(Child(ENTRIES), ToChildId(item));
-        isListed ? CtlFrameListSelectItem(Child(ENTRIES), ToChildId(item)) : CtlFrameListClearSelection(Child(ENTRIES));
+        if (CtlFrameListGetItem(Child(ENTRIES), ToChildId(item)))
+            CtlFrameListSelectItem(Child(ENTRIES), ToChildId(item));
+        else
+            CtlFrameListClearSelection(Child(ENTRIES));
     }
+    // Opens the selected folder, or the parent folder.
     void OpenFolder() {
         const TemplateListItem folder = GetSelection();
         if (folder.isTemplate)
             return;
         if (folder.id)
             m_path = AcctCliTemplateGetFolderName(folder.id) + std::u16string(u"\\");
-        else
+        else                                        // removes the last folder from the path
             m_path.erase(m_path.rfind(u'\\', m_path.size() - 2) + 1);
         m_isRefilling = true;
         CtlFrameListClearSelection(Child(ENTRIES));

@@ -37,7 +37,8 @@ u32 GetShownSkill(u32 skill) {
     return mapHasVariant && skill == SKILL_WITH_MAP_VARIANT ? SKILL_MAP_VARIANT : skill;
 }
 
-// Lists the attributes from the lowest rank to the highest. Returns null if there are none.
+// Lists the attributes from the lowest rank to the highest. Those with the same rank are in reverse order. Returns null
+// if there are none.
 const char16_t* ListAttributes(const SkillTemplate& source) {
     std::vector<u32> order(source.attributeCount);
     std::iota(order.rbegin(), order.rend(), 0);
@@ -149,8 +150,9 @@ private:
     }
     void Show(const AnyTemplate& shown) {
         SetLine(NOTICE, nullptr);
-        if (std::exchange(m_shown, shown) == shown)
+        if (m_shown == shown)
             return;
+        m_shown = shown;
         for (u32 id = FIRST_ICON; id < IconId(SKILLBAR_SLOTS, 0); ++id)
             Close(id);
         if (Child(CODE))
@@ -162,6 +164,7 @@ private:
         else
             ShowEquipment(shown.equipment);
     }
+    // The tooltips describe the skills at the ranks of the template.
     void ShowSkills(const SkillTemplate& source) {
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             const u32 skill = GetShownSkill(source.skills[slot]);
@@ -188,12 +191,14 @@ private:
             ++column;
         }
     }
+    // Shows the professions of a skill template, or the profession for which the armour of an equipment template is.
     void ShowProfessions() {
         constexpr u32 secondaryProblems =
             TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP;
         const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
         if (m_shown.kind == TEMPLATE_INVALID)
             return SetLine(PROFESSIONS, nullptr);
+        // Without an agent, equipment is checked for the player's character.
         const u32 agent = m_agent || isSkills ? m_agent : CharCliGetOwnAgentId();
         const TemplateVerdict verdict = TemplatesCheck(agent, m_shown);
         const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
