@@ -189,8 +189,8 @@ private:
         m_appearance = WithField(m_selectedOptions, CHAR_SEX, GetField(m_original, CHAR_SEX) ^ u32(isOtherSex));
         for (const Picker& picker : PICKERS) {
             if (const u32 count = CountOptions(m_appearance, picker))
-                m_appearance = WithField(m_appearance, picker.field,
-                                         std::min(GetField(m_appearance, picker.field), count - 1));
+                m_appearance =
+                    WithField(m_appearance, picker.field, std::min(GetField(m_appearance, picker.field), count - 1));
         }
         FillPickers();
         SetAppearance(m_appearance);
