@@ -158,6 +158,7 @@ private:
             FrameCreate(m_frame, FRAME_STYLE_FILL, CHILD_DOWNLOAD, UiCtlInstance<CDownloadOverlay>, file);
     }
 
+    // Sets the tooltip for the type of item that is shown. If the owner has set a count, the tooltip has it, too.
     void UpdateTooltip() {
         if (m_flags & (ITEM_IMAGE_GHOST | ITEM_IMAGE_NO_TIP))
             return;

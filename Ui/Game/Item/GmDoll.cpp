@@ -178,6 +178,7 @@ private:
         UpdateAllSlots();
     }
 
+    // Changes the present character if possible, and otherwise creates a new one.
     void SetAppearance(u32 appearance) {
         const u32 previousAppearance = std::exchange(m_appearance, appearance);
         const auto hasChanged = [=](u32 field) {
@@ -315,7 +316,7 @@ private:
             view.focus = marker;
         if (preset.isFrontal)
             view.yaw = std::atan2(-direction.y, -direction.x);
-        // Show the whole head. Models without a marker have its approximate size calculated from their total height.
+        // Show the whole head. Without a marker, its size is estimated from the height of the model.
         if (preset.fieldOfView == FIT_HEAD) {
             const f32 scale = ModelGetScale(model);
             height = hasMarker ? scale * height : 0.7f * std::abs(-scale * ModelGetFileVector(model, 1).top - point.z);
@@ -334,7 +335,7 @@ private:
             return;
         }
         m_preset = request.preset;
-        // If the player can zoom in to another preset, DOLL_VIEW_BODY is the view at no zoom.
+        // If the player can zoom from the whole body to another preset, DOLL_VIEW_BODY only zooms out.
         const bool canZoom = m_zoomPreset != DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_NONE;
         const bool onlyZoomsOut = m_preset == DOLL_VIEW_BODY && canZoom;
         if (onlyZoomsOut) {
@@ -345,7 +346,7 @@ private:
             m_fieldOfView.target = m_isNarrow ? NARROW_ANGLE : view->fieldOfView;
             m_focus.target = view->focus;
             if (view->yaw) {
-                // Take the shorter way round.
+                // Rotate in the shorter direction.
                 m_yaw.current = std::remainder(m_yaw.current, TURN);
                 m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, TURN);
             }
@@ -396,6 +397,7 @@ private:
         AimForZoom();
     }
 
+    // Called for each frame. Moves the camera towards its targets, or makes it follow the head of a portrait.
     void MoveCamera(f32 seconds) {
         if (!m_isHeightFitted && IsLoaded())
             FitHeight();                            // the height wasn't known before
@@ -416,6 +418,7 @@ private:
 
     // Drawing
 
+    // Makes the lights shine from the direction of the camera.
     void AimLights() {
         constexpr f32 gain = 1.5f;
         const f32 intensityScale = ModelGetAltMaterials() ? 0.5f : 1;
@@ -430,6 +433,7 @@ private:
         }
     }
 
+    // Draws the disc and the character over it, without the fog of the game world.
     void Draw(f32 seconds) {
         if (!m_model)
             return;

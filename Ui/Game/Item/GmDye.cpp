@@ -184,8 +184,7 @@ private:
     u32 GetWarning() const {
         constexpr u32 textNoItem = 56451, textNoDye = 56450, textMixedWithPlain = 56400, textSameColorTwice = 56453,
                       textAlreadyThisColor = 56452;
-        // Checks for a dye that is mixed (true) or plain (false). A plain dye has only one colour, in its lowest 4
-        // bits.
+        // Returns true if there is a mixed or else a plain dye. Each colour has 4 bits, and a plain dye has only one.
         const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };
@@ -227,6 +226,7 @@ private:
         Send(CHILD_PREVIEW, DOLL_SET_MOUSE, &mouse);
         Send(CHILD_PREVIEW, DOLL_FOCUS, &focus);
     }
+    // Shows a dye in its slot. The tooltip has the names of its colours.
     static void ShowDye(HFrame slot, u32 dye) {
         constexpr u32 textComma = 9;
         ItemImageSetItem(slot, dye);

@@ -104,6 +104,7 @@ public:
             FrameNotifyParent(frame, GOLD_NOTIFY_DRAGGED, notify.a);
     }
 
+    // Places the numbers and coins next to each other, at the right edge unless the style is GOLD_LEFT.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 coinSize = std::min(size.height, COIN_SIZE);
         f32 left = HasStyle(GOLD_LEFT) ? 0 : size.width - TotalWidth(coinSize);
@@ -200,6 +201,7 @@ public:
             FrameSetFocus(0);
     }
 
+    // Changes the amount when the player clicks an arrow or types a number. Enter and Escape release the focus.
     void OnNotify(FrameArg a) {
         const auto& notify = a.Ref<FrameNotify>();
         if (notify.childId >= CHILD_GOLD_SPINNER) {

@@ -50,6 +50,7 @@ u32 CountCampaignOptions(u32 appearance, u32 field) {
                                              GetField(appearance, CHAR_SEX));
     return count;
 }
+// Returns how many options there are for the character's profession and sex.
 u32 CountOptions(u32 appearance, const Picker& picker) {
     const u32 profession = GetField(appearance, CHAR_PROFESSION);
     if (!profession || profession >= PROFESSION_COUNT)

@@ -35,6 +35,7 @@ const HeroData* FindMercenary(u32 slot) {
     return hero && hero->custom ? hero : nullptr;
 }
 
+// Shows a mercenary's character with its armour.
 void ShowMercenary(HFrame doll, const HeroData& hero) {
     constexpr u32 defaultDyeMaterial = 43;
     FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);        // removes the pieces of the previous mercenary

@@ -225,7 +225,7 @@ private:
         Refresh();
     }
 
-    // Replaces the partner's request by the two offers.
+    // Replaces the partner's request with the two offers.
     void ShowOffers() {
         constexpr u32 textAccept = 35, textPartnerOffers = 1104, textYouOffer = 1106, textOfferWasChanged = 40466;
         constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
@@ -297,6 +297,7 @@ private:
         return 0;
     }
 
+    // The partner's offer is above the player's. Until the player agrees to trade, the window only has a question.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, rowHeight = 24;
         constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, rowHeight};

@@ -149,6 +149,7 @@ public:
 private:
     enum : u32 { CHILD_SUMMARY = TRADE_OFFER_SLOTS, CHILD_PROMPT };
 
+    // The names of the items are above the row of slots.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rowWidth = TRADE_OFFER_SLOTS * ITEM_CELL_SIZE.width;
         const f32 lineHeight = FontHeight();

@@ -145,6 +145,7 @@ public:
                          rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};
     }
 
+    // Updates all slots, and creates or closes some of them if the size of the bag has changed.
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
         for (; m_slotCount > items.size(); --m_slotCount)

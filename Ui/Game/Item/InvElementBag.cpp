@@ -49,6 +49,7 @@ public:
         constexpr f32 iconWidth = 23;
         FrameSetRect(Child(CHILD_COUNT), {0, 0}, {std::max(size.width - iconWidth, 0.f), size.height});
     }
+    // Draws the material's icon on its background, to the right of the number.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 8;
         if (!UiIsBuilding(content, layer))

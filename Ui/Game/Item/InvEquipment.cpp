@@ -70,6 +70,7 @@ public:
         }
     }
 
+    // Shows the equipment of another character.
     intptr_t SetAgent(FrameArg a, FrameArg) {
         if (m_agent == a.U32())
             return 0;
@@ -90,6 +91,7 @@ public:
         if (m_agent && FrameIsVisible(frame))
             b.Ref<u32>() = m_agent;
     }
+    // Shows what the character wears. Items that the player has hidden are grey.
     void RefreshSlots() {
         for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
             bool isShown;

@@ -173,6 +173,7 @@ private:
     bool IsStack() const { return ItCliGetItemQuantity(m_offer.target) > 1; }
     bool HasComponents() const { return std::ranges::max(m_offer.components); }
 
+    // From the top: the heading, what can be salvaged, a description of the risk, and the buttons.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, iconSize = 32;
         const f32 gap = FontHeight() / 2;
@@ -205,6 +206,7 @@ private:
         FrameInvalidateLayout(frame);
     }
 
+    // Salvages what the player has selected. If the item's parts would be lost, asks for confirmation first.
     void Salvage() {
         constexpr u32 textPartsWillBeLost = 44177;
         if (m_selectedRow != ROW_MATERIALS) {
@@ -262,6 +264,7 @@ public:
 private:
     enum : u32 { CHILD_CANCEL, CHILD_UPGRADE, CHILD_QUESTION, CHILD_DESCRIPTION, CHILD_IMAGE, CHILD_NAME };
 
+    // The question is above the upgraded item.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100;
         const f32 gap = FontHeight() / 2;

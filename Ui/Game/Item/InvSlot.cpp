@@ -168,7 +168,7 @@ public:
         FrameKillTimer(frame, 0);
         return SetAndUpdate(m_isTarget, false);
     }
-    // Does what GetDropAnswer has announced.
+    // Carries out what GetDropAnswer returns for the dropped object.
     intptr_t OnDrop(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         SetAndUpdate(m_isTarget, false);
@@ -190,6 +190,7 @@ public:
         return 0;
     }
 
+    // Shows another item.
     intptr_t SetItem(FrameArg a, FrameArg) {
         if (m_item == a.U32())
             return 0;
@@ -233,6 +234,7 @@ private:
         return 0;
     }
 
+    // Sets the flags of the item's image, which depend on the state of the slot.
     void UpdateImage() {
         u32 imageFlags = 0;
         for (auto [flag, imageFlag] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT},
@@ -268,7 +270,7 @@ private:
         return ItCliGetItemAsBag(m_item).bag == BAG_EQUIPMENT_PACK && !ItCliIsItemEquippable(item);
     }
 
-    // Returns what happens if the player drops here what they are dragging.
+    // Returns what will happen if the player drops the dragged object on this slot.
     s32 GetDropAnswer(const FrameDragMsg& drag) const {
         switch (drag.kind) {
         case GM_DRAG_BOOK_PAGE: return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;

@@ -62,6 +62,7 @@ public:
         FrameCreate(frame, 0, CHILD_DYES, GmCtlColorPickProc, &dyes);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {640, 400}; }
+    // Called when an item, an upgrade or a dye is selected.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
             return;

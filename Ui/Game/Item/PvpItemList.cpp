@@ -11,6 +11,7 @@
 #include "Ui/Game/Item/PvpItemListEntry.h"
 #include "Ui/UiArt.h"
 
+// The first three kinds are two-handed weapons, one-handed weapons and items for the other hand.
 bool PvpItemKindAccepts(u32 kind, u32 itemType) {
     constexpr u32 twoHandedWeapons[] = {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS,
                                         ITEM_TYPE_SCYTHE};
@@ -50,6 +51,7 @@ public:
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
     intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
     intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
+    // Lists what passes the new filter, below a title that names it.
     intptr_t SetFilter(FrameArg a, FrameArg) {
         constexpr u32 textItems = 394, textUpgradesOf = 54505;
         if (m_filter == a.Ref<PvpListFilter>())

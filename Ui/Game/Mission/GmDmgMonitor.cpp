@@ -125,6 +125,7 @@ public:
         }
     }
 
+    // Adds a hit to the row of its skill.
     intptr_t OnDamage(FrameArg a, FrameArg) {
         const u32 skill = a.Ref<const DamageTakenMsg>().skill;
         if (!skill || skill >= SKILL_COUNT)

@@ -63,6 +63,7 @@ private:
     enum : u32 { TIMER_FADE_IN, TIMER_FADE_OUT };
     static constexpr f32 DOLL_SIZE = 96;
 
+    // Adds a doll that only shows the team's cape, in front of a disc in the team's colour.
     void AddDoll(u32 team) {
         constexpr u32 partsExceptCape = ~0x80u;
         const u32 color = MsCliGetTeamColorIndex(team);

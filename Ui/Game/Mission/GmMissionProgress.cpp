@@ -98,7 +98,7 @@ private:
         Send(BAR, CTL_PROGRESS_SET_VALUE, fraction > 0 ? u32(std::min(fraction, 1.0f) * STEPS + 0.5f) : 0);
     }
 
-    // Shows the state of the counter. Only on maps with large steps, the bar moves to the new value smoothly.
+    // Shows the state of the counter. On a map with large steps, the bar moves to the new value smoothly.
     void Update() {
         MissionProgress counter;
         if (!MsCliGetProgress(FrameGetChildId(frame), &counter))

@@ -137,6 +137,7 @@ public:
         *measure.size = {std::max(layout.size.width, container.width),
                          std::max(layout.size.height + scoresHeight, container.height)};
     }
+    // The panels are above the scores, side by side or in a column.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const PanelLayout layout = MeasurePanels();
         const f32 centre = client.width / 2;

@@ -171,6 +171,7 @@ private:
             ShowRewardList(rewards, isForChat);
     }
 
+    // Shows the experience in one sentence, together with gold and skill points if there are any.
     void ShowRewardSum(const Reward& reward, bool isForChat) {
         enum : u32 {
             TEXT_NOTHING = 3, TEXT_EXPERIENCE = 1237, TEXT_WITH_GOLD = 61802, TEXT_WITH_SKILL_POINTS = 64899,
@@ -193,6 +194,7 @@ private:
             CommCliPostText(CHAT_NOTICE, sum);
     }
 
+    // Shows a line for each reward, below a heading. The chat gets a message for each.
     void ShowRewardList(std::span<const Reward> rewards, bool isForChat) {
         constexpr u32 textHeading = 33631, textLineBreak = 2, textLine = 33630, textChatLine = 33632;
         const auto formatReward = [](u32 textId, const Reward& reward) {

@@ -19,6 +19,7 @@ public:
     static constexpr UiMessage<CHint> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CHint::OnTurn},
                                                     {UI_QUEUE_CHILD_QUERY_HIDE, &CHint::OnQueryHide}};
 
+    // Some hints are about a slot of the skill bar. They show the skill in it instead of an image.
     void OnCreate(FrameArg param) override {
         const auto& hint = param.Ref<const HintMsg>();
         m_seconds = f32(hint.durationMs) / 1000;

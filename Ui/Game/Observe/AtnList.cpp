@@ -203,6 +203,7 @@ private:
         Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, GetSelectedTournament());
         FrameInvalidateLayout(frame);
     }
+    // The list is between the introduction and the details of the selected tournament.
     void Arrange(UiPlacer& placer) override {
         const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);

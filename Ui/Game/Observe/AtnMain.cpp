@@ -68,6 +68,8 @@ public:
 private:
     enum : u32 { CHILD_PARTIES, CHILD_LIST };
 
+    // Shows the parties of a tournament, or the list of tournaments if there is none with this id. Round 0 means the
+    // default one.
     void ShowTournament(u32 id, u32 round) {
         const MsCliTournamentRecord* tournament = id ? MsCliGetTournament(id) : nullptr;
         m_tournament = tournament ? id : 0;

@@ -100,6 +100,7 @@ struct PartyRow {
 
 class CPartyRow : public CUiPage {
 public:
+    // Adds a text for each column. Before the first round, parties only have a name.
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
         static constexpr u32 statusTexts[] = {0,     61760, 61761, 61762, 61763, 63121, 63126,
@@ -334,6 +335,7 @@ private:
         UiListSetRows(GetList(CHILD_LIST), rows);
     }
 
+    // From the top: the tournament's details, the title, the list of parties, and the buttons.
     void Arrange(UiPlacer& placer) override {
         const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_DETAIL), UiPlacer::STACK_WIDE);

@@ -70,6 +70,7 @@ public:
             height = std::max(height, FrameGetDesiredSize(Child(party), {width / count, measure.height}).height);
         *measure.size = {width, height};
     }
+    // Shows as many rosters as fit next to each other, with the same width.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 gap = 4;
         const std::span shown = std::span(m_parties).first(GetVisibleCount(client.width));
@@ -84,6 +85,7 @@ public:
         }
     }
 
+    // Shows the rosters of the teams that the observer can see now.
     void OnTeamsChanged(FrameArg a) {
         if (HFrame hovered = FrameGetMouseOver(); hovered && (hovered == frame || FrameContains(frame, hovered)))
             return;                             // don't move anything under the pointer

@@ -40,16 +40,21 @@ const char16_t* GetTeamName(const ObservableMatch& match, u32 side) {
 std::optional<u32> GetIcon(const ObservableMatch& match) {
     static constexpr u32 iconByEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
     enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LARGE_PARTY = 7 };
+    enum Cell : u32 {
+        CELL_GUILD_BATTLE = 0, CELL_SMALL_PARTIES = 1, CELL_LARGE_PARTIES = 2, CELL_FINAL = 3, CELL_FACTION_BATTLE = 30,
+    };
     if (match.event >= 1 && match.event <= std::size(iconByEvent))
         return iconByEvent[match.event - 1];
     const MapRecord& map = ConstMissionGet(match.map);
     if (map.kind == KIND_GUILD_BATTLE)
-        return 0;
+        return CELL_GUILD_BATTLE;
     if (map.kind == KIND_FACTION_BATTLE)
-        return 30;
+        return CELL_FACTION_BATTLE;
     if (match.map == MAP_OF_THE_FINAL)
-        return 3;
-    return map.maxParty ? std::optional(map.maxParty >= LARGE_PARTY ? 2u : 1u) : std::nullopt;
+        return CELL_FINAL;
+    if (!map.maxParty)
+        return std::nullopt;
+    return map.maxParty >= LARGE_PARTY ? CELL_LARGE_PARTIES : CELL_SMALL_PARTIES;
 }
 
 // A match in the list. Create parameter: ObservableMatch.
@@ -142,6 +147,7 @@ private:
     enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_IMAGE = 7 };
     static constexpr f32 MIN_HEIGHT = 104;
 
+    // Shows the name and the tabard of one side. If there is no such team, the tabard is grey.
     void ShowTeam(const ObservableMatch& match, u32 side) {
         constexpr u32 greyTeamColor = 7;
         const ObservableTeam* team = side < match.teams.size() ? &match.teams[side] : nullptr;
@@ -167,6 +173,7 @@ private:
         FrameSetTimer(frame, 0, 30);
     }
 
+    // The map and one tabard are at the left, and the other tabard is at the right. The texts are between them.
     void Arrange(UiPlacer& placer) override {
         const f32 height = placer.remaining.Height();
         const auto placeBeside = [&](u32 id, u32 side, f32 width) {

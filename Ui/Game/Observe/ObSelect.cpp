@@ -197,6 +197,8 @@ private:
             Send(CHILD_AUTO, AUTO_RESTART);
     }
 
+    // The list is above the card of the selected match. The card is hidden if it would need more than half of the
+    // space.
     void Arrange(UiPlacer& placer) override {
         const f32 gap = std::ceil(FontHeight() / 2);
         for (u32 id : {CHILD_INTRODUCTION, CHILD_AUTO}) {

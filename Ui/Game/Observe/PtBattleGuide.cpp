@@ -186,6 +186,7 @@ private:
         return FindBattleInfo(party) ? party : nullptr;
     }
 
+    // Lists the battles that are available here, sorted by their type.
     void UpdateList() {
         std::vector<const MapParty*> parties;
         for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
@@ -235,6 +236,7 @@ private:
               DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2 | FRAME_STYLE_MODAL);
     }
 
+    // The list is above the buttons. Between them is the password, if the selected battle needs one.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 5;
         placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_JOIN), Child(CHILD_INFORMATION)}, 100);

@@ -426,6 +426,7 @@ class CMembersTip : public UiTipObject {
 public:
     explicit CMembersTip(const UiTipSource& source) : m_party(source.id) {}
 
+    // Lists each player with their heroes, and then the henchmen.
     const char16_t* GetText() override {
         constexpr u32 heroText = 50540;
         const char16_t* text = nullptr;

@@ -54,6 +54,7 @@ HFrame MakeSlim(HFrame button) {
     return button;
 }
 
+// A small button with an icon, for inviting somebody to the party.
 intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_BACKGROUND))
         return 0;
@@ -100,8 +101,7 @@ public:
             Update();
         else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST && IsAlive() &&
                  !FrameIsMouseOver(Child(INVITE))) {
-            // The player has turned to something else, so the name isn't kept. The button still needs it when it is
-            // clicked.
+            // The player has turned to something else, so clear the name. A click on the button would still need it.
             CtlEditSetText(Child(NAME), u"");
             Update();
         }
@@ -307,6 +307,7 @@ public:
         Update();
     }
 
+    // Handles the steps of entering a mission or a battle. Every message also updates the buttons.
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         constexpr u32 battleQuestion = 8;           // the game view asks this one
         switch (message) {
@@ -520,6 +521,7 @@ private:
         Update();
     }
 
+    // The mode is at the top, the invitations and the buttons are at the bottom, and the members are between them.
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
         if (placer.Place(Child(MODE), UiPlacer::STACK).height > 0)

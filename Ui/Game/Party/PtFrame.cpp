@@ -105,6 +105,7 @@ public:
 
 class CPartyWindow : public CRosterWindow {
 public:
+    // The content of the window depends on the situation, and so does whether it can be resized or closed.
     void OnCreate(FrameArg) override {
         constexpr u32 sizableStyle = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
         constexpr f32 smallWidth = 150;

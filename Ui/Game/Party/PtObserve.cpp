@@ -48,6 +48,7 @@ public:
             m_emblem = createMaterial(emblem, 0.6f);
         }
     }
+    // Draws the emblem on its background, with a border that shows the state of the button.
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr f32 selectedGrowth = 4, border = 2;
         const auto& part = a.Ref<FrameDrawPartMsg>();
@@ -137,6 +138,7 @@ private:
         FrameNotifyParent(frame, PT_OBSERVE_NOTIFY_TEAM, team);
     }
 
+    // The buttons are above the roster, in as many rows as necessary.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 wideGap = 8;
         UiPlacer row = placer;

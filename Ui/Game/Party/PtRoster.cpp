@@ -134,6 +134,7 @@ private:
         Select(selectsNext ? m_selectables[std::min(previousIndex, m_selectables.size() - 1)] : PtSelection());
     }
 
+    // Selects a row, or none, and notifies the parent.
     void Select(PtSelection selection) {
         const bool isNew = m_selection != selection;
         m_selection = selection;

@@ -45,6 +45,7 @@ public:
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_CLOSED); }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
+    // Every event may change the pages and the buttons. Some also concern the listing of the player's party.
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         if (message == UI_MSG_PARTY_SEARCH_IS_OPEN) {
             b.Ref<u32>() = true;
@@ -156,6 +157,7 @@ private:
         }
     }
 
+    // Returns a sentence about the current page, or about how the player's party is advertised.
     const char16_t* GetStatusText() const {
         enum : u32 {
             HEROES_TEXT = 57769, HENCHMEN_LEADER_TEXT = 57766, HENCHMEN_MEMBER_TEXT = 57767,
@@ -257,6 +259,7 @@ private:
         }
     }
 
+    // From the top: the status, how the party is advertised, the pages, and the buttons.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, lineHeight = 32, categoryWidth = 130, gap = 8;
         placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);

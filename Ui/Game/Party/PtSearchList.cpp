@@ -87,9 +87,9 @@ struct ListingTexts {
     }
 
     const char16_t* GetSize() const {
+        constexpr u32 label = 57778;
         // First index: together, the two parties are below the map's limit, at the limit, or above it.
         // Second index: the listed party has no heroes, has heroes (full text), or has heroes (short text).
-        constexpr u32 label = 57778;
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
         const u32 limit = PtUtilGetMapPartyLimit();
         const u32 combinedSize = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;

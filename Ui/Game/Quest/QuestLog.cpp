@@ -225,6 +225,7 @@ private:
 
     // Fills the list before the next frame is drawn, because many quests and their texts can arrive at the same time.
     void FillLater() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
+    // Sorts the rows into their groups, removes empty groups, and updates the list.
     void Fill() {
         std::erase_if(m_groups, [this](const auto& group) {
             return std::ranges::none_of(m_rows, [&](const auto& row) { return row.second.group == group.first; });
@@ -309,6 +310,7 @@ private:
         FrameSetUserData(box, m_detailsRow);      // the quest that the question is about
     }
 
+    // The list is above the details. Between them is a row with a title and the button for abandoning the quest.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 4, rowHeight = 26;
         placer.Place(Child(CHILD_LIST_TITLE), UiPlacer::STACK_WIDE);

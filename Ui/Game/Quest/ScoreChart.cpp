@@ -132,6 +132,7 @@ private:
     f32 ToX(f32 chartX) const { return m_chart.left + chartX - f32(m_offset); }
     f32 ToY(f32 fraction) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, fraction); }
 
+    // Draws the background, three dashed lines for parts of the highest score, and the axis with its marks.
     void DrawGrid() const {
         constexpr f32 dash = 4;
         UiMesh background, dashes, axis;
@@ -148,6 +149,7 @@ private:
         axis.Draw(frame, m_white.get(), LAYER);
     }
 
+    // Draws a line for each team that isn't hidden. Only the visible samples are drawn.
     void DrawLines() const {
         constexpr f32 width = 3;
         const Vec2 outline[] = {m_chart.Corner(), {m_chart.right, m_chart.bottom}, {m_chart.right, m_chart.top},

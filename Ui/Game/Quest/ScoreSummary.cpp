@@ -18,6 +18,7 @@ public:
         SetSummary(summary);
     }
 
+    // If there are colours, each side has a text of its own. Otherwise, there is only one text.
     void SetSummary(FrameArg a) {
         const auto& summary = a.Ref<const ScoreSummaryMsg>();
         if (summary.colorA || summary.colorB) {
@@ -64,6 +65,7 @@ private:
         FrameSetRect(flash, score.position + offset, {1, 1});
     }
 
+    // Each side has half of the width. If one of the texts doesn't fit, both get a smaller font.
     void Arrange(UiPlacer& placer) override {
         const MarginsSize halfWidth = {MARGINS_WIDTH_EXACT, placer.remaining.Width() / 2};
         placer.totalSize.width = placer.remaining.Width();

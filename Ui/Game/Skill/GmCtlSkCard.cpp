@@ -53,6 +53,7 @@ public:
 private:
     enum : u32 { ICON, FIRST_STAT, DESCRIPTION = FIRST_STAT + SK_STAT_COLUMNS, TAG, NAME };
 
+    // Shows another skill, with up to four costs and times.
     void SetSkill(u32 skill) {
         constexpr const char16_t* statNames[SK_STAT_COLUMNS] = {u"SkillStat1", u"SkillStat2", u"SkillStat3",
                                                                 u"SkillStat4"};

@@ -39,7 +39,7 @@ struct Border {
     u32     cell;                                   // the next cell is for elite skills
     GrColor color;                                  // of the time bar
 };
-// Returns the border for the skill's type, or the usual one unless `dependsOnType` is set.
+// Returns the border for the skill's type. Without `dependsOnType`, all skills have the same one.
 Border GetBorder(u32 skill, bool dependsOnType) {
     constexpr u32 professionWithOwnBlessings = 10;
     const SkillRecord& record = ConstSkillGet(skill);
@@ -311,6 +311,7 @@ private:
         return model;
     }
 
+    // Shows another skill's icon, and covers it while its file is being downloaded.
     void SetSkill(u32 skill) {
         if (m_skill == skill)
             return;

@@ -224,6 +224,7 @@ private:
 
 class Indicator : public CUiCtl {
 public:
+    // The type is in the upper right corner, and a required weapon or target is at the left.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
@@ -284,6 +285,7 @@ private:
         {{0.390625f, 0.375f}, 0.625f, 1.5f, 0.75f, PI / 2},
     };
 
+    // Rotates, scales and fades the parts for the time that has passed.
     void UpdateModels() {
         const f32 progress = m_elapsed / SECONDS;
         const u32 opacity = u32(std::min({10 * progress, 10 * (1 - progress), 1.f}) * 255);

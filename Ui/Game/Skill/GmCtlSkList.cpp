@@ -149,6 +149,7 @@ private:
     static u32 GetSkill(const SkListEntryState& entry) { return entry.record.skill; }
     SkListEntryRecord GetSelected() const { return m_selected ? m_selected->record : SkListEntryRecord{}; }
 
+    // The title and the menus are above the groups. The card is below them, if there is enough space.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 cardHeight = 145, cardGap = 3, minListHeight = 60;
         UiPlacer header = placer;
@@ -191,6 +192,7 @@ private:
                 UiTipSetText(HFrame(Send(menu, UI_MENU_GET_BUTTON)), TextEncodeId(choice.tip));
             }
     }
+    // Updates the list if the player prefers another grouping or view mode now.
     void ApplyPreferences() {
         const u32 grouping = u32(PrGetInt(PrIntSkillListSortMethod)), viewMode = u32(PrGetInt(PrIntSkillListViewMode));
         if (grouping < SKLIST_GROUPINGS && grouping != m_grouping) {

@@ -97,6 +97,7 @@ public:
 private:
     enum : u32 { ROSTER, LINE, TEMPLATES, LABEL, PROFESSIONS, POINTS, ATTRIBUTES, DECK };
 
+    // The professions and attributes are above the skills. Maps with a fixed skill bar only have the skills.
     void Arrange(UiPlacer& placer) override {
         if (!GmSkMapHasFixedBar()) {
             placer.Place(Child(ROSTER), UiPlacer::STACK_WIDE);
@@ -122,6 +123,7 @@ private:
         placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
+    // Shows the build of another character.
     void SetAgent(u32 agent) {
         if (m_agent == agent)
             return;

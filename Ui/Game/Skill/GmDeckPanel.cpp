@@ -179,6 +179,7 @@ private:
         return {u32(PrGetInt(PrIntSealedSeed)), u32(PrGetInt(PrIntSealedCount)), isWhole};
     }
 
+    // The button that switches the view is above the descriptions, or between the list of skills and the bar.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         if (!PrGetFlag(PrFlagDeckEditView)) {
@@ -229,6 +230,7 @@ private:
             *position = u32(Send(LIST, SK_LIST_GET_SCROLL));
     }
 
+    // Shows the skills of another character. Its list gets back the scroll position that it had before.
     void SetAgent(u32 agent) {
         StoreScroll();
         m_agent = agent;
@@ -261,6 +263,7 @@ private:
         m_listed = std::move(skills);
         UpdateView();
     }
+    // Returns the skills for the list, each as often as the character can put it on the bar.
     std::vector<u32> CollectSkills() const {
         if (!m_agent)
             return {};

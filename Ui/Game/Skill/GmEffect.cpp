@@ -62,6 +62,7 @@ public:
     };
 
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
+    // Called when an icon has nothing left to show, or when its effect has changed.
     void OnChildNotify(const FrameNotify& notify) override {
         const auto icon = std::ranges::find(m_icons, notify.frame, &Icon::frame);
         if (icon == m_icons.end())
@@ -144,6 +145,7 @@ private:
         FrameUpdateSize(frame);
     }
 
+    // Replaces all icons with those of another agent.
     void SetAgent(u32 agent) {
         if (m_agent == agent)
             return;

@@ -423,6 +423,7 @@ public:
     }
 
 private:
+    // Shows the number of defeated enemies, and a bar with their fraction of all enemies.
     bool Refresh() override {
         const auto [remaining, defeated] = CharCliGetPairValue();
         const GrColor color = IsMapComplete() ? 0xFFCCAA00 : 0xFFCC0000;

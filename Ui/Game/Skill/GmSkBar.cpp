@@ -178,6 +178,7 @@ private:
         return event.agent == m_agent && event.skill == m_held.skill && event.copy == m_held.copy;
     }
 
+    // Updates the slot if the event is about its skill.
     void OnGameEvent(u32 event, FrameArg a) {
         switch (event) {
         case UI_MSG_ADRENALINE_GAINED:
@@ -366,6 +367,7 @@ public:
         const auto [columns, cell] = ChooseGrid(measure.Available());
         *measure.size = {f32(columns) * cell, f32(SKILLBAR_SLOTS / columns) * cell};
     }
+    // Draws the background, which is larger than the slots.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 firstFile = 143021;           // horizontal and vertical, then both for outposts
         if (!HasStyle(SK_BAR_BACKGROUND) || !UiIsBuilding(content, 0))

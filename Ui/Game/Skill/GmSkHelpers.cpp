@@ -66,6 +66,7 @@ u32 FindTypeText(std::span<const TypeText> rows, u32 key, u32 flags) {
     return TEXT_UNKNOWN;
 }
 
+// Reports a skill for whose type there is no text.
 void LogUnknownType(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     const u32 weapons = record.typeValues[4], combo = record.comboState;

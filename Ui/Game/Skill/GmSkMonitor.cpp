@@ -84,6 +84,7 @@ class Display : public BarStack {
 public:
     enum : u32 { FORWARD_EVENT = 64 };              // a: the event's record, b: the event
 
+    // Adds a bar when the agent uses a skill, and ends the running bar when the skill hits or is cancelled.
     void OnForwardedEvent(FrameArg a, FrameArg event) {
         switch (event.U32()) {
         case UI_MSG_SKILL_STARTED: {
@@ -172,6 +173,7 @@ private:
             FrameSetPriority(display, ++m_priority);
         }
     }
+    // Passes an event on to the agent's display, which is created if necessary. Only the selected agent's is visible.
     void ForwardEvent(u32 event, FrameArg record, u32 agent, u32 skill) {
         if (!agent || !IsSkill(skill))
             return;

@@ -75,6 +75,7 @@ private:
         placer.Place(Child(DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
+    // Shows the skill's description. For a hero's skill, it also says how to suppress or allow it.
     void Describe() {
         constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680;
         const u32 agent = m_tip.mode == SKILL_TIP_AGENT_RANK ? m_tip.agent : 0;

@@ -88,6 +88,7 @@ public:
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameInvalidate(frame);
     }
+    // Draws the weapons of the set and its key. The selected set is larger and highlighted.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet backgrounds = {144758, {128, 64}, {64, 64}};      // normal, and the highlight
         constexpr f32 iconWidth = 52.f / 64, keySize = 24.f / 52;           // icons fill the left part of their texture

@@ -41,6 +41,7 @@ SkListGroup GroupByCost(u32 skill) {
                    : MakeNumberedGroup(0, TEXT_NO_COST, 0);
 }
 
+// Skills without a profession are first, then those of the agent's professions.
 SkListGroup GroupByProfession(u32 profession, u32 agent) {
     constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION,
                              TEXT_OF_PROFESSION};

@@ -229,6 +229,7 @@ public:
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS));
         CreateListAndButtons(params.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
+    // Keeps the typed name and the selected template the same: whichever the player changes, the other follows.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_ignoresSelection) {
             m_hasTypedFolder = false;
@@ -300,8 +301,8 @@ private:
         m_hasTypedFolder = !GetSelected().isTemplate;
         Update();
     }
-    // Returns the entry of the open folder that has the typed name, or id 0 if there is none. Names of folders end with
-    // a backslash.
+    // Returns the entry of the open folder that has the typed name: a folder if the name ends with a backslash, and
+    // otherwise a template, whose id is 0 if there is none.
     TemplateListItem FindTypedEntry() const {
         const std::u16string name = CtlEditGetText(Child(NAME)), path = GetPath(), fullName = path + name;
         const bool isParentFolder = name == u"..\\";
@@ -313,22 +314,23 @@ private:
         }
         const u32 overwritten = AcctCliTemplateFind(m_kind, fullName.c_str());
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);) {
-            if (id == overwritten)                    // it may also be in another folder
+            if (id == overwritten)                  // it may also be in another folder
                 entry = {id, true};
         }
         return entry;
     }
     bool UpdateContent() override {
         const std::u16string name = CtlEditGetText(Child(NAME));
+        Send(SUMMARY, SUMMARY_SHOW, &m_template);
         const char16_t* title = TextEncodeId(TEMPLATE_TEXT_NONE);
         if (!name.empty())
             title = TextEncodePlain(name.c_str());
         else if (!m_agentName.empty())
             title = TemplatesGetOwnerTitle(m_kind, m_agentName.c_str());
-        Send(SUMMARY, SUMMARY_SHOW, &m_template);
         Send(SUMMARY, SUMMARY_SET_TITLE, title);
         return IsCaptured() && !name.empty();
     }
+    // Saves the template and reports the result in the chat.
     void DoAction() override {
         enum : u32 { TEXT_SAVED = 50529, TEXT_NOT_WRITTEN = 54103, TEXT_FAILED };
         const std::u16string name = GetPath() + CtlEditGetText(Child(NAME));
@@ -445,6 +447,7 @@ private:
 intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<LoadWindow>(msg, a, b); }
 intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SaveWindow>(msg, a, b); }
 
+// This window has a page for each kind of template.
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 textEquipment = 54205, textSkills = 54206;
     if (msg.message == FRAME_MSG_CREATE) {

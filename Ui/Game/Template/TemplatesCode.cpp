@@ -92,6 +92,7 @@ public:
 private:
     enum : u32 { CANCEL, LOAD, SAVE, CHAT, CODE, NAME, SUMMARY, CODE_LABEL, NAME_LABEL };
 
+    // The summary is above the edit boxes for the name and the code, and the buttons are below them.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 editWidth = 300, buttonWidth = 100;
         const f32 gap = FontHeight() / 2;

@@ -22,6 +22,7 @@ std::span<const EquipmentTemplate::Item> GetItems(const EquipmentTemplate& sourc
     return std::span(source.items).first(source.itemCount);
 }
 
+// Checks the primary profession, and for the player's character also whether it can have the secondary one.
 TemplateVerdict TemplatesCheckSkills(u32 agent, const SkillTemplate& source) {
     TemplateVerdict verdict = {false, 0, u32(source.primary), u32(source.secondary)};
     if (CharCliGetPrimaryProfession(agent) != verdict.primary)
@@ -90,6 +91,7 @@ bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
     return hasChanged;
 }
 
+// Creates a template from the agent's professions, attributes and skills.
 SkillTemplate TemplatesCaptureSkills(u32 agent) {
     const auto validOrNone = [](u32 profession) { return profession < PROFESSION_COUNT ? s32(profession) : 0; };
     SkillTemplate captured = {validOrNone(CharCliGetPrimaryProfession(agent)),
@@ -163,6 +165,7 @@ TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
     return verdict;
 }
 
+// Only describes the main problem.
 const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdict) {
     enum : u32 {
         TEXT_SECONDARY = 47352, TEXT_NO_CAMPAIGN, TEXT_CAMPAIGN_ONLY_PVP, TEXT_CAMPAIGN_NOT_PVP, TEXT_PROFESSION,

@@ -104,6 +104,7 @@ private:
     static constexpr u32 ROWS = 1 + EquipmentTemplate::MAX_UPGRADES;
     static constexpr u32 IconId(u32 column, u32 row) { return FIRST_ICON + column * ROWS + row; }
 
+    // The texts are above the icons. In a tooltip about skills, the icons determine the width.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 2, tipIconSize = 32, maxIconSize = 48, equipmentTipWidth = 400;
         const bool isTip = HasStyle(SUMMARY_IN_TOOLTIP), isSkills = m_shown.kind == TEMPLATE_SKILLS;
@@ -177,6 +178,7 @@ private:
                 GmTipSkillSet(icon, {.skill = skill, .mode = SKILL_TIP_GIVEN_RANK, .rank = rank});
         }
     }
+    // Adds a column of icons for each weapon and piece of armour.
     void ShowEquipment(const EquipmentTemplate& source) {
         u32 column = 0;
         for (const EquipmentTemplate::Item& item : std::span(source.items).first(source.itemCount)) {

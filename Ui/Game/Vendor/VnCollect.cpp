@@ -94,6 +94,7 @@ private:
         AddOrder(wasSent, reward, amounts);
     }
 
+    // From the top: what the collector wants, the rewards, the selected reward, and the buttons.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 8, paneHeight = 104, minListHeight = 90;
         constexpr u32 toTheRight = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;

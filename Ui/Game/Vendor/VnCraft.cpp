@@ -48,6 +48,7 @@ public:
         AddText(CHILD_NUMBER, nullptr, SIZES | CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
     }
+    // Draws the icon for the material or for skill points, to the right of the number.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 1))
             return;

@@ -28,6 +28,7 @@ public:
     }
 
     intptr_t Clear(FrameArg, FrameArg) { return ShowAll(false); }
+    // Shows the hero's model, name, profession and description.
     intptr_t SetHero(FrameArg a, FrameArg) {
         const auto& detail = a.Ref<VnHeroDetail>();
         if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)

@@ -115,8 +115,7 @@ public:
         FrameApplyForm(frame, u"VnPlayerInventory");
     }
 
-    // Handles the buttons for the bags. The rows' notifications arrive through two lists: that of the bags, and the
-    // bag's.
+    // The notifications of a row arrive through two lists: the bag's list is in the list of bags.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED) {
             ShowBag(notify.a.U32());
@@ -200,8 +199,10 @@ private:
         for (u32 bag : BAGS)
             ShowBag(bag);
         for (u32 bag : BAGS) {
-            for (u32 slot = 0; bag == EQUIPPED && slot < EQUIP_NONE; ++slot)
-                AddItem(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+            if (bag == EQUIPPED) {
+                for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
+                    AddItem(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+            }
             for (u32 item : ItCliGetBagItems(bag))
                 AddItem(bag, item);
             UpdateHeading(bag);
@@ -241,7 +242,7 @@ private:
         FrameDestroy(row);
         UpdateHeading(bag);
     }
-    // Shows or hides the item's row. If the item was selected and is sold out, selects another.
+    // Shows or hides the item's row. If the selected item has been sold, selects another.
     void ApplyFilter(u32 item) {
         const bool hasRemaining = VnGetRemaining(item);
         const bool passesFilter = !m_setUp.isListed || m_setUp.isListed(item, m_setUp.parameter);

@@ -16,6 +16,7 @@ namespace {
 // Item types, and two types of goods that are only a part of an item type.
 enum TraderGoods : u32 { GOODS_SIGILS = 14, GOODS_RUNES = 257, GOODS_RARE_MATERIALS = 258 };
 
+// Returns true if a trader for these goods buys the item. `goods` is a TraderGoods or an item type.
 bool IsTraded(u32 item, u32 goods) {
     const ItemInfo& info = ItCliGetItemInfo(item);
     const bool isUnbound = !(info.flags & ITEM_BOUND), isMaterial = info.type == ITEM_TYPE_MATERIAL && isUnbound;
@@ -58,6 +59,8 @@ private:
         return isStackable ? u"VnTradeSell-Item" : u"VnTradeSell-Item-NonStackable";
     }
 
+    // The pane only shows the price that the trader has quoted. Rows also have a label, and a text for a price that
+    // isn't known yet.
     void AddChildren() {
         constexpr u32 priceText = IsOwn ? 1062 : 1053, unknownPriceText = IsOwn ? 1063 : 1054;
         u32 goldStyle = IsOwn ? 0 : u32(GOLD_PRICE);

@@ -142,6 +142,7 @@ private:
             ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, GetCost(*offer)}}),
                      ItemTextWith(textIsUnlocked, GetName(*offer)));
     }
+    // From the top: the explanation, the balance, the list, the selected hero, the cost, and the buttons.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
         const f32 lineHeight = FontHeight();

@@ -86,6 +86,7 @@ public:
         Send(HEADER, UI_GROUP_HEADER_SET_OPEN, isOpen);
         FrameShow(Child(ITEMS), isOpen);
     }
+    // The items are in a list of their own, so its notifications are passed on to the page's list.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
             FrameShow(Child(ITEMS), bool(notify.a));

@@ -65,6 +65,7 @@ void CVnUnlockPage::UpdatePrice() {
     FrameInvalidateLayout(frame);
 }
 
+// The filters are above the list. Below it are the details, the summary, the cost and the buttons.
 void CVnUnlockPage::Arrange(UiPlacer& placer) {
     constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
     placer.Place(Child(HELP), UiPlacer::STACK);
