@@ -230,6 +230,7 @@ private:
         UpdateSlot(change.slot);
     }
 
+    // Shows on the model what the character wears in the slot.
     void UpdateSlot(u32 slot, u32 flags = 0) {
         if (!m_model || m_style & DOLL_FROZEN)
             return;

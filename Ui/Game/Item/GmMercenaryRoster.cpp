@@ -42,8 +42,9 @@ void ShowMercenary(HFrame doll, const HeroData& hero) {
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, hero.custom);
     StylistDressDoll(doll, 0, STYLIST_FIELD);
     for (u32 i = 0; i < HERO_PIECES; ++i) {
-        const u32 dyeMaterial = hero.pieces[i] >> 16;
-        const DollPiece piece = {hero.pieces[i] & 0xFFFF, dyeMaterial ? dyeMaterial : defaultDyeMaterial,
+        // Each value has the piece in its lower half and the dye's material in its upper half.
+        const u32 composite = hero.pieces[i] & 0xFFFF, dyeMaterial = hero.pieces[i] >> 16;
+        const DollPiece piece = {composite, dyeMaterial ? dyeMaterial : defaultDyeMaterial,
                                  hero.colors[i]};
         if (piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
@@ -120,6 +121,7 @@ public:
             m_selectedSlot = notify.a.U32();
             ShowSelected();
         } else if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
+            // The first voice follows the last one.
             m_voice = u32(s32(m_voice + std::size(VOICES)) + ItemSpinnerStep(notify)) % std::size(VOICES);
             CtlTextMlSetText(Child(CHILD_VOICE), TextEncodeId(VOICES[m_voice]));
         } else if (isFrom(CHILD_ENLIST)) {
@@ -153,7 +155,8 @@ public:
         } else {
             Send(CHILD_PREVIEW, DOLL_SET_COMPOSITE, nullptr);
             Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistOwnAppearance());
-            StylistDressDoll(Child(CHILD_PREVIEW), ~0u << EQUIP_CHEST, STYLIST_FIELD);
+            constexpr u32 allButWeapons = ~0u << EQUIP_CHEST;
+            StylistDressDoll(Child(CHILD_PREVIEW), allButWeapons, STYLIST_FIELD);
         }
         StylistFadeIn(Child(CHILD_PREVIEW));
     }

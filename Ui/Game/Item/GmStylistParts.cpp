@@ -129,6 +129,7 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
 
 void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
 
+// Dresses the doll in what the player's character wears in the slots of `slotMask`, except for hidden costumes.
 void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area) {
     constexpr u32 firstCostumeFlag = 4, firstCostumeHeadFlag = 6;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {

@@ -162,20 +162,27 @@ private:
         const f32 gap = FontHeight();
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, gap / 2);
+        enum : u32 { LEFT, RIGHT };
         std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             HFrame list = Child(CHILD_UPGRADES + i);
-            const u32 column = columns[1].size() < 2 ? 1 : 0;
+            const u32 column = columns[RIGHT].size() < 2 ? RIGHT : LEFT;
             if (FrameIsShown(list))
                 columns[column].push_back(list);
         }
         const f32 width = std::max(placer.remaining.Width() - gap, 0.f) / 2;
-        for (u32 side : {0, 1}) {
+        for (u32 side : {LEFT, RIGHT}) {
             UiPlacer column = placer;
-            column.AddGap(side ? MARGINS_LEFT : MARGINS_RIGHT, width + gap);
-            if (!side && column.Place(Child(CHILD_DYES), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT,
-                                      {MARGINS_HEIGHT_EXACT, 0, std::min(width / std::size(DYES), 32.f)}).height)
-                column.AddGap(MARGINS_BOTTOM, gap / 2);
+            column.AddGap(side == LEFT ? MARGINS_RIGHT : MARGINS_LEFT, width + gap);
+            // The dyes are in one row below the left column.
+            if (side == LEFT) {
+                constexpr u32 bottomRow = MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+                const f32 dyeHeight = std::min(width / std::size(DYES), 32.f);
+                const FrameSize dyes =
+                    column.Place(Child(CHILD_DYES), bottomRow, {MARGINS_HEIGHT_EXACT, 0, dyeHeight});
+                if (dyes.height)
+                    column.AddGap(MARGINS_BOTTOM, gap / 2);
+            }
             // The lists of a column share its height evenly, with a gap between them.
             const f32 count = f32(columns[side].size()),
                       height = (column.remaining.Height() + gap / 2) / count - gap / 2;

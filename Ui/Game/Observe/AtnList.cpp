@@ -22,7 +22,7 @@ const char16_t* FormatWithThreeTexts(u32 text, const char16_t* a, const char16_t
 }
 
 // Describes where the tournament is played. For monthly tournaments, the arenas depend on the month: one for the first
-// rounds, three for the middle ones, and one for the final.
+// rounds, three for the middle ones, and one for the final. The tournament's times are in seconds since 2001.
 const char16_t* FormatArenas(const MsCliTournamentRecord& tournament) {
     static constexpr u32 arenasByMonth[12][5] = {
         {41160, 39732, 10696, 10690, 10666}, {39738, 22084, 22072, 22078, 10696}, {10660, 10666, 41564, 39732, 10690},
@@ -32,7 +32,8 @@ const char16_t* FormatArenas(const MsCliTournamentRecord& tournament) {
     };
     constexpr u32 threeArenas = 88057;
     enum : u32 { DAILY_ARENA_1 = 76871, DAILY_ARENA_2 = 76873, DAILY_ARENA_3 = 76875 };
-    if (tournament.kind == 0)
+    constexpr u32 daily = 0;
+    if (tournament.kind == daily)
         return FormatWithThreeTexts(tournament.scheduleText, TextEncodeId(DAILY_ARENA_1), TextEncodeId(DAILY_ARENA_2),
                                     TextEncodeId(DAILY_ARENA_3));
     using namespace std::chrono;

@@ -64,6 +64,7 @@ constexpr u32 ColumnStyle(u32 column) {
 class CHeader : public CUiPage {
 public:
     void OnCreate(FrameArg kind) override {
+        // The second column has another title in a daily tournament, whose kind is 0.
         const struct { u32 text, tip; } columns[COLUMN_COUNT] = {
             {59851, 61752}, {kind ? 59849u : 59850u, kind ? 61749u : 61750u}, {59853, 61751}, {59852, 61753},
             {61754, 61755},

@@ -194,6 +194,7 @@ private:
         const PartySearchRecord* listing = page == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
         if (!listing)
             return {};
+        // What remains are the listings of parties: the player's own, and those of others.
         if (selected == PyCliSearchGetOwnId())
             return {{WHISPER, !PyCliIsLeader()}};
         std::vector<ButtonState> buttons = {{WHISPER, true}, {REPORT, listing->district == MsCliGetDistrictNumber()}};

@@ -152,6 +152,8 @@ u32 GmSkGetSkillRank(u32 skill, u32 agent) {
     return title.value ? u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / title.value)) : 0;
 }
 
+// Returns whether the player may use the skill on this map: the map's rules must allow it, and the account must own its
+// campaign. An empty slot counts as available.
 bool GmSkIsSkillAvailable(u32 skill) {
     constexpr u32 arena = 1, maxCharacterLevel = 20;
     if (!skill)
@@ -170,6 +172,7 @@ bool GmSkIsSkillAvailable(u32 skill) {
             return false;
         return GmSkIsInSealedDeck(GmSkGetBase(skill), seed);
     }
+    // `chapter` is 0 for skills that belong to no campaign.
     const u32 campaigns =
         MsCliGetStateBit0() || CharCliIsOwnFlag800() ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
     return !record.chapter || campaigns >> record.chapter % 32 & 1;

@@ -23,6 +23,7 @@ u64 VnStacks::Total() const {
     return total;
 }
 
+// Takes as much as possible from each stack in turn, until there are enough pieces.
 std::vector<VnAmount> VnStacks::Choose(u64 pieceCount, bool useFewestStacks) const {
     std::vector<u32> items = m_items;                   // the smallest stack first
     if (useFewestStacks)

@@ -313,12 +313,8 @@ public:
                 FrameSendMessage(row, VN_ITEM_SET_PRICE, list.second[i]);
             }
         }
-        if (!Child(CHILD_PROFESSIONS))
-            return;
-        const u32 ownProfession = CharCliGetPrimaryProfession(CharCliGetOwnAgentId());
-        for (u32 i = 0; i < std::size(PROFESSIONS); ++i)
-            Send(CHILD_PROFESSIONS + i, CTL_BTN_SET_CHECKED, PROFESSIONS[i] == ownProfession);
-        ApplyFilter(ownProfession);
+        if (Child(CHILD_PROFESSIONS))
+            SelectProfession(CharCliGetPrimaryProfession(CharCliGetOwnAgentId()));
     }
     static constexpr UiMessage<CTraderBuy> MESSAGES[] = {
         {VENDOR_PAGE_TAB_CHOSEN, &CTraderBuy::DropQuote}, {UI_MSG_VENDOR_QUOTE, &CTraderBuy::OnQuote},
@@ -339,6 +335,12 @@ private:
             FrameCreate(frame, CTL_BTN_RADIO, CHILD_PROFESSIONS + i, VnProfessionButtonProc, {}, name);
             Send(CHILD_PROFESSIONS + i, VN_FILTER_SET, PROFESSIONS[i]);
         }
+    }
+
+    void SelectProfession(u32 profession) {
+        for (u32 i = 0; i < std::size(PROFESSIONS); ++i)
+            Send(CHILD_PROFESSIONS + i, CTL_BTN_SET_CHECKED, PROFESSIONS[i] == profession);
+        ApplyFilter(profession);
     }
 
     // Shows the goods for this profession, or those for all professions if it is 0.
