@@ -9,8 +9,8 @@
 #include <random>
 #include <unistd.h>
 
-// Benchmarks of an archive with 100,000 files. Reading a file is compared with calling pread for the same bytes into
-// newly allocated memory, and computing their checksum. The system has the archive in its cache.
+// Benchmarks of an archive with 100,000 files. Reading a file from it is compared with reading the same bytes with
+// pread into newly allocated memory, and computing their checksum. The archive is already in the system's page cache.
 
 namespace {
 
@@ -36,8 +36,8 @@ void CloseArchive(ArchiveFile* archive) {
     ExeFileRelease(file);
 }
 
-// Creates the archive when first called. The files have 256 bytes to 64 KiB, with as many small ones as large ones. The
-// archive is deleted when the program exits.
+// Creates the archive on the first call, and deletes it when the program exits. The files have 256 bytes to 64 KiB, and
+// each power of two in between is equally likely.
 void MakeArchive() {
     static bool isCreated = false;
     if (std::exchange(isCreated, true))
@@ -53,7 +53,7 @@ void MakeArchive() {
     ExeFileSetAutoCommit(file, false);
     ExeFileSetIoLimit(64 << 20);
     for (u32 id = 1; id <= FILE_COUNT; ++id) {
-        const u32 size = 256 << random() % 9 | random() % 256;
+        const u32 size = (256 << random() % 9) | random() % 256;
         ArchiveStream* stream = nullptr;
         ExeFileStreamWrite(file, id, 0, &data[random() % (data.size() - size)], size, ExeFileStoreRaw, &stream);
         ExeFileStreamRelease(&stream);
@@ -106,7 +106,7 @@ void ArchiveRead(benchmark::State& state) {
                 const auto data = std::make_unique_for_overwrite<u8[]>(stream.size);
                 const ssize_t length = pread(fd, data.get(), stream.size, off_t(stream.offset));
                 theirs += u64(length) + data[size_t(length) - 1];
-                benchmark::DoNotOptimize(Crc32(0, data.get(), size_t(length)));
+                benchmark::DoNotOptimize(Crc32(0, data.get(), size_t(length)));    // the archive checks this, too
             }
         });
     if (ours != theirs)

@@ -51,7 +51,7 @@ void Check(HRESULT result) {
         FATAL("Direct3D can't be used on this machine");
 }
 
-// A device with a back buffer of this size, and its window.
+// A Direct3D device and its window. The size of the back buffer can differ from the window's.
 class Device {
 public:
     Device(u32 width, u32 height, const HostRect& client) {
@@ -132,7 +132,7 @@ public:
                 previousMaterial = &material;
             }
             Constants constants = GetConstants(i, frame);
-            m_device->SetVertexShaderConstantF(0, constants.matrix[0], 5);
+            m_device->SetVertexShaderConstantF(0, constants.matrix[0], 5);    // the matrix and the colour
             m_device->SetTexture(0, m_textures[GetTextureIndex(i)]);
             m_device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 0, 2);
         }
@@ -199,7 +199,7 @@ public:
                 previousMaterial = &material;
             }
             Constants constants = GetConstants(i, frame);
-            gl.Uniform4fv(program->constantsUniform, 5, constants.matrix[0]);
+            gl.Uniform4fv(program->constantsUniform, 5, constants.matrix[0]);    // the matrix and the colour
             gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTextureIndex(i)]);
             gl.DrawElementsBaseVertex(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr, 0);
         }
@@ -249,13 +249,9 @@ private:
     Program m_programs[2];
 };
 
-f64 Median(std::vector<f64> values) {
-    std::nth_element(values.begin(), values.begin() + ptrdiff_t(values.size() / 2), values.end());
-    return values[values.size() / 2];
-}
-
 } // namespace
 
+// Measures like BenchCompare, but without the time for switching between the OpenGL contexts.
 static void Direct3DSmallDraws(benchmark::State& state) {
     Direct3DScene scene;
     SDL_Window* window = SDL_GL_GetCurrentWindow();
@@ -277,9 +273,10 @@ static void Direct3DSmallDraws(benchmark::State& state) {
         state.SetIterationTime(ourTimes.back());
         ++frame;
     }
-    state.counters["ms"] = Median(ourTimes) * 1000;
-    state.counters["theirs ms"] = Median(theirTimes) * 1000;
-    state.counters["ratio"] = Median(ourTimes) / Median(theirTimes);
+    const f64 ourTime = BenchMedian(ourTimes), theirTime = BenchMedian(theirTimes);
+    state.counters["ms"] = ourTime * 1000;
+    state.counters["theirs ms"] = theirTime * 1000;
+    state.counters["ratio"] = ourTime / theirTime;
 }
 BENCHMARK(Direct3DSmallDraws)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(5);
 
@@ -304,7 +301,7 @@ static void Direct3DScaledPresent(benchmark::State& state) {
         gl.Finish();
     };
     BenchCompare(state, present, copy);
-    if (HostD3dIsSoftware())                         // a separate counter, because graphics cards have no goal
+    if (HostD3dIsSoftware())                         // another counter: the report's goal is only for software drivers
         state.counters["software ratio"] = state.counters["ratio"];
     SDL_GL_MakeCurrent(window, context);
     SDL_GL_DeleteContext(copyContext);

@@ -14,9 +14,9 @@
 #include <random>
 #include <thread>
 
-// Downloads files one after another, as over a connection of 2 MB per second, into an archive that already has many.
-// Measures the bytes written to disk for each downloaded byte, and the processor time for each file, including that of
-// the server.
+// Downloads files one after another, at the pace of a connection with 2 MB per second, into an archive that already has
+// many files. Measures the bytes written to disk for each downloaded byte, and the processor time for each file,
+// including the server's.
 
 namespace {
 
@@ -73,12 +73,12 @@ void FileDownload(benchmark::State& state) {
     FileSetDefaultArchive(archive);
     FcStoreClientPort(server.Port());
     FcInit(archive, false);
-    FcSetMode({1});
+    FcSetMode({.lowestPriority = 1});
     if (!DownloadFile(FIRST_FILE))                // also downloads the list of all files
         state.SkipWithError("the first file wasn't downloaded");
     const u64 initialWrittenBytes = ReadWrittenBytes();
     const f64 initialProcessorMs = GetProcessorMs();
-    for (auto _ : state)
+    for (auto _ : state)    // runs only once
         for (u32 i = 1; i < FILE_COUNT; ++i) {
             const auto nextTime = std::chrono::steady_clock::now() + std::chrono::milliseconds(INTERVAL_MS);
             DownloadFile(FIRST_FILE + i);

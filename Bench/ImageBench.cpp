@@ -25,7 +25,7 @@ std::vector<u32> MakeImage() {
     for (u32 y = 0; y < SIDE; ++y)
         for (u32 x = 0; x < SIDE; ++x) {
             const f32 wave = std::sin(f32(x) / 23) * std::cos(f32(y) / 31);
-            const bool isBrick = (x / 48 + y / 24 % 2 * 24 / 48) % 2 == 0 && x % 48 > 3 && y % 24 > 3;
+            const bool isBrick = x / 48 % 2 == 0 && x % 48 > 3 && y % 24 > 3;
             auto channel = [&](f32 brightness) {
                 return u32(
                     std::clamp(brightness + wave * 60 + (isBrick ? 40.f : 0.f) + f32(random() % 13), 0.f, 255.f));
@@ -107,9 +107,10 @@ void EncodeDxt(benchmark::State& state) {
 }
 BENCHMARK(EncodeDxt)->Name("ImageEncode")->ArgName("DXT1/DXT5")->DenseRange(0, 1)->UseManualTime();
 
-// The alternative is a memcpy that reads and writes as many bytes in total as the conversion.
+// The alternative is a memcpy that reads and writes as many bytes in total as the conversion: `movedBytes` for each
+// pixel.
 void ConvertPixels(benchmark::State& state) {
-    static constexpr struct { ImgFormat target; u32 variant, bytesPerPixel; } cases[] = {
+    static constexpr struct { ImgFormat target; u32 variant, movedBytes; } cases[] = {
         {IMG_XRGB_8888, 0, 8}, {IMG_RGB_565, 0, 6}, {IMG_ARGB_4444, 0, 6}, {IMG_ARGB_8888, IMG_BLT_BLEND, 12},
     };
     const auto& c = cases[state.range(0)];
@@ -122,7 +123,7 @@ void ConvertPixels(benchmark::State& state) {
     BenchCompare(
         state, [&] { Convert(target.data(), c.target, image.data(), IMG_ARGB_8888, c.variant, size); },
         [&] {
-            std::memcpy(copy.data(), source.data(), image.size() * c.bytesPerPixel / 2);
+            std::memcpy(copy.data(), source.data(), image.size() * c.movedBytes / 2);
             benchmark::DoNotOptimize(copy.data());
             benchmark::ClobberMemory();
         });

@@ -15,15 +15,16 @@ static std::vector<u8> MakeStream(const MsgProtocol& protocol, u32 messageCount)
         stream.push_back(u8(code >> 8));
         MsgEncodeArgs(MsgProtocolGetRecvEntry(protocol, code)->format, arguments, stream);
     };
-    constexpr u32 facing = 38;
+    constexpr u32 MSG_AGENT_FACING = 38;
     const u32 skills[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    // Floats are passed as their bits: the positions are near (2048, 512).
     for (u32 i = 0; i < messageCount; i += 8) {
         addMessage(MSG_AGENT_WALK, {i, 0x45000000 + i, 0x44000000 + i, 0, 0});
-        addMessage(facing, {i, 0x3F000000, 0x3F000000, 1});
+        addMessage(MSG_AGENT_FACING, {i, 0x3F000000, 0x3F000000, 1});
         addMessage(MSG_PROPERTY, {PROPERTY_HEALTH_MAXIMUM, i, 480});
         addMessage(MSG_RANK_CHANGED, {i, 7});
         addMessage(MSG_SKILL_BAR, {i, 8, MsgArg(skills), 8, MsgArg(skills), 1});
-        addMessage(MSG_TEXT, {MsgArg(u"\x108\x107Well met, traveller!\x1")});
+        addMessage(MSG_TEXT, {MsgArg(u"\x108\x107Well met, traveller!\x1")});    // the coded form of a literal text
         addMessage(MSG_TEXT_IS_CHAT_LINE, {i & 0xFFFF, 3});
         addMessage(MSG_TICK, {250});
     }

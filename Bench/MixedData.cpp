@@ -15,7 +15,7 @@ static void Append(Bytes& target, T value) {
     target.insert(target.end(), bytes, bytes + sizeof value);
 }
 
-// Returns the text of this project's source files.
+// Returns text: the source files of two of this project's folders.
 static Bytes MakeText(u32 size) {
     std::vector<std::filesystem::path> paths;
     for (const char* folder : {"Base", "Engine"})
@@ -66,6 +66,7 @@ static Bytes MakeModels(u32 size) {
             for (f32 value : {x * 96, y * 96, height(x, y), -dx / length, -dy / length, 2 / length, x / side, y / side})
                 Append(models, value);
         }
+        // The end of each row is also joined to the start of the next one, which doesn't matter for compression.
         for (u32 i = 0; i < side * (side - 1) - 1; ++i)
             for (u32 corner : {i, i + 1, i + side, i + 1, i + side + 1, i + side})
                 Append(models, u16(corner));

@@ -6,6 +6,7 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrPerf.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Host/Direct3D/Direct3D9.h"
@@ -76,8 +77,8 @@ public:
             const u8* level = reinterpret_cast<const u8*>(pixels.data());
             HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, {TEXTURE_WIDTH, TEXTURE_WIDTH}, 1, 0));
             HGrTexture handle = texture.get();
-            constexpr u32 operation = 0, litLayer = 0x2 | 0x20;
-            m_materials.emplace_back(GrMaterialCreate(1, &handle, &operation, &litLayer, nullptr, nullptr, 0, 0));
+            constexpr u32 blend = GR_BLEND_REPLACE, layer = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+            m_materials.emplace_back(GrMaterialCreate(1, &handle, &blend, &layer, nullptr, nullptr, 0, 0));
         }
         std::vector<HandlePtr<HGrGeoset>> shapes;
         for (u32 i = 0; i < SHAPE_COUNT; ++i) {
@@ -126,7 +127,7 @@ public:
         std::vector<Vertex> vertices;
         for (u32 i = 0; i < SHAPE_COUNT; ++i) {
             Sphere sphere = MakeSphere(i);
-            m_indices = sphere.indices;
+            m_indices = sphere.indices;    // the same for all shapes
             vertices.insert(vertices.end(), sphere.vertices.begin(), sphere.vertices.end());
         }
         gl.GenVertexArrays(1, &array);
@@ -154,16 +155,17 @@ public:
     void DrawFrame(u32 frame) {
         gl.ClearColor(0.1f, 0.2f, 0.3f, 1);
         gl.Clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        // The camera is the same as in RendererScene: 120 back and 60 up, looking at the centre.
-        constexpr f32 cosine = 0.894427f, sine = 0.447214f, scale = 1.830488f;
+        // The camera is the same as in RendererScene: 120 back and 60 up, looking at the centre, so its distance is
+        // 134. `scale` is 1 / tan(0.5), for a field of view of 1.
+        constexpr f32 cosine = 120 / 134.164f, sine = 60 / 134.164f, scale = 1.830488f, distance = 134, nearPlane = 1;
         for (u32 i = 0; i < MODEL_COUNT; ++i) {
             const Vec3 p = GetPosition(i, frame);
             const f32 depth = cosine * p.y + sine * p.z;
             const f32 matrix[4][4] = {
                 {scale, 0, 0, scale * p.x},
                 {0, -scale * sine * 4 / 3, scale * cosine * 4 / 3, scale * 4 / 3 * (sine * -p.y + cosine * p.z)},
-                {0, cosine, sine, depth + 132},
-                {0, cosine, sine, depth + 134}};
+                {0, cosine, sine, depth + distance - 2 * nearPlane},
+                {0, cosine, sine, depth + distance}};
             gl.Uniform4fv(m_matrixUniform, 4, matrix[0]);
             gl.BindTexture(GL_TEXTURE_2D, m_textures[GetTextureIndex(i)]);
             gl.DrawElementsBaseVertex(GL_TRIANGLES, GLsizei(m_indices.size()), GL_UNSIGNED_SHORT, nullptr,
@@ -230,8 +232,8 @@ static void RendererModels(benchmark::State& state) {
 }
 BENCHMARK(RendererModels)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(3);
 
-// Measures only the client's own code: HostD3dFail makes the draws do nothing. Afterwards, more frames use up the
-// failures that are left, because they would affect other benchmarks.
+// Measures only the client's own code: HostD3dFail makes the draw calls do nothing. Frames after the measurement use up
+// the remaining failures, which would otherwise affect other benchmarks.
 static void RendererModelsWithoutDrawing(benchmark::State& state) {
     constexpr u32 frameCount = 300, failureCount = MODEL_COUNT * frameCount;
     RendererScene scene;

@@ -10,6 +10,7 @@
 namespace {
 
 // The counter of the benchmark must not exceed the maximum. The counter "ms" always exists: it is the benchmark's time.
+// `benchmark` is the beginning of a name; a slash at its end means that nothing but arguments may follow.
 struct Goal { const char *benchmark, *counter; double maximum; };
 constexpr Goal GOALS[] = {
     {"Decompress/", "ratio", 1},
@@ -87,9 +88,9 @@ private:
 
         PrintGoals(run, name, ourMs);
         for (const auto& [key, value] : run.counters) {
-            const bool isPrinted =
+            const bool hasColumn =
                 key == "ratio" || key == "us" || key == "ms" || key == "theirs us" || key == "theirs ms";
-            if (!isPrinted)
+            if (!hasColumn)
                 printf("   %s %.4g", key.c_str(), value.value);
         }
         puts("");
@@ -107,15 +108,20 @@ private:
                 snprintf(text, sizeof text, "%.4g %s", goal.maximum, goal.counter);
             goals += (goals.empty() ? "" : ", ") + std::string(text);
             const double value = strcmp(goal.counter, "ms") == 0 ? ms : GetCounter(run, goal.counter);
-            if (value <= goal.maximum)
+            if (value <= goal.maximum)                // also if the counter doesn't exist
                 continue;
             snprintf(text, sizeof text, "  %s: %.3g %s instead of %.3g\n", name.c_str(), value, goal.counter,
                      goal.maximum);
             missedGoals += text;
         }
         printf(" %7s%s", goals.c_str(), missedGoals.empty() ? "" : " MISSED");
-        const char* missedPath = getenv("BENCH_MISSED");
-        FILE* file = missedPath && !missedGoals.empty() ? fopen(missedPath, "a") : nullptr;
+        if (!missedGoals.empty())
+            AppendMissedGoals(missedGoals);
+    }
+
+    static void AppendMissedGoals(const std::string& missedGoals) {
+        const char* path = getenv("BENCH_MISSED");
+        FILE* file = path ? fopen(path, "a") : nullptr;
         if (file) {
             fputs(missedGoals.c_str(), file);
             fclose(file);

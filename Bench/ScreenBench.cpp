@@ -89,7 +89,7 @@ private:
     GLint  m_rectUniform;
 };
 
-// The state of the benchmark. Its event context runs on a worker thread and ends after the last frame.
+// The benchmark's state. It is global because the frame procedures use it on the worker thread of the event context.
 struct {
     std::vector<HFrame> slots;
     std::unique_ptr<PlainGlInterface> plainGl;
@@ -145,7 +145,8 @@ void OnFrameDrawn() {
         EvtCloseContext();
 }
 
-// An invisible frame that changes the slots before each frame is drawn, and measures it afterwards.
+// The procedure of an invisible frame that measures how long each image takes. It also changes some slots before each
+// image.
 intptr_t MeasureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATED:
@@ -196,11 +197,7 @@ static void RendererInterface(benchmark::State& state) {
         EvtRunThread(OnStart, 0, nullptr, nullptr);
         ExeRun();
     }
-    auto median = [](std::vector<double>& values) {
-        std::sort(values.begin(), values.end());
-        return values[values.size() / 2];
-    };
-    const double ours = median(s_run.ourTimes), theirs = median(s_run.theirTimes);
+    const double ours = BenchMedian(s_run.ourTimes), theirs = BenchMedian(s_run.theirTimes);
     state.counters["ms"] = ours;
     state.counters["theirs ms"] = theirs;
     state.counters["ratio"] = ours / theirs;

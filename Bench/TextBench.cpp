@@ -13,6 +13,8 @@ namespace {
 
 constexpr u32 ROUNDS = 1000;
 
+// Writes a text file. Each entry begins with its size, which must fit into a byte here, and has 16 bits for each
+// character.
 void LoadTexts(const TestFolder& folder, std::initializer_list<std::u16string_view> texts) {
     std::string bytes;
     for (std::u16string_view text : texts) {

@@ -90,7 +90,7 @@ struct HostSound {
     std::shared_ptr<SoundData> data;
     u32                        flags = 0;
 
-    // Guarded by the lock of the audio.
+    // Guarded by HostAudio::lock.
     u32         references = 1;
     VoiceState  requested;
     Placement   nextPlacement;            // used from the next commit on
@@ -177,14 +177,15 @@ void AppendFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool isM
 
 }  // namespace
 
-// Reads the next chunks of the voice, with the gains of its pan. The caller holds the lock.
+// Adds up to `count` chunks of the sound to the update, panned as requested. The caller holds the lock.
 void HostAudio::ReadChunks(VoiceUpdate& update, u32 count) {
     HostSound& sound = *update.sound;
     const SoundData& data = *sound.data;
     f32 pan = std::clamp(update.requested.pan, -1.0f, 1.0f);
     f32 farGain = linearPan ? 1 - std::fabs(pan) : LevelToGain(s32(-std::fabs(pan) * 10000));
     f32 targetGains[2] = {pan > 0 ? farGain : 1, pan < 0 ? farGain : 1};
-    if (sound.gains[0] < 0)
+    const bool hasJustStarted = sound.gains[0] < 0;
+    if (hasJustStarted)
         std::copy(targetGains, targetGains + 2, sound.gains);
     u32 frames = sound.FrameCount(), length = std::max(update.requested.rate / CHUNKS_PER_SECOND, 1u);
     while (count-- && !update.isFinished && frames) {
@@ -275,6 +276,8 @@ void HostAudio::ApplyState(VoiceUpdate& update) {
         alSourcei(sound.source, AL_LOOPING, requested.isLooping);
     if (filter && requested.environment.isSet) {
         const Environment& environment = requested.environment;
+        // A quarter of the occlusion damps all frequencies, and the other three quarters only the high ones. OpenAL
+        // copies the filter, so it can be used twice.
         auto setFilter = [&](s32 level, s32 levelHf) {
             alFilterf(filter, AL_LOWPASS_GAIN, std::min(LevelToGain(level + environment.occlusion / 4), 1.0f));
             alFilterf(filter, AL_LOWPASS_GAINHF, std::min(LevelToGain(levelHf + environment.occlusion * 3 / 4), 1.0f));
@@ -524,6 +527,23 @@ static bool PrepareSettings() {
     return true;
 }
 
+// Returns false if the device has no effects.
+static bool CreateEffects(HostAudio& audio) {
+    if (!alcIsExtensionPresent(audio.device, "ALC_EXT_EFX"))
+        return false;
+    alListenerf(AL_METERS_PER_UNIT, METRES_PER_UNIT);
+    alGetError();
+    alGenFilters(1, &audio.filter);
+    alFilteri(audio.filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
+    alGenEffects(1, &audio.effect);
+    alEffecti(audio.effect, AL_EFFECT_TYPE, AL_EFFECT_EAXREVERB);
+    alGenAuxiliaryEffectSlots(1, &audio.effectSlot);
+    if (alGetError() == AL_NO_ERROR)
+        return true;
+    audio.filter = audio.effect = audio.effectSlot = 0;
+    return false;
+}
+
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     info = {};
     if (HostAudioIsGone)
@@ -541,7 +561,8 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
                                              ALC_SHORT_SOFT, ALC_FREQUENCY, ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE,
                                              ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
     } else {
-        // If the sound server hangs, OpenAL would wait for it two more times, and there would be no sound either.
+        // If the sound server hangs, give up: OpenAL would wait for it two more times, and there still wouldn't be any
+        // sound.
         if (!PrepareSettings())
             return nullptr;
         audio->device = alcOpenDevice(nullptr);
@@ -558,19 +579,8 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     ContextScope scope(audio->context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
     alDopplerFactor(0);
-    if (alcIsExtensionPresent(audio->device, "ALC_EXT_EFX")) {
-        alListenerf(AL_METERS_PER_UNIT, METRES_PER_UNIT);
-        alGetError();
-        alGenFilters(1, &audio->filter);
-        alFilteri(audio->filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
-        alGenEffects(1, &audio->effect);
-        alEffecti(audio->effect, AL_EFFECT_TYPE, AL_EFFECT_EAXREVERB);
-        alGenAuxiliaryEffectSlots(1, &audio->effectSlot);
-        if (alGetError() == AL_NO_ERROR)
-            info.effects = 3;
-        else
-            audio->filter = audio->effect = audio->effectSlot = 0;
-    }
+    if (CreateEffects(*audio))
+        info.effects = 3;
     auto copyText = [](char (&out)[48], const char* text) { std::snprintf(out, sizeof(out), "%s", text ? text : ""); };
     const ALCenum deviceName = options.loopback ? ALC_DEVICE_SPECIFIER : ALC_ALL_DEVICES_SPECIFIER;
     copyText(info.name, alcGetString(audio->device, deviceName));
@@ -620,8 +630,8 @@ bool HostAudioFailed(HostAudio* audio) {
     return audio->hasFailed || HostAudioIsGone;
 }
 
-// Tries to open a device on a separate thread, without waiting for it: OpenAL needs half a minute to give up on a sound
-// server that hangs.
+// Returns true if a device could be opened. The first call returns false and starts the check on another thread, so
+// call this again later: OpenAL needs half a minute to give up on a sound server that hangs.
 bool HostAudioIsAvailable() {
     enum { Unknown, Checking, Available };
     static std::atomic<u32> s_state = Unknown;

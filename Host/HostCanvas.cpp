@@ -67,6 +67,7 @@ void HostCanvas::TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_vi
     HostFontDraw(surface, font, x, y, &m_clip, rgb, text.data(), u32(text.size()));
 }
 
+// Breaks the text into lines, at spaces where possible. A line keeps the space that it ends with.
 std::vector<std::u16string_view> HostTextWrap(HostFont* font, std::u16string_view text, s32 width) {
     std::vector<std::u16string_view> lines;
     size_t begin = 0;

@@ -30,7 +30,9 @@ u32 GetCodePage(std::string_view language, bool isTraditional) {
     return 1252;
 }
 
-// Returns flags: 1 for a 24-hour clock, 2 for a marker such as "PM", 4 for hours with two digits.
+// Values of HostLocale::clockFormat.
+enum : u32 { HAS_24_HOURS = 1, HAS_MARKER = 2, HAS_TWO_DIGITS = 4 };        // marker: "PM", for example
+
 u32 ReadClockFormat() {
     locale_t times = newlocale(LC_TIME_MASK, "", nullptr);
     const std::string format = times ? nl_langinfo_l(T_FMT, times) : "%H:%M:%S";
@@ -47,7 +49,7 @@ u32 ReadClockFormat() {
         hasMarker |= std::strchr("pPr", format[i]) != nullptr;
         hasOneDigit |= std::strchr("kl", format[i]) != nullptr;
     }
-    return (has24Hours ? 1 : hasMarker ? 2 : 0) | (hasOneDigit ? 0 : 4);
+    return (has24Hours ? HAS_24_HOURS : hasMarker ? HAS_MARKER : 0) | (hasOneDigit ? 0 : HAS_TWO_DIGITS);
 }
 
 HostLocale ReadLocale() {
@@ -73,7 +75,8 @@ HostLocale ReadLocale() {
     const std::string_view territory = locale.territory;
     locale.isTraditional = territory == "TW" || territory == "HK" || territory == "MO";
     locale.codePage = GetCodePage(language, locale.isTraditional);
-    // Small systems lack the tables of most code pages. With the English one, there are fewer question marks.
+    // Small systems lack the tables of most code pages. Use the Western European one instead, so that fewer characters
+    // are replaced by question marks.
     const iconv_t converter = iconv_open("UTF-16LE", ("CP" + std::to_string(locale.codePage)).c_str());
     if (converter == iconv_t(-1))
         locale.codePage = 1252;
@@ -85,10 +88,11 @@ HostLocale ReadLocale() {
 // Converts single characters between UTF-16 and the 8-bit code page.
 class Converter {
 public:
-    explicit Converter(bool toWide) {
+    enum Direction { ToAnsi, ToWide };
+    explicit Converter(Direction direction) {
         const std::string codePage = "CP" + std::to_string(HostLocaleGet().codePage);
         for (const char* name : {codePage.c_str(), "ISO-8859-1"}) {
-            m_iconv = toWide ? iconv_open("UTF-16LE", name) : iconv_open(name, "UTF-16LE");
+            m_iconv = direction == ToWide ? iconv_open("UTF-16LE", name) : iconv_open(name, "UTF-16LE");
             if (m_iconv != iconv_t(-1))
                 return;
         }
@@ -168,7 +172,7 @@ u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text) {
         size_t count = 1;
         if (*text >= 0x80) {
             if (!converter)
-                converter.emplace(false);
+                converter.emplace(Converter::ToAnsi);
             const bool isPair = (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
             count = converter->Convert(text, isPair ? 4 : 2, bytes, sizeof bytes);
             if (!count)
@@ -191,7 +195,7 @@ u32 HostAnsiToWide(char16_t* out, u32 n, const char* text) {
         size_t count = 1;
         if (u8(*text) >= 0x80) {
             if (!converter)
-                converter.emplace(true);
+                converter.emplace(Converter::ToWide);
             // East Asian code pages have characters of two bytes, whose first byte can't be converted alone.
             count = converter->Convert(text, 1, units, sizeof units) / 2;
             if (!count && text[1]) {

@@ -18,8 +18,8 @@ public:
     virtual HostMotion GetMotionType() { return HostMotion::Relative; }
     virtual std::string GetClipboardText();                 // waits if the owning program needs time
 
-    // Show places the client area where the program put the window. Settle is called later, when the window has its
-    // final frame; x, y is where it should be.
+    // Show makes the window visible, with its client area at the requested position. Settle is called later, when the
+    // window has its final frame. It corrects the position of the client area to x, y.
     virtual void Show(HostWindow* window);
     virtual void Settle(HostWindow* window, s32 x, s32 y);
     virtual void OnDestroy(HostWindow* window) {}           // called when the window is hidden, but still exists

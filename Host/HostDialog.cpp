@@ -149,7 +149,7 @@ struct HostDialog {
         Notify(HostDialogEvent::Command, control.id);
     }
 
-    // Activates the control whose underlined letter was pressed with Alt.
+    // Activates the control whose underlined letter was pressed with Alt. For a label, focuses the control after it.
     void ActivateMnemonic(char16_t letter) {
         auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
         for (size_t i = 0; i < controls.size(); ++i) {
@@ -182,7 +182,7 @@ struct HostDialog {
         return rows;
     }
 
-    // Returns the number of rows if the item isn't visible.
+    // Returns the index of the item's row, or the number of rows if the item isn't visible.
     static s32 FindRow(const std::vector<TreeRow>& rows, u32 item) {
         const auto found = std::find_if(rows.begin(), rows.end(), [&](const TreeRow& row) { return row.item == item; });
         return s32(found - rows.begin());
@@ -337,7 +337,7 @@ struct HostDialog {
             Notify(HostDialogEvent::Command, CANCEL);
         } else if (key == HostVkSpace && focus && (focus->IsButton() || focus->kind == HostControlKind::CheckBox)) {
             ActivateControl(*focus);
-        } else if ((key & 0xFF) == HostVkEnter && !isInMultiLineEdit) {
+        } else if ((key & 0xFF) == HostVkEnter && !isInMultiLineEdit) {        // either Enter key
             if (focus && focus->IsButton()) {
                 ActivateControl(*focus);
                 return;
@@ -550,10 +550,8 @@ struct HostDialog {
                 focus->box->Compose(message.kind == HostMsgImeText ? message.text : u"");
             needsDraw = true;
             break;
-        default:
-            return false;
         }
-        return message.kind == HostMsgClose;
+        return message.kind == HostMsgClose;          // the dialog's procedure decides whether to close it
     }
 
     // Activates a control as if the user had clicked it.
@@ -562,8 +560,8 @@ struct HostDialog {
             ActivateControl(*control);
     }
 
-    // A dialog above a full-screen window belongs to that and stays above it. Under i3, raising the dialog would end
-    // the full screen.
+    // A dialog above a full-screen window is attached to it and stays above it anyway. Under i3, raising the dialog
+    // would end full screen.
     void Raise() {
         if (!HostWindowFindFullScreen())
             HostWindowShow(window, HostShow::Raise);
@@ -586,8 +584,8 @@ struct HostDialog {
                 HostMessageQuit();                    // for the loop that runs this one
                 return -1;
             }
-            // The thread's other windows still get messages, but no keys and clicks. They may have received the
-            // keyboard focus through a click or just the pointer.
+            // The thread's other windows still get messages, but no keys and clicks. If one of them has received the
+            // keyboard focus, through a click or just the pointer, its keys go to the dialog.
             bool isKey = message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar;
             if (isKey && hasLostFocus)
                 message.window = window;

@@ -7,9 +7,9 @@
 
 struct HostDialog;
 
-// Positions are in dialog units: at 8 points x * 6 / 4 and y * 13 / 8 pixels, at 11 points x * 8 / 4 and y * 18 / 8.
-// "&" underlines the next letter. With Alt, that letter presses the control or, for a text, focuses the control after
-// it.
+// Positions are in dialog units. With a font of 8 points, a unit is 6/4 pixels wide and 13/8 pixels high; with 11
+// points, 8/4 and 18/8. "&" underlines the next letter. With Alt, that letter presses the control or, for a text,
+// focuses the control after it.
 enum class HostControlKind { Text, Button, DefaultButton, CheckBox, Edit, EditLines, ReadLines, Tree };
 struct HostControl { HostControlKind kind; u32 id; s32 x, y, width, height; const char16_t* text; bool isHidden; };
 
@@ -53,8 +53,9 @@ u32  HostTreeAdd(HostDialog* dialog, u32 id, u32 parent, const char16_t* text, v
                 bool hasChildren);                    // returns the item; parent 0: top level
 void* HostTreeUser(HostDialog* dialog, u32 id, u32 item);
 
-// Call it on the thread of the windows. Without a display, it prints the text to standard error and returns 1.
+// Must be called on the thread that owns the windows. Without a display, prints the text to standard error and returns
+// 1.
 u32  HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bool withCancel);    // 1 OK, 2 Cancel
-// Shows a fatal error and ends the program, from any thread. Closes the program's windows first, since nothing may be
-// left to draw them.
+// Shows a fatal error and ends the program. Can be called from any thread. Closes the program's windows first, because
+// the code that draws them may no longer be running.
 [[noreturn]] void HostMessageBoxFatal(const char16_t* text, const char16_t* caption);

@@ -33,7 +33,7 @@ struct Guard {
 
 thread_local Guard* t_guard = nullptr;
 thread_local bool t_isInFilter = false;
-thread_local u64 t_stackEnd = 0;                    // the lowest address of this thread's stack
+thread_local u64 t_stackLimit = 0;                  // the lowest address of this thread's stack
 thread_local u64 t_guardSize = 0;                   // how far below it an overflow can reach
 std::atomic<HostFaultFilter> g_globalFilter = nullptr;
 
@@ -84,7 +84,7 @@ void DescribeFault(HostFault& fault, int signal, const siginfo_t& info, const uc
         fault.address = u64(info.si_addr);
         fault.write = context.uc_mcontext.gregs[REG_ERR] & 2;
         fault.code = HostFaultAccess;
-        if (fault.address < t_stackEnd && fault.address + t_guardSize >= t_stackEnd)
+        if (fault.address < t_stackLimit && fault.address + t_guardSize >= t_stackLimit)
             fault.code = HostFaultStack;
         break;
     case SIGBUS:
@@ -215,10 +215,12 @@ void HostFaultPrepareThread() {
     pthread_attr_getstack(&attributes, &lowest, &size);
     pthread_attr_getguardsize(&attributes, &guard);
     pthread_attr_destroy(&attributes);
-    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free.
+    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free. The last 64 KiB of this stack
+    // are treated as its guard, too.
     const bool isMainThread = getpid() == gettid();
-    t_guardSize = isMainThread ? 1024 * 1024 : guard;
-    t_stackEnd = u64(lowest) + (isMainThread ? 64 * 1024 : 0);
+    constexpr u64 freeBelowMainStack = 1024 * 1024, mainStackReserve = 64 * 1024;
+    t_guardSize = isMainThread ? freeBelowMainStack : guard;
+    t_stackLimit = u64(lowest) + (isMainThread ? mainStackReserve : 0);
 }
 
 void HostFaultSetFilter(HostFaultFilter filter) {
@@ -448,13 +450,13 @@ struct Dump {
 
     void AddNote(u32 type, const void* data, size_t size) {
         static constexpr char owner[8] = "CORE";
-        const Elf64_Nhdr header = {5, u32(size), type};
-        const size_t totalSize = sizeof header + 8 + (size + 3) / 4 * 4;
+        const Elf64_Nhdr header = {sizeof "CORE", u32(size), type};
+        const size_t totalSize = sizeof header + sizeof owner + (size + 3) / 4 * 4;
         if (noteSize + totalSize > sizeof notes)
             return;
         std::memcpy(notes + noteSize, &header, sizeof header);
-        std::memcpy(notes + noteSize + sizeof header, owner, 8);
-        std::memcpy(notes + noteSize + sizeof header + 8, data, size);
+        std::memcpy(notes + noteSize + sizeof header, owner, sizeof owner);
+        std::memcpy(notes + noteSize + sizeof header + sizeof owner, data, size);
         noteSize += totalSize;
     }
 
@@ -490,7 +492,8 @@ u64 FindStackEnd(u64 sp) {
     return end;
 }
 
-void SuspendOtherThreads(Dump& dump) {
+// Sends the signal to all other threads. Called after a crash, so it doesn't use the heap.
+void RequestSuspends(Dump& dump) {
     const HostFd folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const pid_t self = pid_t(syscall(SYS_gettid));
     struct Entry { u64 inode, offset; u16 size; u8 type; char name[1]; };
@@ -509,6 +512,10 @@ void SuspendOtherThreads(Dump& dump) {
             }
         }
     }
+}
+
+void SuspendOtherThreads(Dump& dump) {
+    RequestSuspends(dump);
     // Only wait after all threads have got the signal, so that they stop at about the same time. Some never stop: the
     // graphics driver's threads block signals.
     const u64 endMs = NowMs() + SUSPEND_TIMEOUT_MS;
@@ -647,8 +654,8 @@ void CollectMemory(Dump& dump, const HostContext& context) {
     MergeRanges(dump);
 }
 
-// Overwrites the secrets that begin on this page. Reads and writes with HostMemoryRead, which fails for an invalid
-// address instead of crashing.
+// Overwrites the secrets that begin on this page. Also writes with HostMemoryRead, by passing the page as its target:
+// for an invalid address, it fails instead of crashing.
 void WipePage(u64 page, std::span<const HostSecret> secrets) {
     u8 bytes[PAGE + sizeof(HostSecret::turned)];
     size_t size = sizeof bytes;                       // including the start of the next page, if it can be read

@@ -96,6 +96,11 @@ std::string FindMatchingName(const std::string& folder, const std::string& name)
     return found.empty() ? name : found;
 }
 
+const char16_t* SkipDrive(const char16_t* path) {
+    const char16_t letter = path[0] | 0x20;
+    return letter >= u'a' && letter <= u'z' && path[1] == u':' ? path + 2 : path;
+}
+
 // Converts backslashes to slashes and removes a drive letter. If the path is empty or begins with two separators, sets
 // the error and returns an empty text.
 std::string ToSlashes(const char16_t* path) {
@@ -103,9 +108,7 @@ std::string ToSlashes(const char16_t* path) {
         HostErrorSet(HostErrorBadNetworkPath);
         return {};
     }
-    const char16_t letter = path[0] | 0x20;
-    if (letter >= u'a' && letter <= u'z' && path[1] == u':')
-        path += 2;
+    path = SkipDrive(path);
     if (!*path)
         HostErrorSet(HostErrorPathNotFound);
     std::string native = HostTextToUtf8(path);
@@ -325,7 +328,8 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode) {
         struct stat status = {};
         fstat(fd, &status);
         const bool isReadOnly = forWriting && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
-        if (S_ISDIR(status.st_mode) || isReadOnly) {         // the administrator could open it anyway
+        // The system would let anyone open a folder, and an administrator write to read-only files.
+        if (S_ISDIR(status.st_mode) || isReadOnly) {
             HostErrorSet(HostErrorAccessDenied);
             return nullptr;
         }
@@ -435,7 +439,7 @@ bool HostPathDelete(const char16_t* path) {
         return FailPath(errno, native);
     if (S_ISDIR(status.st_mode))
         return HostErrorFail(HostErrorAccessDenied);
-    // Keep the file locked until its name is removed, so that no other process opens it before.
+    // Keep the file locked until its name is removed, so that no other process opens it in the meantime.
     const HostFd fd = S_ISREG(status.st_mode) ? open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW) : -1;
     if (fd >= 0 && !TryLock(fd, false))
         return HostErrorFail(HostErrorSharing);
@@ -474,6 +478,7 @@ bool HostPathRemoveFolder(const char16_t* path) {
     return !native.empty() && (rmdir(native.c_str()) == 0 || FailPath(errno, native));
 }
 
+// Lets all users run the file if it is a program.
 bool HostPathShare(const char16_t* path) {
     const std::string native = HostPathToNative(path);
     if (native.empty())
@@ -507,30 +512,8 @@ u64 HostPathFreeSpace(const char16_t* path) {
     return status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
 }
 
-u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n) {
-    HostTextCopy(out, n, {});
-    std::u16string absolute = path;
-    const auto removeDrive = [&] {
-        const char16_t letter = absolute.empty() ? u'\0' : absolute[0] | 0x20;
-        if (letter >= u'a' && letter <= u'z' && absolute.size() > 1 && absolute[1] == u':')
-            absolute.erase(0, 2);
-    };
-    removeDrive();
-    if (!*path) {
-        HostErrorSet(HostErrorBadName);
-        return 0;
-    }
-    if (absolute.empty() || !IsSeparator(absolute[0])) {
-        char16_t current[4096];
-        if (!baseOrNull && !HostPathGetCurrent(current, u32(std::size(current))))
-            return 0;
-        absolute = std::u16string(baseOrNull ? baseOrNull : current) + u"\\" + absolute;
-        removeDrive();
-    }
-    if (absolute.size() > 1 && IsSeparator(absolute[0]) && IsSeparator(absolute[1])) {
-        HostErrorSet(HostErrorBadNetworkPath);
-        return 0;
-    }
+// Removes empty parts and resolves "." and "..". The path must be absolute.
+static std::u16string NormalizePath(const std::u16string& absolute) {
     std::u16string normalized;
     for (size_t begin = 0; begin < absolute.size();) {
         const size_t end = std::min(absolute.find_first_of(u"\\/", begin), absolute.size());
@@ -543,6 +526,27 @@ u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* 
     }
     if (normalized.empty() || IsSeparator(absolute.back()))
         normalized += u'\\';
+    return normalized;
+}
+
+u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n) {
+    HostTextCopy(out, n, {});
+    if (!*path) {
+        HostErrorSet(HostErrorBadName);
+        return 0;
+    }
+    std::u16string absolute = SkipDrive(path);
+    if (absolute.empty() || !IsSeparator(absolute[0])) {
+        char16_t current[4096];
+        if (!baseOrNull && !HostPathGetCurrent(current, u32(std::size(current))))
+            return 0;
+        absolute = std::u16string(SkipDrive(baseOrNull ? baseOrNull : current)) + u"\\" + absolute;
+    }
+    if (absolute.size() > 1 && IsSeparator(absolute[0]) && IsSeparator(absolute[1])) {
+        HostErrorSet(HostErrorBadNetworkPath);
+        return 0;
+    }
+    const std::u16string normalized = NormalizePath(absolute);
     HostTextCopy(out, n, normalized);
     return u32(normalized.size());
 }

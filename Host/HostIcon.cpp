@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <optional>
 
 namespace {
 
@@ -30,6 +31,20 @@ bool IsInTower(f32 x, f32 y) {
     return false;
 }
 
+// Returns the colour of a point of the icon, or nothing outside the shield.
+std::optional<Colour> GetColour(f32 x, f32 y) {
+    constexpr f32 rimWidth = 0.09f;
+    const f32 halfWidth = ShieldHalfWidth(y);
+    if (std::fabs(x) >= halfWidth)
+        return {};
+    const bool isRim =
+        std::fabs(x) > halfWidth - rimWidth || y < -0.77f || std::fabs(x) >= ShieldHalfWidth(y + rimWidth);
+    const f32 light = 1 - 0.22f * (y + 1) - (x > 0 ? 0.08f : 0);
+    if (isRim || IsInTower(x, y))
+        return Colour{0.95f * light, 0.80f * light, 0.48f * light};
+    return Colour{0.16f * light, 0.33f * light, 0.47f * light};
+}
+
 std::array<u32, HostIconSize * HostIconSize> Draw() {
     std::array<u32, HostIconSize * HostIconSize> pixels = {};
     for (s32 row = 0; row < s32(HostIconSize); ++row) {
@@ -39,16 +54,10 @@ std::array<u32, HostIconSize * HostIconSize> Draw() {
             for (s32 sample = 0; sample < SAMPLES * SAMPLES; ++sample) {
                 f32 x = (f32(column) + (f32(sample % SAMPLES) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
                 f32 y = (f32(row) + (f32(sample / SAMPLES) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
-                f32 halfWidth = ShieldHalfWidth(y);
-                if (std::fabs(x) >= halfWidth)
+                const std::optional<Colour> colour = GetColour(x, y);
+                if (!colour)
                     continue;
-                bool isRim =
-                    std::fabs(x) > halfWidth - 0.09f || y < -0.77f || std::fabs(x) >= ShieldHalfWidth(y + 0.09f);
-                f32 light = 1 - 0.22f * (y + 1) - (x > 0 ? 0.08f : 0);
-                Colour colour = {0.16f * light, 0.33f * light, 0.47f * light};
-                if (isRim || IsInTower(x, y))
-                    colour = {0.95f * light, 0.80f * light, 0.48f * light};
-                sum = {sum.r + colour.r, sum.g + colour.g, sum.b + colour.b};
+                sum = {sum.r + colour->r, sum.g + colour->g, sum.b + colour->b};
                 coveredSamples += 1;
             }
             if (!coveredSamples)
@@ -69,7 +78,7 @@ const u32* HostIconPixels() {
     return pixels.data();
 }
 
-// The rows aren't compressed. Each is a separate block of the data.
+// Returns a PNG file. Its rows aren't compressed: each is a block of its own, so it can't have more than 65,535 bytes.
 std::string HostPngMake(const u32* pixels, u32 width, u32 height) {
     const auto toBigEndian = [](u32 value) {
         return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};

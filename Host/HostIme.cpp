@@ -77,7 +77,8 @@ void QueueText(HostWindow* window, const char* text) {
         HostMessageQueue(window, HostMsgChar, 0, 0, unit, HostCharComposed);
 }
 
-// Ends the composition for the program, and makes the input method discard it.
+// Ends the composition. If `shouldCommit`, the program gets its text. The input method discards the composition in any
+// case.
 void EndComposition(bool shouldCommit) {
     HostWindow* window = GetState().composingWindow;
     if (!window)
@@ -138,13 +139,15 @@ void HostImeOnEditing(HostWindow* window, const char* text, s32 start, s32 lengt
     }
     GetState().composingWindow = window;
     GetState().composition = text;
-    // If no part is selected, input methods pass a length of -1. Those that don't report the caret either pass 0, -1.
+    // Input methods pass a length of -1 if no part is selected. If they don't report the caret either, they pass a
+    // start of 0, and the caret is shown at the end.
     if (length < 0)
         start = start ? start : std::numeric_limits<s32>::max();
     s32 caret = CountUnits(text, start), end = length > 0 ? CountUnits(text, start + length) : caret;
     HostMessageQueue(window, HostMsgImeText, caret, end - caret, 0, 0, HostTextFromUtf8(text).c_str());
 }
 
+// The input method may still commit the composition that the program has just ended. That text is ignored.
 bool HostImeOnCommit(HostWindow* window, const char* text) {
     State& state = GetState();
     if (!state.endedComposition.empty() && HostNowMs() < state.lateCommitEnd && state.endedComposition == text) {

@@ -3,7 +3,7 @@
 
 // Input methods.
 
-// Call it while text can be typed. Plain text, such as a password, isn't passed to input methods.
+// Turns input methods on while text can be typed in the window. Plain text, such as a password, isn't passed to them.
 void HostImeEnable(HostWindow* window, bool on, bool isPlain = false);
 void HostImeSetRect(const HostRect& caret);           // in client pixels; the candidate list is shown there
 void HostImeCancel();

@@ -324,7 +324,7 @@ char16_t GetPlainChar(const Key& key) {
     static constexpr struct { u32 virtualKey; char16_t c; } symbols[] = {
         {0xC0, '`'},  {0xBD, '-'}, {0xBB, '='},  {0xDB, '['}, {0xDD, ']'},
         {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','}, {0xBE, '.'},
-        {0xBF, '/'},  {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6F, '/'}};
+        {0xBF, '/'},  {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6F, '/'}};        // the last four are on the keypad
     if (GetState().hasVideo) {
         const SDL_Keycode keycode = GetKeycode(key);
         if (keycode >= ' ' && keycode < 0x10000 && keycode != SDLK_DELETE)
@@ -332,15 +332,17 @@ char16_t GetPlainChar(const Key& key) {
     } else if ((key.virtualKey >= 'A' && key.virtualKey <= 'Z') || (key.virtualKey >= '0' && key.virtualKey <= '9')) {
         return ToLower(char16_t(key.virtualKey));
     }
-    // With video, this is only needed for the keypad.
-    for (const auto& symbol : symbols)
-        if (symbol.virtualKey == key.virtualKey && (!GetState().hasVideo || symbol.virtualKey < 0x70))
+    // With video, the table is only needed for the keypad.
+    for (const auto& symbol : symbols) {
+        const bool isOnKeypad = symbol.virtualKey < 0x70;
+        if (symbol.virtualKey == key.virtualKey && (isOnKeypad || !GetState().hasVideo))
             return symbol.c;
+    }
     return key.virtualKey == HostVkSpace ? u' ' : u'\0';
 }
 
-// Returns the letter or digit of the key for shortcuts, in upper case, or 0. If the layout has another script, or
-// symbols instead of digits, returns the one of an English keyboard.
+// Returns the letter (in upper case) or digit of the key for shortcuts, or 0. If the layout has another script, or
+// symbols instead of digits, returns the character that the key has on a US keyboard.
 char16_t GetShortcutChar(const Key& key) {
     const auto isLetterOrDigit = [](u32 c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
     const char16_t c = ToUpper(GetPlainChar(key));
@@ -458,8 +460,8 @@ u32 HostClipboardGet(char16_t* out, u32 n) {
         text = state.clipboard;
     } else if (const u64 startTime = HostNowMs(); startTime >= state.clipboardRetryTime) {
         text = HostTextFromUtf8(HostDesktopGet().GetClipboardText().c_str());
-        // Don't ask a program that hangs again for a moment: otherwise each repetition of a held key would block the
-        // client.
+        // If the program that owns the text hangs, don't ask it again for a moment: otherwise each repetition of a held
+        // key would block the client.
         if (const u64 now = HostNowMs(); text.empty() && now - startTime >= hangMs)
             state.clipboardRetryTime = now + pauseMs;
     }
@@ -567,6 +569,7 @@ bool HostPointerBeginRelative() {
         return true;
     state.motionType = HostDesktopGet().GetMotionType();
     state.isFollowingPointer = state.motionType == HostMotion::Absolute;
+    // Relative mode doesn't work for devices that report positions, so follow the normal pointer instead.
     if (state.isFollowingPointer)
         return true;
     SDL_GetMouseState(&state.lastPosition.x, &state.lastPosition.y);
@@ -576,8 +579,9 @@ bool HostPointerBeginRelative() {
     return isRelative;
 }
 
-// SDL may pass on a position as the motion. If the type is unclear, the first value decides: a position is nearer to
-// the last one than to the desktop's corner.
+// Returns the pointer's motion. In relative mode, SDL may pass the position on the desktop instead. If the type of the
+// device doesn't show which of the two it is, the first event decides: a position is nearer to the pointer's last
+// position than to the desktop's corner.
 SDL_Point HostPointerConvertMotion(s32 x, s32 y) {
     State& state = GetState();
     const SDL_Point position = {x - state.windowPosition.x, y - state.windowPosition.y};
@@ -599,7 +603,8 @@ SDL_Point HostPointerGetReturnPoint() {
     return state.lastPosition;                        // where the pointer of a remote user is
 }
 
-// At a scale of 150 or 200%, GNOME ignores X11 programs that move the pointer. Only its next motion shows where it is.
+// Returns true if the pointer isn't where it should have returned to after relative mode. At a scale of 150 or 200%,
+// GNOME ignores X11 programs that move the pointer, and only the pointer's next motion, to x, y, shows that.
 bool HostPointerFailedToReturn(s32 x, s32 y) {
     constexpr f64 maxDistance = 50;                   // that a hand can move a resting pointer before the first event
     State& state = GetState();
@@ -620,9 +625,9 @@ void HostPointerEndRelative() {
     state.isFollowingPointer = false;
     if (!state.hasVideo || !SDL_GetRelativeMouseMode())
         return;
-    // In relative mode, SDL has moved its own pointer position, and would report the next press there. On Wayland, the
-    // real pointer hasn't moved. So correct SDL's position before SDL captures the mouse for a button that is still
-    // down: if the position was outside the window, the release would be lost.
+    // In relative mode, SDL moves its own pointer position, and would report the next press there. On Wayland, the real
+    // pointer hasn't moved, so set SDL's position back first. If a button is still down, SDL will capture the mouse for
+    // it, and would lose the release if the position was outside the window.
     SDL_Rect window = {};
     SDL_GetWindowSize(SDL_GetMouseFocus(), &window.w, &window.h);
     if (SDL_PointInRect(&state.lastPosition, &window))
@@ -638,35 +643,48 @@ void HostPointerEndRelative() {
     SDL_PumpEvents();                                 // sends the requests before relative mode can begin again
 }
 
-void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
-    State& state = GetState();
+// Returns what the key is in the current layout.
+static Key IdentifyKey(const Key* knownKey, SDL_Scancode scancode) {
     static constexpr Key unknownKey = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
-    const bool isDown = event.type == SDL_KEYDOWN;
-    const Key* pressedKey = FindKey(event.keysym.scancode);
-    const Key* mappedKey = FindMappedKey(event.keysym.sym);
-    const Key* knownKey = mappedKey ? mappedKey : pressedKey;
     Key key = knownKey ? *knownKey : unknownKey;
     // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
+    const Key* pressedKey = FindKey(scancode);
     const SDL_Keycode keycode = pressedKey ? GetKeycode(*pressedKey) : 0;
     if (keycode > 0 && keycode < ' ' && u32(keycode) != (key.virtualKey & 0xFF))
         key.virtualKey = u32(keycode);
+    return key;
+}
+
+// With sticky keys, a modifier can apply although its key isn't held.
+static u32 FindStickyModifiers(u32 serverModifiers) {
+    u32 stickyModifiers = 0;
+    for (const Modifier& modifier : MODIFIERS)
+        if (serverModifiers & modifier.server && !IsHeld(modifier.virtualKey))
+            stickyModifiers |= modifier.sdl;
+    return stickyModifiers;
+}
+
+void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
+    State& state = GetState();
+    const bool isDown = event.type == SDL_KEYDOWN;
+    const Key* mappedKey = FindMappedKey(event.keysym.sym);
+    const Key* knownKey = mappedKey ? mappedKey : FindKey(event.keysym.scancode);
+    const Key key = IdentifyKey(knownKey, event.keysym.scancode);
     if (knownKey)
         s_held[knownKey - KEYS] = isDown;
 
     state.modifiers = event.keysym.mod;
+    // What the X server has reported for this event. If it hasn't reported anything, assume the key's usual code.
     std::optional<HostServerKey> serverKey = std::exchange(state.serverKey, {});
     if (isDown && !serverKey && HostOnX11() && GetKeyServer().IsAvailable())
         serverKey = {key.serverKey, GetKeyServer().MakeState(state.modifiers)};
     if (knownKey && !event.repeat)
         state.heldOnServer[knownKey - KEYS] = serverKey && GetKeyServer().IsDown(serverKey->key) ? serverKey->key : 0;
 
-    // With sticky keys, a modifier can apply although its key isn't held.
     u32 stickyModifiers = 0;
     const std::optional<u32> serverModifiers = serverKey ? serverKey->state : state.serverModifiers;
     if (isDown && serverModifiers) {
-        for (const Modifier& modifier : MODIFIERS)
-            if (*serverModifiers & modifier.server && !IsHeld(modifier.virtualKey))
-                stickyModifiers |= modifier.sdl;
+        stickyModifiers = FindStickyModifiers(*serverModifiers);
         // Whether the right Alt key is AltGr depends on the layout.
         const u32 alt = *serverModifiers & Mod1Mask ? KMOD_LALT : 0;
         state.modifiers = (state.modifiers & ~KMOD_RALT) | alt | stickyModifiers;
@@ -759,14 +777,16 @@ SDL_Scancode HostKeyScancodeFromServer(u32 serverKey) {
     return SDL_SCANCODE_UNKNOWN;
 }
 
+// SIGUSR1 acts like pressing the keys for a deadlock report, see REPORT_KEYS.
+static bool SetReportSignal() {
+    struct sigaction action = {};
+    action.sa_handler = OnReportSignal;
+    action.sa_flags = SA_RESTART;
+    return sigaction(SIGUSR1, &action, nullptr) == 0;
+}
+
 bool HostKeyIsDown(u32 virtualKey) {
-    static const bool isHandlerSet = [] {
-        struct sigaction action = {};
-        action.sa_handler = OnReportSignal;
-        action.sa_flags = SA_RESTART;
-        return sigaction(SIGUSR1, &action, nullptr) == 0;
-    }();
-    (void)isHandlerSet;
+    [[maybe_unused]] static const bool isSignalSet = SetReportSignal();
     for (u32 i = 0; i < std::size(REPORT_KEYS); ++i) {
         const u32 bit = 1u << i;
         if (REPORT_KEYS[i] == virtualKey && s_reportKeys.fetch_and(~bit) & bit)

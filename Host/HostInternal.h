@@ -28,7 +28,7 @@ bool HostIsInterrupted();                             // whether the event of Ho
 void HostFaultPrepareThread();                        // creates the calling thread's signal stack
 extern std::atomic<bool> HostFaultIsReported;         // the process will end after its crash report, and not before
 
-// HostFile. Bytes that aren't valid UTF-8 are U+DC80 to U+DCFF in UTF-16.
+// Bytes that aren't valid UTF-8 are U+DC80 to U+DCFF in UTF-16 (HostFile).
 std::string    HostTextToUtf8(const char16_t* text);
 std::u16string HostTextFromUtf8(const char* text);
 u32  HostTextEncodeUtf8(char* out, u32 c);            // writes up to four bytes and returns their number
@@ -40,7 +40,8 @@ bool HostMakeFoldersOf(const std::string& path, u32 mode);            // up to t
 
 std::string HostRunFolder();          // for locks and sockets; created if missing; empty on failure (HostProcess)
 
-// SDL's video belongs to the thread that starts it. Calls are counted. Returns false without a display (HostWindow).
+// SDL's video belongs to the thread that starts it. HostVideoStart returns false without a display. Each successful
+// call needs a call of HostVideoStop, and the last one ends video (HostWindow).
 bool HostVideoStart();
 void HostVideoStop();
 SDL_Window* HostWindowSdl(HostWindow* window);
@@ -60,7 +61,8 @@ using HostResolver = u32 (*)(const char* host, u32* ips, u32 capacity);
 extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests (HostNet)
 
 struct HostSpawnFile { int here, there; };            // file descriptors passed to the child
-// Sets an environment variable for this process, but not for its children, unless the variable is already set.
+// Sets an environment variable for this process, but not for its children. If the variable is already set, it stays as
+// it is.
 void HostProcessSetOwn(const char* name, const char* value);
 // Returns null and sets errno if it fails.
 HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
@@ -70,7 +72,7 @@ extern const char* HostToolFolders;                   // separated by colons; re
 void HostTaskAdd(const HostTask* tasks);              // additional tasks for tests
 extern const char* HostMachineHive;                   // the machine's settings file; set by tests, otherwise null
 
-// Sets the callback for other instances of the program that look for a running one, or null. It returns true if there
-// is such a window, and is called on a separate thread (HostShell).
+// Sets the callback that answers other instances of the program when they look for a running one; null removes it. It
+// returns true if this process has a matching window, and is called on a separate thread (HostShell).
 using HostWindowMatcher = bool (*)(const char* classPrefix, const char16_t* title);
 void HostShellListen(HostWindowMatcher matcherOrNull);

@@ -315,6 +315,25 @@ u32 HostLookupSync(const char* host, u32* ips, u32 capacity) {
     return HostLookupResolver.load()(host, ips, capacity);
 }
 
+// Runs on a thread of its own.
+static void FinishLookup(u32 id, u32 tag, const std::string& host) {
+    HostFaultPrepareThread();
+    u32 ips[MAX_IPS];
+    const u32 count = HostLookupSync(host.c_str(), ips, MAX_IPS);
+    std::shared_ptr<Queue> queue;
+    {
+        std::lock_guard guard(GetLookups().lock);
+        auto found = GetLookups().pending.find(id);
+        if (found == GetLookups().pending.end())
+            return;
+        queue = found->second.lock();
+        if (!queue)
+            GetLookups().pending.erase(found);
+    }
+    if (queue)
+        queue->Post({{HostNetLookup, tag, count ? 0u : 1u, 0, nullptr}, id, std::vector<u32>(ips, ips + count)});
+}
+
 u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
     Lookups& lookups = GetLookups();
     u32 id;
@@ -326,24 +345,7 @@ u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
         lookups.pending[id] = queue->shared;
     }
     try {
-        std::thread([id, tag, name = std::string(host)] {
-            HostFaultPrepareThread();
-            u32 ips[MAX_IPS];
-            const u32 count = HostLookupSync(name.c_str(), ips, MAX_IPS);
-            std::shared_ptr<Queue> queue;
-            {
-                std::lock_guard guard(GetLookups().lock);
-                auto found = GetLookups().pending.find(id);
-                if (found == GetLookups().pending.end())
-                    return;
-                queue = found->second.lock();
-                if (!queue)
-                    GetLookups().pending.erase(found);
-            }
-            if (queue)
-                queue->Post(
-                    {{HostNetLookup, tag, count ? 0u : 1u, 0, nullptr}, id, std::vector<u32>(ips, ips + count)});
-        }).detach();
+        std::thread(FinishLookup, id, tag, std::string(host)).detach();
     } catch (const std::system_error&) {              // no more threads
         RemoveLookup(id);
         return 0;

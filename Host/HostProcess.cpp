@@ -60,7 +60,7 @@ std::u16string ReadCommandLine() {
     line += programPath;
     line += u'"';
     size_t begin = arguments.find('\0') + 1;          // after the program's name
-    while (begin != 0 && begin < arguments.size()) {
+    while (begin != 0 && begin < arguments.size()) {          // 0 after the last zero byte
         std::u16string word = HostTextFromUtf8(arguments.c_str() + begin);
         const bool isQuoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
         std::erase(word, u'"');
@@ -133,8 +133,8 @@ struct Process : HostWaitable {
     }
 };
 
-// The system's tool that replaces a console program of the network diagnostics. Shell commands are constants, and an
-// address is only ever a single argument.
+// The system's tool that does the work of a console program, such as ipconfig, for the network diagnostics. Shell
+// commands are constants, and an address is only ever a single argument.
 struct ToolCommand { std::string file; std::vector<std::string> arguments; };
 
 bool IsValidAddress(const std::string& word) {
@@ -142,7 +142,8 @@ bool IsValidAddress(const std::string& word) {
            word.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-_") == word.npos;
 }
 
-// Returns false if the first word isn't one of the console programs.
+// Finds the system's tool that does the work of a console program. `out` stays empty if there is none. Returns false if
+// the first word isn't a console program for the network diagnostics.
 bool FindDiagnosticTool(const std::vector<std::string>& words, ToolCommand& out) {
     const std::string& name = words[0];
     if (name == "ipconfig") {
@@ -238,6 +239,7 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     posix_spawnattr_setsigmask(&attributes, &noSignals);
     posix_spawnattr_setsigdefault(&attributes, &allSignals);
     // A browser or a newer version of the program must survive if Ctrl+C ends this process, so it gets its own session.
+    // Programs that get files from this process should end with it.
     const short sessionFlag = files.size() ? 0 : POSIX_SPAWN_SETSID;
     posix_spawnattr_setflags(&attributes, short(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | sessionFlag));
     std::vector<char*> environment;
@@ -274,6 +276,25 @@ struct HostPipe {
     HostFd fd;
 };
 
+static HostWaitable* SpawnWithPipes(const char* file, const char* const* arguments, HostPipe** outAndErr) {
+    int out[2] = {-1, -1}, err[2] = {-1, -1};
+    HostWaitable* process = nullptr;
+    if (pipe2(out, O_CLOEXEC) == 0 && pipe2(err, O_CLOEXEC) == 0)
+        process = HostProcessSpawn(file, arguments, {{out[1], STDOUT_FILENO}, {err[1], STDERR_FILENO}});
+    const int error = errno;
+    close(out[1]);
+    close(err[1]);
+    if (process) {
+        outAndErr[0] = new HostPipe{out[0]};
+        outAndErr[1] = new HostPipe{err[0]};
+    } else {
+        close(out[0]);
+        close(err[0]);
+    }
+    errno = error;
+    return process;
+}
+
 HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr) {
     std::vector<std::string> words = SplitCommandLine(commandLine);
     if (words.empty()) {
@@ -285,6 +306,7 @@ HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr
         command.file = HostPathToNative(HostTextFromUtf8(words[0].c_str()).c_str());
         command.arguments = words;
         command.arguments[0] = command.file;
+        // A program that was downloaded may not be executable yet.
         struct stat info;
         if (!command.file.empty() && stat(command.file.c_str(), &info) == 0 && S_ISREG(info.st_mode) &&
             !(info.st_mode & S_IXUSR))
@@ -299,28 +321,10 @@ HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr
         arguments.push_back(argument.c_str());
     arguments.push_back(nullptr);
 
-    int out[2] = {-1, -1}, err[2] = {-1, -1};
-    HostWaitable* process = nullptr;
-    if (!outAndErr) {
-        process = HostProcessSpawn(command.file.c_str(), arguments.data(), {});
-    } else if (pipe2(out, O_CLOEXEC) == 0 && pipe2(err, O_CLOEXEC) == 0) {
-        process = HostProcessSpawn(command.file.c_str(), arguments.data(),
-                                   {{out[1], STDOUT_FILENO}, {err[1], STDERR_FILENO}});
-    }
-    const int error = errno;
-    if (outAndErr) {
-        close(out[1]);
-        close(err[1]);
-        if (process) {
-            outAndErr[0] = new HostPipe{out[0]};
-            outAndErr[1] = new HostPipe{err[0]};
-        } else {
-            close(out[0]);
-            close(err[0]);
-        }
-    }
+    HostWaitable* process = outAndErr ? SpawnWithPipes(command.file.c_str(), arguments.data(), outAndErr)
+                                      : HostProcessSpawn(command.file.c_str(), arguments.data(), {});
     if (!process)
-        HostErrorSet(HostErrorFromErrno(error));
+        HostErrorSet(HostErrorFromErrno(errno));
     return process;
 }
 
@@ -374,7 +378,7 @@ std::string HostRunFolder() {
     HostMakeFoldersOf(folder + '/', 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
         return {};
-    // Each data folder has its own, named after the hash of its path.
+    // Each data folder has its own run folder, named after the hash of the data folder's path.
     u64 hash = 0xCBF29CE484222325;                    // FNV-1a
     for (const char letter : HostHomeFolder("XDG_DATA_HOME", ".local/share"))
         hash = (hash ^ u8(letter)) * 0x100000001B3;
@@ -513,6 +517,8 @@ void HostTaskAdd(const HostTask* tasks) {
     GetAdditionalTasks().push_back(tasks);
 }
 
+// If this process was started to run a task, runs it and exits. Otherwise returns. The task's file has four bytes for
+// the result, followed by the data.
 void HostMainRunTask(int argc, char** argv) {
     HostFaultPrepareThread();
     if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 ||
@@ -558,7 +564,8 @@ void HostTaskReplace(const char* name, const void* data, u32 size) {
     const int file = CreateTaskFile(data, size);
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
     if (file >= 0) {
-        // Let the exec close all files but the task's, and thereby the windows, pointer grabs, sound and locks.
+        // The new program only keeps the task's file. Closing all others also ends the windows, pointer grabs, sound
+        // and locks.
         syscall(SYS_close_range, TASK_FILE, ~0u, 1u << 2 /* CLOSE_RANGE_CLOEXEC */);
         if (file == TASK_FILE ? fcntl(file, F_SETFD, 0) == 0 : dup2(file, TASK_FILE) == TASK_FILE)
             execve(OWN_PROGRAM, const_cast<char**>(arguments), environ);

@@ -8,14 +8,14 @@ struct HostNamedLock;
 struct HostLibrary;
 
 // Returns the program's path in double quotes, followed by the arguments. Each is preceded by a space, and quoted if it
-// is empty or contains a separator. HostProcessStart splits command lines in the same way.
+// is empty or contains white space. HostProcessStart splits command lines in the same way.
 const char16_t* HostCommandLine();
 void HostCommandLineHide();                           // hides the arguments, such as a password, from the process list
 void HostCommandLineWipe();                           // HostCommandLine then only returns the program's path
 
-// The first word is the path of a program, or one of the console programs used by the network diagnostics. There is no
-// input. Output goes to the two pipes, or where this process's output goes. Returns null with error 2 or 5 if it can't
-// be run.
+// The first word is the path of a program, or one of the console programs used by the network diagnostics. The program
+// gets no input. Its output goes to the two pipes or, if `outAndErr` is null, to where this process's output goes. If
+// the program can't be run, returns null and sets HostErrorNotFound or HostErrorAccessDenied.
 HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr);
 bool HostProcessExitCode(HostWaitable* process, u32& code);       // false while running; 128 + signal after a signal
 void HostProcessTerminate(HostWaitable* process, u32 code);

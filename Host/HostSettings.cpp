@@ -93,8 +93,8 @@ std::string FormatTextValue(const char16_t* name, const char16_t* text) {
     return line + "\"";
 }
 
-// The lines of a key, without its heading. If the key doesn't exist, `first` is greater than the number of lines.
-struct Section { size_t first, end; };
+// The lines of a key, without its heading. There are none if the key doesn't exist.
+struct Section { size_t first = 0, end = 0; bool exists = false; };
 
 Section FindKey(const std::vector<std::string>& lines, std::u16string_view path) {
     const std::u16string lowerPath = ToLowerCase(path);
@@ -105,9 +105,9 @@ Section FindKey(const std::vector<std::string>& lines, std::u16string_view path)
         size_t end = i + 1;
         while (end < lines.size() && !ParseKey(lines[end]))
             ++end;
-        return {i + 1, end};
+        return {i + 1, end, true};
     }
-    return {lines.size() + 1, lines.size() + 1};
+    return {};
 }
 
 // Returns `section.end` if there is no such value.
@@ -185,9 +185,9 @@ u32 ChangeHive(HostHive hive, Change change) {
 bool SetLine(HostKey* key, const char16_t* name, const std::string& line) {
     const u32 error = ChangeHive(key->hive, [&](std::vector<std::string>& lines) -> u32 {
         Section section = FindKey(lines, key->path);
-        if (section.first > lines.size()) {           // the key doesn't exist yet
+        if (!section.exists) {
             lines.push_back("[" + HostTextToUtf8(key->path.c_str()) + "]");
-            section = {lines.size(), lines.size()};
+            section = {lines.size(), lines.size(), true};
         }
         const size_t index = FindValue(lines, section, name);
         if (index < section.end)
@@ -207,7 +207,7 @@ HostKey* HostKeyOpen(HostHive hive, const char16_t* path, bool create, bool writ
         name.pop_back();
     std::vector<std::string> lines;
     const bool isReadable = ReadHive(hive, lines);
-    const bool exists = FindKey(lines, name).first <= lines.size() || HasSubkeys(lines, name);
+    const bool exists = FindKey(lines, name).exists || HasSubkeys(lines, name);
     u32 error = HostErrorNone;
     if (!isReadable)
         error = HostErrorAccessDenied;
@@ -216,7 +216,7 @@ HostKey* HostKeyOpen(HostHive hive, const char16_t* path, bool create, bool writ
     // Even if nothing is added, this checks whether the file can be written.
     if (!error && write) {
         error = ChangeHive(hive, [&](std::vector<std::string>& currentLines) -> u32 {
-            if (create && FindKey(currentLines, name).first > currentLines.size())
+            if (create && !FindKey(currentLines, name).exists)
                 currentLines.push_back("[" + HostTextToUtf8(name.c_str()) + "]");
             return 0;
         });
@@ -283,7 +283,7 @@ u32 HostKeyDelete(HostHive hive, const char16_t* path) {
         const Section section = FindKey(lines, path);
         if (HasSubkeys(lines, path))
             return HostErrorAccessDenied;
-        if (section.first > lines.size())
+        if (!section.exists)
             return HostErrorNotFound;
         lines.erase(lines.begin() + std::ptrdiff_t(section.first - 1), lines.begin() + std::ptrdiff_t(section.end));
         return 0;

@@ -168,7 +168,8 @@ struct Listener {
             const HostFd peer = accept4(socket, nullptr, nullptr, SOCK_CLOEXEC);
             if (peer < 0)
                 continue;
-            // A request is a single packet. If it doesn't arrive in time, serve the next process.
+            // A request is a single packet: the beginning of a class name and a title, each followed by a zero byte. If
+            // it doesn't arrive in time, serve the next process.
             char request[1024];
             pollfd readable = {peer, POLLIN, 0};
             const ssize_t size = poll(&readable, 1, ANSWER_MS) > 0 ? recv(peer, request, sizeof request - 1, 0) : 0;
@@ -186,7 +187,7 @@ struct Listener {
 std::mutex g_listenerLock;
 Listener* g_listener = nullptr;
 
-// Returns true if the process that listens on this socket has such a window.
+// Asks the process that listens on this socket to raise the requested window. Returns true if it has that window.
 bool RequestActivation(const std::string& path, const std::string& request) {
     sockaddr_un address;
     const HostFd fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
@@ -246,7 +247,8 @@ bool HostWindowActivateOther(const char* classPrefix, const char16_t* title) {
 
 namespace {
 
-// Returns true for a local file system on a disk that isn't removable.
+// Returns true for a local disk that isn't removable and may contain the user's files. The root folder is always
+// listed, so it isn't included here.
 bool IsFixedDisk(const mntent& mount) {
     static constexpr std::string_view types[] = {"ext2", "ext3", "ext4",  "xfs",     "btrfs", "f2fs",
                                                  "jfs",  "ntfs", "ntfs3", "fuseblk", "exfat", "vfat"};

@@ -51,7 +51,8 @@ void SkipTemplateArguments(std::string_view& name) {
     }
 }
 
-// Copies a function's name as "Room::Class<>::Function". Operators and other special functions keep their mangled name.
+// Writes a function's readable name, such as "Namespace::Class<>::Function", without parameters and template arguments.
+// Operators and other special functions keep their mangled name.
 template <size_t N>
 void CopyFunctionName(char (&out)[N], const char* mangled) {
     std::string_view name = mangled;
@@ -237,7 +238,8 @@ void SetSource(HostSymbol& symbol, FileNames names, u64 line) {
     symbol.line = u32(line);
 }
 
-// Runs the line program of one compilation unit. Each of its rows covers the addresses up to the next row.
+// Sets the file and line of the queried addresses in one compilation unit, by running its line program. Each row of the
+// program covers the addresses up to the next row.
 void RunLineProgram(Module& module, HostTableReader header, u16 version, bool is64Bit) {
     if (version >= 5)
         header.Read<u16>();                               // address and segment sizes

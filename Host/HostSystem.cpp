@@ -11,7 +11,7 @@
 
 const HostSystem& HostSystemGet() {
     static const HostSystem system = [] {
-        HostSystem result = {6, 0, 6002, 0x17720006, {}};
+        HostSystem result = {.major = 6, .minor = 0, .build = 6002, .word = 0x17720006, .text = {}};
         utsname name = {};
         uname(&name);
         HostTextCopy(result.text, u32(std::size(result.text)),

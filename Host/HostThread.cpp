@@ -37,8 +37,8 @@ struct Event final : HostWaitable {
 struct Thread final : HostWaitable {
     ~Thread() override { close(fd); }
 
-    // The object is deleted when the thread has ended and its handle is closed, whichever happens last. If that is the
-    // closing, it also joins the thread, so that nothing of it remains.
+    // The object is deleted when the thread has ended and its handle is closed, whichever happens last. If Close is
+    // last, it also joins the thread to free its resources.
     void Close() override {
         const pthread_t handle = pthread;
         if (wasReleased.exchange(true, std::memory_order_acq_rel)) {
@@ -63,7 +63,7 @@ struct Thread final : HostWaitable {
     pthread_t pthread = {};
     u32 exitCode = 0;
     std::atomic<s32> nativeId{0};
-    std::atomic<bool> hasStarted{false}, hasEnded{false};
+    std::atomic<bool> mayRun{false}, hasEnded{false};
     std::atomic<bool> wasReleased{false};           // by the thread or its handle; the other one deletes the object
 };
 
@@ -74,7 +74,7 @@ void* RunThread(void* argument) {
     thread->nativeId.store(gettid(), std::memory_order_relaxed);
     pthread_setname_np(pthread_self(), thread->name);
     HostFaultPrepareThread();
-    thread->hasStarted.wait(false, std::memory_order_acquire);
+    thread->mayRun.wait(false, std::memory_order_acquire);
 
     // Also runs when HostThreadExit unwinds the procedure.
     struct Ending {
@@ -143,6 +143,7 @@ u32 HostWait(HostWaitable* const* objects, u32 count, u32 ms) {
             // An auto-reset event may already have released another thread.
             if (objects[i]->autoReset && !Clear(*objects[i]))
                 continue;
+            // Makes everything visible that the other thread wrote before it set the signal.
             objects[i]->signals.load(std::memory_order_acquire);
             return i;
         }
@@ -181,9 +182,9 @@ HostWaitable* HostThreadCreate(HostThreadProc proc, void* argument, const char16
 }
 
 void HostThreadStart(HostWaitable* thread) {
-    auto& hasStarted = static_cast<Thread*>(thread)->hasStarted;
-    hasStarted.store(true, std::memory_order_release);
-    hasStarted.notify_one();
+    auto& mayRun = static_cast<Thread*>(thread)->mayRun;
+    mayRun.store(true, std::memory_order_release);
+    mayRun.notify_one();
 }
 
 bool HostThreadExitCode(HostWaitable* object, u32& code) {

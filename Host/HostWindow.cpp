@@ -163,7 +163,7 @@ void QueuePaint(HostWindow* window) {
         HostMessageQueue(window, HostMsgPaint);
 }
 
-// Queues a pointer move, or adds it to the last message if that is one that the program hasn't read yet.
+// Queues a pointer move. If the last queued message is one, too, changes that instead.
 void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
     {
         std::lock_guard guard(GetState().lock);
@@ -221,8 +221,8 @@ SDL_Point ToUnits(HostWindow* window, const HostRect& pixels) {
             std::max(s32(std::lround(pixels.Height() / scale.y)), 1)};
 }
 
-// Sets the client area for the program. The messages are sent within this call, and not again when the window system
-// reports the change.
+// Stores the client area that the program has set, and notifies the program within this call. It isn't notified again
+// when the window system confirms the change.
 void SetGeometry(HostWindow* window, const HostRect& client) {
     HostRect previous = window->client;
     window->client = client;
@@ -248,6 +248,17 @@ bool IsOffByFrame(const HostRect& requested, const HostRect& actual, const HostR
            y <= 2 * frame.top && height <= 2 * (frame.top + frame.bottom);
 }
 
+// Accepts the geometry that the window system has chosen, and notifies the program of a new size.
+void AcceptGeometry(HostWindow* window, const HostRect& previous, const HostRect& actual, bool wasSetByProgram) {
+    window->client = actual;
+    if (actual.Width() != previous.Width() || actual.Height() != previous.Height()) {
+        window->isTiled |= !wasSetByProgram && !HostDesktopGet().CanPositionWindows();
+        HostMessageQueue(window, HostMsgSize, actual.Width(), actual.Height(), HostSizeNormal);
+        QueuePaint(window);
+    }
+    HostPointerUpdateClip();
+}
+
 // When the window has settled, accepts its geometry and reports it to the program, or corrects it.
 void SettleGeometry(HostWindow* window) {
     if (!window->needsSettling || window->isMinimised || HostNowMs() < window->settleTime)
@@ -264,41 +275,41 @@ void SettleGeometry(HostWindow* window) {
     // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
     // frame.
     window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
-    const bool hasNewFrame = std::exchange(window->titleBarHeight, frame.top) != frame.top;
+    const bool hasNewFrame = window->titleBarHeight != frame.top;
+    window->titleBarHeight = frame.top;
 
     bool isMisplaced = false;
     if (wasSetByProgram) {
         // Most window managers restore a window's geometry after full screen. Some move a large one to the centre.
-        const bool hasLeftFullScreen = std::exchange(window->hasLeftFullScreen, false);
-        isMisplaced = hasLeftFullScreen ? actual != previous : IsOffByFrame(previous, actual, frame);
+        isMisplaced = window->hasLeftFullScreen ? actual != previous : IsOffByFrame(previous, actual, frame);
+        window->hasLeftFullScreen = false;
     }
     // An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops treat that as
     // the window's new size, as far as it fits.
     const bool hasDoubleSize = actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
-    const bool isDoubled = hasDoubleSize && HostNowMs() < std::exchange(window->mayDoubleUntil, 0);
+    const bool isDoubled = hasDoubleSize && HostNowMs() < window->mayDoubleUntil;
+    if (hasDoubleSize)
+        window->mayDoubleUntil = 0;
 
     const HostRect& accepted = isMisplaced ? previous : actual;
-    if (std::exchange(window->hasAppeared, false))
+    if (window->hasAppeared) {
+        window->hasAppeared = false;
         HostDesktopGet().Settle(window, accepted.left, accepted.top);
+    }
     if (isMisplaced)
         HostDesktopGet().RequestGeometry(window);
     else if (isDoubled)
         HostWindowRequestSize(window, previous);
     if (accepted.left != previous.left || accepted.top != previous.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, accepted.left, accepted.top);
-    if (isMisplaced || isDoubled) {
-        window->systemClient = ReadGeometry(window);
-        window->needsSettling = true;
-        window->settleTime = HostNowMs() + SETTLE_MS;
+    if (!isMisplaced && !isDoubled) {
+        AcceptGeometry(window, previous, actual, wasSetByProgram);
         return;
     }
-    window->client = actual;
-    if (actual.Width() != previous.Width() || actual.Height() != previous.Height()) {
-        window->isTiled |= !wasSetByProgram && !HostDesktopGet().CanPositionWindows();
-        HostMessageQueue(window, HostMsgSize, actual.Width(), actual.Height(), HostSizeNormal);
-        QueuePaint(window);
-    }
-    HostPointerUpdateClip();
+    // Check the corrected geometry when the window has settled again.
+    window->systemClient = ReadGeometry(window);
+    window->needsSettling = true;
+    window->settleTime = HostNowMs() + SETTLE_MS;
 }
 
 bool ShouldFillScreen(const HostWindow* window) {
@@ -941,6 +952,24 @@ SDL_Rect HostWindowToSdlRect(HostWindow* window, const HostRect& area) {
             s32(std::ceil(image.top / scale.y + area.bottom * unitsPerY)) - top};
 }
 
+static void SetInitialSize(HostWindow* window, const HostRect& client) {
+    // A window that the GPU draws starts with exactly the requested number of pixels. Others are scaled up.
+    const bool isGpuWindow = window->style & HostStyleGpu;
+    if (!isGpuWindow)
+        window->enlargement = HostDesktopGet().GetEnlargement(window);
+    HostWindowRequestSize(window, client);                // again, now that the scale is known
+    if (window->enlargement != 1)
+        SDL_SetWindowPosition(window->sdl,                // keep the centre
+                              client.left - s32(client.Width() * (window->enlargement - 1) / 2),
+                              client.top - s32(client.Height() * (window->enlargement - 1) / 2));
+    if (isGpuWindow)
+        window->enlargement = HostDesktopGet().GetEnlargement(window);
+    if (window->style & HostStyleResize) {
+        const SDL_Point minimum = ToUnits(window, MIN_CLIENT);
+        SDL_SetWindowMinimumSize(window->sdl, minimum.x, minimum.y);
+    }
+}
+
 HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     if (!HostVideoStart())
         return nullptr;
@@ -960,21 +989,7 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
         return nullptr;
     }
     SetIcon(window->sdl);
-    // A window that the GPU draws starts with exactly the requested number of pixels. Others are scaled up.
-    const bool isGpuWindow = desc.style & HostStyleGpu;
-    if (!isGpuWindow)
-        window->enlargement = HostDesktopGet().GetEnlargement(window.get());
-    HostWindowRequestSize(window.get(), desc.client);     // again, now that the scale is known
-    if (window->enlargement != 1)
-        SDL_SetWindowPosition(window->sdl,                // keep the centre
-                              desc.client.left - s32(desc.client.Width() * (window->enlargement - 1) / 2),
-                              desc.client.top - s32(desc.client.Height() * (window->enlargement - 1) / 2));
-    if (isGpuWindow)
-        window->enlargement = HostDesktopGet().GetEnlargement(window.get());
-    if (desc.style & HostStyleResize) {
-        const SDL_Point minimum = ToUnits(window.get(), MIN_CLIENT);
-        SDL_SetWindowMinimumSize(window->sdl, minimum.x, minimum.y);
-    }
+    SetInitialSize(window.get(), desc.client);
     window->client = window->systemClient = ReadGeometry(window.get());
     bool isFirst;
     {
@@ -1033,7 +1048,9 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     window->settleTime = HostNowMs() + SETTLE_MS;
     const bool isWindowed = !window->fillsScreen && !ShouldFillScreen(window);    // else set when it leaves full screen
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
-    if (!std::exchange(window->isTiled, false) && hasOtherSize && isWindowed)
+    // A program may answer with a size of its own when the desktop has tiled its window. Ignore that.
+    const bool wasTiled = std::exchange(window->isTiled, false);
+    if (!wasTiled && hasOtherSize && isWindowed)
         HostWindowRequestSize(window, newClient);
     // The position selects the monitor for a window that opens in full screen. The size isn't set for it: Fluxbox would
     // show a window of the screen's size too low by a title bar.
@@ -1100,7 +1117,8 @@ void HostWindowCapture(HostWindow* windowOrNull) {
         HostMessageQueue(windowOrNull, HostMsgCaptureLost);
         return;
     }
-    // SDL captures the mouse automatically. After SDL_CaptureMouse, it would miss the end of a tap.
+    // SDL_CaptureMouse isn't needed, because SDL captures the mouse automatically. After that call, SDL would miss the
+    // end of a tap.
     state.capture = windowOrNull;
     if (previous && previous != state.windowUnderPointer)
         HostMessageQueue(previous, HostMsgMouseLeave);            // the pointer has left it during the capture
@@ -1170,7 +1188,8 @@ bool HostMessageGet(HostMessage& out) {
         CollectEvents();
         {
             std::lock_guard guard(state.lock);
-            // Timers and paints are queued again and again, so a slow program would never reach the end.
+            // When quitting, drop timers and paints: they are queued again and again, so a slow program would never
+            // empty the queue.
             if (state.quit)
                 std::erase_if(state.queue, [](const QueuedMessage& queued) {
                     return queued.message.kind == HostMsgTimer || queued.message.kind == HostMsgPaint;

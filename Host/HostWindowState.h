@@ -56,7 +56,7 @@ struct HostServerKey { u8 key = 0; u32 state = 0; };
 
 u64 HostNowMs();
 
-// Queues a message of the window system. The text, if any, is copied.
+// Queues a message from the window system. The text, if any, is copied.
 void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0,
                       const char16_t* text = nullptr);
 

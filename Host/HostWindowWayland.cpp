@@ -60,7 +60,7 @@ class LongClipboardWait {
 public:
     LongClipboardWait() {
         struct sigaction action = {};
-        action.sa_handler = [](int) {};
+        action.sa_handler = [](int) {};               // the signal only has to interrupt SDL's wait
         sigaction(SIGURG, &action, nullptr);
         m_thread = std::thread([this, reader = pthread_self()] {
             constexpr u32 stepMs = 5, maxMs = 1000;
@@ -82,8 +82,8 @@ private:
     std::thread       m_thread;
 };
 
-// Reads all messages of the desktop on a separate thread, and leaves them in memory for SDL. Desktops disconnect a
-// program that leaves about 400 messages unread, and a moving mouse can send so many while a map loads.
+// Reads all messages from the desktop on a separate thread, and leaves them in memory for SDL. Desktops disconnect a
+// program that leaves about 400 messages unread, and a moving mouse can cause that many while a map loads.
 class MessageReader {
 public:
     explicit MessageReader(wl_display* display) : m_thread([this, display] { Run(display); }) {}
@@ -176,22 +176,22 @@ private:
     // Called at the start, and when a keyboard is plugged in.
     static void OnSeat(void* self, wl_seat* seat, u32 devices) {
         static constexpr wl_keyboard_listener listener = {
-            [](void* self, wl_keyboard*, u32, s32 file, u32 size) {
+            .keymap = [](void* self, wl_keyboard*, u32, s32 file, u32 size) {
                 static_cast<Keyboard*>(self)->LoadKeymap(file, size);
             },
-            [](void*, wl_keyboard*, u32, wl_surface*, wl_array*) {},
-            [](void*, wl_keyboard*, u32, wl_surface*) {},
-            [](void* self, wl_keyboard*, u32, u32, u32 key, u32 isDown) {
+            .enter = [](void*, wl_keyboard*, u32, wl_surface*, wl_array*) {},
+            .leave = [](void*, wl_keyboard*, u32, wl_surface*) {},
+            .key = [](void* self, wl_keyboard*, u32, u32, u32 key, u32 isDown) {
                 constexpr u32 firstServerKey = 8;
                 static_cast<Keyboard*>(self)->ReportDeadKey(key + firstServerKey, isDown);
             },
-            [](void* self, wl_keyboard*, u32, u32 held, u32 sticky, u32 locked, u32 layout) {
+            .modifiers = [](void* self, wl_keyboard*, u32, u32 held, u32 sticky, u32 locked, u32 layout) {
                 if (xkb_state* state = static_cast<Keyboard*>(self)->m_state)
                     xkb_state_update_mask(state, held, sticky, locked, 0, 0, layout);
                 SDL_Event event = {.user = {.type = SDL_USEREVENT, .code = s32(held | sticky | locked)}};
                 SDL_PushEvent(&event);
             },
-            nullptr};
+            .repeat_info = nullptr};
         if (devices & WL_SEAT_CAPABILITY_KEYBOARD)
             static_cast<Keyboard*>(self)->CreateProxy(seat, WL_SEAT_GET_KEYBOARD, "wl_keyboard_interface", listener,
                                                       nullptr);
@@ -273,7 +273,7 @@ class Wayland : public HostDesktop {
         m_keyboard.reset();
     }
 
-    // SDL only provides the size of a scaled monitor in pixels as the largest of its modes.
+    // SDL reports a scaled monitor's size in units. Its size in pixels is only available as the largest mode.
     f64 GetMonitorScale(s32 index) override {
         SDL_DisplayMode desktop = {}, largest = {};
         if (SDL_GetDesktopDisplayMode(index, &desktop) != 0 || desktop.w <= 0)
@@ -289,8 +289,8 @@ class Wayland : public HostDesktop {
         return units > 0 ? f64(pixels) / units : 1;
     }
 
-    // SDL keeps the original size of a monitor. If the monitor was rotated since, a window that fills it has the new
-    // size.
+    // SDL keeps the original size of a monitor. If the monitor has been rotated since then, only a window that fills it
+    // has the right size.
     bool FindMonitor(HostWindow* window, HostMonitor& out) override {
         if (!HostDesktop::FindMonitor(window, out))
             return false;
@@ -316,7 +316,8 @@ class Wayland : public HostDesktop {
     // A single monitor confines the pointer anyway, and some desktops crash if a window requests it.
     bool CanConfinePointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
-    // The desktop scales up dialogs automatically. The game already has two pixels per unit at a scale of 1.25.
+    // Returns 2 if the game should be drawn at half the resolution. The game already has two pixels per unit at a scale
+    // of 1.25. Dialogs always have one, because the desktop scales them up automatically.
     f64 GetEnlargement(HostWindow* window) override {
         const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
         // For a hidden window, some versions of SDL return the pixels that it had before.
@@ -338,8 +339,8 @@ class Wayland : public HostDesktop {
         SDL_DelEventWatch(OnMonitorEvent, window);
         SDL_AddEventWatch(OnMonitorEvent, window);
         SDL_ShowWindow(window->sdl);
-        // Otherwise a click on the game would hide the dialog that it waits for, and programs can't raise their own
-        // windows.
+        // Keep the dialog above the game. Otherwise a click on the game would hide the dialog that it waits for, and
+        // programs can't raise their own windows.
         if (HostWindow* game = HostWindowFindGame(); game && game != window)
             SDL_SetWindowModalFor(window->sdl, game->sdl);
         if (window->style & HostStyleResize)
@@ -368,9 +369,9 @@ class Wayland : public HostDesktop {
             HostDesktop::Unmaximise(window);
     }
 
-    // A tiling desktop answers with the size that it has space for. The program's size is requested first, because a
-    // later request would replace that answer. But if libdecor draws the frame, SDL gets a wrong size from it when the
-    // window leaves full screen, so the request has to come last.
+    // The program's size is requested before the window leaves full screen: a tiling desktop answers with the size that
+    // it has space for, and a later request would replace that answer. But if libdecor draws the frame, SDL gets a
+    // wrong size from it when the window leaves full screen, so the request has to come last.
     void LeaveFullScreen(HostWindow* window) override {
         const bool hasLibdecorFrame = GetLibdecorFrame(window);
         // GNOME only chooses a position for a window when it appears. A window that opened in full screen doesn't have

@@ -69,7 +69,7 @@ void UseClientPosition(HostWindow* window, bool isOn) {
     set(display, id, &hints);
 }
 
-// Returns the numbers of a window's property, at most four.
+// Returns the values of a window's property, at most four.
 std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
     static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
     static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
@@ -123,8 +123,8 @@ f64 ReadDesktopScale(Display* display) {
     return dpi ? std::clamp(std::strtod(dpi, nullptr) / normalDpi, 1.0, maxScale) : 1;
 }
 
-// SDL drops events when 65,535 are queued. A fast mouse can move 8,000 times a second, also while a map loads. So only
-// those of the server's events are queued that are needed.
+// SDL drops events when 65,535 are queued. A fast mouse can send 8,000 a second, also while a map loads. So only the
+// server's events that are needed are queued.
 int ShouldQueueEvent(void*, SDL_Event* event) {
     if (event->type != SDL_SYSWMEVENT || event->syswm.msg->subsystem != SDL_SYSWM_X11)
         return true;
@@ -188,6 +188,7 @@ class X11 : public HostDesktop {
             const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
             const s64 distanceX = centreX - std::clamp<s64>(centreX, bounds.left, bounds.right - 1);
             const s64 distanceY = centreY - std::clamp<s64>(centreY, bounds.top, bounds.bottom - 1);
+            // Without a window, the primary monitor is the nearest.
             const s64 distance = window ? distanceX * distanceX + distanceY * distanceY : !monitor.primary;
             if (distance >= minDistance)
                 continue;
@@ -230,7 +231,7 @@ class X11 : public HostDesktop {
         XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
         if (!devices)
             return HostMotion::Relative;
-        bool isAbsolute = false, isEither = false;
+        bool isAbsolute = false, isEither = false;            // the last device to which a rule below applies decides
         // The master pointer is the first device. It reports the device and the x value of the last motion.
         int lastDevice = 0;
         f64 lastX = 0;
@@ -262,8 +263,9 @@ class X11 : public HostDesktop {
         return isEither ? HostMotion::Either : HostMotion::Relative;
     }
 
-    // If a program offers no text, as after a screenshot, SDL returns the previous text. The chat would then show a
-    // password that was pasted before. And if a program needs more than a second, SDL takes the clipboard away from it.
+    // Asks the X server for the text, because SDL has two faults. If a program offers no text, as after a screenshot,
+    // SDL returns the previous text. The chat would then show a password that was pasted before. And if a program needs
+    // more than a second, SDL takes the clipboard away from it.
     std::string GetClipboardText() override {
         static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
         static auto create = LoadFunction<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
@@ -318,8 +320,8 @@ class X11 : public HostDesktop {
     }
 
     void Show(HostWindow* window) override {
-        // Some window managers only show a window above one in full screen if it belongs to that. SDL would wait until
-        // it is visible.
+        // Some window managers only show a window above one in full screen if it is attached to it. Otherwise
+        // SDL_ShowWindow would wait until the window is visible.
         if (HostWindow* fullScreen = HostWindowFindFullScreen(); fullScreen && fullScreen != window) {
             SDL_SetWindowModalFor(window->sdl, fullScreen->sdl);
             SetDialogType(window);
@@ -416,8 +418,8 @@ void HostX11IgnoreErrors() {
         set(OnError);
 }
 
-// SDL compares its keys with the server's when it gets a KeymapNotify event, which the server sends when the pointer
-// enters a window.
+// Makes SDL compare its pressed keys with the server's, by putting a KeymapNotify event into its queue. The server
+// itself only sends one when the pointer enters a window.
 void HostX11SyncKeys() {
     static auto putBack = LoadFunction<decltype(XPutBackEvent)>("XPutBackEvent");
     Window id = None;

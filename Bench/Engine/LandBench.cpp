@@ -102,7 +102,7 @@ void TerrainAltitude(benchmark::State& state) {
 BENCHMARK(TerrainAltitude)->UseManualTime();
 
 // Finds the point of the ground under the mouse. The alternative moves along the ray in steps of half a cell until it
-// is below the ground.
+// is below the ground. The z axis points down.
 void TerrainRay(benchmark::State& state) {
     TestMap testMap;
     const PlainHeights plainHeights(*testMap.map.terrain);
@@ -144,6 +144,8 @@ public:
             m_isOpen.push_back(!isBorder && PathLocate(*testMap.paths, {p.x, p.y}));
         }
     }
+    // Returns the length of the shortest route (A*). The cells at the edge are never open, so a route can't leave the
+    // grid.
     f32 FindRoute(const Vec2& from, const Vec2& to) {
         const s32 start = GetCell(from), goal = GetCell(to);
         using Candidate = std::pair<f32, s32>;            // the estimated length of a route through the cell, the cell
@@ -183,30 +185,7 @@ private:
 class DetourSearch {
 public:
     explicit DetourSearch(TestMap& testMap) {
-        constexpr f32 cell = 12, minimum[] = {-HALF_WIDTH, -cell, -HALF_WIDTH},
-                      maximum[] = {HALF_WIDTH, cell, HALF_WIDTH};
-        constexpr int side = int(2 * HALF_WIDTH / cell), maxCorners = 6, maxNodes = 65535;
-        rcContext context(false);
-        const Owned<rcHeightfield> field(rcAllocHeightfield(), rcFreeHeightField);
-        const Owned<rcCompactHeightfield> compact(rcAllocCompactHeightfield(), rcFreeCompactHeightfield);
-        const Owned<rcContourSet> contours(rcAllocContourSet(), rcFreeContourSet);
-        const Owned<rcPolyMesh> mesh(rcAllocPolyMesh(), rcFreePolyMesh);
-        rcCreateHeightfield(&context, *field, side, side, minimum, maximum, cell, cell);
-        for (int i = 0; i < side * side; ++i)
-            rcAddSpan(&context, *field, i % side, i / side, 0, 1, RC_WALKABLE_AREA, 1);
-        rcBuildCompactHeightfield(&context, 3, 1, *field, *compact);
-        for (const auto& outline : testMap.map.collision->outlines) {
-            std::vector<f32> corners;
-            for (const CollPoint& point : std::span(outline).first(4))
-                corners.insert(corners.end(), {point.position.x, 0, point.position.y});
-            rcMarkConvexPolyArea(&context, corners.data(), 4, minimum[1], maximum[1], RC_NULL_AREA, *compact);
-        }
-        rcBuildDistanceField(&context, *compact);
-        rcBuildRegions(&context, *compact, 0, 8, 400);
-        rcBuildContours(&context, *compact, 1.3f, 0, *contours);
-        rcBuildPolyMesh(&context, *contours, maxCorners, *mesh);
-        std::fill_n(mesh->flags, mesh->npolys, 1);
-
+        const Owned<rcPolyMesh> mesh = BuildPolygons(testMap);
         dtNavMeshCreateParams parameters = {};
         parameters.verts = mesh->verts;
         parameters.vertCount = mesh->nverts;
@@ -214,11 +193,12 @@ public:
         parameters.polyAreas = mesh->areas;
         parameters.polyFlags = mesh->flags;
         parameters.polyCount = mesh->npolys;
-        parameters.nvp = maxCorners;
-        parameters.cs = parameters.ch = cell;
+        parameters.nvp = MAX_CORNERS;
+        parameters.cs = parameters.ch = CELL;
         parameters.buildBvTree = true;
-        std::ranges::copy(minimum, parameters.bmin);
-        std::ranges::copy(maximum, parameters.bmax);
+        std::ranges::copy(MINIMUM, parameters.bmin);
+        std::ranges::copy(MAXIMUM, parameters.bmax);
+        constexpr int maxNodes = 65535;
         u8* data = nullptr;
         int size = 0;
         const bool isCreated = dtCreateNavMeshData(&parameters, &data, &size) &&
@@ -245,6 +225,38 @@ public:
 private:
     template <typename T>
     using Owned = std::unique_ptr<T, void (*)(T*)>;
+
+    static constexpr int MAX_CORNERS = 6;             // of a polygon
+    static constexpr f32 CELL = 12, MINIMUM[] = {-HALF_WIDTH, -CELL, -HALF_WIDTH},
+                         MAXIMUM[] = {HALF_WIDTH, CELL, HALF_WIDTH};
+
+    // Returns the polygons of the ground around the obstacles, built by Recast.
+    static Owned<rcPolyMesh> BuildPolygons(TestMap& testMap) {
+        constexpr int side = int(2 * HALF_WIDTH / CELL), characterHeight = 3, maxStep = 1;        // in cells
+        constexpr int minRegionCells = 8, mergedRegionCells = 400;
+        constexpr f32 maxContourError = 1.3f;                                                     // in cells
+        rcContext context(false);
+        const Owned<rcHeightfield> field(rcAllocHeightfield(), rcFreeHeightField);
+        const Owned<rcCompactHeightfield> compact(rcAllocCompactHeightfield(), rcFreeCompactHeightfield);
+        const Owned<rcContourSet> contours(rcAllocContourSet(), rcFreeContourSet);
+        Owned<rcPolyMesh> mesh(rcAllocPolyMesh(), rcFreePolyMesh);
+        rcCreateHeightfield(&context, *field, side, side, MINIMUM, MAXIMUM, CELL, CELL);
+        for (int i = 0; i < side * side; ++i)
+            rcAddSpan(&context, *field, i % side, i / side, 0, 1, RC_WALKABLE_AREA, 1);
+        rcBuildCompactHeightfield(&context, characterHeight, maxStep, *field, *compact);
+        for (const auto& outline : testMap.map.collision->outlines) {
+            std::vector<f32> corners;
+            for (const CollPoint& point : std::span(outline).first(4))
+                corners.insert(corners.end(), {point.position.x, 0, point.position.y});
+            rcMarkConvexPolyArea(&context, corners.data(), 4, MINIMUM[1], MAXIMUM[1], RC_NULL_AREA, *compact);
+        }
+        rcBuildDistanceField(&context, *compact);
+        rcBuildRegions(&context, *compact, 0, minRegionCells, mergedRegionCells);
+        rcBuildContours(&context, *compact, maxContourError, 0, *contours);
+        rcBuildPolyMesh(&context, *contours, MAX_CORNERS, *mesh);
+        std::fill_n(mesh->flags, mesh->npolys, 1);
+        return mesh;
+    }
 
     dtNavMesh      m_mesh;
     dtNavMeshQuery m_query;

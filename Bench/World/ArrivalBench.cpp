@@ -84,7 +84,8 @@ void SendArmor(ServerLink& link, u32 agent, u32 profession) {
         {EQUIP_BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms},
     };
     for (const auto& [slot, type, part] : pieces) {
-        const u32 item = agent * 16 + slot, dyes = (2 + (agent + slot) % 8) | (2 + agent / 8 % 8) << 4;
+        const u32 item = agent * 16 + slot;
+        const u32 firstDye = 2 + (agent + slot) % 8, secondDye = 2 + agent / 8 % 8, dyes = firstDye | secondDye << 4;
         link.Send(MSG_ITEM_WITHOUT_DETAILS, item, CharacterGetArmor(profession, part), type, 1, dyes, ITEM_NO_RECIPE,
                   profession, ITEM_COMPOSITE | ITEM_IS_DYED, 0);
         link.Send(MSG_EQUIPMENT_PIECE, agent, slot, item);
@@ -123,20 +124,20 @@ BENCHMARK(NewPlayers)->Arg(64)->Arg(200)->Iterations(1)->Unit(benchmark::kMillis
 
 // Returns a large model with 20,000 triangles, 100 bones and 200 sequences.
 ModelFile MakeLargeModel() {
-    constexpr u32 BONE_COUNT = 100, SEQUENCE_COUNT = 200, MESH_COUNT = 4, side = 50;
+    constexpr u32 boneCount = 100, sequenceCount = 200, meshCount = 4, side = 50;
     ModelFile model;
     model.materials = {{900'001}};
-    for (u32 i = 0; i < BONE_COUNT; ++i)
+    for (u32 i = 0; i < boneCount; ++i)
         model.bones.push_back({{0, 0, -f32(i)}, i ? s32((i - 1) / 2) : -1});
-    for (u32 id = 1; id <= SEQUENCE_COUNT; ++id) {
+    for (u32 id = 1; id <= sequenceCount; ++id) {
         ModelSequence& sequence = model.sequences.emplace_back(ModelSequence{id * 1000, 1, {}, {}});
         for (u32 pose = 0; pose < 4; ++pose) {
-            auto& bones = sequence.poses.emplace_back(BONE_COUNT);
-            for (u32 bone = 0; bone < BONE_COUNT; ++bone)
+            auto& bones = sequence.poses.emplace_back(boneCount);
+            for (u32 bone = 0; bone < boneCount; ++bone)
                 bones[bone] = {{0, f32(pose), 0}, {0.01f * f32((bone * 7 + id + pose) % 30), 0, 0}};
         }
     }
-    for (u32 part = 0; part < MESH_COUNT; ++part) {
+    for (u32 part = 0; part < meshCount; ++part) {
         ModelMesh& mesh = model.meshes.emplace_back();
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x) {
@@ -162,7 +163,8 @@ void NewCharacterModel(benchmark::State& state) {
     const std::vector<u8> bytes = isPacked ? ModelWritePacked(model) : ModelWrite(model);
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    player.net.Do([&] { WriteFile(fileId, isPacked ? 0 : 2, bytes); });
+    const u8 stream = isPacked ? MDL_STREAM_PACKED : MDL_STREAM_BLOATED_MODEL;
+    player.net.Do([&] { WriteFile(fileId, stream, bytes); });
     WaitForLoading(player);
     FrameTimer timer(player);
     for (auto _ : state) {
@@ -224,13 +226,14 @@ BENCHMARK(OpenQuestLog)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 
-// Replaces the game's function, to add many skills, each with its own icon.
+// The linker redirects calls of ConstSkillGet to GetSkill (see --wrap), which adds many skills, each with its own icon.
+// GetGameSkill is the original function.
 decltype(ConstSkillGet) GetGameSkill asm("__real__Z13ConstSkillGetj"), GetSkill asm("__wrap__Z13ConstSkillGetj");
 const SkillRecord& GetSkill(u32 skill) {
     static const std::vector<SkillRecord> newSkills = [] {
         std::vector<SkillRecord> skills(NEW_SKILL_COUNT, GetGameSkill(1));
         for (u32 i = 0; i < NEW_SKILL_COUNT; ++i) {
-            skills[i].attribute = SkillRecord().attribute;        // its group is expanded in the window
+            skills[i].attribute = SkillRecord().attribute;        // none: the window opens with these skills expanded
             skills[i].iconFile = FIRST_NEW_ICON + i;
         }
         return skills;

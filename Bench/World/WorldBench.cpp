@@ -92,7 +92,7 @@ int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
     s_argc = argc;
     s_argv = argv;
-    int argumentCount = 1;                            // only the program's name
+    int argumentCount = 1;                            // without options, which are for the benchmarks
     testing::InitGoogleTest(&argumentCount, argv);
     auto& listeners = testing::UnitTest::GetInstance()->listeners();
     delete listeners.Release(listeners.default_result_printer());

@@ -29,16 +29,19 @@ void HostVideoMemorySet(u32 bytes) {
     s_videoMemory = bytes;
 }
 
+// Returns the size of the image that the client draws by default.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
     constexpr u32 halvedRows = 2160;                 // with so many rows, even large texts would be hard to read
-    constexpr f64 softwarePixels = 1280 * 720;       // a common processor draws these 60 times per second
+    constexpr f64 softwarePixels = 1280 * 720;       // an ordinary processor draws these 60 times per second
     constexpr f64 minWidth = 800, minHeight = 600;
     if (desktop.height >= halvedRows || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
         desktop = {desktop.width / 2, desktop.height / 2};
+    if (!isSoftware)
+        return desktop;
     const f64 width = desktop.width, height = desktop.height;
     const f64 minScale = std::max(minWidth / width, minHeight / height);
     const f64 scale = std::max(std::sqrt(softwarePixels / (width * height)), minScale);
-    if (!isSoftware || scale >= 1)
+    if (scale >= 1)
         return desktop;
     const f64 roundedWidth = std::round(width * scale / 8) * 8;
     return {u32(roundedWidth), u32(std::lround(height * roundedWidth / width))};
@@ -77,8 +80,8 @@ static void PrepareForSoftware() {
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    // The program's own memory is the video memory, and decompressed textures are several times larger. If a test has
-    // set another size, it stays.
+    // The program's own memory is the video memory, and decompressed textures are several times larger, so report only
+    // 256 MB. If a test has set another size, it stays.
     u32 expected = DEFAULT_VIDEO_MEMORY;
     s_videoMemory.compare_exchange_strong(expected, 256u << 20);
 }
@@ -100,14 +103,15 @@ static void AllocateDriverCache() {
 
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-    // Ignore the case: in a virtual machine, the name can contain that of the host's driver in capitals.
+    // Ignore upper and lower case: in a virtual machine, the name can contain the name of the host's driver in
+    // capitals.
     for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
         adapter.isSoftware |= strcasestr(adapter.name.c_str(), software) != nullptr;
     // Software drivers decompress a whole block for each texel that they read.
     adapter.usesCompressedTextures = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
-    // On the processor, anisotropic filtering takes longer than everything else in a frame.
     if (adapter.isSoftware)
         PrepareForSoftware();
+    // Not for software drivers: on the processor, anisotropic filtering takes longer than everything else in a frame.
     else if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
         gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.maxAnisotropy);
     adapter.maxAnisotropy = std::min(adapter.maxAnisotropy, 16.0f);
@@ -195,8 +199,8 @@ const Adapter& AdapterGet() {
         if (CheckDriver(s_adapter).empty())
             error.clear();
     }
-    // The driver of an old graphics card supports only old versions. The same library can draw on the processor
-    // instead, and presents faster without EGL.
+    // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead,
+    // which presents faster without EGL.
     if (!error.empty()) {
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "0");
         HostProcessSetOwn("LIBGL_ALWAYS_SOFTWARE", "true");

@@ -13,7 +13,7 @@ Color ExpandColor(u16 packed) {
     return {red << 3 | red >> 2, green << 2 | green >> 4, blue << 3 | blue >> 2};
 }
 
-// Mixes two colours. Of the result's `parts`, `partsOfA` come from `a` and all others from `b`.
+// Returns a weighted average of two colours. The weight of `a` is partsOfA / parts.
 u32 Mix(const Color& a, const Color& b, u32 partsOfA, u32 parts) {
     auto mix = [&](u32 x, u32 y) { return (x * partsOfA + y * (parts - partsOfA)) / parts; };
     return mix(a.red, b.red) << 16 | mix(a.green, b.green) << 8 | mix(a.blue, b.blue);

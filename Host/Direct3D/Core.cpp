@@ -233,7 +233,8 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
         m_pixelSystem.Set(PixelSystemFactor, ColorToFloats(value).data(), 1);
         break;
     case D3DRS_ALPHAREF: case D3DRS_ALPHAFUNC: {
-        // D3DCMP_... - 1 has a bit for each result of the comparison that passes: less, equal and greater.
+        // D3DCMP_... - 1 has a bit for each result of the comparison that passes: 1 for less, 2 for equal, 4 for
+        // greater.
         DWORD passes = m_renderStates[D3DRS_ALPHAFUNC] - 1;
         m_pixelSystem.Set(PixelSystemAlpha, f32(m_renderStates[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1),
                           f32(passes >> 1 & 1), f32(passes >> 2 & 1));
@@ -383,7 +384,9 @@ void Core::ClearTextureBindings(GLuint name) {
 
 void Core::RemoveFramebuffers(u64 resourceId) {
     std::erase_if(m_framebuffers, [&](const FramebufferEntry& entry) {
-        if (entry.colorKey >> 4 != resourceId && entry.depthKey >> 4 != resourceId)
+        const bool usesResource = Surface::GetResourceId(entry.colorKey) == resourceId ||
+                                  Surface::GetResourceId(entry.depthKey) == resourceId;
+        if (!usesResource)
             return false;
         if (m_boundFramebuffer == entry.name) {
             m_boundFramebuffer = 0;
@@ -469,7 +472,8 @@ void Core::ApplyViewport() {
     gl.Viewport(GLint(v.X), GLint(v.Y), GLsizei(v.Width), GLsizei(v.Height));
     gl.DepthRange(v.MinZ, v.MaxZ);
     f32 width = f32(std::max(v.Width, 1u)), height = f32(std::max(v.Height, 1u));
-    // Pixel centres are shifted by 63/128 of a pixel, see VertexTailText.
+    // Pixel centres are shifted by 63/128 of a pixel. In clip space, a pixel is 2 / width wide. VertexTailText adds the
+    // shift.
     m_vertexSystem.Set(VertexSystemClip, 63.0f / 64 / width, 63.0f / 64 / height,
                        std::bit_cast<f32>(m_renderStates[D3DRS_DEPTHBIAS]), 0);
     m_vertexSystem.Set(VertexSystemView, f32(v.X), f32(v.Y), 2 / width, 2 / height);
@@ -535,6 +539,16 @@ FixedVertexKey Core::BuildFixedVertexKey() const {
     return key;
 }
 
+void Core::UpdatePackedStages() {
+    for (u32 i = 0; m_changedStages; ++i, m_changedStages >>= 1) {
+        const DWORD* stage = m_stageStates[i];
+        if (m_changedStages & 1)
+            m_packedStages[i] = PackStage(stage[D3DTSS_COLOROP], stage[D3DTSS_COLORARG1], stage[D3DTSS_COLORARG2],
+                                          stage[D3DTSS_ALPHAOP], stage[D3DTSS_ALPHAARG1], stage[D3DTSS_ALPHAARG2]);
+    }
+}
+
+// Without a pixel shader, also sets the constant with the number of active stages.
 FragmentKey Core::BuildFragmentKey() {
     FragmentKey key;
     FragmentInputs inputs;
@@ -546,12 +560,7 @@ FragmentKey Core::BuildFragmentKey() {
         u32 typedByTexture = shader.code.version < 0x0200 ? m_textureMask : 0;
         key.cubes = u8((m_cubeMask & typedByTexture) | (shader.likelyCubes & ~typedByTexture));
     } else {
-        for (u32 i = 0; m_changedStages; ++i, m_changedStages >>= 1) {
-            const DWORD* stage = m_stageStates[i];
-            if (m_changedStages & 1)
-                m_packedStages[i] = PackStage(stage[D3DTSS_COLOROP], stage[D3DTSS_COLORARG1], stage[D3DTSS_COLORARG2],
-                                              stage[D3DTSS_ALPHAOP], stage[D3DTSS_ALPHAARG1], stage[D3DTSS_ALPHAARG2]);
-        }
+        UpdatePackedStages();
         // The first stage without a colour operation ends the list.
         for (u32 i = 0; i < 8 && (m_packedStages[i] & 31) != D3DTOP_DISABLE; ++i)
             key.stages[i] = m_packedStages[i];
@@ -566,8 +575,9 @@ FragmentKey Core::BuildFragmentKey() {
     }
     key.missing = u16(inputs.links & ~m_vertexProgram->outputs);
     // D3DCMP_ALWAYS and invalid functions need no test.
-    key.alphaTest = m_renderStates[D3DRS_ALPHATESTENABLE] &&
-                    m_renderStates[D3DRS_ALPHAFUNC] - D3DCMP_NEVER < D3DCMP_ALWAYS - D3DCMP_NEVER;
+    const DWORD alphaFunction = m_renderStates[D3DRS_ALPHAFUNC];
+    key.alphaTest =
+        m_renderStates[D3DRS_ALPHATESTENABLE] && alphaFunction >= D3DCMP_NEVER && alphaFunction < D3DCMP_ALWAYS;
     return key;
 }
 
@@ -749,6 +759,8 @@ HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primit
     return D3D_OK;
 }
 
+// Appends vertices to the shared buffer, which starts from the beginning when it is full. Returns the index of the
+// first one.
 u32 Core::UploadScratchVertices(const void* data, u32 count, u32 stride) {
     u32 bytes = count * stride;
     if (!m_scratchBuffer || m_scratchBuffer->Size() < bytes) {
@@ -774,7 +786,7 @@ HRESULT Core::DrawFromMemory(DWORD type, u32 primitiveCount, const void* data, u
     Primitive primitive = GetPrimitive(type, primitiveCount);
     if (!primitive.vertexCount || !data || !stride || !m_layoutId || u64(primitive.vertexCount) * stride > 1u << 30)
         return D3DERR_INVALIDCALL;
-    SetStream(nullptr, 0);
+    SetStream(nullptr, 0);    // as Direct3D does
     if (!ApplyChanges())
         return D3D_OK;
     u32 first = UploadScratchVertices(data, primitive.vertexCount, stride);

@@ -15,8 +15,8 @@
 // Implements the devices of both Direct3D versions. It stores their states and draws with OpenGL.
 //
 // Row 0 of a surface is the top row in Direct3D, but the bottom row in OpenGL. Surfaces are stored in Direct3D's order,
-// so viewports, rectangles and texture coordinates don't have to be flipped. Only vertex programs, which negate y, and
-// presenting take care of the difference.
+// so viewports, rectangles and texture coordinates don't have to be flipped. Only two places have to deal with the
+// difference: vertex programs, which negate y, and presenting.
 //
 // Functions that set a state only store it and mark it as changed. The next draw passes the changes to OpenGL.
 
@@ -80,7 +80,7 @@ const FormatInfo* FormatFind(D3DFORMAT format);              // null if it isn't
 u32 FormatPitch(const FormatInfo& format, u32 width);        // bytes in a row of pixels or blocks
 u32 FormatRows(const FormatInfo& format, u32 height);        // rows of pixels or blocks
 
-// Numbers resources from 1 on. Unlike the names of OpenGL objects, these ids are never used again.
+// Returns a new id for a resource, starting at 1. Unlike the names of OpenGL objects, ids are never used again.
 u64 NewResourceId();
 
 // What 2D and cube textures have in common. The pixels are stored in memory, by OpenGL, or both. The copy in memory is
@@ -200,6 +200,7 @@ public:
     bool   IsTarget() const { return m_desc.Usage & D3DUSAGE_RENDERTARGET; }
     // Identifies the resource (upper 60 bits) and the level (lower 4 bits). All surfaces of a texture's level share it.
     u64    FramebufferKey() const { return m_framebufferKey; }
+    static u64 GetResourceId(u64 framebufferKey) { return framebufferKey >> 4; }
     void   Attach(GLenum attachment);        // to the current framebuffer
     u8*    LoadPixels();
     Texture* GetTexture() const { return m_texture; }
@@ -410,6 +411,7 @@ private:
     void    ApplyProgram();
     void    ApplyTextures();
     FixedVertexKey BuildFixedVertexKey() const;
+    void    UpdatePackedStages();
     FragmentKey BuildFragmentKey();
     GLuint  GetSampler(u32 unit);
     GLuint  GetFramebuffer(Surface* color, Surface* depth);
@@ -468,15 +470,15 @@ private:
     VertexProgram* m_vertexProgram = nullptr;
     FragmentProgram* m_fragmentProgram = nullptr;
 
-    // The current state of OpenGL. Index 0 is for 2D textures, 1 for cube textures.
+    // The current state of OpenGL.
     struct FramebufferEntry { u64 colorKey, depthKey; GLuint name; };
     std::vector<FramebufferEntry> m_framebuffers;
     GLuint m_boundFramebuffer = 0;
     GLuint m_boundVertexArray = 0;
     GLuint m_boundPipeline = 0;
     u32    m_activeUnit = 0;
-    GLuint m_boundTextures[8][2] = {};
-    GLuint m_blackTextures[2] = {};          // 1 x 1
+    GLuint m_boundTextures[8][2] = {};       // for each unit: the 2D texture, the cube texture
+    GLuint m_blackTextures[2] = {};          // a 2D texture and a cube texture with 1 x 1 pixels
     GLuint m_boundSamplers[8] = {};
     u32    m_changedSamplers = 0xFF;         // a bit for each unit
     std::unordered_map<u64, GLuint> m_samplers;

@@ -24,6 +24,7 @@ HRESULT DeviceGetTestFailure(const char* method) {
         if (s_failures[i].method != method)
             continue;
         HRESULT result = s_failures[i].result;
+        // 0 times are treated as 1.
         if (!s_failures[i].times || !--s_failures[i].times)
             s_failures.erase(s_failures.begin() + ptrdiff_t(i));
         s_hasFailures = !s_failures.empty();

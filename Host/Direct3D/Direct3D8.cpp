@@ -6,7 +6,7 @@
 
 namespace {
 
-// Texture-stage states of Direct3D 8 that are sampler states in Direct3D 9. Returns 0 for all others.
+// Returns the sampler state of Direct3D 9 that replaces a texture-stage state of Direct3D 8, or 0 if there is none.
 DWORD SamplerStateFromStageState(DWORD state) {
     switch (state) {
     case D3DTSS_ADDRESSU: return D3DSAMP_ADDRESSU;
@@ -177,7 +177,7 @@ public:
         return D3D_OK;
     }
     HRESULT SetVertexShader(DWORD shaderOrFormat) override {
-        if (shaderOrFormat & 1) {
+        if (shaderOrFormat & 1) {    // shaders have odd numbers, vertex formats even ones
             auto found = m_vertexShaders.find(shaderOrFormat);
             if (found == m_vertexShaders.end())
                 return D3DERR_INVALIDCALL;

@@ -112,7 +112,9 @@ public:
     }
 
     HRESULT SetFVF(DWORD fvf) override {
-        if (!fvf || fvf != m_fvf) {
+        if (!fvf)
+            return D3DERR_INVALIDCALL;
+        if (fvf != m_fvf) {
             VertexLayout layout;
             if (!VertexLayoutFromFvf(fvf, layout))
                 return D3DERR_INVALIDCALL;

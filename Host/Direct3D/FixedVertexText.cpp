@@ -41,7 +41,7 @@ static std::string CoordinateSourceText(const FixedVertexKey::Stage& stage) {
     return GlslText(stage.componentCount ? "vec4(set%u.xy, 1.0, 0.0)" : "set%u", stage.source);
 }
 
-// Sets a stage's texture coordinate.
+// Returns the text that sets a stage's texture coordinate.
 static std::string CoordinateText(const FixedVertexKey& key, u32 index) {
     const FixedVertexKey::Stage& stage = key.stages[index];
     const std::string source = CoordinateSourceText(stage);

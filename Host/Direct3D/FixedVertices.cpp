@@ -83,8 +83,9 @@ const Registers<FixedVertexRegisterCount>& FixedVertices::Update(const DWORD* re
         setColumns(FixedVertexTextures + i * 4, m_textures[i], 4);
 
     D3DCOLOR ambient = renderStates[D3DRS_AMBIENT];
+    const f32 lightCount = f32(std::popcount(m_enabledLights));
     m_registers.Set(FixedVertexAmbient, f32(ambient >> 16 & 0xFF) / 255, f32(ambient >> 8 & 0xFF) / 255,
-                    f32(ambient & 0xFF) / 255, f32(std::popcount(m_enabledLights)));
+                    f32(ambient & 0xFF) / 255, lightCount);
     f32 start = std::bit_cast<f32>(renderStates[D3DRS_FOGSTART]), end = std::bit_cast<f32>(renderStates[D3DRS_FOGEND]);
     m_registers.Set(FixedVertexFog, end, 1 / (end == start ? 0.001f : end - start), 0, 0);
     UpdateLights();
@@ -96,8 +97,8 @@ void FixedVertices::UpdateLights() {
     for (u32 remaining = m_enabledLights; remaining; remaining &= remaining - 1) {
         const D3DLIGHT8& light = m_lights[std::countr_zero(remaining)];
         const bool isPoint = light.Type == D3DLIGHT_POINT;
-        // In camera space: the position of a point light, or the direction towards any other light.
         const D3DVECTOR& source = isPoint ? light.Position : light.Direction;
+        // In camera space: the position of a point light, or the direction towards any other light.
         f32 vector[3];
         for (u32 i = 0; i < 3; ++i)
             vector[i] = source.x * m_view.m[0][i] + source.y * m_view.m[1][i] + source.z * m_view.m[2][i] +

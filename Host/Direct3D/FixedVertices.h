@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/Direct3D/Programs.h"
 
-// The transforms, lights and linear fog of Direct3D 8 for vertices that are drawn without a shader. Converts them to
-// the constant registers of the vertex programs for this (FixedVertexTextMake).
+// The transforms, lights and linear fog that Direct3D 8 applies to vertices without a shader. Converts them to the
+// constant registers of the vertex programs that replace the shader (FixedVertexTextMake).
 class FixedVertices {
 public:
     void Clear();

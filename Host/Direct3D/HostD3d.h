@@ -42,9 +42,9 @@ u32  HostD3dShaderWords(const DWORD* code, u32 words);
 // For tests. The next calls of this method ("Present", "DrawIndexedPrimitive"...) return `result` and do nothing else.
 void HostD3dFail(const char* method, HRESULT result, u32 times);
 
-// Builds the programs that the device's current pixel shader, texture stages and states need, with any vertices and
-// textures. Call it when a material loads. Otherwise, the first draw with the material has to wait. Nothing is drawn.
-// Vertex shaders are already built when they are created.
+// Builds all programs that the device's current pixel shader, texture stages and states may need, whatever vertices and
+// textures are drawn with them. Call it when a material loads. Otherwise, the first draw with the material has to wait.
+// Nothing is drawn. Vertex shaders are already built when they are created.
 class IDirect3DDevice9;
 class IDirect3DDevice8;
 void HostD3dPrepare(IDirect3DDevice9* device);

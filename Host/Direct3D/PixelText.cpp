@@ -35,6 +35,7 @@ std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& input
     return text;
 }
 
+// Without fog, fog.w is 1. Then the colour isn't mixed with the fog, and a colour that isn't clamped stays as it is.
 std::string FragmentTailText(const FragmentKey& key, const char* color, bool isClamped) {
     std::string text = GlslText("    vec4 fog = ps[%u];\n", PixelSystemFog);
     if (isClamped)
@@ -55,6 +56,18 @@ std::string FragmentSampleText(const FragmentKey& key, u32 unit, const std::stri
     return GlslText("texture(S%u, (%s).%s%s)", unit, coordinate.c_str(), isCube ? "xyz" : "xy", bias);
 }
 
+// Returns a bit for the texture unit that the instruction reads, or 0 if it reads none.
+static u32 GetUsedUnitBit(const ShaderInstruction& instruction, u32 version) {
+    switch (instruction.opcode) {
+    case OpTex:
+        return 1 << (version == 0x0200 ? instruction.sources[1].number : instruction.destination.number);
+    case OpTexbem: case OpTexbeml: case OpTexreg2ar: case OpTexreg2gb: case OpTexreg2rgb: case OpTexm3x2tex:
+    case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexdp3tex:
+        return 1 << instruction.destination.number;
+    }
+    return 0;
+}
+
 FragmentInputs GetPixelShaderInputs(const ShaderCode& code) {
     FragmentInputs inputs;
     inputs.links = LinkFog;
@@ -62,22 +75,10 @@ FragmentInputs GetPixelShaderInputs(const ShaderCode& code) {
     const bool hasImplicitCoordinates = HasImplicitCoordinates(code);
     for (const ShaderInstruction& instruction : code.instructions) {
         const ShaderParameter& destination = instruction.destination;
-        const u16 opcode = instruction.opcode;
-        switch (opcode) {
-        case OpTex:
-            if (code.version == 0x0200) {
-                inputs.units |= 1 << instruction.sources[1].number;
-                break;
-            }
-            [[fallthrough]];
-        case OpTexbem: case OpTexbeml: case OpTexreg2ar: case OpTexreg2gb: case OpTexreg2rgb: case OpTexm3x2tex:
-        case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexdp3tex:
-            inputs.units |= 1 << destination.number;
-        }
+        inputs.units |= GetUsedUnitBit(instruction, code.version);
         if (destination.type == RegisterTexture) {
-            const bool isTextureInstruction =
-                opcode >= OpTexcoord && opcode != OpCnd && opcode != OpCmp && opcode != OpDef;
-            if (hasImplicitCoordinates ? isTextureInstruction : opcode == OpTexkill)
+            const u16 opcode = instruction.opcode;
+            if (hasImplicitCoordinates ? IsTextureInstruction(opcode) : opcode == OpTexkill)
                 inputs.links |= LinkCoordinate0 << destination.number;
         }
         for (u32 i = 0; i < instruction.sourceCount; ++i) {
@@ -126,7 +127,8 @@ private:
         m_writer.Assign(instruction.destination, value);
     }
 
-    // Handles versions 1.1 to 1.3. Returns false if it isn't a texture instruction.
+    // Handles versions 1.1 to 1.3. Returns false if it isn't a texture instruction. The last row of a matrix ends with
+    // `break`, which clears the rows.
     bool WriteOldTextureInstruction(const ShaderInstruction& instruction) {
         const u32 stage = instruction.destination.number;
         const std::string source = instruction.sourceCount ? m_writer.SourceText(instruction.sources[0]) : "";
@@ -213,9 +215,9 @@ private:
             std::string coordinate = m_writer.SourceText(sources[0]);
             const bool isStageProjected =
                 sources[0].type == RegisterTexture && m_key.projected >> sources[0].number & 1;
-            if (isVersion2 ? instruction.control == 1 : isStageProjected)
+            if (isVersion2 ? instruction.control == ControlProjected : isStageProjected)
                 coordinate += " / " + coordinate + ".w";
-            const std::string bias = isVersion2 && instruction.control == 2 ? ", " + coordinate + ".w" : "";
+            const std::string bias = isVersion2 && instruction.control == ControlBias ? ", " + coordinate + ".w" : "";
             Assign(instruction, SampleText(unit, coordinate, bias.c_str()));
             return true;
         }
@@ -264,7 +266,7 @@ std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key) {
         }
     }
     text += PixelWriter(code, key).Text();
-    // The results of version 2.0 aren't clamped, because floating-point targets store any value. Others clamp it
-    // anyway.
+    // The results of version 2.0 aren't clamped, because floating-point targets can store any value. All other targets
+    // clamp them anyway.
     return text + FragmentTailText(key, isVersion2 ? "oC" : "r0", !isVersion2);
 }

@@ -138,8 +138,9 @@ void Core::Present() {
         WaitForRefresh();
 }
 
-// The software driver scales textures with a fast function that takes a third of a blit's time. It only does so for
-// simple programs whose texture coordinate has four components.
+// Creates the pipeline that draws the back buffer to the window. Its programs are simple and the texture coordinate has
+// four components, because only then does the software driver use its fast scaling, which takes a third of a blit's
+// time.
 GLuint Core::CreatePresentPipeline(bool usesRamp) {
     const std::string head = "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n";
     VertexProgram vertex;
@@ -207,7 +208,7 @@ void Core::DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight
     gl.BindVertexArray(m_presentArray);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
 
-    // The next draw must set everything again that was changed here.
+    // Reset the state that was changed here, so that the next draw sets everything again.
     m_activeUnit = 0;
     m_boundVertexArray = m_boundPipeline = 0;
     memset(m_boundTextures, 0, sizeof m_boundTextures);

@@ -88,7 +88,8 @@ VertexProgram* Programs::CreateVertexProgram(const VertexText& text) {
 }
 
 static std::vector<DWORD> CopyCode(const DWORD* code) {
-    // Callers have checked code that may lack its end token (HostD3dShaderWords), so the limit doesn't matter.
+    // Code that may lack its end token has already been checked by the callers (HostD3dShaderWords), so the limit is
+    // never reached.
     constexpr u32 maxWords = 1 << 24;
     u32 words = code ? HostD3dShaderWords(code, maxWords) : 0;
     return {code, code + words};
@@ -135,6 +136,7 @@ std::shared_ptr<CompiledPixelShader> Programs::CompilePixelShader(const DWORD* c
     compiled->id = u32(m_pixelShadersById.size()) + 1;
     m_pixelShadersById.push_back(compiled);
 
+    // Build the likeliest program now, to find out whether the shader compiles.
     FragmentKey key;
     key.shader = compiled->id;
     key.cubes = compiled->likelyCubes;

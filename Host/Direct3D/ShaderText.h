@@ -30,6 +30,23 @@ enum ShaderOpcode : u16 {
     OpTexdp3 = 85, OpTexm3x3 = 86, OpCmp = 88, OpBem = 89, OpDp2add = 90, OpPhase = 0xFFFD,
 };
 
+// Returns true for texture instructions, given any opcode of a pixel shader.
+constexpr bool IsTextureInstruction(u16 opcode) {
+    return opcode >= OpTexcoord && opcode <= OpTexm3x3 && opcode != OpCnd && opcode != OpDef;
+}
+
+// How a source is changed before it is used. See TextWriter::SourceText for the formulas.
+enum ShaderModifier : u8 {
+    ModifierNegate = 1, ModifierBias = 2, ModifierBiasNegate = 3, ModifierSign = 4, ModifierSignNegate = 5,
+    ModifierComplement = 6, ModifierX2 = 7, ModifierX2Negate = 8, ModifierDz = 9, ModifierDw = 10, ModifierAbs = 11,
+    ModifierAbsNegate = 12,
+};
+
+enum ShaderControl : u8 {
+    ControlProjected = 1,            // divides the texture coordinates by w
+    ControlBias = 2,                 // adds w to the level
+};
+
 struct ShaderParameter {
     u8  type = 0;                    // ShaderRegister
     u16 number = 0;
@@ -39,14 +56,14 @@ struct ShaderParameter {
     bool saturate = false;           // the result is clamped to 0..1
     // Sources
     u8  swizzle = 0;                 // two bits for each component
-    u8  modifier = 0;                // see TextWriter::SourceText
+    u8  modifier = 0;                // ShaderModifier, or 0
     bool isRelative = false;         // a component of a0 is added to the register's number
     u8  relativeComponent = 0;
 };
 
 struct ShaderInstruction {
     u16 opcode = 0;
-    u8  control = 0;                 // texld: 1 divides the coordinates by w, 2 adds w to the level
+    u8  control = 0;                 // of texld: ShaderControl, or 0
     u8  sourceCount = 0;
     ShaderParameter destination;
     ShaderParameter sources[3];
@@ -161,7 +178,7 @@ struct FragmentKey {
     bool operator==(const FragmentKey&) const = default;
 };
 
-// Packs a texture stage into 32 bits. Arguments consist of their two low bits and the flag D3DTA_COMPLEMENT.
+// Packs a texture stage into 32 bits. An argument has five bits: its two low bits, and the flag D3DTA_COMPLEMENT.
 //   bits 0 to 4     colour operation
 //   bits 5 to 14    its two arguments
 //   bits 15 to 19   alpha operation

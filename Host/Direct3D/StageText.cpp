@@ -105,6 +105,15 @@ std::string StageTextMake(const FragmentKey& key) {
     text += GlslText("    vec4 C = D0, F = ps[%u];\n    vec2 shift = vec2(0.0);\n", PixelSystemFactor);
     u32 stageCount = CountActiveStages(key.stages, ~0u);
     bool isShifted = false, hasReadTexture = false;
+    const auto addOperation = [&](const char* components, u32 op, const u32(&arguments)[2]) {
+        const Operation& operation = FindOperation(op);
+        text += "    {\n";
+        if (operation.uses & UsesFirst)
+            text += "    vec4 A = " + ArgumentText(arguments[0]) + ";\n";
+        if (operation.uses & UsesSecond)
+            text += "    vec4 B = " + ArgumentText(arguments[1]) + ";\n";
+        text += GlslText("    next.%s = (%s).%s;\n    }\n", components, operation.formula, components);
+    };
     for (u32 i = 0; i < stageCount; ++i) {
         Stage stage(key.stages[i]);
         text += "    {\n";
@@ -121,15 +130,6 @@ std::string StageTextMake(const FragmentKey& key) {
             u32 matrix = PixelSystemBump + i;
             text += GlslText("    shift = vec2(dot(ps[%u].xz, T.xy), dot(ps[%u].yw, T.xy));\n", matrix, matrix);
         }
-        auto addOperation = [&](const char* components, u32 op, const u32 (&arguments)[2]) {
-            const Operation& operation = FindOperation(op);
-            text += "    {\n";
-            if (operation.uses & UsesFirst)
-                text += "    vec4 A = " + ArgumentText(arguments[0]) + ";\n";
-            if (operation.uses & UsesSecond)
-                text += "    vec4 B = " + ArgumentText(arguments[1]) + ";\n";
-            text += GlslText("    next.%s = (%s).%s;\n    }\n", components, operation.formula, components);
-        };
         text += "    vec4 next = C;\n";
         addOperation("rgb", stage.colorOp, stage.colorArguments);
         if (stage.alphaOp != D3DTOP_DISABLE)
@@ -137,9 +137,10 @@ std::string StageTextMake(const FragmentKey& key) {
         // If a stage's texture is missing, this stage and all later ones have no effect. Calculating them and ignoring
         // the results is faster for software drivers than returning early.
         if (hasReadTexture)
-            text += GlslText("    C = ps[%u].x > %u.0 ? clamp(next, 0.0, 1.0) : C;\n    }\n", PixelSystemStages, i);
+            text += GlslText("    C = ps[%u].x > %u.0 ? clamp(next, 0.0, 1.0) : C;\n", PixelSystemStages, i);
         else
-            text += "    C = clamp(next, 0.0, 1.0);\n    }\n";
+            text += "    C = clamp(next, 0.0, 1.0);\n";
+        text += "    }\n";
     }
     return text + "    return C;\n}\nvoid main() {\n" + FragmentTailText(key, "Stages()", true);
 }

@@ -89,18 +89,18 @@ std::string TextWriter::SourceText(const ShaderParameter& source, u32 row) const
             value += "xyzw"[source.swizzle >> i * 2 & 3];
     }
     switch (source.modifier) {
-    case 1: return "(-" + value + ")";
-    case 2: return "(" + value + " - 0.5)";
-    case 3: return "(0.5 - " + value + ")";
-    case 4: return "(" + value + " * 2.0 - 1.0)";
-    case 5: return "(1.0 - " + value + " * 2.0)";
-    case 6: return "(1.0 - " + value + ")";
-    case 7: return "(" + value + " * 2.0)";
-    case 8: return "(" + value + " * -2.0)";
-    case 9: return "(" + value + " / " + value + ".z)";
-    case 10: return "(" + value + " / " + value + ".w)";
-    case 11: return "abs(" + value + ")";
-    case 12: return "(-abs(" + value + "))";
+    case ModifierNegate: return "(-" + value + ")";
+    case ModifierBias: return "(" + value + " - 0.5)";
+    case ModifierBiasNegate: return "(0.5 - " + value + ")";
+    case ModifierSign: return "(" + value + " * 2.0 - 1.0)";
+    case ModifierSignNegate: return "(1.0 - " + value + " * 2.0)";
+    case ModifierComplement: return "(1.0 - " + value + ")";
+    case ModifierX2: return "(" + value + " * 2.0)";
+    case ModifierX2Negate: return "(" + value + " * -2.0)";
+    case ModifierDz: return "(" + value + " / " + value + ".z)";
+    case ModifierDw: return "(" + value + " / " + value + ".w)";
+    case ModifierAbs: return "abs(" + value + ")";
+    case ModifierAbsNegate: return "(-abs(" + value + "))";
     }
     return value;
 }
@@ -182,7 +182,8 @@ bool TextWriter::WriteArithmetic(const ShaderInstruction& instruction) {
     return false;
 }
 
-// Calls `visit(instruction, parameter, sourceIndex)` for all parameters. Destinations have index 0.
+// Calls `visit(instruction, parameter, sourceIndex)` for all parameters. The index is 0 for the destination, as for the
+// first source.
 static void ForEachParameter(const ShaderCode& code, auto&& visit) {
     for (const ShaderInstruction& instruction : code.instructions) {
         if (instruction.opcode != OpDef)
@@ -193,7 +194,7 @@ static void ForEachParameter(const ShaderCode& code, auto&& visit) {
 }
 
 std::string TemporariesText(const ShaderCode& code) {
-    // Old pixel shaders return r0, and cnd reads it.
+    // Old pixel shaders have r0 and r1. They return r0, and cnd reads it, even if no instruction names it.
     u32 count = code.isPixelShader ? 2 : 0;
     ForEachParameter(code, [&](const ShaderInstruction& instruction, const ShaderParameter& parameter, u32 source) {
         if (parameter.type == RegisterTemporary)

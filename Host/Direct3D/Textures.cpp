@@ -33,9 +33,9 @@ static constexpr FormatInfo FORMATS[] = {
     {D3DFMT_DXT5, true, false, 16, true, RGBA_DXT5, 0, 0, {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}},
 };
 
-// Returns the internal format for pixels of four bytes. GL_RGBA lets the software driver choose the order of the bytes.
-// It chooses that of the uploaded pixels, which is also that of its windows. So uploading and presenting only copy
-// memory. Graphics cards reorder the bytes at no cost.
+// Returns the internal format for pixels of four bytes. With GL_RGBA, the software driver keeps the byte order of the
+// uploaded pixels. Its windows have the same order, so uploading and presenting only copy memory. Graphics cards
+// reorder the bytes at no cost.
 static GLenum GetFourByteFormat() {
     return AdapterGet().isSoftware ? GL_RGBA : GL_RGBA8;
 }
@@ -230,6 +230,7 @@ void Texture::UploadChangesFrom(Texture& source) {
     source.m_dirtyRects.clear();
 }
 
+// Not for decompressed textures, which always keep their pixels in memory.
 void Texture::ReadBack() {
     m_core.UseContext();
     m_core.BindForUpload(BindTarget(), m_name);
@@ -258,6 +259,8 @@ u8* Texture::LoadPixels(u32 face, u32 level) {
     return m_pixels.data() + Offset(face, level);
 }
 
+// Marks the whole texture as changed. Callers that change only a part pass D3DLOCK_NO_DIRTY_UPDATE and call
+// AddDirtyRect.
 HRESULT Texture::Lock(u32 face, u32 level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) {
     if (!locked || face >= FaceCount() || level >= m_shape.levelCount || m_lockedLevels >> level & 1)
         return D3DERR_INVALIDCALL;
@@ -343,7 +346,7 @@ Surface::Surface(Core& core, const D3DSURFACE_DESC9& desc)
 Surface::~Surface() {
     if (m_name) {
         m_core.UseContext();
-        m_core.RemoveFramebuffers(m_framebufferKey >> 4);
+        m_core.RemoveFramebuffers(GetResourceId(m_framebufferKey));
         if (IsStoredAsTexture()) {
             m_core.ClearTextureBindings(m_name);
             gl.DeleteTextures(1, &m_name);

@@ -245,11 +245,9 @@ private:
     bool IsPixelDestinationValid(const ShaderInstruction& instruction) const {
         const ShaderParameter& destination = instruction.destination;
         const u16 opcode = instruction.opcode;
-        bool readsTexture =
-            opcode >= OpTexcoord && opcode <= OpTexm3x3 && opcode != OpCnd && opcode != OpExpp && opcode != OpLogp;
         switch (destination.type) {
         case RegisterTemporary:
-            return destination.number < TemporaryCount() && !(m_version == Ps1 && readsTexture);
+            return destination.number < TemporaryCount() && !(m_version == Ps1 && IsTextureInstruction(opcode));
         case RegisterTexture:
             return destination.number < TextureRegisterCount() && (m_version == Ps1 || opcode == OpTexkill);
         case RegisterPixelOut:
@@ -267,7 +265,7 @@ private:
         source.swizzle = u8(token >> 16);
         source.modifier = token >> 24 & 0xF;
         source.isRelative = token & RELATIVE;
-        if (source.modifier > 12)
+        if (source.modifier > ModifierAbsNegate)
             return false;
         if (source.isRelative) {
             if (m_shader.isPixelShader || source.type != RegisterConstant)
@@ -281,6 +279,11 @@ private:
                 source.relativeComponent = *m_token++ >> 16 & 3;
             }
         }
+        return IsSourceValid(instruction, index);
+    }
+
+    bool IsSourceValid(const ShaderInstruction& instruction, u32 index) const {
+        const ShaderParameter& source = instruction.sources[index];
         u32 lastNumber = source.number + ShaderCountRows(instruction.opcode, index) - 1;
         switch (source.type) {
         case RegisterTemporary:
@@ -329,7 +332,8 @@ private:
     }
 
     // In old pixel shaders, each row of a texture matrix is an instruction of its own, on consecutive stages. Those for
-    // all rows but the last are named "pad"; the last one also uses the matrix.
+    // all rows but the last are named "pad"; the last one also uses the matrix. Returns false if a row is missing or on
+    // the wrong stage.
     bool CheckMatrixRow(const ShaderInstruction& instruction) {
         u32 stage = instruction.destination.number;
         u32 expectedPads = 0;
@@ -339,13 +343,15 @@ private:
             m_neededPads = 1;
             m_firstStage = stage;
             return true;
-        case OpTexm3x3pad:
-            if (m_padCount != 1 || m_neededPads != 2) {          // the first row
+        case OpTexm3x3pad: {
+            const bool isSecondRow = m_padCount == 1 && m_neededPads == 2;
+            if (!isSecondRow) {
                 m_padCount = 0;
                 m_neededPads = 2;
                 m_firstStage = stage;
             }
             return stage == m_firstStage + m_padCount++;
+        }
         case OpTexm3x2tex:
             expectedPads = 1;
             break;

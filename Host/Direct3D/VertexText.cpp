@@ -41,59 +41,88 @@ std::string VertexLinksText(u32 outputs) {
     return text;
 }
 
-bool VertexTextMake(const ShaderCode& code, VertexText& vertexText) {
-    u32 inputs = 0;                      // a bit for each input register that is read
+namespace {
+
+// What a shader reads and writes.
+struct RegisterUse {
+    u32  inputs = 0;                     // a bit for each input register that is read
+    u32  outputs = LinkColor0 | LinkFog;
     bool usesAddress = false;
     char fogComponent = 'x';             // fog is a single number: the first component that is written
-    vertexText = {};
-    vertexText.constantCount = CountConstants(code);
-    u32& outputs = vertexText.outputs;
-    outputs = LinkColor0 | LinkFog;
+};
+
+RegisterUse GetRegisterUse(const ShaderCode& code) {
+    RegisterUse use;
     for (const ShaderInstruction& instruction : code.instructions) {
         const ShaderParameter& destination = instruction.destination;
-        usesAddress = usesAddress || (destination.type == RegisterAddress && destination.mask);
+        use.usesAddress = use.usesAddress || (destination.type == RegisterAddress && destination.mask);
         if (destination.type == RegisterRasterizer && destination.number == 1)
-            fogComponent = "xyzw"[__builtin_ctz(destination.mask)];
+            use.fogComponent = "xyzw"[__builtin_ctz(destination.mask)];
         if (destination.type == RegisterColorOut)
-            outputs |= LinkColor0 << destination.number;
+            use.outputs |= LinkColor0 << destination.number;
         if (destination.type == RegisterCoordinateOut)
-            outputs |= LinkCoordinate0 << destination.number;
+            use.outputs |= LinkCoordinate0 << destination.number;
         for (u32 i = 0; i < instruction.sourceCount; ++i) {
             const ShaderParameter& source = instruction.sources[i];
-            usesAddress = usesAddress || source.isRelative;
+            use.usesAddress = use.usesAddress || source.isRelative;
             if (source.type == RegisterInput)
-                inputs |= 0xFu << source.number;         // a matrix has up to four registers
+                use.inputs |= 0xFu << source.number;     // a matrix has up to four registers
         }
     }
+    return use;
+}
 
-    std::string& text = vertexText.text;
-    text = VertexHeadText;
-    if (vertexText.constantCount)
-        text += GlslText("uniform vec4 vc[%u];\n", vertexText.constantCount);
-    text += VertexLinksText(outputs);
+// Returns the text up to the first instruction.
+std::string DeclarationsText(const ShaderCode& code, const RegisterUse& use, u32 constantCount) {
+    std::string text = VertexHeadText;
+    if (constantCount)
+        text += GlslText("uniform vec4 vc[%u];\n", constantCount);
+    text += VertexLinksText(use.outputs);
     if (code.hasDeclarations) {
         for (const ShaderInput& input : code.inputs)
             text += GlslText("layout(location = %u) in vec4 v%u;\n", input.location, input.number);
     } else {
         for (u32 i = 0; i < VertexLocationCount; ++i) {
-            if (inputs & 1 << i)
+            if (use.inputs & 1 << i)
                 text += GlslText("layout(location = %u) in vec4 v%u;\n", i, i);
         }
     }
     text += SharedFunctionsText;
     text += "void main() {\n    vec4 oPos = vec4(0.0, 0.0, 0.0, 1.0), oFog = vec4(1.0), oSize = vec4(1.0);\n";
     text += TemporariesText(code);
-    if (usesAddress)
+    if (use.usesAddress)
         text += "    ivec4 a0 = ivec4(0);\n";
     for (u32 i = 0; i < 2; ++i) {
-        if (outputs & LinkColor0 << i)
+        if (use.outputs & LinkColor0 << i)
             text += GlslText("    vec4 oD%u = vec4(%s);\n", i, LINKS[i].initial);
     }
     for (u32 i = 0; i < 8; ++i) {
-        if (outputs & LinkCoordinate0 << i)
+        if (use.outputs & LinkCoordinate0 << i)
             text += GlslText("    vec4 oT%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
     }
+    return text;
+}
 
+// Returns the text after the last instruction, which passes on the results.
+std::string ResultsText(const RegisterUse& use) {
+    std::string text = "    D0 = clamp(oD0, 0.0, 1.0);\n";
+    if (use.outputs & LinkColor1)
+        text += "    D1 = clamp(oD1, 0.0, 1.0);\n";
+    text += GlslText("    Fog = clamp(oFog.%c, 0.0, 1.0);\n", use.fogComponent);
+    for (u32 i = 0; i < 8; ++i) {
+        if (use.outputs & LinkCoordinate0 << i)
+            text += GlslText("    T%u = oT%u;\n", i, i);
+    }
+    return text + "    vec4 clipPosition = oPos;\n" + VertexTailText;
+}
+
+} // namespace
+
+bool VertexTextMake(const ShaderCode& code, VertexText& vertexText) {
+    const RegisterUse use = GetRegisterUse(code);
+    vertexText = {};
+    vertexText.constantCount = CountConstants(code);
+    vertexText.outputs = use.outputs;
     TextWriter writer(code);
     for (const ShaderInstruction& instruction : code.instructions) {
         const ShaderParameter& destination = instruction.destination;
@@ -107,17 +136,6 @@ bool VertexTextMake(const ShaderCode& code, VertexText& vertexText) {
             return false;
         }
     }
-    text += writer.Text();
-
-    text += "    D0 = clamp(oD0, 0.0, 1.0);\n";
-    if (outputs & LinkColor1)
-        text += "    D1 = clamp(oD1, 0.0, 1.0);\n";
-    text += GlslText("    Fog = clamp(oFog.%c, 0.0, 1.0);\n", fogComponent);
-    for (u32 i = 0; i < 8; ++i) {
-        if (outputs & LinkCoordinate0 << i)
-            text += GlslText("    T%u = oT%u;\n", i, i);
-    }
-    text += "    vec4 clipPosition = oPos;\n";
-    text += VertexTailText;
+    vertexText.text = DeclarationsText(code, use, vertexText.constantCount) + writer.Text() + ResultsText(use);
     return true;
 }

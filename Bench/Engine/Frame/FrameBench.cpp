@@ -8,7 +8,8 @@
 
 #include <string>
 
-// The cost of the user interface: the frames and the real renderer, up to the packets that a back end would get.
+// Measures the user interface: its frames and the real renderer, up to the packets for the back end. The back end is a
+// stub that draws nothing.
 
 namespace {
 
@@ -44,6 +45,7 @@ struct Screen {
                 }
             }
         });
+        // Build everything now, so that only the changes are measured.
         stage.Run();
         stage.Run();
     }
@@ -96,8 +98,8 @@ static void FramesMoved(benchmark::State& state) {
 }
 BENCHMARK(FramesMoved)->Unit(benchmark::kMicrosecond);
 
-// A fight with all windows open: 60 numbers change, 20 bars shrink, the pointer moves over the slots, and a window
-// becomes transparent.
+// A fight with all windows open: 60 numbers and the widths of 20 slots change, the pointer moves over the slots, and a
+// window fades in.
 static void FramesInAFight(benchmark::State& state) {
     Screen screen;
     screen.Measure(state, [&](u32 round) {
