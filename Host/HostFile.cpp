@@ -299,7 +299,7 @@ bool HostMakeFoldersOf(const std::string& path, u32 mode) {
 }
 
 std::string HostHomeFolder(const char* variable, const char* standard) {
-    // The first variable only moves the game's files, and not those of the programs that it opens.
+    // The first variable moves the game's files, but not the files of the programs that it opens.
     for (const std::string& name : {"TOLVANE_" + std::string(variable), std::string(variable)})
         if (const char* folder = std::getenv(name.c_str()); folder && folder[0] == '/')
             return folder;

@@ -74,8 +74,8 @@ struct HostFont {
         if (FcPatternGetString(pattern, FC_FILE, 0, &file) != FcResultMatch ||
             FT_New_Face(Library(), reinterpret_cast<const char*>(file), index, &face.face))
             return nullptr;
-        // A positive height is that of a line, and a negative one that of the characters. Replacements always get the
-        // size of the first face's characters.
+        // A positive height is the height of a line, a negative one the height of the characters. Replacements always
+        // get the size of the first face's characters.
         FT_Size_RequestRec size = {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, std::abs(requestedHeight) * 64, 0, 0};
         if (requestedHeight > 0) {
             size.type = FT_SIZE_REQUEST_TYPE_REAL_DIM;

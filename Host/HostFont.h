@@ -11,7 +11,7 @@ struct HostFont;
 struct HostSurface { u8* pixels; u32 width, height, pitch, pixelBytes; f64 scale = 1; };
 
 // "Courier New" selects a monospaced font, "Verdana" that font if it is installed, and any other name the system's
-// sans-serif font. A positive height is that of a line, a negative one that of the characters.
+// sans-serif font. A positive height is the height of a line, a negative one the height of the characters.
 HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underline);
 void HostFontDestroy(HostFont* font);
 u32  HostFontHeight(HostFont* font);                  // line height in pixels

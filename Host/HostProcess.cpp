@@ -368,7 +368,7 @@ void HostPipeClose(HostPipe* pipe) {
 }
 
 std::string HostRunFolder() {
-    // Doesn't use the shared temporary folder: any user could create a folder with this name there and keep the others
+    // Doesn't use the shared temporary folder: any user could create a folder with this name there and keep other users
     // from playing.
     const char* sessionFolder = getenv("XDG_RUNTIME_DIR");
     struct stat info;

@@ -52,9 +52,9 @@ Display* GetDisplay(HostWindow* window, Window& id) {
     return info.info.x11.display;
 }
 
-// Sets whether the window manager treats the window's position as that of its client area or of its frame. By default
-// it is the frame's, so a window that opens where it was closed would move down by its title bar each time. SDL allows
-// for the frame once a window is visible, so this is only needed until the window has settled.
+// Sets whether the window manager treats the window's position as the position of its client area or of its frame. By
+// default it is the frame's, so a window that opens where it was closed would move down by its title bar each time. SDL
+// allows for the frame once a window is visible, so this is only needed until the window has settled.
 void UseClientPosition(HostWindow* window, bool isOn) {
     static auto get = LoadFunction<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
     static auto set = LoadFunction<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
@@ -198,7 +198,7 @@ class X11 : public HostDesktop {
         }
     }
 
-    // Finds the part of the monitor that panels leave free. `desktopWidth` is that of all monitors together.
+    // Finds the part of the monitor that panels leave free. `desktopWidth` is the width of all monitors together.
     static void FindWorkArea(Display* display, s32 desktopWidth, HostMonitor& out) {
         std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
         const std::vector<long> desktop = ReadProperty(display, DefaultRootWindow(display), "_NET_DESKTOP_GEOMETRY");

@@ -1,6 +1,7 @@
 #include "Base/rtl/File.h"
 #include "Bench/Report.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstColor.h"

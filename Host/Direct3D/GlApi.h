@@ -35,7 +35,7 @@ struct GlApi {
 };
 extern GlApi gl;
 
-// Discards earlier errors, so that gl.GetError returns those of the next calls.
+// Discards earlier errors, so that gl.GetError only returns errors of later calls.
 void GlClearErrors();
 bool GlHasExtension(const char* name);
 // Returns the number of errors that the driver has reported since the start. Tests expect none.

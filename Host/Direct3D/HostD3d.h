@@ -19,7 +19,7 @@ struct AdapterSize {
     bool operator==(const AdapterSize&) const = default;
 };
 // Returns the default full-screen resolution on the window's monitor, or on the primary monitor if the window is null.
-// That of the primary monitor is always one of the adapter's modes.
+// The default resolution of the primary monitor is always one of the adapter's modes.
 AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull);
 
 // Returns true if the game should be drawn at half the monitor's resolution. This is the case if the desktop scales

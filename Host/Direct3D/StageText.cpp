@@ -105,7 +105,7 @@ std::string StageTextMake(const FragmentKey& key) {
     text += GlslText("    vec4 C = D0, F = ps[%u];\n    vec2 shift = vec2(0.0);\n", PixelSystemFactor);
     u32 stageCount = CountActiveStages(key.stages, ~0u);
     bool isShifted = false, hasReadTexture = false;
-    const auto addOperation = [&](const char* components, u32 op, const u32(&arguments)[2]) {
+    const auto addOperation = [&](const char* components, u32 op, const u32 (&arguments)[2]) {
         const Operation& operation = FindOperation(op);
         text += "    {\n";
         if (operation.uses & UsesFirst)

@@ -168,7 +168,7 @@ RECT Texture::LevelRect(const RECT& rect, u32 level) const {
     return {scaled.left, scaled.top, std::min(scaled.right, width), std::min(scaled.bottom, height)};
 }
 
-// `pixels` and `pitch` are those of the whole level.
+// `pixels` and `pitch` belong to the whole level.
 void Texture::UploadRect(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch) {
     const FormatInfo& format = *m_shape.format;
     GLsizei width = rect.Width(), height = rect.Height();

@@ -21,7 +21,7 @@ SDL_Event MakeEvent(u32 type, HostWindow* window) {
     return event;
 }
 
-// If SDL 2 is a layer over SDL 3, it crashes when a program queues a text event, and loses some of the others. So all
+// If SDL 2 is a layer over SDL 3, it crashes when a program queues a text event, and loses some other events. So all
 // events are queued as user events, and SDL_PeepEvents turns them back when they are read.
 void QueueEvent(const SDL_Event& event) {
     static std::deque<SDL_Event> queuedEvents;
