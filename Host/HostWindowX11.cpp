@@ -245,16 +245,17 @@ class X11 : public HostDesktop {
                     lastDevice = axis->sourceid;
                     lastX = axis->value;
                 }
+                const bool hasMovedLast = device.deviceid == lastDevice;
                 // XWayland has one device for positions, and another one for motion and all buttons. The first one
                 // never moves if the mouse reports motion.
                 if (hasName("xwayland-pointer:"))
                     isAbsolute = axis->value != 0 && axis->value == lastX;
                 // VNC and RDP report positions, but declare them as motion.
-                else if (device.deviceid == lastDevice && !hasName("xwayland"))
+                else if (hasMovedLast && !hasName("xwayland"))
                     isAbsolute = axis->mode == XIModeAbsolute || hasName("VNC") || hasName("xrdp");
                 // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a
                 // mouse between computers.
-                isEither |= device.deviceid == lastDevice && hasName("XTEST");
+                isEither |= hasMovedLast && hasName("XTEST");
             }
         }
         release(devices);
