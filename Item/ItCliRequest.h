@@ -34,7 +34,7 @@ void ItCliBookPutItem(u32 book, u32 item, u32 page);
 void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot);
 
 void ItCliRequestEquipmentTemplate(u32 inventory);
-// Creates the item and equips it in `slot`; pass 0 as `flag`. To create it without equipping it, pass EQUIP_NONE as
-// `slot` and PVP_ITEM_NOT_EQUIPPED as `flag`.
+// Creates the item and equips it in `slot`, unless that is EQUIP_NONE. `flag` is 0 for an item that the player creates
+// and equips in the equipment window, and PVP_ITEM_NOT_EQUIPPED in all other cases, even for the items of a template.
 constexpr u32 PVP_ITEM_NOT_EQUIPPED = 255;
 void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag);

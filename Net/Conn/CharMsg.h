@@ -11,7 +11,7 @@ inline constexpr GameOut<18, u32> CharMsgSend18;                    // abandon a
 inline constexpr GameOut<19, u32> CharMsgSend19;                    // request the texts of a quest
 inline constexpr GameOut<20> CharMsgSend20;                         // follow no quest
 inline constexpr GameOut<22, u32, u8> CharMsgSend22;                // follow a quest; whether its position is unknown
-inline constexpr GameOut<23, MsgWord, u32> CharMsgSend23;           // how a hero fights (HeroMode)
+inline constexpr GameOut<23, MsgWord, u32> CharMsgSend23;           // a hero's mode (HeroMode)
 inline constexpr GameOut<24, MsgWord, MsgWord> CharMsgSend24;       // the target of a hero
 inline constexpr GameOut<25, MsgWord> CharMsgSend25;                // a hero drops what it carries
 inline constexpr GameOut<27, u32> CharMsgSend27;

@@ -129,7 +129,10 @@ public:
     void OnLayout(const FramePlacedMsg& placed) override {
         const bool isLeft = 2 * placed.x + placed.width < placed.parentWidth,
                    isBottom = 2 * placed.y + placed.height < placed.parentHeight;
-        if (std::exchange(m_isLeft, isLeft) != isLeft || std::exchange(m_isBottom, isBottom) != isBottom)
+        const bool hasMoved = isLeft != m_isLeft || isBottom != m_isBottom;
+        m_isLeft = isLeft;
+        m_isBottom = isBottom;
+        if (hasMoved)
             FrameInvalidateLayout(frame);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
