@@ -128,7 +128,8 @@ public:
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
         if (state != D3DRS_DEPTHBIAS)
             return m_device->SetRenderState(state, value);
-        // Direct3D 8 expects a number of steps towards the camera instead.
+        // Direct3D 9 has a fraction of the depth range here, Direct3D 8 a whole number of depth steps towards the
+        // camera.
         constexpr f32 depthSteps = 65535;
         const f32 bias = std::bit_cast<f32>(value);
         return m_device->SetRenderState(D3DRS_ZBIAS, DWORD(std::lround(-bias * depthSteps)));
@@ -174,7 +175,8 @@ public:
         m_bound.pixelShader = Dx8AddRef(static_cast<Dx8PixelShader*>(shader));
         return m_device->SetPixelShader(shader ? m_bound.pixelShader->Handle() : 0);
     }
-    // This function and the next one ignore registers that Direct3D 8 doesn't have. It rejects shaders that use them.
+    // The next two functions ignore registers that Direct3D 8 doesn't have. This is safe, because it rejects shaders
+    // that use them.
     HRESULT SetVertexShaderConstantF(UINT first, const f32* data, UINT count) override {
         return first < DX8_VERTEX_CONSTANTS
             ? m_device->SetVertexShaderConstant(first, data, std::min(count, DX8_VERTEX_CONSTANTS - first)) : D3D_OK;
@@ -219,7 +221,8 @@ private:
         return !m_bound.isVertexShaderStale;
     }
 
-    // Returns 0 if there is none. Without a shader, the vertex format takes the place of the handle.
+    // Returns the handle for the device's SetVertexShader, or 0 if the shader can't be used with the current layout.
+    // Without a shader, this is the vertex format, which Direct3D 8 accepts in place of a handle.
     DWORD GetVertexShaderHandle() const {
         if (!m_bound.vertexShader)
             return m_bound.fvf;

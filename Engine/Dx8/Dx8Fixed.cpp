@@ -153,25 +153,29 @@ void Dx8Fixed::EndPass() {
         if (texWord == DX9_TEX_NONE)
             continue;
         m_device.SetTextureStageState(stage, D3DTSS_TEXCOORDINDEX, stage);
+        // Vertex shaders transform their coordinates themselves, but the device still has to divide the projected ones.
         if (texWord & TRANSFORMED)
             m_device.SetTextureStageState(stage, D3DTSS_TEXTURETRANSFORMFLAGS,
                                           texWord & DX9_TEX_PROJECTED ? D3DTTFF_PROJECTED : D3DTTFF_DISABLE);
     }
 }
 
-// The renderer's matrices expect coordinates (x, y, 1, 1) or (x, y, z, 1). The device multiplies them by (x, y, 1, 0)
-// if they come from the vertex, and by (x, y, z, 1) if it has generated them. Move the rows accordingly.
+// The renderer's texture matrices are made for coordinates (x, y, 1, 1) or (x, y, z, 1). But the device extends
+// coordinates from the vertex to (x, y, 1, 0), and generated ones to (x, y, z, 1). Move the rows of the matrix so that
+// the result is the same.
 void Dx8Fixed::SetTextureMatrix(u32 stage, GrMatrix44 matrix) {
     const u32 texWord = m_pass->texWords[stage];
     const bool isFromVertex = (texWord & DX9_TEX_SOURCE) < DX9_TEX_EYE, isFlat = texWord & DX9_TEX_TRANSFORM_2D;
     for (u32 column = 0; column < 4; ++column) {
-        f32 &third = matrix.m[2][column], &fourth = matrix.m[3][column];
+        f32 &third = matrix.m[2][column], &translation = matrix.m[3][column];
+        // The third coordinate is always 1, so its row is part of the translation.
         if (isFlat) {
-            fourth += third;
+            translation += third;
             third = 0;
         }
+        // The device has the 1 in the third coordinate.
         if (isFromVertex)
-            third = fourth;
+            third = translation;
     }
     const D3DMATRIX converted = ToD3dMatrix(matrix);
     m_device.SetTransform(D3DTS_TEXTURE0 + stage, &converted);

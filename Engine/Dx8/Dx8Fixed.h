@@ -7,8 +7,8 @@
 class IDirect3DDevice8;
 
 // Uses the fixed-function pipeline of Direct3D 8 instead of vertex shaders where possible: the device itself
-// transforms, lights and fogs the vertices. Create one object for each batch. It only sends states that have changed
-// since then.
+// transforms, lights and fogs the vertices. Create one object for each batch: it remembers the states that it has set,
+// and only sends those that change.
 class Dx8Fixed {
 public:
     Dx8Fixed(IDirect3DDevice8& device, const Dx9Scene& scene);
@@ -22,7 +22,8 @@ public:
     void SetWorldMatrices(const GrMatrixRows* matrices, u32 count, bool isSkinned);
     void SetLights(const Dx9DrawLights* lights);  // null: unlit, with the colours of the vertices
 
-    // Until EndPass, the texture stages generate and transform their coordinates. With vertex shaders they must not.
+    // Between BeginPass and EndPass, the texture stages generate and transform the texture coordinates. Call EndPass
+    // before drawing with a vertex shader, which does this itself.
     void BeginPass(const Dx9Pass& pass);
     void EndPass();
     void SetTextureMatrix(u32 stage, GrMatrix44 matrix);

@@ -17,7 +17,7 @@ DxStoredProgram::Constant FindConstant(const char* name) {
     static constexpr NamedConstant vectors[] = {
         {"grLightAmbient", {DX9_LIGHT_AMBIENT}}, {"grLightDir0", {DX9_LIGHT_DIR_DIR}},
         {"grLightDirDiffuse0", {DX9_LIGHT_DIR_DIFFUSE}}, {"grFogColor", {DX9_HAZE_COLOR}},
-        {"grFogParams", {DX9_HAZE_PARAMS}}, {"grCamera", {DX9_CAMERA_POSITION}}, {"grConstColor", {DX9_MODEL_COLOR}},
+        {"grFogParams", {DX9_FOG_PARAMS}}, {"grCamera", {DX9_CAMERA_POSITION}}, {"grConstColor", {DX9_MODEL_COLOR}},
         {"grZhot", {literal, 1, 0, {0, 0.5f, 1, 2}}}, {"grHalf", {literal, 1, 0, {0.5f, 0.5f, 0.5f, 0.5f}}},
         {"grOne", {literal, 1, 0, {1, 1, 1, 1}}}};
     static constexpr NamedConstant matrices[] = {
@@ -63,7 +63,8 @@ DxStoredProgram Dx8ProgramReadVertex(u32 programId) {
     return ReadProgram(info, VS_1_1);
 }
 
-// The index of a constant's name is also the number of its register.
+// Creates a stored pixel shader. Its list of constant names has one entry for each register, in the order of the
+// registers.
 Dx9ProgramRef Dx8ProgramCreatePixel(DdiDeviceContext& context, u32 programId) {
     if (!(context.adapter.caps & DX_CAP_PIXEL_SHADERS))
         return nullptr;

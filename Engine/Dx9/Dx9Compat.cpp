@@ -16,7 +16,7 @@ constexpr const char16_t* FAMILY_NAMES[] = {u"",       u"",       u"3dlabs", u"a
 
 // The last class of each family. The next family begins with the class after it.
 constexpr u8 LAST_CLASSES[] = {0, 4, 7, 25, 32, 37, 52, 55, 56, 57};
-// Two vendor ids share a family. All chips with this id are in a single class, which has no other chips.
+// Family 6 has two vendor ids. All chips with the second one form a class of their own.
 constexpr u16 SECOND_VENDOR = 0x12D2;
 constexpr u8  SECOND_VENDOR_CLASS = 38;
 
@@ -50,8 +50,8 @@ constexpr Chips CHIPS[] = {
     {54, 0x8A22, 0x8A23}, {54, 0x8C10, 0x8C12}, {55, 0x9102, 0x9102}, {56, 0x6300, 0x6300},
 };
 
-// Recommended graphics quality for ranges of classes. All others keep the default.
-struct Quality { u8 firstClass, lastClass, a, b; };
+// Recommended quality of effects and of the scene, for ranges of classes. All others keep the default.
+struct Quality { u8 firstClass, lastClass, effects, scene; };
 constexpr Quality QUALITIES[] = {{13, 15, 1, 0}, {16, 17, 1, 1}, {19, 24, 1, 1}, {25, 25, 2, 2}, {26, 29, 0, 0},
                                  {30, 32, 1, 1}, {38, 42, 0, 0}, {43, 44, 1, 1}, {45, 45, 0, 1}, {46, 46, 1, 1},
                                  {47, 48, 0, 1}, {49, 49, 1, 1}, {50, 52, 2, 2}};
@@ -145,8 +145,8 @@ void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier
 
     for (const Quality& quality : QUALITIES) {
         if (chipClass >= quality.firstClass && chipClass <= quality.lastClass) {
-            adapter.qualityA = quality.a;
-            adapter.qualityB = quality.b;
+            adapter.effectQuality = quality.effects;
+            adapter.sceneQuality = quality.scene;
         }
     }
 }

@@ -56,7 +56,7 @@ const Packet& As(const DdiPacket& packet) {
     return static_cast<const Packet&>(packet);
 }
 
-// Executes packets that don't need a Direct3D device.
+// Executes packets that may also arrive before the Direct3D device exists.
 u32 RunWithoutDevice(DdiDeviceContext& context, const DdiPacket& packet) {
     switch (packet.code) {
         case DDI_DESTROY_WINDOW: Dx9DevDestroyWindow(context); break;
@@ -128,10 +128,9 @@ u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
             auto& target = As<DdiRenderTarget>(packet);
             return Dx9DevSetRenderTarget(context, target.textureId, target.withDepth);
         }
-        case DDI_RESET:            Dx9DevResetPacket(context); return DDI_OK;
-        default:                   break;         // DDI_PRESENT
+        case DDI_RESET:            Dx9DevResetPacket(context); break;
+        case DDI_PRESENT:          Dx9DevPresent(context, As<DdiPresent>(packet).skipPresent); break;
     }
-    Dx9DevPresent(context, As<DdiPresent>(packet).skipPresent);
     return DDI_OK;
 }
 
@@ -166,7 +165,8 @@ u32 Execute(u32 driver, u32 deviceId, u32 size, const void* packets) {
         if (s_state.contexts.size() <= deviceId)
             s_state.contexts.resize(deviceId + 1);
         result = Dx9DdiDispatch(driver, deviceId, packet);
-        // The renderer just continues. A lost device is restored when something is next drawn.
+        // Don't report these errors: the renderer can't do anything about them. A lost device is restored when
+        // something is next drawn.
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
             result = DDI_OK;
     }

@@ -14,6 +14,8 @@
 
 namespace {
 
+// The brightness of a point light decreases with the distance, to this fraction at the end of its range.
+constexpr f32 BRIGHTNESS_AT_RANGE = 1.0f / 32;
 constexpr f32 LIGHT_RANGE_MAX = 1e19f;            // the largest whose square fits into a float
 constexpr f32 DEPTH_BIAS_PER_PASS = -1 / 65535.0f;
 constexpr f32 ZERO[4] = {};
@@ -176,8 +178,8 @@ private:
 
     bool HasFailed() const { return m_context.hasDriverFailed || m_context.isLost; }
 
-    // Draws one command with the current pass. Everything that the device needs for it is set before, if it has
-    // changed.
+    // Draws one command with the current pass, after sending the device everything that has changed since the previous
+    // draw.
     void Draw(const DrawRecord& record) {
         const DdiDraw& draw = *record.command;
         if (record.textures != m_boundTextures)
@@ -373,9 +375,11 @@ private:
         const u32 passFlags = m_pass->flags;
         constexpr u32 noDepthWrite =
             GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
-        bool isTranslucent =
+        // Translucent surfaces don't write depth. If their layers are blended in different ways, this only applies when
+        // they are sorted.
+        bool isWithoutDepth =
             materialFlags & GR_MAT_TRANSLUCENT && (!(materialFlags & GR_MAT_MIXED_BLENDS) || draw.flags & DX_DRAW_SORT);
-        bool writesDepth = !(materialFlags & noDepthWrite) && !(passFlags & DX9_PASS_NO_DEPTH_WRITE) && !isTranslucent;
+        bool writesDepth = !(materialFlags & noDepthWrite) && !(passFlags & DX9_PASS_NO_DEPTH_WRITE) && !isWithoutDepth;
         // Later passes are only drawn where the first pass is visible.
         bool isOverFirstPass =
             m_passIndex > 0 && !(passFlags & DX9_PASS_LESS_EQUAL) && !(draw.flags & DX_DRAW_DEPTH_LESS_EQUAL);
@@ -393,7 +397,8 @@ private:
                  D3DRS_DEPTHBIAS);
     }
 
-    // Sets a constant if the vertex shader uses it. Programs from material files may ask for more rows than it has.
+    // Sets a constant if the vertex shader uses it. A program from a material file may declare more rows than the
+    // constant has; the others stay unset.
     void SetConstant(u32 id, const f32* values, u32 rowCount) {
         if (const Dx9ConstantBinding* binding = m_bindings[id])
             Dx9SetVertexConstants(m_context, binding->first, std::min<u32>(binding->count, rowCount), values);
@@ -427,7 +432,7 @@ private:
         SetConstant(DX9_TIME, time, 1);
         SetConstant(DX9_HAZE_COLOR, scene.fogColorFloats, 1);
         SetConstant(DX9_HAZE_HEIGHT, scene.hazeParams.data(), 1);
-        SetConstant(DX9_HAZE_PARAMS, scene.fogParams, 1);
+        SetConstant(DX9_FOG_PARAMS, scene.fogParams, 1);
         SetConstant(DX9_CAMERA_POSITION, m_cameraPosition, 1);
         SetConstant(DX9_PROJECTION, m_projection);
         SetConstant(DX9_VIEW, m_view);
@@ -439,8 +444,8 @@ private:
         SetConstant(DX9_WORLD, world);
         if (m_bindings[DX9_WORLD_VIEW])
             SetConstant(DX9_WORLD_VIEW, m_view * world);
-        // On Direct3D 8, some passes are drawn without a vertex shader. Multiply in the same order as the device does
-        // then, so that all passes have the same depths.
+        // On Direct3D 8, the device itself transforms the vertices of some passes. Multiply in the same order as it
+        // does, or the depths of the passes would differ slightly.
         if (m_bindings[DX9_WORLD_VIEW_PROJ])
             SetConstant(DX9_WORLD_VIEW_PROJ,
                         m_fixedFunction ? m_projection * (m_view * world) : m_viewProjection * world);
@@ -476,7 +481,7 @@ private:
                 case DX9_LIGHT_DIR_DIR:     value = light ? light->vector : ZERO; break;
                 case DX9_MODEL_COLOR:       value = color; break;
                 case DX9_HAZE_COLOR:        value = m_context.scene.fogColorFloats; break;
-                case DX9_HAZE_PARAMS:       value = m_context.scene.fogParams; break;
+                case DX9_FOG_PARAMS:        value = m_context.scene.fogParams; break;
                 default:
                     if (binding.id < DX9_BUILT_IN_COUNT)
                         continue;
@@ -548,8 +553,8 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
         light.ambient[i] = packet.ambient[2 - i];
     }
     // Shaders always check the range, so lights without one get the largest possible.
-    f32 range = packet.rangeEnd <= LIGHT_RANGE_MAX ? packet.rangeEnd : LIGHT_RANGE_MAX;
-    light.vector[3] = light.isPoint ? range / 32 : 0;         // brightness at distance 1
+    f32 range = std::min(LIGHT_RANGE_MAX, packet.rangeEnd);
+    light.vector[3] = light.isPoint ? range * BRIGHTNESS_AT_RANGE : 0;    // brightness at distance 1
     light.isAttenuated = packet.rangeStart < LIGHT_RANGE_MAX;
     light.diffuse[3] = light.isPoint ? range : 0;
 }

@@ -69,9 +69,24 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
         flags &= ~DX_CAP_VERTEX_SHADERS;
     if (compat & DX9_COMPAT_NO_PIXEL_SHADERS)
         flags &= ~DX_CAP_PIXEL_SHADERS;
+    // Dx9DevClearCaps can later clear this flag alone.
     if (flags & DX_CAP_VERTEX_SHADERS)
         flags |= DX_CAP_USES_VERTEX_SHADERS;
     return flags;
+}
+
+// Selects the quality level that replaces the sample count of each antialiasing setting: Nvidia's chips have three
+// levels, all others have two. `levelCount` is the number that the driver reports.
+void SetAntialiasQuality(Dx9Adapter& adapter, u32 levelCount) {
+    constexpr u32 nvidia = 0x10DE;
+    static constexpr u8 threeLevels[] = {0, 0, 1, 2, 2}, twoLevels[] = {0, 0, 0, 1, 1};       // by GR_SETTING_ANTIALIAS
+    const bool hasThreeLevels = adapter.vendorId == nvidia;
+    adapter.antialiasQuality = hasThreeLevels ? threeLevels : twoLevels;
+    adapter.caps |= DX_CAP_ANTIALIAS_2;
+    if (hasThreeLevels && levelCount >= 1)
+        adapter.caps |= DX_CAP_ANTIALIAS_3;
+    if (levelCount >= (hasThreeLevels ? 2u : 1u))
+        adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 
 // Detects the supported antialiasing levels. Some devices have quality levels instead of sample counts.
@@ -89,18 +104,9 @@ void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
             adapter.caps |= option.cap;
 
     DWORD levelCount = 0;
-    if (adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4) ||
-        !isSupported(D3DMULTISAMPLE_NONMASKABLE, &levelCount))
-        return;
-    // The quality level for each antialiasing setting. One maker's chips have three levels, all others have two.
-    static constexpr u8 threeLevels[] = {0, 0, 1, 2, 2}, twoLevels[] = {0, 0, 0, 1, 1};
-    bool hasThreeLevels = adapter.vendorId == 0x10DE;
-    adapter.antialiasQuality = hasThreeLevels ? threeLevels : twoLevels;
-    adapter.caps |= DX_CAP_ANTIALIAS_2;
-    if (hasThreeLevels && levelCount >= 1)
-        adapter.caps |= DX_CAP_ANTIALIAS_3;
-    if (levelCount >= (hasThreeLevels ? 2u : 1u))
-        adapter.caps |= DX_CAP_ANTIALIAS_4;
+    const bool hasSampleCounts = adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4);
+    if (!hasSampleCounts && isSupported(D3DMULTISAMPLE_NONMASKABLE, &levelCount))
+        SetAntialiasQuality(adapter, levelCount);
 }
 
 // Adds an adapter with its capabilities. Those without hardware rasterisation are ignored.
@@ -114,10 +120,10 @@ void AddAdapter(u32 driver, u32 ordinal) {
     D3DADAPTER_IDENTIFIER9 identifier;
     adapter.ordinal = ordinal;
     Dx9DevCheck(direct3d.GetAdapterIdentifier(ordinal, 0, &identifier));
-    adapter.qualityA = adapter.qualityB = driver == GR_DRIVER_DX8 ? 1 : 2;
+    adapter.effectQuality = adapter.sceneQuality = driver == GR_DRIVER_DX8 ? 1 : 2;
     Dx9CompatInit(adapter, identifier, u16(HostSystemGet().word));
     if (HostD3dIsSoftware())
-        adapter.qualityA = adapter.qualityB = 0;
+        adapter.effectQuality = adapter.sceneQuality = 0;
 
     adapter.caps = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | GetTextureCaps(caps, adapter.compat) |
                    GetShaderCaps(caps, adapter.compat);

@@ -43,12 +43,12 @@ struct Dx9Adapter {
     u32 vertexShaderVersion, pixelShaderVersion;  // as in the first token of a shader
     u32 textureStages;
     const u8* antialiasQuality;                   // by GR_SETTING_ANTIALIAS; null: the setting selects a sample count
-    u32 qualityA, qualityB;                       // recommended graphics quality
+    u32 effectQuality, sceneQuality;              // recommended graphics quality, 0 to 2
     const char16_t* driverFamily;                 // the maker, such as "ati"
     u32 videoMemory;                              // bytes
 };
 
-// A driver (GrDriver) is loaded on first use and stays loaded until it was released as often as acquired.
+// A driver (GrDriver) is loaded on first use, and unloaded when it has been released as often as it was acquired.
 bool Dx9BindAcquire(u32 driver);
 void Dx9BindRelease(u32 driver);
 IDirect3D9* Dx9BindGet(u32 driver);               // returns null if the driver isn't available

@@ -12,7 +12,8 @@ namespace {
 
 constexpr FvfWord TANGENT_FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
 
-// Returns the vertex format that a material requires. A packed frame stores the three vectors in a third of the space.
+// Returns the vertex format that a material requires. GR_FVF_PACKED_FRAME stores the normal, tangent and binormal in a
+// third of the space.
 FvfWord GetRequiredFormat(FvfWord sourceFormat, u32 materialFlags) {
     FvfWord format = sourceFormat;
     bool isLit = materialFlags & GR_MAT_LIT && !(sourceFormat & GR_FVF_DIFFUSE);

@@ -11,6 +11,8 @@ namespace {
 constexpr u32 WHITE = 0xFFFFFFFF, GREY = 0xFFC0C0C0, GRID = 0xFF7F7F7F;
 constexpr u32 TEXT_WIDTH = 128, LINE_HEIGHT = 16;
 constexpr u32 SIDE_WIDTH = 192;                   // space next to the plot for labels, legend and toggles
+constexpr u32 LEGEND_WIDTH = 120;                 // also of the toggles
+constexpr u32 MARGIN = 4;                         // to the edges of the screen
 constexpr u32 GRID_LINES = 10;
 constexpr u32 POINT_STEP = 2;                     // pixels between two samples
 constexpr u32 TOGGLE_HEIGHT = 20;
@@ -138,8 +140,8 @@ struct DdiPerfGraph {
         titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, TITLE_NAME, WHITE);
 
         // The legend and the toggles to the right of it
-        Box legendBox = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4,
-                         plot.upper};
+        Box legendBox = {f32(target.width) - (LEGEND_WIDTH + MARGIN), plot.upper + f32(LINE_HEIGHT * colors.size()),
+                         f32(target.width) - MARGIN, plot.upper};
         AddFrame(legendBox);
         titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, TITLE_LEGEND, WHITE);
         for (size_t i = 0; i < colors.size(); ++i)
@@ -167,11 +169,11 @@ private:
     void LayoutPlot(const ImgSize& target) {
         u32 width = std::max(target.width, SIDE_WIDTH) - SIDE_WIDTH, height = target.height * 60 / 100;
         f32 upper = f32((target.height - height) / 2);
-        plot = {4, upper + f32(height), f32(width + 4), upper};
+        plot = {MARGIN, upper + f32(height), f32(width + MARGIN), upper};
         for (size_t i = 0; i < samples.size(); ++i) {
             samples[i].clear();
             for (u32 k = 0; k < width / POINT_STEP; ++k)
-                samples[i].push_back({f32(4 + k * POINT_STEP), plot.lower, 0, 1, colors[i]});
+                samples[i].push_back({f32(MARGIN + k * POINT_STEP), plot.lower, 0, 1, colors[i]});
         }
         nextSample = 0;
     }

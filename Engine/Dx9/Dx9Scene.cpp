@@ -52,6 +52,7 @@ void WaitForFrameLimit(Dx9Scene& scene) {
 u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface9*& surface) {
     Dx9Scene& scene = context.scene;
     surface = scene.depthSurface.Get();
+    // The device's depth surface can't be used with a texture if it is antialiased.
     if (target.width <= context.backBufferSize.width && target.height <= context.backBufferSize.height &&
         !context.sampleCount)
         return DDI_OK;
@@ -79,7 +80,7 @@ u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DS
 }  // namespace
 
 u32 Dx9DevBeginScene(DdiDeviceContext& context) {
-    // Restore a lost device when the next scene begins.
+    // Try to restore the device.
     if (context.isLost)
         Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
     if (context.isLost || (!context.scene.isOpen && FAILED(context.device->BeginScene())))
@@ -186,6 +187,7 @@ void Dx9DevSetHaze(DdiDeviceContext& context, const DdiHaze& packet) {
         return;
     }
     f32 height = packet.end - packet.start;
+    // The vertex shaders calculate the visible fraction: [3] - z * [2] by height, but at least 1 - depth * [1].
     scene.hazeParams[0] = packet.start;
     scene.hazeParams[1] = 1 / (2 * height);
     scene.hazeParams[2] = 1 / height;

@@ -31,7 +31,8 @@
 //                 24  u32 index of the pixel program
 //                 28  u32 index of the vertex program; out of range if there is none
 //                 32  array of texture words (Dx9TexWord)
-//                 40  offset of a transform index for each texture word: + 0x100 for bump vectors, -1 for none
+//                 40  offset of the list of transform indices, one for each texture word: -1 for none,
+//                     index + 0x100 for bump vectors
 //                 44  u32 outputs (Dx9ShaderOutputs)
 //                 48  u32 flags (Dx9PassFlags and PASS_CULL_...)
 //

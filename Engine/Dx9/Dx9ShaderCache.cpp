@@ -126,7 +126,7 @@ u32 Dx9ShaderConstLookup(std::string_view name) {
         {"grLightDirDir", DX9_LIGHT_DIR_DIR, 8}, {"grLightPtDiffuse", DX9_LIGHT_PT_DIFFUSE, 8},
         {"grLightPtPos", DX9_LIGHT_PT_POS, 8}, {"grTexTrans", DX9_TEX_TRANS, 8},
         {"grCameraPosition", DX9_CAMERA_POSITION, 1}, {"grModelColor", DX9_MODEL_COLOR, 1}, {"grTime", DX9_TIME, 1},
-        {"grHazeColor", DX9_HAZE_COLOR, 1}, {"grHazeHeight", DX9_HAZE_HEIGHT, 1}, {"grHazeParams", DX9_HAZE_PARAMS, 1},
+        {"grHazeColor", DX9_HAZE_COLOR, 1}, {"grHazeHeight", DX9_HAZE_HEIGHT, 1}, {"grHazeParams", DX9_FOG_PARAMS, 1},
         {"grBones", DX9_BONES, 1}};
     u32 number = 0;
     bool isNumbered = !name.empty() && name.back() >= '0' && name.back() <= '7';

@@ -19,6 +19,7 @@ struct Source {
     u32 token = 0;
 
     constexpr Source operator-() const { return {token ^ 0x1000000}; }
+    constexpr Source Reversed() const { return {(token & ~0xFF0000u) | REVERSED << 16}; }
 };
 // A register without a swizzle, as the destination of an instruction.
 struct Register {
@@ -207,8 +208,6 @@ private:
             Emit(MOV, OUT_POSITION, XYZW, m_clip.Swizzle(isFarPlane ? W_FOR_Z : IDENTITY));
     }
 
-    // The following functions compute vectors that several outputs may need. Each is computed only once.
-
     // Scales a vector to length 1. Its w becomes 1 / the previous length.
     void Normalize(Register vector) {
         Emit(DP3, vector, W, vector, vector);
@@ -216,6 +215,8 @@ private:
         Emit(MUL, vector, XYZ, vector, vector.AllW());
     }
 
+    // The following functions return vectors that several outputs may need. The first call computes the vector, and
+    // later calls return the same register.
     template <typename Compute>
     Register ComputeOnce(Register& cachedResult, Compute compute) {
         if (!cachedResult) {
@@ -319,7 +320,8 @@ private:
             Emit(MOV, OutColor(1), XYZW, color);
     }
 
-    // The second colour, if there is one, has the ambient light and all lights except the first directional light.
+    // The second colour, if there is one, has the ambient light and all lights except the first directional light,
+    // which is in the first colour. Without a second colour, the first one has everything.
     void WriteLitColors(bool hasFirst, bool hasSecond) {
         if (m_key.outputs & DX9_OUT_VIEW_ANGLE) {
             m_viewAngle = AllocTemporary();
@@ -363,12 +365,12 @@ private:
             Emit(MOV, result, mask, color);
     }
 
-    // Writes the first vertex colour. If there is a second one, that has the light of all other lights.
+    // Writes the first vertex colour. The second one isn't written here, but can darken the first one.
     void WriteFirstColor(Register firstColor, Register secondColor, bool hasSecond) {
         if (!hasSecond) {
             WriteScaled(OutColor(0), XYZ, firstColor);
             Emit(MOV, OutColor(0), W, Literal(1));
-        } else if (m_key.directionalLights + m_key.pointLights == 1) {        // no correction for a single light
+        } else if (m_key.directionalLights + m_key.pointLights == 1) {        // a negative light makes no sense alone
             WriteScaled(OutColor(0), XYZW, firstColor);
         } else {
             // Lights can be negative. If the second colour is below 0, the device will clamp it, so subtract the
@@ -433,6 +435,34 @@ private:
         }
     }
 
+    // result = 2 * (vector * normal) * normal - vector
+    void Reflect(Register result, Source vector, Register normal) {
+        Temp doubled(*this);
+        Emit(DP3, doubled, XYZW, -vector, normal);
+        Emit(ADD, doubled, XYZW, doubled, doubled);
+        Emit(MAD, result, XYZ, -doubled, normal, -vector);
+    }
+
+    // Converts clip space to the coordinates of a texture that covers the screen.
+    void MapToScreen(Register result, Source position) {
+        Temp screen(*this);
+        Emit(MOV, screen, XYZW, position);
+        Emit(MAD, result, X, screen.AllX(), Literal(0.5f), Literal(0.5f));
+        Emit(MAD, result, Y, -screen.AllY(), Literal(0.5f), Literal(0.5f));
+    }
+
+    // Multiplies a texture coordinate by the matrix of its stage.
+    void TransformCoord(Register result, Source coord, u32 stage, bool isFlat, bool needsThird) {
+        Register matrix = UseConstant(DX9_TEX_TRANS + stage, 3);
+        Temp input(*this);
+        Emit(MOV, input, isFlat ? XY : XYZ, coord);
+        Emit(MOV, input, isFlat ? ZW : W, Literal(1));
+        Emit(DP4, result, X, input, matrix);
+        Emit(DP4, result, Y, input, matrix.Row(1));
+        if (needsThird)
+            Emit(DP4, result, ZW, input, matrix.Row(2));
+    }
+
     // Writes the coordinate that `texWord` describes: a set of the vertex or a calculated vector. It can be reflected,
     // moved to the screen and transformed.
     void WriteCoord(u32 stage, u32 texWord, Register result) {
@@ -448,40 +478,24 @@ private:
         Source value =
             isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed, hasZ);
 
-        // reflection = 2 * (value * normal) * normal - value
         if (texWord & DX9_TEX_REFLECTED) {
-            Register normal = GetNormal(texWord & DX9_TEX_SPACE);
-            Temp doubled(*this);
-            Emit(DP3, doubled, XYZW, -value, normal);
-            Emit(ADD, doubled, XYZW, doubled, doubled);
-            Emit(MAD, computed, XYZ, -doubled, normal, -value);
+            Reflect(computed, value, GetNormal(texWord & DX9_TEX_SPACE));
             value = computed;
         }
-        // From clip space to the coordinates of a texture that covers the screen.
         if (texWord & DX9_TEX_SCREEN) {
-            Temp screen(*this);
-            Emit(MOV, screen, XYZW, value);
-            Emit(MAD, computed, X, screen.AllX(), Literal(0.5f), Literal(0.5f));
-            Emit(MAD, computed, Y, -screen.AllY(), Literal(0.5f), Literal(0.5f));
+            MapToScreen(computed, value);
             value = computed;
             hasZ = false;
         }
         if (texWord & (DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D)) {
-            Register matrix = UseConstant(DX9_TEX_TRANS + stage, 3);
-            Temp input(*this);
-            bool isFlat = texWord & DX9_TEX_TRANSFORM_2D;
-            Emit(MOV, input, isFlat ? XY : XYZ, value);
-            Emit(MOV, input, isFlat ? ZW : W, Literal(1));
+            const bool isFlat = texWord & DX9_TEX_TRANSFORM_2D;
             hasZ = hasZ && !isFlat;
-            Emit(DP4, computed, X, input, matrix);
-            Emit(DP4, computed, Y, input, matrix.Row(1));
-            if (hasZ || texWord & DX9_TEX_PROJECTED)
-                Emit(DP4, computed, ZW, input, matrix.Row(2));
+            TransformCoord(computed, value, stage, isFlat, hasZ || texWord & DX9_TEX_PROJECTED);
             value = computed;
         }
         if (isColor) {                            // the components of colours are from 0 to 1, not from -1 to 1
-            Source swizzled = texWord & DX9_TEX_REVERSED ? Source{(value.token & ~0xFF0000u) | REVERSED << 16} : value;
-            Emit(MAD, result, XYZW, swizzled, Literal(0.5f), Literal(0.5f));
+            Emit(MAD, result, XYZW, texWord & DX9_TEX_REVERSED ? value.Reversed() : value, Literal(0.5f),
+                 Literal(0.5f));
         } else {
             Mask mask = hasZ ? XYZ : XY;
             Emit(MOV, result, texWord & DX9_TEX_PROJECTED ? XYZW : mask, value);
@@ -559,7 +573,7 @@ private:
         }
     }
 
-    // Writes the fog factor: 1 where nothing is hidden, 0 where only fog is visible.
+    // Writes the fog factor: 1 without fog, 0 where only fog is visible.
     void WriteFog(Register result) {
         if (m_key.fog == Dx9Fog::None)
             return;
@@ -570,14 +584,16 @@ private:
             Emit(DP4, temporary, Z, m_isSkinned ? WorldPosition() : POSITION, matrix.Row(2));
             viewPosition = temporary;
         }
-        // Fog is 1 where nothing is hidden: end / (end - start) - depth / (end - start).
-        Register fogParams = UseConstant(DX9_HAZE_PARAMS);
+        // The factor is (end - depth) / (end - start).
+        // The constant has 1 / (end - start) in z and end / (end - start) in w.
+        Register fogParams = UseConstant(DX9_FOG_PARAMS);
         if (m_key.fog == Dx9Fog::Plain) {
             Emit(MAD, result, XYZW, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());
             return;
         }
-        // Haze lies above the ground and gets thinner with height. It never hides more than fog does.
-        Temp haze(*this);
+        // Haze lies above the ground and gets thinner with height. Use the denser of fog and haze. Near the camera, the
+        // factor has a minimum, which decreases with the depth.
+        Temp haze(*this);                         // x: fog, y: haze, z: minimum near the camera, w: 1
         Register heightParams = UseConstant(DX9_HAZE_HEIGHT);
         Emit(MAD, haze, X, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());
         Emit(MAD, haze, Y, -WorldPosition().AllZ(), heightParams.AllZ(), heightParams.AllW());

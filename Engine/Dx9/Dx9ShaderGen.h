@@ -6,8 +6,8 @@
 
 // Generates vertex shaders, which compute positions, lighting, texture coordinates and fog.
 
-// Shader constants that the back end sets automatically. Those with a count consist of several constants: the next ids
-// are the following lights or texture stages.
+// Shader constants that the back end sets automatically. Where a comment gives a number of lights or texture stages,
+// each of them has an id of its own: the ids that follow are reserved for them.
 enum Dx9Constant : u32 {
     DX9_PROJECTION = 0,
     DX9_VIEW = 1,
@@ -26,7 +26,7 @@ enum Dx9Constant : u32 {
     DX9_TIME = 49,
     DX9_HAZE_COLOR = 50,
     DX9_HAZE_HEIGHT = 51,
-    DX9_HAZE_PARAMS = 52,
+    DX9_FOG_PARAMS = 52,
     DX9_BONES = 53,
     DX9_BUILT_IN_COUNT = 54,          // ids from here on are named constants, which materials use
 };

@@ -180,7 +180,8 @@ void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
     }
 }
 
-// On Direct3D 8, materials can request an alpha test for all modes except 0. Without a request, mode 12 has no test.
+// On Direct3D 8, a material can request an alpha test for every mode except 0. Mode 12 is only tested on request there,
+// while Direct3D 9 always tests it.
 Blend GetBlendFor8(u32 mode, u32 materialFlags) {
     constexpr u32 invertedIfRequested = 12;       // index in BLENDS
     Blend blend = BLENDS[mode];
@@ -296,7 +297,7 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 pas
 
 std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materialId) {
     Dx9Filtering filtering = Dx9GetFiltering(context);
-    // On Direct3D 8, only the material decides about anisotropic filtering, not the player's setting.
+    // On Direct3D 8, anisotropic filtering depends only on the material, not on the player's setting.
     filtering.isAnisotropic &= !Dx9DevGetDevice8(context);
     std::vector<Dx9Pass> passes;
     u32 recordCounts[MAX_PASSES] = {};
@@ -310,7 +311,8 @@ std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materia
                 return {};
             if (BuildPass(context, filtering, passIndex, materialFlags, recordCounts[passIndex], records, pass))
                 break;
-            // The device can't draw these stages in one pass. Leave some of them to the next pass.
+            // The device can't draw these stages in one pass. Try again with one stage less, which is then left to the
+            // next pass.
             if (--recordCounts[passIndex] < 2)
                 return {};
         }

@@ -92,8 +92,8 @@ void ToggleFullScreen(DdiDeviceContext& context) {
         SwitchTo(context, previousProfile);
 }
 
-// Handles the button that maximises the window, which selects full screen, and Alt+Enter. Returns true for messages
-// that the system must not handle.
+// Switches to full screen when the window is maximised, and toggles it for Alt+Enter. Returns true for messages that
+// the system must not handle.
 bool OnCommand(DdiDeviceContext& context, const HostMessage& message) {
     if (message.value == HostCommandMaximise) {
         u32 previousProfile = context.profile;
@@ -206,6 +206,7 @@ namespace {
 // Before a window opens, moves it to the monitor on which it was last closed. Full screen has no position of its own
 // and uses that of the window.
 void MoveToLastMonitor(DdiDeviceContext& context) {
+    // Select the window's profile, but only to read its settings.
     GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
     const f64 halfScale = HostWindowGetScale(context.window.handle) / 2;
     const s32 centreX =
@@ -238,7 +239,8 @@ void PlaceFullScreen(Dx9Window& window, Placement& placement) {
 void PlaceBorderless(const HostMonitor& monitor, bool isOnNewMonitor, u32 changes, Placement& placement) {
     placement.x = monitor.bounds.left;
     placement.y = monitor.bounds.top;
-    // Don't enforce this size after other changes: a tiling desktop may have made the window smaller.
+    // Cover the monitor only after these changes. After others, keep the size: a tiling desktop may have made the
+    // window smaller.
     constexpr u32 coverMonitor = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
     if (isOnNewMonitor || changes & coverMonitor) {
         placement.width = monitor.bounds.Width();
@@ -261,8 +263,8 @@ void PlaceFramed(const HostMonitor& monitor, s32 titleHeight, bool isOpening, bo
         y = work.top + titleHeight;
         return;
     }
-    // When a monitor is removed, the desktop moves its windows to another one, but perhaps only their edges. When the
-    // user moves a window to another monitor, its centre is there.
+    // If the user has moved the window to this monitor, its centre is here. Otherwise, the desktop has moved the window
+    // because another monitor was removed, and perhaps only an edge of it is visible. Bring back all of it.
     const s32 centreX = x + width / 2, centreY = y + height / 2;
     const bool wasMovedByDesktop =
         isOnNewMonitor && (centreX < work.left || centreX >= work.right || centreY >= work.bottom);
@@ -356,13 +358,13 @@ void Dx9DevInputMethod(const DdiDeviceContext& context, const DdiInputMethod& pa
     if (!context.window.handle)
         return;
     switch (packet.operation) {
-        case 0: return ImeInputDisable(context.window.handle);
-        case 1: return ImeInputEnable(context.window.handle, packet.a);
-        case 2: return ImeInputCloseCandidates(packet.a);
-        case 3: return ImeInputSelectCandidate(packet.a, packet.b);
-        case 4: return ImeInputSelectCandidatePage(packet.a, packet.b);
-        case 5: return ImeInputCancelComposition();
-        case 6: return ImeInputCompleteComposition();
+        case DDI_INPUT_DISABLE:          return ImeInputDisable(context.window.handle);
+        case DDI_INPUT_ENABLE:           return ImeInputEnable(context.window.handle, packet.a);
+        case DDI_INPUT_CLOSE_CANDIDATES: return ImeInputCloseCandidates(packet.a);
+        case DDI_INPUT_SELECT_CANDIDATE: return ImeInputSelectCandidate(packet.a, packet.b);
+        case DDI_INPUT_SELECT_PAGE:      return ImeInputSelectCandidatePage(packet.a, packet.b);
+        case DDI_INPUT_CANCEL:           return ImeInputCancelComposition();
+        case DDI_INPUT_COMPLETE:         return ImeInputCompleteComposition();
         default: FATAL("Unknown input-method operation");
     }
 }

@@ -11,7 +11,8 @@ constexpr u32 VS_1_1 = 0xFFFE0101, PS_1_1 = 0xFFFF0101, PS_1_4 = 0xFFFF0104, END
 enum Opcode : u32 { MOV = 1, ADD = 2, MAD = 4, MUL = 5, RCP = 6, RSQ = 7, DP3 = 8, DP4 = 9, MIN = 10, MAX = 11,
                     SLT = 12, M4X4 = 20, M4X3 = 21, M3X3 = 23, DCL = 31, DEF = 81, COMMENT = 0xFFFE };
 
-// The bits of a parameter. PARAMETER is set in all of them, but in no instruction. NUMBER is the register's.
+// The bits of a parameter token. PARAMETER is set in every parameter, but in no instruction. NUMBER is the register
+// number.
 constexpr u32 PARAMETER = 0x80000000, TYPE = 0x70000000, WRITE_MASK = 0xF0000, RELATIVE = 0x2000, NUMBER = 0x7FF;
 constexpr u32 TYPE_INPUT = 0x10000000, TYPE_CONSTANT = 0x20000000;
 

@@ -70,14 +70,16 @@ struct DdiDriverInfo : DdiPacket { u32 capacity; u32* driverFlag; char16_t* fami
 struct DdiGetWindow : DdiPacket { void** window; };
 struct DdiFog : DdiPacket { u32 color; f32 start, end; u32 applyNow; };
 struct DdiHaze : DdiPacket { f32 start, end; u32 applyNow; };
-// The arguments depend on the operation:
-//   0  disable the input method
-//   1  enable it; a: 1 for plain text, which isn't composed
-//   2  close the candidate list with index `a`
-//   3  select a candidate
-//   4  select a page of candidates
-//   5  cancel the composition
-//   6  complete the composition
+// Operations of the input method, with the meaning of the packet's `a` and `b`.
+enum DdiInputOperation : u32 {
+    DDI_INPUT_DISABLE = 0,
+    DDI_INPUT_ENABLE = 1,             // a: 1 for plain text, which isn't composed
+    DDI_INPUT_CLOSE_CANDIDATES = 2,   // a: index of the candidate list
+    DDI_INPUT_SELECT_CANDIDATE = 3,   // a: index of the list, b: index of the candidate
+    DDI_INPUT_SELECT_PAGE = 4,        // a: index of the list, b: of the page's first candidate
+    DDI_INPUT_CANCEL = 5,             // discards the composition
+    DDI_INPUT_COMPLETE = 6,
+};
 struct DdiInputMethod : DdiPacket { u32 operation, a, b; };
 struct DdiCreate : DdiPacket { u32 adapter; };
 struct DdiPerfOverlay : DdiPacket { u32 on; };

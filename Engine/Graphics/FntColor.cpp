@@ -36,6 +36,7 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
     for (u32 i = 0; i < 3; ++i) {
         dark.c[i] = plain.c[i] * std::min(alphaTo, colorFrom) / colorFrom;
         u32 otherMaximum = std::max(plain.c[(i + 1) % 3], plain.c[(i + 2) % 3]);
+        // Brighter, but also a little less saturated.
         bright.c[i] = std::min(255u, (5 * plain.c[i] + otherMaximum) / 3);
     }
     // Returns the colour at part / whole of the way between two colours.

@@ -56,8 +56,8 @@ void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshol
         profile.width[i] = ends[i] > 0 ? ends[i] - profile.left[i] : 0;
 }
 
-// A tight glyph moves to the left until it touches the line in one quarter of the height. All others begin where the
-// line ends.
+// Returns the position of the next glyph. A tight glyph moves left until it touches the text before it in one of the
+// four quarters of the height. Any other glyph begins where the text ends.
 u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     if (!profile.isTight) {
         m_position = std::max(m_position, *std::max_element(m_ends.begin(), m_ends.end())) + gap;
@@ -67,20 +67,20 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     for (u32 i = 0; i < 4; ++i) {
         if (profile.width[i] == 0)
             continue;
-        // The glyph's empty columns on the left may overlap the line.
+        // The glyph's empty columns on the left may overlap the text, but only if there is enough text for all of them.
         u32 minPosition = profile.left[i] > m_ends[i] ? m_ends[i] : m_ends[i] - profile.left[i];
         m_position = std::max(m_position, minPosition);
         glyphWidth = std::max(glyphWidth, profile.left[i] + profile.width[i]);
     }
     m_position += gap;
-    for (u32 end : m_ends) {                      // overlap the line by no more than a third of the width
+    for (u32 end : m_ends) {                      // overlap the text by no more than a third of the width
         if (end >= glyphWidth / 3)
             m_position = std::max(m_position, end - glyphWidth / 3);
     }
     return m_position;
 }
 
-// Adds the glyph to the line at the current position. In each quarter of the height, the line then ends where the glyph
+// Adds the glyph to the text at the current position. In each quarter of the height, the text then ends where the glyph
 // does.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;

@@ -290,6 +290,7 @@ private:
             usage |= (name == "2d" ? type2d : typeCube) << 27;
         } else if (!name.empty()) {
             u32 index = 0;
+            // Usages have an index of one digit. Of several digits, only the first is used.
             while (!name.empty() && isdigit(u8(name.back()))) {
                 index = u32(name.back() - '0');
                 name.remove_suffix(1);

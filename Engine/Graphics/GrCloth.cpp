@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace {
 
@@ -29,8 +30,8 @@ struct Level {
     std::vector<GrClothConstraint> constraints;
 };
 
-// Returns the factor for a particle's offset from an axis or a centre that moves the particle to `radius`. The distance
-// is approximated, which is accurate near the radius and avoids a square root.
+// Returns the factor by which to multiply a particle's offset from an axis or a centre, so that its distance becomes
+// `radius`. The current distance is approximated, which is accurate near the radius and avoids a square root.
 f32 GetPushOutFactor(f32 distanceSquared, f32 radius) {
     return radius / ((distanceSquared + radius * radius) / (2 * radius) + TINY);
 }
@@ -110,6 +111,7 @@ private:
     void ScaleConstraints(f32 factor);
     void PlaceInWorld(const GrMatrix34& modelMatrix);
     void MoveRigidly(const GrMatrix34& from, const GrMatrix34& to);
+    std::optional<Vec3> FollowModel(const GrMatrix34& newMatrix);
     void Integrate(const Vec3& acceleration);
     void ApplyConstraints();
     void ResolveCollisions(const Collider& collider, const GrMatrix34& matrix);
@@ -145,7 +147,8 @@ CGrCloth::CGrCloth(const GrClothDesc& desc)
     BuildLevel(levels[0], restPositions, desc.indices);
 }
 
-// Sets the particles at rest and the triangles. A double-sided cloth has a second set of vertices for its back.
+// Sets the rest positions of the particles, and the triangles. A double-sided cloth has a second set of vertices for
+// its back.
 void CGrCloth::BuildLevel(Level& level, std::span<const Vec3> positions, std::span<const u16> indices) {
     ASSERT(indices.size() % 3 == 0);
     const u32 count = u32(positions.size());
@@ -213,6 +216,25 @@ void CGrCloth::MoveRigidly(const GrMatrix34& from, const GrMatrix34& to) {
             position = GetOrigin(to) + movement.TransformVector(position - GetOrigin(from));
 }
 
+// Moves the cloth with its model as far as this isn't simulated: only one step is, however much time has passed. For the
+// remaining time, the cloth follows the model rigidly. Returns the movement of the model during the simulated step, or
+// nothing if the model has jumped. Then the cloth has followed it all the way.
+std::optional<Vec3> CGrCloth::FollowModel(const GrMatrix34& newMatrix) {
+    const bool isFirstStep = !isPlaced;
+    if (isFirstStep)
+        PlaceInWorld(newMatrix);
+    const f32 simulatedFraction = STEP / std::max(timeSinceStep, STEP);
+    timeSinceStep = 0;
+    const Vec3 movement = (GetOrigin(newMatrix) - GetOrigin(matrix)) * simulatedFraction;
+    const bool hasJumped =
+        isFirstStep || Vec3Length(movement) > MAX_MOVEMENT || GetTurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
+    const GrMatrix34 start = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
+    MoveRigidly(matrix, start);
+    previousMatrix = start;
+    matrix = newMatrix;
+    return hasJumped ? std::nullopt : std::optional(movement);
+}
+
 void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia) {
     debugId = model->debugId;
     const std::span<const GrMatrix34> partMatrices = model->GetPartMatrices(part);
@@ -222,24 +244,10 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
     };
     ASSERT(!particleMatrices.empty() && particleMatrices.size() >= pinnedCount);
     const GrMatrix34 newMatrix = getMatrix(0);
-    const bool isFirstStep = !isPlaced;
-    if (isFirstStep)
-        PlaceInWorld(newMatrix);
-
-    // Only one step is simulated, however much time has passed. For the remaining time, the cloth follows the model
-    // rigidly. After a jump of the model, it does so all the way.
-    const f32 simulatedFraction = STEP / std::max(timeSinceStep, STEP);
-    timeSinceStep = 0;
-    const Vec3 movement = (GetOrigin(newMatrix) - GetOrigin(matrix)) * simulatedFraction;
-    const bool hasJumped =
-        isFirstStep || Vec3Length(movement) > MAX_MOVEMENT || GetTurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
-    const GrMatrix34 start = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
-    MoveRigidly(matrix, start);
+    const std::optional<Vec3> movement = FollowModel(newMatrix);
     Level& level = CurrentLevel();
-    if (hasJumped)
+    if (!movement)
         level.previousPositions = level.positions;              // no velocity
-    previousMatrix = start;
-    matrix = newMatrix;
 
     const f32 newScale = GrMatrixGetMaxScale(newMatrix);
     if (std::abs(newScale - scale) > TINY && newScale > TINY) {
@@ -248,8 +256,8 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
     }
 
     // The model's velocity drags at the cloth.
-    if (!hasJumped)
-        acceleration = acceleration - movement * (1 / (STEP * inertia));
+    if (movement)
+        acceleration = acceleration - *movement * (1 / (STEP * inertia));
     Integrate(acceleration);
 
     // Each iteration brings the particles closer to positions that satisfy all constraints.
@@ -262,7 +270,7 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
             ResolveCollisions(collider, GrModelGetMatrix(model, collider.matrix));
         std::copy(pinnedPositions.begin(), pinnedPositions.end(), level.positions.begin());
     }
-    if (hasJumped)
+    if (!movement)
         level.previousPositions = level.positions;
     UpdateBounds();
     UpdateNormals();
@@ -277,7 +285,8 @@ void CGrCloth::Integrate(const Vec3& acceleration) {
     level.positions.swap(level.previousPositions);
 }
 
-// Moves the particles of each constraint towards its length. Approximations near this length avoid a square root.
+// Moves the two particles of each constraint closer together or farther apart, until their distance is almost the
+// constraint's length. An approximation that is accurate near this length avoids a square root.
 void CGrCloth::ApplyConstraints() {
     Vec3* positions = CurrentLevel().positions.data();
     for (const GrClothConstraint& constraint : CurrentLevel().constraints) {

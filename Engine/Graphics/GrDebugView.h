@@ -10,6 +10,7 @@ public:
     bool clearsColor = false;
 };
 
-// Returns null for the normal view (0) and for the performance overlay (1), which this also turns on or off.
+// Returns null for the normal view (0) and the performance overlay (1). The overlay is turned on for 1 and off for all
+// other views.
 CIGrDebugView* GrDebugViewCreate(u32 view);
 void GrDebugViewAdjustClear(const CIGrDebugView& view, u32& flags, GrColor& color);

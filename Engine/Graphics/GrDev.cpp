@@ -22,7 +22,7 @@ u32        s_previousFrameMs;
 u32 GetChangeFlags(u32 setting) {
     switch (setting) {
         case GR_SETTING_COLOR_DEPTH:    return GR_CHANGE_COLOR_DEPTH;
-        case 1:                         return GR_CHANGE_SETTING_1;
+        case 1:                         return GR_CHANGE_SETTING_1;    // has no use, but still causes a reset
         case GR_SETTING_LOCKABLE:       return GR_CHANGE_LOCKABLE;
         case GR_SETTING_FRAME_LIMIT:    return GR_CHANGE_FRAME_LIMIT;
         case GR_SETTING_GAMMA:          return GR_CHANGE_GAMMA;
@@ -54,7 +54,8 @@ CGrDevice* ById(u32 deviceId) {
     return GrIdDeref<CGrDevice>(GR_ID_DEVICE, deviceId);
 }
 
-// Returns the device once its settings are valid: the back end determines some of them.
+// Returns the device. If it isn't initialised, this applies its settings first, because the back end determines some of
+// them.
 CGrDevice* GetInitialised(HGrDevice handle) {
     CGrDevice* device = GrDevGet(handle);
     if (!device->isInitialised)

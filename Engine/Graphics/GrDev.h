@@ -86,7 +86,7 @@ void GrDevPushFog(HGrDevice device);
 void GrDevPopFog(HGrDevice device);
 void GrDevSetConstant(HGrDevice device, u32 constantId, const f32 (&value)[4]);
 
-// Draws the models, sorted. `pass` says what the list is for, and has no effect.
+// Draws the models, sorted. `pass` describes the purpose of the list for readers of the code, and has no effect.
 void GrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass);
 // Returns false if anything has failed since the last call.
 bool GrDevEndScene(HGrDevice device);

@@ -31,16 +31,16 @@ bool IsDrawnBefore(const Draw& a, const Draw& b) {
     if (a.GetPhase() != b.GetPhase())
         return a.GetPhase() < b.GetPhase();
     switch (a.GetPhase()) {
-        case Draw::OPAQUE:                        // near ones first, because they hide others
+        case Draw::OPAQUE:                        // near ones (depth 1) first, because they hide others
             return a.model->layer != b.model->layer ? a.model->layer < b.model->layer : a.depth > b.depth;
-        case Draw::TRANSLUCENT:                   // far ones first, because others are blended over them
+        case Draw::TRANSLUCENT:                   // far ones (depth 0) first, because others are blended over them
             return a.depth < b.depth;
         default:
             return false;                         // keep the order of the list
     }
 }
 
-// Returns true if the material shows the current render target. Then it can't be drawn into it.
+// Returns true if one of the material's textures is the current render target. A texture can't be drawn into itself.
 bool ShowsRenderTarget(const CGrDevice& device, const GrDrawInfo& info) {
     if (!device.target)
         return false;
@@ -55,8 +55,8 @@ void CollectDraws(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) 
     constexpr GrBounds noBounds{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
-        // GrMaterialIsValid reads the material's file immediately if it exists. Otherwise, the part would appear a few
-        // frames after its model.
+        // GrMaterialIsValid doesn't only check the material: if its file exists, it is read immediately. Otherwise, the
+        // part would appear a few frames after its model.
         if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
             !GrMaterialIsReadyObject(part.material.Get()))
             continue;

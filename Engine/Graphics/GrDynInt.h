@@ -2,7 +2,7 @@
 #include "Engine/Graphics/GrDyn.h"
 #include "Engine/Graphics/GrGeoInt.h"
 
-// Returns a number that changes whenever any dynamic geometry gets other bounds.
+// Returns a number that changes whenever the bounds of any dynamic geometry change.
 u32 GrDynGetBoundsChanges();
 
 // Geometry that generates its vertices each time it is drawn: dynasets, cloths, clouds, lightning and streaks.

@@ -191,6 +191,7 @@ HGrFont GrFontCreateDefault() {
     return font;
 }
 
+// Returns true if the file exists, even if it can't be read.
 bool GrFontAddRange(HGrFont handle, u32 first, u32 end, const char16_t* name) {
     HandlePtr<HFile> file(FileOpen(name, ExeFileLoad));
     if (!file)

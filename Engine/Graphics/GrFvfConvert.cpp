@@ -124,7 +124,8 @@ constexpr FastPath Fast() {
             }};
 }
 
-// For filling buffers, skinning in software and packing tangent frames. The numbers are the bits of FvfWord.
+// The conversions that are frequent enough for a fast path: those for filling buffers, skinning in software and packing
+// tangent frames. The numbers are the source format and the target format (bits of FvfWord).
 constexpr FastPath FAST_PATHS[] = {
     // drop the normal
     Fast<0x5, 0x1, false>(), Fast<0x105, 0x101, false>(), Fast<0x305, 0x301, false>(), Fast<0x705, 0x701, false>(),

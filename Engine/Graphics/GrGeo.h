@@ -15,7 +15,7 @@ HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord format, const void* vertices
 // For small shapes that are created again and again, such as those of windows. Equal shapes share one object.
 HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount,
                                const u16* indices);
-// Creates a geoset with other triangles of the same vertices, such as a detail level.
+// Creates a geoset with other triangles of the same vertices, such as a detail level. `flags` has no effect.
 HGrGeoset GrGeosetCreateShared(HGrGeoset geoset, u32 indexCount, const u16* indices, u32 flags);
 u32  GrGeosetGetVertexCount(HGrGeoset geoset);
 // If `takeOwnership` is true, the geoset frees the array, which must be allocated with MemAlloc.

@@ -100,13 +100,23 @@ CGrIdObject* GrIdDeref(GrIdType type, u32 id) {
     return object;
 }
 
+// Returns 0 for types without handles.
+static u32 GetHandleTag(GrIdType type) {
+    switch (type) {
+    case GR_ID_DEVICE: return HandleKey("grdv");
+    case GR_ID_DYNAMIC:
+    case GR_ID_GEOSET: return HandleKey("grgm");
+    case GR_ID_MODEL: return HandleKey("grmd");
+    case GR_ID_PERF_GRAPH: return HandleKey("grpg");
+    case GR_ID_PIXEL_PROGRAM:
+    case GR_ID_VERTEX_PROGRAM: return HandleKey("grmp");
+    default: return 0;
+    }
+}
+
 CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle) {
-    static constexpr u32 tags[GR_ID_TYPES] = {    // 0 for types without handles
-        0, HandleKey("grdv"), HandleKey("grgm"), 0, HandleKey("grgm"), 0, HandleKey("grmd"), HandleKey("grpg"), 0,
-        HandleKey("grmp"), HandleKey("grmp"), 0,
-    };
     ASSERT(type < GR_ID_TYPES);
-    auto* object = static_cast<CGrIdObject*>(HandleGetObject(handle, tags[type]));
+    auto* object = static_cast<CGrIdObject*>(HandleGetObject(handle, GetHandleTag(type)));
     ASSERT(object);
     if (object->Type() != type) {
         LogPrintf(LOG_ERROR, "Unexpected type on id object.  Expected %u, got %u.\n", type, object->Type());

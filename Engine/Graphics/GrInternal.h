@@ -31,8 +31,8 @@ void GrMaterialPollFiles();
 // Lights
 CGrLightZone* GrLightZoneGetCurrent();
 CGrLightZone* GrLightZoneClone(CGrLightZone* zone);
-// Chooses the lights for a model and puts them into slots of the device. Returns false if there aren't enough slots:
-// the current batch needs those in `batchMask`.
+// Chooses the lights for a model and puts them into slots of the device. The slots in `batchMask` are used by the
+// current batch and can't be replaced. Returns false if there aren't enough others.
 bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra, const GrBounds& bounds,
                            const Vec3& eye, bool withPointLights, u32& lightMask, u32& batchMask);
 void GrLightReleaseSlots();

@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 SLOT_COUNT = 32;
 
-// The light in each slot of the device, and the slots, beginning with the least recently used one.
+// The device's slots for lights: the light in each of them, and the order in which they were last used, oldest first.
 struct SlotTable {
     std::array<const CGrLight*, SLOT_COUNT> lights{};
     std::array<u32, SLOT_COUNT> order;

@@ -12,9 +12,9 @@ constexpr u32 SORT_OPAQUE = 2, SORT_TRANSLUCENT = 11;
 
 // The flags with which a material is created, in addition to GrMaterialFlag.
 enum GrUserFlags : u32 {
-    USER_SORT_12 = 0x100000,                      // also writes or tests the stencil buffer
-    USER_SORT_13 = 0x200000,
-    USER_SORT_14 = 0x400000,
+    USER_STENCIL_UP = 0x100000,                   // these three also select sort order 12, 13 or 14
+    USER_STENCIL_DOWN = 0x200000,
+    USER_STENCIL_TEST = 0x400000,
     USER_MIXED_ONLY = 0xE0000,                    // ignored unless the layers are blended in different ways
 };
 
@@ -164,16 +164,17 @@ protected:
     static bool IsTerminator(const GrStageRecord& record) { return record.alphaOp == GR_OP_END_OF_PASS; }
     static GrStageRecord MakeTerminator(u32 blend, u32 flags, s32 pixelProgram, s32 vertexProgram) {
         constexpr s32 unused = 0x7FFFFFFF;
-        return {u32(unused),      blend,  GR_OP_END_OF_PASS, flags,        -1,
-                GR_TEXARRAY_NONE, unused, pixelProgram,      vertexProgram};
+        return {.sourceMask = u32(unused), .colorOp = blend, .alphaOp = GR_OP_END_OF_PASS, .flags = flags,
+                .texture = -1, .texArray = GR_TEXARRAY_NONE, .transform = unused, .pixelProgram = pixelProgram,
+                .vertexProgram = vertexProgram};
     }
 
     std::vector<GrStageRecord> m_records;         // each pass: its stages, then the terminator
     std::vector<u32> m_counts;                    // records of each pass
     u32 m_sharedFlags = 0;                        // before RegisterOnce(); for comparisons
 };
-// A material whose passes and texture stages were given when it was created.
 
+// A material whose passes and texture stages were given when it was created.
 class CIGrMaterialStages final : public CIGrMaterialRecords, public GrShared<CIGrMaterialStages> {
 public:
     // Creates a record for each stage, and a terminator for each pass.
@@ -198,9 +199,15 @@ public:
                     stageFlags |= GR_LAYER_BUMP;
                 inheritedFlags |= stageFlags & inheritable;
                 bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
-                m_records.push_back({arrays.sourceMasks[stage], colorOp, alphaOp, stageFlags,
-                                     arrays.textures[stage] ? textureIndex++ : -1, texArray,
-                                     isTransformed ? arrays.transforms[stage] : -1, -1, -1});
+                m_records.push_back({.sourceMask = arrays.sourceMasks[stage],
+                                     .colorOp = colorOp,
+                                     .alphaOp = alphaOp,
+                                     .flags = stageFlags,
+                                     .texture = arrays.textures[stage] ? textureIndex++ : -1,
+                                     .texArray = texArray,
+                                     .transform = isTransformed ? arrays.transforms[stage] : -1,
+                                     .pixelProgram = -1,
+                                     .vertexProgram = -1});
             }
             m_records.push_back(MakeTerminator(GetPassBlend(arrays.passBlends[pass]), inheritedFlags, -1, -1));
             m_counts.push_back(arrays.stagesPerPass[pass] + 1);
@@ -272,8 +279,8 @@ private:
         return isTranslucent;
     }
 };
-// A material whose passes are drawn by programs.
 
+// A material whose passes are drawn by programs.
 class CIGrMaterialPasses final : public CIGrMaterialRecords, public GrShared<CIGrMaterialPasses> {
 public:
     // Creates a record for each stage, and a terminator with the programs for each pass.
@@ -287,8 +294,15 @@ public:
                 bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
                 if (texArray < 0)
                     stageFlags |= GR_LAYER_CAMERA_SPACE;
-                m_records.push_back({GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA, 0, GR_OP_NO_ALPHA, stageFlags,
-                                     s32(stage), texArray, isTransformed ? arrays.transforms[stage] : -1, -1, -1});
+                m_records.push_back({.sourceMask = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA,
+                                     .colorOp = 0,
+                                     .alphaOp = GR_OP_NO_ALPHA,
+                                     .flags = stageFlags,
+                                     .texture = s32(stage),
+                                     .texArray = texArray,
+                                     .transform = isTransformed ? arrays.transforms[stage] : -1,
+                                     .pixelProgram = -1,
+                                     .vertexProgram = -1});
             }
             ASSERT(arrays.passBlends[pass] <= GR_OP_BUMP);
             s32 pixelProgram = AddProgram(arrays.pixelPrograms[pass]), vertexProgram = -1;
@@ -322,6 +336,7 @@ public:
         }
         if (!GrIsOpaqueBlend(blends.front())) {
             flags |= GR_MAT_TRANSLUCENT;
+            // Unlike for stages, added and multiplied passes may be mixed here.
             const auto isOrderRelevant = [](u32 blend) { return blend != GR_BLEND_ADD && blend != GR_BLEND_MODULATE; };
             if (std::any_of(blends.begin(), blends.end(), isOrderRelevant))
                 flags |= GR_MAT_MIXED_BLENDS;
@@ -398,11 +413,11 @@ CIGrMaterial::CIGrMaterial(GrRef<CIGrTextureSet> set, GrRef<CIGrMaterialDef> def
         return;
     bool isTranslucent = definition->flags & GR_MAT_TRANSLUCENT;
     if (sortOrder == 0) {
-        if (flags & USER_SORT_12)
+        if (flags & USER_STENCIL_UP)
             sortOrder = 12;
-        else if (flags & USER_SORT_13)
+        else if (flags & USER_STENCIL_DOWN)
             sortOrder = 13;
-        else if (flags & USER_SORT_14)
+        else if (flags & USER_STENCIL_TEST)
             sortOrder = 14;
         else
             sortOrder = isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
@@ -450,13 +465,13 @@ u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
     if (user & GR_MATERIAL_TWO_SIDED)
         flags |= GR_MAT_NO_CULL;
     else
-        flags |= user & USER_SORT_13 ? GR_MAT_CULL_FRONT : GR_MAT_CULL_BACK;
+        flags |= user & USER_STENCIL_DOWN ? GR_MAT_CULL_FRONT : GR_MAT_CULL_BACK;
 
-    if (user & USER_SORT_12)
+    if (user & USER_STENCIL_UP)
         flags |= GR_MAT_STENCIL_UP;
-    else if (user & USER_SORT_13)
+    else if (user & USER_STENCIL_DOWN)
         flags |= GR_MAT_STENCIL_DOWN;
-    else if (user & USER_SORT_14)
+    else if (user & USER_STENCIL_TEST)
         flags |= GR_MAT_STENCIL_TEST;
     else
         flags |= user & 0x10000;
@@ -593,6 +608,7 @@ void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerS
         SetColorSources(record, i == 0);
         AddAlphaSources(record, i == 0);
         if (record.texture >= 0) {
+            // GrStagePack has stored the layer in this field.
             u32 layer = u32(record.texture);
             ASSERT(layer < layers.count);
             record.texArray = layers.texArrays[layer];
@@ -652,10 +668,15 @@ bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* rec
     last = false;
     if (definition->GetPass(pass, counts, records, last))
         return true;
-    // Draw the vertex colour instead.
+    // The result is false, but the records are valid, too: they draw the vertex colour.
     counts[pass] = 2;
-    records[0] = {GR_SOURCE_VERTEX_COLOR, 0, GR_OP_NO_ALPHA, 0, -1, -1, -1, -1, -1};
-    records[1] = {0, 0, GR_OP_END_OF_PASS, 0, -1, -1, -1, -1, -1};
+    GrStageRecord record = {.sourceMask = GR_SOURCE_VERTEX_COLOR, .colorOp = GR_BLEND_REPLACE,
+                            .alphaOp = GR_OP_NO_ALPHA, .flags = 0, .texture = -1, .texArray = -1, .transform = -1,
+                            .pixelProgram = -1, .vertexProgram = -1};
+    records[0] = record;
+    record.sourceMask = 0;
+    record.alphaOp = GR_OP_END_OF_PASS;
+    records[1] = record;
     return false;
 }
 

@@ -133,7 +133,7 @@ void CIGrMaterialBlock::Load(bool wait) {
     EndLoad();
 }
 
-// Converts the flags with which a material is created to GrMaterialFlags.
+// Like GrMaterialMapFlags, but for materials from files and data blocks, which support fewer flags.
 u32 MapDataFlags(u32 user) {
     constexpr u32 onlyWithoutFile = 0x718418;     // flags that materials from files don't support
     ASSERT(!(user & onlyWithoutFile));
@@ -374,6 +374,16 @@ void GrMaterialPollFiles() {
     CIGrMaterialBlock::LoadPending();
 }
 
+// Creates a definition with the same data but other flags.
+static GrRef<CIGrMaterialDef> ShareWithOtherFlags(const CIGrMaterialData& data, u32 userFlags, u32 dataFlags) {
+    GrRef<CIGrMaterialData> separate = CIGrMaterialData::Share(
+        new CIGrMaterialData(data.block, userFlags, u32(data.transforms.size()), data.transforms.data()));
+    separate->RegisterOnce();
+    separate->flags |= dataFlags;
+    separate->texArrayCount = data.texArrayCount;
+    return GrRef<CIGrMaterialDef>(separate.Get());
+}
+
 void GrMaterialResolveData(CIGrMaterial& material) {
     constexpr u32 sortOrders[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};      // for each `sortCode`
     GrRef<CIGrMaterialData> data(static_cast<CIGrMaterialData*>(material.definition.Get()));
@@ -402,15 +412,9 @@ void GrMaterialResolveData(CIGrMaterial& material) {
     material.sortOrder = header.sortCode < std::size(sortOrders) ? sortOrders[header.sortCode] : FILE_SORT_ORDER;
     material.isValid = true;
 
-    // Materials with the same data but other flags need a separate definition.
-    if (data->flags != (MapDataFlags(material.userFlags) | dataFlags)) {
-        GrRef<CIGrMaterialData> separate = CIGrMaterialData::Share(new CIGrMaterialData(
-            data->block, material.userFlags, u32(data->transforms.size()), data->transforms.data()));
-        separate->RegisterOnce();
-        separate->flags |= dataFlags;
-        separate->texArrayCount = texArrayCount;
-        material.definition = GrRef<CIGrMaterialDef>(separate.Get());
-    }
+    // The definition may be shared with materials that were created with other flags.
+    if (data->flags != (MapDataFlags(material.userFlags) | dataFlags))
+        material.definition = ShareWithOtherFlags(*data, material.userFlags, dataFlags);
 }
 
 const u8* GrMaterialGetChunk(u32 materialId, u32 tag, u32& flags, u32& transformCount, const s32*& transforms) {

@@ -47,7 +47,7 @@ void GrModelSetDebugId(HGrModel model, u32 id);
 // These functions store the current matrix of the world, texture or bump stack in a slot.
 void GrModelSetTransform(HGrModel model, u32 slot);
 void GrModelSetTexTransform(HGrModel model, u32 slot);
-void GrModelSetTexTransformAlt(HGrModel model, u32 slot);
+void GrModelSetTexTransformAlt(HGrModel model, u32 slot);         // from the bump stack
 
 void GrModelsCaptureView(u32 count, const HGrModel* models);
 void GrModelCaptureView(HGrModel model);

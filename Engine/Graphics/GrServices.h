@@ -57,7 +57,7 @@ void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& info);
 
 // Textures
 void GrTextureDiscardById(u32 textureId);
-// Copy the pixels of a texture to memory of the device. If the file isn't loaded, the first and the last function copy
+// Copy the pixels of a texture to memory of the device. If the file isn't loaded, the functions for a single level copy
 // a transparent placeholder.
 void DdiTextureBlt(u32 textureId, void* pixels, ImgFormat format, u32 pitch, u32 level);
 void DdiTextureBlt(u32 textureId, u8* const* levels, ImgFormat format, const GrPointU& point, const ImgSize& size,

@@ -38,25 +38,25 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
 
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
-    // Bottom and top: a centre and four corners, with the lower or upper quarter of the texture.
-    for (bool isTop : {false, true}) {
-        f32 z = isTop ? max.z : min.z, v = isTop ? 0.75f : 0.25f;
-        Vec3 normal{0, 0, isTop ? 1.0f : -1.0f};
+    // The faces at min.z and max.z: a centre and four corners, with the lower or upper quarter of the texture.
+    for (bool isMaxZ : {false, true}) {
+        f32 z = isMaxZ ? max.z : min.z, v = isMaxZ ? 0.75f : 0.25f;
+        Vec3 normal{0, 0, isMaxZ ? 1.0f : -1.0f};
         u16 first = u16(vertices.size());
-        vertices.push_back({{centre.x, centre.y, z}, normal, {0, isTop ? 1.0f : 0.0f}});
+        vertices.push_back({{centre.x, centre.y, z}, normal, {0, isMaxZ ? 1.0f : 0.0f}});
         for (int i = 0; i < 4; ++i)
             vertices.push_back({{corners[i].x, corners[i].y, z}, normal, {quarters[i], v}});
         for (int i = 0; i < 4; ++i) {
             u16 a = u16(first + 1 + i), b = u16(first + 1 + (i + 1) % 4);
-            indices.insert(indices.end(), {first, isTop ? a : b, isTop ? b : a});
+            indices.insert(indices.end(), {first, isMaxZ ? a : b, isMaxZ ? b : a});
         }
     }
     // The sides: the middle half of the texture is wrapped around them.
     constexpr Vec3 normals[4] = {{0, -1, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
     for (int side = 0; side < 4; ++side) {
         u16 firstVertex = u16(vertices.size());
-        for (bool isTop : {false, true}) {
-            f32 z = isTop ? max.z : min.z, v = isTop ? 0.75f : 0.25f;
+        for (bool isMaxZ : {false, true}) {
+            f32 z = isMaxZ ? max.z : min.z, v = isMaxZ ? 0.75f : 0.25f;
             for (int end : {side, side + 1}) {
                 const Vec2& corner = corners[end % 4];
                 vertices.push_back({{corner.x, corner.y, z}, normals[side], {quarters[end], v}});
@@ -85,7 +85,7 @@ HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mod
 
 HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments) {
     ASSERT(segments >= 3);
-    f32 bottom = heights.x, top = heights.y;
+    f32 bottom = heights.x, top = heights.y;      // the top is the end with the greater z
     // Distance of the rim from the middle of the texture. It depends on the angle of the rim above the horizon, as seen
     // from the cylinder's centre.
     f32 rimDistance = std::atan2(std::fabs(top - bottom) / 2, radius) / PI;

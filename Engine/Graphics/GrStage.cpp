@@ -39,6 +39,10 @@ u32 GetColorCombine(u32 layerFlags) {
 
 // Divides the layers into groups that are blended in the same way, and the groups into texture stages. It writes only
 // the records of one pass, but has to go through all passes before it.
+//
+// Example: layer 0 is opaque, layer 1 is multiplied with it, and layer 2 is blended over both by its alpha. The groups
+// are {0, 1} and {2}. With three texture stages, a single pass draws all layers. With two, layer 2 gets a pass of its
+// own, and it is this pass that is blended by alpha.
 class Packer {
 public:
     Packer(u32 layerCount, const u32* ops, const u32* flags, u32 wantedPass, u32* counts, GrStageRecord* records)
@@ -52,7 +56,7 @@ public:
             StartGroup();
             if (m_recordCount == 0)
                 m_passOp = m_ops[m_groupStart];
-            m_swappedOp = 0;
+            m_opaqueLayerOp = 0;
             while (m_textures | m_colorOnly | m_combines | m_firstStageCombines) {        // work is pending
                 AddCombinedStage();
                 AddTextureStage();
@@ -90,12 +94,13 @@ private:
                 m_endsBeforeNewPass = true;
                 break;
             }
-            // Combining a texture with its colour takes another stage. If the group is blended in the same way, this
-            // can be any stage. Otherwise, it must be the first one of a pass. Only one layer can have that. An opaque
-            // layer below it is then blended under it, which needs a stage operation (see AddCombinedStage).
+            // Combining a texture with its own colour takes a second operation. If the layers of the group are blended
+            // by the same operation, any stage can do this. Otherwise, only the first stage of a pass can.
             bool isBlendedLikeGroup =
                 opaqueCount < remaining && combine == ops[opaqueCount] && CanSharePassAboveOpaque(combine);
             bool needsFirstStage = combine != NO_STAGE_OP && !isBlendedLikeGroup;
+            // Only one layer can have the first stage. If there is an opaque layer below it, the two change places,
+            // which needs a stage operation (see AddCombinedStage).
             if (needsFirstStage && (hasFirstStageCombine || (layer > 0 && STAGE_OPS[ops[layer]] == NO_STAGE_OP)))
                 break;
             if (layer > opaqueCount && !CanJoinGroup(ops[layer], ops[opaqueCount], opaqueCount > 0))
@@ -153,16 +158,17 @@ private:
             return;
         u32 layer = u32(std::countr_zero(candidates));
         if (layer > 0 && GrIsOpaqueBlend(m_ops[m_groupStart]) && ((m_textures | m_colorOnly) & 1)) {
-            // This layer has to come before the opaque one. The next stage of this pass then blends the opaque layer
-            // under it; in the next pass, it would cover this one.
+            // This layer takes the first stage, although it is above the opaque layer. The opaque layer has to follow
+            // in the second stage of this pass, which blends it under this layer. In a later pass, it would cover this
+            // layer.
             u32 op = STAGE_OPS[m_ops[m_groupStart + layer]];
             ASSERT(op != NO_STAGE_OP);
             if (m_counts[m_pass] < 3)             // no space for both stages and the terminator
                 return;
-            m_swappedOp = op;
+            m_opaqueLayerOp = op;
         }
         u32 combine = GetColorCombine(Flags(layer));
-        bool needsAlpha = (m_swappedOp && NeedsAlpha(m_swappedOp)) || NeedsAlpha(m_passOp);
+        bool needsAlpha = (m_opaqueLayerOp && NeedsAlpha(m_opaqueLayerOp)) || NeedsAlpha(m_passOp);
         AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NO_ALPHA), Flags(layer), layer, TEXTURE | COMBINE);
     }
 
@@ -177,9 +183,9 @@ private:
         if (m_recordCount == 0) {
             op = GR_BLEND_REPLACE;                // there is nothing below the first stage
             alphaOp = GetAlphaOp(op, m_passOp);
-        } else if (m_recordCount == 1 && m_swappedOp) {
+        } else if (m_recordCount == 1 && m_opaqueLayerOp) {
             ASSERT(GrIsOpaqueBlend(blend));
-            op = m_swappedOp;
+            op = m_opaqueLayerOp;
         }
         AddRecord(op, alphaOp, Flags(layer), layer, m_textures >> layer & 1 ? TEXTURE : NOTHING);
     }
@@ -187,13 +193,17 @@ private:
     // When all textures have a stage, adds a stage for a colour that still has to be combined with them.
     void AddColorStage() {
         u32 candidates = m_combines & ~m_firstStageCombines;
-        if (HasSpaceForTerminatorOnly() || (m_textures & ~m_firstStageCombines) ||
-            (m_swappedOp && m_recordCount == 1) || !candidates)
+        if (HasSpaceForTerminatorOnly() || !candidates)
+            return;
+        const bool hasPendingTexture = m_textures & ~m_firstStageCombines;
+        const bool isOpaqueLayerNext = m_opaqueLayerOp && m_recordCount == 1;
+        if (hasPendingTexture || isOpaqueLayerNext)
             return;
         u32 layer = u32(std::countr_zero(candidates));
         const u32 combine = GetColorCombine(Flags(layer));
         if (m_recordCount == 0) {
-            // The colour begins a new pass, which is then blended with the image in the way of the combination.
+            // There is no earlier stage to combine the colour with. Begin a new pass with it, and let the blending of
+            // the pass do the combination.
             ASSERT(combine != NO_STAGE_OP);
             m_passOp = combine;
             AddRecord(GR_BLEND_REPLACE, GetAlphaOp(GR_BLEND_REPLACE, m_passOp), Flags(layer), layer, COMBINE);
@@ -216,8 +226,7 @@ private:
         if (!GrIsOpaqueBlend(m_passOp) && !CanSharePass(m_passOp))
             return true;
         // The next group can only join this pass if the pass is opaque.
-        const bool isAddedOrMultiplied = m_passOp == GR_BLEND_ADD || m_passOp == GR_BLEND_MODULATE;
-        return !pending && (isAddedOrMultiplied || IsLastGroup() || m_endsBeforeNewPass);
+        return !pending && (!GrIsOpaqueBlend(m_passOp) || IsLastGroup() || m_endsBeforeNewPass);
     }
 
     // Adds the terminator. Returns true if this was the last pass.
@@ -229,7 +238,7 @@ private:
         bool isLast = !GetPendingLayers() && IsLastGroup();
         m_recordCount = 0;
         m_passOp = m_ops[m_groupStart + m_groupLength - 1];       // for the remaining layers of the group
-        m_swappedOp = 0;
+        m_opaqueLayerOp = 0;
         m_hasNewPass = m_endsBeforeNewPass = false;
         ++m_pass;
         return isLast;
@@ -249,7 +258,7 @@ private:
     u32  m_recordCount = 0;                       // of the current pass so far
     u32  m_groupStart = 0, m_groupLength = 0;     // in layers
     u32  m_passOp = 0;                            // how the pass is blended
-    u32  m_swappedOp = 0;                         // blends an opaque layer under the previous stage; 0: none
+    u32  m_opaqueLayerOp = 0;                         // blends an opaque layer under the previous stage; 0: none
     bool m_hasNewPass = false;                    // a record of this pass has the flag
     bool m_hasDepthEqual = false;                 // a record of any pass so far has the flag
     bool m_endsBeforeNewPass = false;             // the layer after the group starts a new pass
@@ -270,7 +279,8 @@ void GrStageValidateFlags(u32 count, const u32* flags) {
     for (u32 i = 0; i < count; ++i) {
         u32 layerFlags = flags[i];
         ASSERT(!(layerFlags & GR_LAYER_COLOR_ONLY) || (layerFlags & combines));
-        // A layer must have both a way to combine its texture with a colour and that colour, or neither.
+        // A layer that combines its texture with a colour needs a source for the colour. Any other layer must not have
+        // one.
         ASSERT(!(layerFlags & combines) == !(layerFlags & sources));
         ASSERT(!hasAll(layerFlags, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR));
         ASSERT(!hasAll(layerFlags, GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA));

@@ -296,6 +296,17 @@ void CIGrTexture2dData::RemoveFromQueues(const OpPtr& op) {
     }
 }
 
+// Runs the changes of another texture that come before this texture's next change, if `force` is true. This may also run
+// the next change itself. Returns false if that still has to wait.
+bool CIGrTexture2dData::RunEarlierOps(CIGrTexture2dData& other, const OpPtr& op, bool force) {
+    if (force) {
+        other.FinishLoad();
+        other.RunOps(true);
+    }
+    const bool isStillPending = !m_queue.empty() && m_queue.front() == op;
+    return !isStillPending || other.CanRun(op.get());
+}
+
 // Runs the pending changes until one has to wait. A change that reads another texture is in the queues of both
 // textures, and runs only when it is the first in both. So each texture has the right content for it. If `force` is
 // true, this ignores the budget and loads the files that are needed.
@@ -310,13 +321,7 @@ void CIGrTexture2dData::RunOps(bool force) {
         // The other texture that is involved in the change, or null.
         GrRef<CIGrTexture2dData> other(op->target == this ? op->source.Get() : op->target);
         if (other && !other->CanRun(op.get())) {
-            // Earlier changes of the other texture come first. Running them may also run this one.
-            if (force) {
-                other->FinishLoad();
-                other->RunOps(true);
-            }
-            const bool isStillPending = !m_queue.empty() && m_queue.front() == op;
-            if (isStillPending && !other->CanRun(op.get()))
+            if (!RunEarlierOps(*other, op, force))
                 return;
             continue;
         }
@@ -483,6 +488,14 @@ bool CIGrTexture2dData::AllocateLevels(bool willBeOverwritten) {
     return true;
 }
 
+// Clips the rectangle to both textures. Returns false if nothing is left of it.
+static bool ClipBlit(GrRectU& rect, const ImgSize& sourceSize, GrPointU& point, const ImgSize& targetSize) {
+    point = {std::min(point.x, targetSize.width), std::min(point.y, targetSize.height)};
+    rect.right = u32(std::min<u64>({rect.right, sourceSize.width, u64(rect.left) + targetSize.width - point.x}));
+    rect.bottom = u32(std::min<u64>({rect.bottom, sourceSize.height, u64(rect.top) + targetSize.height - point.y}));
+    return rect.left < rect.right && rect.top < rect.bottom;
+}
+
 void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     if (!m_usable)
         return;
@@ -494,19 +507,16 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
         return;
     }
-    // Clip the rectangle to both textures.
     const ImgSize sourceSize = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
-    u32 x = std::min(blit.point.x, m_size.width), y = std::min(blit.point.y, m_size.height);
-    u32 left = blit.rect.left, top = blit.rect.top;
-    u32 right = std::min<u64>({blit.rect.right, sourceSize.width, u64(left) + m_size.width - x});
-    u32 bottom = std::min<u64>({blit.rect.bottom, sourceSize.height, u64(top) + m_size.height - y});
-    if (left >= right || top >= bottom) {
+    GrPointU point = blit.point;
+    GrRectU rect = blit.rect;
+    if (!ClipBlit(rect, sourceSize, point, m_size)) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Rectangle entirely outside bounds");
         return;
     }
 
-    const bool isWhole =
-        sourceSize == m_size && left == 0 && top == 0 && right == sourceSize.width && bottom == sourceSize.height;
+    const bool isWhole = sourceSize == m_size && rect.left == 0 && rect.top == 0 && rect.right == sourceSize.width &&
+                         rect.bottom == sourceSize.height;
     u32 copiedLevelCount = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
 
     // If the formats don't support this copy, convert this texture to DXT5, which supports everything. If that isn't
@@ -531,8 +541,9 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         if (copiedLevelCount < m_levelCount)
             ImgMipGenerate(m_levels, m_format, m_size, nullptr, copiedLevelCount, m_levelCount);
     } else {
-        ImgBltRect(m_levels, nullptr, m_format, {x, y}, m_size, nullptr, sourceLevels, nullptr, source.m_format,
-                   {left, top, right, bottom}, sourceSize, nullptr, m_levelCount, blit.flags, nullptr);
+        ImgBltRect(m_levels, nullptr, m_format, {point.x, point.y}, m_size, nullptr, sourceLevels, nullptr,
+                   source.m_format, {rect.left, rect.top, rect.right, rect.bottom}, sourceSize, nullptr, m_levelCount,
+                   blit.flags, nullptr);
     }
 
     if (isNew)
@@ -540,7 +551,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     else if (blit.sourceLevel != 0)
         AddDirtyRect({0, 0, m_size.width, m_size.height});
     else
-        AddDirtyRect({x, y, x + right - left, y + bottom - top});
+        AddDirtyRect({point.x, point.y, point.x + rect.right - rect.left, point.y + rect.bottom - rect.top});
     if (blit.flags & IMG_BLT_BLEND)
         s_spentBudget += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_COST : 1;
 }
@@ -689,6 +700,7 @@ std::vector<ImgFormat> GetCandidates(ImgFormat format) {
     addIf(!hasAlpha, IMG_RGB_555);
     addIf(!(flags & IMG_FMT_ALPHA_NBIT) && format != IMG_RGB_555, IMG_ARGB_1555);
     addIf(true, IMG_ARGB_4444);
+    // The preferred replacement, ARGB_8888, is already in the list.
     if (format == IMG_RGB_888)
         return list;
     addIf(!hasAlpha, IMG_RGB_888);

@@ -72,6 +72,7 @@ private:
     static bool HasBudget();
     void Queue(Op op);
     void RunOps(bool force);
+    bool RunEarlierOps(CIGrTexture2dData& other, const OpPtr& op, bool force);
     void Execute(const Op& op);
     void RemoveFromQueues(const OpPtr& op);
 
@@ -83,8 +84,8 @@ private:
     bool CanChange() const;
     void StraightenColors();                      // if the texture's flags require it
     void ConvertToDxt5();                         // a format that supports all changes, unlike that of some files
-    // Allocates the levels, if there are none yet. Then it returns true, and the devices must fetch the whole texture.
-    // The new levels are cleared unless `willBeOverwritten` is true.
+    // Allocates the levels if there are none yet. Returns true if it did: the devices must then fetch the whole
+    // texture. The new levels are cleared unless `willBeOverwritten` is true.
     bool AllocateLevels(bool willBeOverwritten);
 
     bool CanReload() const { return !m_levels && m_usable && (m_flags & GR_TEX_DISCARDABLE); }

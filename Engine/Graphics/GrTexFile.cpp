@@ -200,7 +200,7 @@ bool GrTextureCache::OnFileNotFound(GrTextureFile& file) {
         return false;
     }
     m_missing.emplace(id, &file);
-    // Textures with only one level are shown by windows.
+    // Textures without mip levels belong to windows, not to the world.
     m_arrivals.Add(id, file.hasMips ? FILE_USE_WORLD : FILE_USE_REQUESTED);
     return true;
 }

@@ -102,8 +102,8 @@ HGrTexture GrTextureWrap(CIGrTexture* texture, const char* typeName = "HGrTextur
 // Returns null, or an error message with a %s for the file's name.
 const char* GrTextureCheckSize(const ImgSize& size, bool isCube);
 
-// Reads texture files, a few per frame. Textures share a file if they have the same name, and either all or none of
-// them have mip levels.
+// Reads texture files, a few per frame. Textures with the same name share a file, but those with and without mip levels
+// count as different files.
 class GrTextureCache {
 public:
     explicit GrTextureCache(const char* notFoundMessage) : m_notFoundMessage(notFoundMessage) {}

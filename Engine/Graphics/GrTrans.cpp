@@ -59,7 +59,8 @@ GrPlane GetWorldPlane(const GrMatrix34& view, f32 a, f32 b, f32 c, f32 d) {
     return {plane[0] * scale, plane[1] * scale, plane[2] * scale, (plane[3] + d) * scale};
 }
 
-// Returns the side of the view where `sign` times this row of the projection reaches the edge of the screen.
+// Returns one of the side planes of the view. Row 0 of the projection is for left (-1) and right (1), row 1 for bottom
+// (-1) and top (1).
 GrPlane GetSidePlane(const GrMatrix34& view, const GrMatrix34& projection, int row, f32 sign) {
     const f32* r = projection.m[row];
     const f32* w = projection.m[2];
@@ -108,7 +109,8 @@ void ToRowVectors(const GrMatrix34& m, GrMatrix44& result) {
     }
 }
 
-// Converts to clip coordinates, with a depth of 0 at the near plane and 1 at the far plane.
+// Converts to clip coordinates, with a depth of 0 at the near plane and 1 at the far plane. The projection's w is the
+// distance as a fraction of the far plane's.
 void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& result) {
     ToRowVectors(projection, result);
     if (IsOrtho(projection))
@@ -339,7 +341,7 @@ void GrTransClearOccluders() {
 CGrSnapshot::CGrSnapshot(const GrMatrix34& v, const GrMatrix34& p)
     : CGrIdObject(GR_ID_SNAPSHOT), view(v), projection(p), far(GetFarDistance(p)), eye(GetEye(v)) {
     GetSidePlanes(view, projection, planes);
-    planes[4] = GetWorldPlane(view, 0, 0, -1, 0);
+    planes[4] = GetWorldPlane(view, 0, 0, -1, 0);    // through the camera, not the far plane
     if (IsEqual(view, s_occluderView))
         occluders = s_occluders;
 }

@@ -17,7 +17,7 @@ TEST(Dx9Compat, SelectsWorkaroundsByChipAndDriver) {
         u32 vendor, device;
         u64 driver;
         u16 system;
-        u32 compat, qualityA, qualityB;
+        u32 compat, effectQuality, sceneQuality;
         const char16_t* family;
     } cases[] = {
         {0x10DE, 0x0092, newDriver, SYSTEM_6_0, always | DX9_COMPAT_NO_RESET, 2, 2, u"nvidia"},
@@ -43,12 +43,12 @@ TEST(Dx9Compat, SelectsWorkaroundsByChipAndDriver) {
         identifier.VendorId = c.vendor;
         identifier.DeviceId = c.device;
         identifier.DriverVersion = c.driver;
-        Dx9Adapter adapter{.qualityA = defaultQuality, .qualityB = defaultQuality};
+        Dx9Adapter adapter{.effectQuality = defaultQuality, .sceneQuality = defaultQuality};
         Dx9CompatInit(adapter, identifier, c.system);
         SCOPED_TRACE(testing::Message() << std::hex << c.vendor << ' ' << c.device << ' ' << c.driver);
         EXPECT_EQ(adapter.compat, c.compat);
-        EXPECT_EQ(adapter.qualityA, c.qualityA);
-        EXPECT_EQ(adapter.qualityB, c.qualityB);
+        EXPECT_EQ(adapter.effectQuality, c.effectQuality);
+        EXPECT_EQ(adapter.sceneQuality, c.sceneQuality);
         EXPECT_EQ(std::u16string(adapter.driverFamily), c.family);
     }
 }
