@@ -28,7 +28,7 @@ void FntGlyphBlit(std::span<const u8> glyph, u8* pixels, u32 pitch, const GrRect
 void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshold, bool tight);
 
 // Places glyphs side by side. A glyph may move into empty space of the ones before it, by up to a third of its width.
-// Both functions add `gap` to the position, so pass it to only one of them.
+// Place and Commit both add `gap` to the position, so pass it to only one of them.
 class FntPen {
 public:
     u32 Place(const FntGlyphProfile& profile, u32 gap);           // returns the glyph's position

@@ -258,7 +258,7 @@ private:
     u32  m_recordCount = 0;                       // of the current pass so far
     u32  m_groupStart = 0, m_groupLength = 0;     // in layers
     u32  m_passOp = 0;                            // how the pass is blended
-    u32  m_opaqueLayerOp = 0;                         // blends an opaque layer under the previous stage; 0: none
+    u32  m_opaqueLayerOp = 0;                     // blends an opaque layer under the previous stage; 0: none
     bool m_hasNewPass = false;                    // a record of this pass has the flag
     bool m_hasDepthEqual = false;                 // a record of any pass so far has the flag
     bool m_endsBeforeNewPass = false;             // the layer after the group starts a new pass
