@@ -425,7 +425,7 @@ private:
         for (u32 i = 0; i < m_key.texWordCount; ++i) {
             u32 texWord = m_key.texWords[i];
             if (texWord == DX9_TEX_NONE) {
-                Emit(MOV, OutCoord(i), XY, Literal(0));
+                Emit(MOV, OutCoord(i), XY, Literal(0));    // by stage, even if colours come before it
                 ++coordIndex;
             } else {
                 bool isColor = texWord & DX9_TEX_TO_COLOR;

@@ -26,6 +26,27 @@ std::map<Key, std::unique_ptr<Table>>& Tables() {
 
 struct Rgb { u32 c[3]; };                         // blue, green, red
 
+u32 PackPixel(ImgFormat format, const Rgb& color, u32 alpha) {
+    const auto& c = color.c;
+    u32 argb = alpha << 24 | std::min(c[2], 255u) << 16 | std::min(c[1], 255u) << 8 | std::min(c[0], 255u);
+    return ImgFmtConvertPixel(format, IMG_ARGB_8888, argb);
+}
+
+// Fills all rows except the first one: a black effect behind the glyph, which is visible where the glyph is
+// transparent. `alphas` and `colors` are those of the glyph, by coverage.
+void BuildEffectRows(FntColorRows& rows, ImgFormat format, const u32 (&alphas)[256], const Rgb (&colors)[256]) {
+    for (u32 row = 1; row < std::size(rows); ++row) {
+        u32 effectTransparency = 255 - alphas[(row - 1) * EFFECT_STEP];
+        for (u32 coverage = 0; coverage < 256; ++coverage) {
+            u32 alpha = 255 - effectTransparency * (255 - alphas[coverage]) / 255;
+            Rgb blended = colors[coverage];       // the effect is black, so it only darkens the glyph
+            for (u32& c : blended.c)
+                c = alpha ? c * alphas[coverage] / alpha : c;
+            rows[row][coverage] = PackPixel(format, blended, alpha);
+        }
+    }
+}
+
 // Calculates the pixels of a colour. From the edge of a glyph to its inside, the colour changes from a darker one to
 // the plain colour and then to a brighter one.
 void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntThresholds& thresholds) {
@@ -58,29 +79,15 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
             return coverage < colorTo ? mix(plain, bright, coverage - colorFrom, colorTo - colorFrom) : bright;
         return coverage <= alphaTo ? dark : mix(dark, plain, coverage - alphaTo, colorFrom - alphaTo);
     };
-    auto pack = [format](const Rgb& c, u32 alpha) {
-        u32 argb = alpha << 24 | std::min(c.c[2], 255u) << 16 | std::min(c.c[1], 255u) << 8 | std::min(c.c[0], 255u);
-        return ImgFmtConvertPixel(format, IMG_ARGB_8888, argb);
-    };
 
     u32 alphas[256];
     Rgb colors[256];
     for (u32 coverage = 0; coverage < 256; ++coverage) {
         alphas[coverage] = getAlpha(coverage);
         colors[coverage] = getColor(coverage);
-        rows[0][coverage] = pack(colors[coverage], alphas[coverage]);
+        rows[0][coverage] = PackPixel(format, colors[coverage], alphas[coverage]);
     }
-    // The other rows are for a black effect behind the glyph, which is visible where the glyph is transparent.
-    for (u32 row = 1; row < std::size(rows); ++row) {
-        u32 effectTransparency = 255 - alphas[(row - 1) * EFFECT_STEP];
-        for (u32 coverage = 0; coverage < 256; ++coverage) {
-            u32 alpha = 255 - effectTransparency * (255 - alphas[coverage]) / 255;
-            Rgb blended = colors[coverage];       // the effect is black, so it only darkens the glyph
-            for (u32& c : blended.c)
-                c = alpha ? c * alphas[coverage] / alpha : c;
-            rows[row][coverage] = pack(blended, alpha);
-        }
-    }
+    BuildEffectRows(rows, format, alphas, colors);
 }
 
 // Finds for each pixel of a coverage image its index in FntColorRows: row * 256 + coverage.

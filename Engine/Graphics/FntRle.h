@@ -5,7 +5,8 @@
 #include <vector>
 
 // Glyph images with run-length encoding. The data consists of nibbles, beginning with the lower one of each byte:
-//   top offset, width - 1, height - 1: a nibble below 8; or the low 3 bits of a nibble, and the next one above them
+//   top offset, width - 1, height - 1: one nibble each if the value is below 8. Otherwise, the nibble has bit 3 and the
+//   low 3 bits of the value, and the next nibble has the higher bits.
 //   mode: 0 or 15 for two levels of coverage, 1 for sixteen
 //   runs: all pixels, row by row from the top left. With two levels, a run is just a length, and the coverage
 //   alternates between 0 and 255; in mode 15 it begins with 255. With sixteen levels, a run begins with its level. Only

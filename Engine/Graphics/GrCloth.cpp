@@ -216,9 +216,9 @@ void CGrCloth::MoveRigidly(const GrMatrix34& from, const GrMatrix34& to) {
             position = GetOrigin(to) + movement.TransformVector(position - GetOrigin(from));
 }
 
-// Moves the cloth with its model as far as this isn't simulated: only one step is, however much time has passed. For the
-// remaining time, the cloth follows the model rigidly. Returns the movement of the model during the simulated step, or
-// nothing if the model has jumped. Then the cloth has followed it all the way.
+// Simulation only covers one step, however much time has passed. For the remaining time, this moves the cloth rigidly
+// with its model. Returns the model's movement during the simulated step, or nothing if the model has jumped: then the
+// cloth has followed it all the way.
 std::optional<Vec3> CGrCloth::FollowModel(const GrMatrix34& newMatrix) {
     const bool isFirstStep = !isPlaced;
     if (isFirstStep)

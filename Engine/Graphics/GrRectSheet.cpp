@@ -17,8 +17,8 @@ Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
         if (node->rect.Width() == width && node->rect.Height() == height)
             return node;
 
-        // Cut off a part with the requested width or height, and continue with it. In free space, this is first a row of
-        // the requested height and then a cell of this row. So rectangles of the same height share a row.
+        // Cut off a part with the requested width or height, and continue with it. In free space, this is first a row
+        // of the requested height and then a cell of this row. So rectangles of the same height share a row.
         bool isFirstChild = node->parent && node->parent->children[0].get() == node;
         GrRectU first = node->rect, second = node->rect;
         if (height == node->rect.Height() || (isFirstChild && width != node->rect.Width()))

@@ -231,6 +231,7 @@ private:
 
     // Adds the terminator. Returns true if this was the last pass.
     bool ClosePass() {
+        // Adding the terminator also drops the colour of layer 0 if it is still pending.
         AddRecord(m_passOp, GR_OP_END_OF_PASS, 0, 0, NOTHING);
         ASSERT(m_recordCount <= m_counts[m_pass] && (m_pass == m_wantedPass || m_recordCount == m_counts[m_pass]));
         if (m_pass == m_wantedPass)

@@ -296,8 +296,8 @@ void CIGrTexture2dData::RemoveFromQueues(const OpPtr& op) {
     }
 }
 
-// Runs the changes of another texture that come before this texture's next change, if `force` is true. This may also run
-// the next change itself. Returns false if that still has to wait.
+// If `force` is true, runs the changes of the other texture that come before `op`, the next change of this texture.
+// This may also run `op` itself. Returns false if `op` still has to wait.
 bool CIGrTexture2dData::RunEarlierOps(CIGrTexture2dData& other, const OpPtr& op, bool force) {
     if (force) {
         other.FinishLoad();
