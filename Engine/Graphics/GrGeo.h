@@ -12,7 +12,8 @@ HGrGeoset GrGeosetCreate(u32 vertexCount, FvfWord format, const void* vertices, 
 HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount, const u16* indices,
                            u32 groupCount, const u32* groupMatrixCounts, u32 matrixIndexCount,
                            const u32* matrixIndices, u32 flags);
-// For small shapes that are created again and again, such as those of windows. Equal shapes share one object.
+// Creates a geoset for a small shape that is created again and again, such as those of windows. Equal shapes share one
+// geoset.
 HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount,
                                const u16* indices);
 // Creates a geoset with other triangles of the same vertices, such as a detail level. `flags` has no effect.
