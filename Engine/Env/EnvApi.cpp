@@ -95,7 +95,7 @@ void MixWindDirections(const std::vector<MixSource>& sources, const EnvRecord& d
     result.elevation = std::atan2(sum.z, Vec2Length({sum.x, sum.y}));
 }
 
-// Gusts turn the wind away from its direction: the stronger they are, the more.
+// `wind.gust` says how far gusts turn the wind away from its direction: from 0 (not at all) to 1 (completely).
 void SetWind(EnvManager& env, const EnvWindPart& wind, f32 seconds) {
     env.windClock += seconds;
     const f64 time = env.windClock;
@@ -109,7 +109,7 @@ bool AreEqual(const EnvWindPart& a, const EnvWindPart& b) {
     return a.azimuth == b.azimuth && a.elevation == b.elevation && a.gust == b.gust && a.speed == b.speed;
 }
 
-// Returns the local environments in the grid cell of a position.
+// Returns the local environments in the grid cells around a position. Not all of them necessarily reach it.
 std::vector<EnvRecord*> FindNearbyEnvironments(EnvManager& env, const Vec3& position) {
     constexpr f32 searchSize = 16;                // of the searched area, which is moved inside the map
     std::vector<EnvRecord*> nearby;
@@ -137,7 +137,8 @@ Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
                 dominant = {record, weight};
         };
         updateDominant(clouds, ENV_SETS_CLOUDS);
-        // If a sky has no sun, keep the other one's texture: the sun shrinks instead of vanishing at the border.
+        // A sky without a sun never supplies the sun's texture. Otherwise the neighbour's sun would vanish at the
+        // border instead of shrinking.
         if (!record->settings.sky.sunTexture.empty())
             updateDominant(sky, ENV_SETS_SKY);
         updateDominant(water, ENV_SETS_WATER);
@@ -149,7 +150,7 @@ Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
         total += weight;
     }
 
-    // The default environment fills up the weights to 1.
+    // The default environment gets the remaining weight.
     if (total < 1) {
         env.clouds.mix.Add(ENV_DEFAULT, 1 - total);
         env.sky.mix.Add(ENV_DEFAULT, 1 - total);
@@ -182,22 +183,24 @@ EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
     return settings;
 }
 
-// Passes the new settings to the renderer, as far as they differ from `env.blended`.
+// Passes the new settings to the renderer, while `env.blended` still has the previous ones. Fog, haze and steady wind
+// are only set if they have changed.
 void ApplySettings(EnvManager& env, const EnvSettings& settings, f32 seconds, const Vec3& viewDirection) {
     PostProcManagerSetEnvMode(0, settings.post.bloom);
     PostProcManagerSetTint(settings.post.tint, settings.post.tintAmount, settings.post.saturation);
     PostProcManagerUpdate(seconds);
-    const EnvFogPart& fog = env.blended.fog;
+    const EnvSettings& previous = env.blended;
+    const EnvFogPart &fog = settings.fog, &previousFog = previous.fog;
     const bool hasFogScaleChanged = env.fogScale != s_fogScale;
     env.fogScale = s_fogScale;
-    if (hasFogScaleChanged || fog.color != settings.fog.color || fog.start != settings.fog.start ||
-        fog.end != settings.fog.end)
-        SetFog(settings.fog);
-    if (fog.hazeStart != settings.fog.hazeStart || fog.hazeEnd != settings.fog.hazeEnd)
-        SetHaze(settings.fog);
-    if (settings.wind.gust > 0 || !AreEqual(settings.wind, env.blended.wind))
+    if (hasFogScaleChanged || fog.color != previousFog.color || fog.start != previousFog.start ||
+        fog.end != previousFog.end)
+        SetFog(fog);
+    if (fog.hazeStart != previousFog.hazeStart || fog.hazeEnd != previousFog.hazeEnd)
+        SetHaze(fog);
+    if (settings.wind.gust > 0 || !AreEqual(settings.wind, previous.wind))
         SetWind(env, settings.wind, seconds);
-    env.lights.Update(viewDirection, env.blended.light, settings.light);
+    env.lights.Update(viewDirection, previous.light, settings.light);
 }
 
 } // namespace
@@ -326,7 +329,6 @@ f32 EnvGetPropDistance(const EnvManager& env) {
 
 void EnvSetFogScale(f32 scale) { s_fogScale = std::max(scale, MIN_FOG_SCALE); }
 
-// Also makes the sky and the clouds change at the next update.
 void EnvFade(EnvManager& env, u32 target, u32 source) {
     const auto sourceTag = env.tags.find(source), targetTag = env.tags.find(target);
     if (sourceTag == env.tags.end()) {
@@ -338,6 +340,7 @@ void EnvFade(EnvManager& env, u32 target, u32 source) {
     EnvRecord& record = index == ENV_DEFAULT ? env.defaultEnv : *env.local[size_t(index)];
     if (index != sourceTag->second)
         record.settings = env.GetSettings(sourceTag->second);
+    // Rebuild the clouds and the sky at the next update.
     env.clouds.mix.Invalidate();
     env.sky.mix.Invalidate();
 }
@@ -349,7 +352,11 @@ void EnvFireworksStart(EnvManager& env, const EnvFireworksDesc& desc) {
     env.fireworks = std::make_unique<FireworksShow>(desc);
     EnvSettings& night = env.defaultEnv.settings;
     env.settingsBeforeFireworks = night;
-    night.light = {0xFF697476, 0.2f, 0xFF767FFF, 0.896094f, night.light.sunAngle};
+    night.light = {.ambientColor = 0xFF697476,
+                   .ambientIntensity = 0.2f,
+                   .sunColor = 0xFF767FFF,
+                   .sunIntensity = 0.896094f,
+                   .sunAngle = night.light.sunAngle};
     night.post.bloom = 0.6f;
     night.fog.color = 0xFF000000;
     night.sky.hazeHeight = 1;

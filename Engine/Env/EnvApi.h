@@ -78,7 +78,7 @@ struct EnvSettings {
 
 class TrnTerrain;
 EnvPtr EnvCreateDefault(const Rect& mapRect);
-// Returns null if the chunk is corrupt. Clouds fade where the terrain rises into them.
+// Returns null if the chunk is corrupt. `terrain` may be null. Otherwise, clouds fade where mountains rise into them.
 EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& names, const TrnTerrain* terrain);
 
 // Mixes the settings for a position, and applies fog, light and wind to the renderer.
@@ -92,7 +92,8 @@ Vec2 EnvGetWindDirection(const EnvManager& env);
 f32  EnvGetWindFactor(const EnvManager& env);                   // how strongly plants sway
 f32  EnvGetPropDistance(const EnvManager& env);                 // distance from which fog hides props
 
-// Copies the settings of the environment with the tag `source` to the one with the tag `target`.
+// Copies the settings of the environment with the tag `source` to the one with the tag `target`, or to the default
+// environment if there is no such target. Nothing fades: the new settings apply immediately.
 void EnvFade(EnvManager& env, u32 target, u32 source);
 
 // A fireworks show. While it runs, the default environment is set to night. EnvFireworksStart does nothing if a show is

@@ -62,7 +62,8 @@ HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
     constexpr u32 blend = GR_BLEND_BY_ALPHA, multiply = GR_BLEND_MODULATE;
     constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
     struct Stage { u32 source, colorOp, flags; s32 transform; };
-    constexpr Stage cloudStage = {textureSource | GR_SOURCE_VERTEX_ALPHA, multiply, 0xE00, 0};
+    constexpr u32 noEffect = 0x600;               // flags that the renderer ignores
+    constexpr Stage cloudStage = {textureSource | GR_SOURCE_VERTEX_ALPHA, multiply, GR_LAYER_TRANSFORMED | noEffect, 0};
     constexpr Stage maskStage = {textureSource, multiply, GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED, 1};
     constexpr Stage modelAlphaStage = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
     const std::vector<Stage> stages =

@@ -105,7 +105,8 @@ void FireworksShow::MoveParticles(Batch& batch, f32 seconds) {
     std::erase_if(batch.particles, [](const Particle& particle) { return particle.age > particle.lifetime; });
 }
 
-// Flashes only add a particle, and end immediately. Rockets leave a trail of smoke until they explode.
+// Moves an effect forward in time. Returns false once it is over. Flashes only add a particle, and are over
+// immediately. Rockets leave a trail of smoke until they explode.
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     constexpr f32 trailInterval = FLIGHT_SECONDS / 40;
     if (effect.kind == FLASH) {
@@ -170,7 +171,7 @@ void FireworksShow::Explode(const Effect& rocket) {
         {.position = rocket.target, .lifetime = GLOW_SECONDS, .color = color, .fadeIn = 0.1f, .hold = 0.3f});
 }
 
-// Adds a particle that lights the world, unless another one does so already.
+// Adds a particle. It also lights the world, unless another particle already does.
 void FireworksShow::AddLightParticle(BatchIndex batch, Particle particle) {
     particle.isLight = !m_isLightInUse;
     m_isLightInUse = true;

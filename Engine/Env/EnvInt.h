@@ -72,7 +72,7 @@ public:
     static constexpr size_t LAYER_COUNT = std::extent_v<decltype(EnvSkyPart::layers)>;
 
 private:
-    void BuildMaterial(const EnvManager& env);
+    void BuildDomes(const EnvManager& env);
     void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
 
     HandlePtr<HGrModel> m_dome, m_upperDome, m_sun;

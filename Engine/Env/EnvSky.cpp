@@ -58,8 +58,8 @@ struct DomeDesc {
 };
 constexpr DomeDesc MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
 
-// The higher a vertex is, the brighter its colour. The shaders compute from it how much of the sky the haze leaves
-// visible. The result is clamped at each vertex and interpolated between them.
+// The higher a vertex is, the brighter its colour. From this colour, the vertex shaders compute how much of the sky
+// shows through the haze. The result is clamped at each vertex, then interpolated.
 constexpr char MAIN_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_color v5
@@ -164,8 +164,8 @@ static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std
                                                            used.data(), 0, nullptr, MATERIAL_FLAGS));
 }
 
-// Makes the material for devices without shaders. It only has the two layers of the main dome. Two skies are mixed by
-// the colour of the model.
+// Makes the material for devices without shaders. It only has the two layers of the main dome. When two skies are
+// mixed, the model's colour is a grey: the brighter it is, the more of the second sky is visible.
 static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& textures) {
     constexpr u32 ops[] = {GR_BLEND_REPLACE, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA};
     constexpr u32 layerFlags[] = {0x300, 0xB00, 0x312, 0xB12};
@@ -176,18 +176,20 @@ static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& t
 }
 
 // Creates the materials of both domes, and the domes themselves if necessary.
-void EnvSky::BuildMaterial(const EnvManager& env) {
+void EnvSky::BuildDomes(const EnvManager& env) {
     // Load all layers of the skies in the mix. Missing ones are transparent.
     std::vector<HandlePtr<HGrTexture>> textures;
     std::vector<HGrTexture> handles;
     m_hasUpperLayer = false;
-    for (const EnvWeight& entry : mix.Weights())
-        for (const std::u16string& name : env.GetSettings(entry.index).sky.layers) {
-            m_hasUpperLayer |= !name.empty() && handles.size() % LAYER_COUNT == UPPER_DOME.firstLayer;
+    for (const EnvWeight& entry : mix.Weights()) {
+        const EnvSkyPart& sky = env.GetSettings(entry.index).sky;
+        m_hasUpperLayer |= !sky.layers[UPPER_DOME.firstLayer].empty();
+        for (const std::u16string& name : sky.layers) {
             textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0)
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
+    }
 
     // Use shaders if the device accepts the material.
     constexpr u32 neededCaps = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
@@ -245,9 +247,10 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     m_shaderLevel = shaderLevel;
     const bool hasMixChanged = mix.KeepStrongest();
     if (hasMixChanged || hasLevelChanged)
-        BuildMaterial(env);
-    if (mix.Weights().size() == 2 && !m_usesShaders)            // the brighter, the more of the second sky is visible
+        BuildDomes(env);
+    if (mix.Weights().size() == 2 && !m_usesShaders)            // see MakeStageMaterial
         GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Weights()[0].weight))).Argb());
+    // The speeds of the previous update apply. New ones are used from the next update on.
     m_scroll[0] += m_scrollSpeeds[0] * SCROLL_SPEED * seconds;
     m_scroll[1] += m_scrollSpeeds[1] * SCROLL_SPEED * seconds;
     m_scrollSpeeds[0] = sky.scrollSpeed;

@@ -8,7 +8,7 @@
 
 // The chunk:
 //     "CUBE"    u32 2
-//     tag 0: u16 count, then {u32 image size    f32 x, y, z    u32 1: for the whole map    image}
+//     tag 0: u16 count, then {u32 image size    f32 x, y, z    u32 flags (1: for the whole map)    image}
 //     tag 255
 
 namespace {

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-// Two lists of locations on a map.
+// Two lists of locations on a map. The client reads them, but doesn't use them.
 struct Locations {
     struct Location { f32 x, y, value, angle; };
     std::vector<Location> lists[2];

@@ -144,8 +144,9 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye,
                                                  -settings.water.level);
     map.isWaterVisible = visibility.isWaterVisible;
-    if (!map.hasView)
+    if (map.mustShowEverything)
         MapVisMarkAllVisible();
+    // Defragment the video memory once after loading the map.
     if (!map.hasResetDevice) {
         map.hasResetDevice = true;
         GrDevEndFrame(nullptr);
@@ -166,7 +167,7 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     map.eye = eye;
     map.target = target;
     map.up = up;
-    map.hasView = true;
+    map.mustShowEverything = false;
 }
 
 void MapGetView(Vec3& eye, Vec3& target) {
@@ -212,19 +213,19 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
     if (refracted)
         GrModelsCaptureView(u32(refracted->size()), refracted->data());
 
-    // The sky moves with the camera, and is only lit by the sun.
-    std::vector<HGrModel> sky;
+    // The sky and the water move with the camera, and are only lit by the sun.
+    std::vector<HGrModel> aroundCamera;
     GrTransPush(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
-    EnvCollectModels(*map.env, map.eye, sky);
+    EnvCollectModels(*map.env, map.eye, aroundCamera);
     if (map.isWaterVisible)
-        map.water->CollectModels(sky);
-    GrModelsCaptureView(u32(sky.size()), sky.data());
+        map.water->CollectModels(aroundCamera);
+    GrModelsCaptureView(u32(aroundCamera.size()), aroundCamera.data());
     MapUseLightZone(MAP_LIGHTS_SUN);
-    GrModelsUseCurrentLightZone(u32(sky.size()), sky.data());
+    GrModelsUseCurrentLightZone(u32(aroundCamera.size()), aroundCamera.data());
     MapUseLightZone(MAP_LIGHTS_DEFAULT);
     GrTransPop(GR_TRANS_VIEW, 1);
-    models.insert(models.end(), sky.begin(), sky.end());
+    models.insert(models.end(), aroundCamera.begin(), aroundCamera.end());
     if (MapGetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY))
         MapVisDrawDisplay(map, models);
     return EnvGetSettings(*map.env).fog.color | 0xFF000000;
@@ -277,7 +278,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     GrTransPush(GR_TRANS_VIEW);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
-    map.hasView = false;                          // makes everything visible
+    map.mustShowEverything = true;
     MapUpdateView(eye, target, 0, up, direction);
 
     // Draw it without impostors and overlays.
@@ -301,7 +302,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     ModelForceFullDetail(false);
     ModelSuppressImpostors(false);
     GrTransPop(GR_TRANS_VIEW, 1);
-    map.hasView = false;
+    map.mustShowEverything = true;
     MapUpdateView(savedEye, savedTarget, 0, savedUp, direction);
 }
 

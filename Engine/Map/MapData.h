@@ -54,7 +54,7 @@ struct MapRecord {
     u32  frame = 0;
     Vec3 eye, target, up{0, 0, -1}, direction{0, 1, 0};
     bool isCinematic = false;
-    bool hasView = false;                         // false for the first view and alternate views, which show all
+    bool mustShowEverything = true;               // in the first view and in alternate views
     bool hasResetDevice = false;                  // done once after loading, to defragment the video memory
     bool isWaterVisible = true;
     bool drawsOverlays = true;

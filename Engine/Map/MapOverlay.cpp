@@ -13,6 +13,7 @@ namespace {
 
 constexpr f32 MIN_SIZE = 1;
 constexpr f32 ABOVE_GROUND = 0.5f;
+constexpr u32 PULSE_PARAM_COUNT = MAP_OVERLAY_PULSE_RATE + 1;   // the parameters for pulsing are the first ones
 
 struct Layer {
     HandlePtr<HGrTexture> texture;
@@ -130,7 +131,7 @@ void MapOverlay::ValidateParams() const {
         if (layer.flags & MAP_OVERLAY_PULSES) {
             ASSERT(params[MAP_OVERLAY_PULSE_DEPTH] > 0 && params[MAP_OVERLAY_PULSE_DEPTH] <= 1 &&
                    params[MAP_OVERLAY_PULSE_RATE] >= 0);
-            ASSERT(!pulsing || std::equal(params, params + MAP_OVERLAY_SWELL_DEPTH, pulsing->params));
+            ASSERT(!pulsing || std::equal(params, params + PULSE_PARAM_COUNT, pulsing->params));
             pulsing = &layer;
         }
         if (layer.flags & MAP_OVERLAY_SWELLS)
@@ -189,14 +190,14 @@ void MapOverlay::Rebuild() {
 
 // Updates the opacity of the model, and the position, rotation and size of each texture.
 void MapOverlay::Animate(f64 time) {
-    const auto getWave = [&](f32 phase, f32 rate) {             // from 0 to 2
-        return std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1;
+    const auto getWave = [&](f32 phase, f32 rate) {             // from 0 to 1
+        return (std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1) / 2;
     };
     for (u32 i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
         const auto& params = layer.params;
         if (layer.flags & MAP_OVERLAY_PULSES) {
-            const f32 depth = params[MAP_OVERLAY_PULSE_DEPTH] / 2 *
+            const f32 depth = params[MAP_OVERLAY_PULSE_DEPTH] *
                               getWave(params[MAP_OVERLAY_PULSE_PHASE], params[MAP_OVERLAY_PULSE_RATE]);
             GrModelSetColor(m_model.get(), (color & 0xFFFFFF) | MathRoundU((1 - depth) * f32(color >> 24)) << 24);
         }
@@ -207,7 +208,7 @@ void MapOverlay::Animate(f64 time) {
         }
         Vec2 size = textureScale * scale;
         if (layer.flags & MAP_OVERLAY_SWELLS)
-            size *= 2 / (2 - getWave(params[MAP_OVERLAY_SWELL_PHASE], params[MAP_OVERLAY_SWELL_RATE]) *
+            size *= 1 / (1 - getWave(params[MAP_OVERLAY_SWELL_PHASE], params[MAP_OVERLAY_SWELL_RATE]) *
                                  params[MAP_OVERLAY_SWELL_DEPTH]);
 
         // Convert world positions to texture coordinates. The centre of the texture is in the centre of the rectangle.

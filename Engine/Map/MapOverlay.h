@@ -28,7 +28,7 @@ enum MapOverlayParam : u32 {
 };
 struct MapOverlayValue { u32 layer, param; f32 value; };
 
-// Creates a layer for each texture. `layerFlags` has an entry for each layer, or none.
+// Creates an overlay with one layer for each texture. `layerFlags` has an entry for each layer, or is empty.
 HMapOverlay MapOverlayCreate(std::span<const HGrTexture> textures, f32 radius, std::span<const u32> layerFlags = {});
 HMapOverlay MapOverlayCreateRect(const Rect& rect, std::span<const HGrTexture> textures,
                                  std::span<const u32> layerFlags = {});

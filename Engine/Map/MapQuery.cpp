@@ -166,15 +166,16 @@ Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
 }
 
 u32 MapGetSurfaceKind(const MapPoint& point) {
-    constexpr u32 groundMask = 0x3C, groundDefault = 4;
-    constexpr struct { u32 classFlag, kind; } propKinds[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
+    constexpr u32 groundMask = 0x3C, soil = 4, stone = 12;
+    // The class flags of models for hard materials, and the kinds of surface that they have
+    constexpr struct { u32 classFlag, kind; } propKinds[] = {{0x100, 28}, {0x10, 40}, {0x80, stone}};
     MapRecord& map = *MapGetCurrent();
     if (!point.plane) {
         TrnVertex vertex;
         if (!TrnQueryNearestVertex(*map.terrain, point.Flat(), vertex))
             return 0;
         const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & groundMask;
-        return kind ? kind : groundDefault;
+        return kind ? kind : soil;
     }
     // On a prop, the class of its model decides.
     const PathProp prop = FindProp(map, point);
@@ -241,6 +242,7 @@ bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& p
     return hasHit;
 }
 
+// Returns true if the line of sight is blocked.
 bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction, f32 radius) {
     constexpr u32 groundMask = 0x10;
     MapRecord* map = MapGetCurrent();

@@ -61,7 +61,7 @@ void MapSound::Update(const Vec2& listener) {
     UpdateMusic(listener);
 }
 
-// Mixes the ambiences of all places around the listener. The default one fills up the volume.
+// Mixes the ambiences of all places around the listener. The default ambience gets the remaining volume.
 void MapSound::UpdateAmbience(const Vec2& listener) {
     f32 totalWeight = 0;
     for (const Source& source : m_sources) {
@@ -80,8 +80,8 @@ void MapSound::UpdateAmbience(const Vec2& listener) {
 // Plays the music of a single place. It fades out towards the place's middle radius. From there to the outer radius,
 // the default music fades in.
 void MapSound::UpdateMusic(const Vec2& listener) {
-    // Prefer places in whose inner ring the listener is, then those in whose middle ring. Among these, prefer the
-    // nearest one.
+    // Prefer a place whose inner ring contains the listener, then one whose middle ring does. If there are several,
+    // take the nearest.
     const Source* chosen = nullptr;
     f32 chosenSquared = 0;
     u32 chosenRing = 0;

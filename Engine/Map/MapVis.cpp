@@ -10,7 +10,8 @@
 namespace {
 
 constexpr s32 SQUARE_CELLS = 2;                   // terrain cells per square, in each direction
-constexpr u32 SET_COUNT = 2, LEVEL_COUNT = 5;
+enum VisibleSet : u32 { DIRECT, REFLECTED, SET_COUNT };         // squares that are seen directly or in the water
+constexpr u32 LEVEL_COUNT = 5;
 constexpr s32 SIZE = 400;                         // width and height of the grid in squares
 constexpr s32 BLOCK = s32(MapVisData::BLOCK), BLOCK_COUNT = SIZE / BLOCK, BLOCKS_BEFORE = 12;
 constexpr f32 DEFAULT_MARGIN = 240;               // assumed height of objects on the ground
@@ -143,7 +144,7 @@ public:
         m_lineHeight = m_grid.eyeHeight;
         m_slope = INFINITE;                       // straight down: the first square sets the horizon
         m_firstHiddenStep = NEVER;
-        m_isUnderWater = false;
+        m_hasReachedWater = false;
 
         // Bresenham's algorithm. The line ends at the border of the grid, or when nothing can block it any more.
         const Corner majorStep = isMajorX ? Corner{stepX, 0} : Corner{0, stepY};
@@ -181,17 +182,18 @@ private:
         if (liftsLine) {
             const bool wasFalling = m_slope > 0;
             m_lineHeight = square.bottom;
+            // No ground is high enough to be visible behind this square, so the line ends.
             if (m_lineHeight <= m_ceiling) {
                 if (m_lineHeight == BEYOND_MAP && wasFalling)
-                    SetBit(m_grid.seen[1], column, row);        // the sea may be visible beyond the edge
+                    SetBit(m_grid.seen[REFLECTED], column, row);        // the sea may be visible beyond the edge
                 return false;
             }
             m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
         }
-        m_isUnderWater |= m_lineHeight >= m_grid.waterHeight;
-        SetBit(m_grid.seen[0], column, row);
-        if (m_isUnderWater)
-            SetBit(m_grid.seen[1], column, row);
+        m_hasReachedWater |= m_lineHeight >= m_grid.waterHeight;
+        SetBit(m_grid.seen[DIRECT], column, row);
+        if (m_hasReachedWater)
+            SetBit(m_grid.seen[REFLECTED], column, row);
         return true;
     }
 
@@ -200,7 +202,7 @@ private:
     f32  m_lineHeight = 0;                        // after the last step
     f32  m_slope = 0;                             // change of `m_lineHeight` with each step; positive if the line falls
     u32  m_steps = 0, m_firstHiddenStep = NEVER;
-    bool m_isUnderWater = false;                  // true from where the line meets the water
+    bool m_hasReachedWater = false;               // stays true if the line rises again
 };
 
 // Marks the squares that the camera sees, by casting lines of sight to all squares at the border of the grid.
@@ -211,15 +213,18 @@ void CastSightLines(Grid& grid) {
     SightLine line(grid, std::min(grid.eyeHeight, grid.highest - 1));
     const s32 eyeX = grid.eyeColumn, eyeY = grid.eyeRow, last = SIZE - 1;
     bool wasHidden = false;
-    // Casts a line to a square at the border of the grid. If squares near the camera are hidden, a second line passes
-    // the border square on its other side. The two lines cross each other: each begins at one of the two outer corners
-    // of the camera's square, as seen along the line, and ends on the other side of the border square.
+    // Casts a line past one side of a square at the border of the grid. If that line, or the one before it, finds
+    // hidden squares near the camera, a second line passes the other side, so that no visible square is missed between
+    // them. The two lines cross: each starts at one corner of the camera's square, and ends at the opposite corner of
+    // the border square.
     const auto castLine = [&](s32 x, s32 y) {
-        const s32 sideY = x > eyeX || (x == eyeX && y < eyeY), sideX = y < eyeY || (y == eyeY && x < eyeX);
-        const u32 hiddenStep = line.Walk({eyeX + 1 - sideX, eyeY + 1 - sideY}, {x + sideX, y + sideY});
+        // The first line ends at the corner of the border square that comes last when going clockwise around the grid.
+        // 0 means the left or upper side of the square, 1 the right or lower one.
+        const s32 cornerX = y < eyeY || (y == eyeY && x < eyeX), cornerY = x > eyeX || (x == eyeX && y < eyeY);
+        const u32 hiddenStep = line.Walk({eyeX + 1 - cornerX, eyeY + 1 - cornerY}, {x + cornerX, y + cornerY});
         const bool isHidden = hiddenStep < nearbySteps;
         if (isHidden || wasHidden)
-            line.Walk({eyeX + sideX, eyeY + sideY}, {x + 1 - sideX, y + 1 - sideY});
+            line.Walk({eyeX + cornerX, eyeY + cornerY}, {x + 1 - cornerX, y + 1 - cornerY});
         wasHidden = isHidden;
     };
     for (s32 y = eyeY; y < last; ++y)
@@ -258,7 +263,7 @@ void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
             }
 }
 
-// Shows the squares that are seen and within the view.
+// A square is shown if no hill hides it (`seen`) and it is inside the camera's field of view.
 void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;
     constexpr f32 squareSize = TRN_CELL * SQUARE_CELLS;
@@ -394,7 +399,7 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
     // A camera at the edge may see water outside the map, where no line of sight goes.
     const bool isAtEdge =
         column == 0 || row == 0 || column == getSquare(width, width) || row == getSquare(height, height);
-    const Bits& water = grid.shown[1][0];
+    const Bits& water = grid.shown[REFLECTED][0];
     return {hasChanged, isAtEdge || std::any_of(water.begin(), water.end(), [](u32 word) { return word != 0; })};
 }
 

@@ -37,6 +37,6 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
 void MapVisMarkAllVisible();
 
 // For developers: adds a model of the squares around the camera, where visible ones are green, and a chart of all
-// squares in a corner of the screen. The views of both models are already captured.
+// squares in a corner of the screen. Don't call GrModelsCaptureView for these models: it has already been done.
 struct MapRecord;
 void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models);

@@ -71,8 +71,8 @@ constexpr char SHADER[] = R"(
     add r8.w, r6.w, r7.y
     sub r8.w, c5.x, r8.w
 )";
-// Water without fresnel and ripples reflects equally at all angles. Its waves are a sequence of textures, in which grey
-// changes nothing.
+// Water without fresnel and ripples reflects equally at all angles. Its waves are an animation of textures. Where these
+// are mid-grey, the colour of the water stays as it is.
 constexpr char WAVES_SHADER[] = R"(
     texld r0, t2, s0
     texldp r2, t1, s1
@@ -202,6 +202,7 @@ GrMatWritePass CreatePass(const std::string& shader) {
     constexpr u32 position = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
     GrMatWritePass pass;
     pass.stages = {stage(BUMPS, D3DTADDRESS_WRAP), stage(REFLECTION, D3DTADDRESS_CLAMP), stage(BASE, D3DTADDRESS_WRAP)};
+    // One entry for each texture, and a fourth one that only carries the position for the fog.
     pass.words = {position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
                   position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_THREE};
     pass.flags = DX9_PASS_TRANSFORMS;
@@ -258,8 +259,8 @@ void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
 
 } // namespace
 
-// The chunk: u32 1, then u8 1 for a fine reflection. If the chunk is empty, the reflection is fine, too. Its files are
-// the wave textures.
+// The chunk: u32 1, then u8 1 for a high-resolution reflection, which is also the default if the chunk is empty. The
+// chunk's list of files has the wave textures.
 bool WaterSurface::Import(std::span<const u8> data, const MapNames& waves) {
     m_waveNames = waves;
     MsReader reader(data);
@@ -352,7 +353,7 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
     };
     updateLayer(TO_PATTERN, m_pattern, water.patternScale * 0.00025f);
     updateLayer(TO_RIPPLES, m_ripples, water.detailScale * (m_hasWaves ? 0.001f : 0.0005f));
-    // Both the mirrored view and the image in the texture are upside down.
+    // No vertical flip: the mirrored view is upside down, and so is the image in the texture.
     const Vec2 scale = GrTransGetProjectionScale();
     GrTransIdentity(GR_TRANS_TEXTURE);
     GrTransMapRect(GR_TRANS_TEXTURE, {-scale.x, -scale.y, scale.x, scale.y}, {0, 0, 1, 1}, 1);

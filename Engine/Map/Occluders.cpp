@@ -31,18 +31,19 @@ bool Occluders::Import(std::span<const u8> data) {
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
-// Passes the occluders that apply to the renderer.
+// Sets the renderer's occluders for the current frame.
 void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
-    const auto isInside = [](const Quad& quad, const Vec3& circle) {
-        return std::ranges::all_of(quad, [&](const Vec3& corner) {
-            return Vec2Length({corner.x - circle.x, corner.y - circle.y}) <= circle.z;
-        });
+    const auto isInside = [](const Quad& quad, const Vec3& prop) {
+        const Vec2 centre = {prop.x, prop.y};
+        const f32 radius = prop.z;
+        return std::ranges::all_of(
+            quad, [&](const Vec3& corner) { return Vec2Length(Vec2{corner.x, corner.y} - centre) <= radius; });
     };
     std::vector<Quad> nearby;
     for (const Quad& quad : m_quads)
         if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= reach * reach &&
-            std::ranges::none_of(fadedProps, [&](const Vec3& circle) { return isInside(quad, circle); }))
+            std::ranges::none_of(fadedProps, [&](const Vec3& prop) { return isInside(quad, prop); }))
             nearby.push_back(quad);
     GrSetOccluders(u32(nearby.size()), reinterpret_cast<const Vec3(*)[4]>(nearby.data()));
 }

@@ -90,7 +90,8 @@ void Props::CreateModel(Prop& prop) {
     UpdateFromFile(prop);
 }
 
-// Also called when a missing file arrives after the prop was created.
+// Applies what depends on the model's file: the prop's textures, its size and its place in the partition. Called when
+// the model is created, and again when a missing file arrives.
 void Props::UpdateFromFile(Prop& prop) {
     const HModel model = prop.model.get();
     prop.isFileMissing = ModelIsFileMissing(model);
@@ -131,7 +132,8 @@ void PropsCycleDisplayMode(Props& props) {
             ApplyDisplay(prop, props.display);
 }
 
-// Paints on one of the prop's textures, or adjusts its colours: the texture in slot 2, or in slot 1 if there is none.
+// Paints on the prop's texture or adjusts its colours. The texture is the one in slot 2, or in slot 1 if slot 2 is
+// empty.
 void PropApplyTexture(Prop& prop) {
     constexpr u32 slots[] = {2, 1};
     for (const u32 slot : slots) {

@@ -83,7 +83,25 @@ private:
                 prop.scale * local.z + prop.position.z};
     }
 
-    // Planes and links have numbers from 1 in each model. Here, they are numbered throughout the map.
+    // Converts a point of a model, whose position in the world is `position`. Planes and links have numbers from 1 in
+    // each model. Here, they are numbered throughout the map.
+    PropPathPoint ConvertPoint(const ModelCollisionPoint& source, const Vec3& position) const {
+        PropPathPoint point = {
+            .position = {f32(MathRoundI(position.x)), f32(MathRoundI(position.y)), position.z},
+            .plane = source.plane ? source.plane + m_planeBase : 0,
+            .flags = source.flags,
+            .link = 0,
+            .targetPlane = u16(source.targetPlane ? source.targetPlane + m_planeBase : 0),
+        };
+        // A link needs a following point, so the last point of an outline can't have one.
+        if (source.link && !(source.flags & PROP_PATH_END)) {
+            point.flags |= PROP_PATH_LINK;
+            point.link = u16(source.link + m_linkBase);
+        }
+        return point;
+    }
+
+    // Adds an outline. Its points can be on the ground and on several planes.
     bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& points) {
         u32 maxLink = 0, maxPlane = 0;
         const size_t previousGroundCount = m_ground.size(), previousPlaneCount = m_planes.size();
@@ -92,9 +110,8 @@ private:
             const Vec3 position = ToWorld(prop, source.position);
             if (!(std::fabs(position.x) < MAX_COORDINATE && std::fabs(position.y) < MAX_COORDINATE))
                 return false;
-            PropPathPoint point = {{f32(MathRoundI(position.x)), f32(MathRoundI(position.y)), position.z},
-                                   source.plane ? source.plane + m_planeBase : 0, source.flags, 0, 0};
-            std::vector<PropPathPoint>& list = source.plane ? m_planes : m_ground;
+            const PropPathPoint point = ConvertPoint(source, position);
+            // Rounding can make neighbouring points equal.
             const bool isRepeated = previous && previous->position == point.position &&
                                     previous->plane == point.plane && !(previous->flags & PROP_PATH_END);
             if (isRepeated) {
@@ -102,14 +119,9 @@ private:
                     EndOutline(*previous);
                 continue;
             }
-            // A link needs a following point, so the last point of an outline can't have one.
-            if (source.link && !(source.flags & PROP_PATH_END)) {
-                point.flags |= PROP_PATH_LINK;
-                point.link = u16(source.link + m_linkBase);
-            }
-            point.targetPlane = u16(source.targetPlane ? source.targetPlane + m_planeBase : 0);
             maxLink = std::max(maxLink, u32(source.link));
             maxPlane = std::max(maxPlane, u32(source.plane));
+            std::vector<PropPathPoint>& list = source.plane ? m_planes : m_ground;
             list.push_back(point);
             previous = &list.back();
         }

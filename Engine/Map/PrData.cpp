@@ -152,6 +152,8 @@ OrientedProp ReadStripped(MsReader& reader) {
     const f32 angleZ = reader.Get<u8>() * ANGLE_STEP;
     placement.scale = MIN_PACKED_SCALE + reader.Get<u8>() * (MAX_PACKED_SCALE - MIN_PACKED_SCALE) / 256;
     placement.flags = reader.Get<u8>();
+    // The unrotated prop faces +y, with up along -z. It is rotated around the z axis first, then around the x axis, and
+    // finally around the y axis of the map.
     const f32 sinX = std::sin(angleX), cosX = std::cos(angleX);
     const f32 sinY = std::sin(angleY), cosY = std::cos(angleY);
     const f32 sinZ = std::sin(angleZ), cosZ = std::cos(angleZ);

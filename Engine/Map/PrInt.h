@@ -82,7 +82,7 @@ struct Props {
 
 void PropApplyTexture(Prop& prop);
 
-// Places the outlines of all props in the world, numbers their surfaces, and sets the radius of each prop.
+// A prop as PrCollisionBuild needs it.
 struct PropPlacement {
     u32  nameIndex;                               // in the list of names
     Vec3 position;
@@ -92,5 +92,6 @@ struct PropPlacement {
     std::vector<Vec2> extraPoints;
     f32  radius = 0;                              // set by PrCollisionBuild
 };
+// Places the outlines of all props in the world, numbers their surfaces, and sets the radius of each prop.
 bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, MsProgress& progress, PropPathData& out,
                       bool& isComplete, PropOutlineReader readOutlines = PropsReadFileOutlines);

@@ -2,7 +2,8 @@
 #include "Engine/Map/PrInt.h"
 #include "Engine/Model/MdlCollide.h"
 
-// Tests the upright cylinder around the prop. `distance` receives the horizontal distance.
+// Tests the upright cylinder around the prop. `distance` receives the horizontal distance to the point where the line
+// enters the cylinder. This point is behind the origin if the ray starts inside.
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
     constexpr f32 minDistance = 0.1f;
     const Prop& prop = props.Get(index);

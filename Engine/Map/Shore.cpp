@@ -58,8 +58,7 @@ GrColor GetWaveColor(const EnvLightPart& light, const Vec3& sunDirection) {
     return color;
 }
 
-// `part` is the index of the wave's texture transform.
-HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 part) {
+HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 textureTransform) {
     constexpr u32 flags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sort = 6, stages = 2;
     constexpr u32 blend = GR_BLEND_BY_ALPHA, multiply = GR_BLEND_MODULATE;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, 0));
@@ -70,7 +69,7 @@ HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 part) {
     constexpr u32 clampedAcross = 0x100, anisotropic = 0x2000;
     constexpr u32 ops[stages] = {multiply, multiply};
     constexpr u32 layerFlags[stages] = {GR_LAYER_TRANSFORMED | clampedAcross | anisotropic, 0};
-    const s32 transforms[stages] = {part, -1};
+    const s32 transforms[stages] = {textureTransform, -1};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages(
         {1, &blend, &stages, stages, sources, textures, ops, ops, layerFlags, nullptr, transforms}, flags, sort));
 }
@@ -106,7 +105,8 @@ bool Shore::Import(std::span<const u8> data, const MapNames& names) {
     return MsChunkExpectTag(MAP_BLOATED, reader, tagEnd);
 }
 
-// Builds a strip along the segments that begin inside the rectangle. Returns null if there are none or too many.
+// Builds a strip along the segments that begin inside the rectangle. Returns null if there are none or too many. 7
+// pixels of the texture cover 6 units.
 HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) const {
     const size_t count = chain.points.size(), segments = chain.isClosed ? count : count - 1;
     const f32 shoreZ = chain.height - 1, width = chain.textureHeight * 6 / 7;
@@ -202,7 +202,8 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
     AnimateWaves(GetWaveColor(light, sunDirection), waterHeight);
 }
 
-// Builds the missing blocks around the camera, and removes those that are too far away.
+// Builds the missing blocks around the camera, and removes those that are too far away. On the sides with the larger
+// coordinates, blocks are built up to a distance of MAX_BLOCK_DISTANCE - 1, but existing ones stay one block longer.
 void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     const auto getBlock = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
     const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);

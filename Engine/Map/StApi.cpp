@@ -29,6 +29,7 @@ f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.no
 // segment that starts inside isn't blocked, unless it has a radius.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
     constexpr f32 tiny = 1e-8f;
+    // Clip the segment at each plane. `enter` and `leave` are the ends of the part that is left.
     f32 enter = -1, leave = 1;
     bool startsOut = false, endsOut = false;
     for (const Plane& plane : planes) {
@@ -47,7 +48,9 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
     }
     if (!startsOut)
         return radius > 0 ? 0 : 1;
-    if ((enter >= leave && endsOut) || enter <= -1)
+    const bool missesSolid = enter >= leave && endsOut;
+    const bool neverEnters = enter <= -1;
+    if (missesSolid || neverEnters)
         return 1;
     return std::max(enter, 0.0f);
 }
@@ -161,6 +164,7 @@ void Sight::Test(Blocker& blocker, Query& query) const {
 }
 
 // Tests all blockers in the nodes that the segment touches. `from` and `to` are the part of the segment in this node.
+// `radius` is that of the query, or 0 if that is negative.
 void Sight::Walk(u32 nodeIndex, Vec3 from, Vec3 to, bool isAlongX, f32 radius, Query& query) {
     for (;;) {
         const Node& node = m_nodes[nodeIndex];

@@ -47,13 +47,13 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
     const size_t previousCount = corners.size();
     for (size_t i = 0; i < planes.size(); ++i)
         for (size_t k = i + 1; k < planes.size(); ++k) {
-            // The line where the two planes intersect
+            // The line where the two planes intersect. If they are parallel, the line isn't finite, and has no corners.
             const Plane &a = planes[i], &b = planes[k];
             const Vec3 direction = Vec3Cross(a.normal, b.normal);
             const Vec3 origin =
                 Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));
 
-            // Find the part of it that is behind all other planes.
+            // Find the part of the line that is behind all other planes.
             f32 start = -infinite, end = infinite;
             for (const Plane& plane : planes) {
                 const f32 slope = Vec3Dot(plane.normal, direction);
@@ -77,8 +77,8 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
     return corners.size() > previousCount;
 }
 
-// Distributes the planes to the solids, and finds the corners of these. The result has no corners if the model can't be
-// used.
+// Gives each solid its planes, and finds the corners of all solids. If the model can't be used, the shape has no
+// corners.
 Shape MakeShape(const ModelCollisionShapes& source) {
     constexpr u32 validFlags = 0xF;
     Shape shape;

@@ -26,7 +26,7 @@ constexpr u32 NO_COVER = 0xFFFFFFFF;
 constexpr f32 MAX_SPREAD = 0.5f, MAX_RADIUS = 1536;              // the width of the largest cells
 constexpr size_t MAX_MODELS = 256;                // of a layer; ZnPlant::modelIndex has 8 bits
 
-// The models of the definition have the names from `firstName` on. This then moves on to those of the next definition.
+// `firstName` is the index of the definition's first model name. Afterwards it is that of the next definition.
 bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, u32 detail, ZnDefinition& definition) {
     const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();
     if (reader.HasFailed() || u64(layerCount) * LAYER_SIZE + u64(modelCount) * MODEL_SIZE > reader.BytesLeft() ||
@@ -140,7 +140,7 @@ void BloatDefinitions(MsReader& reader, TArray<u8>& out) {
     MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
 }
 
-// Copies a part that has a length in stripped maps, too.
+// Copies a part unchanged. Only for parts that begin with their length even in stripped maps.
 void CopyPart(MsReader& reader, u8 tag, TArray<u8>& out) {
     u32 size = 0;
     if (!MsChunkExpectTag(MAP_BLOATED, reader, tag, &size))

@@ -39,16 +39,16 @@ static bool ReadModelInfo(const std::u16string& name, ZnModelInfo& info) {
     ModelCollisionData data;
     ModelReadCollisionData(file.get(), data);
     for (const ModelBounds& bounds : data.bounds) {
-        // The meaning of these values depends on the index.
-        const f32 first = bounds.size.radius, second = bounds.size.top;
         if (bounds.index == wholeModel) {
-            if (info.radius == 0)
-                info.radius = second;
+            const f32 radius = bounds.size.radius, height = bounds.size.top;
+            if (info.radius == 0)                 // use the height, unless the blocking part has a radius
+                info.radius = height;
             info.impostorDistance =
-                std::clamp(std::max(2 * first, second) * distancePerSize, info.impostorDistance, maxDistance);
+                std::clamp(std::max(2 * radius, height) * distancePerSize, info.impostorDistance, maxDistance);
         } else if (bounds.index == blockingPart) {
-            info.blockingRadius = first;
-            info.radius = second;
+            // Here, `top` isn't a height, but the radius of the whole plant.
+            info.blockingRadius = bounds.size.radius;
+            info.radius = bounds.size.top;
         }
     }
     info.neverFades = data.classFlags & CLASS_NEVER_FADES;

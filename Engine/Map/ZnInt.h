@@ -74,8 +74,9 @@ struct Zone : IPartition::Member {
     // Determines which cells of the map the area covers.
     void BuildCover(const Rect& mapRect);
     Cover Classify(const ZnCellRange& range) const;             // `range` consists of cells that are COVER_CELL wide
-    // Returns true if the circle is inside the area. Some circles near inward corners are rejected, too: those that
-    // touch the extension of an edge, if the area isn't divided any further on one side of it.
+    // Returns true if the circle is inside the area. Like the servers, this is too strict near inward corners. A circle
+    // that touches the line through an edge is rejected if the tree has no further edges on one side of that line, even
+    // if the edge itself is far away.
     bool ContainsCircle(const Vec2& centre, f32 radius) const;
     Rect Bounds() const;
 

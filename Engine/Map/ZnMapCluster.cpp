@@ -244,6 +244,16 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
                                       zones.mapRect.bottom / TRN_CHUNK});
 }
 
+// Returns the matrix that places a plant's model in the world, like ModelSetPosition. It has the plant's vectors as rows
+// (see Orient). In a model, right is -x, forward is +y and up is -z, hence the signs.
+static GrPlacement GetPlantPlacement(const ZnPlant& plant) {
+    const Vec3 &forward = plant.forward, &up = plant.up, &position = plant.position;
+    const Vec3 right = Vec3Cross(forward, up);
+    return {{{-right.x, right.y, -right.z, position.x},
+             {-forward.x, forward.y, -forward.z, position.y},
+             {-up.x, up.y, -up.z, position.z}}};
+}
+
 // Builds the models for all plants in a block of ground cover.
 void Zones::BuildCluster(s32 column, s32 row) {
     // Group the plants by texture and by whether they are under water.
@@ -255,12 +265,8 @@ void Zones::BuildCluster(s32 column, s32 row) {
                 for (const ZnPlant& plant : cell->plants) {
                     const ClusterModel& model = clusterModels[size_t(plant.layer->models[plant.modelIndex].cluster)];
                     sways |= model.sways;
-                    const Vec3 &forward = plant.forward, &up = plant.up, &position = plant.position;
-                    const Vec3 right = Vec3Cross(forward, up);
                     byMaterial[{model.texture, plant.isUnderWater}].push_back(
-                        {model.geoset.get(), {{{-right.x, right.y, -right.z, position.x},
-                                               {-forward.x, forward.y, -forward.z, position.y},
-                                               {-up.x, up.y, -up.z, position.z}}}});
+                        {model.geoset.get(), GetPlantPlacement(plant)});
                 }
 
     // Merge each group into as few models as possible.

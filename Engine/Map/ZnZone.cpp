@@ -157,7 +157,7 @@ Zone::Cover Zone::ClassifyCell(const Vec2& lowerLeft) const {
     }
     if (isInside)
         return INSIDE;
-    // If the outline passes exactly through corners of the cell, it crosses no side, but some sides can be inside and
-    // others outside.
+    // No side is crossed, so the cell is usually outside. But if the outline runs exactly through corners of the cell,
+    // part of the cell can still be inside.
     return ContainsPoint(lowerLeft) ? CROSSED : OUTSIDE;
 }

@@ -89,9 +89,9 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32
     return flags & ZN_ONLY_FLAT ? vertical >= tan60Squared * horizontal : tan30Squared * horizontal >= vertical;
 }
 
-// Sets the vectors for ModelSetPosition. `heading` is an angle, and `normal` is that of the ground. Upright plants have
-// their actual directions. If a plant is tilted, ModelSetPosition expects the transposed rotation instead: it puts both
-// vectors in rows of the model's matrix, but directions belong in its columns.
+// Sets `forward` and `up` for ModelSetPosition, from an angle and the normal of the ground. ModelSetPosition stores
+// them as rows of the model's matrix instead of columns, which inverts a rotation. Tilted plants are therefore given
+// the inverse rotation, but upright ones their actual directions.
 void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     plant.forward = {std::cos(heading), std::sin(heading), 0};
     plant.up = {0, 0, -1};
@@ -116,8 +116,8 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
 s32 FloorHalf(s32 value) { return value >> 1; }   // rounds down, also for negative values
 
 // Returns true if a plant is far enough from all larger ones. The larger ones are in the cells of the coarser levels
-// that contain the plant's cell. In addition, slot 0 of the cell below and slot 1 of the cell to the left reach into
-// these cells.
+// that contain the plant's cell. Two slots of neighbouring cells reach into the lower half of such a cell: slot 0 of
+// the cell below into the right quarter, and slot 1 of the cell to the left into the left one.
 bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const Vec2& position, f32 radius) {
     const auto isFarEnough = [&](const ZnPlant& other) {
         const f32 minDistance = radius + other.layer->radiusForSmaller;
@@ -213,7 +213,8 @@ void FillSlots(Zones& zones, TrnTerrain& terrain, const CellIndex& index, const 
 
 } // namespace
 
-// Creates the model instance of a larger plant. Small plants in the shadow get plain light.
+// Creates the model of a plant that isn't ground cover. If the ground is in the shadow, and the plant low enough to be
+// in it, too, the plant gets plain light.
 void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     const ZnLayer& layer = *plant.layer;
     const Vec2 position = {plant.position.x, plant.position.y};

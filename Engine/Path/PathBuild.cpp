@@ -99,8 +99,9 @@ private:
         return index;
     }
 
-    // Returns the leaf that a segment crosses just below a point. Segments never cross each other, so the lower one of
-    // two upper ends shows on which side the other segment is. If the upper ends are the same, a lower end shows it.
+    // Returns the leaf that a segment crosses just below a point. Segments never cross each other. To find out on which
+    // side of another segment this one is, test the upper end of the one that starts lower. If both start at the same
+    // point, test a lower end.
     u32 FindLeafOnSegment(const PathSegment& segment, const Point& point) const {
         return FindLeaf(point, [&](const PathSegment& other) {
             if (segment.upper == other.upper)
@@ -125,7 +126,8 @@ private:
     // part.
     void InsertSegment(u32 index) {
         const PathSegment& segment = Segment(index);
-        u32 parts[2] = {NONE, NONE};
+        // The trapezoids to the left and right of the segment that still grow downwards
+        u32 growing[2] = {NONE, NONE};
         for (Point vertex = segment.upper; vertex != segment.lower;) {
             u32 leaf = FindLeafOnSegment(segment, vertex);
             if (m_nodes[leaf].top != vertex)
@@ -137,17 +139,17 @@ private:
                 // The horizontal line through the vertex now ends at the segment. On the vertex's side, a new part
                 // begins. On the other side, the part above continues down to here.
                 const bool isVertexOnThisSide = (segment.SideOf(vertex) > 0) == (side == RIGHT);
-                if (parts[side] == NONE || isVertexOnThisSide) {
+                if (growing[side] == NONE || isVertexOnThisSide) {
                     Area part = whole;
                     part.sides[1 - side] = index;
-                    parts[side] = AddLeaf(part);
+                    growing[side] = AddLeaf(part);
                 }
-                m_nodes[parts[side]].bottom = whole.bottom;
+                m_nodes[growing[side]].bottom = whole.bottom;
             }
             Node& node = m_nodes[leaf];
             node.kind = QueryNode::SEGMENT;
             node.segment = index;
-            std::ranges::copy(parts, node.children);
+            std::ranges::copy(growing, node.children);
             vertex = whole.bottom;
         }
     }
@@ -277,8 +279,8 @@ private:
         return f32(x / Point::PER_UNIT);
     }
 
-    // Numbers the remaining trapezoids and writes them. Because of rounding, a right end can be slightly to the left of
-    // the left end. Both are then the same.
+    // Numbers the remaining trapezoids and writes them. Rounding can put the right end of a top or bottom to the left
+    // of its left end. Both ends are then written at the same position.
     void WriteTrapezoids() {
         for (u32 i = 0; i < m_nodes.size(); ++i)
             if (m_nodes[i].isKept) {
@@ -346,7 +348,7 @@ private:
             m_file.rootKind = u8(m_nodes[0].kind);
     }
 
-    // Writes one side of a portal. An obstacle in the seam leaves a gap between the trapezoids. Only those above the
+    // Writes one side of a portal. `side` is the side of the trapezoids that the portal is on. An obstacle in the seam leaves a gap between the trapezoids. Only those above the
     // first gap belong to the portal; below it, the seam is a wall. Returns false if the portal has too many trapezoids
     // for the file.
     bool AddPortal(const PathPortalRecord& record, u8 flags, u32 side, std::vector<u32>& trapezoids) {
@@ -378,36 +380,41 @@ private:
     // portals. If routes pass only from one side, the portal of the other side is closed.
     bool WritePortals() {
         const std::vector<PathPortalRecord>& records = m_outline.portals;
-        // For each portal, the trapezoids that have it on their left and on their right
-        std::vector<std::array<std::vector<u32>, 2>> trapezoids(records.size());
-        for (u32 number = 0; number < m_keptLeaves.size(); ++number)
-            for (u32 side : {LEFT, RIGHT})
-                if (const u16 portal = GetPortal(m_nodes[m_keptLeaves[number]], side); portal != PathFileMap::NO_PORTAL)
-                    trapezoids[portal][side].push_back(number);
-        const auto hasBothSides = [&](size_t i) {
-            return !trapezoids[i][LEFT].empty() && !trapezoids[i][RIGHT].empty();
-        };
-        const auto getFlags = [&](size_t i, u8 oppositeSide) {
-            const bool isClosed = hasBothSides(i) && records[i].sides == oppositeSide;
+        // For each portal, the trapezoids to the left and to the right of it
+        std::vector<std::vector<u32>> onLeft(records.size()), onRight(records.size());
+        for (u32 number = 0; number < m_keptLeaves.size(); ++number) {
+            const Node& trapezoid = m_nodes[m_keptLeaves[number]];
+            if (const u16 portal = GetPortal(trapezoid, RIGHT); portal != PathFileMap::NO_PORTAL)
+                onLeft[portal].push_back(number);
+            if (const u16 portal = GetPortal(trapezoid, LEFT); portal != PathFileMap::NO_PORTAL)
+                onRight[portal].push_back(number);
+        }
+        const auto hasBothSides = [&](size_t i) { return !onLeft[i].empty() && !onRight[i].empty(); };
+        // `from` is the side of the portal from which routes come.
+        const auto getFlags = [&](size_t i, PathPortalRecord::Sides from) {
+            const u8 otherSide =
+                from == PathPortalRecord::FROM_LEFT ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
+            const bool isClosed = hasBothSides(i) && records[i].sides == otherSide;
             return isClosed ? PathFileMap::Portal::CLOSED : records[i].sides;
         };
         for (size_t i = 0; i < records.size(); ++i) {
             if (hasBothSides(i) && records[i].otherPlane != m_plane) {
-                const PathFileMap::Trapezoid& t = m_file.trapezoids[trapezoids[i][LEFT][0]];
+                const PathFileMap::Trapezoid& t = m_file.trapezoids[onRight[i][0]];
                 LogPrintf(LOG_ERROR, "Failure: Dual-sided portal singleton at (%f, %f)", f64(t.topLeft), f64(t.top));
                 return false;
             }
-            const u32 side = trapezoids[i][RIGHT].empty() ? LEFT : RIGHT;
-            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_RIGHT), side, trapezoids[i][side]))
+            const bool isOnlyOnRight = onLeft[i].empty();
+            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_LEFT), isOnlyOnRight ? LEFT : RIGHT,
+                           isOnlyOnRight ? onRight[i] : onLeft[i]))
                 return false;
         }
         // Write the second portals, after all others.
         for (size_t i = 0; i < records.size(); ++i) {
             if (!hasBothSides(i))
                 continue;
-            for (u32 number : trapezoids[i][LEFT])
+            for (u32 number : onRight[i])
                 m_file.trapezoids[number].leftPortal = u16(m_file.portals.size());
-            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_LEFT), LEFT, trapezoids[i][LEFT]))
+            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_RIGHT), LEFT, onRight[i]))
                 return false;
         }
         return true;

@@ -39,7 +39,14 @@ u32 Search(PathContext& context, const Position& start, const Position& target, 
     nodes.resize(context.trapezoids.size());
     TPriQ<PathNode, &PathNode::queue, IsNearer> open;
     const u32 search = ++context.lastSearch;
-    nodes[start.trapezoid] = {{}, search, false, 0, 0, start.point, NONE, NONE};
+    nodes[start.trapezoid] = {.queue = {},
+                              .search = search,
+                              .isDone = false,
+                              .length = 0,
+                              .estimate = 0,
+                              .entry = start.point,
+                              .parent = NONE,
+                              .exit = NONE};
     open.Push(&nodes[start.trapezoid]);
     u32 alternative = NONE;
     while (PathNode* node = open.Pop()) {
@@ -67,7 +74,14 @@ u32 Search(PathContext& context, const Position& start, const Position& target, 
             if (length < lengthLimit && isBetter) {
                 const u32 exitIndex = u32(&exit - context.exits.data());
                 next.queue.Leave();
-                next = {{}, search, false, length, estimate, entry, trapezoid, exitIndex};
+                next = {.queue = {},
+                        .search = search,
+                        .isDone = false,
+                        .length = length,
+                        .estimate = estimate,
+                        .entry = entry,
+                        .parent = trapezoid,
+                        .exit = exitIndex};
                 open.Push(&next);
             }
         }
@@ -110,8 +124,8 @@ public:
 
     // Adds the corners of the path, from the start to the target.
     void Run() {
-        // A straight path from the apex has to stay between two legs, which end at a gate each. If the legs cross at a
-        // later gate, the end of one of them is a corner, and becomes the next apex.
+        // The funnel: a straight path from the apex has to stay between two legs. Each leg ends at one side of a gate.
+        // If the legs cross, the path has to bend: the end of one leg is a corner, and the next funnel starts there.
         struct Leg { Vec2 direction; size_t gate = 0; };        // the direction is 0 until it is set
         Leg legs[2];
         for (size_t i = 1; i < m_gates.size(); ++i) {
@@ -122,12 +136,11 @@ public:
             const bool movesBoth = movesLeft && movesRight;
             const Leg newLegs[] = {movesLeft ? Leg{left, i} : legs[LEFT], movesRight ? Leg{right, i} : legs[RIGHT]};
 
-            // The path can still be straight if the legs haven't crossed, or if the target is between them.
+            // The path can still be straight if the target is between the legs, or if the legs haven't crossed at an
+            // earlier gate.
             const bool isTarget = i + 1 == m_gates.size(), hasLegs = legs[LEFT].direction != Vec2{};
-            bool canBeStraight = movesBoth;
-            if (!isTarget)
-                canBeStraight = !hasLegs || Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
-            if (canBeStraight) {
+            const bool haveNotCrossed = !hasLegs || Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
+            if (isTarget ? movesBoth : haveNotCrossed) {
                 std::ranges::copy(newLegs, legs);
                 continue;
             }
@@ -139,7 +152,8 @@ public:
                 side = Vec2LengthSq(newLegs[RIGHT].direction) <= Vec2LengthSq(newLegs[LEFT].direction) ? RIGHT : LEFT;
             const size_t gate = legs[side].gate;
             AddCorner(gate, m_gates[gate].ends[side]);
-            // Start a new funnel at the corner. Its first gate is the one after `i`.
+            // Start a new funnel at the corner. It begins with the gate after the corner, or if both legs have moved,
+            // with the current gate. The loop adds 1 to `i`.
             i = movesBoth ? i - 1 : gate;
             m_passedGate = i;
             std::ranges::fill(legs, Leg());

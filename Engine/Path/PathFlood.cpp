@@ -268,8 +268,8 @@ std::vector<PathSegment> IPath::PathFloodBuild(const MapParams& params, const Tr
         flood.ProtectLine(linkPoints[i], linkPoints[i + 1]);
     for (const Vec2& seed : seeds)
         flood.ProtectSeed(seed);
-    // Enclose the area of each seed before flooding the next one. The next seed can be above a slope that characters
-    // can only walk down, not up.
+    // Trace the outline of each seed's area before flooding the next one. If the next seed is above a slope that
+    // characters can only walk down, its flood also covers the area below, and the wall along the slope would be lost.
     std::vector<PathSegment> segments;
     for (const Vec2& seed : seeds) {
         flood.Flood(seed);

@@ -25,7 +25,8 @@ Vec2 Trapezoid::Nearest(const Vec2& p) const {
     constexpr f32 inset = 0.01f;
     if (Contains(p))
         return p;
-    // The slanted sides move inwards, unless the trapezoid is too narrow there.
+    // Stay a little inside the slanted sides, so that rounding doesn't put the result outside. Where the trapezoid is
+    // too narrow for that, use the sides themselves.
     const f32 topInset = topRight - topLeft >= 2 * inset ? inset : 0;
     const f32 bottomInset = bottomRight - bottomLeft >= 2 * inset ? inset : 0;
     const auto getNearestOnLine = [&](const Vec2& a, const Vec2& b) {
@@ -109,7 +110,7 @@ Position PathContext::Locate(const MapPoint& point) {
     if (point.plane >= maps.size() || !std::isfinite(Vec2LengthSq(p)))
         return {p};
     const u32 root = maps[point.plane].root;
-    // If a plane has a single trapezoid, the tree may only have its leaf, which is found for any point.
+    // Also test the trapezoid itself: if a plane has only one, the tree returns it for any point.
     if (const u32 trapezoid = FindTrapezoid(root, p); trapezoid != NONE && trapezoids[trapezoid].Contains(p))
         return {p, trapezoid};
     const u32 nearest = FindBufferTrapezoid(root, p);

@@ -21,8 +21,8 @@ void AddCuts(const PathSegment& a, const PathSegment& b, std::vector<Point>& cut
     const s64 upperSide = b.SideOf(a.upper), lowerSide = b.SideOf(a.lower);
     if (HaveOppositeSigns(upperSide, lowerSide) && HaveOppositeSigns(a.SideOf(b.upper), a.SideOf(b.lower))) {
         const f64 t = f64(upperSide) / (f64(upperSide) - f64(lowerSide));
-        const Point crossing = {a.upper.y + s32(std::lround(t * (a.lower.y - a.upper.y))),
-                                a.upper.x + s32(std::lround(t * (a.lower.x - a.upper.x)))};
+        const Point crossing = {.y = a.upper.y + s32(std::lround(t * (a.lower.y - a.upper.y))),
+                                .x = a.upper.x + s32(std::lround(t * (a.lower.x - a.upper.x)))};
         addUnlessEnd(a, crossing, cutsOfA);
         addUnlessEnd(b, crossing, cutsOfB);
         return;

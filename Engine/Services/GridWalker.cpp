@@ -52,8 +52,8 @@ bool GridWalker::AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge) {
     return true;
 }
 
-// Finds the first cell of the ray. Returns false if the ray doesn't reach the grid, or if the cell is outside the
-// clipped ones.
+// Finds the first cell of the ray. Returns false if the ray doesn't reach the grid, or if a clipped ray begins outside
+// the cells that it has to stay in.
 bool GridWalker::Start() {
     const Rect& bounds = m_bounds;
     if (!(point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom)) {

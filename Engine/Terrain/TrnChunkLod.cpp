@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-// For each node, this is the root of the summed squares of the distances between the ground and the node's two
-// triangles, divided by the number of vertices.
+// Returns the roughness of each node: sqrt(sum of d * d) / number of vertices, where d is the distance of a vertex from
+// the node's two triangles. The unit is a quarter of a world unit.
 TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk) {
     const TrnRange vertices = TrnChunkToVertices(chunk);
     TrnRoughness roughness;
@@ -47,13 +47,14 @@ f32 TrnLodTolerance(const Vec3& camera, const Vec3& point, f32 factor) {
     return (distanceSq * distanceSq * distantFactor + std::sqrt(distanceSq)) / (distancePerCell * factor);
 }
 
-// Returns true if the mesh would be too coarse with this node as a whole. The node may be larger than the tolerance
-// allows if smaller nodes would hardly follow the ground better. This is tested at each level down to the allowed size,
-// but only in the first corner of the node.
+// Returns true if the node has to be split, because the ground is rough or the node is larger than the tolerance
+// allows. A larger node can still stay whole if smaller ones would hardly improve the mesh. To find out, this compares
+// the nodes of each level with their children, down to the allowed size, but only follows the first child.
 bool MustSplit(u32 node, f32 tolerance, const TrnRoughness& roughness) {
     constexpr s32 maxImprovement = 6, maxRoughness = 40;
     const u32 size = TrnTableNode(node).size;
-    // The width of the largest node that the tolerance allows on any ground
+    // The width of the largest node that the tolerance allows on any ground: 1 cell, or 2 from a tolerance of 1.5
+    // cells, 4 from 3, 8 from 6 and so on
     const u32 allowedSize = std::bit_floor(2 * u32(std::min(f32(size), tolerance * 2 / 3)) + 1);
     if (roughness[node] > maxRoughness)
         return true;

@@ -34,7 +34,7 @@ public:
             return false;
         for (u32 i = 0; i < total; ++i)
             m_symbols[i] = u16(store.Read(SYMBOL_BITS));
-        // List each short code for all values that the next bits can have if they begin with it.
+        // Fill the table for short codes: a code has an entry for every index that begins with its bits.
         for (u32 bits = 1; bits <= SHORT_CODE_BITS; ++bits) {
             const CodeGroup& group = m_groups[bits];
             for (u32 i = 0; i < group.count; ++i)
@@ -92,7 +92,7 @@ constexpr u32 MAX_RUN_LENGTH = 254, RUN_CONTINUES = 255;
 
 } // namespace
 
-// Decodes the heights of a chunk, block by block. The header describes the format. Returns false if the data is
+// Decodes the heights of a chunk, block by block. TrnCodec.h describes the format. Returns false if the data is
 // corrupt.
 bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
     constexpr u32 escapeSymbol = 1023, blockSide = 4;
@@ -121,7 +121,7 @@ bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
     return true;
 }
 
-// Each run has the other value than the one before. A row always begins with a run of 0s, which can be empty.
+// Runs of 0s and of 1s alternate. Each row begins with a run of 0s, which can be empty.
 std::vector<u8> TrnShadowEncode(const TrnShadowMask& mask) {
     std::vector<u8> data;
     for (auto row = mask.begin(); row != mask.end(); row += TRN_SHADOW_SIDE) {

@@ -9,8 +9,10 @@
 // chunk. They don't contain the last column and row of vertices, which are the same as the ones before.
 //
 //     tag   bloated                                     stripped
-//     0     u32 columns, rows; f32 view distance, sun   u32 of: view distance in chunks (6 bits), 2 (2 bits), 96, chunk
-//           angle; u16; f32 ambient, diffuse            rows - 1, chunk columns - 1; u8 angle; u16; u8 ambient, diffuse
+//     0     u32 columns, rows; f32 view distance, sun   u32, from the lowest bit: view distance in chunks (6 bits),
+//           angle; u16; f32 ambient, diffuse            always 2 (2 bits), then a byte each: cell size (always 96),
+//                                                       chunk rows - 1, chunk columns - 1; u8 angle; u16; u8 ambient,
+//                                                       diffuse
 //     1     f32 heights                                 for TrnCodecHeightDecode
 //     2     u8 textures                                 the same
 //     4     u8 count, u8 priorities                     8 bits count, 3 bits width, the values, padding to a whole byte
@@ -89,8 +91,9 @@ MsReader ReadPart(MsReader& reader, u8 tag) {
 
 bool IsNextTag(MsReader reader, u8 tag) { return reader.Get<u8>() == tag && !reader.HasFailed(); }
 
-// Sets the names of the textures. Afterwards, each vertex has a texture with a name, a priority and a surface kind.
-void SetTextureNames(TrnTerrain& terrain, u32 flags, std::span<const std::u16string> names) {
+// Sets the names of the textures and repairs what refers to them. Afterwards, each vertex has a texture with a name, a
+// priority and a surface kind.
+void FinishTextures(TrnTerrain& terrain, u32 flags, std::span<const std::u16string> names) {
     TrnMap& map = terrain.map;
     if (flags & MAP_FLAG_SHINE && !names.empty()) {
         terrain.texturing.rippleName = names.front();
@@ -101,8 +104,9 @@ void SetTextureNames(TrnTerrain& terrain, u32 flags, std::span<const std::u16str
     const size_t count = std::max({map.priorities.size(), map.surfaceKinds.size(), names.size(), size_t(1)});
     map.priorities.resize(count);
     map.surfaceKinds.resize(count);
+    constexpr u8 surfaceKindMask = 0x7F;          // the highest bit has no meaning
     for (u8& kind : map.surfaceKinds)
-        kind &= 0x7F;
+        kind &= surfaceKindMask;
     for (u8& texture : map.textures)
         texture = texture < names.size() ? texture : 0;
 }
@@ -161,7 +165,7 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
         return nullptr;
     if (IsNextTag(reader, SHINE) && !ReadShine(reader, terrain->texturing.shine))
         return nullptr;
-    SetTextureNames(*terrain, flags, names);
+    FinishTextures(*terrain, flags, names);
     return ReadPart(reader, END).HasFailed() ? nullptr : std::move(terrain);
 }
 
@@ -215,7 +219,8 @@ private:
             return false;
         const u32 layout = m_reader.Get<u32>();
         const u32 viewChunks = layout & 63, format = layout >> 6 & 3, cellSize = layout >> 8 & 0xFF;
-        const u32 chunkColumns = (layout >> 24) + 1, chunkRows = u8((layout >> 16) + 1);
+        const u32 chunkColumns = (layout >> 24) + 1;
+        const u32 chunkRows = u8((layout >> 16) + 1);           // 256 rows become 0, which is invalid
         m_cells = {chunkColumns * TRN_CHUNK_CELLS, chunkRows * TRN_CHUNK_CELLS};
         m_sunAngle = std::min(f32(m_reader.Get<u8>()) * angleUnit, QUARTER_TURN);
         MsWrite(m_out, SIGNATURE);
@@ -267,6 +272,7 @@ private:
         return !m_reader.HasFailed();
     }
 
+    // Stripped terrain always has this part, so the next tag is skipped even if it is a different one.
     bool ConvertShadows(TrnMap& map) {
         if (m_reader.Get<u8>() == SHADOWS && !ReadShadows(m_reader, map))
             return false;

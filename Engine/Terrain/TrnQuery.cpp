@@ -34,12 +34,13 @@ struct Face {
         return ToVec2(normal) * (-1 / normal.z);
     }
     f32  HeightAt(const Vec2& p) const { return corners[0].z + Vec2Dot(Slope(), p - ToVec2(corners[0])); }
-    // Returns the point's distance from this edge times the length of the edge. It is positive outside the triangle.
-    f32  DistanceOutside(u32 edge, const Vec2& p) const {
+    // Returns a positive value if the point is outside this edge of the triangle: its distance from the edge times the
+    // length of the edge.
+    f32  SideOf(u32 edge, const Vec2& p) const {
         return Cross(ToVec2(corners[(edge + 1) % 3] - corners[edge]), p - ToVec2(corners[edge]));
     }
     bool Contains(const Vec2& p) const {
-        return DistanceOutside(0, p) <= 0 && DistanceOutside(1, p) <= 0 && DistanceOutside(2, p) <= 0;
+        return SideOf(0, p) <= 0 && SideOf(1, p) <= 0 && SideOf(2, p) <= 0;
     }
 
     // Returns the height of the highest point under a disc, or INFINITY if the disc doesn't touch the triangle. This
@@ -69,7 +70,7 @@ struct Face {
         first = 0;
         last = 1;
         for (u32 edge = 0; edge < 3; ++edge) {
-            const f32 fromDistance = DistanceOutside(edge, from), toDistance = DistanceOutside(edge, to);
+            const f32 fromDistance = SideOf(edge, from), toDistance = SideOf(edge, to);
             if (fromDistance > 0 && toDistance > 0)
                 return false;
             if (fromDistance > 0)
@@ -160,7 +161,9 @@ bool CollectGeoset(TrnTerrain& terrain, const Rect& area, IsIncluded isIncluded,
 
 // Returns true if a segment hits a face from above. `fraction` receives the position on the segment.
 bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) {
-    constexpr f32 tolerance = 0.05f * TRN_CELL;   // about 0.05 units, so that no segment slips between two faces
+    // No segment may slip between two faces. SideOf returns distances times the length of the edge, so this is about
+    // 0.05 units.
+    constexpr f32 tolerance = 0.05f * TRN_CELL;
     const Vec3 normal = face.Normal();
     const f32 fromHeight = Vec3Dot(normal, from - face.corners[0]), toHeight = Vec3Dot(normal, to - face.corners[0]);
     if (!(fromHeight >= 0 && toHeight <= 0))
@@ -168,7 +171,7 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
     const f32 t = fromHeight == toHeight ? 0 : fromHeight / (fromHeight - toHeight);
     const Vec2 hit = ToVec2(from + (to - from) * t);
     for (u32 edge = 0; edge < 3; ++edge)
-        if (face.DistanceOutside(edge, hit) > tolerance)
+        if (face.SideOf(edge, hit) > tolerance)
             return false;
     fraction = t;
     return true;

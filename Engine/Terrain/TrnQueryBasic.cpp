@@ -15,7 +15,8 @@ bool TrnQueryNearestVertex(const TrnTerrain& terrain, const Vec2& point, TrnVert
 }
 
 // First moves the rectangle until its centre is on a vertex, then rounds each edge to the nearest vertex. If `step` is
-// larger than 1, the range is extended to multiples of it, but not beyond the ground.
+// larger than 1, the range is extended to multiples of it, but leaves out the last column and row of vertices. With step
+// 1, the range can include them.
 TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
     constexpr f32 maxCells = 1e6f;
     ASSERT(std::has_single_bit(step));
@@ -26,6 +27,7 @@ TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u3
     const Vec2 centre = {alignToCell(rect.left + halfSize.x), alignToCell(rect.top + halfSize.y)};
     const Vec2 low = centre - halfSize, high = centre + halfSize;
 
+    // The centre and the size aren't limited to the ground.
     TrnVertexRect result;
     result.centre = {toIndex(map.ToGrid(centre).x), toIndex(map.ToGrid(centre).y)};
     result.size = {toIndex((alignToCell(high.x) - alignToCell(low.x)) / TRN_CELL) + 1,

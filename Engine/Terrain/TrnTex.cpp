@@ -128,6 +128,7 @@ HGrTexture TrnGetChunkTexture(const TrnTerrain& terrain, const TrnVertex& vertex
     return chunk && chunk->light ? HandleDuplicate(chunk->light.get()) : nullptr;
 }
 
+// Returns true if the point is in full shadow. The alpha value of the light texture is the darkness.
 bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
     constexpr u32 sampledLevel = 2;               // where a pixel covers half a cell in each direction
     const Vec2 cell = terrain.map.ToGrid(point);

@@ -47,7 +47,7 @@ void QueueMesh(TrnTerrain& terrain, TrnChunk& chunk) {
 
 // Sets the detail that the chunk's distance to the camera requires.
 void TrnChunkEvaluate(const TrnTerrain& terrain, TrnChunk& chunk) {
-    constexpr f32 tolerance = 0.3071f;
+    constexpr f32 tolerance = 0.3071f;            // a chunk exactly at a limit gets the lower detail, despite rounding
     const Vec2 middle = terrain.map.ToWorld((f32(chunk.position.column) + 0.5f) * TRN_CHUNK_CELLS,
                                             (f32(chunk.position.row) + 0.5f) * TRN_CHUNK_CELLS);
     const Vec3& camera = *terrain.update.camera;
@@ -229,8 +229,9 @@ void UpdateShownMesh(TrnChunk& chunk) {
     }
 }
 
-// Shows what has been built for the chunk. A new geoset and material of the same version get a new model. If there is
-// only one of them, it replaces the one in the current model, or waits for the other if the model has another version.
+// Shows what has been built for the chunk. If a new geoset and a new material are both ready and have the same detail,
+// they become a new model. Otherwise, each of them goes into the current model if the detail matches, or waits for the
+// other one.
 void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     auto& geoset = chunk.newGeoset;
     auto& material = chunk.newMaterial;
