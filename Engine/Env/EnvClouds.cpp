@@ -182,7 +182,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         GrModelSetTransform(model, 0);
         models.push_back(model);
     }
-    // Draw the layers in the same order even when the other one gets the larger weight.
+    // Always draw the two layers in the same order, whichever has the larger weight.
     if (models.size() - first == 2 && mix.Weights()[0].index > mix.Weights()[1].index)
         std::swap(models[first], models[first + 1]);
 }

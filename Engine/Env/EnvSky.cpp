@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrPlain.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Host/Direct3D/D3DTypes.h"
@@ -168,7 +169,10 @@ static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std
 // mixed, the model's colour is a grey: the brighter it is, the more of the second sky is visible.
 static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& textures) {
     constexpr u32 ops[] = {GR_BLEND_REPLACE, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA};
-    constexpr u32 layerFlags[] = {0x300, 0xB00, 0x312, 0xB12};
+    constexpr u32 clamped = 0x300;                // only vertically
+    constexpr u32 scrolled = clamped | GR_LAYER_TRANSFORMED;
+    constexpr u32 byModelColor = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
+    constexpr u32 layerFlags[] = {clamped, scrolled, clamped | byModelColor, scrolled | byModelColor};
     constexpr s32 transforms[] = {-1, 0, -1, 0};
     const std::vector<HGrTexture> layers = SelectTextures(MAIN_DOME, textures);
     return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), ops, layerFlags, nullptr,

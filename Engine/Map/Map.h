@@ -19,8 +19,8 @@
 //     const GrColor fog = MapDraw(models, nullptr, seconds);
 //     MapRelease();
 
-// Loads a map. If that fails, an empty plain takes its place, so the result is always true. `name` is a path or a result
-// of FileIdToName; "(null)" means the empty plain.
+// Loads a map. If that fails, an empty plain takes its place, so the result is always true. `name` is a path or a
+// result of FileIdToName; "(null)" means the empty plain.
 bool MapLoad(const char16_t* name, void (*progress)(void* user, f32 done) = nullptr, void* user = nullptr);
 void MapRelease();
 void MapSetMissionId(u32 id);

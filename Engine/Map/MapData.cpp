@@ -21,7 +21,7 @@ struct Chunk {
     MsProgress& progress;
 };
 
-// `create` is called if a map has no such chunk. If it is null, the chunk is required. Chunks without `bloat` are
+// `create` is called if a map has no such chunk. If `create` is null, the chunk is required. Chunks without `bloat` are
 // copied unchanged.
 struct MapChunkDesc {
     u32 type;

@@ -22,7 +22,7 @@ bool MapIsOnPathMap(const MapPoint& point);             // on a walkable surface
 // Returns `limit + 1` if the distance is longer than the limit. With `isStraight`, walls are ignored.
 f32  MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight = false);
 
-// Both write the corners of the path and return their number, which is 0 if there is no path.
+// These two functions write the corners of the path and return their number, which is 0 if there is no path.
 u32  MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::span<MapPoint> points);
 u32  MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points);
 

@@ -187,7 +187,8 @@ void WriteShape(Shape& shape, TArray<u8>& out) {
 
 // Writes the three parts of the chunk.
 void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
-    // First write the items and their shapes, and compute the offsets of the nodes. The nodes refer to all of these.
+    // First write the items and their shapes, and compute the offsets of the nodes, because the nodes refer to items
+    // and to other nodes.
     constexpr u32 nodeSize = 16, blockerIndexSize = 4;          // in bytes
     u32 blockerCount = 0, nodeOffset = 0;
     root.ForEach([&](Node& node) {

@@ -244,7 +244,7 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
                                       zones.mapRect.bottom / TRN_CHUNK});
 }
 
-// Returns the matrix that places a plant's model in the world, like ModelSetPosition. It has the plant's vectors as rows
+// Returns the matrix that places a plant's model in the world, like ModelSetPosition. Its rows are the plant's vectors
 // (see Orient). In a model, right is -x, forward is +y and up is -z, hence the signs.
 static GrPlacement GetPlantPlacement(const ZnPlant& plant) {
     const Vec3 &forward = plant.forward, &up = plant.up, &position = plant.position;

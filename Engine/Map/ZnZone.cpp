@@ -74,7 +74,8 @@ void Zone::SetOutline(std::vector<Vec2> corners) {
         Insert(edges[i], 0);
 }
 
-// Adds an edge to the tree below a node. If the line through that node's edge cuts the new one, both parts are added.
+// Adds an edge to the tree below a node. If the line through that node's edge cuts the new edge, both parts of the new
+// edge are added.
 void Zone::Insert(const Edge& edge, u32 node) {
     constexpr f32 minFraction = 0.0001f;          // an edge isn't cut closer to its ends
     const auto insertIntoChild = [&](const Edge& part, bool isInFront) {

@@ -30,7 +30,7 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
 
 bool PathIsInSync(const PathContext& context);    // true if the computed area is the same as that of the servers
 
-// The prop that a plane belongs to. Both are -1 for the ground, and for a plane that doesn't exist.
+// The prop that a plane belongs to. `prop` and `instance` are -1 for the ground, and for a plane that doesn't exist.
 struct PathProp { s32 prop = -1, instance = -1; };
 PathProp PathGetProp(PathContext& context, u32 plane);
 u32  PathFindPropMap(PathContext& context, u32 prop, u32 instance);                   // returns the plane, or 0
@@ -38,9 +38,9 @@ void PathEnableMap(PathContext& context, u32 plane, bool isEnabled);
 
 bool PathLocate(PathContext& context, const MapPoint& point);                         // true if it is on its plane
 bool PathIsWalkable(PathContext& context, const Rect& mapRect, const MapPoint& point);
-// Both functions write the corners of the path, without its start, and return their number. They return 0 if the start
-// is too far from its plane. A straight walk ends at the first wall; others slide along it. If there is no route
-// shorter than the limit, PathFindRoute walks straight towards the target.
+// These two functions write the corners of the path, without its start, and return their number. They return 0 if the
+// start is too far from its plane. A straight walk ends at the first wall; other walks slide along it. If there is no
+// route shorter than the limit, PathFindRoute walks straight towards the target.
 u32  PathWalk(PathContext& context, const MapPoint& start, const Vec2& direction, f32 distance, bool isStraight,
               std::span<MapPoint> points);
 u32  PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& target, f32 lengthLimit,

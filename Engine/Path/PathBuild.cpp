@@ -236,8 +236,8 @@ private:
                std::ranges::min(getNeighboursX(RIGHT)) > std::ranges::min(getNodeX(RIGHT));
     }
 
-    // Returns true for a trapezoid without height that isn't needed. Those that connect three or more others or are at
-    // a portal have to stay.
+    // Returns true for a trapezoid without height that isn't needed. Trapezoids that connect three or more others or
+    // are at a portal have to stay.
     bool IsRedundant(const Node& node) const {
         if (!node.isKept || node.top.y != node.bottom.y)
             return false;
@@ -348,9 +348,9 @@ private:
             m_file.rootKind = u8(m_nodes[0].kind);
     }
 
-    // Writes one side of a portal. `side` is the side of the trapezoids that the portal is on. An obstacle in the seam leaves a gap between the trapezoids. Only those above the
-    // first gap belong to the portal; below it, the seam is a wall. Returns false if the portal has too many trapezoids
-    // for the file.
+    // Writes one side of a portal. `trapezoids` are those on that side, and have the portal on their `side`. An
+    // obstacle in the seam leaves a gap between the trapezoids. Only those above the first gap belong to the portal;
+    // below it, the seam is a wall. Returns false if the portal has too many trapezoids for the file.
     bool AddPortal(const PathPortalRecord& record, u8 flags, u32 side, std::vector<u32>& trapezoids) {
         const auto getNode = [&](u32 number) -> const Node& { return m_nodes[m_keptLeaves[number]]; };
         // From top to bottom, up to the first gap

@@ -86,7 +86,8 @@ private:
     // all points, then all leaves. Returns false if a node refers to something that doesn't exist.
     bool AddNodes(const Source& source) {
         std::vector<QueryNode>& nodes = m_context.nodes;
-        // Both are indexed by QueryNode::Kind. The file has two bits for the kind; the fourth value is invalid.
+        // The number of nodes of each kind, and the index of the first one, by QueryNode::Kind. The file has two bits
+        // for the kind; the fourth value is invalid.
         const size_t counts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
         const size_t firstNodes[] = {nodes.size(), nodes.size() + counts[0], nodes.size() + counts[0] + counts[1], 0};
         bool isValid = source.rootKind <= QueryNode::LEAF;
@@ -120,7 +121,7 @@ private:
         return isValid;
     }
 
-    // Checks the portals of a plane and finds their partners, as far as those have been read already.
+    // Checks the portals of a plane. Also finds their partners on the planes that have already been read.
     bool AddPortals(u32 plane, u32 planeCount) {
         Source& source = m_sources[plane];
         source.partners.resize(source.portals.size());

@@ -15,8 +15,8 @@ bool TrnQueryNearestVertex(const TrnTerrain& terrain, const Vec2& point, TrnVert
 }
 
 // First moves the rectangle until its centre is on a vertex, then rounds each edge to the nearest vertex. If `step` is
-// larger than 1, the range is extended to multiples of it, but leaves out the last column and row of vertices. With step
-// 1, the range can include them.
+// larger than 1, the range is extended to multiples of it, but leaves out the last column and row of vertices. If
+// `step` is 1, the range can include them.
 TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
     constexpr f32 maxCells = 1e6f;
     ASSERT(std::has_single_bit(step));

@@ -14,8 +14,8 @@ namespace {
 // From this value of TRN_PREF_DETAIL on, slanted ground stays sharp and wet ground has ripples.
 constexpr u32 FINE_DETAIL = 3;
 
-// v0 is the sunlight, v1 is all other light. The alpha value of the light texture is the darkness: at 0, the ground is
-// lit by the sum of both, which is limited to white; at 1, only by v1.
+// v0 is the sunlight, v1 is all other light. The alpha value of the light texture is the darkness. At 0, the ground is
+// lit by the sum of v0 and v1, which is limited to white; at 1, only by v1.
 constexpr char HIGH_SHADER[] = R"(ps_1_1
     def c0, 1, 1, 1, 1
     tex t0
