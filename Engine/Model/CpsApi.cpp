@@ -163,6 +163,14 @@ void CompositeItemChanged(u32 itemId) { CIComposite::NotifyItemChanged(itemId); 
 
 // ---- Items without a wearer ----
 
+// Returns the sex whose version of an item is shown. This is the default character's, unless the item only exists for
+// the other one.
+static u32 ChooseWearerSex(const CompositeRecord& item) {
+    const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
+    const u32 sex = player ? player->GetSex() : 0;
+    return item.fields[sex * COMPOSITE_PER_SEX] ? sex : 1 - sex;
+}
+
 u32 CompositeGetGeometry(u32 compositeId) {
     const CompositeRecord* record = CompositeDataFind(compositeId);
     if (!record || !record->IsItem()) {
@@ -170,12 +178,9 @@ u32 CompositeGetGeometry(u32 compositeId) {
                   compositeId);
         return 0;
     }
-    const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
-    const u32 sex = player ? player->GetSex() : 0;
     u32 file = record->fields[COMPOSITE_STANDALONE_GEOMETRY];
-    for (u32 wearerSex : {sex, 1 - sex})          // some items only exist for one sex
-        if (!file)
-            file = record->fields[wearerSex * COMPOSITE_PER_SEX];
+    if (!file)
+        file = record->fields[ChooseWearerSex(*record) * COMPOSITE_PER_SEX];
     if (!file)
         LogPrintf(LOG_ERROR,
                   "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
@@ -198,17 +203,14 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
     if (record->fields[COMPOSITE_STANDALONE_GEOMETRY])
         return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_STANDALONE_GEOMETRY]), position);
 
-    // The item has no model of its own. Show the component that a character wears, without the character. Some items
-    // only exist for one sex.
-    const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
-    u32 sex = player ? player->GetSex() : 0;
-    if (!record->fields[sex * COMPOSITE_PER_SEX])
-        sex = 1 - sex;
+    // The item has no model of its own. Show the component that a character wears, without the character.
+    const u32 sex = ChooseWearerSex(*record);
     const u32 geometry = record->fields[sex * COMPOSITE_PER_SEX];
     if (!geometry)
         return createEmptyModel("CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.");
     const u32 profession = record->Profession(), chapter = ConstCharGetProfessionChapter(profession);
-    const u32 skeleton = CompositeFindSkeleton(COMPOSITE_SKELETON, chapter ? chapter - 1 : 0, profession, sex);
+    const u32 race = chapter ? chapter - 1 : 0;   // that of the campaign which introduced the profession
+    const u32 skeleton = CompositeFindSkeleton(COMPOSITE_SKELETON, race, profession, sex);
     if (!skeleton)
         return createEmptyModel("Composite: Failed to find skeleton for composite item %u");
 
@@ -225,7 +227,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
 
 // ---- Manifests ----
 
-// Textures with half the resolution are in the file after the full one.
+// Adds the files that a component needs. With `halfTextures`, adds the half-resolution versions of its textures, which
+// have the next file id.
 static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vector<u32>& fileIds) {
     if (record.header & COMPOSITE_DEVELOPMENT)
         return;
@@ -269,7 +272,7 @@ bool CompositeIsUiTexturePending(HGrTexture texture) {
 
 constexpr u32 UI_IMAGE_FLAGS = 0x70;              // texture flags
 
-// Copies an image to a block format, whatever format the file has, because IMG_BLT_ALPHA_ONLY needs one.
+// Copies an image to a DXT3 texture, because IMG_BLT_ALPHA_ONLY only works with block formats.
 static HandlePtr<HGrTexture> CopyUiImage(HGrTexture image) {
     constexpr ImgSize size{64, 64};
     HandlePtr<HGrTexture> copy(GrTextureCreateEmpty(IMG_DXT3, size, 0, UI_IMAGE_FLAGS));

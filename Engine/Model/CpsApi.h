@@ -39,7 +39,9 @@ struct CompositePlayerData {
     std::array<u32, 5> ids, colors, dyes;
 };
 bool CompositePlayerGetData(HCompositePlayer character, CompositePlayerData& out);             // accepts null
-// Each bit is a part of the body: 0 face, 1 over the head, 2 hair, 3 to 6 the body, 7 emblem.
+// Shows and hides parts of a character, both those of the body (`Base`) and the items that cover them. Each bit is a
+// part: 0 face, 1 headgear over the hair, 2 hair or headgear that replaces it, 3 chest, 4 legs, 5 feet, 6 hands, 7
+// emblem.
 void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems,
                                   u32 hideItems);
 struct CompositeEmblemDesign {

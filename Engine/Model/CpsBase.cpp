@@ -29,7 +29,8 @@ u32 GetLinkMask(u32 itemType) {
         case ITEM_TYPE_BOW: case ITEM_TYPE_FOCUS: case ITEM_TYPE_HAMMER: case ITEM_TYPE_SCYTHE:
             return 0x1;                           // left hand
         case ITEM_TYPE_AXE: case ITEM_TYPE_BUNDLE: case ITEM_TYPE_ROD: case ITEM_TYPE_STAFF: case ITEM_TYPE_SWORD:
-        case ITEM_TYPE_THROWN: case ITEM_TYPE_SPEAR: case 1: case 42:
+        case ITEM_TYPE_THROWN: case ITEM_TYPE_SPEAR:
+        case 1: case 42:                          // these types have no name, because nothing else uses them
             return 0x2;                           // right hand
         case ITEM_TYPE_HEAD: return 0x4;
         case ITEM_TYPE_SHIELD: return 0x8;
@@ -74,9 +75,9 @@ void CIComposite::QueueUpdate() {
     Lists().pending.AddTail(this);
 }
 
-// Updating a character takes milliseconds, and many characters can appear at the same time. The remaining composites
-// therefore wait for the next frame. During play, new characters also wait for one frame, because creating the window
-// that shows them already takes time in this one.
+// Updating a character takes milliseconds, and many characters can appear at the same time. When `maxMs` have passed,
+// the remaining composites therefore wait for the next frame. While files are read in the background, new characters
+// also skip their first frame, which is already busy creating the window that shows them.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 maxMs = 4;
     const u32 start = TimeGetRealMs();
@@ -115,7 +116,7 @@ bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
         const u32 bodyCostume = m_itemIds[EQUIP_COSTUME] ? GetItemInfo(m_itemIds[EQUIP_COSTUME]).model : 0;
         const u32 headCostume = m_itemIds[EQUIP_COSTUME_HEAD] ? GetItemInfo(m_itemIds[EQUIP_COSTUME_HEAD]).model : 0;
         auto getBodyComponent = [&](u32 part) {
-            const u32 row = ConstCostumeFindA(bodyCostume, 0);
+            const u32 row = ConstCostumeFindA(bodyCostume, 0);      // A: body costumes, B: head costumes
             return row ? ConstCostumeGetAModel(row, part, column) : 0;
         };
         switch (slot) {
@@ -142,7 +143,7 @@ void CIComposite::CopyCostumeColor(u32 slot) {
     m_shownItems[slot].dyeMaterial = costume.dyeMaterial;
 }
 
-// Updates the slots that a costume covers.
+// Updates the slots that a costume covers. Does nothing if the slot isn't for costumes.
 void CIComposite::ReapplyCoveredSlots(u32 costumeSlot) {
     if (costumeSlot == EQUIP_COSTUME_HEAD)
         SetSlotItem(EQUIP_HEAD, m_itemIds[EQUIP_HEAD], 0);
@@ -151,12 +152,12 @@ void CIComposite::ReapplyCoveredSlots(u32 costumeSlot) {
             SetSlotItem(slot, m_itemIds[slot], 0);
 }
 
-void CIComposite::ClearSlot(u32 slot, bool wasReplaced) {
+void CIComposite::ClearSlot(u32 slot, bool hadCostume) {
     if (m_shownItems[slot].model)
         RemoveItem(slot);
     m_shownItems[slot] = {};
     m_itemIds[slot] = 0;
-    if (wasReplaced)
+    if (hadCostume)
         ReapplyCoveredSlots(slot);
 }
 
@@ -166,11 +167,11 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     ASSERT(slot < COMPOSITE_SLOTS);
     ItemInfo info = GetItemInfo(item);
     const bool isCostumeSlot = slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD;
-    const bool isOrWasReplaced = UpdateCostumeComponent(slot, info.model);
+    const bool hasOrHadCostume = UpdateCostumeComponent(slot, info.model);
     const u32 costumeComponent = m_costumeComponents[slot];
     if (!item && !costumeComponent) {
-        if (m_itemIds[slot] || isOrWasReplaced)
-            ClearSlot(slot, isOrWasReplaced);
+        if (m_itemIds[slot] || hasOrHadCostume)
+            ClearSlot(slot, hasOrHadCostume);
         return;
     }
 
@@ -192,7 +193,7 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     };
 
     // If the item is the same, only its colour can have changed.
-    if (m_itemIds[slot] == item && !isOrWasReplaced) {
+    if (m_itemIds[slot] == item && !hasOrHadCostume) {
         storeInfo();
         const ItemInfo& shown = m_shownItems[slot];
         const bool hasNewColor = (previous.flags ^ shown.flags) & ITEM_IS_DYED || previous.color != shown.color;
@@ -206,7 +207,7 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     storeInfo();
     if (m_shownItems[slot].model)
         ApplySlot(slot);
-    if (isOrWasReplaced)
+    if (hasOrHadCostume)
         ReapplyCoveredSlots(slot);
 }
 

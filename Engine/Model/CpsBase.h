@@ -50,7 +50,7 @@ protected:
 
 private:
     bool UpdateCostumeComponent(u32 slot, u32 itemModel);
-    void ClearSlot(u32 slot, bool wasReplaced);
+    void ClearSlot(u32 slot, bool hadCostume);
     void CopyCostumeColor(u32 slot);
     void ReapplyCoveredSlots(u32 costumeSlot);
     void AssignLinks(u32 slot, bool isWorn);

@@ -162,7 +162,8 @@ CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appear
     std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
     ChooseAssets();
     const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
-    // Windows need the size of their character immediately, so its model can't be loaded in the background.
+    // Characters in windows are created with COMPOSITE_LOADED_ITEMS_ONLY. The window needs their size immediately, so
+    // their model isn't loaded in the background.
     const u32 modelFlags = MODEL_COMPOSITE | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0) |
                            (createFlags & COMPOSITE_LOADED_ITEMS_ONLY ? 0 : u32(MODEL_LOAD_ASYNC));
     model = CompositeCreatePlayerModel(CompositeFindSkeleton(type, m_race, m_profession, m_sex), resolution, position,
@@ -357,8 +358,9 @@ u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
     bool hidesHead = m_shownItems[EQUIP_COSTUME].model == BODY_COSTUME_HIDES_HEAD;
     bool hidesFace = Contains(HEAD_COSTUMES_HIDE_FACE, m_shownItems[EQUIP_COSTUME_HEAD].model);
     for (const CompositeComponent& worn : m_worn) {
-        hidesHead |= ConstCostumeFindA(worn.id, column) == BODY_ROW_HIDES_HEAD;
-        hidesFace |= Contains(HEAD_ROWS_HIDE_FACE, ConstCostumeFindRow(worn.id, column));
+        const u32 bodyRow = ConstCostumeFindA(worn.id, column), headRow = ConstCostumeFindRow(worn.id, column);
+        hidesHead |= bodyRow == BODY_ROW_HIDES_HEAD;
+        hidesFace |= Contains(HEAD_ROWS_HIDE_FACE, headRow);
     }
     if (hidesHead)
         return HEAD_PARTS;

@@ -19,7 +19,8 @@ struct CompositeComponent {
     } textures[4];                                // armor, dye mask, skin, skin mask
     std::optional<ColorTransform> dye, skin;
 
-    // Returns false if textures are pending. LoadTextures opens them later, because that takes long.
+    // Selects a component, but doesn't open its textures, which is slow. Returns false if LoadTextures still has to
+    // open some.
     bool Set(u32 compositeId, u32 sex);
     // Returns false if textures are still pending, and adds their files to `missing`.
     bool LoadTextures(u32 resolution, MissingFiles& missing);

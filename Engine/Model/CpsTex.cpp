@@ -223,8 +223,10 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
     if (design->trim && design->trim <= std::size(TRIMS))
         drawMasked(background.trimFile, 0, TRIMS[design->trim - 1]);
     if (const u32 file = ConstGuildGetEmblem(design->symbol)) {
-        // The position is rounded to blocks of 4 pixels.
-        const u32 x = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4 - 64;
+        // The symbol's centre is at two thirds of the width, rounded down to blocks of 4 pixels.
+        constexpr u32 halfSymbolWidth = 64;
+        const u32 centre = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4;
+        const u32 x = centre - halfSymbolWidth;
         drawMasked(file, x / GetDivisor(resolution), ConstColorTabardByteTransform(design->symbolColor));
     }
 }

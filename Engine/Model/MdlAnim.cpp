@@ -67,8 +67,8 @@ private:
     const GrMatrix34 m_matrix;
 };
 
-// Returns the new model if it has been attached to its location, or may still be attached when its file has been
-// loaded.
+// Creates the model of an effect, and attaches it to its location. If the effect's file is still missing, the model is
+// attached when the file arrives. Returns null if the effect can't be attached.
 MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool isTemporary) {
     if (model.effectDepth == MAX_EFFECT_DEPTH) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Model: the effects of '%S' create each other endlessly",
@@ -160,7 +160,8 @@ bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
     return true;
 }
 
-// At most one blend is active: with the secondary sequence, or between the end and the start of a loop.
+// Advances the sequences and layers, and returns the weight of the secondary sequence. This is either the previous
+// sequence, a segment (ModelPlaySequenceSegment) or, near the ends of a loop, the loop itself.
 f32 CModel::AdvanceBlend(MdlTicks ticks) {
     if (Advance(primary, ticks))
         MarkDirty();
@@ -169,7 +170,7 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
     const MdlSequence& sequence = *primary.sequence;
     const bool canBlendLoop = !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) && sequence.loopStart == 0 &&
                               MdlTicks(sequence.end) - sequence.start > LOOP_BLEND_MIN_LENGTH;
-    if (transitionLength > 0 || flags & MDL_INST_IN_TRANSITION) {
+    if (transitionLength > 0 || flags & MDL_INST_BLENDS_SEGMENT) {
         transitionTime += ticks;
         if (transitionTime < transitionLength) {
             weight = MdlTransitionRamp(transitionTime, transitionLength, fadeIn, fadeOut) * transitionWeight;
@@ -177,7 +178,7 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
                 MarkDirty();
         } else {
             transitionTime = transitionLength = 0;
-            flags &= ~u32(MDL_INST_IN_TRANSITION);
+            flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
             MarkDirty();
         }
     } else if (canBlendLoop) {
@@ -248,6 +249,7 @@ void CModel::PoseLocation(u32 index) {
             child->SetPosition(state.position);
         } else {
             child->StoreWorldMatrix(0);           // the bone's matrix, moved to the location
+            // This position is relative to the bone. UpdateChildren replaces it by the parent's.
             child->position = location.position;
         }
     }
@@ -325,6 +327,11 @@ void CModel::Pose(f32 weight) {
 
 // ---- Textures, colours, constants and visibility ----
 
+void CModel::RemapCameraVectors() {
+    GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
+    GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
+}
+
 // Updates the texture transforms of the renderer model.
 void CModel::AnimateTextures(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
@@ -351,11 +358,8 @@ void CModel::AnimateTextures(f32 weight) {
         if (!keys.scale.IsEmpty())
             GrTransScaleVec(GR_TRANS_TEXTURE, factors);
         GrTransTranslate(GR_TRANS_TEXTURE, {-0.5f, -0.5f, 0});
-        if (anim.flags & MDL_TEXANIM_REMAP) {
-            // Convert camera vectors, which range from -1 to 1, to texture coordinates.
-            GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
-            GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
-        }
+        if (anim.flags & MDL_TEXANIM_REMAP)
+            RemapCameraVectors();
         GrModelSetTexTransform(renderModel.get(), i);
     }
 }

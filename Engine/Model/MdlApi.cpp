@@ -96,7 +96,7 @@ void CModel::ApplyRepertoire() {
         primary = {primary.flags, first.start, &first};
     if (!continueSequence(secondary)) {
         transitionTime = transitionLength = 0;
-        flags &= ~u32(MDL_INST_IN_TRANSITION);
+        flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
     }
     const bool isFirst = !previousRepertoire || previousRepertoire->sequences.empty();
     if (!requestedSequences.empty() && (isFirst || FindSequence(requestedSequences)->id != primary.sequence->id))
@@ -105,6 +105,7 @@ void CModel::ApplyRepertoire() {
         transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
 }
 
+// Releases everything explicitly, because ReleaseAllData needs the caches to be unused.
 CModel::~CModel() {
     impostor.reset();
     pendingLinks.clear();
@@ -171,8 +172,8 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     MakeLocations();
     KeepChildren(oldLocations, std::move(oldStates));
     Build();
-    layer = GR_LAYER_CHARACTERS;
-    GrModelSetLayer(renderModel.get(), layer);
+    drawLayer = GR_LAYER_CHARACTERS;
+    GrModelSetLayer(renderModel.get(), drawLayer);
     for (const MdlLayer& previous : oldLayers)
         AddLayer(*previous.sequence, previous.weight, previous.flags);
 
@@ -260,7 +261,7 @@ void CModel::Complete() {
         } else if (!sharedSkeleton) {
             DropRenderObjects();
             Build();
-            GrModelSetLayer(renderModel.get(), layer);
+            GrModelSetLayer(renderModel.get(), drawLayer);
             MarkDirty();
         }
     }
@@ -470,7 +471,7 @@ void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, st
     }
 }
 
-bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
+bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& radius) {
     constexpr u32 markerKind = 2, markerLocation = 0x64B0B3FA;
     std::vector<Vec3> positions;
     if (kind == markerKind)
@@ -478,7 +479,7 @@ bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
     if (positions.size() != 1)
         return false;
     position = positions[0];
-    value = ModelGetFileVector(model, 2).radius;
+    radius = ModelGetFileVector(model, 2).radius;
     return true;
 }
 
@@ -552,8 +553,7 @@ void CModel::ApplyEffects() {
         ApplyTint();
     if (flags & MDL_INST_EFFECT_TRANSFORM && !(geometry->flags & MDL_GEO_REMAP_TRANSFORM)) {
         const GrTransScope texture(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
-        GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
+        RemapCameraVectors();
         GrModelSetTexTransform(renderModel.get(), EffectTransform());
     }
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
@@ -587,7 +587,7 @@ void ModelSetAlpha(HModel model, u32 alpha) { MdlGet(model)->SetTargetAlpha(alph
 
 void ModelSetLayer(HModel handle, u32 layer) {
     CModel* model = MdlGet(handle);
-    model->layer = layer;
+    model->drawLayer = layer;
     GrModelSetLayer(model->renderModel.get(), layer);
     if (model->overlay)
         GrModelSetLayer(model->overlay.get(), layer);

@@ -70,8 +70,8 @@ enum ModelLinkFlags : u32 {
     MODEL_LINK_BY_POSITION = 0x8,     // gets only its position and direction from the location, not the parent's scale
     MODEL_LINK_OWN_SEQUENCES = 0x10,  // doesn't play the parent's sequences
 };
-// Keys of locations. MODEL_AT_MIDDLE is the chest of a character, and the stage of a landscape. Most other models have
-// no other location.
+// Keys of locations. MODEL_AT_MIDDLE is the chest of a character. In the landscapes behind the menus, it is the spot
+// where the characters stand. Most other models have no other location.
 enum ModelLocationKey : u32 {
     MODEL_AT_MIDDLE = 0x8EBF, MODEL_AT_HEAD = 0x9A20, MODEL_AT_GROUND = 0x2483CC, MODEL_AT_SHIELD = 0x2AE38F,
     MODEL_AT_LEFT_HAND = 0x0932B878, MODEL_AT_RIGHT_HAND = 0x5F19EA9B, MODEL_AT_LEFT_FOOT = 0x0932A411,
@@ -82,7 +82,9 @@ void ModelDetach(HModel parent, u32 key, HModel child);
 u32  ModelGetAttachLocation(HModel model);        // the location to which this model should be attached; 0: none
 void ModelGetLocationKeys(HModel model, std::vector<u32>& out);
 void ModelFindLocations(HModel model, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions = nullptr);
-bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value);         // only kind 2 exists
+// Finds the point on which a portrait of the model is centred, and the radius of the area that it should show. Returns
+// false if the model doesn't have exactly one such point. `kind` must be 2, because no other type exists.
+bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& radius);
 
 // For a model that is shown in a window: its sounds are not played, and neither its lights nor those of its children
 // affect the world.
@@ -112,6 +114,7 @@ bool ModelIsLoaded(HModel model);
 bool ModelIsLoading(HModel model);                // its file is available and is being loaded
 bool ModelIsFileMissing(HModel model);            // its file is missing, but may still arrive
 bool ModelIsPosed(HModel model);                  // has been drawn at least once
+// The size of a model, as an upright cylinder. `top` and `bottom` are heights above its position.
 struct ModelFileVector { f32 radius, top, bottom; };
 ModelFileVector ModelGetFileVector(HModel model, u32 index);                          // 0 to 2; 0 is the size
 u32  ModelGetDefinitionFlags(HModel model);

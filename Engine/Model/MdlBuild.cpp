@@ -271,12 +271,12 @@ void CModel::SetFixedTransforms() {
     if (geometry->flags & MDL_GEO_IDENTITY_TRANSFORM)
         GrModelSetTexTransform(renderModel.get(), transformIndex++);
     if (geometry->flags & MDL_GEO_REMAP_TRANSFORM) {
-        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
-        GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
+        RemapCameraVectors();
         GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
-        // Parts without a bone use the transform slot after those of the bones.
+        // Parts without a bone use the transform slot after those of the bones. Slot 0, which is the model's own, gets
+        // the same matrix until the model is drawn.
         const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);

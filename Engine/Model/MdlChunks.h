@@ -21,8 +21,8 @@ private:
     const u8* m_data;
 };
 
-// The headers of the two large chunks of a model file. In a packed file, a header ends at the empty line; the counts
-// below it are stored at the beginning of the sections instead. Expanding the file moves them to the header.
+// The headers of the two large chunks of a model file. Packed files only store the members above the blank line. The
+// counts below it are at the beginning of their sections instead, and move to the header when the file is expanded.
 
 struct MdlGeometryHeader {
     u32 version, unused4;

@@ -26,8 +26,7 @@ bool IsCluster(const ModelGeometry& geometry) {
                       FileNameForLog(geometry.name.c_str()));
     }
     if (!isSimple)
-        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' %s", FileNameForLog(geometry.name.c_str()),
-                  "(undefined)");
+        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' (undefined)", FileNameForLog(geometry.name.c_str()));
     return isSimple;
 }
 

@@ -94,7 +94,10 @@ void ModelReadCollisionData(HFile file, ModelCollisionData& out) {
 
 void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out) {
     auto readShapes = [&](MsReader in) {
-        constexpr u32 version = 1, flagsOfType[] = {12, 13, 14, 4, 8};
+        constexpr u32 version = 1, blocksBoth = MODEL_SHAPE_BLOCKS_CAMERA | MODEL_SHAPE_BLOCKS_SOUND;
+        constexpr u32 flagsOfType[] = {blocksBoth, blocksBoth | MODEL_SHAPE_ONLY_IN_STATE_1,
+                                       blocksBoth | MODEL_SHAPE_ONLY_IN_STATE_2, MODEL_SHAPE_BLOCKS_CAMERA,
+                                       MODEL_SHAPE_BLOCKS_SOUND};
         if (in.Get<u32>() != version)
             return;
         for (u32 remaining = in.Get<u32>(); remaining > 0; --remaining) {

@@ -25,16 +25,23 @@ struct ModelCollisionData {
 // Adds the contents of the stream to `out`.
 void ModelReadCollisionData(HFile file, ModelCollisionData& out);
 
+// What a collision shape blocks.
+enum ModelShapeFlags : u32 {
+    MODEL_SHAPE_ONLY_IN_STATE_1 = 0x1,            // only blocks while the prop is in this state
+    MODEL_SHAPE_ONLY_IN_STATE_2 = 0x2,
+    MODEL_SHAPE_BLOCKS_CAMERA = 0x4,
+    MODEL_SHAPE_BLOCKS_SOUND = 0x8,
+};
 // Convex shapes. Each one is the space behind all of its planes.
 struct ModelCollisionShapes {
-    std::vector<u32> flags;                       // 4, 8, or 12 to 14
+    std::vector<u32> flags;                       // ModelShapeFlags
     std::vector<u32> planeCounts;
     std::vector<Plane> planes;
 };
 void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out);
 
-// Finds the surface below a point that is 12,000 units above `point`, in world space. With a radius, finds the height
-// at which a sphere comes to rest.
+// Looks straight down from 12,000 units above `point`, in world space. `height` receives the height of the first
+// surface or, with a radius, the height at which a sphere comes to rest on it. Returns false if there is no surface.
 bool ModelGetGroundHeight(HModel model, const Vec3& point, u32 mesh, f32 radius, f32& height);
 // Creates a geoset from the triangles above and below the point. Returns false if `hash` shows that the current geoset
 // has the same ones.

@@ -17,6 +17,12 @@ constexpr u32 GROUP_OFFSET = sizeof(Vec3), NORMAL_OFFSET = GROUP_OFFSET + sizeof
 
 using BoneList = std::vector<u32>;                // in ascending order; at most 4
 
+struct Vertex {
+    const u8* bytes;
+    u32 boneGroup;
+    u32 seam;
+};
+
 // A material of the combined model, and everything that is drawn with it.
 struct MaterialBatch {
     bool isProgram = false;
@@ -38,6 +44,9 @@ struct MaterialBatch {
         u32 firstPlane;
     };
     std::vector<Emitter> emitters;
+
+    std::vector<Vertex> vertices;                 // of all geosets
+    std::vector<std::vector<u32>> remaps;         // for each geoset, the index in `vertices` of each of its vertices
 
     std::vector<BoneList> boneGroups;
     u32 FindOrAddBoneGroup(const BoneList& bones) {
@@ -73,11 +82,6 @@ struct MaterialBatch {
 struct Seam {
     Vec3     position, normal;                    // of the first vertex at this seam
     BoneList bones;                               // of all vertices at this seam
-};
-struct Vertex {
-    const u8* bytes;
-    u32 boneGroup;
-    u32 seam;
 };
 
 class Combiner {
@@ -294,8 +298,8 @@ private:
             batch.geosets.clear();
             return;
         }
-        m_vertices[&batch] = std::move(vertices);
-        m_remaps[&batch] = std::move(remaps);
+        batch.vertices = std::move(vertices);
+        batch.remaps = std::move(remaps);
     }
 
     using SeamVertices = std::multimap<u32, u32>;               // for each seam, the indices of its vertices
@@ -519,8 +523,7 @@ private:
     // Writes the vertices and triangles of a batch to a geoset.
     MdlGeoset& FillGeoset(MaterialBatch& batch, MdlGeoset& out) {
         const u32 stride = GrFvfGetVertexSize(batch.format);
-        const std::vector<Vertex>& vertices = m_vertices[&batch];
-        const std::vector<std::vector<u32>>& remaps = m_remaps[&batch];
+        const std::vector<Vertex>& vertices = batch.vertices;
         out.format = batch.format;
         out.vertexCount = u32(vertices.size());
         out.vertices.resize(vertices.size() * stride);
@@ -553,7 +556,7 @@ private:
         const auto addLevel = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < batch.geosets.size(); ++i)
                 for (u16 index : batch.geosets[i]->LevelIndices(level))
-                    indices.push_back(u16(remaps[i][index]));
+                    indices.push_back(u16(batch.remaps[i][index]));
         };
         addLevel(0, out.indices);
         for (u32 level = 1; level < 3; ++level)
@@ -597,9 +600,6 @@ private:
 
     std::map<std::pair<u32, u32>, u32> m_seamNumbers;
     std::vector<Seam> m_seams;
-    std::map<const MaterialBatch*, std::vector<Vertex>> m_vertices;
-    // For each geoset of the batch, the new index of each vertex.
-    std::map<const MaterialBatch*, std::vector<std::vector<u32>>> m_remaps;
 
     // Auxiliary bones move no vertices. They are only needed for their children or locations.
     enum BoneUse : u8 { UNUSED, AUXILIARY, USED };

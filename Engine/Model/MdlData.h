@@ -87,12 +87,15 @@ constexpr u32 MDL_TEXTURE_CUBE = 0x80;
 constexpr u32 MDL_MAX_STAGES = 15;
 constexpr u32 MDL_NO_TRANSFORM = 0xFFFFFFFF;
 
+// Materials of other types than MDL_MATERIAL_PLAIN use a program of the renderer on devices with shaders. Those with a
+// program from a file are MdlPrograms instead.
+constexpr u32 MDL_MATERIAL_PLAIN = 0;
 struct MdlMaterial {
     u32 flags, subFlags;
     u32 firstStage, stageCount;
     u32 sortOrder;
     u32 colorTrackId, colorTrack;                 // number of the track in the definition, from 1; 0: none
-    u32 kind;                                     // 0: plain stages; 1 and 2 use programs on devices with shaders
+    u32 kind;                                     // MDL_MATERIAL_PLAIN, or 1 or 2
 };
 struct MdlStage {
     u32 blitId, flags;
@@ -372,8 +375,8 @@ struct MdlSoundEvent {
 struct MdlSound { u32 sound, unused, event; };
 constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event that happens when the model is created
 struct MdlModelEvent { s32 time; u32 kind, effect; };
-// Shows and hides a visibility group: each key toggles it. The group is hidden while the lowest bit of the current
-// key's index is `hiddenParity`, and always if there are no keys. It is also hidden whenever its parent group is.
+// When a visibility group is shown. Each key toggles it: the first key hides it if `hiddenParity` is 0, and shows it if
+// `hiddenParity` is 1. A group without keys is always hidden, and so is a group whose parent is hidden.
 struct MdlVisTrack { u32 parentGroup, hiddenParity; std::vector<s32> times; };
 
 struct MdlDefinitionFile {
@@ -424,7 +427,7 @@ public:
     void ResetSkeleton();
 
     bool HasSequences() const { return !repertoire->sequences.empty(); }
-    // Returns true if the model can't be shown yet because its file is being loaded, or the files with its sequences.
+    // Returns true if the model can't be shown yet, because its own file or those with its sequences are still loading.
     bool IsLoading() const;
 
     // Never null

@@ -64,13 +64,13 @@ HandlePtr<HGrMaterial> ShareBuiltin(MdlBuiltinMaterial material) {
 }
 
 GrColor GetShapeColor(u32 flags) {
-    if (flags & 1)
+    if (flags & MODEL_SHAPE_ONLY_IN_STATE_1)
         return 0x6000FF00;
-    if (flags & 2)
+    if (flags & MODEL_SHAPE_ONLY_IN_STATE_2)
         return 0x600000FF;
-    if (flags == 12)
+    if (flags == (MODEL_SHAPE_BLOCKS_CAMERA | MODEL_SHAPE_BLOCKS_SOUND))
         return 0x60CF6060;
-    return flags & 4 ? 0x60FFFF00 : 0x6000FFFF;
+    return flags & MODEL_SHAPE_BLOCKS_CAMERA ? 0x60FFFF00 : 0x6000FFFF;
 }
 
 // Returns the part of a polygon that is behind the plane.

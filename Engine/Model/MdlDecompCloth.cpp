@@ -161,7 +161,7 @@ private:
     // Returns whether the coarser mesh includes all locked vertices, which follow the model, and whether all other
     // vertices are connected to one of them.
     bool AreVerticesHeld() const {
-        // Connected vertices form a tree, and have the same root.
+        // Union-find: connected vertices have the same root.
         std::vector<u16> parents(m_reducedCount);
         std::iota(parents.begin(), parents.end(), u16(0));
         auto findRoot = [&](u16 vertex) {
@@ -203,6 +203,8 @@ private:
             MdlClothRefine best{};
             for (size_t i = 0; i < m_reducedIndices.size(); i += 3) {
                 const u16* triangle = &m_reducedIndices[i];
+                // The weight of each corner is the area between the vertex and the opposite edge, as a fraction of all
+                // three areas. The weighted average of the corners is close to the triangle's nearest point.
                 const Vec3 a = GetPosition(triangle[0]), b = GetPosition(triangle[1]), c = GetPosition(triangle[2]);
                 const f32 areas[] = {MeshTriangleArea(position, b, c), MeshTriangleArea(position, c, a),
                                      MeshTriangleArea(position, a, b)};
@@ -248,8 +250,9 @@ private:
             }
         }
         std::erase_if(edgeSet.edges, [&](const Edge& edge) {
+            const bool areBothLocked = edge.second < m_lockedCount;     // EdgeSet stores the lower index first
             const f32 length = Vec3Length(GetPosition(edge.first) - GetPosition(edge.second));
-            return edge.second < m_lockedCount || !(length > MDL_MIN_SPRING_LENGTH) || !std::isfinite(length);
+            return areBothLocked || !(length > MDL_MIN_SPRING_LENGTH) || !std::isfinite(length);
         });
         return edgeSet.edges;
     }

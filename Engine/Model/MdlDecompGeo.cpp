@@ -133,21 +133,23 @@ private:
         if (m_header.materials == 255 || m_header.stages > MDL_MAX_STAGE_COUNT ||
             m_header.blitLayout > MDL_MAX_BLIT_LAYOUT)
             return false;
+        constexpr u32 materialSize = 8;
         const u32 stageSize = m_header.blitLayout ? 10 : 9;
-        Copy(8 * m_header.materials + m_header.stages * stageSize);
+        Copy(materialSize * m_header.materials + m_header.stages * stageSize);
         return true;
     }
 
     bool ExpandPrograms() {
         if (m_header.programs == 255 || m_header.constants > 255 || m_header.params > 255)
             return false;
+        constexpr u32 programSize = 9, constantSize = 8, paramSize = 8;
         const u32 stageSize = m_header.blitLayout ? 4 : 3;
-        Copy(9 * m_header.programs + m_header.programStages * stageSize + 8 * m_header.constants);
+        Copy(programSize * m_header.programs + m_header.programStages * stageSize + constantSize * m_header.constants);
         for (u32 i = 0; i < m_header.constants && !m_in.HasFailed(); ++i) {
             const std::string name = m_in.GetText();
             m_out.PutBytes({reinterpret_cast<const u8*>(name.c_str()), name.size() + 1});
         }
-        Copy(8 * m_header.params);
+        Copy(paramSize * m_header.params);
         return true;
     }
 

@@ -9,9 +9,11 @@
 
 namespace {
 
+// Errors have a level in the log. It increases by 1 for each byte that was read before the missing one. The highest
+// level means that the last byte was too large.
 struct Encoding {
     const char* name;
-    s32 firstErrorLevel;                          // for the log if the first byte is missing; negative: not logged
+    s32 firstErrorLevel;                          // level if the first byte is missing; negative: not logged
     u32 lastByte, lastByteMaximum;                // the last byte that may exist, and its maximum value
 };
 constexpr Encoding TIMES{"ExpandUnsignedDeltaDeltaVLEToDword()", -1, 4, 31};
@@ -53,7 +55,8 @@ MdlRotation QuaternionFromAngles(const Vec3& angles) {
 
 }  // namespace
 
-// Times are expected to continue at the same pace.
+// Each time is stored as its difference from a prediction: that the keys continue at the same interval. Unlike angles,
+// times have the sign bit set if the difference is positive.
 std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
     std::vector<u32> times;
     u32 previous = 0, beforePrevious = 0;
@@ -76,7 +79,7 @@ std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
     return times;
 }
 
-// Each key consists of the angles around the three axes. They are expected to stay the same.
+// Each key consists of the angles around the three axes, stored as differences from the previous key.
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
     std::vector<MdlRotation> rotations;
     u16 angleWords[3] = {};

@@ -92,7 +92,7 @@ public:
     }
 
 private:
-    // Vectors without a record get the values of the first record.
+    // Reads the sizes of the model. Those without a record get the values of the first record.
     bool ReadVectors() {
         struct Record { u32 index; ModelFileVector value; };
         const auto records = m_in.GetMany<Record>(m_header.vectors);

@@ -131,7 +131,7 @@ void CModel::SelectDetail(u32 drawFlags) {
     HideInactiveGroups();
 }
 
-// Returns whether a part is hidden for another reason than its visibility group.
+// Returns whether a part is hidden for a reason other than its visibility group.
 bool CModel::IsHidden(u32 part) const {
     if (part < geometry->geosets.size())
         return state & MDL_STATE_PARTS_HIDDEN || (geometry->geosets[part].isDetail && state & MDL_STATE_FAR);
@@ -181,7 +181,8 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     const f32 weight = AdvanceBlend(ticks);
     const bool isMoving = flags & MDL_INST_DIRTY;
     if (flags & MDL_INST_UNTIL_DONE && !isMoving) {
-        if (GetTimeLeft(true) == 0)
+        StopEmitting();
+        if (GetTimeLeft() == 0)
             return flags;                         // without MDL_INST_DIRTY, the parent detaches the model
         MarkDirty();
     }
@@ -254,6 +255,7 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
     u32 changes = 0;
     ForEachChild([&](u32 location, CModel* child) {
         const u32 kindFlags = child->definition->file->kindFlags;
+        // Models that are attached by position have a matrix of their own, so they aren't updated with the parent.
         const bool isInactive = child->flags & MDL_INST_BY_POSITION || !locations[location].isActive;
         const bool isAlwaysUpdated = child->flags & MDL_INST_ALWAYS_ACTIVE || kindFlags & MDL_KIND_ALWAYS_UPDATED;
         if (isInactive && !isAlwaysUpdated)
@@ -304,6 +306,7 @@ void CModel::AdvanceHidden(MdlTicks ticks) {
         child->AdvanceHidden(ticks);
         if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())
             return;
+        // AdvanceBlend sets MDL_INST_DIRTY again unless the effect has ended.
         child->flags &= ~u32(MDL_INST_DIRTY);
         child->AdvanceBlend(ticks);
         if (!(child->flags & MDL_INST_DIRTY))
@@ -329,6 +332,7 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     constexpr f32 gravity = 980;
     for (u32 i = 0; i < cloths.size(); ++i) {
         const MdlCloth& record = geometry->cloths[i];
+        // Heavy cloths also fall faster, unlike in reality. The masses in the files are made for this formula.
         const Vec3 push = s_wind * (1 / record.mass) + Vec3{0, 0, gravity * record.mass};
         GrClothStep(cloths[i].get(), record.iterations, f32(ticks) / MDL_TICKS_PER_SECOND, renderModel.get(),
                     FirstClothPart() + i, push, record.mass);
@@ -351,14 +355,22 @@ void CModel::AnimateLights() {
     }
 }
 
-f32 CModel::GetTimeLeft(bool stop) {
-    if (stop)
-        flags |= MDL_INST_STOPPED;
-    f32 longest = particles ? particles->GetTimeLeft(stop) : 0;
-    ForEachChild([&](u32, CModel* child) { longest = std::max(longest, child->GetTimeLeft(stop)); });
+void CModel::StopEmitting() {
+    flags |= MDL_INST_STOPPED;
+    if (particles)
+        particles->StopEmitting();
+    ForEachChild([](u32, CModel* child) { child->StopEmitting(); });
+}
+f32 CModel::GetTimeLeft() {
+    f32 longest = particles ? particles->GetTimeLeft() : 0;
+    ForEachChild([&](u32, CModel* child) { longest = std::max(longest, child->GetTimeLeft()); });
     return longest;
 }
-f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->GetTimeLeft(stop); }
+f32 ModelGetEffectTimeLeft(HModel model, bool stop) {
+    if (stop)
+        MdlGet(model)->StopEmitting();
+    return MdlGet(model)->GetTimeLeft();
+}
 
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);

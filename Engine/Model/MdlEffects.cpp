@@ -301,10 +301,12 @@ void ModelEffectsLoadDefault(u32 fileId, const char16_t* path) {
     static MissingFiles missing([](u32 arrived) { Load(FileIdToName(arrived), s_archiveFile); });
     MdlEffectsRelease();
     missing.Clear();
-    if (fileId && FileArchiveHasStream(nullptr, fileId, 0))
-        Load(FileIdToName(fileId), s_archiveFile);
-    else
-        missing.Add(fileId);
+    if (fileId) {
+        if (FileArchiveHasStream(nullptr, fileId, 0))
+            Load(FileIdToName(fileId), s_archiveFile);
+        else
+            missing.Add(fileId);
+    }
     if (path)
         Load(path, s_diskFile);
 }

@@ -75,7 +75,7 @@ public:
             if (!(this->*section.read)() || m_in.HasFailed())
                 return section.failure;
         if (!HasValidReferences())
-            return MDL_BAD_PARTICLES;
+            return MDL_BAD_PARTICLES;             // for all types of references, not only those of particles
         if (m_in.BytesLeft())
             return MDL_BAD_END;
 
@@ -473,7 +473,7 @@ private:
         return isValid;
     }
 
-    // Reads the section for particles, which is the only one in `m_in`.
+    // Reads the particles. `m_in` only contains their section, so nothing may be left in it afterwards.
     bool ReadEmitters() {
         m_out.emitters = m_in.GetMany<MdlEmitter>(m_header.emitters);
         auto sources = m_in.GetMany<MdlEmitterSource>(m_header.sources);

@@ -94,6 +94,35 @@ ImgSize GetImageSize(const ModelFileVector& modelSize) {
     return {modelSize.radius < height / 4 ? SMALL_SIZE : LARGE_SIZE, LARGE_SIZE};
 }
 
+// Prepares the device for drawing to an image's cell, and restores the device at the end of the scope.
+class CellTargetScope {
+public:
+    explicit CellTargetScope(const SideImage& image) : m_debugMode(GrDevGetDebugMode(nullptr)) {
+        constexpr f32 sheetSize = SHEET_SIZE, noFog = 0;
+        constexpr u32 normalView = 0, performanceOverlay = 1;   // all other modes replace the materials
+        if (m_debugMode != performanceOverlay)
+            GrDevSetDebugMode(nullptr, normalView);
+        GrDevPushFog(nullptr);
+        GrDevSetFog(nullptr, 0, noFog, noFog);
+        GrDevSetHaze(nullptr, noFog, noFog);
+        GrDevSetRenderTarget(nullptr, image.cell.get(), true);
+        GrDevSetViewport(nullptr, {f32(image.rect.left) / sheetSize, f32(image.rect.top) / sheetSize,
+                                   f32(image.rect.right) / sheetSize, f32(image.rect.bottom) / sheetSize});
+        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
+    }
+    ~CellTargetScope() {
+        GrDevSetRenderTarget(nullptr, nullptr, true);
+        GrDevSetViewport(nullptr, {0, 0, 1, 1});
+        GrDevPopFog(nullptr);
+        GrDevSetDebugMode(nullptr, m_debugMode);
+    }
+    CellTargetScope(const CellTargetScope&) = delete;
+    CellTargetScope& operator=(const CellTargetScope&) = delete;
+
+private:
+    const u32 m_debugMode;
+};
+
 bool HasSpace(const ImgSize& size) {
     return std::ranges::any_of(s_sheets, [&](const auto& sheet) { return GrTextureSheetCanFit(sheet.get(), size); });
 }
@@ -159,6 +188,7 @@ private:
     HandlePtr<HGrMaterial> MakeMaterial(HGrTexture cell) const;
     HandlePtr<HModel> CreateModel() const;
     void Draw(SideImage& image, const Vec2& direction);
+    void DrawToCell(SideImage& image, HModel model, const std::vector<HGrModel>& list) const;
 
     const Key m_key;
     MdlBlitTextures m_textures;
@@ -249,7 +279,7 @@ HandlePtr<HModel> ImpostorImages::CreateModel() const {
     return handle;
 }
 
-// Draws a temporary model to the image's cell: first its colours, then its alpha.
+// Draws the image again, with a temporary model. `direction` is the horizontal direction from the model to the camera.
 void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
     image.daylightVersion = s_daylightVersion;
     const f32 distance = m_key.definition->file->impostorDistance;
@@ -265,37 +295,26 @@ void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
     std::vector<HGrModel> list;
     ModelRender(model.get(), &list, 0, 0);
     GrModelsCaptureView(u32(list.size()), list.data());
+    DrawToCell(image, model.get(), list);
+    ModelPopView();
+}
 
-    constexpr f32 sheetSize = SHEET_SIZE, noFog = 0;
-    const u32 debugMode = GrDevGetDebugMode(nullptr);
-    if (debugMode != 1)
-        GrDevSetDebugMode(nullptr, 0);
-    GrDevPushFog(nullptr);
-    GrDevSetFog(nullptr, 0, noFog, noFog);
-    GrDevSetHaze(nullptr, noFog, noFog);
-    GrDevSetRenderTarget(nullptr, image.cell.get(), true);
-    GrDevSetViewport(nullptr, {f32(image.rect.left) / sheetSize, f32(image.rect.top) / sheetSize,
-                               f32(image.rect.right) / sheetSize, f32(image.rect.bottom) / sheetSize});
-    GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
-    // The model's own materials don't write to the alpha channel what they cover, so the alpha is drawn separately. If
-    // all materials have programs, the effect draws both together.
+// Draws the colours of the model, and then its alpha: the model's own materials don't write their coverage to the alpha
+// channel, so a second pass with ALPHA_EFFECT does. If all materials have programs, that pass draws both.
+void ImpostorImages::DrawToCell(SideImage& image, HModel model, const std::vector<HGrModel>& list) const {
+    const CellTargetScope target(image);
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
     const bool hasOnlyPrograms = m_key.geometry->materials.empty();
     if (!hasOnlyPrograms || !hasShaders)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     if (!hasOnlyPrograms || hasShaders) {
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);  // because surfaces behind glass also need their alpha
-        ModelAddEffect(model.get(), ALPHA_EFFECT);
-        const auto& materials = MdlGet(model.get())->CurrentSet()->materials;
+        ModelAddEffect(model, ALPHA_EFFECT);
+        const auto& materials = MdlGet(model)->CurrentSet()->materials;
         const auto missing = std::ranges::find_if(materials, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
         image.missingMaterial.reset(missing == materials.end() ? nullptr : HandleDuplicate(missing->get()));
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }
-    GrDevSetRenderTarget(nullptr, nullptr, true);
-    GrDevSetViewport(nullptr, {0, 0, 1, 1});
-    GrDevPopFog(nullptr);
-    GrDevSetDebugMode(nullptr, debugMode);
-    ModelPopView();
 }
 
 void ImpostorImages::Release(u32 side) {
@@ -387,9 +406,12 @@ void MdlImpostor::Leave() {
 void MdlImpostor::OnModelMoved(const CModel& model) {
     const Vec3 &forward = model.forward, &up = model.up;
     Join(model, GetSector({forward.x, forward.y}));
-    const auto square = [](f32 value) { return value * std::fabs(value); };     // keeps the sign
+    // How far the model leans to its side (`across`) and forward (`along`). These are the squares of the horizontal
+    // parts of `up`, with their sign.
+    const auto square = [](f32 value) { return value * std::fabs(value); };
     const f32 across = square(up.x * forward.y - up.y * forward.x), along = square(up.x * forward.x + up.y * forward.y);
     const bool isUpsideDown = up.z > 0;
+    // A quaternion with only y and w rotates in the plane of the quad.
     const auto makeRotation = [&](f32 tilt) {
         const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
         return MdlRotation{0, y / length, 0, w / length};
@@ -398,7 +420,7 @@ void MdlImpostor::OnModelMoved(const CModel& model) {
     m_tiltAlong = makeRotation(along);
 }
 
-// Creates the square that shows the images. It is as large as the area that the images show.
+// Creates the quad that shows the images. It is as large as the area that they show.
 void MdlImpostor::MakeQuad(const CModel& model) {
     const ModelFileVector& size = m_images->GetModelSize();
     const GrRect& view = m_images->m_viewRect;
@@ -464,7 +486,20 @@ void MdlImpostor::UpdateWeight(bool isFadingIn, bool keepsDetail) {
     m_weight = std::clamp(m_weight + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
 }
 
-// Decides whether the image, the model or a blend of both is drawn.
+// While the image and the model fade into each other, divides the model's alpha between them.
+void MdlImpostor::DivideAlpha(CModel& model) {
+    const u32 quadAlpha = u32(model.targetAlpha * m_weight / FADE_TIME);
+    if (m_quadAlpha != quadAlpha) {
+        constexpr u32 allChannels = 0x01010101;
+        m_quadAlpha = quadAlpha;
+        GrModelSetPartColor(m_quad.get(), 0, quadAlpha * allChannels);
+    }
+    const u32 modelAlpha = model.targetAlpha - quadAlpha;
+    if (m_weight < FADE_TIME && model.alpha != modelAlpha)
+        model.SetAlpha(modelAlpha);
+}
+
+// Decides whether the image, the model or a blend of both is drawn. Returns true if the model itself needn't be drawn.
 bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags) {
     const bool keepsDetail = drawFlags & MODEL_DRAW_KEEP_DETAIL;
     const bool drawsOnlyImpostor = drawFlags & MODEL_DRAW_IMPOSTOR_ONLY;
@@ -491,20 +526,8 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     PlaceQuad(model, direction);
     if (drawsOnlyImpostor)
         return true;
-
-    // While one replaces the other, the quad and the model share the alpha.
-    const u32 quadAlpha = u32(model.targetAlpha * m_weight / FADE_TIME);
-    if (m_quadAlpha != quadAlpha) {
-        constexpr u32 allChannels = 0x01010101;
-        m_quadAlpha = quadAlpha;
-        GrModelSetPartColor(m_quad.get(), 0, quadAlpha * allChannels);
-    }
-    if (m_weight == FADE_TIME)
-        return true;
-    const u32 modelAlpha = model.targetAlpha - quadAlpha;
-    if (model.alpha != modelAlpha)
-        model.SetAlpha(modelAlpha);
-    return false;
+    DivideAlpha(model);
+    return m_weight == FADE_TIME;
 }
 
 // ---- The system ----
@@ -538,7 +561,7 @@ bool ImpostorsAvailable() { return !s_sheets.empty(); }
 void ImpostorTick() {
     if (s_sheets.empty())
         return;
-    const u32 deviceResetCount = GrDevGetFrameCount(nullptr);
+    const u32 deviceResetCount = GrDevGetFrameCount(nullptr);   // despite its name, counts resets and not frames
     if (s_deviceResetCount != deviceResetCount) { // the textures have lost their contents
         s_deviceResetCount = deviceResetCount;
         if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)

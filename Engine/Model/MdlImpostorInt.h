@@ -24,13 +24,14 @@ private:
     bool ShowSide(const CModel& model, u32 side);    // returns false if there is no space for the image
     void PlaceQuad(const CModel& model, const Vec2& direction);
     void UpdateWeight(bool isFadingIn, bool keepsDetail);
+    void DivideAlpha(CModel& model);
 
     ImpostorImages* m_images = nullptr;
     HandlePtr<HGrModel> m_quad;
     s32 m_shownSide = -1;
     u32 m_quadAlpha = 255;
     MdlTicks m_weight = -1, m_updatedAt = 0;      // weight of the image while fading; 0: only the model; -1: not set
-    MdlRotation m_tiltAcross{}, m_tiltAlong{};    // when seen from the side, and from the front or back
+    MdlRotation m_tiltAcross{}, m_tiltAlong{};    // if the camera looks along the y axis, or along the x axis
 };
 
 void ImpostorTick();                              // call it once a frame, before the clock advances

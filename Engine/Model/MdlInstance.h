@@ -22,7 +22,7 @@ enum MdlInstanceFlags : u32 {
     MDL_INST_PARENT_ALPHA = 0x2000,
     MDL_INST_PARENT_SEQUENCES = 0x4000,
     MDL_INST_BY_POSITION = 0x8000,
-    MDL_INST_IN_TRANSITION = 0x10000,             // a segment is blended in (ModelPlaySequenceSegment)
+    MDL_INST_BLENDS_SEGMENT = 0x10000,            // a segment is blended in (ModelPlaySequenceSegment)
     MDL_INST_ORIENTED = 0x20000,                  // has a direction, not only a position
     MDL_INST_ANIMATED = 0x40000,
     MDL_INST_UNTIL_DONE = 0x80000,
@@ -105,10 +105,12 @@ public:
     u32  EffectTransform() const;                 // index of the texture transform for effects
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
-    // Missing and loading files. Whenever a file has been loaded, MdlCompleteModels calls Complete for all models with
-    // pending files. Until then, a file counts as pending for the model, even if another model has already loaded it.
+    // Pending files are those that are missing or still loading. Whenever a file has been loaded, MdlCompleteModels
+    // calls Complete for all models with pending files. Until then, the file counts as pending for the model, even if
+    // another model has already loaded it.
     u32 CountPendingFiles() const;
-    // Returns the definition that the model's file fills. An assembled model uses a copy of it.
+    // Returns the shared definition that was read from the model's file. An assembled model has its own copy in
+    // `definition`.
     const ModelDefinition& GetFileDefinition() const { return sharedSkeleton ? *sharedSkeleton : *definition; }
     void UpdatePendingFiles();
     void Complete();                              // applies files that have been loaded since
@@ -172,6 +174,9 @@ public:
     void Pose(f32 weight);
     void PoseLight(u32 index);
     void PoseLocation(u32 index);
+    // Multiplies the texture stack by a transform that converts camera vectors, which range from -1 to 1, to texture
+    // coordinates.
+    static void RemapCameraVectors();
     void AnimateTextures(f32 weight);
     void AnimateColors();
     void AnimateConstants();
@@ -205,7 +210,8 @@ public:
     void HideInactiveGroups();
     void StepCloths(MdlTicks ticks, u32 drawFlags);
     void AnimateLights();
-    f32  GetTimeLeft(bool stop);                  // of its particles, in seconds
+    void StopEmitting();                          // of particles, also by attached models
+    f32  GetTimeLeft();                           // of its particles, in seconds
 
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
@@ -251,7 +257,7 @@ public:
     u32 requestedFlags = 0;
     struct PendingLink { u32 key; MdlRef<CModel> child; u32 flags; };
     std::vector<PendingLink> pendingLinks;        // attached once this model has locations and sequences
-    u32   layer = 0;                              // GrLayer
+    u32   drawLayer = 0;                          // GrLayer
 
     u32 visBits = ~0u;                            // a bit for each visibility group that is visible
     u32 targetAlpha = 255, alpha = 255;           // 255: opaque; while the model fades, `alpha` is the current value

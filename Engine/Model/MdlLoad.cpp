@@ -427,7 +427,7 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind) {
 
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     MdlLoaded out = LoadRecords(name, wanted);
-    // A model that has sequences already gets further ones when their file arrives (OnFileArrived).
+    // If the model already has sequences, OnFileArrived adds new ones when their file arrives.
     if (out.definition && !out.definition->HasSequences())
         UpdateRepertoire(*out.definition, wanted & MDL_WANT_ASYNC);
     return out;

@@ -10,6 +10,9 @@
 
 #include <algorithm>
 
+// Model files and the renderer use different words: a file's emitter (MdlEmitter) becomes a cloud, and the emitter's
+// sources (MdlEmitterSource) become the emitters of the cloud.
+
 namespace {
 
 GrRange ToGrRange(const MdlRange& range) { return {range.minimum, range.minimum + range.width}; }
@@ -286,14 +289,16 @@ void MdlParticles::StepStreaks(f32 seconds) {
         GrStreakUpdateBounds(streak.get());
 }
 
-f32 MdlParticles::GetTimeLeft(bool stop) {
-    f32 longestTime = 0;
-    for (const auto& cloud : clouds) {
-        if (!cloud)
-            continue;
-        if (stop)
+void MdlParticles::StopEmitting() {
+    for (const auto& cloud : clouds)
+        if (cloud)
             GrCloudStopEmitting(cloud.get());
-        longestTime = std::max(longestTime, GrCloudGetTimeLeft(cloud.get()));
-    }
+}
+
+f32 MdlParticles::GetTimeLeft() const {
+    f32 longestTime = 0;
+    for (const auto& cloud : clouds)
+        if (cloud)
+            longestTime = std::max(longestTime, GrCloudGetTimeLeft(cloud.get()));
     return longestTime;
 }

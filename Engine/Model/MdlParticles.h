@@ -18,7 +18,8 @@ public:
     void EnableCloud(u32 index, bool isEnabled);  // disabled clouds emit no particles
     // Call it after the model has been posed. Returns whether any cloud has particles or emits them.
     bool Step(MdlTicks ticks);
-    f32  GetTimeLeft(bool stop);
+    void StopEmitting();                          // existing particles remain
+    f32  GetTimeLeft() const;                     // until the last particle disappears, in seconds
 
     std::vector<HandlePtr<HGrGeometry>> clouds, lightning, streaks;
 

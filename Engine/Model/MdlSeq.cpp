@@ -87,16 +87,17 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
         MarkDirty();
         return;
     }
+    // Either the secondary sequence or the current one fades out, depending on which has more weight.
     const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
     if (sequenceFlags & MODEL_SEQ_NO_BLEND) {
         transitionTime = transitionLength = 0;
         transitionWeight = 0;
-        flags &= ~u32(MDL_INST_IN_TRANSITION);
+        flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
     } else if (secondaryWeight < 0.5f) {
-        // Blend from the current sequence to the new one. If a segment was blended with the current sequence, start
-        // with the remaining weight. If the secondary sequence is dominant, it continues to fade out instead.
+        // Fade out the current sequence, starting at the weight that it has now. This is less than 1 if a segment is
+        // blended with the sequence.
         secondary = primary;
-        transitionWeight = flags & MDL_INST_IN_TRANSITION ? 1 - secondaryWeight : 1;
+        transitionWeight = flags & MDL_INST_BLENDS_SEGMENT ? 1 - secondaryWeight : 1;
         transitionLength = fadeOut = MdlTicks(transitionWeight * f32(TRANSITION_TIME));
         fadeIn = transitionTime = 0;
     }
@@ -117,6 +118,8 @@ void CModel::PropagateSequence(u32 id) {
             child->requestedSequences = {id};
             return;
         }
+        // Models at the middle, such as auras, and temporary effects don't start again if they already play the
+        // sequence.
         const bool keepsTime =
             definition->skeleton.locations[location].key == MODEL_AT_MIDDLE || child->flags & MDL_INST_UNTIL_DONE;
         child->Play({&id, 1}, child->requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
@@ -184,7 +187,7 @@ void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, 
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
     CModel* model = MdlGet(handle);
     const bool isChangingSequence = model->transitionLength > 0;
-    if (GetSequences(*model).empty() || model->flags & MDL_INST_IN_TRANSITION || isChangingSequence)
+    if (GetSequences(*model).empty() || model->flags & MDL_INST_BLENDS_SEGMENT || isChangingSequence)
         return;
     ASSERT(number < GetSequences(*model).size());
     const MdlSequence& sequence = GetSequences(*model)[number];
@@ -194,7 +197,7 @@ void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, 
     model->fadeIn = MdlSecondsToTicks(fadeIn);
     model->fadeOut = MdlSecondsToTicks(fadeOut);
     model->transitionWeight = weight;
-    model->flags |= MDL_INST_IN_TRANSITION;
+    model->flags |= MDL_INST_BLENDS_SEGMENT;
     model->MarkDirty();
 }
 
@@ -208,8 +211,8 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     const auto deformer = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
                                            [](const MdlDeformer& record, u32 id) { return record.sequenceId < id; });
     if (deformer == deformers.end() || deformer->sequenceId != sequence.id) {
-        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:%d", FileNameForLog(definition->name.c_str()),
-                  sequence.id, 0);
+        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:0", FileNameForLog(definition->name.c_str()),
+                  sequence.id);
         return;
     }
     for (u32 fileBone : deformer->bones) {

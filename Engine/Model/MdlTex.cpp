@@ -259,13 +259,13 @@ private:
         const u32 flags = m_set.buildFlags | material.flags;
 
         // If possible, combine all layers in one pass.
-        const bool hasPrograms = material.kind != 0;
+        const bool isShaderMaterial = material.kind != MDL_MATERIAL_PLAIN;
         const bool isModulated =
             layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated);
         const bool hasReflection = layers.count == 2 && firstOp == GR_BLEND_REPLACE &&
                                    layers.ops[1] == BLEND_ADD_TO_DIMMED && IsLit(layers.flags[1]);
-        if ((firstOp == GR_BLEND_REPLACE || hasHoles) && (hasPrograms || isModulated || hasReflection))
-            if (auto built = BuildOnePass(layers, flags, hasPrograms ? SORT_LAST : sortOrder))
+        if ((firstOp == GR_BLEND_REPLACE || hasHoles) && (isShaderMaterial || isModulated || hasReflection))
+            if (auto built = BuildOnePass(layers, flags, isShaderMaterial ? SORT_LAST : sortOrder))
                 return built;
 
         // Materials that only add light are dimmed by the model's alpha.
@@ -301,7 +301,8 @@ private:
     }
 
     // Called if the layers and their light don't fit in one pass. If all layers are lit in the same way, applies the
-    // light to the result instead. Otherwise, only lights the first layer.
+    // light to the result instead: a sum can only be lit afterwards if everything in it is lit equally often.
+    // Otherwise, only lights the first layer.
     HandlePtr<HGrMaterial> BuildWithCommonLight(Layers layers, u32 flags, u32 sortOrder) const {
         u32 lightCount = IsLit(layers.flags[0]);  // how many times the result is multiplied by the light
         bool isEvenlyLit = true;
@@ -370,7 +371,7 @@ private:
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
     }
 
-    // Returns a material for an impostor's image, which writes what the model covers to the alpha channel. Translucent
+    // Returns a material that writes the model's coverage to the alpha channel of its impostor's image. Translucent
     // surfaces are drawn last, and add to the alpha of what is behind them. A glow covers nothing, but gets a minimal
     // alpha, because pixels with alpha 0 are not drawn at all.
     HandlePtr<HGrMaterial> BuildImpostorAlpha(const MdlMaterial& material, Layers& layers) {
@@ -427,6 +428,9 @@ private:
                                                                u32(transforms.size()), transforms.data(), flags));
     }
 
+    // Returns false for MDL_SET_TRANSLUCENT and MDL_SET_IMPOSTOR, which the effects file can also have materials for.
+    static bool IsVisibleEffect(u32 key) { return key > MDL_SET_IMPOSTOR; }
+
     // Finds the material that replaces a program because of an effect, with its textures. Returns false if there is none.
     bool FindReplacement(const MdlProgram& program, MdlMaterialSet::Part& part, std::vector<HGrTexture>& textures) {
         if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
@@ -444,7 +448,7 @@ private:
                 if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + constant.index);
             const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
-            if (key > MDL_SET_IMPOSTOR && effect && effect->flags & MDL_EFFECT_TINTS)
+            if (IsVisibleEffect(key) && effect && effect->flags & MDL_EFFECT_TINTS)
                 m_set.resultFlags |= MDL_INST_TINTED;
             return true;
         }

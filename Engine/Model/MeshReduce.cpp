@@ -218,18 +218,20 @@ bool MeshReducer::IsFolding(u16 removedVertex, u16 keptVertex) const {
         const Vec3& origin = GetPosition(corners[0]);
         return Vec3Cross(GetPosition(corners[1]) - origin, GetPosition(corners[2]) - origin);
     };
-    f32 size = 0, oldTextureArea = 0, newTextureArea = 0;
+    // `oldSizeSum` only includes the triangles up to the current one. Their order doesn't matter, because triangles that
+    // had no area before fail the comparison of the normals anyway.
+    f32 oldSizeSum = 0, oldTextureArea = 0, newTextureArea = 0;
     for (u32 t : m_vertices[removedVertex].triangles) {
         u16 corners[3];
         std::ranges::copy(m_triangles[t].corners, corners);
         const Vec3 oldNormal = getNormal(corners);
-        size += Vec3Length(oldNormal);
+        oldSizeSum += Vec3Length(oldNormal);
         oldTextureArea += CalculateTextureArea(corners);
         if (m_triangles[t].HasCorner(keptVertex))
             continue;                             // removed together with the edge
         std::ranges::replace(corners, removedVertex, keptVertex);
         const Vec3 newNormal = getNormal(corners);
-        if ((Vec3Length(newNormal) < TINY && size >= TINY) || Vec3Dot(newNormal, oldNormal) < TINY)
+        if ((Vec3Length(newNormal) < TINY && oldSizeSum >= TINY) || Vec3Dot(newNormal, oldNormal) < TINY)
             return true;
         newTextureArea += CalculateTextureArea(corners);
     }
