@@ -431,7 +431,8 @@ private:
     // Returns false for MDL_SET_TRANSLUCENT and MDL_SET_IMPOSTOR, which the effects file can also have materials for.
     static bool IsVisibleEffect(u32 key) { return key > MDL_SET_IMPOSTOR; }
 
-    // Finds the material that replaces a program because of an effect, with its textures. Returns false if there is none.
+    // Finds the material that replaces a program because of an effect, with its textures. Returns false if there is
+    // none.
     bool FindReplacement(const MdlProgram& program, MdlMaterialSet::Part& part, std::vector<HGrTexture>& textures) {
         if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
             return false;

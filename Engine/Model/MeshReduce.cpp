@@ -218,8 +218,8 @@ bool MeshReducer::IsFolding(u16 removedVertex, u16 keptVertex) const {
         const Vec3& origin = GetPosition(corners[0]);
         return Vec3Cross(GetPosition(corners[1]) - origin, GetPosition(corners[2]) - origin);
     };
-    // `oldSizeSum` only includes the triangles up to the current one. Their order doesn't matter, because triangles that
-    // had no area before fail the comparison of the normals anyway.
+    // `oldSizeSum` only includes the triangles up to the current one. Their order doesn't matter, because triangles
+    // that had no area before fail the comparison of the normals anyway.
     f32 oldSizeSum = 0, oldTextureArea = 0, newTextureArea = 0;
     for (u32 t : m_vertices[removedVertex].triangles) {
         u16 corners[3];
