@@ -72,8 +72,7 @@ public:
         Kill(m_server);
     }
 
-    // Returns whether the client has started its worker threads.
-    bool IsAsleep() const {
+    bool HasStartedWorkers() const {
         std::string threadNames;
         for (const auto& thread : std::filesystem::directory_iterator("/proc/" + std::to_string(m_pid) + "/task")) {
             std::string name;

@@ -152,7 +152,7 @@ TEST(HostDesktopDeathTest, ProcessorDrawsWithoutAGraphicsCard) {
         EXPECT_EXIT(_exit(DrawsWithoutGraphicsCard(system) ? 0 : 1), testing::ExitedWithCode(0), "The processor draws");
 }
 
-TEST(HostDesktop, ProgramsWithoutTextKeepTheClipboardOnX11) {
+TEST(HostDesktop, ReadingTheClipboardDoesNotTakeItFromItsOwnerOnX11) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     const auto findAtom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
     const auto createWindow = LoadFunction<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
@@ -499,7 +499,8 @@ TEST(HostDesktop, PressesKeepTheirPositionBeforeALongMotion) {
     EXPECT_THAT(PressAfterRelativeMode(desktop), testing::Each("press 0 100,100"));
 }
 
-// There, the pointer may not return to its old position. Its first motion shows where the press really was.
+// On a scaled desktop, the pointer may not return to its old position after relative mode. Its first motion shows where
+// the press really was.
 TEST(HostDesktop, CorrectsTheFirstPressAfterRelativeModeOnScaledDesktops) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     EnlargePrograms();

@@ -116,7 +116,7 @@ TEST(HostFaultDeathTest, ProcessEndsEvenIfTheFilterFails) {
     EXPECT_EXIT({ HostFaultSetFilter(RecordAndLeave); Abort(nullptr); }, testing::KilledBySignal(SIGABRT), "");
 }
 
-TEST(HostFaultDeathTest, FilterTimeLimitDoesNotApplyToItsTask) {
+TEST(HostFaultDeathTest, TaskStartedByFaultFilterHasNoTimeLimit) {
     EXPECT_EXIT(
         {
             HostFaultSetFilter(ReplaceWithTask);

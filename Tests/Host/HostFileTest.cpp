@@ -62,7 +62,7 @@ TEST(HostFile, OpenReportsWhyItFailed) {
     }
 }
 
-// These rules also apply if one process opens the file twice.
+// The rules for sharing a file also apply if one process opens it twice.
 TEST(HostFile, ReadersCanShareButWritersAreExclusive) {
     const TestFolder folder;
     folder.Write("file", "text");
@@ -213,7 +213,7 @@ TEST(HostFile, FindReturnsMatchingNamesInOrder) {
     EXPECT_EQ(HostErrorGet(), HostErrorPathNotFound);
 }
 
-TEST(HostFile, ShareMakesOnlyProgramsExecutable) {
+TEST(HostFile, SharedFilesAreExecutableOnlyIfTheyArePrograms) {
     const TestFolder folder;
     folder.Write("program", "\x7F" "ELF...");
     folder.Write("text", "text");

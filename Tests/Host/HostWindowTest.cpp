@@ -194,7 +194,7 @@ TEST(HostWindow, ReportsGeometrySetByTheProgramImmediatelyAndOnce) {
     EXPECT_THAT(recorder.Read(), Not(Contains("command f030,0"))) << "tiling desktops maximise new windows";
 }
 
-TEST(HostWindow, CorrectsMistakesOfWindowManagersWithTheFrame) {
+TEST(HostWindow, CorrectsWindowsMisplacedByTheSizeOfTheirFrame) {
     WindowRecorder recorder("dummy");
     HostWindow* window = recorder.Open();
     SDL_Window* sdl = HostWindowSdl(window);
@@ -301,7 +301,7 @@ TEST(HostWindow, ReportsFocusChangesBetweenWindows) {
     EXPECT_EQ(HostWindowFind("Third"), nullptr);
 }
 
-TEST(HostWindow, ResetsTheTitleWhenAWindowWithTheSameOneCloses) {
+TEST(HostWindow, TitleLosesItsNumberWhenAWindowWithTheSameTitleCloses) {
     WindowRecorder recorder("dummy");
     SDL_Window* window = HostWindowSdl(recorder.Open());
     HostWindowDestroy(recorder.Open("Second"));
@@ -357,8 +357,8 @@ TEST(HostWindow, DeliversTimersPostedMessagesAndQuitRequests) {
     EXPECT_FALSE(HostMessageGet(message));
 }
 
-// Screen keyboards type characters that the layout lacks with keys that have no scancode.
-TEST(HostWindow, KeysWithoutAScancodeTypeOnX11) {
+// To type characters that the layout lacks, on-screen keyboards use keys without a scancode.
+TEST(HostWindow, KeysWithoutAScancodeEnterTextOnX11) {
     if (!IsOnX11())
         GTEST_SKIP() << "requires an X server";
     WindowRecorder recorder("x11");
@@ -478,7 +478,7 @@ TEST(HostWindow, PaintingKeepsTheGamesOpenGlContext) {
     SDL_GL_DeleteContext(context);
 }
 
-TEST(HostInput, SignalSimulatesTheKeysOfADeadlockReport) {
+TEST(HostInput, SignalRequestsDeadlockReportLikeItsKeyboardShortcut) {
     EXPECT_FALSE(HostKeyIsDown('D'));
     std::raise(SIGUSR1);
     for (u32 key : {u32('D'), u32('L'), u32(HostVkAlt), u32(HostVkShift), u32(HostVkCtrl)}) {

@@ -68,8 +68,8 @@ u32  LiveGraphics();                                // the number of the recorde
 bool IsInputMethodOn();                             // as set in the recorder
 bool IsPlainTextTyped();                            // typing without an input method
 extern std::string g_stageMissingTexture;           // the recorder treats this file as missing
-// Advances the clock before the next frame. Frames do this themselves. First waits until no messages are in transit,
-// then runs what the practice servers have scheduled.
+// Waits until no messages are in transit, and advances the clock without running a frame. The practice servers do what
+// they have scheduled for that time. Stage::Run calls this for each frame.
 void StageMoveClock(u32 ms);
 void StageMoveMachineClock(u32 ms);                 // for code with its own threads, such as the file cache
 void StageLetTimePass();                            // lets time pass during frames, too, for benchmarks

@@ -65,7 +65,7 @@ TEST(AccountWindows, ContentPageListsPurchases) {
     player.SaveScreenshot("AccountContent");
 }
 
-TEST(AccountWindows, NameIsSentOnlyAfterConfirmationByLivingCharacter) {
+TEST(AccountWindows, OnlyLivingCharactersCanNameTheAccount) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);

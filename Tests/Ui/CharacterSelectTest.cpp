@@ -84,7 +84,7 @@ TEST(CharacterSummary, IsStoredOnlyIfChanged) {
 }
 
 // Character selection shows each character as it looks in towns, wherever it was left.
-TEST(CharacterSummary, HasHelmVisibilityOfTowns) {
+TEST(CharacterSummary, ShowsHelmAsInTowns) {
     constexpr u32 inCombat = 0x4, inTowns = 0x8;
     Player player;
     player.EnterWorld(SERVER_MEADOW);
@@ -179,7 +179,8 @@ TEST(CharacterSelect, DeletesOnlyAfterFullNameIsTyped) {
     EXPECT_EQ(GetSlotInitials(player), u"A-NY---");
 }
 
-// If the login names a character that the server doesn't find, the client also has to send the one that plays instead.
+// If the character named at the login doesn't belong to the account, another one is selected, and the client has to
+// tell the server which one.
 TEST(CharacterSelect, IgnoresCommandLineCharacterOfAnotherAccount) {
     ParamParse(u"-character \"Bram Willow\"");
     for (const auto& [account, playedCharacter, isSent] :
@@ -195,9 +196,9 @@ TEST(CharacterSelect, IgnoresCommandLineCharacterOfAnotherAccount) {
     ParamParse(u"");
 }
 
-// The question "Please log in again" also sends the last played character. The player can't change it there, so it must
-// be one of the account's.
-TEST(CharacterSelect, RepeatedLoginSendsOnlyCharacterOfAccount) {
+// When the player answers "Please log in again", the client also sends the name of the last played character. The
+// player can't change it there, so it must be one of the account's.
+TEST(CharacterSelect, RepeatedLoginNeverNamesCharacterOfAnotherAccount) {
     bool hasLoginExpired = false;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       constexpr u32 logInAgain = 14;

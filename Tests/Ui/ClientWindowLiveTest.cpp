@@ -115,7 +115,7 @@ TEST(ClientWindow, PasswordsAcceptCharactersOfEveryKeyboardLayout) {
     EXPECT_EQ(typeKeys("bracketleft"), "char 5b");  // here, Caps Lock selects the third character of a key
 }
 
-TEST(ClientWindow, EveryLayoutOfKeyboardTypesItsCharacters) {
+TEST(ClientWindow, EveryKeyboardLayoutTypesItsCharacters) {
     HostTestDesktop desktop(HostTestSystem::X11);
     desktop.RunCommand("setxkbmap us,de,ru");
     WindowRecorder recorder("x11");

@@ -76,7 +76,7 @@ TEST(LoginScreen, SecondEnterDoesNotAnswerNewQuestion) {
     }
 }
 
-TEST(LoginScreen, LoginHasFocusAfterAddressChange) {
+TEST(LoginScreen, AccountFieldHasFocusAfterAddressChange) {
     Player player;
     player.TypeLogin(u"mail@practice");
     player.Click("\"Change the address");
@@ -130,7 +130,7 @@ TEST(LoginScreen, AccountWithoutRegionOpensAccountPage) {
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_ACCOUNT; })) << player.GetScreen();
 }
 
-TEST(LoginScreen, CodeCanBeRequestedTwice) {
+TEST(LoginScreen, SecurityCodeCanBeRequestedTwice) {
     Player player;
     player.TypeLogin(u"code@practice");
     ASSERT_TRUE(player.WaitForText("\"Code\""));

@@ -123,7 +123,7 @@ TEST_F(Settings, OptionsChangedBeforeDecliningLicenceAreKept) {
 }
 
 // If another address was remembered or typed before, the options were changed by another player.
-TEST_F(Settings, OptionsChangedBeforeLoginBelongToFirstAddress) {
+TEST_F(Settings, OptionsChangedBeforeLoginApplyOnlyToAccountEnteredFirst) {
     const auto selectAddress = [&](const std::string& address) {
         if (address.empty())
             return;

@@ -96,7 +96,7 @@ class StoreServerSilentDuring : public testing::TestWithParam<UnansweredRequest>
 
 }  // namespace
 
-TEST(StoreRules, ItemsRequireAndFollowTheirCampaign) {
+TEST(StoreRules, ItemsAreSoldOnlyWithTheirCampaignAndRemovedWithIt) {
     StoreCart cart = CreateCart(0);
     EXPECT_FALSE(cart.IsListed(19));
     EXPECT_EQ(cart.Status(19), NeedsCampaign);
@@ -166,7 +166,7 @@ TEST(StoreRules, NewAccountsNeedMinimumAgeAndGoodPassword) {
                  StoreIsGoodPassword(u"abcdef1"));
 }
 
-TEST(StoreRules, BannerAndPhoneLinkMatchAccountAndEntry) {
+TEST(StoreRules, BannerDependsOnAccountAndPhoneLinkOnProduct) {
     EXPECT_EQ(StoreChooseBanner(0x100, 0).entry, 17u);
     EXPECT_EQ(StoreChooseBanner(0x100, 0x20000).entry, STORE_NO_ENTRY);
     EXPECT_EQ(StoreChooseBanner(0x24, 0).kind, 1u);

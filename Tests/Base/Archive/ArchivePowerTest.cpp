@@ -145,7 +145,7 @@ TEST(ArchivePower, PowerFailureKeepsCommittedFiles) {
     }
 }
 
-// The writes fail once, or from then on.
+// In each run, one write fails, or that write and all later ones.
 TEST(ArchivePower, FailedWritesKeepCommittedFiles) {
     const u32 writes = CountWrites();
     for (u32 firstFailure = 0; firstFailure <= writes; ++firstFailure)

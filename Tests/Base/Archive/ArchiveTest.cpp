@@ -204,8 +204,8 @@ TEST(Archive, RecoversIntactFilesFromCorruptArchives) {
 
 TEST(Archive, RepairUsesTheNewestTable) {
     const Bytes good = CreateImage();
-    // The tables of generations 2 and 3 get these numbers. The header points to neither of them, so they have to be
-    // found.
+    // The generation numbers that the last two tables get instead of 2 and 3. The header points to neither table, so
+    // the repair has to search for them.
     const struct { u32 older, newer, files; } cases[] = {{5, 6, 3}, {0xFFFFFFFF, 1, 3}, {1, 0xFFFFFFFF, 1}, {6, 5, 1}};
     for (const auto& c : cases) {
         Bytes image = good;

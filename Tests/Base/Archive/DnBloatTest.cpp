@@ -5,7 +5,7 @@
 
 static std::string s_calledConverter;
 
-TEST(DnBloat, DetectsTypeFromFirstBytes) {
+TEST(DnBloat, DetectsFileTypeFromFirstBytes) {
     DnBloatSetConverters({
         [](size_t, const void*, TArray<u8>&, AtexBloatState**) { return s_calledConverter = "image", false; },
         [](u32 versionId, u32, const void*) { return s_calledConverter = "map", versionId == 5; },

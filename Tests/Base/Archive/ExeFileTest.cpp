@@ -330,7 +330,7 @@ TEST_F(ExeFileTest, CorruptStreamsAreEmptyAndDeletedOnNextOpen) {
 }
 
 // Archives may be corrupt, or written by other programs.
-TEST_F(ExeFileTest, ValidatesTrailers) {
+TEST_F(ExeFileTest, RejectsStreamsWithInvalidTrailers) {
     using namespace std::string_literals;
     const struct { Bytes stored; u32 trailerSize; Bytes loaded; } cases[] = {
         {"plain", 0, "plain"},

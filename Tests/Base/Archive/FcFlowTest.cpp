@@ -12,7 +12,7 @@ static void Answer(FcFlow& flow, u32 count, u32 delayMs) {
     }
 }
 
-TEST(FcFlow, FourFastOrSlowAnswersChangeTheWindow) {
+TEST(FcFlow, FourFastOrSlowAnswersResizeTheTransferWindow) {
     struct { bool isInteractive; std::vector<std::pair<u32, u32>> answers; u32 window; } cases[] = {
         {false, {}, 16'384},
         {true, {}, 512},
@@ -35,7 +35,7 @@ TEST(FcFlow, FourFastOrSlowAnswersChangeTheWindow) {
     }
 }
 
-TEST(FcFlow, IncreasesSequenceOnlyAfterServerHasReceivedIt) {
+TEST(FcFlow, SequenceNumberAdvancesOnlyAfterServerHasReceivedIt) {
     FcFlow flow;
     EXPECT_EQ(flow.Sequence(), 241);
     flow.Advance(0);

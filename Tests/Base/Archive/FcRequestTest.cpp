@@ -170,7 +170,7 @@ static u64 GetBytesWritten() {
 }
 
 // Each commit writes the archive's tables, which are large if it has many files.
-TEST(FcRequest, ArrivingFilesShareCommits) {
+TEST(FcRequest, FilesArrivingTogetherAreCommittedTogether) {
     std::vector<ServerFile> files;
     for (u32 i = 0; i < 50; ++i)
         files.push_back({20'001 + i, 200'001 + i, MakeBytes(20'000 + i, true)});
@@ -189,7 +189,7 @@ TEST(FcRequest, ArrivingFilesShareCommits) {
     EXPECT_EQ(cache.Read(20'050), files[49].bytes);
 }
 
-TEST(FcRequest, StoresLessUrgentFilesAsReceived) {
+TEST(FcRequest, LessUrgentFilesAreStoredWithoutConversion) {
     TestCache cache({.files = {{20'001, 30'001, MakeBytes(5'000)}}, .listVersion = NEW_LIST});
     const u32 fileId = 20'001;
     const u32 request = FcRequestFiles({&fileId, 1}, 0);
@@ -256,8 +256,8 @@ TEST(FcRequest, PendingMapsStayCompressed) {
     EXPECT_EQ(cache.Read(fileId), map);
 }
 
-// The game may convert a map long after the last download.
-TEST(FcRequest, MapsConvertedInEventContextSurviveCrash) {
+// The game may convert a map long after the last download, so the conversion has to be committed on its own.
+TEST(FcRequest, MapsConvertedAfterDownloadSurviveCrash) {
     const u32 fileId = 20'003;
     TestCache cache({.files = {{fileId, 30'003, {'f', 'f', 'm', 'q', 3}}}, .listVersion = NEW_LIST});
     const u32 request = FcRequestFiles({&fileId, 1}, 2);
@@ -372,7 +372,7 @@ TEST(FcRequest, KeepsTryingServersThatHaveAnswered) {
 }
 
 // Other files must not wait forever for a corrupt one. Without a valid dependency list, requests fail.
-TEST(FcRequest, GivesUpFilesThatAreCorruptOnEveryServer) {
+TEST(FcRequest, GivesUpOnFilesThatAreCorruptOnEveryServer) {
     for (const u32 corruptVersion : {30'001u, NEW_LIST}) {
         ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}}, .listVersion = NEW_LIST};
         options.answerFile = [&](ServerLink& link, const FcHeader* message) {
@@ -393,7 +393,7 @@ TEST(FcRequest, GivesUpFilesThatAreCorruptOnEveryServer) {
 }
 
 // A server can't report that it lacks a file. This one closes the connection.
-TEST(FcRequest, GivesUpListedFilesThatAreNeverSent) {
+TEST(FcRequest, GivesUpOnListedFilesThatAreNeverSent) {
     ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(100)}},
                              .listVersion = NEW_LIST};
     options.answerFile = [](ServerLink& link, const FcHeader* message) {
@@ -446,7 +446,7 @@ TEST(FcRequest, FailsIfServerNeverAnswers) {
 
 // The server sends no more bytes than the window allows until the client acknowledges them. When the game begins, the
 // window becomes smaller than the number of bytes in transit.
-TEST(FcRequest, DownloadContinuesWhenWindowShrinks) {
+TEST(FcRequest, DownloadContinuesWhenTransferWindowShrinks) {
     constexpr u32 version = 30'001;
     const std::vector<u8> noise = MakeBytes(100'000, true);
     u32 window = 10'000, inTransit = 0;

@@ -137,9 +137,17 @@ TEST(BigNum, RandomNumbersAreReproducibleAndWithinBitLimit) {
     EXPECT_EQ(a.Compare(limit), -1);
 }
 
-TEST(BigNumDeathTest, MisuseIsFatal) {
+TEST(BigNumDeathTest, DivisionByZeroIsFatal) {
     BigNum a(1), zero;
     EXPECT_EXIT(a.Mod(a, zero), testing::ExitedWithCode(1), "BigNum.cpp");
+}
+
+TEST(BigNumDeathTest, ShiftBy32BitsIsFatal) {
+    BigNum a(1);
     EXPECT_EXIT(a.ShiftLeft(a, 32), testing::ExitedWithCode(1), "bits < 32");
+}
+
+TEST(BigNumDeathTest, UsingOneNumberForQuotientAndRemainderIsFatal) {
+    BigNum a(1);
     EXPECT_EXIT(BigNum::DivMod(&a, a, a, &a), testing::ExitedWithCode(1), "quotient != remainder");
 }

@@ -78,7 +78,7 @@ TEST(Crypt, KeyDerivationAcceptsDataOfAnyLength) {
     EXPECT_EQ(ToHex(b.Data(), 20), "5472ba46717c737ba99dae519cd8d5fd6cf045ef");
 }
 
-TEST(CryptDeathTest, MisuseIsFatal) {
+TEST(CryptDeathTest, InvalidKeyTypeOrLengthIsFatal) {
     EXPECT_EXIT(CptKeyCreate(2, 3, "key"), testing::ExitedWithCode(1), "kind == CptKeyRc4");
     EXPECT_EXIT(CptKeyCreate(CptKeyRc4, 0, "key"), testing::ExitedWithCode(1), "key && length");
 }

@@ -44,7 +44,7 @@ TEST(DnDialog, BarsShowTheirValue) {
     }
 }
 
-TEST(DnDialog, OnlyUninstallsWithoutDisplay) {
+TEST(DnDialog, WithoutDisplayOnlyUninstallingWorks) {
     setenv("HOST_BATCH", "1", 1);
     EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", true, nullptr), DnChoice::Uninstall);
     EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", false, nullptr), DnChoice::Closed);

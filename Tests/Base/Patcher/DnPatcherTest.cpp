@@ -99,7 +99,7 @@ static u32 RunInstaller(const void* port, u32) {
 }
 
 // The archive is complete, but 21 files have changed on the servers. Most of them aren't needed to start.
-TEST(DnPatcher, StartDownloadsPatchesOfChangedFiles) {
+TEST(DnPatcher, DownloadsPatchesForChangedFilesAtStart) {
     const TestFolder folder;
     std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat"),
                                folder.native + "/Tv.dat");
@@ -178,9 +178,9 @@ TEST(DnPatcher, ReportsMissingContent) {
 static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 [[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
 
-// A program that was released before the installer is rejected even if its signature is valid. If an archive is next to
-// a program, the program is regarded as installed. So only the archive of a game stays, but not one that an earlier
-// installation left when it crashed.
+// The installer rejects a program that is older than itself, even if its signature is valid. An archive next to a
+// program marks it as installed. So the installer keeps the archive of a game that was played, but deletes one that a
+// crashed installation left.
 TEST(DnPatcher, InstallsTheNewestProgram) {
     constexpr u32 build = 379'662;
     enum Archive { NONE, EMPTY, PLAYED };

@@ -87,7 +87,7 @@ protected:
 
 }  // namespace
 
-TEST_F(DnRequestTest, SendsRequestsOfAFrameTogether) {
+TEST_F(DnRequestTest, RequestsMadeInOneFrameAreSentTogether) {
     DnSetMode(DnMode::Loading);
     Request({20'001}, 0);
     Request({20'003}, 0);
@@ -143,7 +143,7 @@ TEST_F(DnRequestTest, CallbacksCanRemoveOthers) {
     EXPECT_EQ(s_calls, 1u);
 }
 
-TEST_F(DnRequestTest, KeptRequestsWaitWhileSuspended) {
+TEST_F(DnRequestTest, InterruptibleRequestsWaitWhileDownloadsAreSuspended) {
     DnSetMode(DnMode::Loading);
     DnSetSuspended(true);
     Request({20'001}, DN_KEEP);
@@ -172,7 +172,7 @@ TEST_F(DnRequestTest, MissingFilesArriveAfterTheirDependencies) {
 
 // The files of a window that the player opens arrive before those of the world, and sounds arrive last. That also
 // applies if the world was already waiting for the window's files.
-TEST_F(DnRequestTest, RequestedFilesOvertakeTheWorld) {
+TEST_F(DnRequestTest, FilesOfOpenedWindowArriveBeforeThoseOfTheWorld) {
     DnSetMode(DnMode::Loading);
     MissingFiles missing([](u32) {}), others([](u32) {});
     s_isBusy = true;
@@ -297,7 +297,8 @@ TEST_F(DnRequestTest, ProgressOnlyIncludesFilesOfTheNewMap) {
     EXPECT_TRUE(WaitUntil([] { return HasFile(20'004); }));
 }
 
-// Otherwise the bar would be full when that file has arrived, and stay there while the new map's files arrive.
+// If the progress included the file being received, the bar would be full when that file has arrived, and stay there
+// while the new map's files arrive.
 TEST_F(DnRequestTest, ProgressIgnoresTheFileBeingReceived) {
     DnSetMode(DnMode::Loading);
     s_isBusy = true;

@@ -141,7 +141,7 @@ TEST(EdMail, CrashDialogSendsReport) {
         << sentText;
 }
 
-TEST(EdMail, CrashingCrashDialogOpensNoOther) {
+TEST(EdMail, CrashInCrashDialogDoesNotOpenAnotherDialog) {
     TestFolder folder;
     EXPECT_EQ(HostTaskRun("FailInTheDialog", folder.native.c_str(), u32(folder.native.size() + 1)), HostTaskFailed);
     EXPECT_NE(folder.Read("Quillmark.log").find("the dialog fails"), std::string::npos);

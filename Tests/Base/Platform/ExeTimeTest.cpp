@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(ExeTime, FirstReadingsAreShortlyBeforeWrap) {
+TEST(ExeTime, ClockStartsShortlyBeforeItWraps) {
     const u32 before = HostClockMs();
     const u32 first = ExeTimeGetMs();
     HostSleep(5);

@@ -38,6 +38,22 @@ struct TestTimer {
     }
 };
 
+struct NewDelay { s32 delayMs, newDelayMs; bool isCalledSoon; };
+
+// For each case, creates a timer, changes its delay with these flags, and checks when it is called.
+void CheckSetTime(u32 flags, std::initializer_list<NewDelay> cases) {
+    for (const NewDelay& c : cases) {
+        TestTimer testTimer;
+        ExeTimer* timer;
+        ExeTimerCreate(timer, TestTimer::Proc, c.delayMs, &testTimer, nullptr);
+        ExeTimerSetTime(timer, c.newDelayMs, flags);
+        if (!c.isCalledSoon)
+            HostSleep(1050);
+        EXPECT_TRUE(testTimer.WaitForCalls(c.isCalledSoon)) << c.delayMs << " " << c.newDelayMs;
+        ExeTimerDestroy(timer, ExeTimerWait);
+    }
+}
+
 } // namespace
 
 TEST(ExeTimer, CallsProcedureWhenDueAndAfterReturnedDelays) {
@@ -59,26 +75,17 @@ TEST(ExeTimer, CallsProcedureWhenDueAndAfterReturnedDelays) {
     PropTableDestroy(table);
 }
 
-TEST(ExeTimer, SetTimeMovesTimerOrOnlyMakesItEarlier) {
-    struct { s32 delayMs, newDelayMs; u32 flags; bool isCalledSoon; } cases[] = {
-        {5, 60'000, ExeTimerOnlyEarlier, true},
-        {1000, 60'000, 0, false},
-        {60'000, 5, ExeTimerOnlyEarlier, true},
-        {ExeTimerNever, 5, 0, true},
-        {5, ExeTimerNever, ExeTimerOnlyEarlier, true},
-        {1000, ExeTimerNever, 0, false},
-        {60'000, -2, 0, false},         // a negative delay is replaced by a long one
-    };
-    for (const auto& c : cases) {
-        TestTimer testTimer;
-        ExeTimer* timer;
-        ExeTimerCreate(timer, TestTimer::Proc, c.delayMs, &testTimer, nullptr);
-        ExeTimerSetTime(timer, c.newDelayMs, c.flags);
-        if (!c.isCalledSoon)
-            HostSleep(1050);
-        EXPECT_TRUE(testTimer.WaitForCalls(c.isCalledSoon)) << c.delayMs << " " << c.newDelayMs;
-        ExeTimerDestroy(timer, ExeTimerWait);
-    }
+TEST(ExeTimer, SetTimeReplacesDelay) {
+    CheckSetTime(0, {
+        {1000, 60'000, false},
+        {ExeTimerNever, 5, true},
+        {1000, ExeTimerNever, false},
+        {60'000, -2, false},            // a negative delay is replaced by a long one
+    });
+}
+
+TEST(ExeTimer, SetTimeWithOnlyEarlierNeverDelaysTimer) {
+    CheckSetTime(ExeTimerOnlyEarlier, {{5, 60'000, true}, {60'000, 5, true}, {5, ExeTimerNever, true}});
 }
 
 TEST(ExeTimer, DestroyWaitsForRunningCall) {

@@ -46,7 +46,7 @@ TEST(MainCli, StartsWhileSoundServerHangs) {
 TEST(MainCli, SignalsExitCleanlyEvenDuringStart) {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
         ClientProcess client({"-noui", "-nosound"});
-        for (u32 ms = 0; ms < 5000 && !client.IsAsleep(); ++ms)
+        for (u32 ms = 0; ms < 5000 && !client.HasStartedWorkers(); ++ms)
             HostSleep(1);
         if (signal == SIGTERM)
             HostSleep(50);
@@ -63,14 +63,14 @@ TEST(MainCli, SignalsExitCleanlyEvenDuringStart) {
 TEST(MainCli, SignalClosesDialogDuringStart) {
     unsetenv("HOST_BATCH");
     ClientProcess client({"-diag"}, {ClientProcess::Nothing});
-    for (u32 ms = 0; ms < 5000 && !client.IsAsleep(); ++ms)
+    for (u32 ms = 0; ms < 5000 && !client.HasStartedWorkers(); ++ms)
         HostSleep(1);
     client.Signal(SIGINT);
     EXPECT_EQ(client.Wait(), 0);
     setenv("HOST_BATCH", "1", 1);
 }
 
-TEST(MainCli, StartRecordTruncatesOptions) {
+TEST(MainCli, LongCommandLineOptionsAreTruncated) {
     PrLoad();
     ParamParse(u"-email ann@b.c -password s3cret -character \"Somebody With A Very Long Name\"");
     MainCliStartRecord record;

@@ -26,7 +26,7 @@ std::string MakeSection(char tag, const std::string& payload) {
     return std::string(1, tag) + char(payload.size()) + char(payload.size() >> 8) + payload;
 }
 
-// The text contains the bytes of the record.
+// `record` holds the raw bytes.
 void LoadAccountRecord(const std::string& record) { PrLoadAccountRecord(u32(record.size()), record.data()); }
 
 std::string WriteRecord(PrStore store) {
@@ -60,7 +60,7 @@ TEST_F(Pr, LimitsValuesToTheirRanges) {
     EXPECT_EQ(PrIntFromExternal(PR_INTS[PrIntSkillListSortMethod], 9), 0);
 }
 
-TEST_F(PrDeathTest, RejectsStrictNumbersOutOfRange) {
+TEST_F(PrDeathTest, OutOfRangeValueOfStrictPreferenceIsFatal) {
     EXPECT_EXIT(PrSetInt(PrIntVolMusic, 150), testing::ExitedWithCode(1), "out of its range");
 }
 
@@ -176,7 +176,7 @@ TEST_F(Pr, ReadsCorruptRecordsUpToFirstError) {
 }
 
 TEST_F(Pr, UpgradesOldRecords) {
-    // Version 1 has bits 3 to 5 of the flags, and bit 6 inverted.
+    // Version 1 stores only the flags with the ids 3 to 6, and the last of them is inverted.
     LoadAccountRecord("\1\0f\x28\0k\1\7\x63"s);
     EXPECT_EQ(PrGetFlag(23), 1u);    // id 3
     EXPECT_EQ(PrGetFlag(47), 0u);    // id 4

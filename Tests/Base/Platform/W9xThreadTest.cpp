@@ -110,7 +110,8 @@ TEST(WorkerPool, PollsAfterShortestDelayAndWhenWoken) {
     ExePollRemove(pollNever);
 }
 
-// The other worker handles the wake, but can't poll at that time.
+// The first poll wakes the pool while it is still running. The other worker gets the wake, but can't poll at the same
+// time, so another poll has to follow.
 TEST(WorkerPool, WakeDuringPollPassIsNotLost) {
     static std::atomic<u32> calls;
     calls = 0;

@@ -175,7 +175,7 @@ TEST(Compress, RoundTripsData) {
 }
 
 // Archives with the same content must be equal, byte for byte, on every machine and in every build.
-TEST(Compress, CompressedBytesNeverChange) {
+TEST(Compress, CompressedOutputIsTheSameInEveryBuild) {
     u32 crc = 0;
     for (const Bytes& sample : MakeSamples()) {
         Bytes compressed = Compress(sample), patch = Compress(sample, Bytes(sample.rbegin(), sample.rend()));
@@ -216,7 +216,7 @@ TEST(Compress, LimitsCodeLengths) {
     EXPECT_EQ(codeSpace, 1.0);
 }
 
-TEST(CompressDeathTest, MisuseIsFatal) {
+TEST(CompressDeathTest, OverlappingBuffersAndUnknownFlagsAreFatal) {
     u8 data[100] = {};
     u32 size;
     EXPECT_EXIT(CmpCompress(data, &size, data + 50, 60, nullptr, 0, 0), testing::ExitedWithCode(1), "Overlap");

@@ -38,7 +38,7 @@ TEST(File, LoadsAndReplacesFilesOnDisk) {
     EXPECT_EQ(error, 4u);
 }
 
-TEST(FileDeathTest, MisuseIsFatal) {
+TEST(FileDeathTest, WritingReadOnlyFileOrClosingLoadedFileIsFatal) {
     const char16_t* path = u"FileDeathTest.tmp";
     // Creates the file. In the processes that EXPECT_EXIT starts, this fails because the file is open.
     HandleCloseSafe(FileOpen(path, ExeFileWrite));
@@ -46,7 +46,10 @@ TEST(FileDeathTest, MisuseIsFatal) {
     u32 size;
     EXPECT_EXIT(FileWrite(file, "x", 1), testing::ExitedWithCode(1), "neededFlags");
     EXPECT_EXIT((FileLoad(file, &size), HandleClose(file)), testing::ExitedWithCode(1), "m_loadCount");
-    EXPECT_EXIT(FileOpenId(5, ExeFileLoad), testing::ExitedWithCode(1), "archive != nullptr");
     HandleClose(file);
     FileDelete(path);
+}
+
+TEST(FileDeathTest, OpeningIdWithoutArchiveIsFatal) {
+    EXPECT_EXIT(FileOpenId(5, ExeFileLoad), testing::ExitedWithCode(1), "archive != nullptr");
 }

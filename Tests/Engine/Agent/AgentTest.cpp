@@ -502,7 +502,7 @@ TEST_F(AgentTest, PlayersCharacterQuicklyReachesItsServerPosition) {
     ExpectPosition(1, 1080, 1000, 10);
     server.Send(MSG_AGENT_REMOVED, 1u);
 
-    // It falls before it gets there, so it has to jump.
+    // The character is stopped before it gets there, for example because it dies, so its position changes immediately.
     AddAgent(1, 1000, 1000);
     AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
     AdvanceTime(700);

@@ -167,7 +167,7 @@ TEST(Projectile, ArrivesOnTimeAndClearsHills) {
     }
 }
 
-TEST(PoolDisplay, ChangingTheMaximumChangesTheValue) {
+TEST(PoolDisplay, CurrentPointsChangeByAsMuchAsMaximum) {
     for (const auto& [points, value] : {std::pair{200u, 0.75f}, {80u, 0.375f}, {40u, 0.0f}, {0u, 1.0f}}) {
         PoolDisplay pool = {.value = 0.5f, .maximum = 100};
         pool.SetMaximum(points, false);

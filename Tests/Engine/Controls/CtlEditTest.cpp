@@ -328,7 +328,7 @@ static intptr_t LabelRecorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-TEST_F(CtlEditTest, DrawsSelectedTextSeparately) {
+TEST_F(CtlEditTest, SelectionSplitsTextIntoSelectedAndPlainLabels) {
     const HFrame edit = Create(1, LabelRecorderProc, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
     struct { s32 start, end; const char16_t* labels; } cases[] = {
         {0, 0, u"one two  three "},

@@ -184,7 +184,7 @@ static intptr_t WrappedTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-TEST_F(CtlScrollTest, MarginsPlaceAndMeasureChildren) {
+TEST_F(CtlScrollTest, ChildrenAreMeasuredAndPlacedWithinMargins) {
     const HFrame box = Create(1, WrappedTextProc, 0, {0, 0}, {1, 1});
     const u32 rowFlags = MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
     const u32 columnFlags = MARGINS_RIGHT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH;

@@ -31,7 +31,7 @@ TEST(Dx9Compat, SelectsWorkaroundsByChipAndDriver) {
          1, 1, u"nvidia"},
         {0x10DE, 0x0300, Version(4, 14, 10, 5673), 0,
          always | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER, 1, 1, u"nvidia"},
-        // All chips with this vendor id are in a class of their own.
+        // Only one class of chips has this vendor id. The second chip isn't in it, so it keeps the default quality.
         {0x12D2, 0x0018, newDriver, 0, always, 0, 0, u"nvidia"},
         {0x12D2, 0x0300, newDriver, 0, always, defaultQuality, defaultQuality, u"nvidia"},
         {0x1234, 0x5678, newDriver, SYSTEM_4_10, always | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS,

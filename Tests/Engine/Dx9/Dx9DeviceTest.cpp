@@ -238,7 +238,7 @@ TEST_P(Dx9Device, LimitsFrameRate) {
     EXPECT_LT(HostClockMs() - start, 5000u);              // a busy machine may take longer
 }
 
-TEST_P(Dx9Device, ReturnsResultOfLastPacket) {
+TEST_P(Dx9Device, ExecuteReturnsResultOfLastPacket) {
     u32 id = GrDevGetCurrentId();
     auto packet = [](u32 code, u32 size = sizeof(DdiPacket)) { return DdiPacket{size, code}; };
     const DdiPacket unknownLast[] = {packet(DDI_RESET), packet(19)}, unknownFirst[] = {packet(19), packet(DDI_RESET)};
@@ -260,8 +260,8 @@ TEST_P(Dx9Device, ReportsAdaptersAndDisplayModes) {
     EXPECT_FALSE(GrDevEnumModes(nullptr, 1000, &width, &height, &bits, &rate));
 }
 
-// Returns by how many bytes the heap grows in the best of ten runs, or in the first one below the limit. Leaks grow in
-// each run. OpenGL's own buffers only grow sometimes, when its threads are late.
+// Calls `run` up to ten times, until the heap grows by less than `limit` bytes, and returns the smallest growth. Leaks
+// grow in each run, but OpenGL's own buffers only in some, when its threads are late.
 s64 MeasureHeapGrowth(s64 limit, const std::function<void()>& run) {
     s64 smallest = INT64_MAX;
     for (u32 attempt = 0; attempt < 10 && smallest >= limit; ++attempt) {
@@ -328,7 +328,7 @@ TEST_P(Dx9Device, DoesNotLeakCopiesOfObjects) {
 using Dx9DeviceDeathTest = Dx9Device;
 GR_ON_BOTH_DRIVERS(Dx9DeviceDeathTest);
 
-TEST_P(Dx9DeviceDeathTest, InvalidCallsEndTheProgram) {
+TEST_P(Dx9DeviceDeathTest, InvalidPacketsAndOtherThreadsAreFatal) {
     u32 id = GrDevGetCurrentId();
     const DdiPacket empty = {0, DDI_RESET}, draw = {sizeof(DdiPacket), DDI_DRAW_GEOSET};
     EXPECT_EXIT(Dx9DdiExecute(id, sizeof(empty), &empty), testing::ExitedWithCode(1), "");

@@ -327,7 +327,7 @@ TEST_P(Dx9Draw, LayersMatchSeparateDraws) {
         }
 }
 
-TEST_P(Dx9Draw, AlphaTestDiffersOnDirect3D8) {
+TEST_P(Dx9Draw, OnlyDirect3D8LetsMaterialsRequestAlphaTest) {
     constexpr u32 testAlpha = 0x1;
     SetFlatView();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0x00404040));
@@ -618,7 +618,7 @@ TEST_P(Dx9Draw, SurvivesCorruptShaderData) {
 // record.
 TEST_P(Dx9Draw, SmallFilesCannotUseUpMemory) {
     constexpr u32 count = 2'500;
-    // Positions of fields in words: in the chunk, and in a technique.
+    // Offsets of fields, counted in u32 values: first from the start of the chunk, then within a technique.
     constexpr u32 chunkSize = 1, techniqueCount = 6, techniqueTable = 7;
     constexpr u32 nameOffset = 2, passCount = 4, passTable = 5, techniqueWords = 7;
     GrMatWriteDesc desc;

@@ -144,7 +144,7 @@ TEST_P(SkyScene, CrossingBorderIsSmooth) {
     }
 }
 
-TEST_P(SkyScene, SteadyWindIsSetInitially) {
+TEST_P(SkyScene, SteadyWindBlowsFromTheFirstFrame) {
     env->defaultEnv.settings.wind = {.azimuth = TURN / 4, .speed = 100};
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     EnvUpdate(*env, 0.1f, {OUTSIDE, 0, 0}, {0, 1, 0});

@@ -339,7 +339,7 @@ struct RecordingWriter : EvtStreamWriter {
 }  // namespace
 
 // The second context replays the events of the first one while they are recorded, and then continues with its own.
-TEST(Evt, ContextCanReplayLiveRecordingOfAnother) {
+TEST(Evt, ContextCanReplayAnotherThatIsStillRecording) {
     Stage stage({.frames = false});
     TakeLog();
     auto start = [](const EvtDispatchInfo&, const void*) { EvtSetHandler(EvtTypePosted, LogPosted, 0); };

@@ -176,7 +176,7 @@ TEST_F(FrContent, OpacityIsMultipliedUpToTheWindow) {
     EXPECT_EQ(After([&] { FrameSetCustomAlpha(child, true); FrameSetAlpha(child, 0.25f); }), "alpha25 ");
 }
 
-TEST_F(FrContent, FadesDestroyOrFocusTheFrameAtTheEnd) {
+TEST_F(FrContent, FrameIsDestroyedOrFocusedWhenItsFadeEnds) {
     HFrame a = 0, b = 0;
     After([&] {
         a = CreateFrame(1);
@@ -261,7 +261,7 @@ TEST_F(FrContent, ImageListsAllocateAndReuseCells) {
 
 using FrContentDeathTest = FrContent;
 
-TEST_F(FrContentDeathTest, InvalidCallsEndTheProgram) {
+TEST_F(FrContentDeathTest, InvalidFramesOrMessagesAndDrawingOutsideContentAreFatal) {
     HFrame frame = 0;
     stage.Do([&] { frame = CreateFrame(1); });
     stage.Run();

@@ -339,7 +339,7 @@ TEST_F(FrInput, HoverDoesNotChangeWhileButtonIsHeld) {
 }
 
 // Many players run or turn with a thumb button, and point and click at the same time.
-TEST_F(FrInput, ThumbButtonsAreKeys) {
+TEST_F(FrInput, MouseThumbButtonsAreReportedAsKeys) {
     constexpr u32 thumb = 3;
     stage.Do([&] { FrameSetFocus(a); });
     EXPECT_EQ(After([&] { stage.Move(50, 50); stage.Press(thumb); }), "afocus a+ akey110");
@@ -456,7 +456,7 @@ TEST_F(FrInput, CapturedButtonReportsRelativeMotion) {
 }
 
 // The first button is pressed on a name in the world, then the second one, which only the world accepts.
-TEST_F(FrInput, WorldTakesOverPressesFromNames) {
+TEST_F(FrInput, SecondButtonPressedOnNameLabelGoesToTheWorld) {
     stage.Do([&] {
         FrameSetMouseFlags(b, FRAME_MOUSE_RIGHT | FRAME_MOUSE_WORLD, 0);
         FrameSetMouseFlags(c, FRAME_MOUSE_WORLD, 0);

@@ -328,7 +328,7 @@ TEST(FrScreen, SmallScreensShrinkTheInterface) {
     }
 }
 
-TEST(FrScreen, HalfPixelsAreRoundedTheSameWay) {
+TEST(FrScreen, HalfPixelsAlwaysRoundInTheSameDirection) {
     Stage stage;
     for (f32 first : {-1.5f, 0.5f, 1.5f})
         EXPECT_EQ(FrameSnapPointToPixel({first + 1, first + 2}) - FrameSnapPointToPixel({first, first}), (Vec2{1, 2}))

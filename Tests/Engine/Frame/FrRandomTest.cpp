@@ -156,7 +156,8 @@ void Chaos::DoRandomAction() {
     }
 }
 
-// Performs random actions when it gets a posted event, and records the state of all frames after each drawn frame.
+// What the director frame has recorded: a hash of the state of all frames after each drawn frame, and the number of
+// differences from the recording that is replayed.
 struct Director {
     std::vector<size_t> stateHashes;
     u32 mismatches = 0;
@@ -180,6 +181,7 @@ size_t HashState() {
     return std::hash<std::string>()(state);
 }
 
+// Performs random actions when it gets a posted event, and records the state of all frames after each drawn frame.
 intptr_t DirectorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATED:

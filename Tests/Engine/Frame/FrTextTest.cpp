@@ -89,7 +89,7 @@ TEST_F(FrText, MeasuredSizeMatchesLayout) {
     });
 }
 
-TEST_F(FrText, KeyedTextsArriveWithTheirKey) {
+TEST_F(FrText, TextsAreDeliveredWithTheKeyOfTheirRequest) {
     // The string file with two texts is written later.
     const TestFolder folder;
     const std::u16string file = folder.Path(u"texts");

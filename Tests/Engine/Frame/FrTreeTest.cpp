@@ -73,7 +73,7 @@ TEST(FrTree, ProceduresAreCreatedFromBaseAndDestroyedFromTop) {
     EXPECT_EQ(TakeLog().size(), std::string("Drelease Brelease Nrelease Mrelease").size());
 }
 
-TEST(FrTree, BroadcastsReachFramesRegisteredAtTheirStart) {
+TEST(FrTree, BroadcastsReachOnlyFramesRegisteredBeforehand) {
     static HFrame s_frames[4];
     static u32 s_receivers;                         // child ids, as digits
     auto receive = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {

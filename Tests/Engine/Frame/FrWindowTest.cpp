@@ -124,7 +124,7 @@ intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 }  // namespace
 
-TEST(FrWindow, RespondsToMouseAndKeyboard) {
+TEST(FrWindow, WindowReactsToHoverClickDragAndTyping) {
     std::string forms = "\xFF\xFE";
     for (char c : std::string("[Story-Form]\r\n"
                               "DefSize = 300, 180\r\n"

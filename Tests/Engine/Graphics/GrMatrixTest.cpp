@@ -76,7 +76,7 @@ TEST(GrMatrix, StripRemovesOnlyTheGivenParts) {
     EXPECT_NEAR(GrMatrixGetMaxScale(m), 3, 0.02f);
 }
 
-// Otherwise, an item in a stretched arm would disappear before it has left the screen.
+// If the result were too small, an item in a stretched arm would disappear before it has left the screen.
 TEST(GrMatrix, MaxScaleIsAnUpperBound) {
     CRandomLcg random(1);
     const auto randomBetween = [&](f32 low, f32 high) { return low + (high - low) * random.NextFloat(); };

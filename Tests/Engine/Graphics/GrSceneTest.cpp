@@ -93,7 +93,7 @@ TEST_F(GrScene, BoundsOfSinglePartAreNotEnlarged) {
     EXPECT_NEAR(reach, 5, 0.02f);
 }
 
-// Otherwise, the model would disappear at the edge of the screen.
+// If the bounds ignored the scale of bones, an enlarged model would disappear at the edge of the screen.
 TEST_F(GrScene, BoundsIncludeBoneScale) {
     const Vec3 corners[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 0}};
     const u16 indices[] = {0, 1, 2};
@@ -118,8 +118,9 @@ TEST_F(GrScene, BoundsIncludeBoneScale) {
     EXPECT_GE(heights.y, 2);
 }
 
-// Otherwise, parts of a character would have no colour for a moment when many textures change in one frame.
-TEST_F(GrScene, PendingChangesAreFinishedBeforeDrawing) {
+// If changes were postponed when many textures change in one frame, parts of a character would have no colour for a
+// moment.
+TEST_F(GrScene, PendingTextureChangesAreFinishedBeforeDrawing) {
     constexpr u32 changesPerFrame = 60;
     SetFlatView();
     Begin();

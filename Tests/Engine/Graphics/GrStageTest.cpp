@@ -54,8 +54,9 @@ TEST(GrStage, LayersShareAPassIfPossible) {
     }
 }
 
-// An opaque layer without a texture is also blended under the layer that has to come first.
-TEST(GrStage, OpaqueColorIsBlendedUnderTheNextLayer) {
+// The last layer combines its texture with a colour, which only the first stage of a pass can do. So the opaque layer
+// comes after it, and must be blended with it instead of replacing it.
+TEST(GrStage, OpaqueColorDoesNotCoverLayerThatIsDrawnFirst) {
     constexpr u32 COLOR = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
     const Passes passes = Pack({0, 3, 3},
                                {GR_LAYER_DEPTH_EQUAL | GR_LAYER_COLOR_ONLY | COLOR | GR_LAYER_CONSTANT_ALPHA,

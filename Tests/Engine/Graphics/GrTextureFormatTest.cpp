@@ -52,7 +52,7 @@ protected:
 
 }  // namespace
 
-TEST_F(GrTextureFormats, AllFormatsSupportAllChanges) {
+TEST_F(GrTextureFormats, TexturesOfEveryFormatCanBePaintedAndDyed) {
     constexpr u32 blend = IMG_BLT_BLEND;
     for (u32 flags : {0u, blend, u32(IMG_BLT_ALPHA_ONLY), blend | IMG_BLT_COLOR_ONLY, blend | IMG_BLT_ALPHA_ONLY}) {
         const u32 expected = ApplyChanges(IMG_DXT5, IMG_DXT5, flags);

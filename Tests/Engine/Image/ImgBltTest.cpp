@@ -110,7 +110,7 @@ TEST(ImgBlt, ConvertsBetweenAllFormats) {
     }
 }
 
-// So a new image doesn't have to be cleared before another one is copied over all of it.
+// A new image doesn't have to be cleared before another one is copied over all of it.
 TEST(ImgBlt, ConversionOverwritesOldContentsCompletely) {
     const ImgSize size = {22, 9};
     for (ImgFormat sourceFormat : AllFormats()) {

@@ -201,7 +201,7 @@ TEST(ImgFile, EveryFileTypeRoundTripsItsFormats) {
             SCOPED_TRACE(std::string(c.type) + " of format " + std::to_string(i));
             const RefImage image = Convert(original, format == IMG_R_32F ? IMG_ARGB_8888 : format);
             if (std::find(c.formats.begin(), c.formats.end(), format) == c.formats.end()) {
-                // The client can't read this file, but it can write one for other programs.
+                // The client can't read this format from such files, but it can write it for other programs.
                 if (format != IMG_R_32F) {
                     EXPECT_TRUE(Save(c.type, image).empty());
                 }

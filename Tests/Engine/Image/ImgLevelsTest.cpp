@@ -165,7 +165,7 @@ TEST(ImgScale, PreservesFlatColorsAndWaves) {
     }
 }
 
-TEST(ImgUnpack, StretchesHalfOfAlphaRange) {
+TEST(ImgUnpack, StretchesLowerOrUpperHalfOfAlphaToFullRange) {
     const struct { int alpha, low, high; } cases[] = {
         {0, 0, 0}, {127, 254, 0}, {128, 255, 0}, {129, 255, 2}, {255, 255, 254}};
     for (const auto& c : cases) {

@@ -18,7 +18,8 @@ int Widen(int value, int bits) {
     }
 }
 
-// Returns the value whose widened value is nearest. If two are almost equally near, returns the larger one.
+// Reduces an 8-bit value to fewer bits. Returns the value that is nearest to it when widened to 8 bits again. If two
+// are almost equally near, returns the larger one.
 int Narrow(int value, int bits) {
     switch (bits) {
     case 0: return 0;

@@ -100,14 +100,14 @@ protected:
     HandlePtr<HArchive> archive;
 };
 
-class MapSceneOnBoth : public MapScene, public testing::WithParamInterface<GrDriver> {
+class MapSceneOnBothDrivers : public MapScene, public testing::WithParamInterface<GrDriver> {
     GrDriver Driver() const override { return GetParam(); }
 };
-GR_ON_BOTH_DRIVERS(MapSceneOnBoth);
+GR_ON_BOTH_DRIVERS(MapSceneOnBothDrivers);
 
 } // namespace
 
-TEST_P(MapSceneOnBoth, DrawsPracticeMap) {
+TEST_P(MapSceneOnBothDrivers, DrawsPracticeMap) {
     ASSERT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
     EXPECT_EQ(MapGetRect(), (Rect{-3072, -3072, 3072, 3072}));
     DrawUntilLoaded({0, -620, -290}, {0, 180, -140}, "Green");
@@ -228,7 +228,7 @@ TEST_F(MapScene, WaterIsVisibleAtLowestShaderLevel) {
 }
 
 // Maps of type 3 or later store the light of the ground at half its brightness, and double it when they are drawn.
-TEST_P(MapSceneOnBoth, LaterMapTypesAreEquallyBright) {
+TEST_P(MapSceneOnBothDrivers, GroundIsEquallyBrightInOldAndNewMapTypes) {
     std::vector<f32> brightness;                  // of the meadow
     for (u32 type : {1, 3}) {
         StoreMap(1, WorldWriteOfType(type));
@@ -350,8 +350,8 @@ TEST_F(MapScene, CliffsOfPracticeMapsAreNeverCutByNearPlane) {
     }
 }
 
-// This includes objects that the player approached with their back to them, and objects that were transparent when they
-// were last visible.
+// Objects are opaque as soon as they enter the view, even if the player approached them backwards, or if they were
+// transparent when last visible.
 TEST_F(MapScene, ObjectsEnteringViewAreOpaque) {
     MapLoad(FileIdToName(WORLD_MAP));
     constexpr Vec3 eye = {-300, 0, -500}, offset = {0, 100, 0};
@@ -539,7 +539,7 @@ TEST_F(MapScene, StrippedMapIsConvertedWhenLoaded) {
     EXPECT_NEAR(getDistanceToWall(), wallDistance, 1);
 }
 
-TEST_P(MapSceneOnBoth, WaterReflectsSky) {
+TEST_P(MapSceneOnBothDrivers, WaterReflectsSky) {
     StoreMap(1, WorldWriteFlooded(125));
     MapLoad(FileIdToName(WORLD_MAP));
     DrawUntilLoaded({0, -620, -290}, {0, 180, -140}, "Water");
@@ -572,7 +572,7 @@ TEST_F(MapScene, WaterPatternDoesNotMoveWhileItsScaleChanges) {
     }
 }
 
-TEST_P(MapSceneOnBoth, WaterWithoutRipplesShowsWaveTextures) {
+TEST_P(MapSceneOnBothDrivers, WaterWithoutRipplesShowsWaveTextures) {
     constexpr u32 frames = 64;                    // during the three seconds in which the 32 textures are shown
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
     StoreMap(1, WorldWriteFlooded(125, true));
@@ -812,7 +812,7 @@ TEST_F(MapScene, SurfGetsWidthOfTextureWhenItArrives) {
     EXPECT_FLOAT_EQ(getSurfRadius(), expectedRadius);
 }
 
-TEST_P(MapSceneOnBoth, DrawsSunsetOverLake) {
+TEST_P(MapSceneOnBothDrivers, DrawsSunsetOverLake) {
     constexpr u32 fog = 0xC89468;
     MapLoad(FileIdToName(LANDING_MAP));
     DrawUntilLoaded({-500, 100, -190}, {-600, 120, -190}, "Landing");

@@ -270,7 +270,7 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
     out.Put(u8(1));
     PutWords(out, {73, 1, 0});
     out.Put(Vec4{});
-    // The model creates the same effect at the start of its sequences, and together with itself.
+    // The model creates the same effect at the start of each sequence, and when the model itself is created.
     PutWords(out, {0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
     return out.bytes;
 }

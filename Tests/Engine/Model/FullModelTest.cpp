@@ -110,7 +110,7 @@ TEST_F(FullModelScene, LightsAffectTheFirstFrame) {
 }
 
 // Arrows start at the hands of characters who are off-screen, for example, and their lamps light the ground.
-TEST_F(FullModelScene, OffScreenModelsMoveLocationsAndLights) {
+TEST_F(FullModelScene, LocationsAndLightsOfOffScreenModelsKeepMoving) {
     const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false);
     Write("Spark.mdl", FullModelFile(geometry, definition, Names(u"")));
     const HandlePtr<HModel> handle = Create(geometry, definition, MODEL_NO_IMPOSTOR, u"Spark.mdl");
@@ -165,7 +165,7 @@ TEST_F(FullModelScene, ClothIsNotBlownByOffScreenMovement) {
     }
 }
 
-// This happens to a cape when its wearer stands up.
+// When its wearer stands up, a cape must not be thrown upwards.
 TEST_F(FullModelScene, ClothStaysDownWhenModelRisesAtLowFrameRate) {
     constexpr f32 frameTime = 0.12f;
     constexpr s32 frameCount = 6;

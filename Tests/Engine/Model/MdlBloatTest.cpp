@@ -256,7 +256,7 @@ TEST_F(ModelFileTest, SequencesAndSoundsAppearWhenAnimationsArrive) {
 }
 
 // The cache is empty in the second round, so the files are read again.
-TEST_F(ModelFileTest, AnimationsAreLoadedInBackgroundAgain) {
+TEST_F(ModelFileTest, AnimationsAreReloadedInBackgroundWhenNoLongerCached) {
     ModelFile model = MakeAnimatedModel({{7, 1}});
     model.animations = {ANIMATION};
     Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeAnimatedModel({{9, 3}}))}});

@@ -398,8 +398,8 @@ TEST_F(ModelScene, AttachesCreationEffectWhenItsFileArrives) {
     EXPECT_EQ(MdlGet(parent.get())->childCount, 1u);
 }
 
-// Effects of silent models are audible, such as the flames of a burning creature. But preloaded models aren't in the
-// world yet.
+// A silent model can have audible effects, such as the flames of a burning creature. But a preloaded model isn't in the
+// world yet, so its effects must be silent, too.
 TEST_F(ModelScene, EffectsOfPreloadedModelsAreSilent) {
     constexpr u32 BURNING = 1052, FIRE = 1053;
     constexpr u32 CRACKLE = 1054;                 // a missing file, so that the sound keeps waiting
@@ -762,7 +762,7 @@ TEST_F(ModelScene, ReflectionsDoNotDisturbImpostors) {
 }
 
 // There is space for 224 images, but these models have 256 sides.
-TEST_F(ModelScene, VisibleImpostorImagesReplaceHiddenOnes) {
+TEST_F(ModelScene, ImpostorsOfVisibleSidesReplaceHiddenOnesWhenSpaceRunsOut) {
     ImpostorSystemInit();
     std::vector<HandlePtr<HModel>> models;
     for (u32 i = 0; i < 8; ++i)

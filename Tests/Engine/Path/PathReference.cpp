@@ -213,7 +213,7 @@ private:
         return best;
     }
 
-    // Returns false and stores the wall if there is one.
+    // Enters the neighbour behind this side. If there is a wall instead, stores the wall and returns false.
     bool EnterNeighbour(Side exit) {
         if (exit == LEFT || exit == RIGHT)
             return EnterPortalNeighbour(exit);
@@ -324,7 +324,7 @@ private:
         return std::nullopt;
     }
 
-    // Leaves out the top or bottom if it has no length.
+    // Returns the next side around the trapezoid. Skips the top or bottom if it has no length.
     static Side GetNextSide(const Trapezoid& t, Side side, bool isBackwards) {
         const bool hasTop = t.above[0] != NONE || t.topLeft != t.topRight;
         const bool hasBottom = t.below[0] != NONE || t.bottomLeft != t.bottomRight;
@@ -445,8 +445,9 @@ private:
     };
     static bool IsNearer(const Node& a, const Node& b) { return a.estimate < b.estimate; }
 
-    // Continues the route to all neighbours of a trapezoid. It passes the common side where the line to the target
-    // crosses it. If the side isn't ahead, it is the nearest point, moved a little towards the target.
+    // Extends the route to all neighbours of a trapezoid. The route crosses the common side where the line to the
+    // target does. If the side isn't ahead, the route crosses it at the nearest point, moved a little towards the
+    // target.
     void Expand(const TrapezoidId& id) {
         const Trapezoid& t = m_paths.Get(id);
         const Node node = m_nodes[id];

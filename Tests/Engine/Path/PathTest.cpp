@@ -330,7 +330,7 @@ TEST_F(PathTest, FindsTheSamePathsAsTheServers) {
     EXPECT_LT(differentWalks * 1000, mapCount * pathsPerMap);
 }
 
-TEST_F(PathTest, ObstacleOnASeamClosesThePartBelowIt) {
+TEST_F(PathTest, ObstacleInMiddleOfBridgeEndBlocksItsLowerHalf) {
     AddWall(Box(-100, -1600, 100, 1600));
     AddWall(Box(-250, -10, -150, 10));            // in the middle of one end of the bridge
     AddBridge(Box(-200, -50, 200, 50), {0, 0});

@@ -128,8 +128,8 @@ protected:
         return peaks;
     }
 
-    // Listens to a part of a long sound and returns the peak of the left channel. `passed` is the time since the start.
-    // The decoder continues every 2000 ms.
+    // Like Listen, but returns only the peak of the left channel, and lets the decoder refill the streams whenever
+    // `passed` is a multiple of 2000. `passed` is the time since the start of the sound, in ms.
     s32 ListenToStream(u32 passed, u32 ms) {
         if (passed % 2000 == 0) {
             Decode();
@@ -401,7 +401,7 @@ TEST_F(Snd, SoundsOfDetachedScriptsDoNotLoop) {
     }
 }
 
-TEST_F(Snd, ScriptsChooseRandomNumbersExceptOne) {
+TEST_F(Snd, ScriptsCanExcludeNumberFromRandomChoice) {
     // The script sets local 0 to a random number from 1 to 3 other than its current value, calls the callback with this
     // number, waits for 1 ms and starts again.
     folder.Write("other.snd",
@@ -513,7 +513,7 @@ TEST_F(Snd, ResumedLoopKeepsItsPitch) {
     HandleClose(sound);
 }
 
-TEST_F(Snd, SoundsEndWithoutAudioOutput) {
+TEST_F(Snd, SoundsStillFinishWithoutAudioOutput) {
     SndShutdown();
     SndSetDeviceChoice(SND_OUTPUT_MUTE);
     SndSetCategoryFile(nullptr);

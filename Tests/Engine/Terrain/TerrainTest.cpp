@@ -40,9 +40,10 @@ std::vector<u8> ParseBits(const std::string& text) {
 } // namespace
 
 TEST(TrnCodec, DecodesHeightsAndRejectsCorruptOnes) {
-    // Mean heights: 96 + 3 bits. Escaped coefficients: -2 + 4 bits.
+    // Mean heights are stored in 3 bits, counted from 96, and escaped coefficients in 4 bits, counted from -2.
     const std::string numberFormats = "0000000001100000 0010  1111111111111110 0011";
-    // The counts have 2 bits. There are two codes of 10 bits, and a given number of codes with 1 bit.
+    // A code table begins with the number of codes of each length, in 2 bits each: `shortCodes` for a length of 1 bit,
+    // and two codes of 10 bits.
     const auto createTable = [](const char* shortCodes) {
         return std::string("00000001 ") + shortCodes + std::string(16, '0') + " 10 " + std::string(16, '0') +
                " 1000000000 1000000010 1111111111 ";
@@ -167,7 +168,7 @@ TEST(TrnMesh, RoughAndNearGroundIsFiner) {
     EXPECT_GT(countSplits(1, 3000), countSplits(1, 14'000));
 }
 
-TEST(TrnData, ImportsPublishedGround) {
+TEST(TrnData, ImportsTerrainOfPublishedMaps) {
     GroundFile ground = {RECT, Ramp, [](const Vec2& p) { return u8(p.x > 2000 ? 9 : p.x > 0); }};
     ground.surfaceKinds = {4, 0x4A};
     const TrnPtr terrain = Import(ground, MAP_FLAG_SHINE, {u"shine", u"first", u"second", u"third"});

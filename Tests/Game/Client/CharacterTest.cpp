@@ -40,7 +40,8 @@ protected:
             AgTick(stepMs);
         }
     }
-    // Sends the data about the player that follows a loaded map. Returns the events of the last message.
+    // Sends what the server reports about the player once the map is loaded. Returns the events that the last message
+    // caused.
     std::string EnterWorld() {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, 1);
         AgSetMapBounds({0, 0, 8192, 8192});
@@ -388,7 +389,7 @@ TEST_F(CharacterClient, JoinsTextsFromSeveralMessages) {
     EXPECT_EQ(Send(MSG_SPEAKER, OTHER_AGENT), "talk 5 none");
 }
 
-TEST_F(CharacterClient, EffectsHeroesAndPetsBelongToAgents) {
+TEST_F(CharacterClient, StoresEffectsHeroesAndPetsOfEachAgent) {
     EnterWorld();
     RecordEvent(UI_MSG_BUFF_ADDED, "buff", "u");
     RecordEvent(UI_MSG_BUFF_RENEWED, "renewed", "uuuf");

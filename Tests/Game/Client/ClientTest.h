@@ -9,8 +9,8 @@
 #include <gtest/gtest.h>
 #include <span>
 
-// For tests of the clients that store the game server's state. Runs them in an event context, sends them messages, and
-// records the events that they broadcast.
+// For tests of the modules in Game/Client, which store the game server's state. Runs them in an event context, sends
+// them messages, and records the events that they broadcast.
 class ClientTest : public testing::Test {
 protected:
     ClientTest() {

@@ -41,7 +41,7 @@ TEST_F(MissionClient, CampaignsDependOnTheAccount) {
     g_account = {};
 }
 
-TEST_F(MissionClient, ClockCountsUpOrDownFromItsLimit) {
+TEST_F(MissionClient, ClockShowsElapsedTimeOrTimeUntilLimit) {
     const auto getClock = [] {
         u32 ms = 0;
         const bool isRunning = MsCliGetClockMs(&ms);

@@ -366,7 +366,7 @@ TEST(Direct3D, LimitsFrameRateToRefreshRate) {
 
     scene.setup.PresentationInterval = D3DPRESENT_INTERVAL_ONE;
     EXPECT_OK(scene.device->Reset(&scene.setup));
-    // Without a screen, the driver claims to wait.
+    // Without a screen, the driver accepts the setting, but doesn't wait.
     if (std::string(std::getenv("SDL_VIDEODRIVER")) != "offscreen") {
         EXPECT_GE(measureFrames(), minSeconds);
     }
@@ -385,7 +385,7 @@ TEST(Direct3D, DevicesAreIndependent) {
     EXPECT_EQ(secondScene.ReadPixels().GetPixel(9, 9), 0xFF0000FF);
 }
 
-TEST(Direct3D, ReturnsRequestedFailures) {
+TEST(Direct3D, SimulatedFailuresAreReturned) {
     Scene scene;
     HostD3dFail("Present", D3DERR_DEVICELOST, 2);
     HostD3dFail("DrawPrimitiveUP", D3DERR_DRIVERINTERNALERROR, 1);

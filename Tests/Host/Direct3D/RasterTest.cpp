@@ -28,8 +28,8 @@ struct Triangle {
         return (m_x[end] - m_x[start]) * (y - m_y[start]) - (m_y[end] - m_y[start]) * (x - m_x[start]);
     }
 
-    // Also determines the point for GetDepth and GetColor.
     enum Location { Outside, OnEdge, Inside };
+    // Returns where a pixel's centre is. GetDepth and GetColor then return the values at this pixel.
     Location Locate(u32 x, u32 y) {
         bool isNearEdge = false;
         for (u32 edge = 0; edge < 3; ++edge) {

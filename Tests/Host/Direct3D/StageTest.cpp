@@ -97,7 +97,7 @@ TEST(Direct3D, StagesEndAtDisabledOperationOrMissingTexture) {
         EXPECT_TRUE(IsNear(image.GetPixel(i, 0), expected[i])) << i;
 }
 
-TEST(Direct3D, ProjectsShiftsAndSelectsCoordinates) {
+TEST(Direct3D, TextureCoordinatesCanBeProjectedShiftedAndSelected) {
     std::vector<u32> rampPixels;
     for (u32 i = 0; i < 8; ++i)
         rampPixels.push_back(0xFF000000 | i * 32);

@@ -183,7 +183,8 @@ TEST(Login, KeepsConfirmedAddressUntilNewOneIsConfirmed) {
     }
 }
 
-// A player who has gone offline must not appear online to friends because a lost connection requires another login.
+// A lost connection requires another login. Players who had set their status to offline must stay offline for their
+// friends.
 TEST(Login, RepeatedLoginKeepsOnlineStatus) {
     constexpr u32 offline = 0;
     NetStage net;
@@ -278,7 +279,7 @@ TEST(Login, LogoutCancelsPendingLogin) {
 }
 
 // The client only gets the account's preferences with the answer to the login. It must not overwrite them before that.
-TEST(Login, DoesNotUploadEarlierPreferences) {
+TEST(Login, DoesNotOverwriteAccountPreferences) {
     NetStage net;
     net.Do([] {
         PrLoad();

@@ -123,8 +123,9 @@ TEST(NetworkFailure, LooksUpServerAgainIfItNeverSentHello) {
     EXPECT_EQ(LogIn(net), 0u);
 }
 
-// The server's name now has another address. The client only finds it if the server has dropped a login, and without
-// waiting for the next one. If the connection breaks at another time, it returns to the old address.
+// The server's name now has another address. The client looks it up again only after the server has dropped a login,
+// and does so immediately, not only at the next login. If the connection breaks at any other time, the client returns
+// to the old address.
 TEST(NetworkFailure, LooksUpServerAgainIfItDropsLogin) {
     constexpr u32 refused = 45;
     enum { BREAKS_BEFORE_LOGIN, BREAKS_AFTER_LOGIN, BREAKS_AFTER_REFUSAL, DROPS_LOGIN, CASE_COUNT };

@@ -89,7 +89,7 @@ void Relay::Listen() {
 
 void Relay::Run() {
     while (!m_isStopping) {
-        // The sockets to watch. The entries of `ends` belong to those from the third one on.
+        // The sockets to watch. The first two belong to the relay itself, and `ends[i]` describes `watched[i + 2]`.
         struct End {
             std::list<Connection>::iterator connection;
             bool isClient;

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(MsgCipher, BothEndsCalculateSameNumber) {
+TEST(MsgCipher, BothEndsDeriveTheSameKey) {
     // The prime is 23, the generator 5 and the server's secret 6, so the server's public value is 8.
     MsgExchange exchange = {1, 5, {23}, {8}};
     const u8 secret[20] = {1, 2, 3};

@@ -78,7 +78,8 @@ TEST(DropMenu, OpensClosesAndReportsChosenEntry) {
     EXPECT_FALSE(isOpen());
 }
 
-// This happens if a row of a list is removed, and the menu of the next row moves up.
+// When a row of a list is removed, the menu of the next row moves up and can get a click that was meant for the removed
+// one.
 TEST(DropMenu, IgnoresClickOnEntryThatJustMovedUnderPointer) {
     s_notifications.clear();
     Player player;

@@ -18,7 +18,7 @@ TEST(ProgressBars, TallBarsFillFromTheBottom) {
     EXPECT_TRUE(IsDrawn("318 302 302 352 @")) << GetDrawing();
 }
 
-TEST(ProgressBars, ShowCaptionStyleValuesAndMarks) {
+TEST(ProgressBars, ShowCaptionValueMarksAndStyle) {
     Player player;
     HFrame bar = 0;
     const auto send = [&](u32 message, FrameArg a) {
@@ -47,7 +47,7 @@ TEST(ProgressBars, ShowCaptionStyleValuesAndMarks) {
     EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }),
               2);
 
-    // While the bar itself fades, too, the old style is still the more transparent one.
+    // Even while the whole bar fades, the old style must be more transparent than the new one.
     player.net.Do([&] { FrameAnimateAlpha(bar, FRAME_FADE_FROM_START, 0.5f, 0.4f, 10); });
     send(UI_BAR_SET_STYLE, UI_BAR_RANK);
     for (u32 i = 0; i < 7; ++i)

@@ -499,7 +499,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
     const auto pickPoint = [&] { return MapPoint{300 * pickFraction(), 300 * pickFraction(), 0}; };
     const auto pickFlags = [&] { return u32(random() & random()); };
 
-    // The functions, by the arguments that follow the agent.
+    // The functions under test, grouped by the number and type of the arguments after the agent.
     using AgentFunction = void (*)(u32);
     using ValueFunction = void (*)(u32, u32);
     using TwoValueFunction = void (*)(u32, u32, u32);
@@ -805,7 +805,7 @@ TEST_F(AgentViewTest, NameLabelsFollowRenames) {
     EXPECT_TRUE(player.WaitForText("Master Orrin"));
 }
 
-TEST_F(AgentViewTest, SpeechBubblesAndGainsDisappear) {
+TEST_F(AgentViewTest, SpeechBubblesAndExperienceGainsDisappear) {
     Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
     AddChest({60, 180});
     AdvanceTime(3);                                     // until the camera is at rest

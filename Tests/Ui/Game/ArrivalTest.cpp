@@ -376,7 +376,7 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
 }
 
 // None of the files is cached yet.
-TEST_F(AsyncModelLoadingTest, ShowsFirstArrowEffectAndDoll) {
+TEST_F(AsyncModelLoadingTest, ArrowsEffectsAndCharacterPreviewsAppearOnFirstUse) {
     for (Loading loading : {SYNC, ASYNC}) {
         size_t arrowCount = 0, effectCount = 0;
         HandlePtr<HComposite> composite;

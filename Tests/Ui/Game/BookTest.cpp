@@ -106,7 +106,7 @@ TEST(Book, BookWithAnotherLayoutReplacesOpenBook) {
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
 }
 
-TEST(Book, PickingUpItemDoesNotRebuildDevicePage) {
+TEST(Book, PickingUpItemDoesNotResetOpenPage) {
     Player player;
     player.EnterWorld();
     OpenBook(player, BOOK_DEVICE, 1);

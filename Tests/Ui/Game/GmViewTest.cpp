@@ -106,7 +106,7 @@ TEST_F(GameView, CameraStaysOutOfHouses) {
     SaveScreenshot("CameraAtHouse");
 }
 
-TEST_F(GameView, JitterDoesNotInterruptASmoothShake) {
+TEST_F(GameView, JitteryCameraShakeDoesNotInterruptSmoothOne) {
     EnterWorld();
     // A jittering camera has a new position for each call, even within a frame.
     const auto isSteady = [] { return GmCamGetView().eye == GmCamGetView().eye; };

@@ -215,7 +215,8 @@ TEST_F(LongSessionTest, ResourceUsageDoesNotGrow) {
     EXPECT_GE(openedWindows.size(), minWindowCount);
     EXPECT_GT(heardSounds, 0u);
 
-    // Counts go up and down, but one that grows never returns to its maximum from the first half of the rounds.
+    // Counts go up and down. A resource leaks if its count stays above the maximum of the first half during the whole
+    // second half.
     const auto middle = rounds.begin() + std::ptrdiff_t(rounds.size() / 2);
     for (const auto& [resource, count] : rounds.back()) {
         const auto isLess = [&](Counts& a, Counts& b) { return a[resource] < b[resource]; };

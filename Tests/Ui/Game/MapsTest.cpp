@@ -101,7 +101,7 @@ private:
 
 }  // namespace
 
-TEST(Compass, StrokesAreSentInMapPositions) {
+TEST(Compass, StrokesAreSentAsMapCoordinates) {
     Player player;
     player.EnterWorld();
     AdvanceTime(player, 200);

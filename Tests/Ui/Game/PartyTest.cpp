@@ -186,7 +186,7 @@ TEST_F(PartyWindowTest, ChoosingCategoryWithoutAdvertisementSendsNothing) {
     EXPECT_EQ(CountSent(PyMsgSendSearch.MsgCode), 0u);
 }
 
-TEST_F(SlowPartyWindowTest, LastRequestWins) {
+TEST_F(SlowPartyWindowTest, LastOfSeveralQuickPartyChangesWins) {
     player.EnterWorld(SERVER_TOWN);
     const Vec2 icon = player.FindText("Ada Practice") - Vec2{112, 0};
     for (const Vec2 choice : {Vec2{40, -32}, {40, -58}}) {         // "Ready" and "Not ready"

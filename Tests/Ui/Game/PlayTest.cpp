@@ -284,7 +284,8 @@ TEST_F(WalkableAreaTest, CharactersRunOnTopOfBridge) {
     EXPECT_LT(GetPositionError(), 3);
 }
 
-// The server also answers requests between two of its ticks.
+// The server may answer a request between two of its ticks. It must then use the character's current position, not that
+// of the last tick.
 TEST_F(WalkableAreaTest, FollowingWhileRunningStartsAtCurrentPosition) {
     constexpr f32 maxStep = 30;                     // from one frame to the next; 12 is usual
     player.EnterWorld();

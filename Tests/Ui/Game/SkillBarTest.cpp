@@ -65,7 +65,7 @@ TEST(SkillBar, NewSkillReplacesNameOfPreviousOne) {
     }
 }
 
-TEST(SkillBar, ReplacedSkillBelowTargetDisappears) {
+TEST(SkillBar, NamesOfReplacedSkillsBelowTargetDisappear) {
     SkillPlayer player(SERVER_MEADOW);
     for (const auto& [skill, seconds] : {std::pair(REST, 4.f), {CHILL, 0.5f}})
         player.net.Do([=] {

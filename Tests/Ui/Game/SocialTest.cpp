@@ -578,7 +578,7 @@ TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartyOrder) {
     });
 }
 
-TEST_F(SocialWindows, CommandersControlHeroesAndPets) {
+TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
     player.EnterWorld();
     AddFollowers();
     player.net.Do([] {
