@@ -66,7 +66,7 @@ public:
         FrameInvalidate(frame);
         return 0;
     }
-    // A swatch has no parts of a usual button, and no insets.
+    // A swatch has none of the parts of a normal button, and no insets.
     intptr_t SuppressDefault(FrameArg, FrameArg) { return 0; }
     static constexpr UiMessage<CSwatch> MESSAGES[] = {{SWATCH_SET_COLOR, &CSwatch::SetColor},
                                                       {FRAME_MSG_DRAW_PART, &CSwatch::SuppressDefault},

@@ -130,7 +130,7 @@ private:
         case DOLL_SET_CAPE_COLOR:
             m_capeColor = a.U32();
             return UpdateCape();
-        default:
+        case DOLL_SET_PIECE:
             if (const auto& piece = a.Ref<DollPiece>(); m_composite && CompositeIsItem(piece.composite))
                 CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.dyeMaterial);
         }
@@ -144,7 +144,7 @@ private:
         const u32 appearance = m_appearance ? m_appearance : CharCliPackAppearance(CHAR_PROFESSION, 1);
         HModel model = nullptr;
         f32 scale = 1;
-        m_composite.reset(CompositePlayerCreate(flags, m_style & DOLL_MODEL_FLAG ? COMPOSITE_HALF : COMPOSITE_FULL,
+        m_composite.reset(CompositePlayerCreate(flags, m_style & DOLL_HALF_RESOLUTION ? COMPOSITE_HALF : COMPOSITE_FULL,
                                                 appearance, {}, &model, &scale));
         if (IsLoaded())
             m_previousModel = std::move(m_model);
@@ -178,7 +178,7 @@ private:
         UpdateAllSlots();
     }
 
-    // Changes the present character if possible, and otherwise creates a new one.
+    // Changes the current character if possible, and otherwise creates a new one.
     void SetAppearance(u32 appearance) {
         const u32 previousAppearance = std::exchange(m_appearance, appearance);
         const auto hasChanged = [=](u32 field) {
@@ -290,11 +290,10 @@ private:
 
     struct View {
         Vec3 focus;
-        f32  fieldOfView;
+        f32  fieldOfView, cameraHeight;
         std::optional<f32> yaw;
     };
-    // Returns the camera's view for a preset, or nothing while the model is loading. Also sets the height of the
-    // camera.
+    // Returns the camera's view for a preset, or nothing while the model is loading.
     std::optional<View> FindView(u32 index) {
         if (!IsLoaded() || index >= DOLL_VIEW_NONE)
             return {};
@@ -309,7 +308,7 @@ private:
 
         // Some creatures have no head at the usual location. Their models have a marker for the camera instead.
         constexpr u32 portraitMarker = 2;
-        View view = {point + UP * preset.heightAbove, preset.fieldOfView};
+        View view = {point + UP * preset.heightAbove, preset.fieldOfView, preset.cameraHeight};
         f32 height = 0;
         Vec3 marker;
         const bool hasMarker = ModelGetMarkerPoint(model, portraitMarker, marker, height);
@@ -319,11 +318,11 @@ private:
             view.yaw = std::atan2(-direction.y, -direction.x);
         // Show the whole head. Without a marker, its size is estimated from the height of the model.
         if (preset.fieldOfView == FIT_HEAD) {
-            const f32 scale = ModelGetScale(model);
-            height = hasMarker ? scale * height : 0.7f * std::abs(-scale * ModelGetFileVector(model, 1).top - point.z);
+            constexpr f32 headSizeFactor = 0.7f;
+            const f32 scale = ModelGetScale(model), modelTop = -scale * ModelGetFileVector(model, 1).top;
+            height = hasMarker ? scale * height : headSizeFactor * std::abs(modelTop - point.z);
             view.fieldOfView = std::max(2 * std::atan2(height, CAMERA_DISTANCE), NARROW_ANGLE);
         }
-        m_cameraHeight = preset.cameraHeight;
         return view;
     }
 
@@ -336,11 +335,14 @@ private:
             return;
         }
         m_preset = request.preset;
-        // If the player can zoom from the whole body to another preset, DOLL_VIEW_BODY only zooms out.
+        m_cameraHeight = view->cameraHeight;
+        // If the player can zoom between the whole body and another preset, a request for DOLL_VIEW_BODY just zooms
+        // out, and leaves the camera's other targets alone.
         const bool canZoom = m_zoomPreset != DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_NONE;
         const bool onlyZoomsOut = m_preset == DOLL_VIEW_BODY && canZoom;
         if (onlyZoomsOut) {
-            if (m_zoom.target > 0.9f)
+            constexpr f32 nearlyZoomedIn = 0.9f;    // a lower zoom stays: the player has set it with the mouse
+            if (m_zoom.target > nearlyZoomedIn)
                 m_zoom.target = 0;
         } else {
             m_zoom.target = m_preset == m_zoomPreset;
@@ -359,11 +361,12 @@ private:
         m_focus.Set(m_focus.target);
     }
 
-    // Moves the camera between the view of the whole character and that of the zoom preset, depending on the zoom.
+    // Places the camera between the view of the whole character and that of the zoom preset, in proportion to the zoom.
     void AimForZoom() {
         const std::optional<View> zoomed = FindView(m_zoomPreset);
         if (!zoomed)
             return;
+        m_cameraHeight = zoomed->cameraHeight;
         const Vec3 middle = UP * (m_style & DOLL_SAME_HEIGHT ? MIDDLE_HEIGHT : MIDDLE_HEIGHT * 1.18f);
         m_fieldOfView.Set(std::lerp(WIDE_ANGLE, zoomed->fieldOfView, m_zoom.current));
         m_focus.Set(middle + (zoomed->focus - middle) * m_zoom.current);
@@ -413,8 +416,10 @@ private:
             FollowHead();
     }
     void FollowHead() {
-        if (const std::optional<View> portrait = FindView(DOLL_VIEW_PORTRAIT))
+        if (const std::optional<View> portrait = FindView(DOLL_VIEW_PORTRAIT)) {
+            m_cameraHeight = portrait->cameraHeight;
             m_focus.Set(portrait->focus);
+        }
     }
 
     // Drawing

@@ -8,7 +8,7 @@ intptr_t GmDollProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style
     DOLL_GLOW = 0x400,                              // a coloured disc behind the character
-    DOLL_MODEL_FLAG = 0x800,                        // half the texture resolution
+    DOLL_HALF_RESOLUTION = 0x800,                        // half the texture resolution
     DOLL_SAME_HEIGHT = 0x1000,                      // all characters are scaled to the same height
     DOLL_GLOW_APART = 0x2000,                       // has no effect: the disc is always drawn separately
     DOLL_SECOND_KIND = 0x4000,                      // the character has the second skeleton

@@ -33,7 +33,7 @@ void GmDollGlow::SetColor(GrColor color, bool isImmediate) {
         m_color.Set(m_color.target);
 }
 
-// Draws the disc in its present colour, with clouds that drift across it.
+// Draws the disc in its current colour, with clouds that drift across it.
 void GmDollGlow::Draw(HFrame frame, f32 seconds, f32 alpha) {
     constexpr f32 drift = 0.1f, distance = 220.2202f, fieldOfView = 0.90757126f, farDistance = 48'000;
     constexpr struct { f32 speed, scale; } cloudLayers[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};

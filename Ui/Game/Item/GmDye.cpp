@@ -99,7 +99,7 @@ intptr_t DyeSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CDyeSlot>(GmCtlItemImageProc, msg, a, b);
 }
 
-// Added to the preview, so that the player can drop the item to dye on it.
+// Added to the preview. The player chooses the item to dye by dropping it there.
 intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_DROP)
         return FrameNotifyParent(msg.frame, NOTIFY_ITEM, GmItemOfDrag(a.Ref<FrameDragMsg>()));
@@ -184,7 +184,8 @@ private:
     u32 GetWarning() const {
         constexpr u32 textNoItem = 56451, textNoDye = 56450, textMixedWithPlain = 56400, textSameColorTwice = 56453,
                       textAlreadyThisColor = 56452;
-        // Returns true if there is a mixed or else a plain dye. Each colour has 4 bits, and a plain dye has only one.
+        // Returns true if any slot has a mixed dye or, if `isMixed` is false, a plain one. Each colour takes 4 bits, so
+        // the value of a plain dye is at most 15.
         const auto hasDye = [this](bool isMixed) {
             return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
         };

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Money is one amount of gold. Windows show it as platinum and gold.
+// Money is stored as a single amount of gold. The windows show it as platinum and gold.
 
 constexpr u32 GOLD_MAX_CARRIED = 100'000, GOLD_MAX_STORED = 1'000'000;
 u32 GmGoldMaxDeposit();

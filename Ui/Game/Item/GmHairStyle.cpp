@@ -65,13 +65,28 @@ u32 CountOptions(u32 appearance, const Picker& picker) {
     return std::min(picker.maxOptions, count);
 }
 
+// Returns a mask with a bit for each hairstyle.
+constexpr u64 HairStyles(std::initializer_list<u32> styles) {
+    u64 mask = 0;
+    for (u32 style : styles)
+        mask |= u64(1) << style;
+    return mask;
+}
 // Returns the appearance with another hairstyle if the current one has too little hair to show its colour.
 u32 WithVisibleHair(u32 appearance) {
-    // `styles` has a bit for each hairstyle with too little hair.
+    // `styles` are the hairstyles with too little hair.
     constexpr struct { u32 profession, sex; u64 styles; u32 replacement; } rows[] = {
-        {4, 0, 1 << 19, 15}, {3, 0, 1 << 0 | 0x1F << 4 | 7 << 17, 3}, {3, 1, 1 << 4, 3}, {1, 0, 3 | 1 << 21, 3},
-        {1, 1, 1 << 20, 10}, {2, 0, 1 << 17 | 1 << 20, 4},            {2, 1, 1 << 22, 2}, {10, 0, 1 << 1, 0},
-        {10, 1, 1 << 6, 3},  {8, 0, 1 << 2, 3},                       {9, 0, 1 << 3, 2},
+        {1, 0, HairStyles({0, 1, 21}), 3},
+        {1, 1, HairStyles({20}), 10},
+        {2, 0, HairStyles({17, 20}), 4},
+        {2, 1, HairStyles({22}), 2},
+        {3, 0, HairStyles({0, 4, 5, 6, 7, 8, 17, 18, 19}), 3},
+        {3, 1, HairStyles({4}), 3},
+        {4, 0, HairStyles({19}), 15},
+        {8, 0, HairStyles({2}), 3},
+        {9, 0, HairStyles({3}), 2},
+        {10, 0, HairStyles({1}), 0},
+        {10, 1, HairStyles({6}), 3},
     };
     for (const auto& row : rows) {
         if (row.profession == GetField(appearance, CHAR_PROFESSION) && row.sex == GetField(appearance, CHAR_SEX) &&
@@ -159,7 +174,7 @@ private:
         CHILD_COST, CHILD_SEX, CHILD_HELM, CHILD_PICKERS, CHILD_SIZE = 18, CHILD_QUESTION,
     };
 
-    // Returns the account feature that pays for the present change.
+    // Returns the account feature that pays for the selected change.
     u32 GetPayingFeature() const {
         const bool changesSex = GetField(m_appearance, CHAR_SEX) != GetField(m_original, CHAR_SEX);
         const bool hasOnlyNewBody =
@@ -214,7 +229,7 @@ private:
         RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
 
-    // Shows the character's present appearance, with only the sex and this option changed.
+    // Shows the character as it was when the window was opened, with only the sex and this option changed.
     void ShowOption(u32 picker, u32 option) const {
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         const HFrame tile = HFrame(Send(CHILD_PICKERS + picker, STYLIST_OPTIONS_GET_TILE, option));
@@ -252,7 +267,7 @@ private:
             TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textCostsNewAppearance : textCostsNewBody));
     }
 
-    u32 m_original = 0;                             // the character's present appearance
+    u32 m_original = 0;                             // the character's appearance when the window was opened
     u32 m_appearance = 0;                           // the new appearance
     u32 m_selectedOptions = 0;                      // the same, but with options that the new sex doesn't have
     u32 m_pickerAppearance = 0;                     // the new appearance when the pickers were filled

@@ -82,7 +82,7 @@ void GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
         CharCliSendRequest86(agent, equipSlot, ItCliGetBagId(bag), slot);
 }
 
-// The item can be worn, be a bag itself, or be a whole stack or a part of one. Each has a request of its own.
+// Worn items, bags, whole stacks and parts of a stack are each moved with a different request.
 u32 GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     ASSERT(bag < BAG_INDEX_NONE);
     const ItemAsBag asBag = ItCliGetItemAsBag(item);

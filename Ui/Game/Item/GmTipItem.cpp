@@ -50,16 +50,17 @@ protected:
     FrameArg m_record;                              // valid as long as the tooltip is open
 
 private:
-    // Places the blocks below each other, each with its title above its text.
+    // Stacks the blocks, each with its title above its text.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 maxWidth = 400, titleGap = 5;
         placer.remaining.right = std::min(placer.remaining.right, maxWidth);
         for (u32 body : {CHILD_BODY, CHILD_SECOND_BODY}) {
+            const u32 title = body + 1;
             if (!Child(body))
                 break;
             if (body == CHILD_SECOND_BODY)
                 placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / (Child(CHILD_SECOND_TITLE) ? 2 : 1));
-            if (placer.Place(Child(body + 1), UiPlacer::STACK).height && FrameIsShown(Child(body)))
+            if (placer.Place(Child(title), UiPlacer::STACK).height && FrameIsShown(Child(body)))
                 placer.AddGap(MARGINS_TOP, titleGap);
             placer.Place(Child(body), UiPlacer::STACK);
         }

@@ -307,7 +307,7 @@ private:
             placer.AddGap(MARGINS_TOP, gap);
             return placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
         }
-        // Places a label at the left, and an amount of gold at the right of the same row.
+        // Places a label on the left, and an amount of gold on the right of the same row.
         const auto placeHeading = [&](u32 label, u32 gold) {
             UiPlacer labelPlacer = placer;
             labelPlacer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);

@@ -172,7 +172,8 @@ private:
         if (m_openBag != BAG_INDEX_NONE) {
             FrameShow(Child(bag) ? Child(bag) : FrameCreate(frame, SIZES, bag, InvBagProc, bag), true);
             FrameNotifyParent(frame, INV_NOTIFY_BAG_OPENED, bag);
-            // While all bags are open, this window only shows the equipment pack. After that, it shows the stored bag.
+            // Remember the bag for the next time, unless all bags are open: this window then only shows the equipment
+            // pack.
             if (!AreAllBagsOpen())
                 PrSetInt(PrIntInventoryBag, s32(bag + 1));
         }

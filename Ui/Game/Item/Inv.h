@@ -27,7 +27,11 @@ intptr_t InvAuxiliaryProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // i
 intptr_t InvAccountProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 intptr_t InvSalvageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-struct InvSalvageRecord { u32 offered; u32 components[3]; u32 target, kit; };
+struct InvSalvageRecord {
+    u32 offered;                                    // the server's working copy of `target`
+    u32 components[3];                              // the parts that can be removed from the item, 0: none
+    u32 target, kit;                                // the player's item, and the kit that is used on it
+};
 
 intptr_t InvUpgradeProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct InvUpgradeRecord { u32 target, grade, result, component; };

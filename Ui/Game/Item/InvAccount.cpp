@@ -230,7 +230,7 @@ private:
         const u32 ownedCount = CountOwnedPanes(), paneCount = std::min(ItCliGetStoragePaneCount(), MAX_PANES);
         for (u32 pane = 0; pane < MAX_PANES; ++pane) {
             if (pane < paneCount && !ItCliGetBagSize(BAG_STORAGE + pane))
-                continue;
+                continue;                           // without slots: the tab is added when the pane gets some
             // The extra pane is inserted after the owned ones, and moves the icons of the others by one.
             u32 icon = pane;
             if (m_hasExtraPane && pane >= ownedCount)

@@ -33,7 +33,7 @@ void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
 
 namespace {
 
-// Lets the player click the target for using the slot's item. The pointer shows the image, if there is one.
+// Lets the player click what the slot's item is to be used on. The pointer shows the image, if there is one.
 void BeginUse(HFrame slot, u32 kind, u32 imageFile, const ColorTransform& color = {}) {
     constexpr u32 privateCopy = 0x44;
     const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy)
@@ -126,13 +126,16 @@ public:
     // Joined bags share one grid, so the first slot of this bag may be in the middle of a row.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.width);
-        const f32 margin = !IsJoined() ? MARGIN : grid.firstColumn ? 0 : MARGIN / 2;
+        f32 margin = MARGIN;
+        if (IsJoined())
+            margin = grid.firstColumn ? 0 : MARGIN / 2;
         // If the first row is shared with the previous bag, it is above this frame.
-        const f32 firstRow = size.height - margin - (grid.firstColumn ? 0 : ITEM_SLOT_SIZE.height);
+        const f32 firstRowBottom = size.height - margin - (grid.firstColumn ? 0 : ITEM_SLOT_SIZE.height);
         for (u32 slot = 0; slot < m_slotCount; ++slot) {
             const u32 cell = grid.firstColumn + slot;
             FrameSetRect(Child(slot), {MARGIN + INV_SLOT_PITCH.width * f32(cell % grid.columns),
-                                       firstRow - INV_SLOT_PITCH.height * f32(cell / grid.columns)}, ITEM_SLOT_SIZE);
+                                       firstRowBottom - INV_SLOT_PITCH.height * f32(cell / grid.columns)},
+                         ITEM_SLOT_SIZE);
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -204,7 +207,7 @@ private:
         return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag;
     }
 
-    // Returns the columns, and where in them this bag begins.
+    // Returns the number of columns, and the column of this bag's first slot.
     Grid GetGrid(f32 width) const {
         Grid grid = {INV_BAG_COLUMNS, 0};
         if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS))

@@ -231,17 +231,19 @@ private:
 class CUpgrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 textQuestion = 52391, textUpgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
+        constexpr u32 textQuestion = 52391, textUpgrade = 39909;
         m_upgrade = param.Ref<InvUpgradeRecord>();
         const InvUpgradeRecord& record = m_upgrade;
         const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
-        const char16_t* target = ItCliBuildItemName(record.target, nameFlags);
+        const char16_t* target = ItCliBuildItemName(record.target, ITEM_NAME_COLOR);
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
                                 TextEncodeIdArgs(textQuestion, {{TextCoded1, component}, {TextCoded2, target}})));
         const ItemImageCreateRecord image = {0, 0, record.result};
         FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
-        FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, ItCliBuildItemName(record.result, nameFlags))), UI_FONT_LABEL);
-        UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, ItCliGetItemName(record.result, descriptionFlags)));
+        const char16_t* resultName = ItCliBuildItemName(record.result, ITEM_NAME_COLOR);
+        FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, resultName)), UI_FONT_LABEL);
+        const char16_t* description = ItCliGetItemName(record.result, ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED);
+        UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, description));
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES);
         AddButton(CHILD_UPGRADE, textUpgrade, SIZES);
     }

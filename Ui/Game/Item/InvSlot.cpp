@@ -28,7 +28,8 @@ bool InvCanSalvageMaterials(u32 kit, u32 item) {
            !(ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
 }
 
-// An item can be salvaged if that gives materials, or parts such as upgrades.
+// An item can be salvaged if it yields materials, or parts such as upgrades. The parts can only be salvaged alone if
+// the item is identified.
 s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     constexpr u32 unsalvageableTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
                                           ITEM_TYPE_SCROLL};
@@ -36,10 +37,10 @@ s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     if (info.flags & ITEM_PVP || std::ranges::count(unsalvageableTypes, info.type) ||
         ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
         return GM_DROP_REFUSE;
-    const bool givesMaterials = InvCanSalvageMaterials(kit, item);
-    if (!givesMaterials && (info.flags & ITEM_SALVAGE_ASKS || !(info.flags & UPGRADE_CLASSES)))
+    const bool isIdentified = !(info.flags & ITEM_SALVAGE_ASKS), hasUpgrades = info.flags & UPGRADE_CLASSES;
+    if (!InvCanSalvageMaterials(kit, item) && !(hasUpgrades && isIdentified))
         return GM_DROP_REFUSE;
-    const bool hasParts = info.flags & (UPGRADE_CLASSES | ITEM_RARE | ITEM_UNCOMMON);
+    const bool hasParts = hasUpgrades || info.flags & (ITEM_RARE | ITEM_UNCOMMON);
     return hasParts && ItCliGetKitKind(kit) != KIT_PLAIN_SALVAGE ? GM_DROP_SALVAGE_PARTS : GM_DROP_SALVAGE;
 }
 
@@ -134,7 +135,7 @@ public:
         GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
         return SetAndUpdate(m_draggedItem, m_item);
     }
-    // Shows at the pointer what dropping would do.
+    // Changes the pointer to show what dropping the object here would do.
     intptr_t OnDragMove(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG)
@@ -144,6 +145,7 @@ public:
                                                                   : ITEM_FILE_CURSOR_TOOL;
         FrameClearCursor(frame);
         FrameSetCursorByName(frame, FileIdToName(cursor), {});
+        // These images replace the one above, at the same hotspot.
         if (!drag.answer)
             FrameSetCursorName(frame, FileIdToName(ITEM_FILE_CURSOR_NO));
         else if (m_useImage)
@@ -285,7 +287,8 @@ private:
         default: return GM_DROP_REFUSE;
         }
     }
-    // A slot with a bag never refuses an item completely: the bag opens when the item is held over it.
+    // Returns the answer for an object that the slot doesn't accept. If the slot has a bag, the player can hold an item
+    // over the bag to open it.
     s32 GetRefusal() const {
         return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
     }
@@ -297,6 +300,7 @@ private:
             return GM_DROP_EQUIP;
         if (item == m_item || !AcceptsMove(drag.kind, item))
             return GetRefusal();
+        // For these two reasons, even a slot with a bag refuses the item completely.
         const bool isRefused = IsRefusedByPack(item) || (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item));
         return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
     }

@@ -41,7 +41,8 @@ private:
     const u32 m_piece;
 };
 
-// Draws the menu's button, and the icon of each entry. The `state` of a part is the choice.
+// Draws the menu's button, and the icon of each entry. FrameDrawPartMsg::state is the index of the choice whose icon is
+// drawn.
 intptr_t IconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet icons = {ITEM_FILE_VISIBILITY, {128, 64}, {24, 24}};
     constexpr UiSheet button = {ITEM_FILE_VISIBILITY_BUTTON, {64, 32}, {24, 24}};

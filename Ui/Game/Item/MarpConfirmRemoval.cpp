@@ -10,8 +10,9 @@ namespace {
 class CConfirmRemoval : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779}, textConfirm = 32;
-        constexpr u32 nameFlags = 0xF7;
+        constexpr u32 textConfirm = 32;
+        // By MarpRemovalRecord::kind
+        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779};
         const auto& record = param.Ref<MarpRemovalRecord>();
         ASSERT(record.kind < std::size(questions) && questions[record.kind] != TextIdNone);
         m_item = record.item;
@@ -19,7 +20,7 @@ public:
                               AddButton(CHILD_DECLINE, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
-                    ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, nameFlags)));
+                    ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, ITEM_NAME_ALL)));
         HandleDialogKeys();
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, MARP_NOTIFY_DECLINED, m_item); }

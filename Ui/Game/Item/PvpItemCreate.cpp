@@ -166,9 +166,9 @@ private:
         std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             HFrame list = Child(CHILD_UPGRADES + i);
-            const u32 column = columns[RIGHT].size() < 2 ? RIGHT : LEFT;
+            const u32 side = columns[RIGHT].size() < 2 ? RIGHT : LEFT;
             if (FrameIsShown(list))
-                columns[column].push_back(list);
+                columns[side].push_back(list);
         }
         const f32 width = std::max(placer.remaining.Width() - gap, 0.f) / 2;
         for (u32 side : {LEFT, RIGHT}) {

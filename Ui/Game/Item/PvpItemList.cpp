@@ -11,7 +11,6 @@
 #include "Ui/Game/Item/PvpItemListEntry.h"
 #include "Ui/UiArt.h"
 
-// The first three kinds are two-handed weapons, one-handed weapons and items for the other hand.
 bool PvpItemKindAccepts(u32 kind, u32 itemType) {
     constexpr u32 twoHandedWeapons[] = {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS,
                                         ITEM_TYPE_SCYTHE};
@@ -19,9 +18,9 @@ bool PvpItemKindAccepts(u32 kind, u32 itemType) {
                                         ITEM_TYPE_SPEAR};
     constexpr u32 armor[] = {ITEM_TYPE_HEAD, ITEM_TYPE_CHEST, ITEM_TYPE_GLOVES, ITEM_TYPE_LEGS, ITEM_TYPE_BOOTS};
     switch (kind) {
-    case 0: return std::ranges::count(twoHandedWeapons, itemType);
-    case 1: return std::ranges::count(oneHandedWeapons, itemType);
-    case 2: return ItCliGetEquipSlotOfType(itemType) == EQUIP_OFF_HAND;
+    case PVP_KIND_TWO_HANDED: return std::ranges::count(twoHandedWeapons, itemType);
+    case PVP_KIND_ONE_HANDED: return std::ranges::count(oneHandedWeapons, itemType);
+    case PVP_KIND_OFF_HAND: return ItCliGetEquipSlotOfType(itemType) == EQUIP_OFF_HAND;
     default: return kind < PVP_KIND_COUNT && itemType == armor[kind - PVP_KIND_FIRST_ARMOR];
     }
 }

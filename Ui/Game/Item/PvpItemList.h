@@ -9,7 +9,13 @@ intptr_t PvpItemListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 PVP_LIST_ITEMS = ~0u, PVP_LIST_NOTHING = ~0u;
 
 // The kinds of equipment. Each has a page in the window.
-constexpr u32 PVP_KIND_COUNT = 8, PVP_KIND_FIRST_ARMOR = 3;
+enum PvpKind : u32 {
+    PVP_KIND_TWO_HANDED,
+    PVP_KIND_ONE_HANDED,
+    PVP_KIND_OFF_HAND,
+    PVP_KIND_FIRST_ARMOR,                           // followed by the other four pieces
+    PVP_KIND_COUNT = 8,
+};
 bool PvpItemKindAccepts(u32 kind, u32 itemType);
 
 struct PvpListFilter {

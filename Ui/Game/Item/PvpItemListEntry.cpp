@@ -47,27 +47,26 @@ public:
     void Refresh() {
         constexpr u32 textNone = 410;
         constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
-        const bool isUpgrade = m_record.isUpgrade;
-        const u32 worn =
-            Id() || isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
-        ItemImageSetRecord image = {0, Id(), isUpgrade ? ITEM_IMAGE_OF_PVP_UPGRADE : ITEM_IMAGE_OF_PVP_ITEM};
-        if (!Id())
-            image = {0, worn, ITEM_IMAGE_OF_ITEM};
-        Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
-        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
-             ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
-
-        // The name and the description.
-        ItemTexts texts = worn ? ItCliGetItemNameEx(worn, 0) : ItemTexts{TextEncodeId(textNone)};
-        if (Id() && isUpgrade) {
+        ItemImageSetRecord image = {0, 0, ITEM_IMAGE_OF_ITEM};
+        ItemTexts texts = {TextEncodeId(textNone)};
+        if (Id() && m_record.isUpgrade) {
             const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
+            image = {0, Id(), ITEM_IMAGE_OF_PVP_UPGRADE};
             texts = {upgrade.name, upgrade.description};
         } else if (Id()) {
+            image = {0, Id(), ITEM_IMAGE_OF_PVP_ITEM};
             texts = ItCliGetPvpItemName(Id(), 0);
+        } else if (const u32 worn = GetWornItem()) {
+            image = {0, worn, ITEM_IMAGE_OF_ITEM};
+            texts = ItCliGetItemNameEx(worn, 0);
         }
         CtlTextSetText(Child(CHILD_NAME), texts.name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), texts.description);
         FrameShow(Child(CHILD_DESCRIPTION), texts.description);
+
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
+             ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
         UiStyleText(Child(CHILD_NAME), UI_FONT_BODY, IsLocked() ? lockedName : UI_COLOR_LABEL);
         UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY,
                     IsLocked()           ? UI_COLOR_GREY
@@ -82,6 +81,10 @@ private:
     enum : u32 { CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_NAME, CHILD_DESCRIPTION };
 
     u32 Id() const { return FrameGetChildId(frame); }
+    // The entry without an id shows this item. For upgrades, returns 0.
+    u32 GetWornItem() const {
+        return m_record.isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
+    }
     bool IsLocked() const { return m_record.isUpgrade && Id() && PvpItemIntIsLocked(Id()); }
     // Returns true if the agent has the attribute rank that the item requires.
     bool IsRequirementMet() const {

@@ -53,14 +53,25 @@ public:
                                      FRAME_TIP_TOP | (isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT), {});
     }
 
-    // Shows the skill and how often it has hit. For a moment, the new icon is larger than usual.
+    // Shows the skill and how often it has hit.
     void ShowHits(FrameArg a) {
         const auto& [skill, count] = a.Ref<const Hits>();
         CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
         constexpr u32 textTimes = 55319;
         CtlTextSetText(Child(COUNT), TextEncodeIdArgs(textTimes, {{TextNum1, count}}));
         FrameShow(Child(COUNT), count > 1);
+        ShowIcon(skill);
+        FrameInvalidateLayout(frame);
+    }
+    intptr_t IsHovered(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{SHOW_HITS, &CEntry::ShowHits},
+                                                     {IS_HOVERED, &CEntry::IsHovered}};
 
+private:
+    enum : u32 { ICON, NAME, COUNT };
+
+    // Creates the icon again. For a moment, the new icon is larger than usual.
+    void ShowIcon(u32 skill) {
         constexpr FrameRect unit = {0, 0, 1, 1};
         static constexpr FloaterKey<f32> opacity[] = {{0, FLOATER_HOLD, 1}};
         static constexpr FloaterKey<Vec2> position[] = {{0, FLOATER_HOLD, {ICON_SIZE / 2, ICON_SIZE / 2}}};
@@ -76,14 +87,8 @@ public:
         FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &params), FRAME_MOUSE_HOVER,
                            ~FRAME_MOUSE_HOVER);
         GmTipSkillSet(Child(ICON), {skill});
-        FrameInvalidateLayout(frame);
     }
-    intptr_t IsHovered(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{SHOW_HITS, &CEntry::ShowHits},
-                                                     {IS_HOVERED, &CEntry::IsHovered}};
 
-private:
-    enum : u32 { ICON, NAME, COUNT };
     HandlePtr<HFrameImageList> m_images;
 };
 

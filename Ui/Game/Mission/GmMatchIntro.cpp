@@ -70,7 +70,7 @@ private:
         const DollGlow glow = {color ? std::bit_cast<GrColor>(ConstColorGetTeamColor(color)) : UI_WHITE, true};
         const DollFocus focus = {DOLL_VIEW_BUST_FRONT, true};
         const HFrame doll =
-            FrameCreate(frame, DOLL_GLOW | DOLL_MODEL_FLAG | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, DOLL, GmDollProc);
+            FrameCreate(frame, DOLL_GLOW | DOLL_HALF_RESOLUTION | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, DOLL, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
         FrameSetMouseFlags(doll, 0, ~0u);
         FrameSetRect(doll, {}, {DOLL_SIZE, DOLL_SIZE});

@@ -24,7 +24,7 @@ struct PanelParams {
     u32  countdown = 0;                         // seconds
     bool showsClock = false, hasBackground = true;
     bool canJoin = false, canCancel = false, hasStandings = false;
-    u32  event = 0;                             // the battle that can be joined, or the tournament with the standings
+    u32  battleOrTournament = 0;                // the battle that can be joined, or the tournament with the standings
 };
 
 // A text, a clock and buttons.
@@ -83,13 +83,13 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const u32 event = m_params.event;
+        const u32 battleOrTournament = m_params.battleOrTournament;
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         if (notify.childId == JOIN) {
-            FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, event);
+            FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, battleOrTournament);
         } else if (notify.childId == STANDINGS) {
-            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &event);
+            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &battleOrTournament);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
             FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
@@ -143,7 +143,7 @@ public:
         const f32 centre = client.width / 2;
         f32 top = client.height;
         for (const auto& [id, size] : layout.panels) {
-            // In a row, the party's panel is at the left and the clock is at the right.
+            // In a row, the party's panel is on the left and the clock is on the right.
             const bool isLeft = id == PARTY || (id == EVENT && Child(CLOCK));
             f32 left = centre - size.width / 2;
             if (layout.isRow)
@@ -195,7 +195,7 @@ public:
                                       .canJoin = bool(flags & 1),
                                       .canCancel = bool(flags & 2),
                                       .hasStandings = bool(flags & 4),
-                                      .event = event});
+                                      .battleOrTournament = event});
     }
     static constexpr UiMessage<CStatus> MESSAGES[] = {
         {UI_MSG_CLOCK_SHOWN, &CStatus::OnClock},         {UI_MSG_CLOCK_REMOVED, &CStatus::OnClockRemoved},
@@ -213,7 +213,7 @@ private:
         bool isRow;
     };
 
-    // The player can resize the container. In a tall one, the scores are below each other.
+    // Returns the size of the container, which the player can change. In a tall one, the scores are stacked.
     FrameSize GetContainerSize() const { return FrameGetGeometry(FrameGetParent(frame)).size; }
     // Returns the sizes of the panels and how they are arranged: two panels are side by side if the scores are, too.
     PanelLayout MeasurePanels() const {

@@ -67,8 +67,8 @@ Animation ChooseAnimation(u32 event, const CompletionMsg& completion) {
     case UI_MSG_QUEST_COMPLETE: return {301094, SEQUENCE_PLAIN};
     case UI_MSG_MISSION_COMPLETE: return {301107, SEQUENCE_PLAIN};
     case UI_MSG_VANQUISH_COMPLETE: return {FILE_HARD_MODE, SEQUENCE_VANQUISH};
-    case UI_MSG_MAP_STATUS_LIST: return ChooseRankAnimation(completion.rank, world, isHard);
-    default: return ChooseObjectiveAnimation(completion, world, isHard);
+    case UI_MSG_MAP_STATUS_LIST: return ChooseRankAnimation(completion.rank, world, isHard);        // with a rank
+    default: return ChooseObjectiveAnimation(completion, world, isHard);        // UI_MSG_MAP_STATUS_FLAGS
     }
 }
 
@@ -127,19 +127,20 @@ private:
     enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // a child's timer has the same id as the child
     static constexpr u32 REWARD_SUM = 4;            // the type of the record with the sum
 
-    // Plays the animation, unless its file isn't downloaded yet: the texts are sufficient.
+    // Plays the animation if its file has been downloaded. Otherwise, the texts have to do.
     void Play(const Animation& animation) {
-        constexpr u32 modelFlags = 18, sequenceFlags = 4, onlyOwnLights = 1;
+        constexpr u32 onlyOwnLights = 1;
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
         if (animation.file && UiIsFileAvailable(animation.file))
-            m_model.reset(ModelCreate(FileIdToName(animation.file), {0, 0, 0}, modelFlags));
+            m_model.reset(ModelCreate(FileIdToName(animation.file), {0, 0, 0},
+                                      MODEL_NO_IMPOSTOR | MODEL_FULL_DETAIL));
         u32 count = 0, sequence = 0;
         if (m_model)
             ModelFindSequence(m_model.get(), animation.sequence, count, sequence);
         if (!count)
             return m_model.reset();
-        ModelPlaySequence(m_model.get(), sequence, sequenceFlags);
+        ModelPlaySequence(m_model.get(), sequence, MODEL_SEQ_HOLD);
         FrameSetTimer(frame, TIMER_MODEL, ModelGetSequenceInfo(m_model.get(), sequence).seconds);
         FrameSetCacheNotify(frame, true);
         if (m_light)
@@ -187,6 +188,7 @@ private:
             textId = TEXT_WITH_GOLD;
         else if (skillPoints)
             textId = TEXT_WITH_SKILL_POINTS;
+        // A text with skill points but no gold has the skill points as its second number.
         const char16_t* sum = TextEncodeIdArgs(
             textId, {{TextNum1, experience}, {TextNum2, gold ? gold : skillPoints}, {TextNum3, skillPoints}});
         ShowText(REWARDS, sum);

@@ -92,47 +92,55 @@ private:
         return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->imageFile}}) : text;
     }
 
+    // The texts for this offer don't offer anything.
+    bool IsPlain() const { return m_offer == OFFER_FIRST; }
+
+    // Arguments of the texts.
+    TextArg GetImage() const { return {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)}; }
+    TextArg GetName() const {
+        return {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
+    }
+    const char16_t* GetBody() const { return TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer)); }
+
     // Returns the window's text: that the promotion has ended or started, or how much time is left. Most texts also
     // describe the edition and say where to buy it.
     const char16_t* FormatText() const {
-        enum : u32 {
-            TEXT_ENDED = 82405, TEXT_ENDED_PLAIN = 82404, TEXT_ENDED_WITHOUT_OFFER = 81955, TEXT_LAST_REMINDER = 83571,
-            TEXT_STARTED = 81953, TEXT_STARTED_PLAIN = 82799, TEXT_REMINDER = 81954, TEXT_REMINDER_PLAIN = 82800,
-            TEXT_BODY = 82406, TEXT_VISIT_STORE = 82765,
-        };
-        const TextArg image = {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)};
-        const TextArg name = {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
-        const char16_t* body = TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer));
-        const bool isPlain = m_offer == OFFER_FIRST;          // the texts for this one don't offer anything
-        if (m_event == UI_MSG_PROMOTION_ENDED) {
-            u32 textId = TEXT_ENDED;
-            if (isPlain)
-                textId = TEXT_ENDED_PLAIN;
-            else if (m_offer == OFFER_NONE)
-                textId = TEXT_ENDED_WITHOUT_OFFER;
-            return AppendRetailer(TextEncodeIdArgs(textId, {image, name, {TextCoded2, body}}));
-        }
+        constexpr u32 textLastReminder = 83571, textBody = 82406, textVisitStore = 82765;
+        if (m_event == UI_MSG_PROMOTION_ENDED)
+            return AppendRetailer(FormatEnded());
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast)
-            return TextEncodeIdArgs(TEXT_LAST_REMINDER, {image, name, {TextCoded2, body}});
-
-        const u32 seconds = u32(std::lround(m_seconds));
-        const char16_t* text;
-        if (m_event == UI_MSG_PROMOTION_STARTED) {
-            const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
-            text = TextEncodeIdArgs(isPlain ? TEXT_STARTED_PLAIN : TEXT_STARTED,
-                                    {image, name, {TextCoded2, end},
-                                     {TextCoded3, ConstTimeFormatHoursMinutes(seconds)}});
-        } else {
-            const char16_t* remainingTime = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
-                                                          : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
-            text = TextEncodeIdArgs(isPlain ? TEXT_REMINDER_PLAIN : TEXT_REMINDER,
-                                    {image, name, {TextCoded2, remainingTime}});
-        }
-        if (isPlain)
+            return TextEncodeIdArgs(textLastReminder, {GetImage(), GetName(), {TextCoded2, GetBody()}});
+        const char16_t* text = m_event == UI_MSG_PROMOTION_STARTED ? FormatStarted() : FormatReminder();
+        if (IsPlain())
             return text;
-        text = TextAppendIdArgs(text, TEXT_BODY, {{TextCoded1, body}});
-        return FindRetailer() ? AppendRetailer(text) : TextAppendId(text, TEXT_VISIT_STORE);
+        text = TextAppendIdArgs(text, textBody, {{TextCoded1, GetBody()}});
+        return FindRetailer() ? AppendRetailer(text) : TextAppendId(text, textVisitStore);
     }
+    const char16_t* FormatEnded() const {
+        constexpr u32 textEnded = 82405, textPlain = 82404, textWithoutOffer = 81955;
+        u32 textId = textEnded;
+        if (IsPlain())
+            textId = textPlain;
+        else if (m_offer == OFFER_NONE)
+            textId = textWithoutOffer;
+        return TextEncodeIdArgs(textId, {GetImage(), GetName(), {TextCoded2, GetBody()}});
+    }
+    const char16_t* FormatStarted() const {
+        constexpr u32 textStarted = 81953, textPlain = 82799;
+        const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
+        return TextEncodeIdArgs(
+            IsPlain() ? textPlain : textStarted,
+            {GetImage(), GetName(), {TextCoded2, end}, {TextCoded3, ConstTimeFormatHoursMinutes(GetSecondsLeft())}});
+    }
+    const char16_t* FormatReminder() const {
+        constexpr u32 textReminder = 81954, textPlain = 82800;
+        const u32 seconds = GetSecondsLeft();
+        const char16_t* remainingTime = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
+                                                      : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
+        return TextEncodeIdArgs(IsPlain() ? textPlain : textReminder,
+                                {GetImage(), GetName(), {TextCoded2, remainingTime}});
+    }
+    u32 GetSecondsLeft() const { return u32(std::lround(m_seconds)); }
 
     const u32 m_offer = FindOffer();
     u32 m_event = 0;

@@ -108,9 +108,11 @@ public:
                                               61764, 61765, 63123, 63122, 0,     63125, 63247};
         const auto& row = param.Ref<const PartyRow>();
         const MsCliTournamentParty& party = row.party;
+        // In the elimination rounds, the results of the first rounds are grey.
+        const bool isGrey = row.stage == STAGE_ELIMINATION && row.group == GROUP_ALL;
         const auto addText = [&](u32 column, const char16_t* text) {
             UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
-                        row.stage == STAGE_ELIMINATION && row.group == GROUP_ALL ? UI_COLOR_GREY : UI_COLOR_TEXT);
+                        isGrey ? UI_COLOR_GREY : UI_COLOR_TEXT);
         };
         m_entry = row.entry;
         UiIgnoreMouse(frame);
@@ -118,7 +120,8 @@ public:
         if (row.stage == STAGE_ENTRIES)
             return;
         // The first figures are for the list of active parties, the second ones for all other lists.
-        const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
+        const u32 figuresIndex = row.group == GROUP_ACTIVE ? 0 : 1;
+        const auto [wins, losses, draws, byes, thousandths, points] = party.figures[figuresIndex];
         const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
         addText(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
         addText(COLUMN_RESULTS,

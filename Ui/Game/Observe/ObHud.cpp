@@ -117,8 +117,8 @@ intptr_t PtObservedPartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b)
     return UiCtlInstance<CPartiesPanel>(msg, a, b);
 }
 
-// Keeps the panel at the sides of this frame that are nearest to the edges of the screen, even if the panel is higher
-// than the frame.
+// Keeps the panel in the corner of this frame that is nearest to a corner of the screen. A panel that is taller than
+// the frame sticks out on the opposite side.
 class CPartiesHud : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

@@ -19,8 +19,8 @@ namespace {
 
 enum : u32 { TEXT_NOTHING = 3, TEXT_RUNNING = 829, TEXT_VERSUS = 833, TEXT_NO_TEAM = 834, TEXT_TEAMS = 835 };
 
-// Matches of type 0 are grouped by their event, the others by their type. Only the first groups stay collapsed when the
-// window is opened again.
+// Matches of type 0 are grouped by their event, the others by their type. Only for the first SAVED_GROUP_COUNT groups
+// does the game remember whether they are collapsed.
 enum : u32 { GROUP_SPECIAL_EVENTS = 0, SAVED_GROUP_COUNT = 9, GROUP_NO_EVENT = 10, GROUP_OTHER_EVENTS = 12 };
 constexpr u32 GROUP_BY_TYPE[] = {GROUP_SPECIAL_EVENTS, 7, 3, 4, 5, 8, 9, 6, 2, 1};
 
@@ -173,7 +173,7 @@ private:
         FrameSetTimer(frame, 0, 30);
     }
 
-    // The map and one tabard are at the left, and the other tabard is at the right. The texts are between them.
+    // The map and one tabard are on the left, and the other tabard is on the right. The texts are between them.
     void Arrange(UiPlacer& placer) override {
         const f32 height = placer.remaining.Height();
         const auto placeBeside = [&](u32 id, u32 side, f32 width) {

@@ -165,6 +165,7 @@ private:
     void OnListNotify(const FrameNotify& notify) {
         u32 group;
         bool isOpen;
+        // The condition also updates m_selected.
         if (UiListIsChosen(notify, m_selected))
             SelectGame(m_selected);
         if (UiListIsDoubleClick(notify)) {

@@ -129,7 +129,7 @@ public:
         AddButton(CHILD_INFORMATION, TEXT_INFORMATION);
         AddText(CHILD_PASSWORD_LABEL, TextEncodeId(TEXT_PASSWORD + m_outpostIndex), FRAME_STYLE_SIZE_PARENT);
         CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS),
-                       GetPassword().c_str());
+                       StoredPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
 
         const u32 lastBattleType = GmContextGet().guideBattleType;
@@ -157,7 +157,7 @@ public:
             const u32 tournament = GetSelectedParty()->tournament;
             FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
         } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
-            GetPassword() = CtlEditGetText(Child(CHILD_PASSWORD));
+            StoredPassword() = CtlEditGetText(Child(CHILD_PASSWORD));
             UpdateControls();
         } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) ||
                    (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))) {
@@ -180,7 +180,7 @@ private:
     };
     static constexpr u32 TEXT_CHOOSE = 59780;
 
-    std::u16string& GetPassword() const { return GmContextGet().guideTexts[m_outpostIndex]; }
+    std::u16string& StoredPassword() const { return GmContextGet().guideTexts[m_outpostIndex]; }
     const MapParty* GetSelectedParty() const {
         const MapParty* party = m_selected == UI_NO_ROW ? nullptr : PyCliFindParty(m_selected);
         return FindBattleInfo(party) ? party : nullptr;
@@ -204,7 +204,7 @@ private:
 
     bool CanJoin(const MapParty& party) const {
         switch (party.battleType) {
-        case BATTLE_WITH_PASSWORD: return !GetPassword().empty();
+        case BATTLE_WITH_PASSWORD: return !StoredPassword().empty();
         case BATTLE_TOURNAMENT_MATCH: return MsCliGetTournament(party.tournament)->nameIndex != 1;
         default: return party.battleType != BATTLE_TOURNAMENT_CLOSED;
         }
@@ -224,7 +224,7 @@ private:
     void Join(const MapParty* party) {
         if (!party)
             return;
-        PyCliPartyBattleJoin(party->id, party->battleType == BATTLE_WITH_PASSWORD ? GetPassword().c_str() : u"");
+        PyCliPartyBattleJoin(party->id, party->battleType == BATTLE_WITH_PASSWORD ? StoredPassword().c_str() : u"");
         if (IsAlive())
             FrameDestroy(frame);
     }

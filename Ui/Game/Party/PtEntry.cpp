@@ -85,6 +85,7 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const u32 cell = FrameGetUserData(msg.frame).U32();
         FrameDrawMsg label = a.Ref<FrameDrawMsg>();
         label.rect = cell & ASSIST_AT_RIGHT ? FrameRect{12, 0, 32, 16} : FrameRect{0, 0, 20, 16};
+        // Longer key names don't fit on the arrow.
         if (cell & ASSIST_NEWEST && StrLenW(label.text) <= 2)
             CtlDrawLabel(msg, label, UI_WHITE);
         return 0;

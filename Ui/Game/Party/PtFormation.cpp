@@ -307,7 +307,8 @@ public:
         Update();
     }
 
-    // Handles the steps of entering a mission or a battle. Every message also updates the buttons.
+    // Handles the steps of entering a mission or a battle: the player's request is followed by choices, a question, a
+    // refusal or the entry itself. Every message also updates the buttons.
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         constexpr u32 battleQuestion = 8;           // the game view asks this one
         switch (message) {
@@ -377,7 +378,7 @@ public:
             return UpdateRemoveButton();
         }
         if (notify.code == DLG_MSG_NOTIFY_YES && (notify.childId == SERVER_QUESTION || notify.childId == SIZE_QUESTION))
-            return Start(notify.childId == SIZE_QUESTION);
+            return Start(notify.childId == SERVER_QUESTION);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
@@ -437,7 +438,8 @@ private:
         Show(SEARCH, !isLocked);
         Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
         Show(REMOVE, !isLocked);
-        Show(MODE, CharCliGetServerWord1());
+        const bool canChangeMode = CharCliGetServerWord1();
+        Show(MODE, canChangeMode);
         for (u32 id : {INVITATIONS, INVITATIONS_BAR})
             Show(id, !PyCliGetInvitingParties().empty());
         UpdateRemoveButton();
@@ -487,11 +489,11 @@ private:
     void AskOrStart() {
         constexpr u32 tooFewText = 1223;
         if (IsEntering())
-            return Start(1);
+            return Start(false);
         const MapRecord& map = PtUtilGetMap();
         const u32 size = PtUtilGetPartySize(PARTY_OWN);
         if (!(map.flags & MAP_WARNS_SMALL_PARTY) || !PtUtilCanFormParty() || size >= map.minParty)
-            return Start(1);
+            return Start(false);
         Ask(SIZE_QUESTION,
             TextEncodeIdArgs(tooFewText,
                              {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
@@ -502,9 +504,9 @@ private:
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
     }
 
-    // Enters the mission or battle, or cancels that. `mode` is 0 if the player has answered the server's question, and
-    // otherwise 1.
-    void Start(u32 mode) {
+    // Enters the mission or battle, or cancels that. `isConfirmed` is true if the player has answered the server's
+    // question.
+    void Start(bool isConfirmed) {
         WaitForAnswer();
         if (PtUtilIsTownOfType4Or15()) {
             if (PyCliIsBattleEntered())
@@ -516,7 +518,7 @@ private:
         } else if (MsCliGetMapFlags() & MAP_HAS_CHOICES) {
             PyCliRequestEntryChoices();
         } else {
-            PyCliRequestCurrentMapEntry(mode);
+            PyCliRequestCurrentMapEntry(isConfirmed ? 0 : 1);
         }
         Update();
     }

@@ -39,6 +39,7 @@ public:
         if (hasChanged) {
             const RequiredSize required = Measure();
             const f32 hiddenHeight = required.height - height;
+            // A limit of 0 would mean that all rows are shown.
             *m_maxRowsHeight = hiddenHeight > 0 ? std::max(required.rowsHeight - hiddenHeight, 1.f) : 0;
         }
         Fit();

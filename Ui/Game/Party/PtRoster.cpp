@@ -73,8 +73,8 @@ private:
                               PyCliFindMemberByAgent(m_party, agent);
         if (isMember || (HasStyle(PT_ROSTER_BRIEF) && !(flags & importantFlag)))
             return GROUP_COUNT;
-        const bool isListed = (group >= MINIONS) == HasStyle(PT_ROSTER_MINIONS);
-        return isListed ? group : GROUP_COUNT;
+        const bool isForMinionRoster = group == MINIONS || group == SPIRITS;
+        return isForMinionRoster == HasStyle(PT_ROSTER_MINIONS) ? group : GROUP_COUNT;
     }
 
     // Lists each player with their heroes, then the henchmen, the groups of companions and the invited parties. Some

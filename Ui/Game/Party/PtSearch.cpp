@@ -109,6 +109,7 @@ private:
     }
 
     void CreateChildren() {
+        // By child id, from ACCEPT to REPORT
         constexpr u32 labels[] = {1219, 57768, 57765, 1220, 40, 1210, 1209, 1211, 39926, 77606};
         enum : u32 { TEXT_ALL_LANGUAGES = 57829, TEXT_ADVERTISE = 53637, TEXT_HINT = 57316 };
         AddText(STATUS, nullptr, SIZES);
@@ -240,10 +241,12 @@ private:
             PyCliSearchSetType(category);
     }
 
+    // A party joins another one by accepting its listing, for which it needs a listing of its own.
     void OnButtonClicked(u32 id) {
         const u32 selected = GetSelectedId();
         const PartySearchRecord* listing = PyCliSearchGetRecord(selected);
-        const ReportPlayerMsg leader = {0, listing ? listing->leaderName : u""};
+        const char16_t* leaderName = listing ? listing->leaderName : u"";
+        const ReportPlayerMsg report = {0, leaderName};
         switch (id) {
         case ALL_LANGUAGES: return PrSetFlag(PrFlagPartySearchAllLanguages, !PrGetFlag(PrFlagPartySearchAllLanguages));
         case ADVERTISE: return Send(ADVERTISE, CTL_BTN_IS_CHECKED) ? Advertise(0) : PyCliSearchRemove();
@@ -252,8 +255,8 @@ private:
         case ACCEPT: return PyCliSearchAccept(selected);
         case DECLINE:
         case WITHDRAW: return PyCliSearchDecline(selected);
-        case WHISPER: return FrameBroadcastMessage(UI_MSG_WHISPER_TO, leader.name);
-        case REPORT: return FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &leader);
+        case WHISPER: return FrameBroadcastMessage(UI_MSG_WHISPER_TO, leaderName);
+        case REPORT: return FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
         case ADD_HERO: return CharCliRequestHeroAdd(selected);
         case ADD_HENCHMAN: return PyCliAddHenchman(selected);
         case KICK: return GetCurrentPage() == HEROES ? CharCliRequestHeroRemove(selected) : PyCliKickHenchman(selected);

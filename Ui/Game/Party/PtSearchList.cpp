@@ -101,7 +101,7 @@ struct ListingTexts {
         return AddLabel(label, TextEncodeIdArgs(texts[fitIndex][heroIndex], {size, {TextNum2, limit}, heroCount}));
     }
 
-    // The district in which the player is has a text of its own. Some regions also show the district's language.
+    // The player's own district has a text of its own. In some regions, the text also names the district's language.
     const char16_t* GetDistrict() const {
         constexpr u32 label = 57776;
         enum : u32 { OTHER = 52269, HERE = 52270, OTHER_WITH_LANGUAGE = 57761, HERE_WITH_LANGUAGE = 57762 };
@@ -135,6 +135,7 @@ Request GetRequest(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVE
 // The tooltip of a listing. Its data is the listing's id.
 class CListingTip : public CUiPage {
 public:
+    // The lines are never looked up, so they share the id 0.
     void OnCreate(FrameArg listingId) override {
         constexpr u32 firstRequestText = 57770;
         const PartySearchRecord* listing = PyCliSearchGetRecord(listingId.Ref<const u32>());

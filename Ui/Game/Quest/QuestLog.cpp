@@ -117,6 +117,7 @@ public:
         for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE;)
             AddRow(quest);
         u32 cursor = 0;
+        // The mission is listed if it has an objective.
         const bool hasMission = CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE;
         if (hasMission)
             AddRow(ROW_MISSION);
@@ -134,7 +135,7 @@ public:
         if (notify.childId == CHILD_ABANDON && notify.code == CTL_BTN_NOTIFY_CLICK) {
             AskWhetherToAbandon();
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
-            CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());
+            CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());    // abandons it
         } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selectedRow)) {
             if (m_rows.contains(m_selectedRow))   // a removed quest's row is removed a little later
                 Follow(m_selectedRow);
@@ -171,7 +172,7 @@ public:
         Fill();
     }
 
-    // Called for a new quest and for changes. The compass then leads to a new quest.
+    // Called when a quest is added or changed. The compass switches to a new quest immediately.
     void OnQuestChanged(FrameArg a) {
         const u32 quest = a.Ref<const QuestMsg>().quest;
         if (!IsQuest(quest))

@@ -155,25 +155,29 @@ private:
 
 std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
     std::vector<QuestTask> tasks;
-    bool isDone = false;
-    for (std::u16string_view remaining = objective; !remaining.empty();) {
-        const auto skipMarker = [&](std::u16string_view marker) {
-            const bool isPresent = StrCompareNIW(remaining.data(), marker.data(), marker.size()) == 0;
-            remaining.remove_prefix(isPresent ? marker.size() : 0);
-            return isPresent;
-        };
-        const bool isOpenTask = skipMarker(u"{s}");
-        if (isOpenTask || skipMarker(u"{sc}")) {
-            isDone = !isOpenTask;
-            continue;
+    std::u16string_view remaining = objective;
+    const auto skipMarker = [&](std::u16string_view marker) {
+        const bool isPresent = StrCompareNIW(remaining.data(), marker.data(), marker.size()) == 0;
+        remaining.remove_prefix(isPresent ? marker.size() : 0);
+        return isPresent;
+    };
+    for (;;) {
+        // If there are several markers, the last one applies.
+        bool isDone = false, hasMarker = true;
+        while (hasMarker) {
+            const bool isOpenTask = skipMarker(u"{s}");
+            hasMarker = isOpenTask || skipMarker(u"{sc}");
+            if (hasMarker)
+                isDone = !isOpenTask;
         }
-        // A task reaches to the next marker. A brace at its own start doesn't begin one.
+        if (remaining.empty())
+            return tasks;
+        // A task extends to the next marker. The search skips the first character: a brace there is part of the text,
+        // as all markers have been removed.
         const size_t length = std::min(remaining.find('{', 1), remaining.size());
         tasks.push_back({std::u16string(remaining.substr(0, length)), isDone});
-        isDone = false;
         remaining.remove_prefix(length);
     }
-    return tasks;
 }
 
 intptr_t QuestChallengeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -59,13 +59,7 @@ private:
 
     // Shows what the server has sent. A name that changes flashes, unless the box is new.
     void ApplyRecord(const ScoreBoxRecord& box, bool canFlash) {
-        if (box.flags & BOX_FRAMED && !m_border)
-            m_border = FrameAddProc(frame, UiCtlTipProc);
-        else if (!(box.flags & BOX_FRAMED) && m_border) {
-            const u32 border = *m_border;
-            m_border.reset();
-            FramePopProc(frame, border);
-        }
+        SetFramed(box.flags & BOX_FRAMED);
 
         FrameKillTimer(frame, 0);
         m_seconds = 0;
@@ -78,16 +72,28 @@ private:
         SetLine(CHILD_NAME, box.name, box.flags & BOX_LARGE ? FONT_SCORE : u32(UI_FONT_BODY), box.nameColor);
         const std::u16string previousName = m_name;
         m_name = box.name ? box.name : u"";
-        if (canFlash && m_name != previousName && !m_name.empty()) {
-            const f32 radius = 2 * FrameGetFontHeight(Child(CHILD_NAME));
-            Close(CHILD_FLASH);
-            FrameSetPriority(FrameCreate(frame, 0, CHILD_FLASH, CompassQuestEffectProc, &radius), 1);
-        }
+        if (canFlash && m_name != previousName && !m_name.empty())
+            FlashName();
         SetLine(CHILD_CAPTION, box.caption, UI_FONT_HEADING, box.captionColor);
         m_icon = box.iconKind;
         m_team = box.teamIndex <= 7 ? box.teamIndex : 0;
         FrameInvalidate(frame);
         Rearrange();
+    }
+
+    void SetFramed(bool isFramed) {
+        if (isFramed && !m_border) {
+            m_border = FrameAddProc(frame, UiCtlTipProc);
+        } else if (!isFramed && m_border) {
+            const u32 border = *m_border;
+            m_border.reset();
+            FramePopProc(frame, border);
+        }
+    }
+    void FlashName() {
+        const f32 radius = 2 * FrameGetFontHeight(Child(CHILD_NAME));
+        Close(CHILD_FLASH);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_FLASH, CompassQuestEffectProc, &radius), 1);
     }
 
     // Places the caption at the top. Below it, the name or the timer is centred together with the icon to its right.
@@ -123,7 +129,8 @@ private:
 };
 intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBox>(msg, a, b); }
 
-// Places the boxes in a row of three or two along the nearest edge of the screen, and one more box farther inside.
+// Boxes 0 to 2 form a row along the nearest edge of the screen, or boxes 4 and 5 a row of two in the same place. Box 3
+// is farther inside.
 class CScoreBoxHost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

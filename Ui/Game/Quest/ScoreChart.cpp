@@ -127,12 +127,13 @@ private:
         FrameInvalidate(frame);
     }
 
-    // These return positions in the window: of a distance from the start of the whole chart, and of a score, which is
-    // given as a fraction of the highest one. The times are below the line for 0.
+    // Convert to positions in the window: ToX a distance from the start of the whole chart, ToY a score as a fraction
+    // of the highest one. The space below score 0 is for the times.
     f32 ToX(f32 chartX) const { return m_chart.left + chartX - f32(m_offset); }
     f32 ToY(f32 fraction) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, fraction); }
 
-    // Draws the background, three dashed lines for parts of the highest score, and the axis with its marks.
+    // Draws the background, dashed lines at a quarter, a half and three quarters of the highest score, and the axis
+    // with its marks.
     void DrawGrid() const {
         constexpr f32 dash = 4;
         UiMesh background, dashes, axis;

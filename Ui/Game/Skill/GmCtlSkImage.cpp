@@ -62,9 +62,10 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// Blends the icon with the model's colour, which is black, by the icon's alpha, because some icons store their
-// brightness there. The border is then blended over the icon by its own alpha. The result has the opacity of the model.
 constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
+// Creates a material with two layers. The icon's alpha fades it to black (ICON_MODEL_COLOR), because some icons store
+// their brightness there. The border covers the icon where the border is opaque. The model's own alpha applies to the
+// result.
 HGrMaterial MakeMaterial(HGrTexture icon) {
     constexpr u32 replace = GR_BLEND_REPLACE, byAlpha = GR_BLEND_BY_ALPHA;
     constexpr u32 borderSources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
@@ -90,17 +91,22 @@ HGrMaterial MakeMaterial(HGrTexture icon) {
     return GrMaterialCreateFromStages(stages, GR_MATERIAL_FLAT, 0);
 }
 
+// Cells of the sheet with the icons for a skill's type
+enum TypeIcon : s32 {
+    TYPE_ICON_COMBO_1, TYPE_ICON_COMBO_2, TYPE_ICON_BLESSING, TYPE_ICON_COMBO_3, TYPE_ICON_CURSE,
+    TYPE_ICON_WEAPON_SPELL,
+};
 // Returns the icon for the skill's step in a chain of attacks, or else for its type.
 s32 GetTypeIcon(const SkillRecord& record) {
     switch (record.comboState) {
-    case 1: return 0;
-    case 2: return 1;
-    case 3: return 3;
+    case 1: return TYPE_ICON_COMBO_1;
+    case 2: return TYPE_ICON_COMBO_2;
+    case 3: return TYPE_ICON_COMBO_3;
     }
     switch (record.type) {
-    case SKILL_TYPE_BLESSING: return 2;
-    case SKILL_TYPE_CURSE: return 4;
-    case SKILL_TYPE_WEAPON_SPELL: return 5;
+    case SKILL_TYPE_BLESSING: return TYPE_ICON_BLESSING;
+    case SKILL_TYPE_CURSE: return TYPE_ICON_CURSE;
+    case SKILL_TYPE_WEAPON_SPELL: return TYPE_ICON_WEAPON_SPELL;
     default: return SkIndicators::NONE;
     }
 }

@@ -224,7 +224,7 @@ private:
 
 class Indicator : public CUiCtl {
 public:
-    // The type is in the upper right corner, and a required weapon or target is at the left.
+    // The type is in the upper right corner, and a required weapon or target is on the left.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;

@@ -235,7 +235,8 @@ private:
         if (m_entries.size() == 1)
             Select(&m_entries.front());
     }
-    // There may be hundreds of new entries, so only some of their frames are created before each image of the screen.
+    // There may be hundreds of new entries, so only a few of their UI frames are created each time the screen is
+    // redrawn.
     void CreateEntryFrames(u32 maxCount) {
         std::set<HFrame> changedGroups;
         // The entries without frames are at the end.
@@ -270,6 +271,7 @@ private:
         const auto newest = std::ranges::find(m_entries.rbegin(), m_entries.rend(), skill, GetSkill);
         if (newest == m_entries.rend())
             return;
+        // The entry and its neighbours may have no frames yet.
         CreateEntryFrames(m_pendingCount);
         const HFrame entriesOfGroup = FrameGetParent(newest->frame);
         const u32 key = FrameGetChildId(FrameGetParent(entriesOfGroup));

@@ -131,7 +131,7 @@ private:
                 UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
     }
 
-    // An icon fills the entry. A row has the icon and the name at the left, and the costs and times at the right.
+    // An icon fills the entry. A row has the icon and the name on the left, and the costs and times on the right.
     void Arrange(UiPlacer& placer) override {
         if (!IsRow()) {
             placer.AddGap(ALL_SIDES, 2);

@@ -47,7 +47,7 @@ public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         switch (message) {
         case SK_PROGRESS_INSTANT:
-            SetBar(1, 1, 0);
+            SetBar(1, 1, 0);    // full, and not moving
             [[fallthrough]];
         case SK_PROGRESS_SUCCEED:
             AddFlare(SUCCEEDED);

@@ -109,7 +109,8 @@ public:
                                      grid.isTall ? outwardX | inwardY : inwardX | outwardY, {});
         }
     }
-    // Unless the size is fixed, the frame is as large as the icons that it contains.
+    // Unless the size is fixed, the frame asks for as little of its longer side as possible: the icons then fill the
+    // whole shorter side.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const Grid grid = GetGrid(measure.Available());
         const u32 count = u32(m_icons.size());

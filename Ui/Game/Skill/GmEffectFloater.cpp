@@ -62,7 +62,7 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameNotifyParent(frame, FLOATER_NOTIFY_DONE);
     }
-    // Draws the image at its present position and size.
+    // Draws the image at its current position and size.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 1;
         if (!UiIsBuilding(content, layer))

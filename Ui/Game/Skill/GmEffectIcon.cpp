@@ -139,8 +139,8 @@ public:
 private:
     void CreateChildren() override { AddSkillImage(SK_IMAGE_TYPE_BORDER, m_params.id); }
 
-    // Returns the effects of the skill, the weakest first. If an effect takes precedence over others, 100 is added to
-    // its rank.
+    // Returns the effects of the skill, the weakest first. The server adds 100 to the rank of an effect that takes
+    // precedence over others.
     std::vector<TargetBuff> GetEffects() const {
         std::vector<TargetBuff> effects;
         for (u32 cursor = 0; const TargetBuff* buff = CharCliBuffNextTarget(m_params.agent, cursor);)
@@ -208,7 +208,7 @@ private:
 
     // Selects the character that has caused the effect. With the action key, also announces the effect.
     void OnClick(bool isDoubleClick) override {
-        constexpr u32 buildSkill = 2854;
+        constexpr u32 buildSkill = 2854;                // its effect has an announcement of its own
         u32 caster = 0;
         for (const TargetBuff& effect : GetEffects())
             if (AgentViewIsLive(effect.source))
@@ -401,10 +401,11 @@ const char16_t* DescribeProgress(u32) {
     const auto [remaining, defeated] = CharCliGetPairValue();
     if (MsCliGetMapFlags() & MAP_CAN_BE_CLEARED)
         return TextEncodeIdArgs(remaining ? textDefeated : textAllDefeated, {{TextNum1, defeated}});
-    return TextEncodeId(!IsMission()         ? textNothingToDo
-                        : IsMapComplete()    ? textComplete
-                        : MsCliGetMapWorld() ? textNeedsMastery
-                                             : textNeedsBonus);
+    if (!IsMission())
+        return TextEncodeId(textNothingToDo);
+    if (IsMapComplete())
+        return TextEncodeId(textComplete);
+    return TextEncodeId(MsCliGetMapWorld() ? textNeedsMastery : textNeedsBonus);
 }
 constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOUNCE_PROGRESS, DescribeProgress};
 
@@ -432,7 +433,8 @@ private:
         FrameSetAlpha(Child(BAR), remaining || defeated ? 1 : 0);
         if (defeated > u32(CtlGetMsg(Child(BAR), CTL_PROGRESS_GET_VALUE)))
             Send(BAR, UI_THIN_BAR_FLASH);
-        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, std::max(remaining + defeated, defeated));
+        const u32 total = std::max(remaining + defeated, defeated);     // the sum could overflow
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, total);
         Send(BAR, CTL_PROGRESS_SET_VALUE, defeated);
         Send(BAR, UI_THIN_BAR_SET_COLOR, color);
         return true;

@@ -44,7 +44,7 @@ u32 CountCopies(u32 agent, u32 skill) {
     return std::max<u32>(CharCliIsSkillUnlocked(skill), isProvided);
 }
 
-// Removes the skills that can't be on the skill bar together with a new one. `bar` has the present skills.
+// Removes the skills that can't be on the skill bar together with a new one. `bar` has the current skills.
 void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot, const u32 (&bar)[SKILLBAR_SLOTS]) {
     constexpr u32 textTooManyLimited = 72196, maxLimited = 3;
     const u32 conflicts = ConstSkillBarConflicts(newSkill, newSlot, bar);
@@ -157,7 +157,7 @@ public:
         if (m_held.skill && CharCliFindHeroByAgent(m_agent))
             FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &isSuppressKeyHeld);
         if (isSuppressKeyHeld)
-            CharCliSendSlotCommand(m_agent, m_slot);
+            CharCliSendSlotCommand(m_agent, m_slot);    // toggles the suppression
         else if (IsActionKeyHeld() && IsInOutpost())
             CharCliSendRequest40(announceBuild, m_agent);
         else if (HasStyle(SK_BAR_OPENS_DECK))

@@ -173,8 +173,8 @@ bool GmSkIsSkillAvailable(u32 skill) {
         return GmSkIsInSealedDeck(GmSkGetBase(skill), seed);
     }
     // `chapter` is 0 for skills that belong to no campaign.
-    const u32 campaigns =
-        MsCliGetStateBit0() || CharCliIsOwnFlag800() ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
+    const bool usesPvpCampaigns = MsCliGetStateBit0() || CharCliIsOwnFlag800();
+    const u32 campaigns = usesPvpCampaigns ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
     return !record.chapter || campaigns >> record.chapter % 32 & 1;
 }
 
@@ -202,7 +202,8 @@ const char16_t* GmSkGetAttributeText(u32 skill) {
 
 const char16_t* GmSkGetTypeText(u32 skill) { return TextEncodeId(GmSkGetTypeTextId(skill, true)); }
 
-// Returns TEXT_NOTHING if the type isn't mentioned.
+// Returns TEXT_NOTHING if the type isn't mentioned. `isGeneric` selects the type alone, without "elite", "touch" and
+// the like, for the titles of groups.
 u32 GmSkGetTypeTextId(u32 skill, bool isGeneric) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.type == SKILL_TYPE_DISGUISE && GmSkMapHasFixedBar())

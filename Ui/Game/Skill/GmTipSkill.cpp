@@ -82,6 +82,7 @@ private:
         const char16_t* text = m_tip.mode == SKILL_TIP_GIVEN_RANK ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
                                                                   : GmSkGetDescriptionFor(m_tip.skill, agent);
         if (m_tip.hint != SKILL_TIP_NO_HINT) {
+            // If no key is bound, the text has the name of the command instead.
             const u32 key = SkFindKey(GM_KEY_SUPPRESS);
             text = TextAppendIdArgs(TextAppendId(text, textParagraph),
                                     m_tip.hint == SKILL_TIP_HOW_TO_SUPPRESS ? textHowToSuppress : textHowToAllow,

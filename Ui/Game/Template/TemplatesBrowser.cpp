@@ -285,7 +285,7 @@ private:
     void OnDoubleClick() override {}                // only "Save" may overwrite a template
 
     // Selects the template that would be overwritten. If the player has typed the name of a folder and a backslash,
-    // selects the folder instead, and opens it when the player continues to type.
+    // empties the box and selects the folder. The next letter opens it.
     void SelectTypedName() {
         if (m_hasTypedFolder && !CtlEditGetText(Child(NAME)).empty()) {
             m_hasTypedFolder = false;

@@ -80,9 +80,15 @@ bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
     bool hasChanged = false;
     for (const EquipmentTemplate::Item& item : GetItems(source)) {
         const u32 worn = ItCliGetEquippedItem(inventory, item.slot);
-        // Without an item, the template changes the upgrades of the item that the player's character wears.
-        const u32 newItem = item.item || !isPlayer ? item.item : ItCliGetPvpItemId(worn);
-        if ((worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) || (isPlayer && !newItem))
+        const bool isWornFromWorld = worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP);
+        if (isWornFromWorld)
+            continue;
+        // An entry without an item only changes the upgrades of what the player's character wears in that slot.
+        u32 newItem = item.item;
+        if (isPlayer && !newItem)
+            newItem = ItCliGetPvpItemId(worn);
+        const bool hasNothingToChange = isPlayer && !newItem;
+        if (hasNothingToChange)
             continue;
         ItCliSetPvpEquipment(inventory, newItem, std::span(item.upgrades).first(item.upgradeCount), item.color,
                              item.slot, fromTemplate);
@@ -97,7 +103,7 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
     SkillTemplate captured = {validOrNone(CharCliGetPrimaryProfession(agent)),
                               validOrNone(CharCliGetSecondaryProfession(agent))};
     u32 cursor = 0;
-    // A template code can contain one attribute less than SkillTemplate.
+    // A template code has room for one attribute fewer than SkillTemplate.
     while (CharCliAttribHasAgent(agent) && captured.attributeCount < SkillTemplate::MAX_ATTRIBUTES - 1) {
         const AttributeEntry* entry = CharCliAttribNextListed(agent, cursor);
         if (!entry)

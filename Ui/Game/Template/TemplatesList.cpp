@@ -184,6 +184,7 @@ private:
         char16_t root[TEMPLATE_PATH_SIZE];
         AcctCliTemplateGetFolderPath(m_kind, root);
         CtlTextSetLiteral(Child(PATH), OsPathForDisplay((root + m_path).c_str()).c_str());
+        // The selected template may also just have a new id.
         if (ToChildId(newSelection) != ToChildId(selected))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
     }

@@ -37,8 +37,8 @@ u32 GetShownSkill(u32 skill) {
     return mapHasVariant && skill == SKILL_WITH_MAP_VARIANT ? SKILL_MAP_VARIANT : skill;
 }
 
-// Lists the attributes from the lowest rank to the highest. Those with the same rank are in reverse order. Returns null
-// if there are none.
+// Lists the attributes by rank, the lowest first. Those with the same rank are in the reverse of the template's order.
+// Returns null if there are none.
 const char16_t* ListAttributes(const SkillTemplate& source) {
     std::vector<u32> order(source.attributeCount);
     std::iota(order.rbegin(), order.rend(), 0);
@@ -193,7 +193,7 @@ private:
             ++column;
         }
     }
-    // Shows the professions of a skill template, or the profession for which the armour of an equipment template is.
+    // Shows the professions of a skill template, or the profession that the armour in an equipment template is for.
     void ShowProfessions() {
         constexpr u32 secondaryProblems =
             TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP;

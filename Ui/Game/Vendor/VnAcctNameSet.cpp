@@ -129,6 +129,7 @@ public:
                                            UiDialog<CConfirm>, m_requestedName.c_str());
             FrameAddProc(box, UiCtlDlgProc);
         } else if (notify.childId == CHILD_CONFIRM && notify.code == CConfirm::NOTIFY_CONFIRMED) {
+            // Request the new account name.
             m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_requestedName.c_str()));
             UpdateButton();
         }

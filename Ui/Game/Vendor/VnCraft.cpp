@@ -222,20 +222,21 @@ private:
                                   std::back_inserter(amounts));
             return amounts;
         };
-        std::vector<VnAmount> amounts = chooseStacks(false);
-        if (amounts.size() > TRADE_MAX_ITEMS)
-            amounts = chooseStacks(true);
+        std::vector<VnAmount> materials = chooseStacks(false);
+        if (materials.size() > TRADE_MAX_ITEMS)
+            materials = chooseStacks(true);
         std::vector<u32> stacks;
-        std::ranges::transform(amounts, std::back_inserter(stacks), &VnAmount::item);
+        std::ranges::transform(materials, std::back_inserter(stacks), &VnAmount::item);
         if (stacks.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u64 price = recipe.gold * quantity;
-        amounts.push_back({VN_GOLD, u32(price)});
         if (!ItCliItemExists(item) || !VnGoldFitsRequest(price))
             return;
         const TradeSide crafted = {.items = {&item, 1}, .quantities = {&quantity, 1}};
         const bool wasSent = CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, crafted);
-        AddOrder(wasSent, item, amounts);
+        std::vector<VnAmount> given = std::move(materials);
+        given.push_back({VN_GOLD, u32(price)});
+        AddOrder(wasSent, item, given);
     }
 };
 

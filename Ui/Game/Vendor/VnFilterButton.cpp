@@ -27,14 +27,20 @@ struct Tags {
     static const char16_t* GetTooltip(u32 tag) {
         enum : u32 { TEXT_LINE = 54505, TEXT_TWO_LINES };
         enum : u32 { ARMOR = 0, FOCUS = 12, SHIELD = 24, INSCRIPTIONS = 40 };
-        u32 firstLine = GmApiUnlockTextId(tag, ITEM_PREFIX), secondLine = GmApiUnlockTextId(tag, ITEM_SUFFIX);
-        if (tag == ARMOR)
-            std::swap(firstLine, secondLine);
-        else if (tag == FOCUS) {
-            firstLine = secondLine;
-            secondLine = GmApiUnlockTextId(SHIELD, ITEM_SUFFIX);
-        } else if (tag == INSCRIPTIONS)
-            secondLine = GmApiUnlockTextId(tag, ITEM_INSCRIPTION);
+        struct Upgrades { u32 tag, itemClass; } first = {tag, ITEM_PREFIX}, second = {tag, ITEM_SUFFIX};
+        switch (tag) {
+        case ARMOR:
+            first = {ARMOR, ITEM_SUFFIX};
+            second = {ARMOR, ITEM_PREFIX};
+            break;
+        case FOCUS:
+            first = {FOCUS, ITEM_SUFFIX};
+            second = {SHIELD, ITEM_SUFFIX};
+            break;
+        case INSCRIPTIONS: second = {INSCRIPTIONS, ITEM_INSCRIPTION}; break;
+        }
+        const u32 firstLine = GmApiUnlockTextId(first.tag, first.itemClass),
+                  secondLine = GmApiUnlockTextId(second.tag, second.itemClass);
         const auto encodeLine = [](u32 text) { return ItemTextWith(TEXT_LINE, TextEncodeId(text)); };
         if (firstLine == TextIdNone)
             return secondLine == TextIdNone ? nullptr : encodeLine(secondLine);

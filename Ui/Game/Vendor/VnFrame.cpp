@@ -83,7 +83,9 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
 }
 
 u32 VnGetRemaining(u32 item) {
+    // An item without a quantity counts as one.
     u32 remaining = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);
+    // Each order stores what is left after it and all earlier ones, so the lowest number applies.
     for (const VnRequest* request : s_requests) {
         for (const auto& order : request->m_orders) {
             for (const VnAmount& amount : order.remaining)

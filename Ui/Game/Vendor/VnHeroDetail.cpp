@@ -33,12 +33,12 @@ public:
         const auto& detail = a.Ref<VnHeroDetail>();
         if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)
             return ShowAll(false);
-        const bool hasModel = FileIsId(detail.appearanceA) && (!detail.appearanceB || FileIsId(detail.appearanceB));
+        const bool hasModel = FileIsId(detail.skeletonFile) && (!detail.partFile || FileIsId(detail.partFile));
         if (hasModel) {
             HModel model = nullptr;
             f32 scale;
             const HandlePtr<HComposite> composite(
-                CompositeCreate(detail.appearanceA, detail.appearanceB, {}, &model, &scale));
+                CompositeCreate(detail.skeletonFile, detail.partFile, {}, &model, &scale));
             const HandlePtr<HModel> modelOwner(model);
             Send(CHILD_DOLL, DOLL_SET_COMPOSITE, composite.get());
         }
@@ -85,15 +85,16 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const u32 flags = msg.procFlags;
-    u32 icon = 1;                                               // VN_ICON_BACK
+    enum : u32 { CELL_FAR_BACK, CELL_BACK, CELL_ON, CELL_FAR_ON, CELL_ZOOM };
+    u32 icon = CELL_BACK;
     if (flags & VN_ICON_FAR_BACK)
-        icon = 0;
+        icon = CELL_FAR_BACK;
     else if (flags & VN_ICON_ON)
-        icon = 2;
+        icon = CELL_ON;
     else if (flags & VN_ICON_FAR_ON)
-        icon = 3;
+        icon = CELL_FAR_ON;
     else if (flags & VN_ICON_ZOOM)
-        icon = 4;
+        icon = CELL_ZOOM;
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == 0)
         sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0), u32(part.layer));

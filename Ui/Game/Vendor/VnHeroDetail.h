@@ -3,7 +3,7 @@
 
 // Shows the hero that is selected in a vendor's list.
 intptr_t VnHeroDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-struct VnHeroDetail { u32 hero, profession, appearanceB, appearanceA; };
+struct VnHeroDetail { u32 hero, profession, partFile, skeletonFile; };
 enum : u32 { VN_HERO_DETAIL_CLEAR = 64, VN_HERO_DETAIL_SET = 65 };      // a: VnHeroDetail
 
 // Added to a UiCtlBtnProc to draw a small icon instead of the usual button. The flags of this procedure select the

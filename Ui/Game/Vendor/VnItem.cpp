@@ -79,7 +79,7 @@ void CVnItem::UpdateImage() {
 
 // Updates the image and the texts.
 void CVnItem::Refresh(bool) {
-    constexpr u32 defaultFlags = 0x4D;
+    constexpr u32 defaultFlags = ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED;
     UpdateImage();
     // Pages where the player chooses a quantity show it next to the name, not in it.
     const u32 flags = defaultFlags | (m_batch || HasStyle(VN_ITEM_PLAIN_FORM) ? u32(ITEM_NAME_QUANTITY) : 0);

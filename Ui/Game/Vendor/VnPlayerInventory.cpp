@@ -202,9 +202,10 @@ private:
             if (bag == EQUIPPED) {
                 for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
                     AddItem(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+            } else {
+                for (u32 item : ItCliGetBagItems(bag))
+                    AddItem(bag, item);
             }
-            for (u32 item : ItCliGetBagItems(bag))
-                AddItem(bag, item);
             UpdateHeading(bag);
         }
     }
@@ -218,6 +219,8 @@ private:
         if (oldRow)
             RemoveRow(oldRow);
         HFrame row = CtlFrameListAddItem(GetBagList(bag), SIZES, item, m_setUp.entry, item);
+        // ApplyFilter has deselected the item if it is sold or doesn't pass the filter. If the item is still selected,
+        // its row may be hidden together with its bag.
         ApplyFilter(item);
         if (item == m_selected) {
             if (IsListed(row))

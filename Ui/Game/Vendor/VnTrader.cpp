@@ -13,18 +13,21 @@
 
 namespace {
 
-// Item types, and two types of goods that are only a part of an item type.
+// What a trader deals in: an item type, or one of the last two values, which mean only some items of a type.
 enum TraderGoods : u32 { GOODS_SIGILS = 14, GOODS_RUNES = 257, GOODS_RARE_MATERIALS = 258 };
 
 // Returns true if a trader for these goods buys the item. `goods` is a TraderGoods or an item type.
 bool IsTraded(u32 item, u32 goods) {
+    constexpr u32 upgradeForArmor = 0, firstDyeColor = 2;
     const ItemInfo& info = ItCliGetItemInfo(item);
+    const bool isIdentified = !(info.flags & ITEM_SALVAGE_ASKS);
     const bool isUnbound = !(info.flags & ITEM_BOUND), isMaterial = info.type == ITEM_TYPE_MATERIAL && isUnbound;
     switch (goods) {
-    case ITEM_TYPE_DYE: return info.type == goods && isUnbound && info.color >= 2 && info.color != ITEM_NO_DYE_COLOR;
+    case ITEM_TYPE_DYE:
+        return info.type == goods && isUnbound && info.color >= firstDyeColor && info.color != ITEM_NO_DYE_COLOR;
     case ITEM_TYPE_MATERIAL: return isMaterial && info.flags & ITEM_COMMON_MATERIAL;
     case GOODS_RARE_MATERIALS: return isMaterial && !(info.flags & (ITEM_COMMON_MATERIAL | ITEM_RARE));
-    case GOODS_RUNES: return ItCliGetUpgradeKind(item) == 0 && !(info.flags & ITEM_SALVAGE_ASKS);
+    case GOODS_RUNES: return ItCliGetUpgradeKind(item) == upgradeForArmor && isIdentified;
     case GOODS_SIGILS:
     case ITEM_TYPE_SCROLL: return info.type == goods;
     default: return false;
@@ -216,7 +219,8 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 sellText = 1045, quoteText = 1057, helpText = 1058, quoteHelpText = 1059;
         const auto& offer = param.Ref<VendorOffer>();
-        const VnInventorySetUp setUp = {VnEntry<TTraderItem<true>>, false, IsTraded, offer.values[0]};
+        const u32 goods = offer.values[0];
+        const VnInventorySetUp setUp = {VnEntry<TTraderItem<true>>, false, IsTraded, goods};
         AddHelp(helpText, CTL_TEXT_TOP);
         AddButtons(sellText, u"BtnSell");
         CreateQuotePanel(offer, setUp.entry, quoteText, quoteHelpText);

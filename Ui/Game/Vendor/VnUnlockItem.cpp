@@ -50,8 +50,7 @@ private:
         FrameApplyForm(frame, forms[IsUnlocked()][IsDetail()]);
     }
     void SetTooltip() override {
-        constexpr u32 nameFlags = 0x5F;
-        const TipItemRecord tip = {m_item, nameFlags};
+        const TipItemRecord tip = {m_item, ITEM_NAME_ALL};
         FrameSetTooltip(frame, 0, GmTipItemProc, &tip, sizeof tip);
     }
 };
@@ -183,7 +182,8 @@ private:
         Send(LIST, CTL_FRAME_LIST_CLEAR);
         Send(DETAIL, VN_ITEM_CLEAR);
     }
-    // Only upgrades for armour are grouped by profession.
+    // Only upgrades for armour are grouped by profession. Other upgrades are in one group without a header. Both can
+    // use the id 0, because the list only ever has upgrades of one tag.
     void AddItem(u32 item) {
         const u32 tag = ItCliGetUpgradeKind(item), profession = ItCliGetItemProfession(item);
         if (tag == ITEM_TYPE_NONE)
