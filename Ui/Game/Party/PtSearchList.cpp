@@ -135,13 +135,13 @@ Request GetRequest(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVE
 // The tooltip of a listing. Its data is the listing's id.
 class CListingTip : public CUiPage {
 public:
-    // The lines are never looked up, so they share the id 0.
     void OnCreate(FrameArg listingId) override {
         constexpr u32 firstRequestText = 57770;
         const PartySearchRecord* listing = PyCliSearchGetRecord(listingId.Ref<const u32>());
         if (!listing)
             return;
         const ListingTexts texts = {*listing, true};
+        // The lines are never looked up, so they share the id 0.
         UiStyleText(AddLine(0, texts.GetName()), UI_FONT_HEADING);
         if (const Request request = GetRequest(listing->id))
             AddText(0, TextEncodeIdArgs(firstRequestText + request - RECEIVED, {{TextStr1, listing->leaderName}}),
