@@ -17,7 +17,7 @@ namespace {
 // Returns the colour of the panel for an agent, or 0 for the default one.
 GrColor GetPanelColor(u32 agent) {
     constexpr u32 colorsOnlyEnemies = 0x20000;      // a flag of the map
-    constexpr u32 neutralGroups[] = {0x6E6F6E63, 0x6E6F6E6E};
+    constexpr u32 neutralGroups[] = {0x6E6F6E63, 0x6E6F6E6E};       // 'nonc' and 'nonn': residents
     if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent))
         return 0;
     const bool isEnemy = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;

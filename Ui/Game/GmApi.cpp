@@ -17,6 +17,8 @@ void GmApiApplyCameraPrefs() {
     GmCamSetSensitivity(f32(PrGetInt(PrIntCameraRotationSpeed)) / 100);
 }
 
+// Returns the values that a preference can have, each with the code that is stored for it. The first one is the
+// default.
 std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
     static constexpr GmListOrder tournaments[] = {{1, 0}, {0, 1}}, threeEntries[] = {{2, 2}, {0, 0}, {1, 1}};
     static constexpr GmListOrder groupings[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7}, {4, 3}, {5, 4}, {6, 5}, {7, 6}};
@@ -29,10 +31,11 @@ std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
     }
 }
 
+// Returns the map's type or, for missions that are still locked, that of an outpost.
 u32 GmApiMapCategory(u32 map) {
     constexpr u32 outpostCategory = 10, missionInThreeParts = 38, parts[] = {116, 117, 118};
     constexpr u32 completedMaps = 1, completedInHardMode = 3;           // sets of CharCliGetIdSet
-    constexpr u32 noQuest = 1440, startsWithQuest = 0x100;
+    constexpr u32 noQuest = 1440, startsWithQuest = 0x100, worldsWithLocks[] = {4, 5};
     if (map == missionInThreeParts) {           // it counts as played after all three parts
         const auto isCompleted = [](u32 part) {
             return CharCliGetIdSet(completedMaps).Get(part) || CharCliGetIdSet(completedInHardMode).Get(part);
@@ -41,9 +44,9 @@ u32 GmApiMapCategory(u32 map) {
     }
     // In two worlds, some missions are locked until the player has completed the quest that leads to them.
     const MapRecord& record = ConstMissionGet(map);
-    const bool isLocked = (record.world == 4 || record.world == 5) && record.flags & startsWithQuest &&
-                          !CharCliGetIdStateA(map) && record.quest != noQuest &&
-                          !CharCliGetQuestFlags().Get(record.quest);
+    const bool isCompleted = CharCliGetIdStateA(map);                  // in either mode
+    const bool isLocked = std::ranges::count(worldsWithLocks, record.world) && record.flags & startsWithQuest &&
+                          !isCompleted && record.quest != noQuest && !CharCliGetQuestFlags().Get(record.quest);
     return isLocked ? outpostCategory : record.kind;
 }
 

@@ -7,7 +7,7 @@
 
 void GmApiApplyCameraPrefs();                   // field of view and mouse sensitivity
 
-struct GmListOrder { u32 first, second; };
+struct GmListOrder { u32 value, storedCode; };
 std::span<const GmListOrder> GmApiListOrder(u32 listKind);      // for a PrInt preference; empty if it has no list
 
 u32  GmApiMapCategory(u32 map);                 // missions that were never played are treated as outposts

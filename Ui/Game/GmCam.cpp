@@ -89,6 +89,7 @@ void FadeFocusAgent(f32 distance) {
     if (agent != s_camera.fadedAgent)
         AgentViewSetAlpha(s_camera.fadedAgent, 255);
     AgentViewSetAlpha(agent, alpha);
+    // A standing character only turns to the requested direction by itself while it is invisible.
     CharCliSetAutoFacing(agent && !alpha);
     s_camera.fadedAgent = agent;
     s_camera.fadedAlpha = alpha;

@@ -164,6 +164,7 @@ public:
         m_isBehind = ShouldStayBehind(m_isBehind);
         if (m_isBehind)
             CharCliSetWantedDirection(facing);
+        // The character has turned to the agent that it attacked, and the camera follows.
         if (m_isBehind && CharCliOwnObjectIsRecent())
             m_rig.FaceDirection(facing);
         return Orbit(seconds, CCamRig::NORMAL_RATE, facing,
@@ -182,7 +183,7 @@ private:
     bool m_isBehind = true;                     // the camera is behind the character, and stays there when it turns
 };
 
-// Used while the character walks by keys.
+// Used while the player moves the character with the keys.
 class CCamMoveFollow final : public CCamBehind {
 public:
     using CCamBehind::CCamBehind;
@@ -445,8 +446,8 @@ private:
         return direction;
     }
 
-    // Moves the camera towards this yaw and distance. After the player's last input, this begins gradually, from two to
-    // seven seconds later.
+    // Turns the camera by `turn` and moves it to `distance`. The player's input takes priority: this starts two seconds
+    // after it, and only reaches its full strength after seven.
     void Steer(f32 seconds, f32 turn, f32 distance) {
         const f32 control = std::clamp((m_rig.sinceInput - 2) / 5, 0.0f, 1.0f) * seconds;
         m_rig.TurnYaw(std::min(control * m_yawSpeed, 1.0f) * turn, false);
@@ -519,9 +520,10 @@ public:
     }
 
 private:
-    // Returns a non-combatant resident or, if there is none, an enemy. 0: no opponent.
+    // In these fights, the opponent is a resident in the group of non-combatants. If there is none, returns an enemy.
+    // 0: no opponent.
     static u32 FindOpponent() {
-        constexpr u32 nonCombatants = 0x6E6F6E63;
+        constexpr u32 nonCombatants = 0x6E6F6E63;       // 'nonc'
         std::vector<u32> agents;
         AgentViewCollectAgents(AV_RESIDENTS, agents);
         std::erase_if(agents, [](u32 agent) { return GetGroup(agent) != nonCombatants; });

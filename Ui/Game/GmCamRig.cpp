@@ -47,8 +47,9 @@ f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const 
         {DropOnEdge(centre, radius, a, b), DropOnEdge(centre, radius, b, c), DropOnEdge(centre, radius, c, a)});
 }
 
-// For TerrainPitch: the segment of the terrain's profile that leaves the sphere on which the camera moves. If it blocks
-// a line of sight with this slope, returns the slope to the point where it leaves the sphere, otherwise `slope`.
+// Used by TerrainPitch for the last segment of the terrain's profile, which crosses the sphere that the camera moves
+// on. If the segment blocks a line of sight with this slope, returns the slope to that crossing, otherwise `slope`
+// itself.
 f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
     const f32 m = (end.y - begin.y) / (end.x - begin.x), c = end.y - m * end.x;     // the segment is y = m * x + c
     const f32 crossingX = m == slope ? end.x : c / (slope - m);     // of the segment and the line of sight
@@ -190,11 +191,14 @@ f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
 
     const f32 currentSlope = -std::tan(pitch), reachSq = distance * distance;
     f32 slope = currentSlope;
+    // Follow the terrain away from the target, and raise the line of sight over each sample, until the higher of both
+    // leaves the sphere that the camera moves on.
     Vec2 previous;
     for (const Vec3& point : m_profile) {
         const f32 groundDistance = Vec2Length(CamToVec2(point - lookAt));
         const Vec2 sample = {groundDistance, point.z - groundDistance * clearance / distance - lookAt.z};
-        if (Vec2LengthSq({sample.x, std::min(slope * sample.x, sample.y)}) < reachSq) {
+        const Vec2 lowestVisible = {sample.x, std::min(slope * sample.x, sample.y)};
+        if (Vec2LengthSq(lowestVisible) < reachSq) {
             if (sample.x >= ignored)
                 slope = std::min(slope, sample.y / sample.x);
             previous = sample;

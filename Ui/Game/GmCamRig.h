@@ -7,7 +7,7 @@
 
 // The rig moves the camera in an orbit around a target. Yaw, pitch and distance smoothly approach their goals, and the
 // camera stays above the terrain. Angles are in radians, and a positive pitch looks down. The z axis points down. Rates
-// are fractions of the remaining way per second.
+// are the fraction of the remaining distance that is covered per second.
 
 constexpr f32 CAM_DEGREE = PI / 180;
 constexpr f32 CAM_INFINITE = std::numeric_limits<f32>::infinity();

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The commands that keys can trigger during the game. They are codes of the key map, up to ConstKeyLastCommand. For a
-// series of commands, only the first one has a name, and the comment has their number.
+// The commands that keys can trigger during the game. They are codes of the key map, up to ConstKeyLastCommand. If
+// there is a series of commands, only the first has a name, and its comment says how many there are.
 
 enum GmCommand : u32 {
     GM_KEY_ACT = 128,

@@ -131,6 +131,7 @@ std::vector<GmCoreAction> GmCoreActionList(u32 agent) {
     return actions;
 }
 
+// Each case sends the request that it is named after.
 void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
     if (!AgentViewGetKind(agent) || !AgExists(agent))
         return;

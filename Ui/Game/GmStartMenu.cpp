@@ -216,7 +216,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
 
-    // The image is higher than the button, which covers the 21 rows in the middle.
+    // The image is taller than the button, which is as high as its 21 middle rows.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr f32 coveredRows = 21, overhang = 3, imageWidth = 128, cellHeight = 27;
         if (!UiIsBuilding(content, 0))
@@ -301,7 +301,7 @@ private:
                      {button.width - emblemSpace - margin, button.height});
     }
 
-    // The list opens above or below the button, towards the centre of the screen. If it is too high for that, it opens
+    // The list opens above or below the button, towards the centre of the screen. If it is too tall for that, it opens
     // next to the button.
     void PlaceList(FrameSize button) const {
         const FrameGeometry geometry = FrameGetGeometry(frame);

@@ -110,7 +110,7 @@ void OnPreDraw(const FramePreDrawMsg& draw) {
     AgentViewSetCamera(g_view.camera.eye, g_view.camera.target);
     AtAvoidUpdate();
     GmPersonTick(draw.smoothed);
-    *draw.check = {RandomU32(), 0};             // a replay has to get the same number
+    *draw.check = {RandomU32(), 0};             // if a replay gets another number, it has diverged
 }
 
 // Updates the world for the next frame, and collects the models that DrawWorld needs.
@@ -136,7 +136,7 @@ void CollectWorld(f32 seconds) {
     MapRenderReflection(reflects ? models : noModels, seconds);
     s_visibleWorld.fog = MapDraw(models, &s_visibleWorld.refracted, seconds);
     s_visibleWorld.isReady = true;
-    GrDevEndScene(nullptr);
+    GrDevEndScene(nullptr);                     // executes what was drawn so far, such as the reflection
 }
 
 void DrawWorld() {

@@ -36,7 +36,7 @@ void   GmViewCloseWindow(u32 window);
 void   GmViewToggleWindow(u32 window, FrameArg param = {});
 HFrame GmViewGetWindow(u32 window);             // 0: not open
 
-// Child ids of the game view. They are only used at run time: a new window shifts those after it.
+// Child ids of the game view. Never store them: adding a window renumbers those after it.
 enum GmViewChild : u32 {
     GM_CHILD_TITLE, GM_CHILD_CINEMATIC, GM_CHILD_CREDITS_ROLL, GM_CHILD_CREDITS, GM_CHILD_ERROR, GM_CHILD_ANIM_MONITOR,
     GM_CHILD_PARTY_QUESTION, GM_CHILD_PERFORMANCE, GM_CHILD_COMPLETION, GM_CHILD_FLASH,

@@ -67,7 +67,8 @@ HFrame AddPart(const HudPart& part) {
 // The priorities of the queues: dialogue is displayed before hints.
 enum QueuePriority : u32 { QUEUE_NOTICES = 0, QUEUE_HINTS = 2, QUEUE_DIALOGUE = 3 };
 
-// Adds the permanent windows that observers don't have.
+// Adds the permanent windows that observers don't have. For the numbers, see HudPart: a title before the procedure, and
+// a style and a priority after it.
 void AddPlayerParts() {
     constexpr u32 tradeText = 1094, ownBar = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
     const u32 ownAgent = CharCliGetOwnAgentId();
@@ -111,6 +112,7 @@ void AddCommonParts() {
         FrameSendMessage(district, UI_DISTRICT_SET_LOCATION, &location);
     }
     AddPart({GM_CHILD_CONNECTION, u"DnStat", 57883, DnStatProc});
+    // Opens the window for items that the player hasn't claimed yet.
     if (isOutpost && ItCliGetBagItemCount(BAG_AUXILIARY))
         GmViewOpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
     const HFrame container =

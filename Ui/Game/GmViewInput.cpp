@@ -48,15 +48,17 @@ void Select(u32 kind, u32 agent, u32 player) {
         if (player && GmApiCanFollowPlayer(player))
             CharCliObservePlayer(player);
         else if (GmApiCanFollowAgent(agent))
-            CharCliSendRequest72(agent);
+            CharCliSendRequest72(agent);        // the camera follows the agent
     }
     if (kind & SELECT_REQUEST_CLICK) {
-        const u32 previousAgent = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
-        if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent && previousAgent != agent)
-            kind = SELECT_REQUEST_CLICK;        // the second click hit another agent
         GmCamMarkInteract();
-        if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent && ActsOnSingleClick(agent))
-            return;                             // the first click did this already: a lever would be reset
+        const u32 previousAgent = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
+        if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent) {
+            if (previousAgent != agent)
+                kind = SELECT_REQUEST_CLICK;    // the second click hit another agent
+            else if (ActsOnSingleClick(agent))
+                return;                         // the first click did this already: a lever would be reset
+        }
     }
     if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
@@ -66,7 +68,7 @@ void Select(u32 kind, u32 agent, u32 player) {
 void CountAttackOrder() {
     constexpr u32 beginnersRegions[] = {7, 11};
     constexpr u32 hintKey = 0x10000000, hintText = 2243, shownMs = 15'000, noControl = 18;
-    constexpr f32 tooMany = 5;
+    constexpr f32 tooMany = 5;                  // in a short time: the number decreases by 1 per second
     const MapRecord& map = ConstMissionGet(MsCliGetMapId());
     if (!std::ranges::count(beginnersRegions, map.region) || map.flags & MAP_PVP || ++g_view.attackOrders < tooMany)
         return;
@@ -131,9 +133,10 @@ void MovePointer(Vec2 position, bool isDrag) {
 // Returns a GmDropAnswer. Objects that are dropped on a window aren't meant for the world behind it, even if the window
 // doesn't accept them. The names of agents belong to the world.
 s32 GetDropAnswer(const FrameDragMsg& drag) {
-    constexpr u32 takesItems = 0x4;             // a flag of gadgets
+    constexpr u32 takesItems = 0x4;             // a flag of AgentViewGadgetGetType
     const HFrame target = FrameGetUnderPointer();
-    const bool isOverWorld = target && FrameSetMouseFlags(target, 0, 0) & FRAME_MOUSE_WORLD;
+    const u32 mouseFlags = target ? FrameSetMouseFlags(target, 0, 0) : 0;       // only reads them
+    const bool isOverWorld = mouseFlags & FRAME_MOUSE_WORLD;
     switch (drag.kind) {
     case GM_DRAG_COMPASS_FLAG: return isOverWorld ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
@@ -144,7 +147,7 @@ s32 GetDropAnswer(const FrameDragMsg& drag) {
         return isFromBar && MsCliGetInstanceType() == MS_OUTPOST ? GM_DROP_REMOVE : GM_DROP_REFUSE;
     }
     case GM_DRAG_USE: {
-        MovePointer({drag.x, drag.y}, isOverWorld);
+        MovePointer({drag.x, drag.y}, isOverWorld);             // highlights the agent under the pointer
         const bool canUse = isOverWorld && AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems;
         return canUse ? GM_DROP_USE : GM_DROP_REFUSE;
     }
@@ -160,7 +163,7 @@ void OnDrop(const FrameDragMsg& drag) {
     if (answer == GM_DROP_PLACE_FLAG)
         GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_SCREEN_POINT, &point);
     else if (answer == GM_DROP_USE)
-        CharCliSendAgentRequest88(AgentViewGetHighlightTarget(), GmItemOfDrag(drag));
+        CharCliSendAgentRequest88(AgentViewGetHighlightTarget(), GmItemOfDrag(drag));       // uses the item on it
     else if (answer == GM_DROP_REMOVE)
         GmViewDropOnGround(drag);
 }
@@ -252,7 +255,7 @@ bool GmViewOnMouse(u32 message, FrameArg a) {
     case FRAME_MSG_MOUSE_OVER: g_view.hasPointerMoved = true; return false;     // the pointer may be over a window now
     case FRAME_MSG_MOUSE_WHEEL:
         if (!IsWorldCovered())
-            GmCamZoom(f32(s32(mouse->button)) / wheelClick);
+            GmCamZoom(f32(s32(mouse->button)) / wheelClick);    // for the wheel, `button` is its rotation
         break;
     case FRAME_MSG_DRAG_OVER: *a.Ref<const FrameDragMsg>().accept = GetDropAnswer(a.Ref<const FrameDragMsg>()); break;
     case FRAME_MSG_DROP: OnDrop(a.Ref<const FrameDragMsg>()); break;
@@ -292,5 +295,5 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
         GmCamMarkClickMove();
     if (action == GM_ACTION_ATTACK)
         CountAttackOrder();
-    GmCoreActionPerform(action, agent, isSingleClick);
+    GmCoreActionPerform(action, agent, isSingleClick);          // a single click has called the target above already
 }

@@ -83,7 +83,7 @@ void DropItem(u32 item, bool hasConfirmed = false) {
     else if (ItCliGetItemQuantity(item) > 1)
         AskHowMany(GM_CHILD_DROP_SOME, item, dropText, howManyText);
     else
-        CharCliSendRequest50(item, 1);
+        CharCliSendRequest50(item, 1);              // drops it
 }
 
 // Moving
@@ -116,12 +116,12 @@ void OnMoveRequested(const ItemMoveRequest& move) {
 
 void OnConfirmed(const FrameNotify& notify) {
     const u32 item = notify.a.U32();
-    MarpPair slot;
+    MarpPair slot;                                  // the bag and the slot to which the item should be moved
     FrameSendMessage(notify.frame, MARP_GET_PAIR, {}, &slot);
     if (notify.childId == GM_CHILD_CONFIRM_DROP)
         DropItem(item);
     else if (notify.childId == GM_CHILD_CONFIRM_EQUIP)
-        GmItemEquip(item, u32(FrameSendMessage(notify.frame, MARP_GET_WORD)));
+        GmItemEquip(item, u32(FrameSendMessage(notify.frame, MARP_GET_WORD)));      // the agent that it is for
     else
         Move({item, slot.first, slot.second, notify.childId == GM_CHILD_CONFIRM_SPLIT});
 }
@@ -351,7 +351,7 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
         break;
     case GM_CHILD_DROP_GOLD:
         if (code == GOLD_SPLIT_NOTIFY_CHOSEN)
-            CharCliSendRequest53(notify.a.U32());
+            CharCliSendRequest53(notify.a.U32());   // drops the gold
         break;
     case GM_CHILD_ASK_DROP:
         if (code == DLG_MSG_NOTIFY_YES)
@@ -361,10 +361,10 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
     case GM_CHILD_MOVE_SOME:
         if (code == ITEM_SPLIT_NOTIFY_CHOSEN && ItCliItemExists(notify.a.Ref<const ItemSplitResult>().item)) {
             const auto [item, quantity] = notify.a.Ref<const ItemSplitResult>();
-            ItemSplitWords slot;
+            ItemSplitWords slot;                    // the bag and the slot to which the items should be moved
             FrameSendMessage(notify.frame, ITEM_SPLIT_GET_WORDS, {}, &slot);
             if (notify.childId == GM_CHILD_DROP_SOME)
-                CharCliSendRequest50(item, quantity);
+                CharCliSendRequest50(item, quantity);           // drops them
             else
                 GmItemMoveToBag(item, quantity, slot.first, slot.second);
         }

@@ -101,6 +101,7 @@ void TogglePetCommander(u32 number) {           // 0: the player's pet
             return FrameBroadcastMessage(UI_MSG_PET_COMMANDER_TOGGLE, pet.agent);
 }
 
+// While actions are suppressed, the key switches on or off whether the hero uses the skill automatically.
 void UseHeroSkill(u32 index) {
     const HeroData* hero = FindHero(index / SKILLBAR_SLOTS);
     const u32 slot = index % SKILLBAR_SLOTS;

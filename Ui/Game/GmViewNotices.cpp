@@ -294,7 +294,8 @@ const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
 // Everywhere: other problems with heroes.
 void GmViewPostNotices() {
     UiChatPostNotices();
-    static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};
+    static constexpr struct { u32 kind, text; } invitations[] = {
+        {GUILD_INVITE_MEMBER, 32923}, {GUILD_INVITE_ALLIANCE, 32921}, {GUILD_INVITE_GUEST, 32922}};
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     if (isOutpost)
         for (const auto [kind, text] : invitations)

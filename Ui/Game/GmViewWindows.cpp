@@ -66,8 +66,8 @@ enum : u32 {                                    // flags of UiCtlDlgProc
     SIZABLE = FIXED | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y,
     SLIM = FIXED | UI_DIALOG_SLIM | UI_DIALOG_NO_ESCAPE,
 };
-// Whether the preferences store that a window is open. In the next map, GmViewReopenWindows only opens stored windows
-// that have a menu command or are REOPENED.
+// Whether the preferences remember that a window is open. In the next map, GmViewReopenWindows opens it again if it has
+// a menu command (STORED) or in any case (REOPENED).
 enum OpenState { NOT_STORED, STORED, REOPENED };
 constexpr u32 NONE = ~0u, MODAL = FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL;
 constexpr u32 PARTY_PLACEMENT = 71, VENDOR_PLACEMENT = 91;
@@ -211,10 +211,9 @@ bool HasWindowLeftOf(f32 x) {
     return found;
 }
 
-// Returns true if the inventory belongs at the left edge of the screen. On a low screen, the bag is next to the
-// inventory, and both together would hide the character and its enemy. The inventory stays at the edge, whichever bag
-// is open, until it has to make way for another window, such as a talk. It doesn't return after that, because it would
-// appear under the pointer that has closed the other window.
+// Returns true if the inventory belongs at the left edge of the screen. On a low screen, the inventory and the bag next
+// to it would otherwise hide the fight. Once the inventory has made way for another window, it stays away: it would
+// reappear under the pointer that has just closed that window.
 bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
     const FrameAnchors anchors = FrameGetAnchors(inventory);
     const bool isWide = size.width > size.height && 2 * size.width < screen.width;
@@ -225,7 +224,8 @@ bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
 
 // The party
 
-// Creates the party window again, or only removes it if there is no party.
+// Creates the party window again, or only removes it if there is no party. Observers see the parties of the match, once
+// these have been received.
 void CreatePartyWindow() {
     GmViewDestroyChildren(GM_CHILD_MORE_PARTIES);
     GmViewDestroyChildren(GM_CHILD_PARTY);
@@ -811,6 +811,7 @@ void GmViewToggleWorldMap() {
     constexpr f32 fadeSeconds = 0.3f;
     if (g_view.worldMap != GmViewState::WorldMap::Closed)
         return CloseWorldMap();
+    // Observers see the continent of the map that they came from.
     const u32 mapId = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
     const u32 world = mapId < MAP_COUNT ? ConstMissionGet(mapId).world : MsCliGetMapWorld();
     const HFrame map =

@@ -70,9 +70,9 @@ void ShowPlate(u32 player) {
     if (!MapShowsPlates() || !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
         return;
     RemoveText(GM_CHILD_AGENT_PLATE, agent);
-    const PlayerLink link = CharCliGetLeaderLink(player);
-    const AtPartyRecord plate = {player, link.value, link.value == 1 ? aloneColor : partyColor};
-    if (link.player == player && AgentViewIsLive(agent))
+    const auto [leader, partySize, members] = CharCliGetLeaderLink(player);
+    const AtPartyRecord plate = {player, partySize, partySize == 1 ? aloneColor : partyColor};
+    if (leader == player && AgentViewIsLive(agent))
         AddText(GM_CHILD_AGENT_PLATE, agent, FRAME_STYLE_SIZE_PARENT, AtPartyProc, &plate);
 }
 
@@ -316,6 +316,7 @@ void GmViewSetScreenEffect(u32 preset, f32 intensity) {
     if (!(intensity > 0))
         return PostProcManagerFadeOut(1);
     const auto& effect = presets[preset];
+    // The effects of all presets but the first begin more gently.
     const f32 strength = std::min(preset ? intensity * intensity : intensity, 1.0f);
     PostProcManagerSetMotionBlurTarget(strength * effect.blur, std::lerp(1.0f, effect.zoom, strength));
     PostProcManagerSetTintTarget(effect.tint, strength * effect.tinted, 1);

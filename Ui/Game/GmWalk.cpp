@@ -25,7 +25,7 @@ struct Input {
 
 // Times are from TimeGetMs.
 struct HeldMouse {
-    u32 buttons = 0;                            // those in CAMERA_BUTTONS
+    u32 cameraButtons = 0;                      // those of CAMERA_BUTTONS that are held
     bool walksByMouse = false;                  // the left button was pressed on the ground, or with another one
     Vec2 pointer;
     std::optional<u32> aimMs;                   // when the pointer last set the destination, if it does
@@ -123,7 +123,7 @@ Input ReadKeys() {
             key = 0;
     if (s_walk.isSuspended)
         return {};
-    const bool isSteering = s_walk.buttons & 1 << EvtButtonRight;
+    const bool isSteering = s_walk.cameraButtons & 1 << EvtButtonRight;
     const bool walksAhead = s_walk.autoruns || (s_walk.walksByMouse && isSteering);
     Input input = {std::min(s_walk.forwardKeys + walksAhead, 1), s_walk.rightKeys, f32(s_walk.turnKeys)};
     // While the mouse turns the character, the keys for turning make it walk sideways.
@@ -131,7 +131,8 @@ Input ReadKeys() {
         input.right = std::clamp(input.right - s_walk.turnKeys, -1, 1);
         input.turn = 0;
     }
-    // Turning on the spot doesn't end a movement that something else has started.
+    // Turning on the spot doesn't end a movement that something else has started. It is also ignored while the server
+    // prevents the character from moving (CharCliOwnObjectFlag1).
     if (!input.Moves() && s_walk.previousInput.IsIdle() &&
         (AgentViewGetVelocity(GetSubject()) != Vec3() || CharCliOwnObjectFlag1()))
         return {};
@@ -174,7 +175,8 @@ void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
         (deviation >= sharply && sinceSentMs >= 250) || (deviation >= slightly && sinceSentMs >= 500);
     const bool isReported =
         hasInputChanged || isOffCourse || Vec2Length(toGoal) < nearGoal || (isStanding && sinceSentMs >= standingMs);
-    // A correction would end a detour around another character, so it needs a new direction, not just a new position.
+    // Between two reports, only correct the course if the direction has changed: a correction would end a detour around
+    // another character.
     const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= slightly;
     if (isReported || (hasTurned && MsSince(s_walk.movedMs) >= 50))
         Move(direction, STRIDE, input, isReported);
@@ -192,7 +194,8 @@ void WalkByKeys(f32 seconds) {
     input.turn = GetTurnSpeed(input, seconds);
     s_walk.previousInput = input;
 
-    // Walking aligns the character with the camera. Otherwise, turning starts from its own direction.
+    // Walking aligns the character with the camera. Otherwise, turning starts from the direction that was last
+    // requested.
     Vec2 facing = CharCliGetOwnObjectPair();
     if (input.Moves() && !GmCamGetRequest(GM_CAM_WALK_BY_KEYS) && !GmCamIsFreeLook())
         facing = GetViewDirection();
@@ -227,7 +230,7 @@ bool IsSecondTap(std::optional<u32>& tap) {
 
 void RequestTurnAround() {
     s_walk.backwardTap.reset();
-    if (s_walk.walksByMouse || s_walk.buttons)
+    if (s_walk.walksByMouse || s_walk.cameraButtons)
         return;
     s_walk.shouldTurnAround = true;
     s_walk.turnAroundMs = TimeGetMs();
@@ -262,7 +265,7 @@ void GmWalkStep(f32 seconds) {
         s_walk.previousInput = {};              // held keys start again
         s_walk.turn.reset();
     }
-    if (s_walk.walksByMouse && !s_walk.buttons && s_walk.aimMs)
+    if (s_walk.walksByMouse && !s_walk.cameraButtons && s_walk.aimMs)
         WalkTowardsPointer();
     else if (std::exchange(s_walk.shouldTurnAround, false))
         TurnAround();
@@ -336,7 +339,7 @@ void GmWalkClickTo(Vec2 screen) {
     if (!s_player)
         return;
     GmWalkSuspend();                            // ends the current movement
-    GmWalkBothButtons();
+    GmWalkBothButtons();                        // begins to walk by the mouse
     s_walk.isSuspended = false;
     // If the button is held, the next steps continue towards the pointer.
     s_walk.pointer = screen;
@@ -360,10 +363,10 @@ void GmWalkLeftUp() {
 }
 
 void GmWalkButtons(u32 held, bool isPress) {
-    s_walk.buttons = held & CAMERA_BUTTONS;
+    s_walk.cameraButtons = held & CAMERA_BUTTONS;
     if (isPress)
         s_walk.isSuspended = false;
-    if (s_walk.buttons)
+    if (s_walk.cameraButtons)
         SetFollowsPointer(false);
 }
 

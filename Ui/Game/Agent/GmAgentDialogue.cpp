@@ -92,7 +92,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 side = 70, gap = 4;
         const u32 edge = FrameTestStyle(frame, GM_DIALOGUE_PORTRAIT_RIGHT) ? MARGINS_RIGHT : MARGINS_LEFT;
-        // A copy of the placer places the portrait, because the texts next to it use the same height.
+        // Place the portrait with a copy of the placer, so that it takes no height away from the texts next to it.
         const FrameSize portrait = UiPlacer(placer).Place(Child(PORTRAIT), edge | MARGINS_TOP,
                                                           {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
         const f32 width = placer.remaining.Width();

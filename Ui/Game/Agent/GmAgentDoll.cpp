@@ -234,6 +234,7 @@ private:
             return;
         const ActiveHero* active = CharCliFindHeroByAgent(m_agent);
         const HeroData* hero = active ? CharCliFindHeroData(active->hero) : nullptr;
+        // The appearance of a hero or a pet consists of a skeleton and a part.
         if (hero && ShowComposite(hero->appearance[0], hero->appearance[1],
                                   hero->hero == heroWithNarrowView ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
             return;
@@ -251,7 +252,7 @@ private:
         u32 hidden = 0;
         for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieceCount; ++piece)
             hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
-        // Players fight without costumes, unless the map allows them.
+        // Costumes are hidden in PvP combat, unless the map allows them.
         if (instance == MS_COMBAT &&
             (MsCliGetMapFlags() & (MAP_PVP | mapAllowsCostumes)) == MAP_PVP)
             hidden |= DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;

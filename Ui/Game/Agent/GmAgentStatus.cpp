@@ -70,9 +70,9 @@ private:
 };
 intptr_t StatusIconsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStatusIcons>(msg, a, b); }
 
-// Values for UI_BAR_SET_STYLE. Which of the health styles is used depends on the character's state.
+// Values for UI_BAR_SET_STYLE. The styles A, B and C show three states of a character.
 enum BarStyle : u32 {
-    BAR_HEALTH_A, BAR_HEALTH_B, BAR_UNAVAILABLE, BAR_ENERGY, BAR_HEALTH = 5, BAR_HEALTH_C = 7,
+    BAR_STATE_A, BAR_STATE_B, BAR_UNAVAILABLE, BAR_ENERGY, BAR_HEALTH = 5, BAR_STATE_C = 7,
     BAR_EMPTY,
 };
 constexpr u32 BAR_RANGE = 2048, BAR_NO_TEAM = 8;
@@ -125,7 +125,7 @@ public:
             UpdateBars();
             return UpdateAppearance();
         case UI_MSG_SELECTION_CHANGED: return FollowSelection(a.Ref<const SelectionMsg>().target);
-        case UI_MSG_PARTY_PLAYER_READY: return Show(READY, PyCliGetPlayerFlag2(PARTY_OWN, m_player));
+        case UI_MSG_PARTY_PLAYER_READY: return UpdateReadyMark();
         case UI_MSG_AGENT_APPEARED:
             if (m_player && m_isAvailable && a.U32() != m_agent && a.U32() == CharCliGetPlayerAgentId(m_player))
                 return SetAgent(a.U32(), m_player);
@@ -134,7 +134,7 @@ public:
             if (a.U32() != m_agent)
                 return;
             m_isInSight = message == UI_MSG_AGENT_APPEARED;
-            // Most agents lose their flags together with their model.
+            // Read the flags again: most agents lose theirs when they go out of sight.
             m_isDead = AgentViewGetStateFlags(m_agent) & AV_STATE_DEAD;
             Send(STATUS_ICONS, GM_STATUS_SET_AGENT, m_agent);
             FrameInvalidateLayout(frame);
@@ -221,12 +221,14 @@ private:
         if (PyCliFindPlayer(PARTY_OWN, player) && agent != CharCliGetOwnAgentId() && IsOutpost() &&
             !MsCliIsObserving()) {
             AddIcon(READY, {{GM_FILE_READY_MARK, {128, 32}, {32, 32}}, 1});
-            Show(READY, PyCliGetPlayerFlag2(PARTY_OWN, player));
+            UpdateReadyMark();
         }
         UpdateBars();
         FollowSelection(AgentViewGetSelection());
         FrameInvalidateLayout(frame);
     }
+
+    void UpdateReadyMark() const { Show(READY, PyCliGetPlayerFlag2(PARTY_OWN, m_player)); }
 
     // In an outpost, the list that contains this entry decides when it is no longer selected.
     void FollowSelection(u32 target) {
@@ -287,7 +289,7 @@ private:
 
     // The colour shows the agent's team or, without GM_STATUS_TEAM_COLOR, its state. A wound limits the health.
     BarContent GetHealthContent() const {
-        enum : u32 { FLAG_A = 0x1, FLAG_WOUNDED = 0x20, FLAG_C = 0x40, FLAG_B = 0x400 };
+        enum : u32 { STATE_A = 0x1, STATE_WOUNDED = 0x20, STATE_C = 0x40, STATE_B = 0x400 };
         constexpr f32 pointsPerArrow = 2, woundedFraction = 0.8f;
         constexpr u32 unknownTeam = 7;
         if (!AgentViewIsChar(m_agent))
@@ -300,14 +302,15 @@ private:
                 pointsPerArrow, 1);
         const u32 flags = bar.stateFlags;
         u32 style = BAR_HEALTH;
-        if (flags & FLAG_C)
-            style = BAR_HEALTH_C;
-        else if (flags & FLAG_A)
-            style = BAR_HEALTH_A;
-        else if (flags & FLAG_B)
-            style = BAR_HEALTH_B;
+        // If several of these states apply, C takes priority over A, and A over B.
+        if (flags & STATE_C)
+            style = BAR_STATE_C;
+        else if (flags & STATE_A)
+            style = BAR_STATE_A;
+        else if (flags & STATE_B)
+            style = BAR_STATE_B;
         BarContent content = AddBarValues({style}, bar, pointsPerArrow, 1);
-        if (flags & FLAG_WOUNDED) {
+        if (flags & STATE_WOUNDED) {
             content.value = u32(std::lround(f32(content.value) * woundedFraction));
             content.reachable = u32(std::lround(BAR_RANGE * woundedFraction));
         }

@@ -128,7 +128,7 @@ public:
         if (notify.childId < HERO_MODES)
             CharCliSendCommandMode(m_agent, notify.childId);
         else if (notify.childId == TARGET && FindCarriedItem())
-            CharCliSendCommandClear(m_agent);
+            CharCliSendCommandClear(m_agent);    // drops the item
         else if (notify.childId == TARGET)
             CharCliSendCommandTarget(m_agent, CharCliGetHeroTarget(m_agent) ? 0 : AgentViewGetEffectiveTarget());
     }

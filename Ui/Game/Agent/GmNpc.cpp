@@ -54,7 +54,7 @@ u32 GetLinkIcon(u32 answer) {
 // The button of one answer. Create parameter: NpcAnswerMsg.
 class CAnswer : public CUiPage {
 public:
-    // The text has the icon of a skill next to it, with a tooltip, or one that shows the type of answer.
+    // Next to the text is an icon: that of a skill, with a tooltip, or one for the type of answer.
     void OnCreate(FrameArg param) override {
         m_answer = param.Ref<const NpcAnswerMsg>();
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
@@ -224,7 +224,8 @@ private:
         FrameSetUserData(m_buttons.front(), answer.answer);
     }
 
-    // Sends only one answer, even if the server is slow: it may be a purchase. The server's reply opens a new window.
+    // Only sends the first answer: if the server is slow, a second click could buy something twice. The server's reply
+    // opens a new window.
     void SendAnswer(u32 answer) {
         if (!m_isAnswered)                          // nothing is sent if the player's character is dead
             m_isAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);

@@ -19,7 +19,7 @@ void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
                       layer);
 }
 
-// Returns the image of a button's current state: 0 usual, 1 with the mouse over it, 2 pressed or disabled.
+// Returns the image for a button's current state: 0 normal, 1 hovered, 2 pressed or disabled.
 u32 GetButtonCell(HFrame button) {
     return !FrameIsEnabledInTree(button) || CtlGetMsg(button, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(button);
 }
@@ -36,7 +36,7 @@ void CreateImageButton(const FrameMsg& msg, FrameArg a, FrameArg b, u32 file) {
 template <typename Draw>
 intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, Draw draw) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL)) {
-        a.Ref<FrameProcQuery>().baseParam = {};
+        a.Ref<FrameProcQuery>().baseParam = {};    // the create parameter isn't a label
         return 0;
     }
     switch (msg.message) {

@@ -65,6 +65,6 @@ private:
     bool m_isPressed = false;
     FramePoint m_point;
 };
-// Sets the cursor that shows whether the item can be dropped there.
+// Sets the cursor that shows whether the item can be dropped at the pointer.
 void BookShowDragAnswer(HFrame source, const FrameDragMsg& drag);
 void BookEndDrag(HFrame source);

@@ -3,7 +3,7 @@
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCli.h"
 
-// The book that is open. Its pages count from 1; page 0 is the table of contents.
+// The open book. Its pages are numbered from 1; page 0 is the table of contents.
 
 enum BookLayout : u32 { BOOK_SPREAD, BOOK_MODEL, BOOK_SLOT_GRID, BOOK_LETTER, BOOK_LAYOUTS };
 constexpr u32 BOOK_HAS_MISSION = 0x2;        // flag of a BookRecord

@@ -59,14 +59,16 @@ public:
         SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_TITLE);
         SetTitle(book.Name());
         HFrame rows = BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
-        // List the pages that the dropped item fits. The last of them is shown.
-        const u32 firstPage = dropped ? book.FindPageOfItem(dropped.U32()) : 0;
         u32 shownPage = 1;
-        for (u32 page = firstPage; book.HasPage(page); ++page)
-            if (book.Entry(page).itemModel == book.Entry(firstPage).itemModel) {
-                CtlFrameListAddItem(rows, 0, page, BookTocRowProc, page);
-                shownPage = page;
-            }
+        if (dropped) {
+            // List the pages that the item fits. The last of them is shown.
+            const u32 firstPage = book.FindPageOfItem(dropped.U32());
+            for (u32 page = firstPage; book.HasPage(page); ++page)
+                if (book.Entry(page).itemModel == book.Entry(firstPage).itemModel) {
+                    CtlFrameListAddItem(rows, 0, page, BookTocRowProc, page);
+                    shownPage = page;
+                }
+        }
         // Without an item, the slot shows the image of the first page in grey.
         BookImage image = BookGetPageImage(shownPage);
         image.isGrey &= !dropped;
@@ -138,7 +140,7 @@ public:
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_CAMERA, &camera);
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_LIGHT, &light);
         Send(CHILD_MODEL, CTL_3D_MODEL_LOAD, BOOK_FILE_MODEL);
-        // The tab is above the page.
+        // The tab is drawn in front of the page.
         FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), 2);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
@@ -151,14 +153,14 @@ public:
     }
     // Rolls the page up or unrolls it.
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr f32 rolledUp = 0.1f;
+        constexpr f32 almostRolledUp = 0.1f, completelyRolledUp = almostRolledUp / 20;
         if (m_unrolled.current == m_unrolled.target)
             return;
         m_unrolled.Step(tick.smoothed);
         // If the server refuses a request, nothing changes, and the page unrolls once it is completely rolled up.
         const bool hasChanged = BookStateGet().filledPages != m_previousFilledPages;
-        if (m_unrolled.target == 0 && m_unrolled.current < (hasChanged ? rolledUp : rolledUp / 20)) {
-            m_unrolled = {1, rolledUp, 1};
+        if (m_unrolled.target == 0 && m_unrolled.current < (hasChanged ? almostRolledUp : completelyRolledUp)) {
+            m_unrolled = {.current = almostRolledUp, .target = 1};
             ShowPage();
         }
         if (m_unrolled.current > 0.999f && m_unrolled.target == 1)

@@ -70,7 +70,7 @@ private:
     u32 m_page = 0;
 };
 
-// One side of the table of contents, with nine pages. If there are none for this side, it shows the cover.
+// One side of the table of contents, which lists up to nine pages. If there are none for this side, it shows the cover.
 template <bool IsRight>
 class CTocPage : public CBookPage {
 public:
@@ -242,7 +242,7 @@ private:
 template <typename T>
 intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<T>(msg, a, b); }
 
-// One side of a spread, which is a part of the table of contents for page 0.
+// One side of a spread: a page of the book or, for page 0, a part of the table of contents.
 template <typename TocPage, typename Page>
 intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_QUERY_BASE)

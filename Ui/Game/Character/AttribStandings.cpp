@@ -298,7 +298,7 @@ public:
     }
 
     void Refresh() {
-        // Remove rows without a record first: they can't be sorted.
+        // Remove rows for which the server has sent no title first: they can't be sorted. Their value is 0.
         std::vector<HFrame> obsoleteRows;
         CtlForEachChild(CtlViewGetContent(m_rows), [&](HFrame row) {
             if (!CharCliGetTitleEntryValue(FrameGetChildId(row)))

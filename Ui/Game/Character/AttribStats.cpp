@@ -76,6 +76,7 @@ public:
         FrameSetTooltipPlacement(points, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
         Refresh();
     }
+    // Shows the player's record in tournaments. The server stores it as a name and several values for the account.
     void Refresh() {
         constexpr u32 textName = 59947, pointsValue = 5;
         const NpcDialog* record = CharCliGetOpenDialog();

@@ -44,8 +44,8 @@ constexpr struct { u32 channel, text, observerText; } CHAT_FILTERS[] = {
     {CHAT_TRADE, 721, 721}, {CHAT_ALLIANCE, 27504, 27504}, {CHAT_EMOTE, 716, 716},
 };
 
-// Returns true if Shift and this key select a tab. On some keyboards, they type a character instead that a message may
-// begin with, such as a digit (French) or an umlaut (German).
+// Returns true if Shift with this key selects a tab. On some keyboards, it types a character instead, such as a digit
+// (French) or an umlaut (German), and that has to reach the message.
 bool SelectsTab(const FrameKeyMsg& key) {
     const char16_t englishCharacter = key.code == KEY_APOSTROPHE ? u'\'' : char16_t(key.code);
     return key.modifiers & EvtModShift && OsInputKeyToChar(key.code) == englishCharacter;
@@ -103,6 +103,7 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const auto getWidth = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
+        static_assert(std::size(CHAT_FILTERS) == TAB_COUNT);        // strips of both types have this number of buttons
         const f32 equalWidth = client.width / f32(TAB_COUNT);
         f32 remaining = client.width, maxWidth = 0, left = 0;
         CtlForEachChild(frame, [&](HFrame child) {
@@ -156,15 +157,18 @@ intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             return 0;
         break;
     case FRAME_MSG_KEY_UP: isKeyHandled = nullptr; break;
-    case CTL_EDIT_LABEL:
-        if (const GrColor color = FrameGetUserData(msg.frame).U32(); color && !a.Ref<FrameDrawMsg>().words[2])
-            return CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), color), 0;
+    case CTL_EDIT_LABEL: {
+        const auto& label = a.Ref<FrameDrawMsg>();
+        const auto& [alignment, effects, state] = label.words;
+        if (const GrColor color = FrameGetUserData(msg.frame).U32(); color && !state)
+            return CtlDrawLabel(msg, label, color), 0;
         break;
+    }
     }
     return FrameDefaultProc(msg, a, b);
 }
 
-// The border and background of the window. Without flags, they aren't drawn, but keep their space.
+// The border and background of the window. Without UI_FRAME_2, they aren't drawn, but keep their space.
 intptr_t BackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const bool isInvisible = msg.message == FRAME_MSG_CONTENT_BUILT && !(msg.procFlags & UI_FRAME_2);
     return isInvisible ? FrameDefaultProc(msg, a, b) : UiWindowFrameProc(msg, a, b);
@@ -373,7 +377,7 @@ private:
     // Limits the length of the message, and marks characters that other players in this region couldn't read.
     void CheckMessage() {
         const u32 prefixLength = m_tab == TAB_WHISPER ? u32(Name().size()) + 2 : 1;
-        const u32 capacity = MAX_LINE_LENGTH - prefixLength + 1;
+        const u32 capacity = MAX_LINE_LENGTH - prefixLength + 1;        // including the terminator
         if (std::exchange(m_capacity, capacity) != capacity)
             Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
 
@@ -381,8 +385,8 @@ private:
         const bool isPublic = m_tab == TAB_ALL || m_tab == TAB_TEAM || m_tab == TAB_TRADE;
         char16_t checked[MAX_LINE_LENGTH + 1];
         u32 faults = 0;
-        ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()),
-                      !isPublic || MsCliIsObserving() || MsCliHasMapFlag4(), &faults);
+        const bool allowsAllCharacters = !isPublic || MsCliIsObserving() || MsCliHasMapFlag4();     // for developers
+        ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()), allowsAllCharacters, &faults);
         // ChatTextCheck replaces the characters that it doesn't accept.
         std::vector<u32> isMarked;
         for (size_t i = 0; i < message.size(); ++i)

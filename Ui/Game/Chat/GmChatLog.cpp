@@ -166,6 +166,8 @@ private:
         const size_t quoteStart = decoded.find(quote);
         if (quoteStart == decoded.npos)
             return FilterText(decoded);
+        // Take the codes of templates from the typed text, because the filter could change them. Everything visible
+        // comes from the filtered text.
         const u16string typed = CleanTypedText(decoded.substr(quoteStart + quote.size()));
         const u16string shown = FilterText(typed);          // has the same length
         u16string text = FilterText(decoded.substr(0, quoteStart));
@@ -201,9 +203,10 @@ private:
         return typed;
     }
 
-    // The positions in a text where the name and the code of a template begin. It is written as [name;code].
+    // A template is written as [name;code] in a text. These are the positions of its opening bracket and its semicolon.
     struct TemplateText { size_t bracket, semicolon; };
-    // Returns the template that ends at `end`, with its closing bracket, if there is one after `start`.
+    // Returns the template whose closing bracket is at `end`, or nothing if there is none that begins at `start` or
+    // later.
     static std::optional<TemplateText> FindTemplate(u16string_view text, size_t start, size_t end) {
         const u16string_view part = text.substr(start, end - start);
         const size_t semicolon = part.rfind(u';'), bracket = part.substr(0, semicolon).rfind(u'[');
@@ -382,11 +385,12 @@ public:
         if (notify.code != CTL_VIEW_NOTIFY_CONTENT && notify.code != CLines::NOTIFY_LINE_REMOVED)
             return;
         // If the player has scrolled back, keep that position. Otherwise, keep the newest line in sight.
+        const s32 removedHeight = notify.code == CLines::NOTIFY_LINE_REMOVED ? notify.a.S32() : 0;
         const CtlViewScroll scroll = CtlViewGetVertScroll(notify.frame);
         const s32 end = scroll.maximum - scroll.page + 1;
         const bool isAtEnd = scroll.position >= m_end;
         m_end = end;
-        CtlViewSetVertScrollPos(notify.frame, isAtEnd ? end : scroll.position - notify.a.S32());
+        CtlViewSetVertScrollPos(notify.frame, isAtEnd ? end : scroll.position - removedHeight);
     }
 
 private:

@@ -176,7 +176,8 @@ public:
             CtlEditSetText(Child(EDIT), name);
     }
     void OnTimer(const FrameTimerMsg&) override { OnRefused(m_requestedName.c_str()); }
-    // Stops waiting for the server's answer once the name is on the list. It may be removed again later.
+    // Stops waiting for the server's answer once the name is on the list. Otherwise, the timer would treat a name that
+    // is soon removed again as refused.
     void StopWaiting() {
         const FriendRecord* listed = FriendFindByName(m_requestedName.c_str());
         if (listed && listed->type == m_type)

@@ -60,7 +60,7 @@ public:
                 AgentViewRemoveFlag(flag);
         }
     }
-    // Updates everything that moves before the compass is drawn.
+    // Called before the compass is drawn. Updates everything that moves.
     void OnRender(f32 seconds) override {
         if (std::exchange(m_beginsDrag, false) && m_flagToPlace != COMPASS_NO_FLAG) {
             const u32 flag = m_flagToPlace;       // is reset if another drag ends now
@@ -134,10 +134,13 @@ public:
             else if (m_view.IsOnDisc(point))
                 PlaceFlag({m_view.ToMap(point).x, m_view.ToMap(point).y});
             m_flagToPlace = COMPASS_NO_FLAG;
-        } else if (button == m_flagToPlace || button == COMPASS_BUTTON_CLEAR) {
+        } else if (button == COMPASS_BUTTON_CLEAR) {
+            CompassRemoveFlag(COMPASS_NO_FLAG);             // removes all
+            m_flagToPlace = COMPASS_NO_FLAG;
+        } else if (button == m_flagToPlace) {
             // The second click of a double click arrives as a drop, because the first one has begun a drag.
-            if (button == COMPASS_BUTTON_CLEAR || drop.doubleClick)
-                CompassRemoveFlag(button == COMPASS_BUTTON_CLEAR ? COMPASS_NO_FLAG : button);
+            if (drop.doubleClick)
+                CompassRemoveFlag(button);
             m_flagToPlace = COMPASS_NO_FLAG;
         } else {
             m_flagToPlace = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;

@@ -74,7 +74,8 @@ void CompassMap::DrawTiles(HFrame frame, const CompassView& view, const Rect& vi
         }
 }
 
-// Draws a part of a texture. `textureArea` is the area of the whole texture.
+// Draws the visible part of a texture. Both areas are in pixels of the map. `textureArea` is what the whole texture
+// covers.
 void CompassMap::DrawPiece(HFrame frame, const CompassView& view, HGrMaterial material, const Rect& visibleArea,
                            const Rect& textureArea) {
     if (!visibleArea.IsNormalized())
