@@ -61,6 +61,23 @@ f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
     return exitX > 0 ? m + c / exitX : slope;
 }
 
+// Returns the greatest z, and so the lowest position, of the camera. It is far enough above the sea, or above a lake in
+// which the character is wading, that the near plane doesn't clip the water.
+f32 GetMaxZAboveWater(f32 head) {
+    constexpr f32 clearance = 36;
+    const f32 water = MapGetWaterHeight();
+    return (head < water ? std::min(water, 0.0f) : 0) - clearance;
+}
+
+// Returns the position of the camera after moving it in front of what blocks the view.
+Vec3 AvoidObstacles(const Vec3& lookAt, const Vec3& position) {
+    constexpr f32 cameraRadius = 50;
+    constexpr u32 solidProps = 0x4;
+    f32 visibleFraction = 1;
+    const bool isBlocked = MapTestLineOfSight(lookAt, position, solidProps, &visibleFraction);
+    return CamTerrainPushOut(isBlocked ? lookAt + (position - lookAt) * visibleFraction : position, cameraRadius);
+}
+
 }  // namespace
 
 Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius) {
@@ -226,8 +243,7 @@ void CCamRig::ApproachGoals(f32 fraction) {
 }
 
 void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
-    constexpr f32 minHeight = 100, cameraRadius = 50, minCollisionDistance = 55;
-    constexpr u32 solidProps = 0x4;
+    constexpr f32 minHeight = 100, minCollisionDistance = 55;
 
     yawGoal = yawGoal.value_or(CamYaw(facing));
     m_savedYaw = m_savedYaw.value_or(*yawGoal);
@@ -235,11 +251,7 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     m_rate = rate == NORMAL_RATE ? std::lerp(m_rate, rate, StepFraction(1, seconds)) : rate;
     ApproachGoals(StepFraction(m_rate, seconds));
 
-    // Stay far enough above the sea, or above a lake in which the character is wading, that the near plane doesn't clip
-    // the water.
-    constexpr f32 waterClearance = 36;
-    const f32 head = subject.z + height, water = MapGetWaterHeight();
-    const f32 maxZ = (head < water ? std::min(water, 0.0f) : 0) - waterClearance;
+    const f32 head = subject.z + height, maxZ = GetMaxZAboveWater(head);
     Vec3 lookAt = {subject.x, subject.y, std::min(head, maxZ)};
     // Returns the position from which the camera looks in this direction.
     const auto findEyePosition = [&](Vec2 heading) {
@@ -250,23 +262,16 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
             position.z = std::min(position.z, MapQueryAltitudeValue({position.x, position.y, 0}) - minHeight);
         return position;
     };
-    // The second position is for looking behind.
-    Vec3 behind = findEyePosition(CamHeading(*yaw)), inFront = findEyePosition(-CamHeading(*yaw));
-    const f32 lift = std::min({0.0f, maxZ - behind.z, maxZ - inFront.z});
-    for (Vec3* point : {&behind, &inFront, &lookAt})
+    Vec3 normalEye = findEyePosition(CamHeading(*yaw)), lookBehindEye = findEyePosition(-CamHeading(*yaw));
+    const f32 lift = std::min({0.0f, maxZ - normalEye.z, maxZ - lookBehindEye.z});
+    for (Vec3* point : {&normalEye, &lookBehindEye, &lookAt})
         point->z += lift;
 
-    // Move the camera in front of what blocks the view.
-    if (collides && distance > minCollisionDistance) {
-        for (Vec3* position : {&behind, &inFront}) {
-            f32 visibleFraction = 1;
-            if (MapTestLineOfSight(lookAt, *position, solidProps, &visibleFraction))
-                *position = lookAt + (*position - lookAt) * visibleFraction;
-            *position = CamTerrainPushOut(*position, cameraRadius);
-        }
-    }
-    eye.Approach(seconds, behind, SMOOTHING, true);
-    reverseEye.Approach(seconds, inFront, SMOOTHING, true);
+    if (collides && distance > minCollisionDistance)
+        for (Vec3* position : {&normalEye, &lookBehindEye})
+            *position = AvoidObstacles(lookAt, *position);
+    eye.Approach(seconds, normalEye, SMOOTHING, true);
+    reverseEye.Approach(seconds, lookBehindEye, SMOOTHING, true);
     target.Approach(seconds, lookAt, SMOOTHING, true);
     fieldOfView = std::lerp(fieldOfView, wantedFieldOfView, StepFraction(SMOOTHING, seconds));
     for (f32* timer : {&sinceTurn, &sinceInput, &sinceClickMove, &sinceInteract, &sinceZoom, &sinceReset})

@@ -216,7 +216,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
 
-    // The image is taller than the button, which is as high as its 21 middle rows.
+    // The image is taller than the button, which only covers the 21 rows in the middle.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr f32 coveredRows = 21, overhang = 3, imageWidth = 128, cellHeight = 27;
         if (!UiIsBuilding(content, 0))

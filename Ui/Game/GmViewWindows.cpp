@@ -222,6 +222,26 @@ bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
     return mayBeLeft && MsCliGetInstanceType() == MS_COMBAT && !HasWindowLeftOf(size.width);
 }
 
+struct WindowPosition {
+    HFrame frame;
+    f32 x, top;
+};
+struct BagArea { f32 left, right; };                // the part of the screen's width that the open bags cover
+
+// Returns the x coordinate for a window next to the bags: to the left of them or, if it only fits there, to the right.
+// If neither side has enough space and `canMoveBags` is set, the bags move, with the windows that are next to them.
+f32 FindPositionNextToBags(f32 width, f32 screenWidth, bool canMoveBags, BagArea& bags,
+                           std::vector<WindowPosition>& newPositions) {
+    const bool fitsRight = bags.left < width && bags.right + width <= screenWidth;
+    if (fitsRight)
+        return bags.right;
+    const f32 shift = canMoveBags ? std::max(std::min(width - bags.left, screenWidth - bags.right), 0.f) : 0;
+    for (WindowPosition& position : newPositions)
+        position.x += shift;
+    bags = {bags.left + shift, bags.right + shift};
+    return bags.left - width;
+}
+
 // The party
 
 // Creates the party window again, or only removes it if there is no party. Observers see the parties of the match, once
@@ -723,16 +743,12 @@ void GmViewCloseWindows() {
 // neither side has enough space, the bags move. If the player has placed one of these windows, open bags stay where
 // they are.
 void GmViewArrangeBags() {
-    struct WindowPosition {
-        HFrame frame;
-        f32 x, top;
-    };
     std::vector<WindowPosition> newPositions;
     // Begin with the windows that the player has placed, because the others have to avoid them.
     std::array windows = std::to_array(BESIDE_BAGS);
     std::ranges::stable_partition(windows, IsPlacedByPlayer);
     const bool isArrangedByPlayer = IsPlacedByPlayer(windows[0]);
-    f32 bagsLeft = FrameGetScreenSize().width, bagsRight = 0;
+    BagArea bags = {FrameGetScreenSize().width, 0};
     for (u32 window : windows) {
         const HFrame frame = GmViewGetWindow(window);
         if (!frame)
@@ -744,26 +760,15 @@ void GmViewArrangeBags() {
         f32 x = position.x;
         if (window == GM_WINDOW_INVENTORY && !stays && IsInventoryAtLeftEdge(frame, size, screen))
             x = 0;
-        // Move the window if it would cover the bags.
-        if (!stays && x < bagsRight && x + size.width > bagsLeft) {
-            const bool fitsRight = bagsLeft < size.width && bagsRight + size.width <= screen.width;
-            f32 shift = 0;                          // of the bags and the windows that are next to them already
-            if (!fitsRight && !isArrangedByPlayer)
-                shift = std::max(std::min(size.width - bagsLeft, screen.width - bagsRight), 0.f);
-            for (WindowPosition& newPosition : newPositions)
-                newPosition.x += shift;
-            bagsLeft += shift;
-            bagsRight += shift;
-            x = fitsRight ? bagsRight : bagsLeft - size.width;
-        }
-        if (IsBagWindow(window)) {
-            bagsLeft = std::min(bagsLeft, x);
-            bagsRight = std::max(bagsRight, x + size.width);
-        }
+        const bool wouldCoverBags = x < bags.right && x + size.width > bags.left;
+        if (!stays && wouldCoverBags)
+            x = FindPositionNextToBags(size.width, screen.width, !isArrangedByPlayer, bags, newPositions);
+        if (IsBagWindow(window))
+            bags = {std::min(bags.left, x), std::max(bags.right, x + size.width)};
         if (!stays)
             newPositions.push_back({frame, x, position.y + size.height});
     }
-    if (!bagsRight)                                 // no bags are open
+    if (!bags.right)                                // no bags are open
         return;
     for (const WindowPosition& newPosition : newPositions)
         FrameSetAnchoredRect(newPosition.frame, {newPosition.x, newPosition.top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);

@@ -146,8 +146,9 @@ private:
         }
         ModelForceImmediateMaterials(true);                 // the world is complete when it becomes visible
         DnCancelPending();
-        DnTrackStart(false, true);
-        DnRequestManifest1();
+        constexpr bool expectsMoreRequests = false, forbidsLowPriority = true;
+        DnTrackStart(expectsMoreRequests, forbidsLowPriority);
+        DnRequestManifest1();                               // the files that every map needs
     }
 
     UiMaterial m_image;

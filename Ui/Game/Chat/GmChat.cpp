@@ -385,7 +385,8 @@ private:
         const bool isPublic = m_tab == TAB_ALL || m_tab == TAB_TEAM || m_tab == TAB_TRADE;
         char16_t checked[MAX_LINE_LENGTH + 1];
         u32 faults = 0;
-        const bool allowsAllCharacters = !isPublic || MsCliIsObserving() || MsCliHasMapFlag4();     // for developers
+        const bool isDeveloper = MsCliHasMapFlag4();
+        const bool allowsAllCharacters = !isPublic || MsCliIsObserving() || isDeveloper;
         ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()), allowsAllCharacters, &faults);
         // ChatTextCheck replaces the characters that it doesn't accept.
         std::vector<u32> isMarked;

@@ -48,7 +48,7 @@ public:
         FrameSetTimer(frame, 0, retrySeconds);
         const GuildKey hall = GuCliGetOwnHallLocation();
         if (GuildIsInOwnHall())
-            FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
+            FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);    // to the last outpost
         else
             FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
     }

@@ -86,7 +86,7 @@ public:
             else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
                 UpdateButtons();
         } else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            // The answer to leaving an alliance names its leader.
+            // After leaving an alliance, the message to the player names the leading guild.
             const u32 namedGuild =
                 m_questionTransaction == GUILD_TX_LEAVE_ALLIANCE ? GuCliGetAllianceLeader() : m_questionGuild;
             if (GuCliGetAllianceKind(m_questionGuild) != GUILD_ALLY_NONE)

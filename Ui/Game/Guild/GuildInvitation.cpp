@@ -126,7 +126,8 @@ private:
         UpdateButtons();
     }
 
-    // Only the guild's leader can answer an invitation to an alliance. One as a guest can only be accepted.
+    // Only the guild's leader can answer an invitation to an alliance. An invitation to visit as a guest can be
+    // accepted, but not declined.
     void UpdateButtons() const {
         const bool canDecide = m_kind == GUILD_INVITE_MEMBER ||
                                (m_kind == GUILD_INVITE_ALLIANCE && GuCliGetOwnRank() == GUILD_RANK_LEADER);
@@ -145,7 +146,7 @@ private:
         FrameApplyForm(frame, form);
     }
 
-    // Accepts or declines the selected invitation. Accepting one as a guest means to travel there.
+    // Accepts or declines the selected invitation. Accepting a guest invitation takes the player to the guild hall.
     void Answer(bool isAccepted) {
         if (!GetSelectedInvitation())
             return;
@@ -241,20 +242,25 @@ struct Hint {
     bool canInvite = false;
 };
 Hint GetInviteHint(u32 kind) {
+    enum : u32 {
+        INVITE_GUILD = 514, INVITE_GUEST = 515, INVITE_PLAYER = 516, NEEDS_FACTION = 33162,
+        ONLY_LEADER_INVITES_GUILDS = 33164, NEEDS_CAPE = 33165, ONLY_OFFICERS_INVITE_PLAYERS = 36693,
+        ONLY_OFFICERS_INVITE_GUESTS = 36694, NEEDS_HALL = 36695,
+    };
     const bool isOfficer = GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
     const u32 level = GuCliGetGuildFeatureLevel(0);
     if (kind == GUILD_INVITE_MEMBER)
-        return isOfficer ? Hint{516, true} : Hint{36693};
+        return isOfficer ? Hint{INVITE_PLAYER, true} : Hint{ONLY_OFFICERS_INVITE_PLAYERS};
     if (kind == GUILD_INVITE_GUEST) {
         if (!isOfficer)
-            return {36694};
-        return level < GUILD_LEVEL_HALL ? Hint{36695} : Hint{515, true};
+            return {ONLY_OFFICERS_INVITE_GUESTS};
+        return level < GUILD_LEVEL_HALL ? Hint{NEEDS_HALL} : Hint{INVITE_GUEST, true};
     }
     if (!GuCliIsAllianceLeader())
-        return {33164};
+        return {ONLY_LEADER_INVITES_GUILDS};
     if (level < GUILD_LEVEL_TABARD)
-        return {33165};
-    return GuCliGetGuildFaction(0).faction == GUILD_NO_FACTION ? Hint{33162} : Hint{514, true};
+        return {NEEDS_CAPE};
+    return GuCliGetGuildFaction(0).faction == GUILD_NO_FACTION ? Hint{NEEDS_FACTION} : Hint{INVITE_GUILD, true};
 }
 
 class CInviteRow : public CUiPage {

@@ -34,8 +34,8 @@ u32 GetSecondsOffline(const GuildMember& member) {
     return member.minutesOffline ? u32(std::min<u64>(seconds, ~0u)) : 0;
 }
 
-// Sorts a group: members who are online, then the others by how long ago they were seen, as the window shows it, then
-// those for whom that is unknown.
+// Sorts a group: online members first, then the others by how long they have been offline (rounded, as displayed), and
+// last those for whom that is unknown.
 auto GetSortKey(const GuildMember& member) {
     TimeUnit unit = {};
     u32 count = 0;

@@ -135,6 +135,7 @@ public:
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         } else if (notify.childId == BUY && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            // CharCliSendRequest58 buys the service.
             m_orderedService = GetSelectedService();
             m_request.Sent(CharCliSendRequest58(ConstGuildGetServiceCost(m_orderedService), m_orderedService, {}));
             Refresh();

@@ -19,7 +19,7 @@ constexpr u32 DONATION = 5000;                      // faction points
 
 constexpr struct Faction {
     u32 counter;
-    // Texts. The first one explains the donation; the next seven are the possible states.
+    // Texts. The first one explains the donation; the other six are the possible states.
     u32 requirement, enoughPoints, otherIsLeading, fewPoints, otherAlliance, halfThePoints, noGuild;
     u32 title, question;                            // of the document
 } FACTIONS[] = {
@@ -99,7 +99,8 @@ public:
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         } else if (notify.childId == GIVE && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_request.Sent(CharCliSendRequest59(0, m_faction, DONATION));
+            constexpr u32 unused = 0;
+            m_request.Sent(CharCliSendRequest59(unused, m_faction, DONATION));      // donates the points
             UpdateGiveButton();
         } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             UpdateGiveButton();
@@ -115,6 +116,7 @@ private:
 
     // Returns the text for the first reason against a donation or, if there is none, for the player's points.
     u32 GetStatusText() const {
+        // CharCliCompareCounters13 returns the faction for which the player has more points.
         const u32 leadingFaction = CharCliCompareCounters13(), points = CharCliGetCounter(GetFaction().counter);
         if (leadingFaction != GUILD_NO_FACTION && leadingFaction != m_faction)
             return GetFaction().otherIsLeading;

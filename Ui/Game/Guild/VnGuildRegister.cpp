@@ -48,7 +48,8 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    // The page shows the form to players without a guild, and a text to others. Both may change while it is open.
+    // The page shows the form to players without a guild, and a text to others. The player may join or leave a guild
+    // while it is open.
     void OnMessage(u32 event, FrameArg a, FrameArg) {
         const bool hasJoined = event == UI_MSG_GUILD_JOINED && Child(FIELDS);
         const bool isRegistered = event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>());

@@ -175,8 +175,8 @@ public:
             return;
         // All patterns of all cuts are numbered in one sequence. A step back is written as a large step forwards, so
         // that the number doesn't fall below 0.
-        const u32 patternsPerCut = ConstGuildGetTabardFileCount();
-        const u32 total = patternsPerCut * ConstGuildGetPatternCount();
+        const u32 patternsPerCut = ConstGuildGetTabardFileCount(), cutCount = ConstGuildGetPatternCount();
+        const u32 total = patternsPerCut * cutCount;
         const u32 steps[] = {total - patternsPerCut, total - 1, 1, patternsPerCut};       // by button
         const u32 current = m_design->background * patternsPerCut + m_design->pattern;
         const u32 next = (current + steps[notify.childId]) % total;
@@ -296,6 +296,7 @@ public:
         case RANDOM: return RandomizeDesign();
         case CANCEL: return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
         case ACCEPT:
+            // CharCliSendRequest62 buys the cape.
             m_request.Sent(CharCliSendRequest62(m_price, std::bit_cast<CapeDesign>(m_design)));
             return UpdateAcceptButton();
         }

@@ -4,7 +4,7 @@
 // The content of the help window: links to wiki pages about what the player is currently doing, and a search.
 intptr_t GmHelpGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// The window also lists recently visited maps and seen skills, the last one first.
+// The window also lists recently visited maps and recently viewed skills, newest first.
 void GmHelpGuideNoteMission(u32 map, u32 instanceType);
 void GmHelpGuideNoteSkill(u32 skill);
 void GmHelpGuideClearRecent();

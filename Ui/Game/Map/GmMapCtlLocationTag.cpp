@@ -56,12 +56,13 @@ UiMaterial MakeEmblemMaterial(u32 map, bool isHovered) {
 }
 
 LayerSprite MakeSprite(const TagLayer& layer, u32 map) {
+    const bool isHovered = layer.cell;            // only for layers that don't have an image from a file
     if (layer.kind == TagLayer::PLACEHOLDER) {
-        const GrColor color = layer.cell ? 0xFFFF00FF : 0xFFB000B0;
+        const GrColor color = isHovered ? 0xFFFF00FF : 0xFFB000B0;
         return {.material = UiMaterialFromColor(color), .size = {64, 64}, .visible = {64, 64}, .anchor = {32, 32}};
     }
     if (layer.kind == TagLayer::GUILD_EMBLEM)     // emblems are stored rotated by 90 degrees
-        return {.material = MakeEmblemMaterial(map, layer.cell),
+        return {.material = MakeEmblemMaterial(map, isHovered),
                 .size = {24, 24},
                 .visible = {24, 24},
                 .anchor = {12, 12},
@@ -209,8 +210,8 @@ public:
     void UpdateIcon() {
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
-        const bool canBeCleared =
-            record.kind == MAP_KIND_OPEN && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode();
+        const bool isHardMode = PyCliGetPartyMode();
+        const bool canBeCleared = record.kind == MAP_KIND_OPEN && record.flags & MAP_CAN_BE_CLEARED && isHardMode;
         if (!state.hasIcon && !canBeCleared) {
             Close(CHILD_ICON);
         } else if (!Child(CHILD_ICON)) {

@@ -33,6 +33,8 @@ Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 pos
         if (distance > 0)
             influence.gradient -= offset * ((distance < INNER ? falloff * falloff / FALLOFF : slope) / distance);
     }
+    // 1 / (influence + 1) is between 0 and 1, however many towns there are. The gradient is an approximation: only its
+    // direction matters.
     const f32 ownScale = 1 / (ownInfluence.value + 1), otherScale = 1 / (otherInfluence.value + 1);
     return {{position, ownInfluence.gradient * ownScale - otherInfluence.gradient * otherScale, otherInfluence.value},
             otherScale - ownScale};
@@ -48,17 +50,17 @@ struct Node {
 constexpr u32 NO_NODE = ~0u;
 
 // Adds the point where the border crosses the line between two samples, and returns its index. Returns NO_NODE if the
-// border doesn't cross it.
+// border doesn't cross it. Without towns of the other side nearby, there is no border.
 u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
-    const auto isBorder = [](const Sample& own, const Sample& foreign) {
-        return own.field > 0 && foreign.point.other > 0 && foreign.field <= 0;
+    const auto isBorder = [](const Sample& inside, const Sample& outside) {
+        return inside.field > 0 && outside.field <= 0 && outside.point.otherInfluence > 0;
     };
     if (!isBorder(a, b) && !isBorder(b, a))
         return NO_NODE;
     const f32 t = a.field / (a.field - b.field);
     nodes.push_back({{a.point.position + (b.point.position - a.point.position) * t,
                       a.point.inward + (b.point.inward - a.point.inward) * t,
-                      std::lerp(a.point.other, b.point.other, t)}, {}});
+                      std::lerp(a.point.otherInfluence, b.point.otherInfluence, t)}, {}});
     return u32(nodes.size() - 1);
 }
 
@@ -148,7 +150,8 @@ UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines) {
             const f32 length = Vec2Length(point.position + outerPosition - previousInner.at - previousOuter.at) / 2;
             // `u` is the distance along the line, measured in the middle of the band.
             const f32 u = isFirst ? 0 : previousInner.uv.x + length / textureLength;
-            const GrColor color = UiApplyOpacity(UI_WHITE, (point.other - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
+            const GrColor color =
+                UiApplyOpacity(UI_WHITE, (point.otherInfluence - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
             const UiVertex inner = {point.position, {u, 0}, color}, outer = {outerPosition, {u, 1}, color};
             const bool isVisible = (color | previousInner.color) >> 24;     // one of the ends isn't transparent
             if (!isFirst && isVisible)

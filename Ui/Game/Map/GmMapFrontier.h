@@ -11,7 +11,7 @@ struct MapFrontierSource {
 struct MapFrontierPoint {
     Vec2 position;
     Vec2 inward;                                  // towards the side's territory; not normalised
-    f32  other;                                   // the other side's influence at this point
+    f32  otherInfluence;                          // that of the other side at this point
 };
 using MapFrontierLine = std::vector<MapFrontierPoint>;            // a closed line ends with its first point
 

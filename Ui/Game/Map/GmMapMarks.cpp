@@ -134,7 +134,8 @@ MapQuestMark::MapQuestMark() {
     map = current.map;
 }
 
-// The quest may be the same as before, because the server also confirms the player's own selection.
+// Reads the active quest again. Returns false if nothing has changed, as when the server confirms the player's own
+// selection.
 bool MapQuestMark::Update() {
     const MapQuestMark previous = *this;
     *this = MapQuestMark();

@@ -4,6 +4,7 @@
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
+#include <algorithm>
 #include <map>
 
 namespace {
@@ -49,6 +50,12 @@ struct MissionImages {
 constexpr MissionImages HARD_MISSION = {50, 52, 51};
 constexpr u32 HARD_MISSION_COMPLETE = 55;
 
+// Types of location that only have names here. The others are called MAP_KIND_...
+enum LocationKind : u32 {
+    ARENA_1 = 1, MISSION_6 = 6, MISSION_7, MISSION_8, MISSION_9, OUTPOST = 10, CHALLENGE = 11, ARENA_12 = 12, TOWN = 13,
+    DUNGEON = 17, LANDMARK = 18,
+};
+
 // The images for a continent, by the type of location. Missions have several.
 struct WorldStyle {
     std::map<u32, u32> imageByKind;
@@ -57,11 +64,15 @@ struct WorldStyle {
 // Returns the images of the locations on a continent.
 const WorldStyle& GetWorldStyle(u32 world) {
     static const WorldStyle standard = {
-        {{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}}, {7, 9, 8}};
+        {{ARENA_1, 11}, {ARENA_12, 11}, {MAP_KIND_CHALLENGES, 11}, {MAP_KIND_GUILD_HALL, 0}, {OUTPOST, 12},
+         {CHALLENGE, 5}, {TOWN, 13}, {MAP_KIND_INTERNATIONAL, 6}},
+        {7, 9, 8}};
     static const WorldStyle world2 = {
-        {{1, 21}, {12, 21}, {15, 21}, {7, 15}, {9, 15}, {10, 22}, {13, 23}}, {16, 18, 17}};
-    static const WorldStyle world4 = {{{1, 34}, {9, 29}, {10, 35}, {13, 36}}, {30, 31, 24}};
-    static const WorldStyle world5 = {{{8, 37}, {9, 38}, {10, 43}, {13, 44}}, {39, 40, 24}};
+        {{ARENA_1, 21}, {ARENA_12, 21}, {MAP_KIND_CHALLENGES, 21}, {MISSION_7, 15}, {MISSION_9, 15}, {OUTPOST, 22},
+         {TOWN, 23}},
+        {16, 18, 17}};
+    static const WorldStyle world4 = {{{ARENA_1, 34}, {MISSION_9, 29}, {OUTPOST, 35}, {TOWN, 36}}, {30, 31, 24}};
+    static const WorldStyle world5 = {{{MISSION_8, 37}, {MISSION_9, 38}, {OUTPOST, 43}, {TOWN, 44}}, {39, 40, 24}};
     switch (world) {
     case 2: return world2;
     case 4: return world4;
@@ -101,35 +112,38 @@ private:
                 m_layers.push_back({kind, TAG_GUILD_IMAGE, m_facts.isHovered});
     }
 
-    // Returns true if missions show one or two stars. Elsewhere, the mission and its bonus have an image each.
+    // Returns true if missions show up to three stars. Elsewhere, the mission and its bonus have an image each.
     bool UsesStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
     u32  GetStars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
-    bool IsMission() const { return m_facts.kind == MAP_KIND_MISSION || (m_facts.world == 2 && m_facts.kind == 6); }
+    bool IsMission() const {
+        return m_facts.kind == MAP_KIND_MISSION || (m_facts.world == 2 && m_facts.kind == MISSION_6);
+    }
     bool IsHighlighted() const {
         return IsMission() && (UsesStars() ? !GetStars() : m_facts.world == 0 && !m_facts.isDone);
     }
 
     void AddGateway() {
         constexpr u32 background = 25, glow = 26, singleImage = 45;               // each followed by the small version
+        constexpr u32 glowingGateways[] = {374, 383}, firstPlainGateway = 756, lastPlainGateway = 758;
         const u32 map = m_facts.map, isSmall = m_facts.isOverview;
-        if (map == 374 || map == 383) {
+        if (std::ranges::count(glowingGateways, map)) {
             AddCell(background + 2 * isSmall, 0);
             Add(glow + 2 * isSmall);
-        } else if (map >= 756 && map <= 758) {
+        } else if (map >= firstPlainGateway && map <= lastPlainGateway) {
             Add(singleImage + isSmall);
         } else {
             AddPlaceholder();
         }
     }
 
-    // When zoomed out, a location is a pin. There are five different pins for each of three groups of types.
+    // When zoomed out, a location is a pin. There are five different pins each for missions, towns and arenas.
     void AddPin() {
         constexpr u32 pins = 1, glows = 2;
         u32 cell = m_facts.map % 5;
         switch (m_facts.kind) {
-        case MAP_KIND_MISSION: case 6: case 7: case 9: break;
-        case 13: case MAP_KIND_INTERNATIONAL: cell += 5; break;
-        case 1: case 12: case MAP_KIND_CHALLENGES: cell += 10; break;
+        case MAP_KIND_MISSION: case MISSION_6: case MISSION_7: case MISSION_9: break;
+        case TOWN: case MAP_KIND_INTERNATIONAL: cell += 5; break;
+        case ARENA_1: case ARENA_12: case MAP_KIND_CHALLENGES: cell += 10; break;
         case MAP_KIND_GUILD_HALL: cell = 15; break;
         default: return;
         }
@@ -140,12 +154,12 @@ private:
 
     // Adds the images for a location when the map is zoomed in.
     void AddDetail() {
-        constexpr u32 dungeon = 17, landmark = 18, areaToClear = 49;
+        constexpr u32 areaToClear = 49;
         const WorldStyle& style = GetWorldStyle(m_facts.world);
         const u32 kind = m_facts.kind;
         if (const auto image = style.imageByKind.find(kind); image != style.imageByKind.end()) {
             Add(image->second);
-            if (kind != 1 && kind != 12 && kind != 15)
+            if (kind != ARENA_1 && kind != ARENA_12 && kind != MAP_KIND_CHALLENGES)
                 AddGuild();
         } else if (IsMission()) {
             if (UsesStars())
@@ -155,15 +169,15 @@ private:
         } else if (kind == MAP_KIND_OPEN) {
             if (m_facts.isHard)
                 AddCell(areaToClear, !m_facts.isCleared);
-        } else if ((kind == dungeon && !UsesStars()) || (kind == landmark && m_facts.world != 5)) {
-            const u32 firstImage = m_facts.isHard ? 56 : 47;              // for a dungeon, then for a landmark
-            AddCell(firstImage + kind - dungeon, m_facts.isDone);
+        } else if ((kind == DUNGEON && !UsesStars()) || (kind == LANDMARK && m_facts.world != 5)) {
+            const u32 dungeonImage = m_facts.isHard ? 56 : 47, landmarkImage = dungeonImage + 1;
+            AddCell(kind == DUNGEON ? dungeonImage : landmarkImage, m_facts.isDone);
         } else {
             AddPlaceholder();
         }
     }
 
-    // The images of the bonus and of the mission are behind the background.
+    // Adds the images of the bonus and of the mission first: the background image is drawn over them.
     void AddMissionWithBonus(const MissionImages& normalImages) {
         const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
         if (m_facts.hasBonus)

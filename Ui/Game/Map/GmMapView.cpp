@@ -35,7 +35,8 @@ void AddArea(UiMesh& mesh, const Rect& area, const Rect& uv, GrColor color = UI_
     mesh.AddRect({area.left, area.bottom, area.right, area.top}, uv, color);
 }
 
-// Returns the ramp along the diagonal of its file: the alpha channel, or the brightness if the image is opaque.
+// Returns the opacities with which the explored area fades out at its edge. They are on the diagonal of an image: in
+// its alpha channel, or as its brightness if it is opaque.
 std::vector<f32> LoadExploredRamp() {
     constexpr u32 steps = 256;
     if (!FileArchiveHasStream(nullptr, MAP_FILE_EXPLORED_RAMP, 0))
@@ -85,6 +86,7 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
         return UiVertex{position, (position - Vec2{rect.left, rect.top}) / rect.GetSize(),
                         UiApplyOpacity(UI_WHITE, f32(explored) / 4)};
     };
+    // Returns the explored fraction around a corner, which getCorner has stored as its opacity.
     const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
     const s32 startX = s32(rect.left / MAP_CELL), endX = s32(rect.right / MAP_CELL);
     for (s32 y = s32(rect.top / MAP_CELL); y < s32(rect.bottom / MAP_CELL); ++y) {
@@ -95,7 +97,7 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
             if (isEdgeOpaque(x) && isEdgeOpaque(nextX))
                 while (nextX < endX && isEdgeOpaque(nextX + 1))
                     ++nextX;
-            // The corners, from the top left by way of the bottom left.
+            // The corners, counter-clockwise from the top left.
             const UiVertex a = getCorner(x, y), b = getCorner(x, y + 1);
             const UiVertex c = getCorner(nextX, y + 1), d = getCorner(nextX, y);
             const bool isOpaque = (a.color & b.color & c.color & d.color) == UI_WHITE;
@@ -116,15 +118,14 @@ void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& 
     constexpr GrColor transparent = 0;
     const Rect& visible = viewport.visible;
     width = std::min({width, limits.GetSize().x / 2, limits.GetSize().y / 2});
-    // The space between each rectangle and the next one is filled, from the first one's colour to that of the second.
+    // The space between each two rectangles is filled with a gradient between their colours.
     const struct { Rect rect; GrColor color; } rings[] = {
         {{std::min(visible.left, limits.left), std::min(visible.top, limits.top), std::max(visible.right, limits.right),
           std::max(visible.bottom, limits.bottom)}, UI_BLACK},
         {limits, UI_BLACK},
         {{limits.left + width, limits.top + width, limits.right - width, limits.bottom - width}, transparent},
     };
-    // Returns a corner of a rectangle, counted from the top left by way of the bottom left. Corner 4 is the first one
-    // again.
+    // Returns a corner of a rectangle, counted counter-clockwise from the top left. Corner 4 is the first one again.
     auto getCorner = [&](u32 ring, u32 i) {
         const Rect& rect = rings[ring].rect;
         return UiVertex{
@@ -237,14 +238,19 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     }
     if (showsTrail)
         DrawTrail(frame, viewport, detail);
-    // The coarse image ends slightly inside the continent's limits.
-    const WorldGrid bases = ConstWorldGet(m_world).bases;
-    const Vec2 maxMargin = limits.GetSize() * 0.5f;
-    const f32 margin = std::min({4 * f32(std::max({bases.columns, bases.rows, 1u}) - 1), maxMargin.x, maxMargin.y});
     const bool isOnContinent = AreOverlapping(limits, MapRectToFloat(MapGetWorldRect(m_world)));
-    MapDrawEdgeBand(frame, m_materials, viewport,
-                    {limits.left + margin, limits.top + margin, limits.right - margin, limits.bottom - margin},
-                    isOnContinent ? 85 : 16);
+    MapDrawEdgeBand(frame, m_materials, viewport, GetBaseRect(), isOnContinent ? 85 : 16);
+}
+
+// Returns the limits without the margin that the coarse image doesn't cover. Its parts are slightly too small: by about
+// 4 pixels for each seam between them.
+Rect MapView::GetBaseRect() const {
+    constexpr f32 marginPerSeam = 4;
+    const WorldGrid bases = ConstWorldGet(m_world).bases;
+    const u32 seamCount = std::max({bases.columns, bases.rows, 1u}) - 1;
+    const Vec2 maxMargin = limits.GetSize() * 0.5f;
+    const f32 margin = std::min({marginPerSeam * f32(seamCount), maxMargin.x, maxMargin.y});
+    return {limits.left + margin, limits.top + margin, limits.right - margin, limits.bottom - margin};
 }
 
 // Draws the coarse image. Adjacent parts share a row of texels, so that there are no visible seams.

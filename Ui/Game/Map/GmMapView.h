@@ -63,6 +63,7 @@ private:
     void DrawImagePart(HFrame frame, const MapViewport& viewport, ImagePart& part, f32 opacity,
                        std::span<const f32> ramp = {}) const;
     void DrawBase(HFrame frame, const MapViewport& viewport);
+    Rect GetBaseRect() const;
     void DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed,
                      f32 strength);
     void DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity);

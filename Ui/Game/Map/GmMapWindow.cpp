@@ -98,7 +98,8 @@ public:
     // A click selects an agent or, for observers, a marker to watch. Elsewhere, it begins to drag the map.
     void OnMouseDown(const FrameMouseMsg& press) override {
         constexpr u32 jumpKeys = EvtModControl | EvtModShift;
-        if (MsCliHasMapFlag4() && (press.modifiers & jumpKeys) == jumpKeys)     // for developers
+        const bool isDeveloper = MsCliHasMapFlag4();
+        if (isDeveloper && (press.modifiers & jumpKeys) == jumpKeys)            // moves the character to this point
             return CharCliSendMapPoint({ToPosition(press.Point()).x, ToPosition(press.Point()).y});
         const Hit hit = FindHit(press.Point());
         if (hit.agent) {
@@ -111,7 +112,7 @@ public:
             m_dragPoint = press.Point();
             FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
         } else if (MsCliIsObserving()) {
-            CharCliSendRequest73(hit.marker);
+            CharCliSendRequest73(hit.marker);    // the camera shows the marker
         }
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
@@ -130,7 +131,7 @@ public:
     }
     void OnMouseWheel(FrameArg a) {
         constexpr f32 unitsPerZoom = 240;         // two notches of the wheel
-        Zoom(f32(s32(a.Ref<FrameMouseMsg>().button)) / unitsPerZoom);
+        Zoom(f32(s32(a.Ref<FrameMouseMsg>().button)) / unitsPerZoom);    // for the wheel, `button` is its rotation
     }
     void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
@@ -251,6 +252,7 @@ private:
         MapDrawEdgeBand(frame, m_materials, viewport, m_limits, 32);
     }
 
+    // Draws the flags that have images of their own: that of the party and those of the first three heroes.
     void DrawFlags(std::span<const MapMarker> markers) {
         constexpr u32 flagCount = 4;
         constexpr f32 markerRadius = 384;

@@ -351,9 +351,9 @@ private:
         const Vec2 centre = MapRectCentre(m_view->limits);
         return Rect::FromPosSize({icon.x >= centre.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
                                   icon.y >= centre.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
-        // Opens or closes the window with the current map, which is next to its icon. Moves to it if it isn't visible.
     }
 
+    // Opens or closes the window with the current map, which is next to its icon. Scrolls there if it isn't visible.
     void ToggleMissionMap() {
         const bool isOpening = !Child(CHILD_MISSION_MAP);
         PrSetFlag(PrFlagShowsMissionMap, isOpening);
