@@ -101,7 +101,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
 void OnButtonDown(const FrameMouseMsg& mouse) {
     if (IsWorldCovered())
         return;
-    // Do this first, because a click on an enemy suspends walking by keys.
+    // Do this first, because a click on an enemy suspends movement with the keys.
     GmWalkButtons(mouse.held, true);
     if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
         g_view.pointer = mouse.Point();

@@ -118,7 +118,7 @@ void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& 
     constexpr GrColor transparent = 0;
     const Rect& visible = viewport.visible;
     width = std::min({width, limits.GetSize().x / 2, limits.GetSize().y / 2});
-    // The space between each two rectangles is filled with a gradient between their colours.
+    // The space between neighbouring rectangles is filled with a gradient between their colours.
     const struct { Rect rect; GrColor color; } rings[] = {
         {{std::min(visible.left, limits.left), std::min(visible.top, limits.top), std::max(visible.right, limits.right),
           std::max(visible.bottom, limits.bottom)}, UI_BLACK},
@@ -242,8 +242,8 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     MapDrawEdgeBand(frame, m_materials, viewport, GetBaseRect(), isOnContinent ? 85 : 16);
 }
 
-// Returns the limits without the margin that the coarse image doesn't cover. Its parts are slightly too small: by about
-// 4 pixels for each seam between them.
+// Returns the limits without the margin that the coarse image doesn't cover. Adjacent parts of it share a row of texels,
+// which makes it up to 4 pixels smaller for each seam.
 Rect MapView::GetBaseRect() const {
     constexpr f32 marginPerSeam = 4;
     const WorldGrid bases = ConstWorldGet(m_world).bases;
