@@ -299,7 +299,7 @@ void GmViewPostNotices() {
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     if (isOutpost)
         for (const auto [kind, text] : invitations)
-            if (const u32 count = GuCliGetAmount(kind))
+            if (const u32 count = GuCliGetAmount(kind))         // when the player entered the map
                 PostText(CHAT_NOTICE, text, {{TextNum1, count}});
     u32 cursor = 0;
     while (const ActiveHero* hero = CharCliNextHero(cursor)) {

@@ -242,8 +242,8 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     MapDrawEdgeBand(frame, m_materials, viewport, GetBaseRect(), isOnContinent ? 85 : 16);
 }
 
-// Returns the limits without the margin that the coarse image doesn't cover. Adjacent parts of it share a row of texels,
-// which makes it up to 4 pixels smaller for each seam.
+// Returns the limits without the margin that the coarse image doesn't cover. Adjacent parts of it share a row of
+// texels, which makes it up to 4 pixels smaller for each seam.
 Rect MapView::GetBaseRect() const {
     constexpr f32 marginPerSeam = 4;
     const WorldGrid bases = ConstWorldGet(m_world).bases;
