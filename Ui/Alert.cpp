@@ -37,7 +37,7 @@ public:
             controls.push_back({DnControl::Button, {262, 167, 338, 190}, BACKGROUND, DnGetText(TEXT_OK), 0,
                                 FIRST_BUTTON, DN_BLACK, 0, DN_DEFAULT});
         }
-        // The link is added after the buttons, because the first of them has the focus.
+        // The dialog gives its first control the focus. That should be a button, so the link is added last.
         controls.push_back({DnControl::Link, isQuestion ? HostRect{16, 96, 584, 128} : HostRect{16, 128, 584, 144},
                             LINK_COLOR, StrFromUtf8(address), 0, LINK, LINK_HOVER});
         AddControls(std::move(controls));

@@ -7,8 +7,8 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
-// A "Connecting" box that becomes visible if an answer takes long. Its parameter is the type of the requests that its
-// Cancel button cancels. If it is 0, the parent handles the button.
+// A "Connecting" box that only appears if the answer takes a while. Its parameter is the type of the requests that the
+// Cancel button cancels, or 0 if the parent handles the button.
 intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 showTimer = 0;
     switch (msg.message) {

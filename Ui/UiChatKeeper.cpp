@@ -79,6 +79,7 @@ void OnServerEvent(const FrameAppEventMsg& event) {
     case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
     case GcEventMessage:    // UiChatPostNotices adds these
     case GcEventMessages: break;
+    // Also sent when the player has logged out.
     case GcEventLoggedIn:
         if (!GcIsAuthLoggedIn())                        // the next account must not see these messages
             std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
@@ -102,7 +103,7 @@ void UiChatPostNotices() {
     }
 }
 
-// Records the chat, also while no window shows it.
+// Records the chat, even while no window shows it.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (std::ranges::count(LINE_EVENTS, msg.message))
         SaveLine(msg.message, a.Ref<const ChatMsg>());

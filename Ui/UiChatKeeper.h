@@ -5,8 +5,8 @@
 // map.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Broadcast when the player starts to play a character (a: true), with an empty chat, and when the player stops playing
-// (a: false).
+// Broadcast with `a` = true when the player starts to play a character, whose chat is still empty, and with `a` = false
+// when the player stops playing.
 constexpr u32 UI_MSG_CHARACTER_PLAYS = 0x10000050;
 
 // Adds to the chat window, which must exist, what the auth server has sent earlier: notices, and messages that other

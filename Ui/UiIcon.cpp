@@ -25,10 +25,9 @@ class UiIconCache {
 public:
     explicit UiIconCache(size_t capacity) : m_capacity(capacity) {}
 
-    // A texture whose file is still missing isn't cached. Otherwise, the file would delay others even when no window
-    // shows the texture any more.
+    // Returns the texture from the cache, or creates it. A texture whose file is still missing isn't cached, because it
+    // would keep the download going, and so delay others, even when no window needs it any more.
     template <typename Create>
-    // Returns the texture from the cache, or creates it.
     HandlePtr<HGrTexture> Get(u32 key, const Create& createTexture) {
         ASSERT(key);
         const auto entry = std::ranges::find(m_entries, key, &Entry::key);

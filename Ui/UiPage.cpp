@@ -19,7 +19,7 @@ FrameSize UiPlacer::Place(HFrame frame, u32 flags, MarginsSize size) {
     return {size.width, size.height};
 }
 
-// The height of the row is that of its highest button.
+// The row is as tall as its tallest button.
 void UiPlacer::PlaceButtons(std::initializer_list<HFrame> fromTheRight, f32 minWidth) {
     constexpr f32 gap = 8;
     UiPlacer row({}, isMeasuring);

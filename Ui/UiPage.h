@@ -89,7 +89,7 @@ protected:
     HFrame Ask(u32 id, const char16_t* question) const;           // UiAsk in this page
 
     // Call this after sending a request to a server. Disables the page and creates a "Connecting" box as its child
-    // `id`, which becomes visible if the answer takes long. OnEvent gets the answer and must close the box. With a
+    // `id`, which becomes visible if the answer takes a while. OnEvent gets the answer and must close the box. With a
     // request type, the player can cancel requests of that type in the box.
     void WaitForServer(u32 id, u32 requestType = 0);
 

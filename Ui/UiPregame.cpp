@@ -86,7 +86,7 @@ public:
             FrameNotifyParent(frame, UI_PREGAME_NOTIFY_CREATE_CHARACTER, notify.a);
     }
 
-    // Dragging with the right button rotates the camera, with the middle button it zooms.
+    // Dragging with the right mouse button rotates the camera, and dragging with the middle one zooms.
     intptr_t OnMouseRelative(FrameArg a, FrameArg) {
         constexpr f32 distancePerUnit = -0.75f;
         const auto& mouse = a.Ref<const FrameMouseMsg>();

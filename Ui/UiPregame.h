@@ -3,7 +3,7 @@
 #include "Net/Conn/GcEvent.h"
 
 // The screens before the game (login, character selection, character creation) and the scene behind them. Create
-// parameter: any text to start with the login, null to start with the character selection.
+// parameter: true to start with the login, false to start with the character selection.
 intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {

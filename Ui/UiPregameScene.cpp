@@ -247,6 +247,8 @@ f32 UiPregameScene::GetVisibleHeight() const {
     Vec3 lowerEdge, upperEdge;                    // points that are visible at the edges of the window
     GrTransUnproject(lowerEdge, false, {0, -1});
     GrTransUnproject(upperEdge, false, {0, 1});
+    // Follow the lines of sight at the lower and the upper edge of the window as far as the stage, and compare their
+    // heights there.
     const f32 stageDistance = Vec2Length({lowerEdge.x - m_stage.x, lowerEdge.y - m_stage.y});
     const auto getZAtStage = [&](const Vec3& point) {
         return (point + Vec3Normalize(point - camera.position) * stageDistance).z;
@@ -274,5 +276,6 @@ void UiPregameScene::AimCamera() {
     f32 height = DEFAULT_HEIGHT;
     if (m_height)
         height = m_mode == STAGE_WIDE ? m_heightRange.y : m_height;
+    // Look at the middle of the character or, if its head would be outside the window, further up.
     m_lookAt.target = {0, height > 2 * maxHeightAboveCentre ? height - maxHeightAboveCentre : height / 2};
 }

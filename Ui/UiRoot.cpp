@@ -140,7 +140,7 @@ void ShowPerformance(bool show) {
     static const char16_t* const trafficLines[] = {u"Bytes in", u"Bytes out"};
     static constexpr GrColor trafficColors[] = {yellow, cyan};
     s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {0, 10'000}));
-    if (MsCliHasMapFlag8()) {
+    if (MsCliHasMapFlag8()) {    // developers
         static const char16_t* const pingLines[] = {u"Current", u"Average"};
         static constexpr GrColor pingColors[] = {cyan, brightYellow};
         s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {0, 1'000}));

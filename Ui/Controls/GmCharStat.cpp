@@ -39,7 +39,7 @@ public:
         *measure.size = FrameGetDesiredSize(Child(0), {std::min(measure.width, 400.f), measure.height});
     }
 
-    // Builds a paragraph for each style of the tip. Without a style, the text describes the attribute.
+    // Shows a paragraph for each ATTRIB_TIP_ flag in the style. Without any of them, the text describes the attribute.
     void Refresh() {
         if (!CharCliAttribHasAgent(m_key.agent))
             return;

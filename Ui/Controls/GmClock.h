@@ -2,7 +2,8 @@
 #include "Base/rtl/Handle.h"
 #include "Engine/Graphics/GrTypes.h"
 
-// Darkens an icon while a skill recharges: the shaded part is the remaining time, clockwise up to the top.
+// Darkens an icon while a skill recharges, like a clock face: the dark part is the remaining time, from the hand
+// clockwise to 12 o'clock.
 class GmClock {
 public:
     explicit GmClock(f32 totalSeconds = 0);

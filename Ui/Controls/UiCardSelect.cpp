@@ -29,8 +29,10 @@ HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOr
     return GrPlainMaterial(texture.get(), op, layerFlags, TWO_SIDED_NO_FOG, sortOrder);
 }
 
-// A band around a rectangle. It connects a series of loops, each further inside than the previous one.
+// The corners of a rectangle. The first one is repeated, so that the sides form a closed loop.
 constexpr Vec2 CORNERS[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
+// One of the outlines of a band around a card. CreateBand connects each outline to the next one, which is further
+// inside.
 struct Loop {
     f32 inset, depth;
     f32 textureV;
@@ -38,7 +40,7 @@ struct Loop {
 };
 // The texture runs once around the card.
 Vec2 GetGlowUv(u32 corner, const Loop& loop) { return {f32(corner) / 4, loop.textureV}; }
-// The texture is an image of a whole picture frame, with its top at the bottom. It was made for cards of this size.
+// The texture shows a whole picture frame, upside down. `half` is half the width of the card that it was made for.
 Vec2 GetMouldingUv(u32 corner, const Loop& loop) {
     constexpr f32 half = 0.18036f;
     return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
@@ -112,7 +114,7 @@ public:
 
     // Animates the cards, and updates which of them are highlighted.
     void OnRender(f32 seconds) override {
-        // The first frames may take long because images are loaded. They don't count for the animation.
+        // The first frames can be slow, because images are still loading, so the animation skips them.
         if (!FrameIsVisible(frame))
             return;
         if (m_skippedFrames < FRAMES_TO_SKIP)
@@ -234,18 +236,7 @@ public:
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected < 0)
             return;
-        // If the card will be close to an end of the path after the current scrolling, scroll further, until it is the
-        // second card from that end.
-        const f32 remainingScroll = m_scroll.target - m_scroll.current, slots = f32(m_layout.slots);
-        const f32 position = GetPathPosition(u32(m_selected)) + remainingScroll;
-        u32 firstOnPath = 0;
-        while (firstOnPath + 1 < m_cards.size() && GetPathPosition(firstOnPath) + remainingScroll < 0)
-            ++firstOnPath;
-        if (position < 0.1f || position > 0.9f) {
-            const f32 slot = position < 0.5f ? 1 : slots - 3;
-            const f32 newPosition = GetPathPosition(firstOnPath) + remainingScroll + slot / (slots - 1);
-            m_scroll.target += newPosition - position;
-        }
+       ScrollIntoView(u32(m_selected));
     }
     void SetMaterial(FrameArg index, FrameArg material) {
         GrModelSetMaterial(GetCard(index).face.get(), material.Ptr<std::remove_pointer_t<HGrMaterial>>());
@@ -390,7 +381,7 @@ private:
         FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, index, isUnderMouse);
     }
 
-    // Moves the models of a card to its position on the curve, facing along the curve's inner side.
+    // Moves the models of a card to its position on the curve, and turns the card so that its width follows the curve.
     void PlaceCard(u32 index) {
         Card& card = m_cards[index];
         Vec3 position, tangent;
@@ -424,7 +415,7 @@ private:
         }
     }
 
-    // In Simplified Chinese, vertical captions aren't rotated: the characters are written below each other.
+    // In Simplified Chinese, vertical captions aren't rotated. Their characters are stacked, one per line.
     static bool HasStackedCaption(const Card& card) {
         return card.isVertical && TextGetLanguage() == TextChineseSimplified;
     }

@@ -338,7 +338,8 @@ private:
                    (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
         });
     }
-    // Returns the preferred district outside the international region, if it still exists.
+    // Returns the district that the player last used outside the international region. If it no longer exists, returns
+    // one for the login region and the player's language.
     UiLocation GetHomeDistrict() const {
         const s32 region = PrGetInt(PrIntHomeDistrictRegion), language = PrGetInt(PrIntHomeDistrictLanguage);
         const UiLocation home = GetAnyDistrict(m_current.map, region, u32(language));

@@ -230,7 +230,7 @@ public:
 
 private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
-    // Otherwise, it opens when the button is released.
+    // With UI_MENU_PRESS, the menu opens when the mouse button is pressed, otherwise when it is released.
     bool OpensOnPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
     void Toggle() {
         SetField(m_isOpen, !m_isOpen);
@@ -253,7 +253,8 @@ class CDropMenuEntry : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         const auto& item = *param.Ptr<const UiDropMenuItem>();
-        // A double click counts as one click: the first one may move the menu together with its row.
+        // Ignore the second click of a double click. The first one may have moved the menu, so the second one could hit
+        // a different entry.
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         if (item.icon)
             FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);

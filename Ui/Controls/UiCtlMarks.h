@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A bullet in front of a list entry, or between two; dim at first.
+// A bullet in front of a list entry, or between two entries. It is dim at first.
 intptr_t UiCtlBulletProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 UI_BULLET_SET_DONE = 68;            // a: 0 for bright, 1 for dim
+constexpr u32 UI_BULLET_SET_DONE = 68;            // a: 1 if the entry is done (dim), 0 if it is open (bright)
 
 // A light that moves around the frame's border.
 intptr_t UiCtlAnimSelectionProc(const FrameMsg& msg, FrameArg a, FrameArg b);

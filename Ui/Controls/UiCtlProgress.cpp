@@ -44,6 +44,7 @@ HGrMaterial GetTeamMaterial(u32 team) {
     if (!material) {
         constexpr u32 op = UI_ART_BLEND, textureFlags = UI_ART_TEXTURE, dynamic = 0x70;
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), dynamic));
+        // Team 0 has no tint, so its bar gets the same one as the last team.
         const ColorTransform tint = ConstColorGetTeamTint(team ? team : NO_TEAM - 1);
         GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
         material = GrPlainMaterial(texture.get(), op, textureFlags, GR_MATERIAL_FLAT);
@@ -110,7 +111,8 @@ protected:
                            bar.top + border.top},
                           FileIdToName(file), {size, size}, op, textureFlags, layer, model);
     }
-    // Returns the width of the caption, or 0 if it isn't drawn: without `always`, the bar may be too low for it.
+    // Returns the width of the caption, or 0 if it isn't drawn. Without `always`, it is only drawn if the bar is
+    // horizontal and tall enough.
     f32 DrawCaption(const CtlProgressDraw& draw, u32 layer, bool always) {
         constexpr f32 minHeight = 0.85f, unlimited = 5000;
         const FrameRect& bar = draw.rect;
@@ -162,6 +164,7 @@ protected:
         const f32 middle = (bar.left + bar.right) / 2, bottom = (bar.bottom + bar.top - height) / 2;
         const f32 captionSpace = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
         // The first arrow is next to the caption, or closer to the middle if the others wouldn't fit into the bar.
+        // `left` is the arrow's left edge, so to the left of the caption it is a whole arrow further away.
         const f32 arrowsWidth = width * f32(count + 1);
         f32 left = pointsLeft ? std::max(middle - captionSpace / 2, bar.left + arrowsWidth) - width
                               : std::min(middle + captionSpace / 2, bar.right - arrowsWidth);
@@ -239,6 +242,8 @@ public:
         else if (isBuilding(LAYER_EDGE))
             DrawBox(draw.rect, BORDER_SIZE, UI_FILE_BAR_BORDER, 16, LAYER_EDGE);
         if (isBuilding(LAYER_TEXT)) {
+            // The caption's largest width so far determines the arrows' positions, so that they don't move when it
+            // changes.
             m_captionWidth =
                 std::max(m_captionWidth, DrawCaption(draw, LAYER_TEXT, FrameTestStyle(frame, UI_BAR_CAPTION_ALWAYS)));
             DrawArrows(draw.rect, m_arrows, m_captionWidth, LAYER_TEXT);

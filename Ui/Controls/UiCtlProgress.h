@@ -6,7 +6,7 @@
 // Health, energy, experience, ranks
 intptr_t UiCtlProgressStyleProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {                                      // style
-    UI_BAR_CAPTION_ALWAYS = 0x2000,               // even if the bar is too low for it
+    UI_BAR_CAPTION_ALWAYS = 0x2000,               // even if the bar isn't tall enough for it
     UI_BAR_OPEN = 0x4000,                         // without a border at its ends
     UI_BAR_FAINT = 0x8000,
 };

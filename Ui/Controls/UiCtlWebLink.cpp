@@ -96,7 +96,7 @@ private:
         return address.c_str();
     }
 
-    // The tooltip shows the address without "https://", and of the wiki's pages only the host.
+    // The tooltip shows the address without "https://" and, for pages of the wiki, only the host.
     void UpdateTip() {
         std::string displayed = GetAddress();
         const bool isWiki = UiApiIsWikiUrl(displayed.c_str());

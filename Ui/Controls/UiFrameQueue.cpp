@@ -55,7 +55,8 @@ HFrame FindWaiting(HFrame queue, u32 id) {
     return child;
 }
 
-// Finds the highest priority of a queue with waiting children. Of these queues, shows the child that arrived first.
+// Shows the next child. Only the queues with the highest priority that has waiting children are considered. Of their
+// first waiting children, the one that arrived first is next.
 void ShowNext() {
     HFrame best = 0;
     u32 bestPriority = 0;
@@ -130,7 +131,8 @@ bool HasOtherChild(HFrame queue, HFrame child) {
     return FrameGetRelative(queue, FRAME_FIRST) != child || FrameGetRelative(queue, FRAME_LAST) != child;
 }
 
-// Handles the notifications of a queue's children. The last two are questions. Their answer is the result.
+// Handles the notifications of a queue's children. For UI_QUEUE_NOTIFY_IS_SHOWN and UI_QUEUE_NOTIFY_IS_FOLLOWED, the
+// result is the answer.
 intptr_t OnChildNotify(const FrameMsg& msg, const FrameNotify& notify) {
     const HFrame child = notify.frame;
     switch (notify.code) {

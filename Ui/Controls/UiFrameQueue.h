@@ -28,10 +28,9 @@ enum : u32 {
     UI_QUEUE_ADD = 69,                            // as UI_CONTAINER_ADD
     UI_QUEUE_GET = 71,                            // like UI_CONTAINER_GET; ignores children that are fading out
 };
-// Messages to a child. The queue uses the child's user data. A child that sets it to this value while it is created
-// doesn't wait yet.
+// The queue uses its children's user data. A child that sets it to this value while it is created doesn't wait yet.
 constexpr u32 UI_QUEUE_NOT_WAITING = ~0u;
-enum : u32 {
+enum : u32 {    // messages to a child
     UI_QUEUE_CHILD_SHOWN = 64,
     UI_QUEUE_CHILD_QUERY_HIDE = 65,               // being removed; b: u32, clear it if the child fades out itself
     UI_QUEUE_CHILD_FOLLOWED = 66,                 // another child is waiting now

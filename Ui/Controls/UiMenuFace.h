@@ -10,7 +10,7 @@ struct UiMenuFace {
 };
 intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// For the button or, with UI_MENU_BUTTON_PLAIN, for an icon.
+// The procedure of a menu button with this face. With UI_MENU_BUTTON_PLAIN, only the icon is drawn.
 template <const UiMenuFace& Face, u32 Style = 0>
 intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiMenuFaceHandle(Face, Style, msg, a, b);

@@ -18,7 +18,7 @@ struct TabardKey {
     auto operator<=>(const TabardKey&) const = default;
 };
 
-// The image of a tabard. It takes long to draw, so all frames with the same tabard share it.
+// The image of a tabard. Drawing it is slow, so all frames with the same tabard share it.
 class TabardImage {
 public:
     static std::shared_ptr<TabardImage> GetShared(const TabardKey& key) {
@@ -46,7 +46,7 @@ private:
         const u32 resolution = m_key.style & UI_TABARD_LARGE ? COMPOSITE_FULL : COMPOSITE_HALF;
         const GuildTabard design = m_key.design ? std::bit_cast<GuildTabard>(*m_key.design) : GuildTabard();
         const HandlePtr<HGrTexture> cloth(CompositeCreateEmblemTexture(resolution));
-        // A design is only optional if there is a team colour.
+        // CompositeDrawEmblem needs a design or a team colour. Without either, pass the default design.
         CompositeDrawEmblem(cloth.get(), resolution, m_key.design || !m_key.teamColor ? &design : nullptr,
                             m_key.teamColor);
         GrTextureUnpack(cloth.get(), unpackCoverage);

@@ -34,7 +34,6 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_CREATE: Create(msg.frame, a.Ref<FrameArg>().Ref<const UiTipSource>()); break;
-        case FRAME_MSG_DESTROY: break;
         case FRAME_MSG_MEASURE: MeasureTip(msg, a.Ref<FrameMeasureMsg>()); break;
         default:
             if (m_object && msg.message >= FRAME_MSG_GAME_EVENT && m_object->IsInvalidatedBy(msg, a, b))

@@ -12,7 +12,7 @@ enum : u32 { UI_TIP_NARROW = 0x400, UI_TIP_WIDE = 0x800 };        // style: at m
 intptr_t UiTipTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void UiTipSetText(HFrame frame, const char16_t* coded, u32 style = 0);
 
-// Exists while its tooltip is open.
+// Provides the text of a tooltip. It exists while the tooltip is open.
 class UiTipObject {
 public:
     virtual ~UiTipObject() = default;

@@ -27,8 +27,9 @@ public:
             const UiPlaceTarget target = {row.child, row.placement};
             const u32 id = GM_CHILD_FREE + u32(m_previousPlacements.size());
             FrameSetPriority(FrameCreate(hud.view, FRAME_STYLE_HIDDEN, id, UiCtlPlaceProc, &target), BEHIND_WINDOWS);
-            PrGetWindowPlacement(row.placement,
-                                 &m_previousPlacements.emplace_back(row.placement, PrWindowPlacement{}).second);
+           PrWindowPlacement placement;
+           PrGetWindowPlacement(row.placement, &placement);
+           m_previousPlacements.emplace_back(row.placement, placement);
             if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked) {
                 CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc);
                 m_windows.emplace_back(row.placement, window);
@@ -47,7 +48,7 @@ public:
             if (item.code == CTL_BTN_NOTIFY_CHECKED || item.code == CTL_BTN_NOTIFY_UNCHECKED)
                 PrSetWindowVisible(item.id, item.code == CTL_BTN_NOTIFY_CHECKED);
         } else if (notify.childId <= UNDO && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            // Reset and Undo apply to all windows, also to those that aren't in the list.
+            // Reset and Undo apply to all windows, including those that aren't in the list.
             for (const auto& [index, placement] : m_previousPlacements) {
                 if (notify.childId == RESET)
                     PrResetWindowPlacement(index);

@@ -109,7 +109,7 @@ private:
         Enable(ECHOES, canEcho);
     }
 
-    // Places the sliders in rows behind their labels, and the check boxes below each other.
+    // Places each slider to the right of its label, and the check boxes below each other.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 labelWidth = 204, minWidth = 150;
         const f32 gap = FontHeight() / 2, leftEdge = placer.remaining.left;

@@ -84,7 +84,7 @@ public:
         FrameBroadcastMessage(UI_MSG_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
 
-    // Returns the focus, so that the player can continue typing.
+    // Gives the focus back to the frame that had it before, so that the player can continue typing.
     void OnDestroy() override {
         const HFrame focus = FrameGetFocus();
         if (FrameIsValid(m_focusBefore) && (!focus || FrameContains(frame, focus)))

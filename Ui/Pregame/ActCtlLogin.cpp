@@ -19,8 +19,8 @@ namespace {
 
 enum : u32 { ACCOUNT_GET = 1080, ACCOUNT_SET_OPERATOR, ACCOUNT_TEXT_SET };     // messages to the account field
 
-// The edit box for the account's name. Names without an at sign belong to a region. The box shows the region's ending
-// after the typed text.
+// The edit box for the account's name. If the name has no at sign, the box shows the ending for the player's region
+// after it, such as "@ombrix".
 class CAccountField : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {

@@ -94,6 +94,8 @@ private:
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
+        // The dialog itself cancels the login if the portal requires a code. The player can only enter that on the
+        // website.
         const bool needsWebsite = std::exchange(m_needsWebsite, false);
         if (login.result == GcResultCancelled && !needsWebsite)
             return TryAgain();

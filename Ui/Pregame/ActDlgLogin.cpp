@@ -133,8 +133,8 @@ private:
         CHILD_SUPPORT = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
-    // Options that the player changes before logging in apply to the account that then logs in. If the player enters
-    // another account, only later changes apply to that one.
+    // The flags before the player changed any of them for the current account. After the login, the changed flags are
+    // kept, and the others are loaded from the account.
     using Flags = std::array<u32, PrFlagCount>;
     Flags m_previousFlags = GetFlags();
     std::u16string m_accountName;                 // the initial one, or the one that was last used

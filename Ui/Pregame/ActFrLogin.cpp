@@ -212,12 +212,12 @@ private:
             Close(dialogId);
             if (code != ACT_EULA_NOTIFY_ACCEPTED)
                 return LogOut();
-            GcSendAuthByte(value.U32());
+            GcSendAuthByte(value.U32());    // accepts this version of the licence
             return CheckMatrixCard();
         case DIALOG_LOGIN: return OnLogin(code, value);
         case DIALOG_MATRIX_CARD:
             if (code == ACT_MATRIX_NOTIFY_ANSWER) {
-                GcRequest50(value.Ptr<const char16_t>());
+                GcRequest50(value.Ptr<const char16_t>());    // sends the digits of the matrix card
                 FrameEnable(GetDialog(dialogId), false);
                 return;
             }
@@ -245,7 +245,8 @@ private:
 
     // The login, step by step
 
-    // Called when the login has succeeded, or when the login dialog needs another one for an answer of the player.
+    // Called when the login has succeeded, or when it needs another dialog first: to create an account, to select one,
+    // or to enter a code.
     void OnLogin(u32 code, FrameArg value) {
         switch (code) {
         case ACT_DLG_LOGIN_NOTIFY_DONE:

@@ -190,6 +190,7 @@ private:
         for (u32 row = 0; row < std::size(EVENTS); ++row)
             if (const MotdEvent* event = MotdFindEvent(row, TimeGetSeconds()))
                 AddEntry(TextEncodeId(event->header), TextEncodeId(event->text));
+        // The two bonuses of the week.
         AddWeeklyBonus(ConstEulaWeeklyEntryA());
         AddWeeklyBonus(ConstEulaWeeklyEntryB());
 

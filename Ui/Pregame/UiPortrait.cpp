@@ -7,16 +7,17 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCardSelect.h"
 
-// Creates the texture to draw into, also after the device was reset. Returns false if that isn't possible.
+// Creates the texture to draw into, and creates it again whenever the device has been reset. Returns false if that
+// isn't possible.
 bool UiPortrait::PrepareTarget() {
-    const u32 resetCount = GrDevGetFrameCount(nullptr);
+    const u32 resetCount = GrDevGetFrameCount(nullptr);    // counts the device's resets
     if (resetCount == m_resetCount)
         return bool(m_material);
     m_resetCount = resetCount;
     m_material.reset();
     if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS))
         return false;
-    GrDevEndScene(nullptr);                       // clears earlier failures
+    GrDevEndScene(nullptr);                       // clears earlier failures, which it would report below
     m_target.reset(GrTextureCreateRenderTarget(m_size, 0));
     if (m_target && GrDevEndScene(nullptr))
         m_material = UiCardCreateMaterial(m_target.get());

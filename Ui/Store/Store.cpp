@@ -333,7 +333,7 @@ private:
                 ShowPage(START);
         }
     }
-    // Shows the page for paying. If the store's account isn't linked yet, this comes first.
+    // Shows the page for paying. If no account of the store is linked yet, the player has to link one first.
     void BeginCheckout(PageId paymentPage) {
         m_paymentPage = paymentPage;
         if (m_account == Account::Linked)
@@ -433,7 +433,7 @@ private:
         }
         GcSecret<StoreLogin> login;
         Send(CHILD_LINK, STORE_PAGE_GET_RECORD, static_cast<StoreLogin*>(&login));
-        GcStoreRequest36(login.name, login.password);
+        GcStoreRequest36(login.name, login.password);    // links the store's account to the game's account
     }
     // Handles the answers to OpenStore and LinkAccount.
     void OnAccount(const GcNumberResult& answer) {

@@ -44,7 +44,7 @@ public:
         ReadField(NAME, record.Ref<StoreLogin>().name);
         ReadField(PASSWORD, record.Ref<StoreLogin>().password);
     }
-    // Returns whether the player has chosen to use an existing account.
+    // Clears the password. Returns true if the player has chosen to use an existing account.
     intptr_t ClearSecrets(FrameArg, FrameArg) {
         ClearFields({PASSWORD});
         UpdateCompleteness();

@@ -50,7 +50,8 @@ void CStoreForm::EnableRow(u32 id, bool enable) {
     UiStyleText(Child(FIRST_LABEL + id), UI_FONT_BODY, enable ? UI_COLOR_TEXT : UI_COLOR_GREY);
 }
 
-// Places the labels in a column that is as wide as the widest one, and the fields of each row behind its label.
+// Places the labels in a column that is as wide as the widest one, and the fields of each row to the right of its
+// label.
 void CStoreForm::ArrangeRows(UiPlacer& placer) {
     constexpr f32 gap = 6, minHeight = 22;
     const FrameSize available = {placer.remaining.right - placer.remaining.left,

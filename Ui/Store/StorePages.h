@@ -28,7 +28,8 @@ intptr_t StoreNavBarProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_BAR_GET_CART_BUTTON = 65;     // returns the frame
 enum : u32 { STORE_BAR_NOTIFY_CHECKOUT = 64, STORE_BAR_NOTIFY_LEAVE = 65 };
 
-// Each page uses the record of its request: GcCardPayment, GcBillingForm or StoreLogin.
+// Messages to the pages with fields. A page's record is the struct of the request that the page is for: GcCardPayment,
+// GcBillingForm or StoreLogin.
 constexpr u32 STORE_PAGE_GET_RECORD = 64;         // a: the record, which receives the fields of the page
 constexpr u32 STORE_PAGE_CLEAR_SECRETS = 66;      // clears the fields that are secret
 
