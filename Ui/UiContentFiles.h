@@ -27,6 +27,7 @@ enum UiContentFile : u32 {
     UI_FILE_WIDE_BAR_BORDER = 205424,
     UI_FILE_WIDE_BAR_PULSE_1 = 205425,
     UI_FILE_BAR = 205426,                         // nine files of 16 x 16; the bar ends at the left edge
+    UI_FILE_BAR_SECOND = 205433,                  // one of them, for the second value
     UI_FILE_BAR_TEAM = 205435,                    // laid out like UI_FILE_BAR; tinted
     UI_FILE_BAR_LAST = 205436,
     UI_FILE_BAR_BORDER_OPEN = 205437,             // 32 x 32

@@ -77,8 +77,8 @@ constinit Cells s_expandArrows(UI_FILE_EXPAND_ARROWS, {32, 32}, {16, 16}, 4);
 constinit Cells s_skinButtons(UI_FILE_SMALL_BUTTON, {64, 32}, {32, 16}, 3);
 constinit Cells s_captionButtons(UI_FILE_CAPTION_BUTTONS, {128, 32}, {21, 21}, 6);
 constinit Cells s_inputModes(UI_FILE_INPUT_MODES, {128, 128}, {17, 17}, 24);
-constinit Cells s_scrollArrows(UI_FILE_SCROLL_ARROWS, {64, 16}, {16, 16}, 4);
-constinit Cells s_spinnerArrows(UI_FILE_SCROLL_ARROWS_SPINNER, {64, 16}, {16, 16}, 4);
+constinit Cells s_verticalArrows(UI_FILE_SCROLL_ARROWS, {64, 16}, {16, 16}, 4);
+constinit Cells s_horizontalArrows(UI_FILE_SCROLL_ARROWS_SPINNER, {64, 16}, {16, 16}, 4);
 
 FrameRect ShiftInsets(FrameRect insets, const FrameRect& shift) {
     return {insets.left + shift.left, insets.bottom + shift.bottom, insets.right + shift.right, insets.top + shift.top};
@@ -243,7 +243,7 @@ intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// A button in the window's corner: minimise, restore or exit. The image of its pressed state follows the normal one.
+// The image of each button's pressed state follows the normal one.
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
@@ -254,8 +254,7 @@ intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != PART_BACKGROUND)
             break;
-        constexpr u32 minimiseStyle = 0x200000, restoreStyle = 0x400000;
-        const u32 pressedCell = msg.style & minimiseStyle ? 5 : msg.style & restoreStyle ? 3 : 1;    // else exit
+        const u32 pressedCell = msg.style & UI_CAPTION_MINIMISE ? 5 : msg.style & UI_CAPTION_RESTORE ? 3 : 1;
         s_captionButtons.Draw(msg.frame, part.rect, IsPressed(msg.frame) ? pressedCell : pressedCell - 1, part.layer);
         return 0;
     }
@@ -353,13 +352,13 @@ intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlScrollProc); return 0;
     case FRAME_MSG_PROC_FIRST_USE:
     case FRAME_MSG_PROC_RELEASE:
-        s_scrollArrows.HandleProcMessage(msg.message);
-        s_spinnerArrows.HandleProcMessage(msg.message);
+        s_verticalArrows.HandleProcMessage(msg.message);
+        s_horizontalArrows.HandleProcMessage(msg.message);
         return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         const bool isPressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
-        const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_spinnerArrows : s_scrollArrows;
+        const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_horizontalArrows : s_verticalArrows;
         switch (part.part) {
         case CTL_SCROLL_PART_BACK: arrows.Draw(msg.frame, part.rect, isPressed ? 3 : 1, part.layer); break;
         case CTL_SCROLL_PART_FORWARD: arrows.Draw(msg.frame, part.rect, isPressed ? 2 : 0, part.layer); break;

@@ -77,22 +77,24 @@ public:
     virtual void OnEnable(bool enabled) {}
     virtual void OnQueryClose(u32& refuse) {}
     virtual void OnChildNotify(const FrameNotify&) {}
-    virtual void OnNotifyPreRoute(const FrameNotify&, intptr_t& answer) {}        // non-zero stops the notification
+    // FRAME_MSG_NOTIFY_SELF: a notification that this frame sends. A non-zero answer stops it.
+    virtual void OnNotifyPreRoute(const FrameNotify&, intptr_t& answer) {}
 
     virtual void OnMeasure(const FrameMeasureMsg&) {}
-    virtual void OnLayout(const FramePlacedMsg&) {}
-    virtual void OnLayoutChildren(const FrameClientSizeMsg&) {}
+    virtual void OnLayout(const FramePlacedMsg&) {}               // FRAME_MSG_PLACED
+    virtual void OnLayoutChildren(const FrameClientSizeMsg&) {}   // FRAME_MSG_CLIENT_SIZE
     virtual void OnGetInsets(FrameRect& insets) {}
     virtual void OnContentBuilt(const FrameContentMsg&) {}
     virtual void OnDrawPart(const FrameDrawPartMsg&) {}           // a part of a control, or sent by FrameDrawPart
-    virtual void OnCustomRender(const FrameSelfDrawMsg&) {}       // with FRAME_STYLE_VIEW
+    virtual void OnCustomRender(const FrameSelfDrawMsg&) {}       // FRAME_MSG_SELF_DRAW, with FRAME_STYLE_VIEW
 
     virtual void OnMouseDown(const FrameMouseMsg&) {}             // other buttons than the left: FrameSetMouseFlags
     virtual void OnMouseUp(const FrameMouseMsg&) {}
     virtual void OnMouseMove(const FrameMouseMsg&) {}
     virtual void OnMouseOver(bool over) {}
     virtual void OnKeyDown(const FrameKeyMsg&) {}                 // with the focus, or after FrameRegisterHotkey
-    virtual void OnHotkey(const FrameKeyMsg&) {}                  // typed text; with the focus or FrameCaptureKeys
+    // FRAME_MSG_CHAR: typed text. Requires the focus or FrameCaptureKeys.
+    virtual void OnHotkey(const FrameKeyMsg&) {}
     virtual void OnTimer(const FrameTimerMsg&) {}                 // once, after FrameSetTimer
     virtual void OnTextReady(const FrameTextMsg&) {}              // after FrameTextSetKeyed
 
@@ -113,6 +115,33 @@ protected:
     ~CUiCtl() = default;
 };
 
+// Returns the entry with the handler for the message, or null if the message isn't in the list.
+template <typename T, size_t Count>
+const UiMessage<T>* UiFindMessageHandler(const UiMessage<T> (&entries)[Count], u32 message) {
+    for (const UiMessage<T>* entry = entries; entry != entries + Count; ++entry) {
+        if (entry->message != message)
+            continue;
+        while (!entry->HasHandler())
+            ++entry;                              // it uses the handler of the next entry
+        return entry;
+    }
+    return nullptr;
+}
+
+// Registers the frame for the broadcast messages that the class handles.
+template <typename T>
+void UiRegisterHandledMessages(HFrame frame) {
+    if constexpr (!std::is_same_v<decltype(&T::OnKeyMapChanged), decltype(&CUiCtl::OnKeyMapChanged)>)
+        FrameRegisterMessage(frame, FRAME_MSG_KEY_MAP);
+    if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
+        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
+    if constexpr (requires { T::MESSAGES; })
+        for (const auto& entry : T::MESSAGES)
+            if (entry.IsBroadcast())
+                FrameRegisterMessage(frame, entry.message);
+}
+
+// The procedure of a window that is an object of class T.
 template <typename T>
 intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CREATE) {
@@ -124,13 +153,8 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) -> intptr_t {
         bool isListed = false;
         if constexpr (requires { T::MESSAGES; }) {
-            for (auto entry = std::begin(T::MESSAGES); entry != std::end(T::MESSAGES) && !isListed; ++entry) {
-                isListed = entry->message == msg.message;
-                if (!isListed)
-                    continue;
-                // An entry without a handler uses that of the next entry.
-                while (!entry->HasHandler())
-                    ++entry;
+            if (const auto* entry = UiFindMessageHandler(T::MESSAGES, msg.message)) {
+                isListed = true;
                 if (entry->resultHandler)
                     return (state.object.*entry->resultHandler)(a, b);
                 entry->Call(state.object, msg.message, a, b);
@@ -140,16 +164,8 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
             state.object.HandleMessage(msg, a, b);
         if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
             return 0;
-        if (msg.message == FRAME_MSG_CREATE) {
-            if constexpr (!std::is_same_v<decltype(&T::OnKeyMapChanged), decltype(&CUiCtl::OnKeyMapChanged)>)
-                FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP);
-            if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
-                FrameRegisterMessage(msg.frame, FRAME_MSG_LANGUAGE);
-            if constexpr (requires { T::MESSAGES; })
-                for (const auto& entry : T::MESSAGES)
-                    if (entry.IsBroadcast())
-                        FrameRegisterMessage(msg.frame, entry.message);
-        }
+        if (msg.message == FRAME_MSG_CREATE)
+            UiRegisterHandledMessages<T>(msg.frame);
         return FrameDefaultProc(msg, a, b);
     });
 }

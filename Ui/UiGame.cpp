@@ -189,19 +189,21 @@ public:
         // Joining has failed. Show the screen from which the player can try again.
         MsCliDropRequest();
         const bool isCancelled = join.result == GcResultCancelled, wasCreating = m_isCreatingCharacter;
-        const bool isKeyMissing = std::ranges::count(missingKeyResults, join.result);
-        if (isCancelled || isKeyMissing)
+        const bool needsAccessKey = std::ranges::count(missingKeyResults, join.result);
+        if (isCancelled || needsAccessKey)
             m_isCreatingCharacter = false;
         // If the character has already been created, the creation screen is no longer needed. The character selection
         // shows the new character.
         if (Has(CHILD_CHARACTER_CREATION) && !m_isCreatingCharacter)
             ShowPregame(false);
         if (isCancelled) {
-            if (!wasCreating && GcIsLoggedIn())
-                StopPlaying();
-            if (!wasCreating && !Has(CHILD_PREGAME))
-                ShowPregame(false);
-        } else if (isKeyMissing) {
+            if (!wasCreating) {
+                if (GcIsLoggedIn())
+                    StopPlaying();
+                if (!Has(CHILD_PREGAME))
+                    ShowPregame(false);
+            }
+        } else if (needsAccessKey) {
             OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
             UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKeyText));
         } else {
@@ -240,6 +242,7 @@ public:
         if (Has(CHILD_VIEW) || m_isCreatingCharacter)
             return;
         if (!m_hasMap) {
+            // In this message, `s_flags` is m_leaving, and `s_missionConnectFlags` is m_loadFlags.
             LogPrintf(LOG_ERROR, "UI_MSG_AGENT_INIT_REPORTING was received while there was no load screen. "
                                  "(s_flags = %u) (s_missionConnectFlags = %u)", u32(m_leaving), m_loadFlags);
             return void(Leave(Leaving::ToCharacters));
@@ -317,7 +320,11 @@ public:
         if (reason == GcResultLinkLost && m_leaving == Leaving::No && !m_isCreatingCharacter &&
             AskReconnect(CHILD_LOST, connectionLostText))
             return;
-        // Return to the login or to the characters, and explain why unless it was the player's choice.
+        ShowScreenAfterGame(reason);
+    }
+
+    // Returns to the login or to the characters, and explains why unless it was the player's choice.
+    void ShowScreenAfterGame(u32 reason) {
         const Leaving leaving = m_leaving;            // the next screen resets it
         if (leaving == Leaving::ToLogin || m_isCreatingCharacter) {
             ReturnToLogin();
@@ -439,7 +446,7 @@ private:
         FrameDestroyChildren(frame);
         SetDownloadMode(DnMode::Pregame);
         IndicatorSetDownloadAllowed(true);
-        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PREGAME, UiPregameProc, withLogin ? u"" : nullptr);
+        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PREGAME, UiPregameProc, withLogin);
         if (withLogin)
             FrameBroadcastMessage(UI_MSG_LOGIN_SHOWN);
     }
@@ -485,7 +492,7 @@ private:
             m_isCreatingCharacter = true;
             m_isCreatingPvp = notify.a.S32() == 1;
             ShowWaitingBox(CHILD_CONNECTING);
-            MsCliPlayCharacter(notify.a.S32());
+            MsCliPlayCharacter(notify.a.S32());             // connects to a server to create the character
             break;
         }
     }
@@ -546,7 +553,7 @@ private:
     // Called after a successful login, before the player selects a character.
     void OnLogin(const GcLoginResult& login) {
         constexpr u32 stillInGameText = 47344;
-        UpdateAccount(MsCliKeyOf(login.valueA));
+        UpdateAccount(MsCliKeyOf(login.valueA));            // the key of the account
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
         const MsCliKey characterInGame = MsCliKeyOf(login.gameToken);   // on a game server; zeros: none

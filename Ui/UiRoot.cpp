@@ -7,6 +7,7 @@
 #include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
@@ -130,7 +131,8 @@ void AddGraphSamples(const EvtDispatchInfo&, const void*) {
     EvtSetTimer(AddGraphSamples, 0, GRAPH_SECONDS);
 }
 
-// The graphs are created when they are shown for the first time, and then always updated.
+// The graphs are created when they are shown for the first time, and then always updated. Only developers get the one
+// for the ping.
 void ShowPerformance(bool show) {
     s_root.isPerformanceShown = show;
     GrDevSetDebugMode(nullptr, show);
@@ -140,7 +142,7 @@ void ShowPerformance(bool show) {
     static const char16_t* const trafficLines[] = {u"Bytes in", u"Bytes out"};
     static constexpr GrColor trafficColors[] = {yellow, cyan};
     s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {0, 10'000}));
-    if (MsCliHasMapFlag8()) {    // developers
+    if (MsCliHasMapFlag8()) {
         static const char16_t* const pingLines[] = {u"Current", u"Average"};
         static constexpr GrColor pingColors[] = {cyan, brightYellow};
         s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {0, 1'000}));
@@ -224,10 +226,11 @@ void SetUp(HFrame root) {
     FrameRegisterHotkey(root, KEY_HIDE_UI, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
     FrameRegisterHotkey(root, KEY_PERFORMANCE, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_SHIFT);
 
-    constexpr u32 exitStyle = 0x8000, restoreStyle = 0x408000, minimiseStyle = 0x208000;
-    FrameCreate(root, exitStyle, UI_ROOT_EXIT, UiCaptionButtonProc, {}, u"BtnExit");
-    FrameCreate(root, restoreStyle, UI_ROOT_RESTORE, UiCaptionButtonProc, {}, u"BtnRestore");
-    FrameCreate(root, minimiseStyle, UI_ROOT_MINIMISE, UiCaptionButtonProc, {}, u"BtnMin");
+    FrameCreate(root, CTL_BTN_BACKGROUND, UI_ROOT_EXIT, UiCaptionButtonProc, {}, u"BtnExit");
+    FrameCreate(root, CTL_BTN_BACKGROUND | UI_CAPTION_RESTORE, UI_ROOT_RESTORE, UiCaptionButtonProc, {},
+                u"BtnRestore");
+    FrameCreate(root, CTL_BTN_BACKGROUND | UI_CAPTION_MINIMISE, UI_ROOT_MINIMISE, UiCaptionButtonProc, {},
+                u"BtnMin");
     FrameSetPriority(FrameCreate(root, 0, UI_ROOT_GAME, UiGameProc, {}, u"Game"), -1);
     FrameAddProc(root, UiOptionsProc);
     FrameAddProc(root, UiReminderProc);

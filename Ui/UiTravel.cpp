@@ -121,6 +121,20 @@ void UiTravelRememberDistrict() {
     PrSetInt(PrIntHomeDistrictLanguage, language);
 }
 
+// Lists the armour that the player's character wears. Without an inventory, the stored equipment stays.
+static void UpdateEquipment(CharSummary& summary) {
+    if (ItCliHasInventory())
+        summary.items.clear();
+    for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {
+        constexpr u32 helmInOutposts = 3;
+        const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+        if (item && item->flags & ITEM_COMPOSITE)
+            summary.items.push_back({item->model, item->color, item->dyeMaterial});
+        if (item && slot == EQUIP_HEAD)
+            summary.stateBit = CharCliIsEquipVisible(helmInOutposts);
+    }
+}
+
 // Updates the summary of the character that is playing, and sends it to the server if it has changed.
 void UiTravelStoreSummary(u32 map) {
     const u32 ownAgent = CharCliGetOwnAgentId();
@@ -139,22 +153,13 @@ void UiTravelStoreSummary(u32 map) {
     updated.isPvp = CharCliIsOwnFlag800();
     if (const u32 secondary = CharCliGetSecondaryProfession(ownAgent); secondary != PROFESSION_UNKNOWN)
         updated.secondary = secondary;
-    // Without an inventory, the stored equipment stays.
-    if (ItCliHasInventory())
-        updated.items.clear();
-    for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {
-        constexpr u32 helmInOutposts = 3;
-        const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
-        if (item && item->flags & ITEM_COMPOSITE)
-            updated.items.push_back({item->model, item->color, item->dyeMaterial});
-        if (item && slot == EQUIP_HEAD)
-            updated.stateBit = CharCliIsEquipVisible(helmInOutposts);
-    }
+    UpdateEquipment(updated);
     updated.map = isCurrentMap ? MsCliGetMapId() : map;
     updated.marker = MsCliGetMarker();
     const bool isInGuildHall =
         isCurrentMap && MsCliGetMapType() == MAP_KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
     updated.instance = std::bit_cast<std::array<u32, 4>>(isInGuildHall ? GuCliGetOwnHallLocation() : GuildKey());
+    // GcCreateCharacter also replaces the summary of a character that exists.
     if (UiChSummaryUpdate(*stored, updated, !isCurrentMap || MsCliGetInstanceType() == MS_OUTPOST))
         GcCreateCharacter(character.name, character.key, CharSummaryEncode(*stored));
 }

@@ -236,7 +236,7 @@ public:
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected < 0)
             return;
-       ScrollIntoView(u32(m_selected));
+        ScrollIntoView(u32(m_selected));
     }
     void SetMaterial(FrameArg index, FrameArg material) {
         GrModelSetMaterial(GetCard(index).face.get(), material.Ptr<std::remove_pointer_t<HGrMaterial>>());
@@ -324,6 +324,23 @@ private:
         return 0.5f + (f32(index) - f32(m_cards.size() - 1) / 2) / f32(m_layout.slots - 1) + m_scroll.current;
     }
     bool IsOnPath(u32 index) const { return GetPathPosition(index) >= 0 && GetPathPosition(index) <= 1; }
+
+    // If the card will be close to an end of the path after the current scrolling, scrolls further, until it is the
+    // second card from that end.
+    void ScrollIntoView(u32 index) {
+        const f32 remainingScroll = m_scroll.target - m_scroll.current, slots = f32(m_layout.slots);
+        const f32 position = GetPathPosition(index) + remainingScroll;
+        if (position >= 0.1f && position <= 0.9f)
+            return;
+        u32 firstOnPath = 0;
+        while (firstOnPath + 1 < m_cards.size() && GetPathPosition(firstOnPath) + remainingScroll < 0)
+            ++firstOnPath;
+        // Slots are counted from the first card on the path. While the cards scroll, there are usually `slots - 1`.
+        const f32 secondSlot = 1, lastButOneSlot = slots - 3;
+        const f32 slot = position < 0.5f ? secondSlot : lastButOneSlot;
+        const f32 newPosition = GetPathPosition(firstOnPath) + remainingScroll + slot / (slots - 1);
+        m_scroll.target += newPosition - position;
+    }
 
     // Finds the point at `t`, from 0 to 1, of a Catmull-Rom spline through the points of the path.
     void EvaluatePath(f32 t, Vec3& position, Vec3& tangent) const {

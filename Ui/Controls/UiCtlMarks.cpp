@@ -30,7 +30,7 @@ public:
         const Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
         UiMesh mesh;
         // The still texture, then the moving one.
-       for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {
+        for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {
             auto getVertex = [&](u32 corner, bool isInner) {
                 const Vec2 position = isInner ? corners[corner] * (1 - 2 * borderWidth) + Vec2{borderWidth, borderWidth}
                                               : corners[corner];

@@ -43,10 +43,10 @@ public:
             FrameSize available = {dragged.width, dragged.height};
             const bool isHeightDragged = m_draggedPart == FRAME_HIT_TOP || m_draggedPart == FRAME_HIT_BOTTOM;
             const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(GetTarget(), {0, height}).width; };
-           // Some targets, such as a row of squares, get wider by more than twice the height that they gain. Scale both.
-           const bool needsMoreWidth =
-               isHeightDragged && widthAt(dragged.height) - widthAt(dragged.height / 2) > dragged.height;
-           if (needsMoreWidth)
+            // Some targets, such as a row of squares, gain more than twice as much width as height. Scale both.
+            const bool gainsMuchWidth =
+                isHeightDragged && widthAt(dragged.height) - widthAt(dragged.height / 2) > dragged.height;
+            if (gainsMuchWidth)
                 available.width = std::min(available.width * dragged.height / m_heightBefore, dragged.parentWidth);
             const FrameSize desired = FrameGetDesiredSize(GetTarget(), available);
             size = {desired.width ? desired.width : dragged.width, desired.height ? desired.height : dragged.height};

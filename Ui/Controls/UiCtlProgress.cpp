@@ -232,7 +232,7 @@ public:
         const bool isOpen = FrameTestStyle(frame, UI_BAR_OPEN);
         DrawFill(draw);
         if (isBuilding(LAYER_SECOND)) {
-            constexpr FillImage secondImage = {UI_FILE_BAR + STYLES_BEFORE_SECOND_IMAGE};
+            constexpr FillImage secondImage = {UI_FILE_BAR_SECOND};
             DrawPreviousFill(draw);
             if (m_secondValue < draw.maximum)
                 AddFill(draw.rect, secondImage, GetFraction(m_secondValue, draw.maximum), LAYER_SECOND);
@@ -288,7 +288,6 @@ public:
 
 private:
     static constexpr u32 LAYER_TEXT = 8;
-    static constexpr u32 STYLES_BEFORE_SECOND_IMAGE = 7;      // see UpdateFillImage
     static constexpr FrameRect BORDER_SIZE = {2, 2, 2, 2};
 
     template <typename T>
@@ -298,17 +297,17 @@ private:
         return 0;
     }
 
-    // The images of the styles follow each other, except that there is one for the second value in between.
+    // Selects the image for the bar's team or style.
     intptr_t UpdateFillImage() {
+        static constexpr u32 styleImages[UI_BAR_NO_STYLE] = {
+            UI_FILE_BAR,     UI_FILE_BAR + 1, UI_FILE_BAR + 2, UI_FILE_BAR + 3,  UI_FILE_BAR + 4,
+            UI_FILE_BAR + 5, UI_FILE_BAR + 6, UI_FILE_BAR + 8, UI_FILE_BAR_LAST,
+        };
         FillImage image;
         if (m_team != NO_TEAM)
             image = m_style == UI_BAR_TEAM ? FillImage{UI_FILE_BAR_TEAM, m_team} : FillImage{};
-        else if (m_style < STYLES_BEFORE_SECOND_IMAGE)
-            image.file = UI_FILE_BAR + m_style;
-        else if (m_style == STYLES_BEFORE_SECOND_IMAGE)
-            image.file = UI_FILE_BAR + m_style + 1;
-        else if (m_style < UI_BAR_NO_STYLE)
-            image.file = UI_FILE_BAR_LAST;
+        else if (m_style != UI_BAR_NO_STYLE)
+            image.file = styleImages[m_style];
         SetFillImage(image, !FrameTestStyle(frame, UI_BAR_FAINT));
         return 0;
     }

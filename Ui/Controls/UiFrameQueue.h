@@ -30,7 +30,7 @@ enum : u32 {
 };
 // The queue uses its children's user data. A child that sets it to this value while it is created doesn't wait yet.
 constexpr u32 UI_QUEUE_NOT_WAITING = ~0u;
-enum : u32 {    // messages to a child
+enum : u32 {                                      // messages to a child
     UI_QUEUE_CHILD_SHOWN = 64,
     UI_QUEUE_CHILD_QUERY_HIDE = 65,               // being removed; b: u32, clear it if the child fades out itself
     UI_QUEUE_CHILD_FOLLOWED = 66,                 // another child is waiting now

@@ -27,9 +27,9 @@ public:
             const UiPlaceTarget target = {row.child, row.placement};
             const u32 id = GM_CHILD_FREE + u32(m_previousPlacements.size());
             FrameSetPriority(FrameCreate(hud.view, FRAME_STYLE_HIDDEN, id, UiCtlPlaceProc, &target), BEHIND_WINDOWS);
-           PrWindowPlacement placement;
-           PrGetWindowPlacement(row.placement, &placement);
-           m_previousPlacements.emplace_back(row.placement, placement);
+            PrWindowPlacement placement;
+            PrGetWindowPlacement(row.placement, &placement);
+            m_previousPlacements.emplace_back(row.placement, placement);
             if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked) {
                 CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc);
                 m_windows.emplace_back(row.placement, window);

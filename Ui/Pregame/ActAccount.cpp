@@ -70,16 +70,15 @@ public:
         }
         if (notify.childId == CHILD_ERROR && notify.code >= FRAME_NOTIFY_USER)
             return FrameEnable(frame, true);
+        if (notify.childId == CHILD_SUCCESS && notify.code == UI_ERROR_NOTIFY_CLOSED)
+            return Finish();
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
         case CHILD_NEXT: return ShowPage(m_page + 1);
         case CHILD_BACK: return ShowPage(m_page - 1);
         case CHILD_CREATE: return CreateAccount();
-        case CHILD_CANCEL:
-        case CHILD_SUCCESS:
-            Leave();
-            return GcResetAccount();
+        case CHILD_CANCEL: return Finish();
         }
     }
 
@@ -107,6 +106,11 @@ private:
     };
     u32  m_page = PAGE_WELCOME;
     bool m_isComplete[PAGE_COUNT] = {};
+
+    void Finish() {
+        Leave();
+        GcResetAccount();
+    }
 
     void ShowPage(u32 page) {
         constexpr u32 titleTexts[PAGE_COUNT] = {78, 75, 76};
@@ -139,12 +143,12 @@ public:
             return ShowReset();
         // The accounts of some operators have other choices.
         switch (GcGetAccountKind()) {
-        case 4:
-        case 13: return ShowChoices(150, u"ActEdit-TypeKelder", false);
-        case 8: return ShowChoices(153, u"ActEdit-TypeVentaro", false);
-        case 9: return ShowChoices(151, u"ActEdit-TypeKelder", false);
-        case 10:
-        case 12: return ShowContent();
+        case ACT_ACCOUNT_KELDER:
+        case ACT_ACCOUNT_KELDER_3: return ShowChoices(150, u"ActEdit-TypeKelder", false);
+        case ACT_ACCOUNT_VENTARO: return ShowChoices(153, u"ActEdit-TypeVentaro", false);
+        case ACT_ACCOUNT_KELDER_2: return ShowChoices(151, u"ActEdit-TypeKelder", false);
+        case ACT_ACCOUNT_BILLED_BY_TIME:
+        case ACT_ACCOUNT_BILLED_BY_TIME_2: return ShowContent();
         default: return ShowChoices(149, u"ActEdit-TypeDefault", true);
         }
     }

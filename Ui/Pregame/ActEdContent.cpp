@@ -14,7 +14,7 @@ namespace {
 
 constexpr u64 HAS_PREPAID_TIME = 1ull << 62;      // bit of the content mask: the account plays with prepaid time
 
-bool IsBilledByTime(u32 kind) { return kind == 10 || kind == 12; }
+bool IsBilledByTime(u32 kind) { return kind == ACT_ACCOUNT_BILLED_BY_TIME || kind == ACT_ACCOUNT_BILLED_BY_TIME_2; }
 
 // An extra that an account can have. `feature` is the number of a bit in the feature mask.
 struct Extra { u32 feature, text; };
@@ -153,6 +153,7 @@ ActContentLists ActListContent(const ActHoldings& account) {
     const struct { bool isOwned; u32 text; } campaigns[] = {
         {bool(account.contentMask & GcCampaign1), 91}, {bool(account.contentMask & GcCampaign2), 92},
         {bool(account.contentMask & GcCampaign3), 51763}, {bool(account.featureMask & GcExpansion), 57877}};
+    // Each entry has a text and the name of its campaign.
     for (u32 i = 0; i < std::size(campaigns); ++i)
         if (campaigns[i].isOwned)
             lists.campaigns.push_back({campaigns[i].text, ConstChapterGetText1(i + 1)});

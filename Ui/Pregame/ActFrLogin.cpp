@@ -368,6 +368,7 @@ private:
                                             FileIdToName(UI_FILE_RATING), cellCount));
         const CtlImageCell image = {ratings.get(), ratingCell};
         FrameCreate(frame, 0, CHILD_RATING, CtlImageListProc, &image, u"RatingKorea");
+        // The reason for the rating is in the same texture. The material of every cell contains all of it.
         FrameSize cellExtent;
         Vec2 origin;
         HandlePtr<HGrMaterial> material(FrameImageListGetCell(ratings.get(), 0, cellExtent, origin));

@@ -37,7 +37,7 @@ public:
     void ShowCharacter(FrameArg a) {
         enum : u32 {
             TEXT_FEMALE = 10, TEXT_MALE = 11, TEXT_LAST_SEEN = 455, TEXT_ROLEPLAY = 456, TEXT_PVP, TEXT_LEVEL,
-            TEXT_NO_INFORMATION = 460, TEXT_GUILD_HALL = 511,
+            TEXT_NO_INFORMATION = 460,
         };
         const auto& character = a.Ref<const GcCharacterRecord>();
         const auto summary = UiChSummaryDecode(character);
@@ -57,15 +57,11 @@ public:
         setLine(TYPE, TextEncodeId(summary->isPvp ? TEXT_PVP : TEXT_ROLEPLAY));
         setLine(LEVEL, TextEncodeIdArgs(TEXT_LEVEL, {{TextNum1, summary->level}}));
         if (!summary->isPvp && summary->campaign && summary->campaign < CHAPTER_COUNT)
-            setLine(CAMPAIGN, TextEncodeId(ConstChapterGetText2(summary->campaign)));
+            setLine(CAMPAIGN, TextEncodeId(ConstChapterGetText2(summary->campaign)));     // its short name
         else
             FrameShow(Child(CAMPAIGN), false);
 
-        u32 location = TextIdNone;
-        if (UiChSummaryHasLocation(*summary))
-            location = TEXT_GUILD_HALL;
-        else if (summary->map && summary->map < MAP_COUNT)
-            location = ConstMissionGet(summary->map).name;
+        const u32 location = FindLocationText(*summary);
         const bool hasLocation = location && location != TextIdNone;
         FrameShow(Child(LOCATION), hasLocation);
         if (hasLocation)
@@ -75,6 +71,14 @@ public:
 
 private:
     enum : u32 { NAME, PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION, NO_INFORMATION, LINE_COUNT };
+
+    // Returns the name of the place where the character was last seen, or TextIdNone.
+    static u32 FindLocationText(const CharSummary& summary) {
+        constexpr u32 guildHallText = 511;
+        if (UiChSummaryHasLocation(summary))
+            return guildHallText;
+        return summary.map && summary.map < MAP_COUNT ? ConstMissionGet(summary.map).name : TextIdNone;
+    }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 leftMargin = 15;

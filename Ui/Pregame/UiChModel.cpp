@@ -67,7 +67,7 @@ void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
         const PreviewItem preview =
             ConstItemGetPreviewValue(std::clamp(campaign, 1u, campaignCount), profession, piece);
         if (preview.item)
-            SetItem(preview.item, color, preview.flags);
+            SetItem(preview.item, color, preview.flags);    // `flags` is the material for dyes
     }
 }
 

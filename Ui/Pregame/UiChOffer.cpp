@@ -17,26 +17,38 @@ enum : u32 {                                      // entries of the store
     ITEM_MISSIONS = 56, ITEM_MAKEOVER = 61, ITEM_LAST_SERVICE = 62, ITEM_HERO = 87,
 };
 
-// Returns the first item of the store that the account doesn't have. `getCount` takes the number of a product.
+// Products of the account. The skills are sold for each campaign, and in larger packs.
+enum : u16 {
+    PRODUCT_SLOT = 1, PRODUCT_FIRST_SKILL_PACK = 15, PRODUCT_SECOND_SKILL_PACK = 17, PRODUCT_THIRD_SKILL_PACK = 18,
+    PRODUCT_ARENA = 27, PRODUCT_CORE_SKILLS = 28, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS, PRODUCT_THIRD_SKILLS,
+    PRODUCT_EXPANSION_SKILLS, PRODUCT_MAKEOVER = 90, PRODUCT_FIRST_SERVICE = 91, PRODUCT_LAST_SERVICE = 93,
+};
+
+// Returns the first item of the store that the account doesn't have.
 u32 ChooseItem(const UiOfferAccount& account) {
     const auto& [contentMask, featureMask, getCount] = account;
-    const bool hasCampaign = contentMask & GcAllCampaigns, hasSkills = getCount(27);
+    const bool hasCampaign = contentMask & GcAllCampaigns, hasArena = getCount(PRODUCT_ARENA);
+    const bool hasFirstPack = getCount(PRODUCT_FIRST_SKILL_PACK), hasSecondPack = getCount(PRODUCT_SECOND_SKILL_PACK),
+               hasThirdPack = getCount(PRODUCT_THIRD_SKILL_PACK);
     const struct { u32 item; bool isOffered; } rows[] = {
         {ITEM_FIRST_CAMPAIGN, !(contentMask & GcCampaign1) && ~featureMask & GcCampaign1Extras},
         {ITEM_THIRD_CAMPAIGN, !(contentMask & GcCampaign3)},
         {ITEM_SECOND_CAMPAIGN, !(contentMask & GcCampaign2)},
         {ITEM_EXPANSION, hasCampaign && !(featureMask & GcExpansion)},
-        {ITEM_HERO, hasCampaign && getCount(91) < 2},
-        {ITEM_MAKEOVER, hasCampaign && getCount(90) < 2},
-        {ITEM_LAST_SERVICE, hasCampaign && !getCount(93)},
-        {ITEM_SLOT, hasCampaign && getCount(1) < 5},
+        {ITEM_HERO, hasCampaign && getCount(PRODUCT_FIRST_SERVICE) < 2},
+        {ITEM_MAKEOVER, hasCampaign && getCount(PRODUCT_MAKEOVER) < 2},
+        {ITEM_LAST_SERVICE, hasCampaign && !getCount(PRODUCT_LAST_SERVICE)},
+        {ITEM_SLOT, hasCampaign && getCount(PRODUCT_SLOT) < 5},
         {ITEM_MISSIONS, hasCampaign && !(featureMask & GcMissions)},
-        // The skills are also sold in larger packs, which are products 15, 17 and 18.
-        {ITEM_CORE_SKILLS, hasCampaign && !getCount(28) && !getCount(15) && !getCount(17) && !getCount(18)},
-        {ITEM_FIRST_SKILLS, (contentMask & GcCampaign1 || hasSkills) && !getCount(29) && !getCount(15)},
-        {ITEM_SECOND_SKILLS, (contentMask & GcCampaign2 || hasSkills) && !getCount(30) && !getCount(17)},
-        {ITEM_THIRD_SKILLS, (contentMask & GcCampaign3 || hasSkills) && !getCount(31) && !getCount(18)},
-        {ITEM_EXPANSION_SKILLS, (featureMask & GcExpansion || hasSkills) && !getCount(32)},
+        {ITEM_CORE_SKILLS,
+         hasCampaign && !getCount(PRODUCT_CORE_SKILLS) && !hasFirstPack && !hasSecondPack && !hasThirdPack},
+        {ITEM_FIRST_SKILLS,
+         (contentMask & GcCampaign1 || hasArena) && !getCount(PRODUCT_FIRST_SKILLS) && !hasFirstPack},
+        {ITEM_SECOND_SKILLS,
+         (contentMask & GcCampaign2 || hasArena) && !getCount(PRODUCT_SECOND_SKILLS) && !hasSecondPack},
+        {ITEM_THIRD_SKILLS,
+         (contentMask & GcCampaign3 || hasArena) && !getCount(PRODUCT_THIRD_SKILLS) && !hasThirdPack},
+        {ITEM_EXPANSION_SKILLS, (featureMask & GcExpansion || hasArena) && !getCount(PRODUCT_EXPANSION_SKILLS)},
     };
     for (const auto& row : rows)
         if (row.isOffered)

@@ -46,7 +46,8 @@ const char16_t* FindRestriction(const GcCharacterRecord& character) {
         return TextEncodeId(TEXT_NEEDS_ANY_CAMPAIGN);
     if (campaign >= CHAPTER_COUNT)
         return TextEncodeId(TEXT_UNKNOWN_CAMPAIGN);
-    return TextEncodeIdArgs(TEXT_NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(ConstChapterGetText3(campaign))}});
+    const u32 campaignName = ConstChapterGetText3(campaign);
+    return TextEncodeIdArgs(TEXT_NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(campaignName)}});
 }
 
 class CSortList : public CUiPage {
@@ -111,7 +112,7 @@ public:
 
         constexpr s32 lastRegionWithOffers = 3;
         if (GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers)
-            GcRequest53();
+            GcRequest53();                            // requests the offers for the account
         UpdateAccount(MsCliGetChapterMask() || MsCliGetPvpCampaignMask());
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, FADE_SECONDS);
         if (!m_characterCount && !m_isRestricted)

@@ -34,6 +34,7 @@ bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool upd
         updated.marker = stored.marker;
         updated.instance = stored.instance;
     }
+    // PvP characters of the first campaign are stored without a campaign.
     if (updated.isPvp && updated.campaign == 1)
         updated.campaign = 0;
     updated.stateBit = stored.stateBit;           // whether the helm is displayed; not worth a request alone

@@ -176,7 +176,7 @@ public:
             else if (m_page == CHECKOUT && notify.code == STORE_CHECKOUT_NOTIFY_IDLE)
                 ShowIdleMessage();
             else if (m_page == CHECKOUT)
-                GoBack();
+                GoBack();                         // STORE_CHECKOUT_NOTIFY_NO_QUOTE
             return;
         case CHILD_NEW_LOGIN: return SetComplete(NEW_LOGIN, bool(notify.a));
         case CHILD_NEW_DETAILS: return SetComplete(NEW_DETAILS, bool(notify.a));

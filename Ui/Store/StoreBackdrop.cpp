@@ -7,6 +7,7 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
 #include "Ui/Store/StoreControls.h"
+#include "Ui/Store/StoreEntries.h"
 
 namespace {
 
@@ -19,13 +20,17 @@ struct Theme {
 
 // Returns the colour, the scenery and the music of the campaign that the entry belongs to.
 std::optional<Theme> FindTheme(u32 entry) {
-    if (entry <= 6 || entry == 27 || StoreIsInRange(entry, 31, 36) || StoreIsInRange(entry, 43, 48))
-        return Theme{{0, {4, 16, 97}}, 0xA916DEDA};
-    if (entry <= 13 || entry == 28)
-        return Theme{{1, {95, 66, 22}}, 0x41BDBC26};
-    if (entry <= 15 || entry == 29)
-        return Theme{{3, {113, 63, 106}}, 0x6838B489};
-    if (entry <= 17)
+    // The catalogue begins with the editions of each campaign.
+    constexpr u32 lastOfFirstCampaign = 6, lastOfSecondCampaign = 13, lastOfThirdCampaign = 15;
+    constexpr u32 musicFirstCampaign = 0xA916DEDA, musicSecondCampaign = 0x41BDBC26, musicThirdCampaign = 0x6838B489;
+    if (entry <= lastOfFirstCampaign || entry == STORE_ENTRY_SKILL_PACK ||
+        STORE_FIRST_CAMPAIGN_WITH_EXTRAS.Contains(entry) || STORE_FIRST_CAMPAIGN_WITH_EXTRAS_2.Contains(entry))
+        return Theme{{0, {4, 16, 97}}, musicFirstCampaign};
+    if (entry <= lastOfSecondCampaign || entry == STORE_ENTRY_SKILL_PACK + 1)
+        return Theme{{1, {95, 66, 22}}, musicSecondCampaign};
+    if (entry <= lastOfThirdCampaign || entry == STORE_ENTRY_SKILL_PACK + 2)
+        return Theme{{3, {113, 63, 106}}, musicThirdCampaign};
+    if (entry <= STORE_ENTRY_EXPANSION)
         return Theme{{2, {60, 25, 39}}, MUSIC_DEFAULT};
     return {};
 }

@@ -9,12 +9,6 @@ constexpr u32 CAMPAIGNS_BY_PRECEDENCE[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 
 // Entries that may need another one in the cart. If one is removed, these are checked in this order.
 constexpr u32 DEPENDENT_ENTRIES[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76, 77, 78, 79, 73, 71, 72,
                                      70, 68, 69, 61, 58, 59, 60, 62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
-enum : u32 { ENTRY_EXPANSION = 17, ENTRY_SLOT = 19, ENTRY_MAKEOVER = 61 };
-
-enum : u32 {                                      // the bits of StoreCart::promotions
-    PROMOTED_SECOND_CAMPAIGN = 0x4, PROMOTED_MAKEOVER = 0x8, PROMOTED_CAMPAIGNS = 0x10, PROMOTED_SKILLS = 0x800,
-    PROMOTED_PACKS = 0x1000, PROMOTED_SERVICES = 0x2000,
-};
 
 bool IsCampaign(u32 entry) { return std::ranges::count(CAMPAIGNS_BY_PRECEDENCE, entry); }
 
@@ -124,7 +118,7 @@ u32 StoreCart::FindVariant(u32 entry) const {
     return STORE_NO_ENTRY;
 }
 
-// Replaces the lines' entries by those for the player's new language.
+// Replaces the lines' entries by those for the market of the player's new language.
 void StoreCart::UpdateLanguage() {
     if (!m_lines.empty() && ConstStoreGetItem(m_lines[0].entry).place == account().place)
         return;
@@ -175,7 +169,7 @@ StorePrice StoreCart::CataloguePrice(u32 entry) const {
 StorePrice StoreCart::LinePrice(u32 entry) const {
     if (!IsPromoted(entry, true))
         return Price(entry);
-    const bool isHalved = IsCampaign(entry) || entry == ENTRY_EXPANSION || entry == STORE_ENTRY_ALL_CAMPAIGNS;
+    const bool isHalved = IsCampaign(entry) || entry == STORE_ENTRY_EXPANSION || entry == STORE_ENTRY_ALL_CAMPAIGNS;
     return isHalved ? HalvePrice(Price(entry)) : AddRegularPrice(Price(entry));
 }
 
@@ -192,11 +186,12 @@ bool StoreCart::HasPhonePrice(u32 entry) const {
     return IsOffered(entry) && Price(entry, STORE_PRICE_PHONE).amounts[m_currency] > 0;
 }
 
-// A promotion can apply to all campaigns, or to one of several.
+// A promotion can apply to all campaigns, or only to the second one that the player buys. With MODE_FIRST_PROMOTED, it
+// applies to the first one in the cart instead.
 bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
-    if (promotions & PROMOTED_CAMPAIGNS)
+    if (promotions & STORE_PROMOTED_CAMPAIGNS)
         return true;
-    if (!(promotions & PROMOTED_SECOND_CAMPAIGN))
+    if (!(promotions & STORE_PROMOTED_SECOND_CAMPAIGN))
         return false;
     if (!inCart)
         return true;
@@ -205,9 +200,11 @@ bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
         return m_firstCampaign == campaign || m_firstCampaign == STORE_NO_ENTRY;
     if (m_firstCampaign == campaign)
         return false;
-    // If there is only one campaign in the cart, any other would be the second.
     const u32 secondCampaign = FindFirstCampaign(m_firstCampaign);
-    return secondCampaign != STORE_NO_ENTRY ? secondCampaign == campaign : m_firstCampaign != STORE_NO_ENTRY;
+    // If there is only one campaign in the cart, any other would be the second.
+    if (secondCampaign == STORE_NO_ENTRY)
+        return m_firstCampaign != STORE_NO_ENTRY;
+    return secondCampaign == campaign;
 }
 
 // Some promotions only apply to entries that are in the cart with others. `inCart` includes these rules.
@@ -215,13 +212,16 @@ bool StoreCart::IsPromoted(u32 entry, bool inCart) const {
     if (IsCampaign(entry))
         return IsCampaignPromoted(entry, inCart);
     switch (entry) {
-    case ENTRY_EXPANSION:
-    case STORE_ENTRY_ALL_CAMPAIGNS: return promotions & PROMOTED_CAMPAIGNS;
-    case ENTRY_SLOT: return promotions & PROMOTED_SERVICES;
-    case ENTRY_MAKEOVER: return promotions & (PROMOTED_MAKEOVER | PROMOTED_SERVICES);
-    case 70:
-    case 79:
-    case 98: return promotions & PROMOTED_PACKS;
-    default: return (StoreIsInRange(entry, 49, 53) || entry == 87) && promotions & PROMOTED_SKILLS;
+    case STORE_ENTRY_EXPANSION:
+    case STORE_ENTRY_ALL_CAMPAIGNS: return promotions & STORE_PROMOTED_CAMPAIGNS;
+    case STORE_ENTRY_SLOT: return promotions & STORE_PROMOTED_SERVICES;
+    case STORE_ENTRY_MAKEOVER: return promotions & (STORE_PROMOTED_MAKEOVER | STORE_PROMOTED_SERVICES);
+    case STORE_ENTRY_COSTUMES_1:
+    case STORE_ENTRY_COSTUMES_2:
+    case STORE_ENTRY_COSTUMES_3: return promotions & STORE_PROMOTED_PACKS;
+    case STORE_ENTRY_ONE_HERO: return promotions & STORE_PROMOTED_SKILLS;
+    default:
+        return StoreIsInRange(entry, STORE_ENTRY_CORE_SKILLS, STORE_ENTRY_EXPANSION_SKILLS) &&
+               promotions & STORE_PROMOTED_SKILLS;
     }
 }

@@ -2,6 +2,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcEvent.h"
+#include "Ui/Store/StoreEntries.h"
 
 #include <array>
 #include <functional>
@@ -27,7 +28,6 @@ enum StoreMessage : u32 {                         // broadcast to all frames of 
 };
 
 constexpr u32 STORE_NO_ENTRY = STORE_ITEMS, STORE_CATEGORY_COUNT = 2, STORE_CURRENCY_COUNT = 4;
-constexpr u32 STORE_ENTRY_ALL_CAMPAIGNS = 63;
 
 u32 StorePurchaseCode(u32 entry);                 // the server's code of an entry, which is the same in every language
 
@@ -45,6 +45,14 @@ struct StorePrice {
     f32 regular = 0;                              // the price without the promotion, or 0
 };
 
+// The promotions that reduce prices, and that of the expansion. The server has others, which only change the banner and
+// the featured entries.
+enum StorePromotion : u32 {
+    STORE_PROMOTED_SECOND_CAMPAIGN = 0x4, STORE_PROMOTED_MAKEOVER = 0x8, STORE_PROMOTED_CAMPAIGNS = 0x10,
+    STORE_PROMOTED_EXPANSION = 0x100, STORE_PROMOTED_SKILLS = 0x800, STORE_PROMOTED_PACKS = 0x1000,
+    STORE_PROMOTED_SERVICES = 0x2000,
+};
+
 enum class StoreStatus { MayAdd, Refused, NeedsCampaign, NeedsFirstCampaign, NeedsOther, CartFull };
 enum StorePriceType : u32 { STORE_PRICE_LIST, STORE_PRICE_PHONE, STORE_PRICE_SECOND_PHONE, STORE_PRICE_TYPE_COUNT };
 
@@ -54,7 +62,7 @@ public:
 
     std::function<StoreAccount()> account = StoreAccount::FromLogin;
     std::function<void(StoreMessage, u32 a, u32 b)> broadcast = [](StoreMessage, u32, u32) {};
-    u32  promotions = 0;                          // bits from the auth server
+    u32  promotions = 0;                          // StorePromotion bits from the auth server
     bool offersPriced = false;                    // lists entries that have a price; otherwise lists none
 
     const std::vector<Line>& Lines() const { return m_lines; }
@@ -102,4 +110,3 @@ private:
 };
 
 f32 StoreRegularPrice(u32 currency, f32 promoted);                // 0: unknown
-constexpr bool StoreIsInRange(u32 entry, u32 first, u32 last) { return entry >= first && entry <= last; }

@@ -265,15 +265,15 @@ public:
             FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_IDLE);
             return;
         }
-        m_isQuoteDue = false;
         const StoreOrder order(StoreGetCart());
         if (order.codes.empty()) {
-            // The server has no quotes for an empty cart. Ignore the answer to an earlier request.
+            // The server has no quotes for an empty cart. m_isQuoteDue stays set, so that OnEvent ignores the answer to
+            // an earlier request.
             const GcStorePaymentResult emptyQuote = {.currency = StoreGetCart().Currency()};
-            m_isQuoteDue = true;
             Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &emptyQuote);
             return;
         }
+        m_isQuoteDue = false;
         ++m_pendingQuotes;
         GcCancelRequest(GcTypeStoreQuote);        // an earlier request that the server hasn't answered yet
         GcStoreCheckout(order.codes, order.quantities);

@@ -172,16 +172,17 @@ u32 GetNeededCampaignText(u32 entry) {
     }
 }
 
-// Returns the page that UiApiOpenUrl has to open for a link in the entry's description.
+// Returns the page that UiApiOpenUrl has to open for a link in the entry's description. Link 1 is the same for all
+// entries, and depends on the region. Links 2 and 3 of services, heroes and packs lead to pages about them.
 std::optional<u32> FindLinkPage(u32 entry, u32 link) {
-    constexpr u32 firstService = 58, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
+    constexpr u32 firstPack = 68, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
     u32 page = 0;
     if (link == 1)
         page = GcGetRegion() == REGION_EUROPE ? 49 : 48;
-    else if (StoreIsInRange(link, 2, 3) && StoreIsInRange(entry, firstService, 62))
-        page = servicePages[entry - firstService][link - 2];
-    else if (link == 2 && entry >= 68)
-        page = StoreIsInRange(entry, 87, 89) ? 51 : 50;
+    else if (StoreIsInRange(link, 2, 3) && STORE_SERVICES.Contains(entry))
+        page = servicePages[entry - STORE_SERVICES.first][link - 2];
+    else if (link == 2 && entry >= firstPack)
+        page = StoreIsInRange(entry, STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES) ? 51 : 50;
     return page ? std::optional(page) : std::nullopt;
 }
 

@@ -140,11 +140,12 @@ public:
     void Show(FrameArg a) {
         enum : u32 { TEXT_CALL = 63045, TEXT_SEND_WORD = 77599 };
         const auto& answer = a.Ref<const GcStorePhoneResult>();
+        // For other countries, m_isGerman stays as it was.
         const std::u16string_view country = answer.country;
         if (country == u"DE" || country == u"GB")
             m_isGerman = country == u"DE";
         const bool isCall = m_option == BY_CALL;
-        m_numberOrWord = isCall ? answer.secondText : answer.text;
+        m_numberOrWord = isCall ? answer.secondText : answer.text;    // the number, or the word
         CtlTextMlSetText(Child(CHILD_INSTRUCTIONS),
                          TextEncodeIdArgs(isCall ? TEXT_CALL : TEXT_SEND_WORD, {{TextStr1, m_numberOrWord.c_str()}}));
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(ConstStoreGetItem(StoreGetCart().PhoneEntry()).name));

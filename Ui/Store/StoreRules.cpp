@@ -1,5 +1,6 @@
 #include "Ui/Store/StoreCart.h"
 #include "Net/Conn/GcAccount.h"
+#include "Ui/Store/StoreEntries.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,20 +15,8 @@ constexpr u64 CONTENT_MASK = 0x3F, FEATURE_EXTRA_SLOT = 0x4000, FEATURE_PREVIEW 
 // values are GcCampaign1 to GcCampaign3, doubled.
 enum Group : u32 { GROUP_FIRST = 2, GROUP_SECOND = 4, GROUP_THIRD = 8, GROUP_EXPANSION = 16, GROUP_CAMPAIGNS = 14,
                    GROUP_ALL = 30 };
-// ENTRY_PAIR and the next two are a campaign with the expansion. ENTRY_SKILLS and the next two are for a campaign each.
-enum Entry : u32 {
-    ENTRY_THIRD_CAMPAIGN = 14, ENTRY_EXPANSION = 17, ENTRY_FIRST_AND_EXPANSION = 18, ENTRY_SLOT = 19,
-    ENTRY_SKILL_PACK = 27, ENTRY_CORE_SKILLS = 49, ENTRY_SKILLS = 50, ENTRY_EXPANSION_SKILLS = 53, ENTRY_ARENA = 54,
-    ENTRY_ITEMS = 55, ENTRY_MISSIONS = 56, ENTRY_UPGRADE = 57, ENTRY_PAIR = 64, ENTRY_EVERYTHING = 67,
-    ENTRY_TRIO = 83, ENTRY_ONE_HERO = 87, ENTRY_THREE_HEROES = 88, ENTRY_ALL_HEROES = 89, ENTRY_ALL_COSTUMES = 99,
-};
-struct EntryRange {
-    u32 first, last;
-    constexpr bool Contains(u32 entry) const { return StoreIsInRange(entry, first, last); }
-};
-constexpr EntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_WITH_EXTRAS = {31, 36}, FIRST_CAMPAIGN_EXTRAS = {37, 42},
-                     FIRST_CAMPAIGN_WITH_EXTRAS_2 = {43, 48}, SERVICES = {58, 62}, PACKS = {68, ENTRY_TRIO},
-                     LATER_PACKS = {90, ENTRY_ALL_COSTUMES};
+constexpr StoreEntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_EXTRAS = {37, 42}, PACKS = {68, STORE_ENTRY_TRIO},
+                          LATER_PACKS = {90, STORE_ENTRY_ALL_COSTUMES};
 
 struct Rule {
     u32 first, last;                              // range of entries
@@ -48,8 +37,8 @@ constexpr Rule RULES[] = {
     {87, 95, 0, 0, 118}, {96, 99, 0, 0, 129},
 };
 
-// A family is three entries in a row: two items, and a pack of both. With `isInBundle`, ENTRY_ALL_COSTUMES contains
-// them, too.
+// A family is three entries in a row: two items, and a pack of both. With `isInBundle`, STORE_ENTRY_ALL_COSTUMES
+// contains them, too.
 struct Family { u32 first; bool isInBundle; };
 constexpr Family FAMILIES[] = {{68, true}, {71, false}, {74, false}, {77, true}, {90, false}, {93, false}, {96, true}};
 
@@ -61,17 +50,17 @@ const Rule* FindRule(u32 entry) {
 
 // Returns the campaigns that an entry contains.
 u32 GetGroups(u32 entry) {
-    const bool isAll = entry == STORE_ENTRY_ALL_CAMPAIGNS || entry == ENTRY_EVERYTHING;
+    const bool isAll = entry == STORE_ENTRY_ALL_CAMPAIGNS || entry == STORE_ENTRY_EVERYTHING;
     u32 groups = 0;
-    if (isAll || FIRST_CAMPAIGN_WITH_EXTRAS.Contains(entry) || entry == ENTRY_FIRST_AND_EXPANSION ||
-        entry == ENTRY_PAIR)
+    if (isAll || STORE_FIRST_CAMPAIGN_WITH_EXTRAS.Contains(entry) || entry == STORE_ENTRY_FIRST_AND_EXPANSION ||
+        entry == STORE_ENTRY_PAIR)
         groups |= GROUP_FIRST;
-    if (isAll || SECOND_CAMPAIGN.Contains(entry) || entry == ENTRY_PAIR + 1)
+    if (isAll || SECOND_CAMPAIGN.Contains(entry) || entry == STORE_ENTRY_PAIR + 1)
         groups |= GROUP_SECOND;
-    if (isAll || entry == ENTRY_THIRD_CAMPAIGN || entry == ENTRY_PAIR + 2)
+    if (isAll || entry == STORE_ENTRY_THIRD_CAMPAIGN || entry == STORE_ENTRY_PAIR + 2)
         groups |= GROUP_THIRD;
-    if (entry == ENTRY_EXPANSION || entry == ENTRY_FIRST_AND_EXPANSION ||
-        StoreIsInRange(entry, ENTRY_PAIR, ENTRY_EVERYTHING))
+    if (entry == STORE_ENTRY_EXPANSION || entry == STORE_ENTRY_FIRST_AND_EXPANSION ||
+        StoreIsInRange(entry, STORE_ENTRY_PAIR, STORE_ENTRY_EVERYTHING))
         groups |= GROUP_EXPANSION;
     return groups;
 }
@@ -89,7 +78,7 @@ public:
         const Rule* rule = FindRule(m_entry);
         if (!rule || IsForbidden(*rule))
             return 0;
-        if (rule->product && m_entry != ENTRY_UPGRADE)
+        if (rule->product && m_entry != STORE_ENTRY_UPGRADE)
             return GetProductLimit();
         return SubtractClamped(m_maximum, GetCartQuantity(m_entry));
     }
@@ -101,25 +90,25 @@ public:
             return isMet ? std::nullopt : std::optional(requirement);
         };
         const u32 entry = m_entry;
-        if (entry == ENTRY_EXPANSION || entry == ENTRY_MISSIONS)
+        if (entry == STORE_ENTRY_EXPANSION || entry == STORE_ENTRY_MISSIONS)
             return require(m_content & GcAllCampaigns || IsGroupInCart(GROUP_CAMPAIGNS), NeedsCampaign);
-        if (entry == ENTRY_UPGRADE)
+        if (entry == STORE_ENTRY_UPGRADE)
             return require(m_content & GcAllCampaigns || IsGroupInCart(GROUP_ALL), NeedsCampaign);
-        if (entry == ENTRY_SLOT || entry == ENTRY_ONE_HERO || SERVICES.Contains(entry) || PACKS.Contains(entry) ||
-            LATER_PACKS.Contains(entry))
+        if (entry == STORE_ENTRY_SLOT || entry == STORE_ENTRY_ONE_HERO || STORE_SERVICES.Contains(entry) ||
+            PACKS.Contains(entry) || LATER_PACKS.Contains(entry))
             return require(HasAnyCampaign(), NeedsCampaign);
         if (FIRST_CAMPAIGN_EXTRAS.Contains(entry))
             return require(m_content & GcCampaign1, NeedsFirstCampaign);
 
         // For the remaining entries, the arena in the cart is enough.
-        if (GetCartQuantity(ENTRY_ARENA))
+        if (GetCartQuantity(STORE_ENTRY_ARENA))
             return {};
-        if (entry == ENTRY_CORE_SKILLS || entry == ENTRY_ITEMS)
+        if (entry == STORE_ENTRY_CORE_SKILLS || entry == STORE_ENTRY_ITEMS)
             return require(HasAnyCampaign(), NeedsOther);
-        if (entry == ENTRY_EXPANSION_SKILLS)
+        if (entry == STORE_ENTRY_EXPANSION_SKILLS)
             return require(m_account.features & GcExpansionForPvp || IsGroupInCart(GROUP_EXPANSION), NeedsOther);
-        if (StoreIsInRange(entry, ENTRY_SKILLS, ENTRY_SKILLS + 2)) {
-            const u32 campaign = entry - ENTRY_SKILLS;
+        if (StoreIsInRange(entry, STORE_ENTRY_SKILLS, STORE_ENTRY_SKILLS + 2)) {
+            const u32 campaign = entry - STORE_ENTRY_SKILLS;
             return require(m_content & GcCampaign1ForPvp << campaign || IsGroupInCart(GROUP_FIRST << campaign),
                            NeedsOther);
         }
@@ -129,25 +118,32 @@ public:
 private:
     // Returns true if the player already has the content, or can't use it yet.
     bool IsForbidden(const Rule& rule) const {
+        constexpr u16 pairProduct = 0;
+        // An entry must not repeat a campaign that the player has or that is in the cart.
         if (rule.campaigns == GcAllCampaigns)
             return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
         if (rule.campaigns & m_content || IsGroupInCart(rule.campaigns * GROUP_FIRST))
             return true;
-        if (FIRST_CAMPAIGN_WITH_EXTRAS.Contains(m_entry))
+
+        // Entries with rules of their own.
+        if (STORE_FIRST_CAMPAIGN_WITH_EXTRAS.Contains(m_entry))
             return false;
-        if (m_entry == ENTRY_UPGRADE)
+        if (m_entry == STORE_ENTRY_UPGRADE)
             return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry);
-        if (StoreIsInRange(m_entry, ENTRY_PAIR, ENTRY_PAIR + 2))
-            return GetCartQuantity(ENTRY_EXPANSION) || m_account.count(0);
+        if (StoreIsInRange(m_entry, STORE_ENTRY_PAIR, STORE_ENTRY_PAIR + 2))
+            return GetCartQuantity(STORE_ENTRY_EXPANSION) || m_account.count(pairProduct);
+
+        // The other entries must not repeat a feature, and may require something else.
         if (m_account.features & rule.features || FindUnmetRequirement())
             return true;
 
         // The expansion is also sold together with campaigns.
-        if (m_entry == ENTRY_EXPANSION)
-            return GetCartQuantity(ENTRY_FIRST_AND_EXPANSION) || IsAnyInCart(ENTRY_PAIR, ENTRY_EVERYTHING);
-        if (m_entry == ENTRY_FIRST_AND_EXPANSION)
-            return GetCartQuantity(ENTRY_EXPANSION);
-        return FIRST_CAMPAIGN_WITH_EXTRAS_2.Contains(m_entry) && GetCartQuantity(ENTRY_FIRST_AND_EXPANSION);
+        if (m_entry == STORE_ENTRY_EXPANSION)
+            return GetCartQuantity(STORE_ENTRY_FIRST_AND_EXPANSION) ||
+                   IsAnyInCart(STORE_ENTRY_PAIR, STORE_ENTRY_EVERYTHING);
+        if (m_entry == STORE_ENTRY_FIRST_AND_EXPANSION)
+            return GetCartQuantity(STORE_ENTRY_EXPANSION);
+        return STORE_FIRST_CAMPAIGN_WITH_EXTRAS_2.Contains(m_entry) && GetCartQuantity(STORE_ENTRY_FIRST_AND_EXPANSION);
     }
 
     u32 GetCartQuantity(u32 entry) const { return m_countsOwnLine || entry != m_entry ? m_cart.Quantity(entry) : 0; }
@@ -171,13 +167,15 @@ private:
     // For entries that the server counts as products. Slots and services can be bought several times, the others once.
     u32 GetProductLimit() const {
         const u32 entry = m_entry;
-        if (entry == ENTRY_SLOT || SERVICES.Contains(entry)) {
-            const u32 boughtCount =
-                entry == ENTRY_SLOT ? SubtractClamped(GetOwnedCount(entry), GetFreeSlotCount()) : GetOwnedCount(entry);
+        if (entry == STORE_ENTRY_SLOT || STORE_SERVICES.Contains(entry)) {
+            const u32 freeCount = entry == STORE_ENTRY_SLOT ? GetFreeSlotCount() : 0;
+            const u32 boughtCount = SubtractClamped(GetOwnedCount(entry), freeCount);
+            // The limit is for the whole line in the cart. With m_countsOwnLine, the caller only wants to know whether
+            // one more can be added, so the result is 0 for a line that has reached the limit.
             return boughtCount + GetCartQuantity(entry) < m_maximum ? m_maximum - boughtCount : 0;
         }
-        if (StoreIsInRange(entry, ENTRY_ONE_HERO, ENTRY_ALL_HEROES))
-            return HasAnyCampaign() && !HasEntry(ENTRY_ALL_HEROES) ? GetHeroLimit() : 0;
+        if (StoreIsInRange(entry, STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES))
+            return HasAnyCampaign() && !HasEntry(STORE_ENTRY_ALL_HEROES) ? GetHeroLimit() : 0;
         return !HasEntry(entry) && !IsAlreadyCovered();
     }
 
@@ -193,10 +191,10 @@ private:
     u32 GetHeroLimit() const {
         constexpr u32 heroCount = 8, packSize = 3;
         const auto getCount = [&](u32 entry) { return GetCartQuantity(entry) + GetOwnedCount(entry); };
-        const u32 takenCount = getCount(ENTRY_ONE_HERO) + packSize * getCount(ENTRY_THREE_HEROES);
-        if (m_entry == ENTRY_ONE_HERO)
+        const u32 takenCount = getCount(STORE_ENTRY_ONE_HERO) + packSize * getCount(STORE_ENTRY_THREE_HEROES);
+        if (m_entry == STORE_ENTRY_ONE_HERO)
             return takenCount <= heroCount ? SubtractClamped(m_maximum, takenCount) : 0;
-        return m_entry == ENTRY_THREE_HEROES ? SubtractClamped(heroCount / packSize, takenCount / packSize)
+        return m_entry == STORE_ENTRY_THREE_HEROES ? SubtractClamped(heroCount / packSize, takenCount / packSize)
                                              : !takenCount;
     }
 
@@ -205,29 +203,29 @@ private:
     bool IsAlreadyCovered() const {
         const u32 entry = m_entry;
         const auto hasSkills = [&](u32 i) {
-            return GetOwnedCount(ENTRY_SKILL_PACK + i) || GetOwnedCount(ENTRY_SKILLS + i);
+            return GetOwnedCount(STORE_ENTRY_SKILL_PACK + i) || GetOwnedCount(STORE_ENTRY_SKILLS + i);
         };
-        if (entry == ENTRY_ARENA)
-            return hasSkills(0) && hasSkills(1) && hasSkills(2) && GetOwnedCount(ENTRY_EXPANSION_SKILLS);
-        if (entry == ENTRY_CORE_SKILLS)
-            return GetOwnedCount(ENTRY_SKILL_PACK) || GetOwnedCount(ENTRY_SKILL_PACK + 1) ||
-                   GetOwnedCount(ENTRY_SKILL_PACK + 2);
-        if (StoreIsInRange(entry, ENTRY_SKILLS, ENTRY_SKILLS + 2))
-            return GetOwnedCount(ENTRY_SKILL_PACK + entry - ENTRY_SKILLS);
-        if (StoreIsInRange(entry, ENTRY_TRIO - 3, ENTRY_TRIO))
-            return entry == ENTRY_TRIO ? HasEntry(entry - 3) + HasEntry(entry - 2) + HasEntry(entry - 1) > 1
-                                       : HasEntry(ENTRY_TRIO);
+        if (entry == STORE_ENTRY_ARENA)
+            return hasSkills(0) && hasSkills(1) && hasSkills(2) && GetOwnedCount(STORE_ENTRY_EXPANSION_SKILLS);
+        if (entry == STORE_ENTRY_CORE_SKILLS)
+            return GetOwnedCount(STORE_ENTRY_SKILL_PACK) || GetOwnedCount(STORE_ENTRY_SKILL_PACK + 1) ||
+                   GetOwnedCount(STORE_ENTRY_SKILL_PACK + 2);
+        if (StoreIsInRange(entry, STORE_ENTRY_SKILLS, STORE_ENTRY_SKILLS + 2))
+            return GetOwnedCount(STORE_ENTRY_SKILL_PACK + entry - STORE_ENTRY_SKILLS);
+        if (StoreIsInRange(entry, STORE_ENTRY_TRIO - 3, STORE_ENTRY_TRIO))
+            return entry == STORE_ENTRY_TRIO ? HasEntry(entry - 3) + HasEntry(entry - 2) + HasEntry(entry - 1) > 1
+                                             : HasEntry(STORE_ENTRY_TRIO);
 
         for (const Family& family : FAMILIES)
             if (StoreIsInRange(entry, family.first, family.first + 2))
                 return IsFamilyCovered(family);
-        return entry == ENTRY_ALL_COSTUMES && IsBundleCovered();
+        return entry == STORE_ENTRY_ALL_COSTUMES && IsBundleCovered();
     }
 
     // The same for an entry of a family.
     bool IsFamilyCovered(const Family& family) const {
         const u32 pack = family.first + 2;
-        if (family.isInBundle && HasEntry(ENTRY_ALL_COSTUMES))
+        if (family.isInBundle && HasEntry(STORE_ENTRY_ALL_COSTUMES))
             return true;
         if (m_entry != pack)
             return HasEntry(pack);
@@ -236,7 +234,7 @@ private:
         return HasEntry(family.first) + HasEntry(family.first + 1) > maxOwned;
     }
 
-    // The same for ENTRY_ALL_COSTUMES.
+    // The same for STORE_ENTRY_ALL_COSTUMES.
     bool IsBundleCovered() const {
         constexpr u32 maxOwnedItems = 5;
         u32 ownedItems = 0;

@@ -124,16 +124,22 @@ private:
 
 // Returns the entries for the start page. The extras depend on the promotions that are active.
 std::vector<u32> GetFeaturedEntries(u32 category, u32 promotions) {
-    if (category == 0)
+    if (category == 0)                            // all editions of the campaigns, alone and together
         return {67, 63, 64, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36, 65, 7, 8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
-    const struct { u32 bit; std::vector<u32> entries; } promotedEntries[] = {
-        {0x800, {87, 49, 50, 51, 52, 53}},  {0x1000, {70, 79, 98}}, {0x2000, {19, 61, 87, 89, 58, 49}},
-        {0x4000, {59, 58, 87, 89, 61, 19}}, {0x10000, {19, 87, 88, 89, 61, 58}},
+    constexpr u32 slot = STORE_ENTRY_SLOT, makeover = STORE_ENTRY_MAKEOVER, service1 = STORE_ENTRY_FIRST_SERVICE,
+                  service2 = service1 + 1, oneHero = STORE_ENTRY_ONE_HERO, threeHeroes = STORE_ENTRY_THREE_HEROES,
+                  allHeroes = STORE_ENTRY_ALL_HEROES, coreSkills = STORE_ENTRY_CORE_SKILLS, skills = STORE_ENTRY_SKILLS;
+    const struct { u32 promotion; std::vector<u32> entries; } promotedEntries[] = {
+        {STORE_PROMOTED_SKILLS, {oneHero, coreSkills, skills, skills + 1, skills + 2, STORE_ENTRY_EXPANSION_SKILLS}},
+        {STORE_PROMOTED_PACKS, {STORE_ENTRY_COSTUMES_1, STORE_ENTRY_COSTUMES_2, STORE_ENTRY_COSTUMES_3}},
+        {STORE_PROMOTED_SERVICES, {slot, makeover, oneHero, allHeroes, service1, coreSkills}},
+        {0x4000, {service2, service1, oneHero, allHeroes, makeover, slot}},
+        {0x10000, {slot, oneHero, threeHeroes, allHeroes, makeover, service1}},
     };
-    for (const auto& promotion : promotedEntries)
-        if (promotions & promotion.bit)
-            return promotion.entries;
-    return {61, 58, 49, 87, 89, 19};
+    for (const auto& [promotion, entries] : promotedEntries)
+        if (promotions & promotion)
+            return entries;
+    return {makeover, service1, coreSkills, oneHero, allHeroes, slot};
 }
 
 // A centred row of tiles. Create parameter: the category.
@@ -309,10 +315,10 @@ private:
 
 // Returns the banner for the most important promotion that is active, and the entry that a click on it opens.
 StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
-    constexpr u32 promotesExpansion = 0x100, defaultKind = 12;
+    constexpr u32 defaultKind = 12;
     constexpr u64 hasExpansion = 0x20000;
     // The promotion of the expansion is more important for players who don't have it.
-    const u32 promotesMissingExpansion = features & hasExpansion ? 0 : promotesExpansion;
+    const u32 promotesMissingExpansion = features & hasExpansion ? 0 : STORE_PROMOTED_EXPANSION;
     // Returns the value of the first promotion in the list that is active.
     const auto select = [=](std::initializer_list<std::pair<u32, u32>> promotionValues, u32 defaultValue) {
         for (const auto& [promotion, value] : promotionValues)
@@ -320,9 +326,10 @@ StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
                 return value;
         return defaultValue;
     };
-    // Pairs of a promotion with the kind of its banner, and with its entry. The first ones are the most important.
+    // Pairs of a promotion with the kind of its banner, and with its entry. The first ones are the most important. The
+    // two lists have different orders, so the entry can belong to another active promotion than the banner.
     return {select({{0x4, 1}, {0x8, 4}, {0x20, 7}, {0x40, 8}, {0x40000, 20}, {promotesMissingExpansion, 10}, {0x80, 9},
-                    {0x80000, 21}, {promotesExpansion, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17},
+                    {0x80000, 21}, {STORE_PROMOTED_EXPANSION, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17},
                     {0x10000, 18}, {0x20000, 19}}, defaultKind),
             select({{0x20, 73}, {0x8, 61}, {0x40, 76}, {0x40000, 95}, {promotesMissingExpansion, 17}, {0x80, 79},
                     {0x80000, 98}, {0x200, 83}, {0x400, 87}, {0x20000, 92}}, STORE_NO_ENTRY)};

@@ -1,0 +1,43 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// The entries of the catalogue that the store's rules and pages treat specially. Entries are numbers of the catalogue.
+
+enum StoreEntry : u32 {
+    STORE_ENTRY_THIRD_CAMPAIGN = 14,
+    STORE_ENTRY_EXPANSION = 17,
+    STORE_ENTRY_FIRST_AND_EXPANSION = 18,
+    STORE_ENTRY_SLOT = 19,
+    STORE_ENTRY_SKILL_PACK = 27,                  // for the first campaign; the next two are for the others
+    STORE_ENTRY_CORE_SKILLS = 49,
+    STORE_ENTRY_SKILLS = 50,                      // for the first campaign; the next two are for the others
+    STORE_ENTRY_EXPANSION_SKILLS = 53,
+    STORE_ENTRY_ARENA = 54,
+    STORE_ENTRY_ITEMS = 55,
+    STORE_ENTRY_MISSIONS = 56,
+    STORE_ENTRY_UPGRADE = 57,
+    STORE_ENTRY_FIRST_SERVICE = 58,
+    STORE_ENTRY_MAKEOVER = 61,
+    STORE_ENTRY_LAST_SERVICE = 62,
+    STORE_ENTRY_ALL_CAMPAIGNS = 63,
+    STORE_ENTRY_PAIR = 64,                        // the first campaign and the expansion; the next two have the others
+    STORE_ENTRY_EVERYTHING = 67,
+    STORE_ENTRY_TRIO = 83,
+    STORE_ENTRY_ONE_HERO = 87,
+    STORE_ENTRY_THREE_HEROES = 88,
+    STORE_ENTRY_ALL_HEROES = 89,
+    STORE_ENTRY_ALL_COSTUMES = 99,
+    // Packs of two costumes, which STORE_ENTRY_ALL_COSTUMES also contains.
+    STORE_ENTRY_COSTUMES_1 = 70,
+    STORE_ENTRY_COSTUMES_2 = 79,
+    STORE_ENTRY_COSTUMES_3 = 98,
+};
+
+constexpr bool StoreIsInRange(u32 entry, u32 first, u32 last) { return entry >= first && entry <= last; }
+
+struct StoreEntryRange {
+    u32 first, last;
+    constexpr bool Contains(u32 entry) const { return StoreIsInRange(entry, first, last); }
+};
+constexpr StoreEntryRange STORE_FIRST_CAMPAIGN_WITH_EXTRAS = {31, 36}, STORE_FIRST_CAMPAIGN_WITH_EXTRAS_2 = {43, 48};
+constexpr StoreEntryRange STORE_SERVICES = {STORE_ENTRY_FIRST_SERVICE, STORE_ENTRY_LAST_SERVICE};
