@@ -104,7 +104,7 @@ public:
         if (notify.code != CTL_SLIDER_NOTIFY_MOVE)
             return;
         if (notify.childId >= FIRST_CATEGORY)
-            return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));    // the text behind the slider
+            return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));    // the text next to the slider
         s_distances[notify.childId / IDS_PER_ROW].value = notify.a.S32();
         ShowDistances();
         constexpr f32 unitsPerFoot = 12;

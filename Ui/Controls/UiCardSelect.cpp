@@ -234,9 +234,8 @@ public:
     void Select(FrameArg index) {
         m_selected = index.S32();
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
-        if (m_selected < 0)
-            return;
-        ScrollIntoView(u32(m_selected));
+        if (m_selected >= 0)
+            ScrollIntoView(u32(m_selected));
     }
     void SetMaterial(FrameArg index, FrameArg material) {
         GrModelSetMaterial(GetCard(index).face.get(), material.Ptr<std::remove_pointer_t<HGrMaterial>>());

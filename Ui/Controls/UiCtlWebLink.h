@@ -4,7 +4,7 @@
 // A text that opens a page of the game's wiki, or one of the built-in addresses. Its tooltip shows the address.
 intptr_t UiCtlWebLinkProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 { UI_WEB_LINK_TALL = 0x400 };          // style: 8 units higher than its text
+enum : u32 { UI_WEB_LINK_TALL = 0x400 };          // style: 8 units taller than its text
 struct UiWebLinkMap {
     u32  map;
     bool isInside;                                // the mission or explorable area, not its outpost

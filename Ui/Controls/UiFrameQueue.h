@@ -36,11 +36,11 @@ enum : u32 {                                      // messages to a child
     UI_QUEUE_CHILD_FOLLOWED = 66,                 // another child is waiting now
 };
 enum : u32 {                                      // from a child
-    UI_QUEUE_NOTIFY_DONE = 6,                     // hides it, and shows the next one
+    UI_QUEUE_NOTIFY_DONE = 6,                     // hides the child, and shows the next one
     UI_QUEUE_NOTIFY_LEAVE = 7,                    // shows the next one while this one is still visible
     UI_QUEUE_NOTIFY_HIDE = 8,                     // doesn't show the next one yet
     UI_QUEUE_NOTIFY_JOIN = 9,                     // waits again until it can be shown
-    UI_QUEUE_NOTIFY_IS_SHOWN = 10,                // returns the answer, like the next
+    UI_QUEUE_NOTIFY_IS_SHOWN = 10,                // returns whether it is; so does the next one
     UI_QUEUE_NOTIFY_IS_FOLLOWED = 11,
 };
 constexpr u32 UI_MSG_QUEUED_FRAME_SHOWN = 0x10000099;         // a: 1 shown, 0 hidden

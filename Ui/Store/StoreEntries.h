@@ -8,9 +8,9 @@ enum StoreEntry : u32 {
     STORE_ENTRY_EXPANSION = 17,
     STORE_ENTRY_FIRST_AND_EXPANSION = 18,
     STORE_ENTRY_SLOT = 19,
-    STORE_ENTRY_SKILL_PACK = 27,                  // for the first campaign; the next two are for the others
+    STORE_ENTRY_SKILL_PACK = 27,                  // of the first campaign; the next two entries are for the others
     STORE_ENTRY_CORE_SKILLS = 49,
-    STORE_ENTRY_SKILLS = 50,                      // for the first campaign; the next two are for the others
+    STORE_ENTRY_SKILLS = 50,                      // of the first campaign; the next two entries are for the others
     STORE_ENTRY_EXPANSION_SKILLS = 53,
     STORE_ENTRY_ARENA = 54,
     STORE_ENTRY_ITEMS = 55,
@@ -20,7 +20,7 @@ enum StoreEntry : u32 {
     STORE_ENTRY_MAKEOVER = 61,
     STORE_ENTRY_LAST_SERVICE = 62,
     STORE_ENTRY_ALL_CAMPAIGNS = 63,
-    STORE_ENTRY_PAIR = 64,                        // the first campaign and the expansion; the next two have the others
+    STORE_ENTRY_PAIR = 64,                        // the first campaign and the expansion; the next two are the same for the others
     STORE_ENTRY_EVERYTHING = 67,
     STORE_ENTRY_TRIO = 83,
     STORE_ENTRY_ONE_HERO = 87,
