@@ -300,7 +300,9 @@ public:
         LeaveMap();
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
-        if ((isChangingServers && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING)) {
+        const bool isStillConnecting =
+            (isChangingServers && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING);
+        if (isStillConnecting) {
             // While the next server is answering, no other screen would be visible.
             if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
                 ShowWaitingBox(CHILD_TRAVELLING);

@@ -40,7 +40,7 @@ enum : u32 {                                      // from a child
     UI_QUEUE_NOTIFY_LEAVE = 7,                    // shows the next one while this one is still visible
     UI_QUEUE_NOTIFY_HIDE = 8,                     // doesn't show the next one yet
     UI_QUEUE_NOTIFY_JOIN = 9,                     // waits again until it can be shown
-    UI_QUEUE_NOTIFY_IS_SHOWN = 10,                // returns whether it is; so does the next one
-    UI_QUEUE_NOTIFY_IS_FOLLOWED = 11,
+    UI_QUEUE_NOTIFY_IS_SHOWN = 10,                // returns true if the child is shown
+    UI_QUEUE_NOTIFY_IS_FOLLOWED = 11,             // returns true if another child is waiting
 };
 constexpr u32 UI_MSG_QUEUED_FRAME_SHOWN = 0x10000099;         // a: 1 shown, 0 hidden

@@ -20,7 +20,7 @@ enum StoreEntry : u32 {
     STORE_ENTRY_MAKEOVER = 61,
     STORE_ENTRY_LAST_SERVICE = 62,
     STORE_ENTRY_ALL_CAMPAIGNS = 63,
-    STORE_ENTRY_PAIR = 64,                        // the first campaign and the expansion; the next two are the same for the others
+    STORE_ENTRY_PAIR = 64,                        // the first campaign with the expansion; the next two have the others
     STORE_ENTRY_EVERYTHING = 67,
     STORE_ENTRY_TRIO = 83,
     STORE_ENTRY_ONE_HERO = 87,
