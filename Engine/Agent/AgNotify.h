@@ -27,7 +27,8 @@ struct AgRecord {
     AgHandler handler;
     void*     record;
 };
-// `kindValue` identifies the character, gadget or item. If the record has no handler, the agent is rejected.
+// Creates the module's record for a new agent. `kindValue` identifies the character, gadget or item. To reject the
+// agent, return a record without a handler.
 using AgCreator = AgRecord (*)(u32 agent, u32 kindValue);
 void AgRegisterKind(u32 kind, AgCreator creator);       // call this before the first agent is created
 

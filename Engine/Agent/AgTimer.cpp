@@ -27,7 +27,7 @@ void AgTimer::Run(u32 ms, void (*deliverNotifications)()) {
 }
 
 void AgTimer::Schedule(AgTimerNode& node, u32 time) {
-    // If too many nodes have run in this millisecond, the next one is the earliest.
+    // If too many nodes have already run in this millisecond, this one has to wait for the next millisecond.
     const u32 earliest = m_now + (m_runsAtSameTime >= MAX_RUNS_AT_SAME_TIME);
     node.m_due = TimeBefore(time, earliest) ? earliest : time;
     if (node.m_queue.IsQueued())

@@ -10,6 +10,7 @@ constexpr s32 TOLERANCE = 250;                  // ms by which the client copy m
 constexpr f32 TOLERATED_DISTANCE = 25;
 constexpr f32 HALF_STEP = 10;
 constexpr f32 CATCH_UP_FACTOR = 1.5f;           // of the speed
+constexpr u32 SLOWS_DOWN_AFTER_MS = 1250;       // when the server is silent for this long, the clock slows down
 
 // Returns true if `time` is more than `ms` after `reference`.
 bool IsLater(u32 time, u32 reference, s32 ms) { return s32(time - reference) > ms; }
@@ -44,7 +45,8 @@ std::optional<MapPoint> FindNearestPosition(const AgHistoryNode& node, const Map
                                             const MapPoint& clientPosition, u32 now) {
     if (node.IsStanding())
         return node.position;
-    // An agent slightly before the beginning of the path, or just past its last corner, is still on it.
+    // The nearest point can be slightly before the beginning of the path. It is still accepted, but a point after the
+    // end isn't.
     const u32 nearestTime = FindNearestTime(node, pathEnd, pathEndTime, clientPosition.Flat());
     const u32 time = ClampTime(nearestTime, now - TOLERANCE, now + TOLERANCE);
     if (TimeBefore(pathEndTime, time))
@@ -59,21 +61,31 @@ struct Expected {
     const AgHistoryNode* node = nullptr;        // the report of this path, null after the end of the last path
 };
 
+// A recorded path: the node at which it begins, where it ends, and when.
+struct RecordedPath {
+    const AgHistoryNode& node;
+    MapPoint end;
+    u32 endTime;
+};
+RecordedPath GetPath(const AgHistory& history, size_t index) {
+    const AgHistoryNode& node = history.nodes[index];
+    if (index + 1 == history.nodes.size())
+        return {node, history.target, history.targetTime};
+    const AgHistoryNode& next = history.nodes[index + 1];
+    return {node, next.position, next.time};
+}
+
 // Returns where the client copy of an agent should be. The server's reports may be a little early or late, so they
 // allow several positions. Of these, this is the one nearest to `clientPosition`.
 Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, bool isWalking, u32 now) {
     const std::vector<AgHistoryNode>& nodes = history.nodes;
-    MapPoint pathEnd = history.target;          // where the path that begins at the node ends, and when
-    u32 pathEndTime = history.targetTime;
-    if (IsLater(now, pathEndTime, TOLERANCE))
-        return {pathEnd.IsSet() ? pathEnd : nodes.back().position};
+    if (IsLater(now, history.targetTime, TOLERANCE))
+        return {history.target.IsSet() ? history.target : nodes.back().position};
 
     // Skip the paths that begin too late.
     size_t i = nodes.size();
-    for (; i > 0 && IsLater(nodes[i - 1].time, now, TOLERANCE); --i) {
-        pathEnd = nodes[i - 1].position;
-        pathEndTime = nodes[i - 1].time;
-    }
+    while (i > 0 && IsLater(nodes[i - 1].time, now, TOLERANCE))
+        --i;
     if (i == 0)
         return {nodes[0].position, {}, &nodes[0]};
 
@@ -82,7 +94,7 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
     f32 bestDistanceSq = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
     bool hasMatch = false;
     while (i-- > 0) {
-        const AgHistoryNode& node = nodes[i];
+        const auto& [node, pathEnd, pathEndTime] = GetPath(history, i);
         const MapPoint destination = node.IsStanding() ? MapPoint() : pathEnd;
         // Without a match, the client copy should be where the server copy was at this time.
         if (!hasMatch && (!expected.node || IsLater(expected.node->time, now, 0))) {
@@ -97,10 +109,9 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
                 expected = {*nearest, destination, &node};
             }
         }
+        // All older paths ended before this one began, which may be too long ago.
         if ((hasMatch && !isWalking) || IsLater(now, node.time, TOLERANCE))
             break;
-        pathEnd = node.position;
-        pathEndTime = node.time;
     }
     return expected;
 }
@@ -123,7 +134,7 @@ bool IsNearPath(const MapPoint& point, const MapPoint& start, const MapPoint& en
 }  // namespace
 
 u32 AgTrack::SyncClock(u32 elapsedMs) {
-    constexpr u32 slowsDownAfterMs = 1250, stopsAfterMs = 3250;
+    constexpr u32 stopsAfterMs = 3250;
     constexpr s32 maxLagMs = 250, maxLeadMs = 50;
     constexpr u32 normalSpeed = 32;             // in 32nds of real time
     AgContext& context = AgContext::Get();
@@ -134,8 +145,8 @@ u32 AgTrack::SyncClock(u32 elapsedMs) {
     u32 speed = normalSpeed;
     if (silentMs >= stopsAfterMs)
         speed = 0;
-    else if (silentMs >= slowsDownAfterMs)
-        speed = normalSpeed - (silentMs - slowsDownAfterMs) * normalSpeed / (stopsAfterMs - slowsDownAfterMs);
+    else if (silentMs >= SLOWS_DOWN_AFTER_MS)
+        speed = normalSpeed - (silentMs - SLOWS_DOWN_AFTER_MS) * normalSpeed / (stopsAfterMs - SLOWS_DOWN_AFTER_MS);
     else if (context.clientLagMs > maxLagMs)
         speed = normalSpeed + 1;
     else if (context.clientLagMs < -maxLeadMs)
@@ -143,14 +154,18 @@ u32 AgTrack::SyncClock(u32 elapsedMs) {
     m_remainder += elapsedMs * speed;
     const u32 ms = m_remainder / normalSpeed;
     m_remainder %= normalSpeed;
+    ReportSilence(silentMs);
+    return ms;
+}
 
-    const bool isSilent = silentMs >= slowsDownAfterMs, wasSilent = m_previousSilentMs >= slowsDownAfterMs;
+// Notifies the server when it has been silent for long enough to slow the clock down, and when the silence is over.
+void AgTrack::ReportSilence(u32 silentMs) {
+    const bool isSilent = silentMs >= SLOWS_DOWN_AFTER_MS, wasSilent = m_previousSilentMs >= SLOWS_DOWN_AFTER_MS;
     if (isSilent && !wasSilent)
         AgMsgSendSilence();
     else if (!isSilent && wasSilent)
         AgMsgSendSilenceEnds();
     m_previousSilentMs = silentMs;
-    return ms;
 }
 
 void AgTrack::MarkUnconfirmed(u32 agent) {
@@ -316,7 +331,9 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     const MapPoint position = agent.PositionAt(now);
     const Expected expected = FindExpected(slot.history, position, agent.IsWalking(), now);
     const MapPoint &expectedPosition = expected.position, &destination = expected.destination;
-    AgHistoryNode report{};                     // only needed, and always there, if there is a destination
+    // The report of the current path, which always exists if there is a destination. It is copied, because the erasure
+    // below moves the nodes.
+    AgHistoryNode report{};
     if (expected.node) {
         report = *expected.node;
         std::vector<AgHistoryNode>& nodes = slot.history.nodes;
@@ -344,11 +361,17 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
         return;
     }
 
-    // The server copy stands: walk to its position. Don't correct the player's character by less than half a step. It
-    // would look like a step backwards.
+    if (!hasToJump)
+        ApproachStandingCopy(agent, expectedPosition, isTooFar, now);
+}
+
+// Walks to the position at which the server copy stands. Doesn't correct the player's character by less than half a
+// step, because that would look like a step backwards.
+void AgTrack::ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const {
+    const MapPoint position = agent.PositionAt(now);
     const f32 minCorrection = agent.id == m_lastCommanded ? HALF_STEP : 1;
     const bool needsCorrection =
-        !hasToJump && agent.FinalDestination() != expectedPosition &&
+        agent.FinalDestination() != expectedPosition &&
         Vec2LengthSq(expectedPosition.Flat() - position.Flat()) > minCorrection * minCorrection;
     if (needsCorrection && agent.IsClear(now, position, expectedPosition)) {
         constexpr f32 slowFactor = 0.3f;        // hardly visible
@@ -358,7 +381,8 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     }
 }
 
-// Turns a standing client copy to face the way its server copy does, which may have turned before this one arrived.
+// Turns a standing client copy the way its server copy faces. The server copy may have turned while the client copy was
+// still walking.
 void AgTrack::MatchServerFacing(AgSlot& slot) {
     constexpr f32 tolerance = 0.01f;            // radians
     CAgent& agent = *slot.client;

@@ -51,6 +51,8 @@ private:
     bool ConfirmOrder(AgSlot& slot, const CAgent& agent) const;
     void RecordMotion(AgSlot& slot, const CAgent& agent);
     void CorrectClientCopy(AgSlot& slot, u32 now);
+    void ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const;
+    void ReportSilence(u32 silentMs);
     bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
                     const MapPoint& destination) const;
     void MatchServerFacing(AgSlot& slot);

@@ -5,7 +5,8 @@
 
 #include <bit>
 
-static constexpr f32 INF = std::numeric_limits<f32>::infinity();
+// For `m_baseAngle`: the angle is calculated from `m_facing` when it is needed.
+static constexpr f32 ANGLE_UNKNOWN = std::numeric_limits<f32>::infinity();
 
 static u32 NonZero(u32 time) { return time ? time : 1; }        // 0 means that there is no time
 static f32 SecondsBetween(u32 from, u32 to) { return f32(s32(to - from)) * 0.001f; }
@@ -25,7 +26,7 @@ static f32 WrapAngle(f32 angle) {
 CAgent::CAgent(AgSet& set, const AgDescription& description)
     : AgTimerNode(description.agent), id(description.agent), kind(description.kind), m_set(set),
       m_kindValue(description.kindValue), m_flags((description.flags & AG_SERVER_FLAGS) | AG_POSITIONED),
-      m_baseTime(description.baseTime), m_basePosition(description.position), m_baseAngle(INF),
+      m_baseTime(description.baseTime), m_basePosition(description.position), m_baseAngle(ANGLE_UNKNOWN),
       m_facing(description.facing), m_facingMode(description.facingMode), m_baseSpeed(description.baseSpeed),
       m_speedFactor(description.speedFactor), m_radius(description.radius), m_groupRadius(description.groupRadius),
       m_group(description.group) {
@@ -56,8 +57,8 @@ CAgent::~CAgent() {
 bool CAgent::IsServerCopy() const { return m_set.isServer; }
 u32 CAgent::Now() const { return m_set.timer.Now(); }
 
-// Notifies that an order of the player has ended. Only the client copy has such orders. `value` belongs to a single
-// order and is reset.
+// Posts the notification that an order of the player has ended. Only the client copy has orders. `value` was passed
+// with the order and is reset, so that it isn't reported for another one.
 void CAgent::Notify(u32 type, u32& value) {
     if (!IsServerCopy())
         AgContext::Get().Post(type, id, std::exchange(value, 0));
@@ -217,7 +218,7 @@ void CAgent::SetFacing(Vec2 direction, u32 mode) {
         return;
     UpdateBase();
     m_facing = facing;
-    m_baseAngle = INF;
+    m_baseAngle = ANGLE_UNKNOWN;
 }
 
 void CAgent::SetAngle(f32 angle) {
@@ -284,7 +285,7 @@ void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
     if (IsTurning())
         StopTurn();
     m_facing = source.FacingAt(now);
-    m_baseAngle = INF;
+    m_baseAngle = ANGLE_UNKNOWN;
     if (isInProgress(source.m_turnEnd))
         TurnTo(source.m_turnTarget, source.m_turnRate);
 }

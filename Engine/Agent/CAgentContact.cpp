@@ -23,9 +23,9 @@ static CAgent* FindCopy(const AgSet& set, u32 agent) {
     return set.isServer ? slot->server.get() : slot->client.get();
 }
 
-// Solves |offset + velocity * seconds| = contact distance, and returns the earlier solution.
-// Returns the seconds until two agents touch, infinite if they don't. `offset` leads from one to the other, and
-// `velocity` is the difference of their velocities.
+// Returns the seconds until two agents touch, or infinity if they don't. `offset` leads from one to the other, and
+// `velocity` is the difference of their velocities. The result is the earlier solution of |offset + velocity * seconds|
+// = contact distance.
 static f32 SecondsToContact(Vec2 offset, Vec2 velocity, f32 contactDistanceSq) {
     const f32 speedSq = Vec2LengthSq(velocity), approach = Vec2Dot(offset, velocity);
     const f32 discriminant = approach * approach - speedSq * (Vec2LengthSq(offset) - contactDistanceSq);
@@ -65,8 +65,8 @@ bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
     return hasReachChanged || hasBodyChanged;
 }
 
-// If the agent touches an obstacle, it stops or begins to walk around it. Otherwise, the next check is scheduled for
-// when it will touch one.
+// If the agent touches an obstacle, it stops or begins to walk around it. If it has already made too many detours, or
+// finds none, it continues through the obstacle. If it doesn't touch one, the next check is scheduled for when it will.
 bool CAgent::CheckObstacles(u32 now, const MapPoint& position) {
     bool hasChanged = false;
     for (;;) {                                  // again after each detour, which can lead to another obstacle

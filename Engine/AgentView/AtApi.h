@@ -2,9 +2,10 @@
 #include "Engine/Frame/FrImgList.h"
 
 // Attached texts are small frames above an agent, which follow it on the screen. The game view creates them as its
-// children. The create parameter is the record that belongs to the procedure. All texts are coded strings.
+// children. Each procedure below takes the record declared above it as its create parameter. All texts are coded
+// strings.
 
-// What attached texts use of the user interface.
+// The functions of the user interface that attached texts need.
 struct AtParts {
     f32 (*readingSeconds)(const char16_t* shownText);
     HFrameImageList (*createSkillIcons)();

@@ -69,6 +69,7 @@ f32 AtRising::AvoidOthers() {
     return totalShift;
 }
 
+// Moves the text aside if it overlaps others, and by another `margin`. The text appears with the next frame.
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
         other.Update();                                 // its agent and the camera may have moved
@@ -251,7 +252,8 @@ private:
     HFrame m_caption = 0;
 };
 
-// Creates a row of squares of the same size. `corners` and `extent` are the parts of the texture that they show.
+// Creates a row of squares of the same size. Each shows the part of the texture that begins at its entry in
+// `textureCorners` and has the size `extent`.
 HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const Vec2> textureCorners, FrameSize extent) {
     std::vector<GrTexturedVertex> vertices;
     for (const Vec2& textureCorner : textureCorners) {
@@ -341,9 +343,10 @@ public:
     }
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        const bool hasStarted = link.IsLinked();
         if (msg.message == FRAME_MSG_CREATE)
             FrameTextSetKeyed(m_frame, a.Ref<FrameArg>().Ptr<const AtModelTextRecord>()->text, 0);
-        else if (msg.message == FRAME_MSG_TEXT && !link.IsLinked())
+        else if (msg.message == FRAME_MSG_TEXT && !hasStarted)
             Build(a.Ref<FrameTextMsg>().text ? a.Ref<FrameTextMsg>().text : u"");
         else if (msg.message == FRAME_MSG_TIMER)
             FrameDestroy(m_frame);

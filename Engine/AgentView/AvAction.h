@@ -19,15 +19,20 @@ enum class EffectType {
     Aura, Shake, Damage, Status, Experience, Points, Level, HitKind, Allegiance, Ghost, PoolChange, PoolCap, Number,
     PoolMax, PoolRate, EnergySpent, State, StateQueued, KnockDown,
 };
-// An effect on a character.
+// An effect on a character. The meaning of some fields depends on `type`:
+//   id      the aura, effect or skill; the new status, level, allegiance or maximum; the result of an attack; or the
+//           colour of points
+//   flags   DAMAGE_..., POOL_CHANGE_... or the new state; for an aura, whether it is switched on
+//   number  the experience, the points, or the number that is shown
+//   value   a fraction of the pool (a change, cap or rate); for a fall, its duration in seconds
 struct EffectChar {
     EffectType type;
     u32 source = 0;                     // the agent that caused it
-    u32 id = 0;                         // of the aura, the effect or the skill; or a type, depending on `type`
+    u32 id = 0;
     u32 pool = 0;
     u32 flags = 0;
     s32 number = 0;
-    f32 value = 0;                      // a fraction of the pool, or a duration in seconds
+    f32 value = 0;
     f32 applied = 0;                    // the actual change of the pool; for a cap, its rate
 
     u32 agent = 0;
@@ -37,6 +42,7 @@ struct EffectChar {
     bool CausesFall() const;            // true if it knocks down or kills the character
 };
 
+// Graded7 and Graded8 are sequences with an effect that depends on a grade. The server has two series of them.
 enum class ActionType {
     Hit, Release, SkillHit, SkillRelease, SkillEffect, Projectile, ProjectileHit,       // effects wait for these
     CancelAttack, SkillInterrupted, SkillFinished, PickUp, Equip, CompositeChanged,     // played even if it is down

@@ -162,6 +162,7 @@ bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, 
         return Vec2Length(toAgent) <= Radius();
     // The point of the ray that is nearest to the agent, as seen from above
     const f32 distance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;
+    // For steep rays, this is more than the distance from the agent's axis, so they have to pass closer to it.
     const f32 offset = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
     const f32 margin = distance * tolerance, z = origin.z + distance * direction.z;
     return distance <= length && offset <= Radius() + margin &&

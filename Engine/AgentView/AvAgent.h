@@ -36,7 +36,8 @@ public:
     virtual void Flush() {}             // completes or drops everything that is queued
     virtual bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) = 0;       // false if it isn't drawn
     virtual bool HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const;
-    // Returns nothing if the mask excludes the agent. Otherwise, returns 0, or 1 if agents with 0 take precedence.
+    // Returns nothing if the mask excludes the agent, otherwise its rank: agents with rank 0 are preferred to those
+    // with rank 1.
     virtual std::optional<f32> CategoryTest(u32 mask) const = 0;
     virtual void OnTrigger(CTrigger& trigger) = 0;
     virtual void OnFocusChanged() {}

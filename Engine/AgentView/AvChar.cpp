@@ -61,7 +61,7 @@ bool CChar::IsFemale() const { return CharCliUnpackAppearance(CHAR_SEX, Definiti
 
 void CChar::RefreshPartyFlag() {
     const u32 flags = Definition().flags;
-    if (!MapIsCombat())
+    if (!MapIsCombat())                                 // anybody can join the party here, so treat all as members
         m_isInParty |= player || flags & CHAR_HIREABLE;
     else if (player)
         m_isInParty = PyCliFindPlayer(0, player);
@@ -247,11 +247,12 @@ std::optional<f32> CChar::CategoryTest(u32 mask) const {
 
 GrColor CChar::NameColor(bool isLight) const {
     constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, ally = 0xFF00FF00;
-    constexpr GrColor ownCharacter = 0xFF40FF40, withoutParty = 0xFF9BBEFF, partyLeader = 0xFF6060FF;
+    constexpr GrColor ownCharacter = 0xFF40FF40, lowAccountType = 0xFF9BBEFF, highAccountType = 0xFF6060FF;
     if (player && MapIsOutpost()) {
         if (m_isOwn)
             return ownCharacter;
-        return CharCliGetLeaderLink(player).value <= 1 ? withoutParty : partyLeader;
+        const u32 accountType = CharCliGetLeaderLink(player).value;
+        return accountType <= 1 ? lowAccountType : highAccountType;
     }
     const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
     if (hasTeams && shown.teamColor) {

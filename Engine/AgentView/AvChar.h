@@ -49,6 +49,22 @@ enum DamageFlag : u32 {
     DAMAGE_SILENT = 0x40000,
 };
 constexpr u32 POOL_CHANGE_ONLY_SHOWN = 0x1;
+// Finds the last damage among effects that are shown together.
+struct LastDamage {
+    EffectChar* effect = nullptr;
+    bool causesFall = false;
+
+    void Add(EffectChar& added) {
+        if (added.type == EffectType::Damage)
+            effect = &added;
+        causesFall |= added.CausesFall();
+    }
+    // A character that falls doesn't also flinch.
+    void SuppressFlinchOnFall() const {
+        if (effect && causesFall)
+            effect->flags |= DAMAGE_NO_FLINCH;
+    }
+};
 constexpr f32 EFFECT_RADIUS = 14;                       // of the characters that effects are designed for
 
 class CChar final : public CAgent {
@@ -97,7 +113,7 @@ public:
 
     // AvCharAction.cpp
     ActionChar& QueueAction(const ActionChar& action) { return m_actions.Add(agent, action); }
-    void SetAttackTiming(f32 interval, f32 speed);
+    void SetAttackTiming(f32 interval, f32 durationFactor);
     static void ReleaseEffects(ActionChar& action);
 
     // AvCharEffect.cpp
@@ -144,13 +160,13 @@ private:
     void UpdateFade(f32 seconds);
     void DrawBar(std::vector<HGrModel>& models);
 
-    // If a duration is given, the sequence is played at a different speed, so that it takes that long.
     bool CanPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
     bool SlotHas(u32 flags) const { return SlotGet(m_slot).flags & flags; }
     Sequence ChooseSequence(AnimSlot slot);
     s32 GetSequenceIndex(Sequence sequence) const;
     void RefreshAnimations();
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, ChooseSequence(slot)); }
+    // If `seconds` is given, the sequence is played at the speed at which it takes that long.
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
     bool PlayNamed(AnimSlot slot, u32 name, u32 variant);       // returns false if the model doesn't have the sequence
     bool PlayPendingSequence();
@@ -187,7 +203,7 @@ private:
     void AddLinkObject(LinkKind kind, u32 key, u32 file);
     void AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file);
     void RemovePendingLinks(LinkKind kind, std::optional<u32> key);
-    void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // once their particles are gone
+    void FadeOutLinkObjects(LinkKind kind, std::optional<u32> key = {});    // once their particles are gone
     // Removes links immediately. LINK_KIND_COUNT removes those of all types.
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
     void DetachParts(const LinkObject& link);
@@ -216,7 +232,7 @@ private:
     void ActivateSkill(const ActionChar& action);
     void UseSkill(const ActionChar& action);
     void PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds);
-    void CancelSkill();
+    void FizzleSkill();
     void StartHitReaction(ActionQueue& heldActions);
     void ReleaseHeld(CTrigger& trigger);
     void LaunchProjectile(const ActionChar& action);
@@ -227,9 +243,9 @@ private:
     void PlayFirstEffect();
     void PlayEffect(const EffectChar& effect);
     void TakeDamage(const EffectChar& effect);
-    void ShowHealthChange(const EffectChar& effect);
+    void ApplyHealthChange(const EffectChar& effect);
     void ChangePool(const EffectChar& effect);
-    void ShowHitKind(const EffectChar& effect);
+    void ShowFailedAttack(const EffectChar& effect);
     void ChangeState(u32 state);
     void Die();
     void FinishDeath();
@@ -285,7 +301,7 @@ private:
     ActionQueue m_actions;
     TList<EffectChar, &EffectChar::ownerLink> m_effects;        // owned by this view
     bool m_holdsQueue = false;                          // actions wait until the animation allows them
-    f32  m_attackInterval = 0, m_attackSpeed = 1;
+    f32  m_attackInterval = 0, m_attackDurationFactor = 1;
     std::optional<f32> m_activationOverride;
     u32  m_skill = 0, m_projectileTrail = 0;
 };

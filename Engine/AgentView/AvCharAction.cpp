@@ -36,19 +36,14 @@ constexpr f32 MIN_CAST_SECONDS = 0.1f;                  // shorter casts have no
 template <size_t N>
 u32 GetByGrade(const u32 (&files)[N], u32 grade) { return files[std::min<size_t>(grade, N - 1)]; }
 
-// Returns the last damage that the actions do, or null. If the actions also make the character fall, marks the damage
-// so that the character doesn't flinch.
+// Returns the last damage that the actions do, or null. If they also make the character fall, it won't flinch.
 EffectChar* FindLastDamage(ActionQueue& actions) {
-    EffectChar* damage = nullptr;
-    bool causesFall = false;
+    LastDamage damage;
     for (ActionChar& action : actions)
-        for (EffectChar& effect : action.effects) {
-            damage = effect.type == EffectType::Damage ? &effect : damage;
-            causesFall |= effect.CausesFall();
-        }
-    if (damage && causesFall)
-        damage->flags |= DAMAGE_NO_FLINCH;
-    return damage;
+        for (EffectChar& effect : action.effects)
+            damage.Add(effect);
+    damage.SuppressFlinchOnFall();
+    return damage.effect;
 }
 
 // Returns the trail of a weapon that is enchanted by the attacker's form.
@@ -66,9 +61,9 @@ bool HasProjectileTrail(u32 weaponType) { return weaponType == WEAPON_BOW || wea
 
 }  // namespace
 
-void CChar::SetAttackTiming(f32 interval, f32 speed) {
+void CChar::SetAttackTiming(f32 interval, f32 durationFactor) {
     m_attackInterval = interval;
-    m_attackSpeed = speed;
+    m_attackDurationFactor = durationFactor;
 }
 
 // ---- The queue ----
@@ -164,8 +159,8 @@ void CChar::Flush() {
 }
 
 void CChar::PlayAction(const ActionChar& action) {
-    constexpr u32 graded7[] = {143808, 143811, 151825, 157995, 345363};
-    constexpr u32 graded8[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
+    constexpr u32 effects7[] = {143808, 143811, 151825, 157995, 345363};
+    constexpr u32 effects8[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
                                 344810, 344813, 344816, 344819, 344822, 344825};
     switch (action.type) {
     case ActionType::Attack: return Attack(action);
@@ -174,10 +169,10 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::Gesture: return PlayGesture(action.variant);
     case ActionType::Graded7:
         PlayGestureSequence(action.id);
-        return QueueGhostOn(GetByGrade(graded7, std::max(action.variant / 3, 1u) - 1));     // the same for three grades
+        return QueueGhostOn(GetByGrade(effects7, std::max(action.variant / 3, 1u) - 1));    // the same for three grades
     case ActionType::Graded8:
         PlayGestureSequence(action.id);
-        return QueueGhostOn(GetByGrade(graded8, action.variant));
+        return QueueGhostOn(GetByGrade(effects8, action.variant));
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp:
         if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
@@ -196,7 +191,7 @@ void CChar::PlayAction(const ActionChar& action) {
         NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, m_skill});
         CancelAttack(true);
         return QueueGhostOn(AV_FILE_FIZZLE);
-    case ActionType::SkillFinished: return CancelSkill();
+    case ActionType::SkillFinished: return FizzleSkill();
     case ActionType::ActivationOverride: m_activationOverride = action.seconds; return;
     default: FATAL("Unexpected type of action");
     }
@@ -220,7 +215,7 @@ void CChar::Attack(const ActionChar& action) {
         slot = SLOT_ATTACK_SECOND;
     else if (action.variant)
         slot = SLOT_ATTACK_VARIED;
-    const f32 seconds = m_attackSpeed * m_attackInterval * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
+    const f32 seconds = m_attackDurationFactor * m_attackInterval * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
     PlayAttack(slot, ChooseSequence(slot), action.isSecond, seconds, trail);
     if (CChar* target = Find<CChar>(action.target))
         target->EnterCombatStance();
@@ -229,7 +224,7 @@ void CChar::Attack(const ActionChar& action) {
 // Ends the attack or, if `isSkill` is true, the skill in progress.
 void CChar::CancelAttack(bool isSkill) {
     using enum TriggerKind;
-    RemoveLinkObjects(LINK_ARROW);
+    FadeOutLinkObjects(LINK_ARROW);
     m_activationOverride.reset();
     for (TriggerKind kind : {StartAttack, Nock, Swing, TriggerKind::BeforeHit, Hit, Release})
         m_triggers.CancelFirst(kind);
@@ -284,9 +279,12 @@ bool CChar::StartProfessionEmote(u32 flags) {
     if (m_costume)
         return false;
     const u32 profession = Definition().profession;
-    // The primary profession can differ from that of the model, but has to be in the same pair.
+    // The primary profession can differ from that of the model, but has to be in the same pair. Companions may have no
+    // primary profession.
     const bool isCompanion = Definition().flags & companionFlags;
-    const u32 primary = shown.professions.primary || !isCompanion ? shown.professions.primary : profession;
+    u32 primary = shown.professions.primary;
+    if (!primary && isCompanion)
+        primary = profession;
     const auto isIn = [&](std::span<const u32> professions) {
         return std::ranges::count(professions, primary) && std::ranges::count(professions, profession);
     };
@@ -306,8 +304,8 @@ bool CChar::StartProfessionEmote(u32 flags) {
 
 void CChar::EndProfessionEmote() {
     if (std::exchange(m_hasEmoteProps, false)) {
-        RemoveLinkObjects(LINK_EMOTE_PROPS);
-        RemoveLinkObjects(LINK_AURA, AURA_NONE);
+        FadeOutLinkObjects(LINK_EMOTE_PROPS);
+        FadeOutLinkObjects(LINK_AURA, AURA_NONE);
     }
     if (m_emoteGhost)
         GhostRetire(std::exchange(m_emoteGhost, 0));
@@ -338,7 +336,7 @@ const SkillRecord& CChar::BeginSkill(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     m_skill = skill;
     for (u32 effect : std::span(record.effects).subspan(1))
-        ModelFileIsReady(EffectFile(effect));
+        ModelFileIsReady(EffectFile(effect));           // requests the file if it is missing
     if (record.type == SKILL_TYPE_CHANT && (player || Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED)))
         QueueGhostOn(EffectFile(record.activationSeconds >= 1.5f ? effectLongChant : effectChant));
     if (record.effects[0])
@@ -355,16 +353,17 @@ std::optional<Sequence> CChar::FindSkillSequence(const SkillRecord& skill) const
 void CChar::ActivateSkill(const ActionChar& action) {
     constexpr u32 effectAttack = 620;
     const SkillRecord& skill = BeginSkill(action.id);
+    const u32 trail = skill.castKind;                   // of the weapon or the projectile
     AttackTimes times = {skill.activationSeconds, skill.activationSeconds};
     const f32 interval = skill.activationSeconds ? skill.activationSeconds : m_attackInterval;
     if (skill.type == SKILL_TYPE_ATTACK && interval > 0 && !m_isDead) {
         QueueGhostOn(EffectFile(effectAttack));
         const Sequence defaultSequence = ChooseSequence(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
         times = PlayAttack(SLOT_SKILL_ATTACK, FindSkillSequence(skill).value_or(defaultSequence), action.isSecond,
-                           interval * m_attackSpeed * (action.isSecond ? SECOND_ATTACK_FACTOR : 1), skill.castKind);
+                           interval * m_attackDurationFactor * (action.isSecond ? SECOND_ATTACK_FACTOR : 1), trail);
         m_projectileTrail = 0;
         if (HasProjectileTrail(m_held[MAIN_HAND].type))
-            m_projectileTrail = skill.castKind ? skill.castKind : DEFAULT_PROJECTILE_TRAIL;
+            m_projectileTrail = trail ? trail : DEFAULT_PROJECTILE_TRAIL;
         if (CChar* target = Find<CChar>(action.target))
             target->EnterCombatStance();
     }
@@ -409,8 +408,8 @@ void CChar::PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds) {
     }
 }
 
-// Ends a skill that takes no effect.
-void CChar::CancelSkill() {
+// Ends a skill that takes no effect, and shows that it fizzles.
+void CChar::FizzleSkill() {
     m_activationOverride.reset();
     m_triggers.CancelFirst(TriggerKind::StartCast);
     m_triggers.CancelFirst(TriggerKind::Hit);
@@ -473,7 +472,7 @@ void CChar::ReleaseHeld(CTrigger& trigger) {
         m_holdsQueue = SlotHas(SLOT_HOLDS_QUEUE);
     while (ActionChar* action = trigger.actions.Head()) {
         if (action->type == ActionType::Hit)
-            RemoveLinkObjects(LINK_ARROW);
+            FadeOutLinkObjects(LINK_ARROW);
         else if (action->type == ActionType::Projectile)
             LaunchProjectile(*action);
         else if (action->type == ActionType::SkillHit || action->type == ActionType::SkillEffect)
@@ -500,7 +499,7 @@ void CChar::LaunchProjectile(const ActionChar& action) {
     const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probeRadius) - chestHeight};
     const bool throwsSpear = m_held[MAIN_HAND].type == WEAPON_SPEAR && action.id == effectSpear;
     const ItemInfo* spear = throwsSpear ? ItCliFindItemInfo(m_held[MAIN_HAND].item) : nullptr;
-    RemoveLinkObjects(LINK_ARROW);
+    FadeOutLinkObjects(LINK_ARROW);
     ProjLaunch(spear ? spear->model : EffectFile(action.id), start, end, action.seconds, m_projectileTrail);
     if (m_stance == STANCE_BOW && action.seconds > minAudibleSeconds)
         AvSoundPlayFlight(start, end, action.seconds, IsFocus());

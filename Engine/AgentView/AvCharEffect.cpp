@@ -92,18 +92,15 @@ void CChar::PlayDueEffects() {
         shown.pools[pool].value = record.pools[pool].Fraction();
 }
 
-// Plays the queued effects up to `last`. If one of them makes the character fall, the character doesn't also flinch.
+// Plays the queued effects up to `last`.
 void CChar::PlayEffectsThrough(const EffectChar& last) {
-    EffectChar* damage = nullptr;
-    bool causesFall = false;
+    LastDamage damage;
     for (EffectChar& effect : m_effects) {
-        damage = effect.type == EffectType::Damage ? &effect : damage;
-        causesFall |= effect.CausesFall();
+        damage.Add(effect);
         if (&effect == &last)
             break;
     }
-    if (damage && causesFall)
-        damage->flags |= DAMAGE_NO_FLINCH;
+    damage.SuppressFlinchOnFall();
     bool isLast = false;
     while (!isLast && !m_effects.IsEmpty()) {
         isLast = m_effects.Head() == &last;
@@ -123,7 +120,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
             return AddLastingLinks();
         }
         m_auras.erase(effect.id);
-        return RemoveLinkObjects(LINK_AURA, effect.id);
+        return FadeOutLinkObjects(LINK_AURA, effect.id);
     case EffectType::Shake: return NotifyWindows(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{16, 0.25f, agent});
     case EffectType::Damage: return TakeDamage(effect);
     case EffectType::Status:
@@ -139,7 +136,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
         shown.level = effect.id;
         GhostQueue({.file = AV_FILE_LEVEL_UP, .owner = agent, .flags = GHOST_AT_CENTRE | (IsFocus() ? GHOST_OWN : 0u)});
         return NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
-    case EffectType::HitKind: return ShowHitKind(effect);
+    case EffectType::HitKind: return ShowFailedAttack(effect);
     case EffectType::Allegiance:
         m_allegiance = effect.id;
         RefreshLabelMasks();
@@ -164,7 +161,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
 
 void CChar::TakeDamage(const EffectChar& effect) {
     if (!(effect.flags & DAMAGE_WITHOUT_LOSS))
-        ShowHealthChange(effect);
+        ApplyHealthChange(effect);
     SetHitFlash(true);
     EnterCombatStance();
     const f32 loss = -effect.value;
@@ -186,8 +183,9 @@ void CChar::TakeDamage(const EffectChar& effect) {
                           isProjectile ? HitKindForDamage(action.id) : attacker->m_soundClass);
 }
 
-// Shows a number if the player's character does or takes the damage, or if the observed character takes it.
-void CChar::ShowHealthChange(const EffectChar& effect) {
+// Changes the health. Also shows a number if the player's character does or takes the damage, or if the observed
+// character takes it.
+void CChar::ApplyHealthChange(const EffectChar& effect) {
     static constexpr GrColor flashColor = 0xFFFF8080;
     PoolDisplay& health = shown.pools[AG_POOL_HEALTH];
     if (!shown.IsDead())
@@ -215,7 +213,7 @@ void CChar::ChangePool(const EffectChar& effect) {
     }
     const bool changesPool = !(effect.flags & POOL_CHANGE_ONLY_SHOWN);
     if (changesPool && isHealth)
-        ShowHealthChange(effect);
+        ApplyHealthChange(effect);
     else if (changesPool)
         shown.pools[effect.pool].Change(effect.applied);
     if (isHealth && effect.value == 0)
@@ -226,7 +224,7 @@ void CChar::ChangePool(const EffectChar& effect) {
 }
 
 // Shows why an attack did no damage, for example because it was blocked.
-void CChar::ShowHitKind(const EffectChar& effect) {
+void CChar::ShowFailedAttack(const EffectChar& effect) {
     constexpr u32 texts[] = {471, 473, 475, 476, 478, 480}, blocked = 0;
     EnterCombatStance();
     if (CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr) {
@@ -300,7 +298,7 @@ void CChar::ChangeState(u32 state) {
     if (changed & state & AV_STATE_PROP)
         AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
     else if (changed & AV_STATE_PROP)
-        RemoveLinkObjects(LINK_STATE_PROP);
+        FadeOutLinkObjects(LINK_STATE_PROP);
     CCharDataNotifyState(agent, oldState, state);
 }
 
@@ -311,7 +309,7 @@ void CChar::Die() {
         SelectAgentLeaving(agent, false);
     for (u32 kind = 0; kind < LINK_KIND_COUNT; ++kind)
         if (kind != LINK_AURA)
-            RemoveLinkObjects(LinkKind(kind));
+            FadeOutLinkObjects(LinkKind(kind));
     SetHitFlash(false);
     if (!player)
         m_held[MAIN_HAND] = m_held[OFF_HAND] = {};
@@ -382,7 +380,7 @@ void CChar::Footstep(u32 foot) {
     }
     if (ground == GROUND_UNKNOWN)
         ground = Point().plane ? GROUND_STONE : GROUND_SOIL;
-    AvSoundPlayMaterial(Model(), foot, Definition().profession, ground / 4, Position(), IsFocus());
+    AvSoundPlayMaterial(Model(), foot, Definition().profession, GetGroundGroup(ground), Position(), IsFocus());
     AvSoundPlayStep(GetMaterialWord(legs) | GetMaterialWord(torso), Position(), IsFocus());
     const Vec3 footPosition = m_wasDrawn ? LinkPointFind(Model(), feet[foot]).value_or(Position()) : Position();
     AvFootprintAdd({footPosition.x, footPosition.y, Point().plane}, Direction(), ModelGetScale(Model()), foot == 1,

@@ -312,7 +312,7 @@ void CChar::RefreshHands() {
         ApplyForms(hands, Form(), SecondForm(), type);
 
     for (LinkKind kind : {LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM})
-        RemoveLinkObjects(kind);
+        FadeOutLinkObjects(kind);
     for (u32 hand : {MAIN_HAND, OFF_HAND}) {
         const HandProp& prop = hands.props[hand];
         const bool showsItem = !prop.file && !(hand == MAIN_HAND && isPutAway);
@@ -386,7 +386,8 @@ void CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     m_links.push_back(std::move(object));
 }
 
-// Ignores files that have arrived but aren't valid models.
+// Requests the file, and attaches the model when it has arrived. If the file is already there, it isn't a valid model,
+// so nothing happens.
 void CChar::AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file) {
     if (!FileIsId(file) || FileArchiveHasStream(nullptr, file, 0))
         return;
@@ -408,7 +409,8 @@ void CChar::DetachParts(const LinkObject& link) {
         ModelDetach(Model(), part.link, part.model.get());
 }
 
-void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
+// Removes the objects. If they have particles, they remain until the last particle is gone.
+void CChar::FadeOutLinkObjects(LinkKind kind, std::optional<u32> key) {
     RemovePendingLinks(kind, key);
     m_links.remove_if([&](LinkObject& link) {
         if (link.kind != kind || link.isFading || (key && link.key != *key))
@@ -440,14 +442,14 @@ void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFad
 
 void CChar::ShowMarker(u32 marker) {
     if (std::exchange(m_marker, marker) != marker)
-        RemoveLinkObjects(LINK_MARKER);
+        FadeOutLinkObjects(LINK_MARKER);
     AddLastingLinks();
     RefreshLabelMasks();
 }
 
 void CChar::HideMarker() {
     m_marker.reset();
-    RemoveLinkObjects(LINK_MARKER);
+    FadeOutLinkObjects(LINK_MARKER);
     RefreshLabelMasks();
 }
 

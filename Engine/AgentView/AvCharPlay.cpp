@@ -28,12 +28,13 @@ void CChar::RefreshAnimations() {
         PlaySlot(m_slot, *newSequence);
 }
 
-// Starts a sequence in the role `slot`. `m_slot` is the role of the previous one until then.
+// Starts a sequence in the role `slot`. Until `m_slot` is set below, it is still the role of the previous sequence.
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
     constexpr f32 maxSpeed = 50;
     ASSERT(slot < SLOT_NONE);
     const u32 flags = SlotGet(slot).flags;
-    // If neither the new nor the previous slot holds the queue, an attack may still hold it.
+    // If neither the new nor the previous slot holds the queue, leave `m_holdsQueue` alone: an attack may be holding
+    // it.
     if (flags & SLOT_HOLDS_QUEUE)
         m_holdsQueue = true;
     else if (SlotHas(SLOT_HOLDS_QUEUE))
@@ -243,6 +244,7 @@ void CChar::PlayStartPose() {
 // would hit too early, the character waits before it starts. Returns when the attack hits and ends.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
     constexpr f32 swingSeconds = 0.1f, tolerance = 0.05f;
+    constexpr f32 reactionDelay = 0.05f;                // from the swing to the reaction of the target
     const s32 index = GetSequenceIndex(sequence);
     const auto findEventTime = [&](SeqEvent event) { return SeqTriggerTime(Model(), index, event); };
     const f32 sequenceHit = std::max(findEventTime(SEQ_HIT).value_or(0), 0.001f);
@@ -264,7 +266,7 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
     }
 
     m_triggers.Schedule(Swing, hit - swingSeconds);
-    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingSeconds + tolerance);
+    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingSeconds + reactionDelay);
     m_triggers.Schedule(Hit, hit);
     if (const auto nock = m_held[MAIN_HAND].type == WEAPON_BOW ? findEventTime(SEQ_NOCK) : std::nullopt)
         m_triggers.Schedule(Nock, toAttackTime(*nock));

@@ -60,8 +60,8 @@ struct Footprints {
     std::vector<u16> trail;
 } s_footprints;
 
-// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of the terrain's squares. Each
-// piece is cut at the first line that crosses it.
+// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of TERRAIN_SQUARE. Each piece is
+// cut at the first line that crosses it.
 void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
     constexpr f32 tolerance = 1e-4f;
     const Vec2 origin = {s_footprints.mapRect.left, s_footprints.mapRect.top};
@@ -195,11 +195,12 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
 // How a footprint looks on a type of ground: its depth, and its row in the texture.
 struct PrintLook { f32 depth; u32 row; };
 PrintLook GetPrintLook(u32 ground) {
-    constexpr f32 depths[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};  // for every four surface types
+    constexpr f32 depths[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};    // by group
     constexpr u32 snow = 12;
     if (!s_footprints.hasRelief)
         return {1, std::ranges::count(SOFT_GROUNDS, ground) ? 0u : 1u};
-    return {ground / 4 < std::size(depths) ? depths[ground / 4] : 1, ground / 4 == snow ? 1u : 0u};
+    const u32 group = GetGroundGroup(ground);
+    return {group < std::size(depths) ? depths[group] : 1, group == snow ? 1u : 0u};
 }
 
 // Builds a print that follows the ground.
@@ -236,7 +237,7 @@ Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight
     return print;
 }
 
-// The points of the trail are in units of a cell. Returns that of a cell that is filled.
+// Returns the trail's point in a filled cell, in units of a cell.
 Vec2 GetTrailPoint(u32 column, u32 row) {
     const u16 cell = s_footprints.trail[row * s_footprints.columns + column];
     return {f32(column) + f32(cell & 63) / TRAIL_STEPS, f32(row) + f32(cell >> 6 & 63) / TRAIL_STEPS};

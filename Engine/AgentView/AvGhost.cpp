@@ -56,7 +56,8 @@ void SetBeamEnds(HModel model, const Vec3& start, const Vec3& end) {
     ModelSetEffectParam(model, MODEL_PARAM_LIGHTNING_TO, {end.x, end.y, end.z, 0});
 }
 
-// Moves the ghost to the agent that it follows. Then a beam connects it to its target, and other ghosts face theirs.
+// Moves the ghost to the agent that it follows. If it has a target, a beam is stretched to it, and any other ghost
+// turns to face it.
 void CGhost::Follow() {
     constexpr f32 aboveWater = 0.5f;
     const CAgent *sourceView = FindAgent(source), *targetView = FindAgent(target);

@@ -8,7 +8,7 @@ namespace IAgentView {
 
 using GhostId = u32;                    // 0 if there is none; ids of removed ghosts are ignored
 
-// `seconds` can be 0 for the length of the sequence, or NEVER.
+// If `seconds` is 0, the ghost stays for the length of the sequence. If it is NEVER, it stays until GhostRetire.
 GhostId GhostCreate(u32 file, u32 sequence, f32 seconds, const Vec3& position, Vec2 direction = {1, 0});
 void GhostRetire(GhostId ghost);
 

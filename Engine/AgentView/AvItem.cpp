@@ -190,7 +190,7 @@ CAgent::Label CItem::GetLabel(bool withDescription) {
                    color};
     if (!withDescription)
         return label;
-    label.description = ItCliGetItemName(item, ITEM_NAME_ALL);
+    label.description = ItCliGetItemName(item, ITEM_NAME_ALL);    // not the name, but the text below it
     if (AgentViewGetKind(m_owner) == AV_KIND_CHARACTER) {
         const char16_t* owner = TextEncodeIdArgs(textReserved, {{TextCoded1, CharCliGetAgentName(m_owner)}});
         label.description = label.description ? TextConcat(TextAppendId(label.description, lineFeed), owner) : owner;

@@ -140,6 +140,7 @@ void CollectModels(std::vector<HGrModel>& models, f32 seconds) {
         view->drawn = {u32(first - start), isDrawn ? u32(models.size() - first) : 0};
     }
     s_manager.drawn.clear();
+    // Keep the models alive until the next call, even if their views are destroyed before.
     for (HGrModel& model : std::span(models).subspan(start))
         model = s_manager.drawn.emplace_back(HandleDuplicate(model)).get();
 }

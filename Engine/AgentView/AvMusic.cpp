@@ -9,7 +9,7 @@ namespace {
 
 enum : u32 { MUSIC_CALM = 0, MUSIC_BATTLE = 2 };
 // Parameters that the music's scripts read, and the function that they call to ask whether the battle may end.
-constexpr u32 PARAM_BOSS_BEATEN = 0xCCBDD8BD, PARAM_OUTMATCHED = 0x44F40CE5, PARAM_BATTLE = 0x8F249BB0;
+constexpr u32 PARAM_BOSS_NEARBY = 0xCCBDD8BD, PARAM_OUTMATCHED = 0x44F40CE5, PARAM_BATTLE = 0x8F249BB0;
 constexpr u32 CALLBACK_MAY_END = 0x4F262824;
 constexpr f32 LONG_PEACE = 30, SHORT_PEACE = 5;     // seconds
 
@@ -18,7 +18,7 @@ struct Battle {
     f32  secondsSinceHit = LONG_PEACE;
     f32  secondsSinceMeasured = 0;
     f32  danger = 0;                    // levels of the nearby enemies, divided by those of the party
-    bool hasBoss = false;
+    bool hasBoss = false;               // only set in the frames in which the danger is measured
 } s_battle;
 
 // Compares the levels of the party with those of the enemies near the camera. Bosses have a higher weight, and distant
@@ -85,7 +85,7 @@ void BattleMusicTick(f32 seconds) {
 
     // Other states of the music don't change when a battle begins or ends.
     if (SndGetMusicState() == (s_battle.isOn ? MUSIC_CALM : MUSIC_BATTLE)) {
-        SndSetParam(PARAM_BOSS_BEATEN, !s_battle.isOn && s_battle.hasBoss);
+        SndSetParam(PARAM_BOSS_NEARBY, !s_battle.isOn && s_battle.hasBoss);
         SndSetParam(PARAM_OUTMATCHED, !s_battle.isOn && s_battle.danger >= 1.5f);
         SndSetMusicState(s_battle.isOn ? MUSIC_BATTLE : MUSIC_CALM, 0);
     }

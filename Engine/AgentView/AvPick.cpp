@@ -116,10 +116,11 @@ u32 AgentViewTargetNearest(u32 mask) {
 u32 AgentViewTargetNext(u32 mask) { return SelectNext(mask, false, AgentViewGetSelection()); }
 u32 AgentViewTargetPrev(u32 mask) { return SelectNext(mask, true, AgentViewGetSelection()); }
 
-// An agent whose body is hit has precedence over agents of which only another drawn part is hit, such as a weapon. The
-// body is an upright cylinder. Agents between the camera and its subject can only be picked by their drawn parts.
+// Also marks the agents that the pointer is on as hovered. An agent whose body is hit has precedence over agents of
+// which only another drawn part is hit, such as a weapon. The body is an upright cylinder. Agents between the camera
+// and its subject can only be picked by their drawn parts.
 u32 AgentViewPick(u32 mask, Vec2 screen) {
-    constexpr f32 scorePerPriority = 200, minPartScore = 20, defaultMinBodyScore = 500, spread = 0.01f;
+    constexpr f32 scorePerRank = 200, minPartScore = 20, defaultMinBodyScore = 500, spread = 0.01f;
     // The tolerance is larger for agents that are already hovered, so that their names don't flicker.
     constexpr f32 hoverTolerance = 0.025f, hoveredTolerance = 0.125f;
     Vec3 origin, direction;
@@ -128,21 +129,21 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
     f32 length = VIEW_DISTANCE;
     MapIntersectTerrain(origin, direction, length);
 
-    struct Candidate { const IAgentView::CAgent& view; f32 priority; };
+    struct Candidate { const IAgentView::CAgent& view; f32 rank; };
     std::vector<Candidate> candidates;
     for (auto& [agent, view] : GetViews()) {
-        const std::optional<f32> priority = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
+        const std::optional<f32> rank = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
         const f32 tolerance = view->Has(VIEW_HOVERED) ? hoveredTolerance : hoverTolerance;
-        view->SetFlag(VIEW_HOVERED, priority && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
-        if (priority)
-            candidates.push_back({*view, *priority});
+        view->SetFlag(VIEW_HOVERED, rank && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
+        if (rank)
+            candidates.push_back({*view, *rank});
     }
 
-    // The score is the distance of the hit, and more for agents that others have precedence over. The lowest one wins.
+    // The score is the distance of the hit, plus a penalty for a higher rank. The lowest score wins.
     u32 best = 0;
     f32 bestScore = NEVER;
     const auto consider = [&](const Candidate& candidate, f32 distance, f32 minScore) {
-        const f32 score = std::min(length, scorePerPriority * candidate.priority + distance);
+        const f32 score = std::min(length, scorePerRank * candidate.rank + distance);
         if (score > minScore && score <= bestScore) {
             best = candidate.view.agent;
             bestScore = score;

@@ -82,7 +82,7 @@ void ProjCollectModels(std::vector<HGrModel>& models, f32 seconds) {
         const Vec3 up = Vec3Normalize(UP - forward * Vec3Dot(UP, forward));
         ModelSetPositionFacing(projectile.model.get(), arc.At(projectile.elapsed), forward, up);
         ModelRender(projectile.model.get(), &models, seconds, 0);
-        // The trail begins when the model is drawn first.
+        // The trail begins when the model is first drawn.
         AvStreakCreate(std::exchange(projectile.streak, 0), projectile.model.get(),
                        projectile.seconds - projectile.elapsed);
         return false;

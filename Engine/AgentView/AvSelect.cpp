@@ -27,7 +27,8 @@ struct Selection {
 
 u32 GetEffective(u32 target, u32 secondary) { return target ? target : secondary; }
 
-// Returns the secondary target if it is shown. It isn't shown next to an enemy that the player has selected.
+// Returns the secondary target if it is marked next to the selected one. It isn't if nothing else is selected, or if an
+// enemy is.
 u32 GetShownSecondary(u32 target, u32 secondary) {
     return target && target != secondary && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY ? secondary : 0;
 }
@@ -67,10 +68,22 @@ void SelectSet(u32 target, u32 secondary) {
                                .target = target, .targetChanged = target != oldTarget});
 }
 
+// Returns how well an enemy at this distance suits as a target. `cosine` is that of the angle between its direction and
+// the camera's. Very close enemies score up to 1.2, by their distance. Others score up to 1 if they are straight ahead,
+// and 0 from 60 degrees to the side on.
+f32 GetAheadScore(f32 distance, f32 cosine) {
+    constexpr f32 closeDistance = 168, farDistance = 12500;
+    const f32 closeness = std::max(1 - distance / closeDistance, 0.0f), farCloseness = 1 - distance / farDistance;
+    const f32 ahead = std::max(2 * cosine - 1, 0.0f);
+    const f32 closeScore = (1 - (1 - closeness) * (1 - closeness)) * 0.2f + closeness;
+    const f32 aheadScore = ahead * ahead * ahead * (farCloseness - closeness);
+    return closeScore + aheadScore;
+}
+
 // Prefers enemies that are close, or in the direction that the camera looks. The current target is only replaced by one
 // that is clearly better.
 u32 FindEnemyAhead() {
-    constexpr f32 maxDistance = 1250, closeDistance = 168, farDistance = 12500;
+    constexpr f32 maxDistance = 1250;
     const f32 currentTargetFactor = 1 + 0.1f * s_selection.cooldown / SWITCH_COOLDOWN;
     u32 best = 0;
     f32 bestScore = 0;
@@ -79,12 +92,7 @@ u32 FindEnemyAhead() {
         const f32 distance = Vec2Length(toAgent);
         if (distance > maxDistance || !view->CategoryTest(AV_ENEMIES | AV_NO_DEAD))
             continue;
-        // Very close enemies score by their distance, all others by how far they are ahead.
-        const f32 closeness = std::max(1 - distance / closeDistance, 0.0f), farCloseness = 1 - distance / farDistance;
-        const f32 ahead = std::max(2 * Vec2Dot(Vec2Normalize(toAgent), CameraLookFlat()) - 1, 0.0f);
-        const f32 closeScore = (1 - (1 - closeness) * (1 - closeness)) * 0.2f + closeness;
-        const f32 aheadScore = ahead * ahead * ahead * (farCloseness - closeness);
-        f32 score = closeScore + aheadScore;
+        f32 score = GetAheadScore(distance, Vec2Dot(Vec2Normalize(toAgent), CameraLookFlat()));
         if (agent == s_selection.secondary)
             score *= currentTargetFactor;
         if (score > bestScore) {

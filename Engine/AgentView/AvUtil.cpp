@@ -69,7 +69,7 @@ void SeqRegisterFallbacks() {
     std::vector<ModelSequenceFallback> fallbacks;
     for (const SequenceVariants& row : VARIANTS)
         if (row.fallback)
-            for (char letter : std::string_view("bhwsutpd", 9))       // with the final 0, which means no stance
+            for (char letter : std::string_view("bhwsutpd", 9))       // with the final 0, which no stance has
                 fallbacks.push_back({SeqAppendLetter(row.name, letter), row.fallback});
     if (!fallbacks.empty())
         ModelSetSequenceFallbacks(fallbacks);
@@ -93,7 +93,7 @@ std::optional<Vec3> LinkPointFind(HModel model, u32 link) {
 u32  EffectFile(u32 effect) { return effect < EFFECT_COUNT ? ConstEffectGet(effect) : 0; }
 bool ModelFileIsReady(u32 file) { return FileIsId(file) && ModelPreload(FileIdToName(file)); }
 
-// A missing model is replaced by a cylinder, which is useless as an effect.
+// Returns null if the model is missing. ModelCreate would replace it by a cylinder, which is useless as an effect.
 HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
     HandlePtr<HModel> model(FileIsId(file) ? ModelCreate(FileIdToName(file), position, flags) : nullptr);
     if (model && !ModelIsLoaded(model.get()))

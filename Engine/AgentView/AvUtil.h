@@ -22,7 +22,7 @@ enum SeqEvent : u32 { SEQ_HIT = 1, SEQ_LEFT_FOOT = 2, SEQ_RIGHT_FOOT = 6, SEQ_NO
 std::optional<f32> SeqTriggerTime(HModel model, s32 sequence, SeqEvent event);
 u32 SeqVariant(u32 name, u32 variant);                          // 0 to 2, 0 is the name itself; returns 0 if missing
 void SeqRegisterFallbacks();                                    // for sequences that a model doesn't have
-// Sequence names are numbers in base 23, with a digit for each letter. The letters j and k, p and v, x and z share a
+// Sequence names are numbers in base 23, with a digit for each letter. The letters j and k, q and v, x and z share a
 // digit.
 constexpr u32 SeqAppendLetter(u32 name, char c) {
     const s32 digit = c - 'a' - (c >= 'k') - (c >= 'v') - 4 * (c == 'v') - 2 * (c == 'z');
@@ -32,7 +32,7 @@ constexpr u32 SeqAppendLetter(u32 name, char c) {
 std::optional<Vec3> LinkPointFind(HModel model, u32 link);
 bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // false if it has fewer locations
 
-// File numbers from tables and servers, which may be invalid.
+// These accept file numbers from tables and from the server, which may be invalid.
 u32  EffectFile(u32 effect);
 bool ModelFileIsReady(u32 file);                                // if not, the file is requested
 HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags = MODEL_NO_IMPOSTOR);
@@ -46,6 +46,9 @@ f32  CameraDistance(const Vec3& point);
 // An upright cylinder. A hit reduces `distance`.
 struct Cylinder { Vec2 centre; f32 radius, head, foot; };
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance);
+
+// Surface types are in groups of four, which share their footprints and the sounds of steps.
+constexpr u32 GetGroundGroup(u32 surfaceType) { return surfaceType / 4; }
 
 // Properties of the map, which are read when the agent view starts.
 void AgentViewMapLayerInit();

@@ -19,6 +19,20 @@ struct Particle {
     u32  rotation;
 };
 
+// The path of an emitter since it last emitted. It begins with the emitter's velocity at that time, and deviates from
+// the straight line by `curve` times a polynomial that is 0 at both ends.
+struct EmitterPath {
+    Vec3 start, line, curve;
+    f32  seconds;
+
+    Vec3 PositionAt(f32 fraction) const {
+        return start + line * fraction + curve * (fraction * (1 - fraction) * (1 - fraction));
+    }
+    Vec3 VelocityAt(f32 fraction) const {
+        return (line + curve * ((1 - fraction) * (1 - 3 * fraction))) * (1 / seconds);
+    }
+};
+
 struct Emitter {
     GrEmitterDesc desc;
     bool isValid = false, isEnabled = true;
@@ -103,7 +117,7 @@ bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     particle.age += seconds;
     if (particle.age > particle.lifetime)
         return false;
-    // Drag can only stop the particle, however long the step is.
+    // However long the step is, drag can stop the particle, but not reverse it.
     const f32 drag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
     const Vec3 start = particle.position, acceleration = particle.acceleration - particle.velocity * drag;
     Vec3 velocityBefore = particle.velocity;
@@ -152,28 +166,29 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
         emitter.lastPosition = current;
         emitter.lastVelocity = {};
     }
-    // The curve begins with the emitter's last velocity, and deviates from the straight path by `curve` times a
-    // polynomial that is 0 at both ends.
-    const Vec3 path = current - emitter.lastPosition, curve = emitter.lastVelocity * span - path;
+    const Vec3 line = current - emitter.lastPosition;
+    const EmitterPath path{emitter.lastPosition, line, emitter.lastVelocity * span - line, span};
     for (u32 births = u32(emitter.pendingSeconds / interval); births; --births) {
         emitter.pendingSeconds = std::max(emitter.pendingSeconds - interval, 0.0f);
         if (particles.size() >= MAX_VERTICES / 4)
             continue;
         const f32 fraction = std::max(1 - emitter.pendingSeconds / span, 0.0f);
-        Vec3 position = emitter.lastPosition + path * fraction + curve * (fraction * (1 - fraction) * (1 - fraction));
-        const Vec3 pathVelocity = (path + curve * ((1 - fraction) * (1 - 3 * fraction))) * (1 / span);
+        Vec3 position = path.PositionAt(fraction);
         const Vec3 offset = emitter.GetOffset(position);
-        Particle particle = {position + offset,
-                             emitter.desc.velocity + pathVelocity * emitter.desc.pathSpeed.Random() +
-                                 offset * emitter.desc.outwardSpeed.Random() +
-                                 RandomVectorInRange(emitter.desc.randomSpeed),
-                             desc.gravity * (1 / emitter.desc.mass.Random()) + desc.push,
-                             0, desc.lifetime.Random(), RandomU32() % ROTATION_COUNT};
+        Particle particle = {.position = position + offset,
+                            .velocity = emitter.desc.velocity +
+                                        path.VelocityAt(fraction) * emitter.desc.pathSpeed.Random() +
+                                        offset * emitter.desc.outwardSpeed.Random() +
+                                        RandomVectorInRange(emitter.desc.randomSpeed),
+                            .acceleration = desc.gravity * (1 / emitter.desc.mass.Random()) + desc.push,
+                            .age = 0,
+                            .lifetime = desc.lifetime.Random(),
+                            .rotation = RandomU32() % ROTATION_COUNT};
         if (Move(particle, emitter.pendingSeconds))
             particles.push_back(particle);
     }
     emitter.lastPosition = current;
-    emitter.lastVelocity = path * (1 / span);
+    emitter.lastVelocity = line * (1 / span);
 }
 
 // Writes a quad or a triangle for each particle. They face the camera, except for flat ones.

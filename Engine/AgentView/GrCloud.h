@@ -28,7 +28,7 @@ struct GrEmitterDesc {
     GrRange randomSpeed;
     GrRange mass = {1, 1};
 };
-// Emitters are numbered from 0. Returns false if a value is invalid. The emitter has its number then, but emits
+// Emitters are numbered from 0. Returns false if a value is invalid. Such an emitter still takes a number, but emits
 // nothing.
 bool GrCloudAddEmitter(HGrCloud cloud, const GrEmitterDesc& desc);
 void GrCloudSetEmitterTransform(HGrCloud cloud, u32 emitter, const GrMatrix34& matrix);

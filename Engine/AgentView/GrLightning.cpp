@@ -94,7 +94,8 @@ void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, c
     u32 first = 0;
     for (const Bolt& bolt : bolts) {
         const Vec3 start = world.TransformPoint(bolt.start), path = world.TransformPoint(bolt.end) - start;
-        // Both sides are as long as the bolt, even if it is vertical.
+        // Two vectors at right angles to the bolt and to each other, for its offsets. Both are as long as the bolt. If
+        // it is vertical, any horizontal direction will do.
         const f32 length = Vec3Length(path), horizontalLength = Vec2Length({path.x, path.y});
         const Vec3 side = horizontalLength > length / 1000 ? Vec3{path.y, -path.x, 0} * (length / horizontalLength)
                                                            : Vec3{length, 0, 0};

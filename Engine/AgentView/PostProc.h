@@ -16,7 +16,8 @@ void PostProcManagerReset();
 void PostProcManagerSetEnvMode(u32 mode, f32 bloom);
 void PostProcManagerSetTint(GrColor color, f32 amount, f32 saturation);
 
-// Additional effects. They are visible as far as they are faded in, and are removed when they have faded out.
+// Additional effects. FadeIn and FadeOut change the strength of all of them. When they have faded out, they are
+// removed.
 void PostProcManagerFadeIn(f32 seconds);
 void PostProcManagerFadeOut(f32 seconds);
 void PostProcManagerSetBloomTarget(f32 bloom);

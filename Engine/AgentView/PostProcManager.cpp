@@ -152,7 +152,7 @@ void PostProcManagerUpdate(f32 seconds) {
     if (s_settings.master.current <= INVISIBLE && s_settings.master.target <= 0)
         effects = {};
     else
-        s_settings.master.Step(seconds);                // two steps, because callers choose their times for that
+        s_settings.master.Step(seconds);                // again: the fade takes half of the time that callers pass
     if (effects.distortion) {
         effects.distortion->Step(seconds);
         effects.phase += seconds * effects.distortion->current.z;

@@ -115,7 +115,7 @@ constexpr const char* CONSTANT_NAMES[] = {"BloomAmount", "PostProcSaturation", "
 struct Targets {
     HandlePtr<HGrTexture> textures[POST_TARGET_COUNT];
     ImgSize size = {};
-    u32  resets = 0;                            // counter of the device's resets
+    u32  resetCount = 0;                        // of the device, when the targets were last prepared
     bool hasFailed = false;
     PostProcTarget current = POST_TARGET_SCREEN;
     HandlePtr<HGrDynaset> quad, grid;
@@ -232,8 +232,8 @@ bool PostProcPrepareTargets() {
     if (s_targets.hasFailed || !size.width || !size.height)
         return false;
     const bool isNewSize = size.width != s_targets.size.width || size.height != s_targets.size.height;
-    const bool wasReset = s_targets.resets != GrDevGetFrameCount(nullptr);
-    s_targets.resets = GrDevGetFrameCount(nullptr);
+    const bool wasReset = s_targets.resetCount != GrDevGetFrameCount(nullptr);
+    s_targets.resetCount = GrDevGetFrameCount(nullptr);
     if (!wasReset && !isNewSize)
         return true;
     s_targets.size = size;
@@ -282,10 +282,13 @@ void PostProcDrawGlow() {
     }
 }
 
+// The shaders expect the bloom and the saturation in this range.
+static f32 ToShaderAmount(f32 amount) { return amount * 0.98f + 0.008f; }
+
 void PostProcDrawCombined(PostProcCombine mode, const PostProcStyle& style, const PostProcDistortion* distortion) {
     constexpr u32 gridPoints = 40;
-    const f32 bloom = style.bloom * 0.98f + 0.008f;
-    const f32 saturation = std::clamp(style.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
+    const f32 bloom = ToShaderAmount(style.bloom);
+    const f32 saturation = std::clamp(ToShaderAmount(style.saturation), 0.0f, 1.0f);
     SetConstant(CONSTANT_NAMES[BLOOM], {bloom, bloom, bloom, bloom});
     SetConstant(CONSTANT_NAMES[SATURATION], {saturation, saturation, saturation, saturation});
     SetConstant(CONSTANT_NAMES[TINT], {style.tint.x, style.tint.y, style.tint.z, style.tintAmount});
