@@ -149,8 +149,8 @@ private:
         return size;
     }
 
-    // Opens or closes the list. The owner is notified before the list opens, and can then fill it, open it itself, or
-    // close it to open it later.
+    // Opens or closes the list. The owner is notified before the list opens. It can then fill the list, open it itself,
+    // or send CLOSE to prevent this click from opening it.
     void OnPress() {
         if (m_popup) {
             Close();

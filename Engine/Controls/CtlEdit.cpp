@@ -64,7 +64,7 @@ public:
             return;
         m_text.reserve(maxSecretLength);
         s_secrets.AddTail(this);
-        EdErrorAddWipe([] {
+        EdErrorAddWipe([] {                         // the same function each time, which is only added once
             for (CtlEdit& edit : s_secrets)
                 EdErrorWipe(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
         });
@@ -575,7 +575,7 @@ size_t CtlEdit::FindCaretLine(const std::vector<Line>& lines) const {
     return isAtPreviousEnd ? line - 1 : line;
 }
 
-// Returns the lower left corner of a character before scrolling.
+// Returns the lower left corner of a character, ignoring the scroll position.
 FramePoint CtlEdit::GetPointInLine(const u16string& shown, const std::vector<Line>& lines, size_t line,
                                    size_t index) const {
     const f32 x = GetWidth(u16string_view(shown).substr(lines[line].start, index - lines[line].start));
@@ -630,7 +630,8 @@ CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
     if (position.index <= m_caret || m_composition.empty())
         return position;
     // The shown text includes the composition, which isn't part of m_text.
-    return {std::max(m_caret, position.index - std::min(position.index, m_composition.size()))};
+    const size_t compositionEnd = m_caret + m_composition.size();
+    return {position.index <= compositionEnd ? m_caret : position.index - m_composition.size()};
 }
 
 // Returns the position that is `lineCount` lines below the caret.

@@ -192,7 +192,7 @@ private:
         FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
     }
 
-    // Called when the player selects an entry with the keyboard. A click and Enter also choose the entry.
+    // Selects an entry, for example when the player presses an arrow key. Only a click or Enter also chooses it.
     void Select(s32 index) {
         if (index == m_selected)
             return;
@@ -232,7 +232,7 @@ private:
         return true;
     }
 
-    // Selects the next entry that begins with the letter. The search continues at the first entry after the last one.
+    // Selects the next entry that begins with the letter. The search wraps around at the end.
     void SelectByLetter(char16_t letter) {
         for (s32 i = 1; i <= Count(); ++i) {
             const s32 index = (m_selected + i) % Count();

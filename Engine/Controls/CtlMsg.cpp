@@ -8,13 +8,14 @@ static HandlePtr<HGrMaterial> s_frameArt;
 
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color) {
     constexpr GrColor grey = 0xFFA0A0A0;
+    const u32 alignment = label.words[0].U32(), effects = label.words[1].U32(), state = label.words[2].U32();
     FrameTextParams params;
     params.text = label.text;
     params.count = u32(label.length);
     params.rect = label.rect;
-    params.flags = label.words[0].U32();
-    params.effects = label.words[1].U32();
-    params.color = label.words[2].U32() & CTL_LABEL_GREY ? grey : color;
+    params.flags = alignment;
+    params.effects = effects;
+    params.color = state & CTL_LABEL_GREY ? grey : color;
     FrameAddText(msg.frame, params, FrameTextLayer);
 }
 

@@ -4,12 +4,12 @@
 
 // The conventions of all controls.
 //
-// A control is a frame procedure named Ctl...Proc, to be passed to FrameCreate. It has its own messages from 64 up, and
-// sends its own notifications from 6 up to its parent. It has no look of its own. A skin uses it as its base procedure,
-// so that it gets every message first, and draws it or overrides its properties:
+// A control is a frame procedure named Ctl...Proc, to be passed to FrameCreate. Its own messages are numbered from 64,
+// the notifications to its parent from 6. It has no look of its own. A skin uses it as its base procedure, so that it
+// gets every message first, and draws it or overrides its properties:
 //   - parts: message 1 draws the background (part 0) and the other parts of the control;
-//   - labels: a message with a FrameDrawMsg draws a text; its words are the alignment (FRAME_TEXT_...), the effects and
-//     the state (CTL_LABEL_...);
+//   - labels: a message with a FrameDrawMsg draws a text; its `words` are the alignment (FRAME_TEXT_...), the effects
+//     and the state (CTL_LABEL_...);
 //   - queries: the message passes a record with the control's default metrics or procedures, which can be overwritten.
 //
 // Lengths are in UI units and y points up, as in all frames (Frame.h). Integers, frames and texts are passed directly;

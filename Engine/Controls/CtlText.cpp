@@ -36,7 +36,7 @@ public:
         case FRAME_MSG_FONT: UpdateText(); break;
         case FRAME_MSG_MEASURE: Measure(msg.style, a.Ref<FrameMeasureMsg>()); return 0;
         case FRAME_MSG_CONTENT_BUILT: Draw(msg.style, a.Ref<FrameContentMsg>()); break;
-        case 64:                                // another number of the same message
+        case CTL_TEXT_GET_ALIAS:
         case CTL_TEXT_GET: CtlAnswerText(a, m_caption.Text()); return 0;
         case CTL_TEXT_SET_MODEL_COLOR:
             ASSERT(msg.style & CTL_TEXT_MODEL_COLOR);

@@ -12,6 +12,7 @@ enum : u32 {                                    // style; the default alignment 
     CTL_TEXT_MODEL_COLOR = 0x40000,             // enables CTL_TEXT_SET_MODEL_COLOR
 };
 enum : u32 {
+    CTL_TEXT_GET_ALIAS = 64,                    // the same as CTL_TEXT_GET
     CTL_TEXT_GET = 66,                          // a: TArray<char16_t>, receives the displayed text
     CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, multiplied with the drawn text
     CTL_TEXT_SET_COLOR = 68,                    // a: GrColor, or null for the style's colour

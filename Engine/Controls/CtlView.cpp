@@ -17,8 +17,8 @@ enum : u32 {                                    // sent by the clip frame
     VIEW_CONTENT_CHANGED = 0x7FFFFFF1,
 };
 
-// The frame between the view and its content. Clips the content at the edges, gets the mouse wheel over it, and passes
-// on its notifications.
+// The frame between the view and its content. It clips the content at the edges, handles the mouse wheel while the
+// pointer is over the content, and passes on the content's notifications.
 intptr_t ClipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:

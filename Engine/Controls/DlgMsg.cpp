@@ -85,8 +85,8 @@ private:
 
     HFrame FindChild(u32 id) const { return FrameGetChild(m_frame, id); }
 
-    // Called for FRAME_MSG_CREATED instead of FRAME_MSG_CREATE, since the skin, which chooses the procedures, isn't
-    // ready before.
+    // Called for FRAME_MSG_CREATED, not FRAME_MSG_CREATE: the skin chooses the procedures, and it isn't ready until
+    // then.
     void CreateChildren() {
         if (FindChild(DLG_MSG_TEXT))
             return;

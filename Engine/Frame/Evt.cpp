@@ -54,7 +54,7 @@ bool IsAwaitingSignal(const EvtContext& context) {
     return context.awaitedSignal && !context.signals.Get(context.awaitedSignal);
 }
 
-// Returns the real time at which the context has to run again. Events that arrive before wake it earlier.
+// Returns the real time at which the context has to run again, even if no events arrive. Events wake it earlier.
 u32 GetNextRunMs(const EvtContext& context) {
     u32 timerDue;
     if (context.flags & EvtContextMain)
@@ -82,7 +82,7 @@ u32 GetNextRunMs(const EvtContext& context) {
 void DeliverStart(EvtContext& context) {
     u64 fileTime = ExeTimeGetFileTime();
     EvtStart start{{u32(fileTime), u32(fileTime >> 32)}, context.runStartMs, 0};
-    EvtDeliver(context, EvtTypeStart, sizeof start, &start, false, false);
+    EvtDeliver(context, EvtTypeStart, sizeof start, &start, 0);
 }
 
 // Runs one frame with new events. A context continues here after its replay.
@@ -90,25 +90,26 @@ void RunLive(EvtContext& context, u32 elapsedMs) {
     bool isLive = !(context.flags & EvtContextReplay);
     if (!isLive) {
         if (context.flags & EvtContextEndWithReplay) {
-            EvtDeliver(context, EvtTypeShutdown, 0, nullptr, false, false);
+            EvtDeliver(context, EvtTypeShutdown, 0, nullptr, 0);
             return;
         }
         if (!(context.flags & EvtContextStarted))
             DeliverStart(context);
         if (!(context.flags & EvtContextReplayEnded))
-            EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, false, false);
+            EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, 0);
     }
     if (!(context.flags & EvtContextStarted)) {
         EvtDeliverQueue(context, false);        // begins with the start event
         return;
     }
-    EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, false, isLive);
+    const u32 origin = isLive ? u32(EvtLive) : 0;
+    EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, origin);
     EvtDeliverQueue(context, false);
     if (context.flags & EvtContextEnded)
         return;
-    EvtDeliver(context, EvtTypeDraw, sizeof elapsedMs, &elapsedMs, false, isLive);
+    EvtDeliver(context, EvtTypeDraw, sizeof elapsedMs, &elapsedMs, origin);
     EvtDrawCheck check = context.drawCheck;
-    EvtDeliver(context, EvtTypeDrawCheck, sizeof check, &check, false, isLive);
+    EvtDeliver(context, EvtTypeDrawCheck, sizeof check, &check, origin);
 }
 
 void RunChildren(EvtContext& context) {
@@ -137,7 +138,7 @@ bool Run(EvtContext& context, u32 nowMs) {
 
     // A replay continues until its player has no more records.
     if (s_scheduler.quitting) {
-        EvtDeliver(context, EvtTypeShutdown, 0, nullptr, false, !(context.flags & EvtContextReplay));
+        EvtDeliver(context, EvtTypeShutdown, 0, nullptr, context.flags & EvtContextReplay ? 0 : u32(EvtLive));
     } else if (context.player || !EvtQueueIsEmpty(context.replay)) {
         EvtReplayFrame(context);
         if (context.player && !context.player->Refill(EvtQueueBytes(context.replay)))
@@ -294,8 +295,8 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     }
     if (setup.initialised) {
         EvtSetHandler(EvtTypeInitialised, setup.initialised, 0);
-        EvtDeliver(context, EvtTypeInitialised, sizeof setup.argument, &setup.argument, false,
-                   !(setup.flags & EvtContextReplay));
+        EvtDeliver(context, EvtTypeInitialised, sizeof setup.argument, &setup.argument,
+                   setup.flags & EvtContextReplay ? 0 : u32(EvtLive));
     }
     if (setup.mainProcedure)
         EvtSetHandler(EvtTypeStart, setup.mainProcedure, 0);
@@ -339,8 +340,8 @@ void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath) {
 
 // Handles one event of a context: updates the context's own state, records the event, passes it to the child contexts,
 // and finally calls the handlers.
-void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live) {
-    const u32 origin = fromRecording * EvtFromRecording | live * EvtLive;
+void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 origin) {
+    const bool fromRecording = origin & EvtFromRecording, live = origin & EvtLive;
     void* extra = nullptr;
     EvtOsTrackDelivered(type, data);
     switch (type) {
@@ -397,7 +398,7 @@ void EvtDeliverQueue(EvtContext& context, bool fromRecording) {
     u32 type, size;
     bool live;
     while (const void* data = reader.EvtQueueReaderNext(type, size, live))
-        EvtDeliver(context, type, size, data, fromRecording, live);
+        EvtDeliver(context, type, size, data, fromRecording * EvtFromRecording | live * EvtLive);
 }
 
 bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size) {

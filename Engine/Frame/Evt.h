@@ -17,8 +17,8 @@ enum EvtType : u32 {
     EvtTypeCursor = 5,              // u32: 1 the pointer is visible again, 0 hidden because a button is captured
     EvtTypeShutdown = 6,
     EvtTypeReplayMismatch = 7,      // recorded EvtDrawCheck, then the current one
-    EvtTypeNotice0 = 8,
-    EvtTypeNotice1 = 9,
+    EvtTypeNotice0 = 8,             // the graphics device was lost
+    EvtTypeNotice1 = 9,             // has no handler
     EvtTypeImeListChanged = 10,     // EvtImeList
     EvtTypeImeListClosed = 11,
     EvtTypeImeListOpened = 12,      // EvtImeList

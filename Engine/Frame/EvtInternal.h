@@ -73,7 +73,8 @@ struct EvtContext {
 constexpr u32 EvtMaxWaitMs = 600000;
 
 EvtContext& EvtCurrent();                   // the calling thread must be running a context
-void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live);
+// `origin` is a combination of EvtFromRecording and EvtLive.
+void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 origin);
 void EvtDeliverQueue(EvtContext& context, bool fromRecording);
 void EvtReplayFrame(EvtContext& context);
 void EvtSetFastReplay(EvtContext& context);

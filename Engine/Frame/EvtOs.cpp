@@ -47,7 +47,7 @@ void OnKeyDown(u32 key, u32 flags, EvtQueue& queue) {
 
 void OnKeyUp(u32 key, u32 flags, EvtQueue& queue) {
     if (!s_input.keys.Get(key)) {
-        // The window system only reports the release of this key.
+        // Print Screen is the only key of which the window system reports the release but not the press.
         if (key != EvtKeyPrintScreen)
             return;
         OnKeyDown(key, 0, queue);
@@ -97,7 +97,8 @@ void OnMouseUp(const OsInputRecord& record, EvtQueue& queue) {
     AppendMouseEvent(queue, EvtTypeMouseUp, record.value);
 }
 
-// The pointer was hidden once for each captured button, so show it as often. EvtOsEndCapture does so for the last one.
+// The pointer was hidden once for each captured button, so it has to be shown as many times. EvtOsEndCapture does this
+// for the last button.
 void ReleaseButtons(EvtQueue& queue) {
     for (s32 i = 1; i < std::popcount(s_input.captured); ++i)
         Append(queue, EvtTypeCursor, u32(1));

@@ -17,12 +17,12 @@ constexpr u32 EvtKeyRepeat = 0x4000;        // in the flags of keys and characte
 
 struct EvtKey {
     u32 key;
-    u32 flags;
+    u32 flags;                              // EvtKeyRepeat if the key was already down
     u32 modifiers;                          // including this key
 };
 struct EvtChar {
     u32 character;                          // one UTF-16 unit
-    u32 flags;
+    u32 flags;                              // EvtKeyRepeat if the key is held
     u32 modifiers;
 };
 struct EvtMouse {

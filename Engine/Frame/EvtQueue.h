@@ -61,7 +61,6 @@ public:
 private:
     void EvtQueueReaderOpen(EvtQueue& queue);
     void EvtQueueReaderClose();
-    // of the record that was returned last, in its block
     EvtQueue* m_queue = nullptr;
     EvtQueueBlocks m_blocks;
     size_t m_blockIndex = 0;                // index of the block being read

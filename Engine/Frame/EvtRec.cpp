@@ -226,9 +226,9 @@ static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* dat
         break;
     }
     }
-    // Before the start event, the context's clock isn't set.
+    // Drop events before the start event, because the context's clock isn't set yet.
     if (type == EvtTypeStart || context.flags & EvtContextStarted)
-        EvtDeliver(context, type, size, data, true, live);
+        EvtDeliver(context, type, size, data, EvtFromRecording | live * EvtLive);
     return true;
 }
 

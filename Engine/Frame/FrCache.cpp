@@ -267,7 +267,7 @@ void FrCacheOnFlagsChanged(u32 changed) {
 
 void FrCacheDraw(f32 seconds) {
     Cache& cache = State();
-    FrGetDrawOrder();
+    FrGetDrawOrder();                       // brings the order up to date
     if (cache.commands.empty())
         BuildCommands();
     cache.isRunning = true;

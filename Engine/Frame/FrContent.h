@@ -12,7 +12,7 @@ constexpr u32 FrameCaretLayer = 7;          // blinks, and is visible only in th
 void FrameInvalidate(HFrame frame);                         // rebuild all content before the next draw
 void FrameInvalidateLayers(HFrame frame, u32 mask);         // bit n: layer n
 
-// If `model` is given, it receives a new handle, which the caller closes.
+// The functions with a parameter `model` return a new handle to the model there, which the caller closes.
 void FrameAddModels(HFrame frame, u32 count, const HGrModel* models, u32 layer);
 void FrameAddImageQuad(HFrame frame, const FrameRect& rect, HGrMaterial material, FrameSize textureExtent,
                        Vec2 textureOrigin, u32 layer, HGrModel* model = nullptr);

@@ -96,7 +96,7 @@ u32 FindDefinedId(const FontLevel& definitions, u32 fontId) {
 }
 
 // Returns the font with this id, which is created when it is first used. An id without a definition gets the font of
-// the next lower id. If there are no definitions at all, all ids get the default font.
+// the next lower id, but not its effects. If there are no definitions at all, all ids get the default font.
 const CachedFont& GetCachedFont(u32 fontId) {
     Fonts& fonts = State();
     CachedFont& cached = GetOrAdd(fonts.cachedFonts, fontId);

@@ -24,7 +24,7 @@ constexpr u32 BY_CHILD_ID = 0x80000000;     // in flags: the form was defined in
 
 struct FormEntry {
     u32 hash;
-    u16 defWidth, defHeight;
+    u16 designWidth, designHeight;
     u32 firstControl, controlCount;
     std::u16string name;                    // for the log
 };
@@ -34,7 +34,7 @@ struct FormControl {
     u32 flags;                              // FrameFormEdge, BY_CHILD_ID
     s16 x, y;
     u16 width, height;
-    u16 defWidth, defHeight;
+    u16 minWidth, minHeight;
 };
 
 // Forms are never removed, so frames can refer to their control by its index.
@@ -77,9 +77,9 @@ void CheckDesignSize(const FormEntry& form, u32 edges, const char16_t* key, cons
     constexpr u32 horizontal = FRAME_FORM_LEFT | FRAME_FORM_RIGHT, vertical = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
     if (edges & FRAME_FORM_SCREEN)
         return;
-    if ((edges & horizontal) != FRAME_FORM_LEFT && !form.defWidth)
+    if ((edges & horizontal) != FRAME_FORM_LEFT && !form.designWidth)
         LogPrintf(LOG_ERROR, "Control '%s' in form '%s' requires a non-zero 'DefSize' width value", key, section);
-    if ((edges & vertical) != FRAME_FORM_TOP && !form.defHeight)
+    if ((edges & vertical) != FRAME_FORM_TOP && !form.designHeight)
         LogPrintf(LOG_ERROR, "Control '%s' in form '%s' requires a non-zero 'DefSize' height value", key, section);
 }
 
@@ -96,8 +96,8 @@ FormControl ReadControl(HProfile profile, const FormEntry& form, const char16_t*
             .y = getPosition(Y),
             .width = getSize(WIDTH),
             .height = getSize(HEIGHT),
-            .defWidth = getSize(MIN_WIDTH),
-            .defHeight = getSize(MIN_HEIGHT)};
+            .minWidth = getSize(MIN_WIDTH),
+            .minHeight = getSize(MIN_HEIGHT)};
 }
 
 // Forms and controls are only identified by the hashes of their names. Logs an error and ignores the second of two with
@@ -154,7 +154,7 @@ const FormControl* FindControl(const CFrame& frame) {
 struct DesignSize { s32 width, height; };
 DesignSize GetDesignSize(const FormControl& control) {
     const FormEntry* form = FindForm(control.formHash);
-    return form ? DesignSize{form->defWidth, form->defHeight} : DesignSize{};
+    return form ? DesignSize{form->designWidth, form->designHeight} : DesignSize{};
 }
 
 s32 Round(f32 value) { return s32(std::lround(value)); }
@@ -168,7 +168,8 @@ struct ControlAxis {
     s32 length;                             // actual length of the control
 };
 
-// Returns the control's position in its container, for which it keeps its distance to an edge or to the centre.
+// Returns the control's position in its container. The control keeps its distance from one edge or, without one, from
+// the centre.
 s32 GetPositionOnAxis(u32 flags, const ControlAxis& axis) {
     if (flags & axis.nearEdge)
         return axis.designPosition;
@@ -274,12 +275,12 @@ Vec2 FrGetControlPosition(const CFrame& frame, const CFrame& parent, FrameSize s
 
 FrameSize16 FrGetControlDefSize(const CFrame& frame) {
     const FormControl* control = FindControl(frame);
-    return control ? FrameSize16{control->defWidth, control->defHeight} : FrameSize16{};
+    return control ? FrameSize16{control->minWidth, control->minHeight} : FrameSize16{};
 }
 
 FrameSize16 FrGetFormDefSize(const CFrame& frame) {
     const FormEntry* form = FindForm(frame.formHash);
-    return form ? FrameSize16{form->defWidth, form->defHeight} : FrameSize16{};
+    return form ? FrameSize16{form->designWidth, form->designHeight} : FrameSize16{};
 }
 
 void FrReportMissingControl(const CFrame& frame) {

@@ -284,9 +284,10 @@ void FrKeyOnIme(u32 type, const void* data) {
     }
     case EvtTypeImeReading: {
         auto* reading = static_cast<const EvtImeReading*>(data);
+        const bool hasReading = reading->words[1];
         FrameImeReadingMsg msg{{reading->words[0], reading->words[1], reading->words[2], reading->size},
                                reading->Data()};
-        if (reading->words[1])
+        if (hasReading)
             FrSend(*focus, FRAME_MSG_IME_READING, &msg);
         else
             FrSend(*focus, FRAME_MSG_IME_END);
@@ -371,6 +372,7 @@ void FrameRegisterHotkey(HFrame id, u32 keyCode, u32 flags) {
         // A hotkey for any modifiers includes all others for the same key.
         if (hotkey.flags == flags || hotkey.flags & FRAME_HOTKEY_ANY)
             return;
+        // TList allows elements to be deleted during the loop.
         if (flags & FRAME_HOTKEY_ANY)
             delete &hotkey;
     }

@@ -86,6 +86,7 @@ Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
     Grid grid{{begin, begin + lowBorder, end - highBorder, end},
               {halfTexel, halfTexel + scale * std::abs(lowBorder) / texels,
                halfTexel + scale * (1 - std::abs(highBorder) / texels), 1 - halfTexel}};
+    // The inner lines must be in the same order as the outer ones.
     const bool bordersFit = (end >= begin) == (grid.positions[2] > grid.positions[1]);
     if (bordersFit || lowBorder + highBorder == 0)
         return grid;
@@ -145,7 +146,8 @@ HGrModel FrModelCreateNineSlice(const FrameRect& r, const FrameRect& borders, co
 // Each edge is a triangle without area, which the renderer draws as a line. The pattern repeats every 32 units.
 HGrModel FrModelCreateOutline(const FrameRect& r, GrColor color, u32 pattern) {
     constexpr u32 length = 32, stageOp = GR_BLEND_BY_ALPHA;
-    constexpr u32 wireframe = GR_LAYER_NEW_PASS, repeatsOnlyHorizontally = 0x300;
+    constexpr u32 wireframe = GR_LAYER_NEW_PASS;    // that is what the flag means for a single layer
+    constexpr u32 repeatsOnlyHorizontally = 0x300;
     constexpr u32 layerFlags = wireframe | repeatsOnlyHorizontally | USES_MODEL_ALPHA;
     std::vector<u32> texels(length * length);
     for (u32 i = 0; i < length * length; ++i)

@@ -46,7 +46,7 @@ Mouse& State() {
 
 constexpr s32 NO_ANSWER = -1;               // until there is a drop target
 
-// Players need this time to notice a new button. Even those who click quickly press again later than that.
+// Players need this long to notice a new button. An earlier press was meant for what was there before.
 constexpr u32 NOTICE_MS = 225;
 
 // Returns the centre of the event's pixel, because that decides what the pixel shows. The event itself has the upper
@@ -314,10 +314,12 @@ bool AcceptPress(EvtMouse& event, const CFrame* frame) {
         if (isQuick)
             return false;
     }
+    // The player can't have noticed a button that has just appeared.
     return !IgnoresDoubleClicks(frame) || FrWasShownFor(NOTICE_MS + event.msAgo, frame);
 }
 
-// Returns true if the first button was pressed on a name in the world that doesn't accept this one, but the world does.
+// Returns true if another button is already held on a name in the world, and `button` is one that only the world itself
+// accepts.
 bool IsMeantForWorld(CFrame* hitFrame, u32 button) {
     const CFrame* name = State().mouseOver;
     if (!name || !GetIfEnabled(hitFrame))
@@ -366,8 +368,8 @@ void FrMouseOnMove(const EvtMouse& rawEvent) {
     mouse.lastEvent = event;                // a drag that begins with this move needs it
     FrCursorOnPointerMoved({event.x, event.y});
     UpdatePointer(event, true);
-    // Ordinary moves arrive until the window system has locked the pointer for a captured button, which takes longer if
-    // frames do. Report them as relative motion, too.
+    // Ordinary moves still arrive until the window system has locked the pointer for a captured button, which takes
+    // longer at low frame rates. Report them as relative motion, too.
     if (event.held & mouse.capturedButtons) {
         EvtMouse motion = event;
         motion.x -= previous.x;

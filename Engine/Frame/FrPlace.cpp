@@ -106,21 +106,22 @@ constexpr Axis HORIZONTAL = {FRAME_RULE_RIGHT_OF, FRAME_RULE_LEFT_OF, FRAME_RULE
 constexpr Axis VERTICAL = {FRAME_RULE_ABOVE, FRAME_RULE_BELOW, FRAME_RULE_BOTTOM, FRAME_RULE_TOP};
 struct Edges { f32 low, high; };
 
-// Returns the space that is available for the child on one axis. `length` is that of the container.
-f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 margin, f32 gap) {
-    f32 centre = (reference.low + reference.high) / 2, space = length;
+// Returns the space that is available for the child on one axis. `length` is that of the container. `offset` moves the
+// child to the right or up.
+f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 offset, f32 gap) {
     if (flags & FRAME_RULE_CONTAINER)
-        space = length;
-    else if (flags & axis.after)
-        space = length - reference.high - margin - gap;
+        return length;
+    f32 centre = (reference.low + reference.high) / 2, space = length;
+    if (flags & axis.after)
+        space = length - reference.high - offset - gap;
     else if (flags & axis.before)
-        space = margin + reference.low - gap;
+        space = offset + reference.low - gap;
     else if (flags & axis.alignLow)
-        space = length - reference.low - margin;
+        space = length - reference.low - offset;
     else if (flags & FRAME_RULE_CENTRE)     // as much on both sides of the centre
-        space = 2 * std::min(margin + centre, length - centre - margin);
+        space = 2 * std::min(offset + centre, length - centre - offset);
     else if (flags & axis.alignHigh)
-        space = margin + reference.high;
+        space = offset + reference.high;
     return std::min(space, length);
 }
 
@@ -189,7 +190,7 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
     if (isMeasuring && isWindow)
         return;
     const u32 flags = rule.flags;
-    const Vec2 margin = flags & FRAME_RULE_MARGIN ? Vec2{rule.size.width, rule.size.height} : Vec2{};
+    const Vec2 offset = flags & FRAME_RULE_MARGIN ? Vec2{rule.size.width, rule.size.height} : Vec2{};
     const f32 distance = flags & FRAME_RULE_GAP ? gap : 0;
 
     const PlacedChild* reference = FindReference(rule);
@@ -208,8 +209,8 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
     if (child && !isSkipped) {
         FrameSize available{1, 1};
         if (!isWindow)
-            available = {GetAvailableSpace(flags, HORIZONTAL, horizontalEdges, containerSize.width, margin.x, distance),
-                         GetAvailableSpace(flags, VERTICAL, verticalEdges, containerSize.height, margin.y, distance)};
+            available = {GetAvailableSpace(flags, HORIZONTAL, horizontalEdges, containerSize.width, offset.x, distance),
+                         GetAvailableSpace(flags, VERTICAL, verticalEdges, containerSize.height, offset.y, distance)};
         size = GetSizeByRule(rule, available, referenceRect);
         if (!size.width || !size.height) {
             available = ApplyMinimum(rule, ApplyMaximum(rule, available, referenceRect), referenceRect);
@@ -237,8 +238,8 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
     // The child's position
     f32 x = GetPosition(flags, regionFlags, HORIZONTAL, horizontalEdges, containerSize.width, size.width, distance);
     f32 y = GetPosition(flags, regionFlags, VERTICAL, verticalEdges, containerSize.height, size.height, distance);
-    x += margin.x;
-    y += margin.y;
+    x += offset.x;
+    y += offset.y;
     if (!isWindow) {
         x = std::max(std::min(x, containerSize.width - size.width), 0.0f);
         y = std::max(std::min(y, containerSize.height - size.height), 0.0f);
@@ -293,7 +294,8 @@ f32 GetBandLength(Extent side, Extent centre, Extent otherSide, f32 gap) {
     return length + f32(usedCount - 1) * gap;
 }
 
-// Returns the space that two neighbouring regions need. If one of them is centred, both of its sides need as much.
+// Returns the space that two neighbouring regions need. If one of them is centred, the space for the other one is
+// needed on both of its sides.
 f32 GetPairLength(Extent a, Extent b, f32 gap) {
     if (a.isCentred)
         return a.length + 2 * (b.length + gap);

@@ -76,7 +76,7 @@ void SetAnchorValues(u32 flags, u32 near, u32 far, f32 position, f32 size, f32 p
 // stays where it is. A frame that is anchored to both edges always follows its parent's size.
 void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValue) {
     if (size < 0)
-        size = 1;
+        size = 1;                           // the size is invalid
     if (flags & near && flags & far)
         return;
     if (flags & near) {
@@ -355,7 +355,7 @@ void FrSetScreenPixels(u32 width, u32 height) {
     } else if (w * w + h * h < fullDiagonal * fullDiagonal) {
         scale *= 0.9f;                      // leaves more space on small screens
     }
-    screen.pixelSize = 1 / scale;
+    screen.pixelSize = 1 / scale;           // without the zoom of small screens, see FrGetScreenPixelSize
     screen.size = {screen.size.width * screen.pixelSize, screen.size.height * screen.pixelSize};
     if (width != screen.pixelWidth || height != screen.pixelHeight) {
         screen.pixelWidth = width;

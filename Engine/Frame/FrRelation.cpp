@@ -33,7 +33,8 @@ void Raise(CFrame& window) {
     FrameWindowList& windows = State().windows;
     CFrame* top = windows.Tail();
     if (FrCursorIsAttached(window) && !FrIsTip(window)) {
-        // Exchange the top two windows, unless this one is the lower of them.
+        // The attached frame is below the tooltip, if that is shown. Exchange the top two windows, unless this one is
+        // the lower of them.
         CFrame* below = top ? windows.Prev(top) : nullptr;
         if (!below || below == &window)
             return;

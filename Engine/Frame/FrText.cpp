@@ -1,5 +1,6 @@
 #include "Engine/Frame/FrInternal.h"
 
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Graphics/GrFont.h"
 #include "Engine/Text/Text.h"
 
@@ -60,7 +61,8 @@ Font GetFont(const CFrame& frame, const FrameTextParams& params) {
     ASSERT(font.height > 0);
     font.effects |= params.effects | style.effects;
     // Only one of the effects that draw the glyphs' edges can be used.
-    constexpr u32 edgeEffects[] = {0x1, 0x8, 0x40, 0x10}, allEdgeEffects = 0x59;
+    constexpr u32 edgeEffects[] = {FONT_BOLD, FONT_OUTLINE, FONT_SHADOW_SOFT, FONT_SHADOW};
+    constexpr u32 allEdgeEffects = FONT_BOLD | FONT_OUTLINE | FONT_SHADOW_SOFT | FONT_SHADOW;
     for (u32 effect : edgeEffects)
         if (font.effects & effect) {
             font.effects = (font.effects & ~allEdgeEffects) | effect;
@@ -162,8 +164,10 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
     FrameTextOut unusedResults;
     FrameTextOut& out = params.out ? *params.out : unusedResults;
     FrameRect rect = params.rect;
+    // The first line begins at the pen, which continues after the end of the last one.
+    const Vec2 start = out.pen ? *out.pen : Vec2{};
     if (out.pen)
-        rect.top = std::max(rect.top + out.pen->y, rect.bottom);
+        rect.top = std::max(rect.top + start.y, rect.bottom);
     if (!params.count || !*params.text) {       // return early: frames without a size are measured again and again
         if (out.consumed)
             *out.consumed = 0;
@@ -180,27 +184,25 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
     static std::vector<Line> lines;         // static to reuse its memory
     lines.clear();
     while (remaining && lines.size() < maxLines) {
-        f32 indent = out.pen && lines.empty() ? out.pen->x : 0;
+        f32 indent = lines.empty() ? start.x : 0;
         lines.push_back(TakeLine(font, text, remaining, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
     }
     if (out.consumed)
         *out.consumed = u32(text - params.text);
     FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};     // the lines extend this empty rectangle
 
+    Vec2 pen = start;
     f32 y = GetFirstLineY(params.flags, rect, lineHeight, f32(lines.size()));
     for (size_t i = 0; i < lines.size(); ++i) {
         const Line& line = lines[i];
         f32 x = GetLineX(params.flags, rect, line.width);
-        // The pen continues after the end of this line. The first line begins where the pen was.
-        if (out.pen) {
-            if (i) {
-                out.pen->y -= LINE_GAP * pixel + lineHeight;
-            } else {
-                bounds.left = x;
-                x += params.flags & FRAME_TEXT_CENTRE ? out.pen->x / 2 : out.pen->x;
-            }
-            out.pen->x = x + line.width - rect.left;
+        if (i) {
+            pen.y -= LINE_GAP * pixel + lineHeight;
+        } else if (out.pen) {
+            bounds.left = x;
+            x += params.flags & FRAME_TEXT_CENTRE ? start.x / 2 : start.x;
         }
+        pen.x = x + line.width - rect.left;
         Vec2 position{std::nearbyint(x / pixel) * pixel, std::nearbyint(y / pixel) * pixel};
         FrameRect box{position.x, position.y, position.x + line.width, position.y + lineHeight};
         bounds = {std::min(bounds.left, box.left), std::min(bounds.bottom, box.bottom),
@@ -214,6 +216,8 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
                                                       font.effects));
         y -= LINE_GAP * pixel + lineHeight;
     }
+    if (out.pen)
+        *out.pen = pen;
     if (out.bounds)
         *out.bounds = bounds;
 }

@@ -106,7 +106,7 @@ void OnDraw(const EvtDispatchInfo& info, const void*) {
     FrCursorDraw();
     SaveFrameImage();
     FrBroadcast(FRAME_MSG_DRAW_END);
-    GrDevBeginFrame(nullptr);
+    GrDevBeginFrame(nullptr);               // presents this frame, and begins the next one
 }
 
 void OnScreenSize(const EvtDispatchInfo& info, const void* data) {

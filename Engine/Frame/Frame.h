@@ -322,8 +322,9 @@ enum : u32 {
     FRAME_EDGE_TOP = 0x10,
     FRAME_KEEP_ON_SCREEN = 0x20,            // keeps the frame on the screen; always true for top-level windows
 };
-// The distances of the frame's two edges on each axis. They start at the parent's edge that is in `flags`. If both are,
-// each distance starts at its own edge; if neither is, both start at the centre, in opposite directions.
+// The positions of the frame's near and far edges on each axis. They are measured from the parent's edge that is in
+// `flags`: from the left edge, for example, with FRAME_EDGE_LEFT. With both edges, each is measured from its own; with
+// none, both are measured outwards from the centre.
 struct FrameAnchors {
     u32 flags = FRAME_PLACE_BY_FORM;
     f32 xNear = 0, yNear = 0, xFar = 0, yFar = 0;
@@ -408,7 +409,8 @@ enum : u32 {
     // Fill the available space. With NO_HEIGHT or NO_WIDTH, the child doesn't affect the size of its container.
     FRAME_RULE_FILL_WIDTH = 0x10000, FRAME_RULE_FILL_HEIGHT = 0x20000,
     FRAME_RULE_NO_HEIGHT = 0x40000, FRAME_RULE_NO_WIDTH = 0x80000,
-    // Relate the height to that of a reference beside the child, or the width to that of one above or below.
+    // Makes the child as high as the reference beside it, or at most or at least as high. If the reference is above or
+    // below the child, this applies to the width.
     FRAME_RULE_AS_REFERENCE = 0x100000, FRAME_RULE_AT_MOST_REFERENCE = 0x200000,
     FRAME_RULE_AT_LEAST_REFERENCE = 0x400000,
     FRAME_RULE_MAXIMUM = 0x800000, FRAME_RULE_MINIMUM = 0x1000000, FRAME_RULE_MARGIN = 0x2000000,

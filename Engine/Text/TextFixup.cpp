@@ -358,7 +358,8 @@ bool Renderer::IsPhrasePlural(size_t articleIndex) const {
     return false;
 }
 
-// Returns one of the six forms of Italian and Spanish articles. A phrase without a gender counts as neuter.
+// Returns one of the six forms of Italian and Spanish articles. A phrase without a gender counts as neuter. Unlike in
+// `IsPhrasePlural`, the last property that decides the number wins.
 NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     const Tag* genderTag = nullptr;
     bool isPlural = false, isAfterWord = false;
@@ -505,7 +506,7 @@ void Renderer::WriteGermanArticle(size_t index, const Tag& tag) {
         AddArticle(index, forms[row][IsPhrasePlural(index) ? plural : u32(GetPhraseGender(index))]);
 }
 
-// Returns which of the three sounds that affect articles is at the beginning of an Italian word.
+// Returns the row of WriteItalianArticle's forms for the sound at the beginning of a word.
 static u32 GetItalianSound(const auto& word) {
     enum { Consonant, Vowel, Special };
     const char16_t first = word[0], second = word[1];
@@ -558,7 +559,7 @@ void Renderer::WriteSpanishArticle(size_t index, const Tag& tag) {
 
 enum KoreanEnding { AfterConsonant, AfterVowel, UnknownEnding };
 
-// Returns how a word with this last character ends. Digits count as they are spoken.
+// Returns whether a word with this last character ends with a consonant or a vowel. Digits count as they are spoken.
 static KoreanEnding GetKoreanEnding(char16_t lastCharacter, bool countsLAsVowel) {
     constexpr char16_t firstSyllable = 0xAC00, lastSyllable = 0xD7A3;
     // Syllables are ordered by their final consonant, starting with none.
