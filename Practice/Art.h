@@ -28,7 +28,7 @@ enum class ArtBox {
 };
 // Draws a box that can be stretched in nine parts. The icon is at the right end. The top `emptyRows` rows stay empty.
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon = ArtIcon::None, u32 emptyRows = 0);
-// Draws a box with a dark lower edge. A label is centred in the part above the edge.
+// Draws the background of a button, with a dark lower edge. The client centres the label in the part above the edge.
 ArtFile ArtDrawButton(ArtBox style);
 
 struct ArtCell {

@@ -57,8 +57,8 @@ public:
             p = {std::lerp(0.5f, p.r, p.a), std::lerp(0.5f, p.g, p.a), std::lerp(0.5f, p.b, p.a), 1};
         return glow;
     }
-    // Returns the same opaque image for blending modes that multiply the colour by the alpha. As much of the brightness
-    // as possible is in the alpha.
+    // Moves as much of the brightness as possible from the colour into the alpha. Drawn with a blending mode that
+    // multiplies the two, an opaque image looks the same as before.
     ArtCanvas WithBrightnessInAlpha() const {
         ArtCanvas result = *this;
         for (ArtColor& p : result.pixels)

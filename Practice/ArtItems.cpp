@@ -454,7 +454,7 @@ void AddControls(std::vector<ContentFile>& files) {
     }).ToTga()});
 }
 
-// Adds the icon of an item, and a mask for the part that dyes colour. The mask may be the same as the icon.
+// Adds the icon of an item, and a mask of the area that can be dyed. The mask may be the same as the icon.
 void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon, const Painter& mask) {
     files.push_back({{file}, PaintImage(64, 64, icon), MDL_STREAM_UI_IMAGE});
     if (mask)

@@ -16,7 +16,8 @@ enum class ArtEmblem {
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = 0xF4DFA8);
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius);
 
-// Returns the stroke of a digit in a square of 20 x 20. Digits make images distinguishable.
+// Returns the stroke of a digit in a square of 20 x 20. Images are numbered so that players and tests can tell them
+// apart.
 const std::vector<ArtPoint>& ArtGetDigit(u32 digit);
 void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height);
 

@@ -65,7 +65,7 @@ void AddCards(std::vector<ContentFile>& files) {
         files.push_back({{UI_FILES_CAMPAIGN_POSTER[i]}, poster.ToTga()});
     }
 
-    // Only 115 x 449 pixels of these are visible.
+    // The cards of the professions. Only 115 x 449 pixels of them are visible.
     using enum ArtLand;
     constexpr ArtLand lands[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
     for (u32 i = 0; i < std::size(lands); ++i) {

@@ -278,7 +278,7 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
     add(FILE_LIST_MENU_BUTTON,
         PaintSheet(64, 64, 24, 24, 3, [&](ArtCanvas& cell, u32 i) { paintButton(cell, i == 2); }));
     add(FILE_TEMPLATE_MENU_BUTTON, PaintSheet(64, 32, 24, 24, 2, paintButton));
-    // How a list of skills is displayed and grouped
+    // Icons for the ways in which a list of skills can be displayed, grouped and filtered
     add(FILE_LIST_MENU_ICONS, PaintSheet(256, 128, 24, 24, 36, [](ArtCanvas& cell, u32 i) {
             const u32 color = i % 2 ? 0xFFFFFF : GOLD;
             const auto paintEmblem = [&](ArtEmblem emblem) { ArtPaintEmblem(cell, emblem, {12, 12}, 8, color); };
@@ -315,7 +315,7 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
             PaintPlate(cell, i % 2 ? 0x6A5638 : 0x3A3026, BRONZE);
             PaintArrow(cell, GOLD, {32, 7}, 7, i / 2 ? 3.5f : -3.5f);
         }));
-    // Lower an attribute, and raise it; each in four states
+    // The buttons that lower and raise an attribute, each in four states
     add(FILE_ATTRIBUTE_ARROWS, PaintSheet(128, 64, 32, 32, 8, [](ArtCanvas& cell, u32 i) {
             constexpr u32 colors[2][4] = {{0x7A3028, 0xA04034, 0x5A241E, 0x38322C},
                                           {0x2E6034, 0x3E8046, 0x224626, 0x38322C}};

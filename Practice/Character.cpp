@@ -326,8 +326,8 @@ std::vector<u8> CharacterDrawPart(CharacterPart part, CharacterLayer layer, cons
     return canvas.ToTga();
 }
 
-// Dyes colour cloth and boots, whatever their original colour is. To find out where, compare the part in black with the
-// part in white.
+// Draws a mask of the cloth and boots, which can be dyed whatever their original colour is. To find them, draw the part
+// once in black and once in white, and compare the two.
 std::vector<u8> CharacterDrawMask(CharacterPart part, u32 size) {
     const auto drawInColor = [&](u32 color) {
         ArtCanvas canvas(size, size);

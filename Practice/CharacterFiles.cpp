@@ -27,8 +27,8 @@ constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 0x302040,
                                         0x503018, 0x38383E, 0x4C2C20, 0x3C5C60, 0x8C7C3C};
 
-// Adds the skeleton and basic movements. All other movements are the same for everybody, so they are in a file that
-// they share. New players may see that file arrive.
+// Adds the skeleton and basic movements. All other movements are in a file that everybody shares. Until a new player's
+// client has downloaded it, characters can only stand, walk and run.
 void AddSharedSkeleton(ModelFile& character) {
     CharacterAddSkeleton(character);
     std::erase_if(character.sequences, [](const ModelSequence& sequence) { return !CharacterIsBasic(sequence.id); });

@@ -175,7 +175,8 @@ std::vector<ModelSequence> CharacterMakeSequences() {
                         {{0.4f * std::max(side, 0.f), 0.8f * std::max(side, 0.f), 0.1f},
                          {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
         }));
-    // The emotes of all professions are also the spells of characters with a weapon. The arms are raised.
+    // The emotes of the professions, with raised arms. Characters with a weapon play the same sequences when they cast
+    // a spell.
     const Body cheering = {{}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
     for (u32 id : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,
                    0x3730E015u, 0xD18C4B3Au, 0xD18C4B39u, 0xD559E6F2u})

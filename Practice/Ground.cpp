@@ -85,8 +85,8 @@ void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out)
     MsWrite(out, std::array<u8, CHUNK_CELLS * CHUNK_CELLS / 8>{});
 }
 
-// Returns what a repeating image shows at a position. Beyond an edge, it is mixed with its mirror image. So
-// neighbouring cells are also equal there, where the coarse textures show each cell with its margin.
+// Samples a repeating image. Coarse textures show each cell with a margin around it. So that the margins of
+// neighbouring cells match, positions beyond an edge are averaged with their mirror image.
 template <typename Image>
 auto SampleWithMargin(const Vec2& position, const Image& image) {
     const auto isBeyond = [](f32 v) { return v < 0 || v > 1; };
@@ -193,7 +193,7 @@ std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 var
         const f32 cornerX = std::clamp(position.x, 0.f, 1.f), cornerY = std::clamp(position.y, 0.f, 1.f);
         const f32 coverage = std::lerp(std::lerp(hasCorner(0), hasCorner(1), cornerX),
                                        std::lerp(hasCorner(2), hasCorner(3), cornerX), cornerY);
-        // The edge is closer to the corners without this texture, so that two textures together leave no gap.
+        // Let each texture reach a little beyond the middle, so that there is no gap where two of them meet.
         const f32 frayedCoverage =
             coverage + (SampleWithMargin(position, fray) - 0.5f) * 4 * coverage * (1 - coverage) * 0.6f;
         const f32 alpha = std::clamp((frayedCoverage - 0.3f) * sharpness + 0.5f, 0.0f, 1.0f);

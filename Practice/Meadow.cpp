@@ -131,8 +131,8 @@ bool IsInShadow(const MeadowShadow& shadow, f32 base, const Vec2& position, f32 
     return false;
 }
 
-// Returns the height of the hills around the green. They aren't steep, because characters couldn't go on there, and the
-// camera behind them would be inside the slope.
+// Returns the height of the hills around the green. They are gentle, because characters can't climb steep slopes, and
+// the camera behind them would be inside the hill.
 f32 GetHillHeight(const Vec2& position) {
     constexpr f32 greenRadius = 1150;                 // level up to here
     const f32 distance = Vec2Length(position), edge = std::max(std::fabs(position.x), std::fabs(position.y));

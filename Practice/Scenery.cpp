@@ -234,7 +234,8 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
     lanterns.materials = {{TREE_TEXTURE}, {.texture = LIGHT_TEXTURE, .isLit = false}};
     files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
-    // A mist, which is hidden below the stage because this evening is clear
+    // The client always loads a model that it draws over the scene, such as mist. This evening is clear, so the model
+    // is a single triangle hidden below the stage.
     ModelFile veil = MakeStaticModel(1, 1);
     veil.meshes = {{.vertices = {{{0, 0, 50}, 0, {0, 0, -1}, {}}, {{1, 0, 50}, 0, {0, 0, -1}, {}},
                                  {{0, 1, 50}, 0, {0, 0, -1}, {}}},

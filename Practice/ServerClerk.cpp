@@ -81,7 +81,7 @@ void ServerClerk::SendWornItems() {
     ServerUpdateMaxEnergy(m_link);
 }
 
-// An item that is already in the slot is added to if both can stack, and otherwise moves to the old slot.
+// If there already is an item in the slot, the two are stacked if possible, and otherwise change places.
 void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
     ServerItem &item = *Find(id), *present = Find(FindItemAt(bag, slot));
     if (present == &item)

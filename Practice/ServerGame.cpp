@@ -24,7 +24,7 @@ namespace {
 constexpr u32 PLAYER = SERVER_PLAYER, PLAYER_AGENT = SERVER_PLAYER_AGENT, GROUP = SERVER_PLAYER_GROUP;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
-// Advances the client's clock from now on.
+// Advances the client's clock four times a second, from now on.
 void Tick(ServerLink& link) {
     constexpr u32 intervalMs = 250;
     link.Schedule(intervalMs, [&link] {

@@ -12,7 +12,8 @@
 
 namespace {
 
-// The names of the messages in the log, with fewer than 20 letters. A question mark means that an answer has the data.
+// The names of the messages in the log, with fewer than 20 letters. A question mark at the end marks a request for
+// data.
 struct Name { u32 code; const char* text; };
 constexpr Name AUTH_REQUESTS[] = {
     {0, "heartbeat"}, {1, "introduction"}, {2, "build"}, {5, "another address"}, {7, "delete character"},

@@ -29,7 +29,7 @@ ArtFile DrawPalette() {
     return ArtCompress(canvas);
 }
 
-// Draws a mask for the palette. Its alpha is 1 for the stripes that dyes colour.
+// Draws a mask for the palette. Its alpha is 1 for the stripes that can be dyed.
 ArtFile DrawDyeMask() {
     ArtCanvas canvas(PALETTE_SIZE * 8, 8);
     for (u32 i = 0; i < canvas.pixels.size(); ++i) {

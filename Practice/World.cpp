@@ -56,8 +56,9 @@ TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
     return out;
 }
 
-// Row 0 of each table is the setting for the whole map. The mist, if there is any, has row 1. In the mist's
-// environment, row 0 means that it doesn't change a setting.
+// Each table has the setting for the whole map in row 0 and, if there is mist, the one for the mist in row 1. An
+// environment names a row of each table. Where the mist's environment names row 0, it leaves the map's setting
+// unchanged.
 TArray<u8> WriteEnvironment(const WorldPlace& place) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE, WATER_FILE };
     enum Tag : u8 {

@@ -10,7 +10,7 @@ enum WorldModel : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, SOLIDS_
                         MODELS_END };
 enum WorldPlant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, LILY, PLANTS_END };
 
-// Distances of the corners from the middle, and heights.
+// `walls` and `roof` are the distances of their corners from the middle. `eaves` and `top` are heights.
 struct WorldHouse { u32 sides; f32 walls, roof, eaves, top; };
 constexpr WorldHouse HUT_FORM = {4, 118, 135, 98, 205}, HALL_FORM = {8, 250, 290, 150, 330};
 constexpr f32 LAMP_HEIGHT = 92;
