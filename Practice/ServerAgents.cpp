@@ -123,6 +123,7 @@ Route FindRouteAlongWalls(ServerLink& link, const MapPoint& from, Vec2 walk) {
         };
         while (corners.size() > 1 && isBetween(corners[0], corners[1]))
             corners.erase(corners.begin());
+        // The corners can only be reached from the plane of `from`. A player on another one walks there first.
         if (from.plane != position.plane)
             corners.insert(corners.begin(), from);
         if (!corners.empty())
@@ -196,9 +197,15 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 
     constexpr f32 none = 0, radius = 24, groupRadius = 12;
     const Vec2 facing = position == Vec2() ? Vec2{0, 1} : -Vec2Normalize(position);
     const u32 flags = type == AG_ITEM ? SERVER_NO_OBSTACLE : SERVER_COLLIDES;
-    link.Send(MSG_AGENT, agent, definition, type, flags, position.x, position.y, 0, facing.x, facing.y,
-              AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, startTime, 0, none, none,
-              position.x, position.y, 0, 0, position.x, position.y, 0);
+    link.Send(MSG_AGENT, agent, definition, type, flags,
+              position.x, position.y, 0,                // with the plane
+              facing.x, facing.y, AG_FACING_FORWARD,
+              RUN_SPEED, 1.0f, radius, group, groupRadius,
+              0, 0, startTime, 0,                       // the agent isn't walking, and makes no detour
+              none, none,                               // velocity
+              position.x, position.y, 0,                // final destination
+              0,                                        // the agent that this one follows
+              position.x, position.y, 0);               // next destination
     if (type == AG_CHARACTER)
         link.Send(MSG_ATTACK_TIME, agent, SERVER_ATTACK_MS / 1000.0f, 1.0f);
     if (agent != PLAYER_AGENT)

@@ -280,12 +280,13 @@ void SendNews(ServerLink& link, u32 checksum) {
     link.Send(AUTH_MSG_NEWS, 0, nullptr);
 }
 
-// Sends the address of the game server, and the values `a` and `map` that the client passes on to it. The port of the
-// address isn't used, because the client connects to all servers at the same port.
+// Sends the address of the game server, and three values that the client passes on to that server when it connects. Of
+// these, the server only uses the map. The port of the address isn't used, because the client connects to all servers
+// at the same port.
 void OnEnterMap(ServerLink& link, u32 requestId, u32 map) {
     const HostAddress address = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
-    constexpr u32 a = 1, e = 0;
-    link.Send(AUTH_MSG_GAME_SERVER, requestId, a, map, &address, e);
+    constexpr u32 unknownA = 1, unknownE = 0;
+    link.Send(AUTH_MSG_GAME_SERVER, requestId, unknownA, map, &address, unknownE);
 }
 
 }  // namespace

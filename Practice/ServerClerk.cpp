@@ -19,6 +19,11 @@ bool CanStack(const ServerItem& a, const ServerItem& b) {
     return a.info.flags & ITEM_STACKS && a.name == b.name && a.info.color == b.info.color;
 }
 
+void SetQuantity(ServerLink& link, u32 id, ServerItem& item, u32 quantity) {
+    item.quantity = quantity;
+    link.Send(MSG_ITEM_QUANTITY, id, quantity);
+}
+
 }  // namespace
 
 std::span<const ServerBag> ServerGetBags() { return BAGS; }
@@ -83,21 +88,22 @@ void ServerClerk::SendWornItems() {
 
 // If there already is an item in the slot, the two are stacked if possible, and otherwise change places.
 void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
-    ServerItem &item = *Find(id), *present = Find(FindItemAt(bag, slot));
-    if (present == &item)
+    const u32 occupantId = FindItemAt(bag, slot);
+    ServerItem &item = *Find(id), *occupant = Find(occupantId);
+    if (occupant == &item)
         return;
     const bool isWorn = item.bag == SERVER_WORN || item.bag == SERVER_HERO_WORN;
-    if (present && isWorn && bag != SERVER_WORN)
+    if (occupant && isWorn && bag != SERVER_WORN)
         return;                                     // worn items can only be moved to free slots
     const bool changesAppearance = bag == SERVER_WORN || item.bag == SERVER_WORN;
-    if (present && CanStack(item, *present)) {
-        const u32 movedQuantity = std::min(item.quantity, ITEM_MAX_STACK - present->quantity);
-        m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, slot), present->quantity += movedQuantity);
+    if (occupant && CanStack(item, *occupant)) {
+        const u32 movedQuantity = std::min(item.quantity, ITEM_MAX_STACK - occupant->quantity);
+        SetQuantity(m_link, occupantId, *occupant, occupant->quantity + movedQuantity);
         return Consume(id, movedQuantity);
     }
-    if (present) {
-        m_link.Send(MSG_ITEMS_SWAPPED, SERVER_INVENTORY, id, FindItemAt(bag, slot));
-        std::tie(present->bag, present->slot) = std::pair(item.bag, item.slot);
+    if (occupant) {
+        m_link.Send(MSG_ITEMS_SWAPPED, SERVER_INVENTORY, id, occupantId);
+        std::tie(occupant->bag, occupant->slot) = std::pair(item.bag, item.slot);
     } else {
         m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
@@ -179,10 +185,11 @@ bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSl
     const auto slot = FindSlot(bag, wantedSlot);
     if (!slot)
         return false;
-    if (ServerItem* present = Find(FindItemAt(bag, *slot))) {
-        if (!CanStack(item, *present) || present->quantity + quantity > ITEM_MAX_STACK)
+    const u32 occupantId = FindItemAt(bag, *slot);
+    if (ServerItem* occupant = Find(occupantId)) {
+        if (!CanStack(item, *occupant) || occupant->quantity + quantity > ITEM_MAX_STACK)
             return false;
-        m_link.Send(MSG_ITEM_QUANTITY, FindItemAt(bag, *slot), present->quantity += quantity);
+        SetQuantity(m_link, occupantId, *occupant, occupant->quantity + quantity);
         return true;
     }
     std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
@@ -196,7 +203,7 @@ bool ServerClerk::AddToStack(const ServerItem& item) {
     for (auto& [id, carriedItem] : m_inventory.items) {
         const bool isCarried = carriedItem.bag == SERVER_FIRST_BAG || carriedItem.bag == SERVER_FIRST_BAG + 1;
         if (isCarried && CanStack(item, carriedItem) && carriedItem.quantity + item.quantity <= ITEM_MAX_STACK) {
-            m_link.Send(MSG_ITEM_QUANTITY, id, carriedItem.quantity += item.quantity);
+            SetQuantity(m_link, id, carriedItem, carriedItem.quantity + item.quantity);
             return true;
         }
     }
@@ -225,7 +232,7 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
     if (!item)
         return;
     if (quantity < item->quantity)
-        return m_link.Send(MSG_ITEM_QUANTITY, id, item->quantity -= quantity);
+        return SetQuantity(m_link, id, *item, item->quantity - quantity);
     const bool wasWorn = std::exchange(item->bag, 0) == SERVER_WORN;
     if (wasWorn)
         SendWornItems();
@@ -244,7 +251,8 @@ void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
         Consume(dye, 1);
     }
     ItemInfo& info = Find(id)->info;
-    m_link.Send(MSG_ITEM_APPEARANCE, id, u32(info.dyeMaterial) << 16 | (info.color = u16(mix)));
+    info.color = u16(mix);
+    m_link.Send(MSG_ITEM_APPEARANCE, id, u32(info.dyeMaterial) << 16 | info.color);
     if (Find(id)->bag == SERVER_WORN)
         SendWornItems();
 }

@@ -90,10 +90,27 @@ Vec2 FindAttackPosition(ServerLink& link, u32 foe) {
     return player + Vec2Normalize(toFoe) * distances[0];
 }
 
+// Completes a foe's attack, unless one of the two has died in the meantime. The player may block it.
+void HitPlayer(ServerLink& link, u32 foe) {
+    constexpr s32 damageWithoutArmor = 70;
+    constexpr u32 blocked = 0;
+    if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
+        return;
+    link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
+    const u32 percent = std::uniform_int_distribution(1u, 100u)(link.visit.dice);
+    if (percent <= ServerGetEffect(link, SERVER_EFFECT_BLOCK_CHANCE))
+        return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, PLAYER_AGENT, foe, blocked);
+    const u32 armor = ServerClerk(link).SumWornModifier(SERVER_ARMOR) + ServerGetEffect(link, SERVER_EFFECT_ARMOR);
+    if (const u32 energy = ServerGetEffect(link, SERVER_EFFECT_ENERGY_WHEN_HIT))
+        ServerGainEnergy(link, energy);
+    // The additional foes of the mission do as much damage together as the first one does.
+    const s32 divisor = foe == SERVER_FOE ? 1 : s32(std::size(MISSION_FOES));
+    DamagePlayer(link, foe, std::max((damageWithoutArmor - s32(armor)) / divisor, 1));
+}
+
 // Lets the foe attack the player, or walk to them. Repeats itself until the foe is dead or gives up.
 void FightPlayer(ServerLink& link, u32 foe) {
     constexpr u32 intervalMs = 2000;
-    constexpr s32 damageWithoutArmor = 70;
     ServerVisit& visit = link.visit;
     if (!ServerIsLivingFoe(visit, foe))
         return EndFight(link, foe);
@@ -111,22 +128,7 @@ void FightPlayer(ServerLink& link, u32 foe) {
             return EndFight(link, foe);
     } else {
         link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, PLAYER_AGENT, 0);
-        link.Schedule(ATTACK_MS / 2, [&link, foe] {
-            if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
-                return;
-            link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
-            constexpr u32 blocked = 0;
-            const u32 percent = std::uniform_int_distribution(1u, 100u)(link.visit.dice);
-            if (percent <= ServerGetEffect(link, SERVER_EFFECT_BLOCK_CHANCE))
-                return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, PLAYER_AGENT, foe, blocked);
-            const u32 armor =
-                ServerClerk(link).SumWornModifier(SERVER_ARMOR) + ServerGetEffect(link, SERVER_EFFECT_ARMOR);
-            if (const u32 energy = ServerGetEffect(link, SERVER_EFFECT_ENERGY_WHEN_HIT))
-                ServerGainEnergy(link, energy);
-            // The additional foes of the mission do as much damage together as the first one does.
-            const s32 divisor = foe == SERVER_FOE ? 1 : s32(std::size(MISSION_FOES));
-            DamagePlayer(link, foe, std::max((damageWithoutArmor - s32(armor)) / divisor, 1));
-        });
+        link.Schedule(ATTACK_MS / 2, [&link, foe] { HitPlayer(link, foe); });
     }
     link.Schedule(nextMs, [&link, foe] { FightPlayer(link, foe); });
 }

@@ -103,7 +103,7 @@ std::vector<u32> ServerGetModifiers(const ServerItem& item) {
             continue;
         modifiers.push_back(modifier);
         if (ModifierWord(modifier).id != SERVER_DAMAGE)
-            continue;
+            continue;                               // only weapons can have upgrades, which follow the damage
         if (item.info.flags & ITEM_PREFIX)
             modifiers.push_back(EDGE_MODIFIER);
         if (item.info.flags & ITEM_SUFFIX)

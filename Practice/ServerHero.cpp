@@ -43,10 +43,31 @@ std::optional<Vec2> GetFlagPosition(const MapPoint& point) {
     return std::isfinite(point.x) && std::isfinite(point.y) ? std::optional(point.Flat()) : std::nullopt;
 }
 
+constexpr f32 MAX_DISTANCE = 130;                   // from the player, or from the foe in a fight
+
+struct Walk {
+    Vec2 destination;
+    bool isNeeded;                                  // false if the agent is close enough
+};
+// Returns where a follower of the player has to be: at a flag, near its foe, or near the player.
+Walk PlanWalk(ServerLink& link, u32 agent, Vec2 offset, const std::optional<Vec2>& foePosition) {
+    constexpr f32 maxFlagDistance = 1;
+    const ServerVisit& visit = link.visit;
+    const Vec2 position = visit.places.at(agent);
+    const bool isHero = agent == HERO_AGENT;
+    // A flag for the hero takes precedence over the party's flag.
+    if (const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag) {
+        // The hero stands exactly at the flag, the others near it.
+        const Vec2 destination = isHero ? *flag : ServerFindPositionNear(link, *flag, offset);
+        return {destination, Vec2Length(destination - position) > maxFlagDistance};
+    }
+    const Vec2 target = foePosition ? *foePosition : ServerGetPlayerPosition(visit);
+    return {ServerFindPositionNear(link, target, offset), Vec2Length(target - position) > MAX_DISTANCE};
+}
+
 }  // namespace
 
 void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
-    constexpr f32 maxDistance = 130, maxFlagDistance = 1;
     ServerVisit& visit = link.visit;
     const auto found = visit.places.find(agent);
     if (found == visit.places.end())
@@ -58,22 +79,15 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     if (!isHero || visit.hero.mode != HERO_AVOID)
         foe = ServerFindFoe(visit, isHero ? visit.hero.target : 0);
     const bool isFighting = foe && ServerCanFight(visit);
-    const Vec2 foePosition = isFighting ? visit.places[foe] : Vec2();
+    const std::optional<Vec2> foePosition = isFighting ? std::optional(visit.places[foe]) : std::nullopt;
 
-    // A flag for the hero takes precedence over the party's flag. The hero stands exactly at the flag, the others near
-    // it.
-    const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
-    const Vec2 target = flag ? *flag : isFighting ? foePosition : ServerGetPlayerPosition(visit);
-    const Vec2 destination = isHero && flag ? target : ServerFindPositionNear(link, target, offset);
-    const bool isTooFar =
-        flag ? Vec2Length(destination - position) > maxFlagDistance : Vec2Length(target - position) > maxDistance;
-
+    const Walk walk = PlanWalk(link, agent, offset, foePosition);
     u32 nextMs = SERVER_ATTACK_MS;
-    if (isTooFar) {
-        const u32 walkMs = ServerWalkAgent(link, agent, destination);
+    if (walk.isNeeded) {
+        const u32 walkMs = ServerWalkAgent(link, agent, walk.destination);
         if (isFighting)
             nextMs = std::max(nextMs, walkMs);
-    } else if (isFighting && Vec2Length(foePosition - position) <= maxDistance) {
+    } else if (isFighting && Vec2Length(*foePosition - position) <= MAX_DISTANCE) {
         ServerAttackFoeOnce(link, agent, foe);
     }
     link.Schedule(nextMs, [=, &link] { ServerFollow(link, agent, offset); });

@@ -132,8 +132,8 @@ bool ServerLink::ReadHeader() {
             return false;
         m_kind = header.kind;
         if (m_kind == ServerKind::Game) {
-            std::memcpy(&game.a, &m_received[firstValues], 3 * sizeof(u32));        // up to `c`
-            std::memcpy(&game.d, &m_received[lastValues], 2 * sizeof(u32));
+            std::memcpy(&game.a, &m_received[firstValues], 3 * sizeof(u32));        // `a`, `map` and `c`
+            std::memcpy(&game.d, &m_received[lastValues], 2 * sizeof(u32));         // `d` and `e`
         }
         m_received.erase(0, header.size);
         return true;
@@ -172,7 +172,12 @@ bool ServerLink::ReadKeyRecord() {
     std::ranges::copy(KEY_DATA, answer + 2);
     SendRaw(answer, sizeof answer);
     m_isEncrypted = true;
+    StartSession();
+    return true;
+}
 
+// Called when the connection is encrypted. Prepares for messages, and lets the selected server send its first ones.
+void ServerLink::StartSession() {
     const u32 protocol = m_kind == ServerKind::Auth ? MsgProtocolAuth : MsgProtocolGame;
     u32 maxSize, maxLogSize;
     m_protocol = MsgProtocolAcquire(protocol, SERVER_SIDE, &maxSize);
@@ -186,7 +191,6 @@ bool ServerLink::ReadKeyRecord() {
         ServerCreationOnConnected(*this);
     else
         ServerGameOnConnected(*this);
-    return true;
 }
 
 bool ServerLink::ReadMessages() {

@@ -52,7 +52,8 @@ public:
 
     ServerWorld& world;
     std::u16string account;                               // empty before the login
-    struct GameHeader { u32 a, map, c, d, e; } game = {}; // from the first bytes to the game server
+    // The values that the client passes on to the game server in its first bytes. Only `map` is used.
+    struct GameHeader { u32 a, map, c, d, e; } game = {};
     ServerVisit visit;
     ServerParty company;
     std::deque<ServerRequestedFile> requestedFiles;     // files that the file server still has to send
@@ -63,6 +64,7 @@ private:
     void OnReceived(const std::string& bytes);
     bool ReadHeader();
     bool ReadKeyRecord();
+    void StartSession();
     bool ReadMessages();
     static bool OnMessage(const u32* record, void* link);
     static bool OnSent(const u32* record, void* link);

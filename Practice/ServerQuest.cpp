@@ -43,10 +43,30 @@ constexpr u32 NOTEBOOK_TYPE = 25, NOTEBOOK_WRITTEN_PAGES = 4, NOTEBOOK_NAME = 10
 constexpr u32 NOTEBOOK_TEXTS = 100'840;            // title and body of each written page, then the empty pages' title
 constexpr u32 ALBUM_TYPE = 0, ALBUM_NAME = 100'977, ALBUM_TEXTS = 100'850;
 
-// Sends the explored area around the point where players arrive. The map is divided into bands of 16 rows. Each band is
-// a list of runs, alternating between unexplored and explored cells.
+// Returns the lengths of runs of cells, alternating between unexplored and explored ones. Unexplored cells at the end
+// need no run.
+std::vector<u8> EncodeExplored(const std::vector<bool>& cells) {
+    constexpr u32 maxRunByte = 255;                     // after this value, the run continues in the next byte
+    std::vector<u8> runs;
+    bool isExplored = false;
+    for (u32 cell = 0, runStart = 0; cell < cells.size(); ++cell) {
+        const bool isLastCell = cell + 1 == cells.size();
+        const bool endsRun = cells[cell] != isExplored || (isExplored && isLastCell);
+        if (!endsRun)
+            continue;
+        const u32 runLength = cell - runStart;
+        runs.insert(runs.end(), runLength / maxRunByte, maxRunByte);
+        runs.push_back(u8(runLength % maxRunByte));
+        runStart = cell;
+        isExplored = !isExplored;
+    }
+    return runs;
+}
+
+// Sends the explored area around the point where players arrive. The map is divided into bands of 16 rows, which are
+// encoded one by one.
 void SendExplored(ServerLink& link) {
-    constexpr u32 bandRows = 16, maxRunByte = 255;    // after this value, the run continues in the next byte
+    constexpr u32 bandRows = 16;
     const bool isOverSea = link.visit.map == SERVER_LANDING;
     const f32 radius = isOverSea ? 7 : 9;               // as far as the map has images
     const MapRecord& map = ConstMissionGet(isOverSea ? SERVER_LANDING : MAP);
@@ -55,20 +75,10 @@ void SendExplored(ServerLink& link) {
     const Vec2 arrival = Vec2{f32(map.first.left), f32(map.first.top)} * (1.f / MAP_CELL) + Vec2{1, 1};
     std::vector<u8> bytes;
     for (u32 top = 0; top < height; top += bandRows) {
-        std::vector<u8> runs;
-        bool isExplored = false;
-        for (u32 cell = 0, runStart = 0; cell < bandRows * width; ++cell) {
-            const Vec2 position = {f32(cell % width), f32(top + cell / width)};
-            const bool isInRadius = Vec2Length(position - arrival) < radius;
-            const bool isLastCell = cell + 1 == bandRows * width;
-            if (isInRadius == isExplored && !(isExplored && isLastCell))
-                continue;
-            const u32 runLength = cell - runStart;
-            runs.insert(runs.end(), runLength / maxRunByte, maxRunByte);
-            runs.push_back(u8(runLength % maxRunByte));
-            runStart = cell;
-            isExplored = !isExplored;
-        }
+        std::vector<bool> cells;
+        for (u32 cell = 0; cell < bandRows * width; ++cell)
+            cells.push_back(Vec2Length(Vec2{f32(cell % width), f32(top + cell / width)} - arrival) < radius);
+        const std::vector<u8> runs = EncodeExplored(cells);
         bytes.insert(bytes.end(), {u8(runs.size()), u8(runs.size() >> 8)});
         bytes.insert(bytes.end(), runs.begin(), runs.end());
     }

@@ -153,46 +153,59 @@ void EndUpkeep(ServerLink& link, u32 skill) {
         UpdateEnergyRate(link);
     }
 }
+// Damages the target of a skill. Attacks add the damage of the player's weapon.
+void DamageTarget(ServerLink& link, u32 skill, u32 target, u32 damage) {
+    constexpr u32 adrenalinePerHit = 25;
+    if (skill == SERVER_EFFECT_LIGHTNING)               // a visual effect between the player and the target
+        link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, PLAYER_AGENT, target, EFFECT_LIGHTNING);
+    const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
+    const s32 weaponDamage = isAttack ? ServerRollDamage(link, PLAYER_AGENT) : 0;
+    ServerHurtFoe(link, target, s32(damage) + weaponDamage, PLAYER_AGENT, skill);
+    link.Send(MSG_ADRENALINE_GAINED, PLAYER_AGENT, adrenalinePerHit);
+}
+// Begins an effect that lasts until the player ends it.
+void BeginUpkeep(ServerLink& link, u32 skill, u32 rank, u32 amount) {
+    EndUpkeep(link, skill);
+    link.visit.maintained.insert(skill);
+    link.visit.effects[skill] = {amount, ServerTime::max()};
+    link.Send(MSG_UPKEEP_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
+    link.Send(MSG_BUFF_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
+    UpdateEnergyRate(link);
+}
+void BeginTimedEffect(ServerLink& link, u32 skill, u32 agent, u32 rank, u32 amount, u32 seconds) {
+    const u32 effectId = SKILL_COUNT + ++link.visit.timedEffectCount;
+    link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
+    link.Send(MSG_TIMED_BUFF_ADDED, agent, skill, rank, effectId, f32(seconds));
+    ServerSendRunSpeed(link);
+    link.Schedule(seconds * 1000, [=, &link] {
+        link.Send(MSG_BUFF_REMOVED, agent, effectId);
+        ServerSendRunSpeed(link);
+    });
+    if (skill == SERVER_EFFECT_HEALING)
+        for (u32 second = 1; second <= seconds; ++second)
+            link.Schedule(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
+}
+
 // Applies a skill that the player has used.
 void ApplySkill(ServerLink& link, u32 skill, u32 target) {
-    constexpr u32 adrenalinePerHit = 25, endless = 0x20000, energySkill = 3206;
+    constexpr u32 endless = 0x20000, energySkill = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = GetBuild(link).ranks[rules.attribute];
     const auto getValue = [&](const SkillScale& scale) {
         return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
     };
     const u32 seconds = getValue(rules.scales[0]), amount = getValue(rules.scales[1]);
-    if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_EFFECT_WALK_DAMAGE) {
-        if (skill == SERVER_EFFECT_LIGHTNING)
-            link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, PLAYER_AGENT, target, EFFECT_LIGHTNING);
-        const s32 weaponDamage = rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, PLAYER_AGENT) : 0;
-        ServerHurtFoe(link, target, s32(amount) + weaponDamage, PLAYER_AGENT, skill);
-        link.Send(MSG_ADRENALINE_GAINED, PLAYER_AGENT, adrenalinePerHit);
-    } else if (seconds == endless) {
-        EndUpkeep(link, skill);
-        link.visit.maintained.insert(skill);
-        link.visit.effects[skill] = {amount, ServerTime::max()};
-        link.Send(MSG_UPKEEP_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
-        link.Send(MSG_BUFF_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
-        UpdateEnergyRate(link);
-    } else if (seconds) {
-        const u32 effectId = SKILL_COUNT + ++link.visit.timedEffectCount;
-        const u32 affectedAgent = rules.targetKind == SKILL_ON_FOE ? target : PLAYER_AGENT;
-        link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
-        link.Send(MSG_TIMED_BUFF_ADDED, affectedAgent, skill, rank, effectId, f32(seconds));
-        ServerSendRunSpeed(link);
-        link.Schedule(seconds * 1000, [=, &link] {
-            link.Send(MSG_BUFF_REMOVED, affectedAgent, effectId);
-            ServerSendRunSpeed(link);
-        });
-        if (skill == SERVER_EFFECT_HEALING)
-            for (u32 second = 1; second <= seconds; ++second)
-                link.Schedule(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
-    } else if (skill == energySkill) {
+    const bool isOnFoe = rules.targetKind == SKILL_ON_FOE;
+    if (isOnFoe && skill != SERVER_EFFECT_WALK_DAMAGE)
+        DamageTarget(link, skill, target, amount);
+    else if (seconds == endless)
+        BeginUpkeep(link, skill, rank, amount);
+    else if (seconds)
+        BeginTimedEffect(link, skill, isOnFoe ? target : PLAYER_AGENT, rank, amount, seconds);
+    else if (skill == energySkill)
         ServerGainEnergy(link, amount);
-    } else {
+    else
         ServerHealPlayer(link, s32(amount));
-    }
 }
 
 // Returns false if the player has too little energy.
@@ -237,8 +250,10 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     if (rules.adrenaline)
         link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
     link.Schedule(activationMs, [=, &link] {
-        if (activationMs)
-            link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, PLAYER_AGENT, 0);
+        if (activationMs) {
+            const CharProperty attackHit = PROPERTY_SKILL_HIT_17, spellHit = PROPERTY_SKILL_HIT_22;
+            link.Send(MSG_PROPERTY, isAttack ? attackHit : spellHit, PLAYER_AGENT, 0);
+        }
         link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
         link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
         link.Send(MSG_SKILL_RECHARGE, PLAYER_AGENT, skill, copy, rechargeSeconds);
@@ -300,13 +315,14 @@ u32 LearnFirstSkill(ServerBuild& build, u32 profession) {
     return !skills.empty() && build.learnt.insert(skills[0]).second ? skills[0] : 0;
 }
 
-// Sets up a new build. It has all skills that need no profession except for the last one. The skills of the secondary
-// profession are unlocked, so that the character can learn them from a skill primer.
+// Sets up a new build. It has all common skills but the last one. The skills of the secondary profession are unlocked,
+// so that the character can learn them from a skill primer.
 void InitBuild(ServerBuild& build, u32 profession, u32 level) {
     constexpr u32 firstCommon = 3201, lastCommon = 3206, extraExperience = 120;
     build.experience = CharDataGetLevelStart(level) + extraExperience;
     build.primary = profession;
-    build.secondary = profession == 4 ? 1 : 4;
+    constexpr u32 usualSecondary = 4, otherSecondary = 1;       // for characters whose primary profession is the usual one
+    build.secondary = profession == usualSecondary ? otherSecondary : usualSecondary;
     for (u32 skill : FindSkills([](u32) { return true; })) {
         const u32 skillProfession = ConstSkillGet(skill).profession;
         if (!skillProfession && skill != lastCommon)
@@ -324,17 +340,21 @@ void InitBuild(ServerBuild& build, u32 profession, u32 level) {
 void SendProgress(ServerLink& link) {
     constexpr u32 maxFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
     const ServerBuild& build = GetBuild(link);
-    link.Send(MSG_COUNTERS, build.experience, 0, 0, 0, 0, 0, 0, 0, 0,
-              std::min(MAX_LEVEL, CharDataGetLevel(build.experience)), morale, build.rewardPoints,
-              ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
+    link.Send(MSG_COUNTERS, build.experience,
+              0, 0, 0, 0, 0, 0,                         // points of three factions: those left, and the total
+              0, 0,                                     // unknown
+              std::min(MAX_LEVEL, CharDataGetLevel(build.experience)), morale,
+              build.rewardPoints, ServerBuild().rewardPoints,             // those left, and the total
+              build.skillPoints, build.earnedSkillPoints);
     for (u32 code = MSG_FACTION_MAXIMUM_1; code <= MSG_FACTION_MAXIMUM_4; ++code)
         link.Send(code, maxFaction);
     link.Send(MSG_TOURNAMENTS, u"", 0, 0, 0, 0, 0, 0);
     link.Send(MSG_MORALE, PLAYER_AGENT, morale);
     link.Send(MSG_TITLE_RANK, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
     link.Send(MSG_TITLE_RANK, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
-    link.Send(MSG_TITLE, TITLE, 0, points, TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart, 2, TITLE_TRACK,
-              ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
+    link.Send(MSG_TITLE, TITLE, 0, points,
+              TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart,        // the current rank and the next one
+              2, TITLE_TRACK, ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
     link.Send(MSG_WORN_TITLE, SERVER_PLAYER, build.titleTrack);
 }
 

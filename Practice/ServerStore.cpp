@@ -65,9 +65,11 @@ u32 ServerStoreHandleMessage(ServerLink& link, const u32* record) {
             link.Send(AUTH_MSG_TOTAL, requestId, CARD_REFUSED, 0, DOLLARS, 0, 0, 0, 0, 0);
             return NOT_PAID;
         }
+        constexpr size_t codesField = 20, quantitiesField = 21;      // after the details of the card and the address
         const auto fields = AuthStorePay.Take(record);
-        const auto &codes = std::get<20>(fields), &quantities = std::get<21>(fields);
-        SendTotal(link, requestId, FIRST_ORDER + ++account.orderCount, codes, quantities);
+        ++account.orderCount;
+        SendTotal(link, requestId, FIRST_ORDER + account.orderCount, std::get<codesField>(fields),
+                  std::get<quantitiesField>(fields));
         break;
     }
     case AuthStorePhoneOption.MsgCode:

@@ -289,13 +289,17 @@ private:
         return text;
     }
 
+    // Formats have two codes for numbers of the type f32: that of MsgField<f32>, and that of MsgFloatBits.
+    static bool IsFloat(u32 field) {
+        return MsgFieldType(field) == MsgType::Word ? MsgFieldElement(field) == 1 : field == MsgFloatBits::Codes[0];
+    }
+
     std::string DescribeField(u32 field) {
         const u32 maximum = MsgFieldMaximum(field);
         switch (MsgFieldType(field)) {
         case MsgType::Word:
-            return MsgFieldElement(field) == 1 ? DescribeFloats(1) : StrFormat("%u", *m_position++);
         case MsgType::Integer:
-            return field == MsgFloatBits::Codes[0] ? DescribeFloats(1) : StrFormat("%u", *m_position++);
+            return IsFloat(field) ? DescribeFloats(1) : StrFormat("%u", *m_position++);
         case MsgType::TwoWords:
             return DescribeFloats(2);
         case MsgType::ThreeWords:

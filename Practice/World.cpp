@@ -13,30 +13,28 @@ namespace {
 // Engine/Terrain, describe their formats.
 constexpr u16 NO_FILE = 0xFFFF;
 
-TArray<u8> WriteHeader() {
+// The type of the version differs between chunks, because it also determines how many bytes the version has.
+template <typename Version>
+TArray<u8> BeginChunk(u32 signature, Version version) {
     TArray<u8> out;
-    MsWrite(out, u32(0x39871124));
-    MsWrite(out, u32(3));
+    MsWrite(out, signature);
+    MsWrite(out, version);
     return out;
 }
 
-bool HasLake(const WorldPlace& place) { return place.height == MeadowLandingHeight; }
+TArray<u8> WriteHeader() { return BeginChunk(0x39871124, u32(3)); }
 
 TArray<u8> WriteParams(const WorldPlace& place) {
-    TArray<u8> out;
-    MsWrite(out, u32(0x5943EEEF));
-    MsWrite(out, u8(2));
+    TArray<u8> out = BeginChunk(0x5943EEEF, u8(2));
     MsWrite(out, WORLD_RECT);
-    MsWrite(out, place.type << 24 | (HasLake(place) ? u32(MAP_FLAG_SHINE) : 0));
+    MsWrite(out, place.type << 24 | (place.HasLake() ? u32(MAP_FLAG_SHINE) : 0));
     for (u32 value : {0x507261u, 0x637469u, 0x6365u, 1u})
         MsWrite(out, value);
     return out;
 }
 
 TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
-    TArray<u8> shipped, out;
-    MsWrite(shipped, u32(0x53474854));
-    MsWrite(shipped, u32(2));
+    TArray<u8> shipped = BeginChunk(0x53474854, u32(2)), out;
     MsChunkWriteTag(MAP_STRIPPED, 255, shipped);
     if (variant == MAP_STRIPPED)
         return shipped;
@@ -65,10 +63,8 @@ TArray<u8> WriteEnvironment(const WorldPlace& place) {
         TAG_CLOUDS, TAG_POST, TAG_FOG, TAG_LIGHT, TAG_NAME, TAG_SKY, TAG_WATER, TAG_WIND, TAG_DEFAULT, TAG_LOCAL,
         TAG_TAGS = 11, TAG_END = 255,
     };
-    TArray<u8> out;
-    MsWrite(out, u32(0x92991030));
-    MsWrite(out, u16(16));
-    MsWrite(out, u16(1));
+    TArray<u8> out = BeginChunk(0x92991030, u16(16));
+    MsWrite(out, u16(1));                         // the rows of skies are long
     const auto putBytes = [&](std::initializer_list<u32> values) {
         for (u32 value : values)
             MsWrite(out, u8(value));
@@ -126,6 +122,7 @@ TArray<u8> WriteEnvironment(const WorldPlace& place) {
         MsWrite(out, -place.water);
         const f32 speed = place.isStill ? 0 : 1;
         const f32 scale = isMist ? 1.6f : 1;
+        // The fields of EnvWaterPart from `waveHeight` to `spotSize`
         for (f32 value : {1.f, place.isStill ? 6.f : scale, speed, 1.f, scale, 1.f, 0.5f * speed, 0.6f, 0.4f})
             MsWrite(out, value);
         for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0486058u : 0x80486878u})
@@ -158,7 +155,7 @@ TArray<u8> WriteEnvironment(const WorldPlace& place) {
 TArray<u8> WriteShore(const WorldPlace& place) {
     constexpr u32 closed = 1, cornerCount = 40;
     std::vector<std::vector<Vec2>> lines;
-    if (HasLake(place)) {
+    if (place.HasLake()) {
         lines = {WorldTraceWater(place.height, LAKE_MIDDLE, place.water, false),
                  WorldTraceWater(place.height, LANDING_ISLET, place.water, true)};
         std::ranges::reverse(lines[1]);
@@ -169,9 +166,8 @@ TArray<u8> WriteShore(const WorldPlace& place) {
             line.push_back({330 * std::cos(angle), 330 * std::sin(angle)});
         }
     }
-    TArray<u8> out;
-    for (u32 value : {0x53484F52u, 3u, u32(lines.size())})
-        MsWrite(out, value);
+    TArray<u8> out = BeginChunk(0x53484F52, u32(3));
+    MsWrite(out, u32(lines.size()));
     for (const std::vector<Vec2>& line : lines) {
         MsWrite(out, closed);
         for (f32 value : {0.f, 1.f, 0.12f})       // height, opacity, frequency
@@ -188,8 +184,8 @@ TArray<u8> WriteShore(const WorldPlace& place) {
 // Writes the light of the lamps, which falls on the ground and on nearby props.
 TArray<u8> WriteLights(const WorldPlace& place) {
     constexpr u32 fullRadius = 0, radius = 360;
-    constexpr u8 brightness = 147;                // (147 - 128) * 15/64
-    TArray<u8> lights, out;
+    constexpr u8 brightness = 147;                // makes the light 4.5 times as bright as its colour; 128 is dark
+    TArray<u8> lights;
     u16 count = 0;
     for (const WorldProp& prop : WorldPlaceProps(place)) {
         if (prop.model != LAMP)
@@ -202,8 +198,7 @@ TArray<u8> WriteLights(const WorldPlace& place) {
         MsWrite(lights, std::array<u8, 4>{0x58, 0xA0, 0xFF, brightness});     // blue, green, red
         ++count;
     }
-    MsWrite(out, u32(0x4554494C));
-    MsWrite(out, u8(2));
+    TArray<u8> out = BeginChunk(0x4554494C, u8(2));
     MsWrite(out, count);
     out.AddMany(lights.Data(), lights.Count());
     return out;
@@ -215,9 +210,7 @@ TArray<u8> WriteOccluders(const WorldPlace& place) {
                   height = HALL_FORM.eaves + 60;
     const f32 ground = place.height(GREAT_HALL_PLACE);
     const bool hasHall = place.scene == WorldScene::Hall;
-    TArray<u8> out;
-    MsWrite(out, u32(0x46554342));
-    MsWrite(out, u32(1));
+    TArray<u8> out = BeginChunk(0x46554342, u32(1));
     MsWrite(out, u8(0));
     MsWrite(out, u16(hasHall ? 2 : 0));
     for (u32 i = 0; i < 2 && hasHall; ++i) {
@@ -238,15 +231,13 @@ TArray<u8> WriteOccluders(const WorldPlace& place) {
 TArray<u8> WriteSound(const WorldPlace& place) {
     enum Tag : u8 { TAG_DEFAULT, TAG_SOURCES };
     enum File : u16 { MUSIC_FILE, AMBIENCE_FILE, SURF_FILE };       // in the order of the chunk's list of files
-    TArray<u8> out;
-    MsWrite(out, u32(0x6D736E64));
-    MsWrite(out, u32(2));
+    TArray<u8> out = BeginChunk(0x6D736E64, u32(2));
     MsWrite(out, TAG_DEFAULT);
     MsWrite(out, AMBIENCE_FILE);
     MsWrite(out, MUSIC_FILE);
     MsWrite(out, TAG_SOURCES);
-    MsWrite(out, u16(HasLake(place)));
-    if (HasLake(place)) {
+    MsWrite(out, u16(place.HasLake()));
+    if (place.HasLake()) {
         constexpr u32 innerRadius = 1900, outerRadius = 2400, middleRadius = 2000;
         MsWrite(out, SURF_FILE);
         MsWrite(out, NO_FILE);
@@ -267,9 +258,7 @@ TArray<u8> WriteReflection(const WorldPlace& place) {
         return up < 0 ? ArtMix(ArtRgb(place.fogColor), ArtRgb(0x202418), std::min(0.4f - up * 4, 1.f))
                       : ArtMix(sky, ArtRgb(place.sunColor), std::pow(sunlight, 12.f));
     });
-    TArray<u8> out;
-    MsWrite(out, u32(0x45425543));
-    MsWrite(out, u32(2));
+    TArray<u8> out = BeginChunk(0x45425543, u32(2));
     MsChunkWriteTag(MAP_STRIPPED, 0, out);
     MsWrite(out, u16(1));
     MsWrite(out, u32(cube.size()));
@@ -280,13 +269,15 @@ TArray<u8> WriteReflection(const WorldPlace& place) {
     return out;
 }
 
-constexpr u32 PATH = 8;                           // type of the chunk
+enum ChunkType : u32 {
+    CHUNK_HEADER = 0, CHUNK_TERRAIN = 2, CHUNK_ZONES = 3, CHUNK_PROPS = 4, CHUNK_WATER = 6, CHUNK_PATHS = 8,
+    CHUNK_ENVIRONMENT = 9, CHUNK_PARAMETERS = 12, CHUNK_COLLISION = 14, CHUNK_LIGHTS = 15, CHUNK_SHORE = 16,
+    CHUNK_CAMERA_BLOCKERS = 17, CHUNK_SOUND = 18, CHUNK_REFLECTION = 19, CHUNK_OCCLUDERS = 21,
+    CHUNK_FILES = 0x01000000,                     // added to another type: the list of files that the chunk refers to
+};
 constexpr u32 MakeChunkId(u32 type, u32 variant) { return type | variant << 28; }
 
 std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
-    constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
-                  collision = 14, lights = 15, shore = 16, cameraBlockers = 17, sound = 18, reflection = 19,
-                  occluders = 21, files = 0x01000000;
     const WorldLand& land = WorldGetLand(place);
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
@@ -297,41 +288,41 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
     const auto addNames = [&](u32 type, const MapNames& names) {
         TArray<u8> list;
         MapPathWrite(names, list);
-        add(type | files, list);
+        add(type | CHUNK_FILES, list);
     };
     const auto addFiles = [&](u32 type, u32 first, u32 end) { addNames(type, WorldListFiles(first, end)); };
-    add(header, WriteHeader());
-    add(parameters, WriteParams(place));
-    add(props, land.props[variant]);
-    addFiles(props, FIR, MODELS_END);
-    add(zones, land.zones[variant]);
-    addNames(zones, WorldGetPlantFiles());
-    add(collision, WorldWriteOutlines(place));
-    add(TERRAIN, land.terrain[variant]);
+    add(CHUNK_HEADER, WriteHeader());
+    add(CHUNK_PARAMETERS, WriteParams(place));
+    add(CHUNK_PROPS, land.props[variant]);
+    addFiles(CHUNK_PROPS, FIR, MODELS_END);
+    add(CHUNK_ZONES, land.zones[variant]);
+    addNames(CHUNK_ZONES, WorldGetPlantFiles());
+    add(CHUNK_COLLISION, WorldWriteOutlines(place));
+    add(CHUNK_TERRAIN, land.terrain[variant]);
     MapNames groundTextures = MeadowTextureNames();
-    if (HasLake(place))
+    if (place.HasLake())
         groundTextures.insert(groundTextures.begin(), FileIdToName(RIPPLES).text);
-    addNames(TERRAIN, groundTextures);
+    addNames(CHUNK_TERRAIN, groundTextures);
     if (place.isStill)
-        addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    add(PATH, land.paths[variant]);
-    add(environment, WriteEnvironment(place));
+        addFiles(CHUNK_WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
+    add(CHUNK_PATHS, land.paths[variant]);
+    add(CHUNK_ENVIRONMENT, WriteEnvironment(place));
     MapNames textures = WorldListFiles(SKY_TEXTURE, PROP_IMAGE);
     textures[0] = FileIdToName(place.sky.file).text;
     textures.push_back(FileIdToName(WATER_TEXTURE).text);
-    addNames(environment, textures);
-    add(lights, WriteLights(place));
-    add(occluders, WriteOccluders(place));
+    addNames(CHUNK_ENVIRONMENT, textures);
+    add(CHUNK_LIGHTS, WriteLights(place));
+    add(CHUNK_OCCLUDERS, WriteOccluders(place));
     if (place.water != NO_WATER) {
-        add(shore, WriteShore(place));
-        addFiles(shore, FOAM_TEXTURE, FOAM_TEXTURE + 1);
+        add(CHUNK_SHORE, WriteShore(place));
+        addFiles(CHUNK_SHORE, FOAM_TEXTURE, FOAM_TEXTURE + 1);
     }
-    if (HasLake(place))
-        add(reflection, WriteReflection(place));
-    add(cameraBlockers, WriteCameraBlockers(variant, place));
-    add(sound, WriteSound(place));
+    if (place.HasLake())
+        add(CHUNK_REFLECTION, WriteReflection(place));
+    add(CHUNK_CAMERA_BLOCKERS, WriteCameraBlockers(variant, place));
+    add(CHUNK_SOUND, WriteSound(place));
     const bool isHall = place.scene == WorldScene::Hall;
-    addNames(sound, {FileIdToName(isHall ? MUSIC_HALL : MUSIC_MEADOW).text,
+    addNames(CHUNK_SOUND, {FileIdToName(isHall ? MUSIC_HALL : MUSIC_MEADOW).text,
                      FileIdToName(isHall ? SOUND_HALL : SOUND_MEADOW).text, FileIdToName(SOUND_SURF).text});
     TArray<u8> out;
     RiffWrite(riff.get(), out);
@@ -344,7 +335,7 @@ PathPtr WorldReadPaths(std::span<const u8> map) {
     if (map.empty() || !RiffGetVersion(u32(map.size()), map.data()))
         return nullptr;
     const HandlePtr<HRiff> riff(RiffOpen(0, u32(map.size()), map.data()));
-    constexpr u32 id = MakeChunkId(PATH, MAP_BLOATED);
+    constexpr u32 id = MakeChunkId(CHUNK_PATHS, MAP_BLOATED);
     u32 size;
     const u8* paths = RiffLockChunk(riff.get(), id, &size);
     if (!paths)

@@ -12,7 +12,7 @@ Collision FindObstacles(const WorldPlace& place) {
     constexpr f32 edge = WORLD_EDGE;
     Collision collision = {{{{{edge, edge}, 0}, {{edge, -edge}, 0}, {{-edge, -edge}, 0}, {{-edge, edge}, 0},
                              {{edge, edge}, 0}}}};
-    if (place.height == MeadowLandingHeight) {    // characters don't swim
+    if (place.HasLake()) {                        // characters don't swim
         std::vector<CollPoint>& deepWater = collision.outlines.emplace_back();
         for (const Vec2& point : WorldTraceWater(place.height, LAKE_MIDDLE, LANDING_WATER + WADING_DEPTH + 5, false))
             deepWater.push_back({{std::round(point.x), std::round(point.y)}, 0});
@@ -164,8 +164,10 @@ TArray<u8> WriteZones(const WorldPlace& place) {
         for (const auto& definition : definitions)
             for (const std::vector<Vec2>& outline : definition.areas) {
                 constexpr f32 stepsPerUnit = 65'536 / 50'000.f, lowest = -25'000;
-                MsWrite(out, u32(&definition - definitions + 1));
-                MsWrite(out, u8((&definition - definitions + 1) * 37));
+                const u32 id = u32(&definition - definitions + 1);
+                const u8 seed = u8(id * 37);      // any number that differs between the zones
+                MsWrite(out, id);
+                MsWrite(out, seed);
                 MsWrite(out, u16(MathRoundU((place.water - lowest) * stepsPerUnit)));
                 MsWrite(out, u32(outline.size()));
                 for (const Vec2& corner : outline)
@@ -197,12 +199,15 @@ WorldLand MakeLand(const WorldPlace& place) {
     map.params = {WORLD_RECT, place.type << 24};
     map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
     map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldGetPlantFiles());
-    // The archive doesn't exist yet. So describe the plants' models here, because they can't be loaded.
-    for (const std::u16string& name : WorldGetPlantFiles())
-        if (const u32 model = FileNameToId(name.c_str()); model == FIR || model == OAK)
+    // The archive doesn't exist yet. So describe the plants' models here, because they can't be loaded. Only trees
+    // block characters.
+    for (const std::u16string& name : WorldGetPlantFiles()) {
+        const u32 model = FileNameToId(name.c_str());
+        const bool isTree = model == FIR || model == OAK;
+        map.zones->singles.try_emplace(name);
+        if (isTree)
             map.zones->singles[name].blockingRadius = WorldGetObstacle(model).radius;
-        else
-            map.zones->singles[name];
+    }
     map.collision = std::make_unique<Collision>(FindObstacles(place));
     // The plants stand on the ground, but it also contains their shadows. So write it without plants first.
     std::vector<ZnPlacement> plants;

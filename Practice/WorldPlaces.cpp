@@ -31,7 +31,7 @@ std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place) {
         std::erase_if(props, [](const WorldProp& prop) { return Vec2Length(prop.position - GREAT_HALL_PLACE) < 480; });
         props.push_back({GREAT_HALL, GREAT_HALL_PLACE, 0, 128});
     }
-    if (place.height == MeadowLandingHeight) {
+    if (place.HasLake()) {
         std::erase_if(props, [&](const WorldProp& prop) { return place.height(prop.position) > place.water - 15; });
         props.push_back({BRIDGE, LANDING_BRIDGE, 0, 128});
         for (const Vec2& position :

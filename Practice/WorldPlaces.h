@@ -24,6 +24,8 @@ struct WorldPlace {
     WorldScene scene = WorldScene::Village;
     WorldSky sky = {SKY_TEXTURE, 0x2E5FA4, 0x6F9FCC};
     u32 type = 1;                                 // from type 3 on, light on props counts twice
+
+    bool HasLake() const { return height == MeadowLandingHeight; }
 };
 constexpr WorldPlace GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
 constexpr WorldPlace TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,
