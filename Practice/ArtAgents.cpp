@@ -30,9 +30,12 @@ f32 GetBoxDistance(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 r
     return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - radius;
 }
 
+// Draws the strips that the bars above characters are made of.
 ArtFile DrawBar() {
+    enum Strip : u32 { FULL, FULL_HIGHLIGHTED, EMPTY, RIGHT_END, STRIPS };
+    constexpr u32 greys[STRIPS] = {0xE0E0E0, 0xFFFFFF, 0x303030, 0x303030};
     ArtCanvas canvas(256, 128);
-    for (u32 strip = 0; strip < 4; ++strip) {
+    for (u32 strip = 0; strip < STRIPS; ++strip) {
         const f32 top = f32(strip * 32);
         const auto box = [top](f32 inset, f32 below = 0) {
             return [=](f32 x, f32 y) {
@@ -40,7 +43,7 @@ ArtFile DrawBar() {
             };
         };
         canvas.Fill(ArtRgb(0x000000, 0.85f), box(0));
-        canvas.Fill(ArtRgb(strip >= 2 ? 0x303030 : strip ? 0xFFFFFF : 0xE0E0E0, 0.9f), box(6));
+        canvas.Fill(ArtRgb(greys[strip], 0.9f), box(6));
         canvas.Fill(ArtRgb(0x000000, 0.25f), box(6, 11));
     }
     return canvas.ToTga();

@@ -55,6 +55,29 @@ ArtFile PaintSlot(u32 background) {
     });
 }
 
+// Adds the covers of the books, and the images on their pages.
+void AddImages(std::vector<ContentFile>& files) {
+    const std::vector<u32> covers = {339651, 339653, 339655, 339657, 346497};
+    constexpr u32 modelIcons[] = {153951, 281760, 284836, 284839, 9403}, firstPageImage = 332817,
+                  lastPageImage = 332841;
+    ArtCanvas cover(256, 512);
+    ArtPaintLand(cover, ArtLand::Dusk, 4);
+    ArtPaintMedallion(cover, ArtEmblem::Book, {120, 160}, 80);
+    files.push_back({covers, cover.ToTga()});
+    // The images are numbered, beginning with the icons of models.
+    std::vector<u32> images(std::begin(modelIcons), std::end(modelIcons));
+    for (u32 file = firstPageImage; file <= lastPageImage; file += 2)
+        images.push_back(file);
+    for (u32 i = 0; i < images.size(); ++i) {
+        const bool isModelIcon = i < std::size(modelIcons);
+        const u32 side = isModelIcon ? 64 : 128;
+        ArtCanvas canvas(side, side);
+        ArtPaintLand(canvas, ArtLand(i % u32(ArtLand::Count)), i);
+        ArtPaintNumber(canvas, i + 1, {f32(side) / 2, f32(side) / 2}, f32(side) / 3);
+        files.push_back({{images[i]}, canvas.ToTga(), u8(isModelIcon ? MDL_STREAM_UI_IMAGE : 0)});
+    }
+}
+
 }  // namespace
 
 void ContentAddBookArt(std::vector<ContentFile>& files) {
@@ -99,22 +122,7 @@ void ContentAddBookArt(std::vector<ContentFile>& files) {
     files.push_back({{BOOK_FILE_SCROLL_THUMB}, PaintSingle(16, [](ArtCanvas& canvas, ArtPoint centre) {
         Disc(canvas, ArtRgb(SEPIA), centre, 4);
     })});
-    ArtCanvas cover(256, 512);
-    ArtPaintLand(cover, ArtLand::Dusk, 4);
-    ArtPaintMedallion(cover, ArtEmblem::Book, {120, 160}, 80);
-    files.push_back({{339651, 339653, 339655, 339657, 346497}, cover.ToTga()});
-    // Images on the pages, each with its number. The first ones are the icons of models.
-    std::vector<u32> images = {153951, 281760, 284836, 284839, 9403};
-    const size_t modelIconCount = images.size();
-    for (u32 file = 332817; file <= 332841; file += 2)
-        images.push_back(file);
-    for (u32 i = 0; i < images.size(); ++i) {
-        const u32 side = i < modelIconCount ? 64 : 128;
-        ArtCanvas canvas(side, side);
-        ArtPaintLand(canvas, ArtLand(i % u32(ArtLand::Count)), i);
-        ArtPaintNumber(canvas, i + 1, {f32(side) / 2, f32(side) / 2}, f32(side) / 3);
-        files.push_back({{images[i]}, canvas.ToTga(), u8(i < modelIconCount ? MDL_STREAM_UI_IMAGE : 0)});
-    }
+    AddImages(files);
     files.push_back({{BOOK_FILE_SCROLL_TRACK}, PaintSingle(16, [](ArtCanvas& canvas, ArtPoint) {
         canvas.Line(ArtRgb(SEPIA, .4f), {8, 0}, {8, 16}, 2);
     })});

@@ -40,10 +40,12 @@ f32 GetHeight(Vec2 position, u32 octaves) {
     static const Vec2 mapCentres[] = {GetMapCentre(), GetMapCentre(SERVER_LANDING)};
     const Land& land = FindLand(position);
     const Vec2 mapCentre = mapCentres[&land - LANDS];
+    constexpr f32 practiceRadius = 330, highlandsRadius = 900;
+    constexpr Vec2 highlandsOffset = {400, 400};  // from the practice map to the high ground next to it
     const f32 inland = 1 - Vec2LengthSq((position - land.middle) / land.radii);
-    const f32 nearness = std::exp(-Vec2LengthSq(position - mapCentre) / (330 * 330));
+    const f32 nearness = std::exp(-Vec2LengthSq(position - mapCentre) / (practiceRadius * practiceRadius));
     const f32 natural = 0.2f + 0.3f * inland +
-                        0.25f * std::exp(-Vec2LengthSq(position - mapCentre - Vec2{400, 400}) / (900 * 900)) +
+                        0.25f * std::exp(-Vec2LengthSq(position - mapCentre - highlandsOffset) / (highlandsRadius * highlandsRadius)) +
                         0.6f * (ArtNoise(position.x / 800, position.y / 800, octaves) - 0.5f);
     return natural + (0.5f - natural) * nearness;
 }

@@ -45,12 +45,12 @@ ArtFile PaintPixels(u32 width, u32 height, ColorAt colorAt) {
 }
 // Paints `count` cells of a sheet, row by row. Each has a small canvas of its own, because painting a shape visits all
 // pixels of its canvas.
-template <typename Draw>
+template <typename Canvas = ArtCanvas, typename Draw>
 ArtFile PaintCells(const ImgSize& sheetSize, const ImgSize& cellSize, u32 count, Draw draw) {
     ArtCanvas sheet(sheetSize.width, sheetSize.height);
     const u32 columns = sheetSize.width / cellSize.width;
     for (u32 i = 0; i < count; ++i) {
-        ArtCanvas canvas(cellSize.width, cellSize.height);
+        Canvas canvas(cellSize.width, cellSize.height);
         draw(canvas, i, ArtPoint{f32(cellSize.width) / 2, f32(cellSize.height) / 2});
         for (u32 y = 0; y < cellSize.height; ++y)
             std::copy_n(

@@ -427,7 +427,8 @@ void AddControls(std::vector<ContentFile>& files) {
             pen.ink = cell % 2 ? 0x383028 : 0x605648;
         (cell / 4 == 4 ? DrawChest : cell / 4 ? DrawPouch : DrawBackpack)(pen);
     })});
-    // The numbers are drawn to the right of and below the middle of their tabs.
+    // The tabs show the numbers of their panes, to the right of and below the middle. The cells 13 to 15 aren't used.
+    // The last tab, for materials, shows a beam and an ingot.
     files.push_back({{ITEM_FILE_STORAGE_TABS}, PaintSheet(256, 256, {32, 32}, 40, 18, [](Pen& pen, u32 cell) {
         constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};
         if (cell == std::size(numbers))
@@ -436,7 +437,10 @@ void AddControls(std::vector<ContentFile>& files) {
             DrawDigit(pen, 1, {-1, 11});
         DrawDigit(pen, numbers[cell] % 10, {numbers[cell] >= 10 ? 8.f : 4.f, 11});
     })});
+}
 
+// Adds what is drawn behind models of characters and items.
+void AddModelBackgrounds(std::vector<ContentFile>& files) {
     const auto drawAlcove = [](u32 light) {
         return ArtCompute(64, 64,
                           [=](f32 x, f32 y) {
@@ -479,11 +483,12 @@ void AddItems(std::vector<ContentFile>& files) {
     })});
     files.push_back({{noMask}, PaintImage(4, 4, [](Pen&) {})});
     AddIcon(files, 19872, DrawKit, {});
-    AddIcon(files, 281705, DrawFeather, {});      // shown on the album's pages, as are the next ones, but only 240 x
-                                                  // 330 of those
+    AddIcon(files, 281705, DrawFeather, {});      // also on a page of the album
+    // The album's pages show 240 x 330 pixels of these images.
     const std::pair<u32, Painter> albumItems[] = {{281702, DrawGem}, {281699, DrawPouch}, {281696, DrawCoins}};
     for (const auto& [file, icon] : albumItems) {
-        Pen page(512 / (240 / 64.f), 256, 512);
+        constexpr f32 iconSize = 64, scale = 240 / iconSize;
+        Pen page(512 / scale, 256, 512);
         icon(page);
         files.push_back({{file}, page.canvas.ToTga(), MDL_STREAM_UI_IMAGE});
     }
@@ -524,6 +529,7 @@ void ContentAddItemArt(std::vector<ContentFile>& files) {
     AddCursors(files);
     AddCells(files);
     AddControls(files);
+    AddModelBackgrounds(files);
     AddItems(files);
 }
 

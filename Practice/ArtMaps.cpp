@@ -51,16 +51,22 @@ void AddCompass(std::vector<ContentFile>& files) {
     })});
     // Each button is drawn where the ring crosses its cell.
     files.push_back({{COMPASS_FILE_BUTTONS}, PaintSheet(4, 8, 64, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
+        // Each row has the buttons of the four flags in another state, except for the row CLEAR. That row has the
+        // states of the button that removes the flags: normal, hovered and unavailable.
+        enum Row : u32 { NORMAL, HOVERED, PLACED, PLACED_HOVERED, PLACING, UNAVAILABLE, CLEAR };
+        constexpr u32 clearStates[] = {NORMAL, HOVERED, UNAVAILABLE};
         constexpr u32 faces[] = {WOOD, 0x6B4F33, 0x38502C, 0x4E7038, 0xB4946A, 0x241A14};
-        constexpr ArtPoint centres[] = {{33, 34}, {32, 42}, {32, 41}, {31, 30}, {44, 29}};
+        constexpr ArtPoint flagCentres[] = {{33, 34}, {32, 42}, {32, 41}, {31, 30}}, clearCentre = {44, 29};
         const u32 row = cell / 4, column = cell % 4;
-        if (cell > 26)
+        const bool isClear = row == CLEAR;
+        if (row > CLEAR || (isClear && column >= std::size(clearStates)))
             return;
-        const ArtPoint centre = centres[row == 6 ? 4 : column];
-        const bool isDisabled = row == 5 || cell == 26;
+        const ArtPoint centre = isClear ? clearCentre : flagCentres[column];
+        const u32 state = isClear ? clearStates[column] : row;
+        const bool isDisabled = state == UNAVAILABLE;
         Disc(canvas, ArtRgb(isDisabled ? WOOD : EDGE), centre, 13);
-        Disc(canvas, ArtRgb(row < 6 ? faces[row] : faces[isDisabled ? 5 : column]), centre, 11.5f);
-        if (row < 6)
+        Disc(canvas, ArtRgb(faces[state]), centre, 11.5f);
+        if (!isClear)
             return DrawFlag(canvas, isDisabled ? 0x554C42 : FLAG_COLORS[column], {centre.x - 4, centre.y + 7}, 14);
         for (f32 side : {-5.f, 5.f})
             canvas.Line(ArtRgb(isDisabled ? 0x554C42 : LIGHT), {centre.x - 5, centre.y - side},

@@ -11,7 +11,7 @@ namespace {
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
 
 // The landscapes, in the order of `ArtLand`.
-constexpr struct { u32 zenith, glow, sun, far, near; f32 ruggedness; bool hasTrees, hasWater; } LANDS[] = {
+constexpr struct Land { u32 zenith, glow, sun, far, near; f32 ruggedness; bool hasTrees, hasWater; } LANDS[] = {
     {0x4F7FB0, 0xF6DFA6, 0xFFF6D8, 0x8FA88A, 0x24401F, 0.5f, true, false},
     {0x2C6E96, 0xCFEFE6, 0xFFFFF0, 0x6FA5AC, 0x17434E, 0.9f, false, true},
     {0x3A2758, 0xF2A060, 0xFFE2A8, 0xB87056, 0x3C1E1C, 0.35f, false, false},
@@ -140,6 +140,58 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
     }
 }
 
+// Paints the sky with clouds and the sun. `unit` is the scale of the landscape, in pixels.
+void PaintSky(ArtCanvas& canvas, const Land& land, u32 seed, f32 horizonRow, ArtPoint sun, f32 unit) {
+    for (u32 y = 0; y < canvas.height; ++y)
+        for (u32 x = 0; x < canvas.width; ++x) {
+            const f32 u = f32(x) / unit, v = f32(y) / unit,
+                      sunDistance = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
+            const f32 cloud = std::sin(26 * v + 2 * std::sin(5 * u + f32(seed))) * std::sin(4 * u + 9 * v + f32(seed));
+            // The sky gets brighter towards the horizon.
+            ArtColor sky = ArtMix(ArtRgb(land.zenith), ArtRgb(land.glow), std::pow(f32(y) / horizonRow, 1.8f));
+            sky = ArtMix(sky, ArtRgb(land.glow), 0.25f * cloud * cloud * cloud);
+            // A halo, and the disc of the sun
+            const f32 sunlight = 0.6f * std::exp(-7 * sunDistance) + std::max((0.05f - sunDistance) * unit, 0.f);
+            canvas.pixels[y * canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), sunlight);
+        }
+}
+
+// Paints a ridge of hills and everything below it. `nearness` is 0 for the most distant ridge and 1 for the nearest.
+// `phase` is a random number that makes the ridges differ.
+void PaintRidge(ArtCanvas& canvas, const Land& land, f32 nearness, f32 phase, f32 horizonRow, f32 unit) {
+    const f32 height = f32(canvas.height);
+    const f32 base = horizonRow + (height - horizonRow) * 0.8f * nearness * nearness;
+    const bool hasTrees = land.hasTrees && nearness > 0.5f, hasWater = land.hasWater && nearness < 1;
+    const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), nearness);
+    for (u32 x = 0; x < canvas.width; ++x) {
+        const f32 u = f32(x) / unit;
+        // Waves of different lengths with sharp peaks
+        f32 elevation = 0;
+        for (f32 wave = 1; wave < 20; wave *= 2.3f)
+            elevation += (0.64f - std::abs(std::sin(wave * (2.6f * u + phase)))) / wave;
+        f32 top = base - elevation * unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
+        if (hasTrees) {
+            // Trees are triangles of different heights.
+            const f32 tree = u * (34 - 20 * nearness) + phase;       // its whole part is the tree's number
+            top -= (0.5f - std::abs(tree - std::floor(tree) - 0.5f)) * unit * 0.16f * nearness *
+                   std::max(std::sin(std::floor(tree) * 2.1f) + 0.4f, 0.f);
+        }
+        for (u32 y = u32(std::max(top, 0.f)); y < canvas.height; ++y) {
+            // Mist lies at the foot of distant hills.
+            const f32 depth = (f32(y) - top) / unit;
+            ArtColor ground = ArtMix(color, ArtRgb(land.glow), (1 - nearness) * depth * 2.5f);
+            if (hasWater && f32(y) > base) {
+                const ArtColor reflectedSky =
+                    ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), (f32(y) - horizonRow) / (height - horizonRow) * 2);
+                const f32 waves = std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u));
+                ground = ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
+            }
+            ArtColor& pixel = canvas.pixels[y * canvas.width + x];
+            pixel = ArtMix(pixel, ground, f32(y) + 1 - top);
+        }
+    }
+}
+
 }  // namespace
 
 ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
@@ -150,51 +202,14 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
 
 void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
     constexpr u32 ridges = 5;
-    const auto& land = LANDS[u32(landType)];
+    const Land& land = LANDS[u32(landType)];
     CRandomLcg random(seed * 7919 + 13);
     const f32 width = f32(canvas.width), height = f32(canvas.height), unit = std::sqrt(width * height);
     const f32 horizonRow = horizon * height;
     const ArtPoint sun = {width * (0.2f + 0.6f * random.NextFloat()), horizonRow - 0.2f * unit};
-    for (u32 y = 0; y < canvas.height; ++y)
-        for (u32 x = 0; x < canvas.width; ++x) {
-            const f32 u = f32(x) / unit, v = f32(y) / unit,
-                      sunDistance = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
-            const f32 cloud = std::sin(26 * v + 2 * std::sin(5 * u + f32(seed))) * std::sin(4 * u + 9 * v + f32(seed));
-            ArtColor sky = ArtMix(ArtRgb(land.zenith), ArtRgb(land.glow), std::pow(f32(y) / horizonRow, 1.8f));
-            sky = ArtMix(sky, ArtRgb(land.glow), 0.25f * cloud * cloud * cloud);
-            const f32 sunlight = 0.6f * std::exp(-7 * sunDistance) + std::max((0.05f - sunDistance) * unit, 0.f);
-            canvas.pixels[y * canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), sunlight);
-        }
-
-    for (u32 ridge = 0; ridge < ridges; ++ridge) {
-        const f32 nearness = f32(ridge) / (ridges - 1), phase = 100 * random.NextFloat();
-        const f32 base = horizonRow + (height - horizonRow) * 0.8f * nearness * nearness;
-        const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), nearness);
-        for (u32 x = 0; x < canvas.width; ++x) {
-            const f32 u = f32(x) / unit;
-            f32 elevation = 0;
-            for (f32 wave = 1; wave < 20; wave *= 2.3f)
-                elevation += (0.64f - std::abs(std::sin(wave * (2.6f * u + phase)))) / wave;
-            f32 top = base - elevation * unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
-            if (land.hasTrees && ridge >= 3) {
-                const f32 tree = u * (34 - 20 * nearness) + phase;       // its whole part is the tree's number
-                top -= (0.5f - std::abs(tree - std::floor(tree) - 0.5f)) * unit * 0.16f * nearness *
-                       std::max(std::sin(std::floor(tree) * 2.1f) + 0.4f, 0.f);
-            }
-            for (u32 y = u32(std::max(top, 0.f)); y < canvas.height; ++y) {
-                const f32 depth = (f32(y) - top) / unit;
-                ArtColor ground = ArtMix(color, ArtRgb(land.glow), (1 - nearness) * depth * 2.5f);
-                if (land.hasWater && f32(y) > base && ridge + 1 < ridges) {
-                    const ArtColor reflectedSky = ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith),
-                                                         (f32(y) - horizonRow) / (height - horizonRow) * 2);
-                    const f32 waves = std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u));
-                    ground = ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
-                }
-                ArtColor& pixel = canvas.pixels[y * canvas.width + x];
-                pixel = ArtMix(pixel, ground, f32(y) + 1 - top);
-            }
-        }
-    }
+    PaintSky(canvas, land, seed, horizonRow, sun, unit);
+    for (u32 ridge = 0; ridge < ridges; ++ridge)
+        PaintRidge(canvas, land, f32(ridge) / (ridges - 1), 100 * random.NextFloat(), horizonRow, unit);
 }
 
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color) {
@@ -211,7 +226,7 @@ void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 ra
             if (canvasX >= canvas.width || canvasY >= canvas.height)
                 continue;
             const ArtColor over = patch.pixels[y * size + x];
-            const f32 light = 1 - 0.3f * f32(y) / f32(size);
+            const f32 light = 1 - 0.3f * f32(y) / f32(size);       // gold gets darker and redder towards the bottom
             ArtColor& under = canvas.pixels[canvasY * canvas.width + canvasX];
             under = ArtMix(under, {over.r * light, over.g * light * light, over.b * light * light * light, 1}, over.a);
         }

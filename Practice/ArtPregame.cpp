@@ -80,26 +80,26 @@ void AddCards(std::vector<ContentFile>& files) {
 
 void AddOffers(std::vector<ContentFile>& files) {
     using enum ArtEmblem;
-    const struct { std::vector<u32> files; f32 inset; ArtLand land; ArtEmblem emblem; } offers[] = {
-        {{344372, 344374, 344376, 344378, 344370}, 48, ArtLand::Snow, Star},
-        {{344380}, 48, ArtLand::Night, Book},
-        {{344382, 350610, 350612}, 48, ArtLand::Dusk, Person},
-        {{369091, 354845}, 6, ArtLand::Isles, Chest},
-        {{344384}, 20, ArtLand::Vale, Star},
+    const struct { std::vector<u32> files; f32 inset; bool hasTextAtTop; ArtLand land; ArtEmblem emblem; } offers[] = {
+        {{344372, 344374, 344376, 344378, 344370}, 48, true, ArtLand::Snow, Star},
+        {{344380}, 48, true, ArtLand::Night, Book},
+        {{344382, 350610, 350612}, 48, true, ArtLand::Dusk, Person},
+        {{369091, 354845}, 6, false, ArtLand::Isles, Chest},
+        {{344384}, 20, false, ArtLand::Vale, Star},
     };
     for (const auto& offer : offers) {
         ArtCanvas canvas = PaintLand(256, 256, offer.land, offer.files[0], 0.5f);
-        const bool hasTextAtTop = offer.inset == 48;
         ArtShade(canvas, 100, 200, 0.7f);
-        if (hasTextAtTop)
+        if (offer.hasTextAtTop)
             ArtShade(canvas, 130, 30, 0.6f);
-        ArtPaintMedallion(canvas, offer.emblem, {128, hasTextAtTop ? 152.f : 66.f}, 40);
+        ArtPaintMedallion(canvas, offer.emblem, {128, offer.hasTextAtTop ? 152.f : 66.f}, 40);
         ArtPaintBorder(canvas, offer.inset, 0, 256 - offer.inset, 256);
         files.push_back({offer.files, canvas.ToTga()});
     }
 }
 
-void AddOrnaments(std::vector<ContentFile>& files) {
+// Adds what darkens the scene behind texts.
+void AddShades(std::vector<ContentFile>& files) {
     const auto addShade = [&](u32 file, u32 width, u32 height, auto opacity) {
         files.push_back(
             {{file}, ArtCompute(width, height, [&](f32 u, f32 v) { return ArtRgb(INK, opacity(u, v)); }).ToTga()});
@@ -121,7 +121,10 @@ void AddOrnaments(std::vector<ContentFile>& files) {
         const bool isLine = std::abs(v - 0.95f) < 0.02f;
         return isLine ? ArtRgb(BRASS, opacity) : ArtRgb(INK, 0.7f * opacity * SmoothStep(3 * v));
     }).ToTga()});
+}
 
+// Adds the marks of conditions that are met or not met, and the bar that shows the steps of creating a character.
+void AddStepImages(std::vector<ContentFile>& files) {
     ArtCanvas conditions(64, 64);
     for (const auto& [y, color] : {std::pair{16.f, 0x3E8A3Cu}, {48.f, 0xA43C30u}}) {
         conditions.Line(ArtRgb(INK), {48, y}, {48, y}, 29);
@@ -147,7 +150,10 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     ArtPaintBorder(border, 0, 0, 64, 64);
     files.push_back({{UI_FILE_OPTION_FRAME}, border.ToTga()});
     files.push_back({{UI_FILE_OPTION_BACKGROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
+}
 
+// Adds the slider for the size of the character.
+void AddSizeSlider(std::vector<ContentFile>& files) {
     // A line that fades in towards the character's head, with a knob at the other end
     ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) {
         return ArtRgb(GOLD, std::abs(v - 0.5f) < 0.04f ? SmoothStep(u * 3) : 0);
@@ -160,7 +166,10 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     for (f32 y : {2.f, 30.f})
         marker.Line(ArtRgb(BRASS), {8, y}, {24, y}, 2);
     files.push_back({{UI_FILE_SIZE_MARKER}, marker.ToTga()});
+}
 
+// Adds a mouse whose right button is highlighted. It explains how to turn the camera.
+void AddCameraHelp(std::vector<ContentFile>& files) {
     ArtCanvas mouse(64, 128);
     mouse.Line(ArtRgb(GOLD), {32, 52}, {32, 76}, 46);
     mouse.Line(ArtRgb(0x241A14), {32, 52}, {32, 76}, 41);
@@ -219,7 +228,10 @@ void ContentAddPregameArt(std::vector<ContentFile>& files) {
     AddAccountArt(files);
     AddCards(files);
     AddOffers(files);
-    AddOrnaments(files);
+    AddShades(files);
+    AddStepImages(files);
+    AddSizeSlider(files);
+    AddCameraHelp(files);
     AddCountries(files);
     AddSlotIcons(files);
 }

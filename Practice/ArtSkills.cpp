@@ -1,5 +1,6 @@
 #include "Practice/ArtSkills.h"
 #include "Base/rtl/Math.h"
+#include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
 
 #include <functional>
@@ -32,16 +33,8 @@ constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, NIGHT = 0x14110E, RED = 0xE048
 
 // Paints `count` cells of a sheet, row by row.
 ArtFile PaintSheet(u32 width, u32 height, u32 cellWidth, u32 cellHeight, u32 count, const Painter& paint) {
-    ArtCanvas sheet(width, height);
-    const u32 columns = width / cellWidth;
-    for (u32 i = 0; i < count; ++i) {
-        ArtCanvas cell(cellWidth, cellHeight);
-        paint(cell, i);
-        for (u32 y = 0; y < cellHeight; ++y)
-            std::copy_n(&cell.pixels[y * cellWidth], cellWidth,
-                        &sheet.pixels[(i / columns * cellHeight + y) * width + i % columns * cellWidth]);
-    }
-    return sheet.ToTga();
+    return Icons::PaintCells({width, height}, {cellWidth, cellHeight}, count,
+                             [&](ArtCanvas& cell, u32 index, ArtPoint) { paint(cell, index); });
 }
 ArtFile PaintSingle(u32 size, u32 cellSize, const std::function<void(ArtCanvas& cell)>& paint) {
     return PaintSheet(size, size, cellSize, cellSize, 1, [&](ArtCanvas& cell, u32) { paint(cell); });
@@ -194,7 +187,8 @@ void AddOverlays(std::vector<ContentFile>& files) {
     add({FILE_REQUIREMENT_UNMET},
         PaintSingle(64, 56, [](ArtCanvas& cell) { cell.Fill(ArtRgb(0, 0.45f), RoundedBox(cell, 0, 0)); }));
 
-    // The type of the skill, in the right half of the cell, and what its target needs, in the left half
+    // The type of the skill, in the right half of the cell, and what its target needs, in the left half. Both sheets
+    // have the same symbols, although the cells of the second one have other meanings.
     for (const auto& [file, x] : {std::pair{FILE_SKILL_TYPES, 22.f}, {FILE_TARGET_NEEDS, 10}})
         add({file}, PaintSheet(128, 64, 32, 32, 6, [x](ArtCanvas& cell, u32 type) {
                 enum { FIRST_ATTACK, SECOND_ATTACK, BLESSING, THIRD_ATTACK, CURSE, WEAPON_SPELL };
@@ -280,20 +274,22 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
     add(FILE_TEMPLATE_MENU_BUTTON, PaintSheet(64, 32, 24, 24, 2, paintButton));
     // Icons for the ways in which a list of skills can be displayed, grouped and filtered
     add(FILE_LIST_MENU_ICONS, PaintSheet(256, 128, 24, 24, 36, [](ArtCanvas& cell, u32 i) {
+            enum { ROWS, SMALL_ICONS, LARGE_ICONS, RARITY = 6, ATTRIBUTE = 9, CAMPAIGN, COST, PROFESSION, RECHARGE,
+                   TYPE, ACTIVATION, DECK = 17 };
             const u32 color = i % 2 ? 0xFFFFFF : GOLD;
             const auto paintEmblem = [&](ArtEmblem emblem) { ArtPaintEmblem(cell, emblem, {12, 12}, 8, color); };
             switch (i / 2) {
-            case 0: return PaintGrid(cell, 1, 3, color);
-            case 1: return PaintGrid(cell, 3, 3, color);
-            case 2: return PaintGrid(cell, 2, 2, color);
-            case 6: return paintEmblem(Star);
-            case 9: return paintEmblem(Leaf);
-            case 10: return paintEmblem(Book);
-            case 11: return PaintDisc(cell, ArtRgb(BLUE), {12, 12}, 6);
-            case 13: return PaintClock(cell, {12, 12}, 6.5f, color);
-            case 14: return paintEmblem(Swords);
-            case 15: return PaintHourglass(cell, {12, 12}, 7, color);
-            case 17: return paintEmblem(Chest);
+            case ROWS: return PaintGrid(cell, 1, 3, color);
+            case SMALL_ICONS: return PaintGrid(cell, 3, 3, color);
+            case LARGE_ICONS: return PaintGrid(cell, 2, 2, color);
+            case RARITY: return paintEmblem(Star);
+            case ATTRIBUTE: return paintEmblem(Leaf);
+            case CAMPAIGN: return paintEmblem(Book);
+            case COST: return PaintDisc(cell, ArtRgb(BLUE), {12, 12}, 6);
+            case RECHARGE: return PaintClock(cell, {12, 12}, 6.5f, color);
+            case TYPE: return paintEmblem(Swords);
+            case ACTIVATION: return PaintHourglass(cell, {12, 12}, 7, color);
+            case DECK: return paintEmblem(Chest);
             default: return paintEmblem(Person);
             }
         }));

@@ -1,5 +1,6 @@
 #include "Practice/ArtSocial.h"
 #include "Game/Const/ConstGuild.h"
+#include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
@@ -46,16 +47,7 @@ struct Cell : ArtCanvas {
 
 template <typename Draw>
 ArtFile PaintSheet(ImgSize size, ImgSize cellSize, u32 count, Draw paint) {
-    ArtCanvas sheet(size.width, size.height);
-    const u32 columns = size.width / cellSize.width;
-    for (u32 index = 0; index < count; ++index) {
-        Cell cell(cellSize.width, cellSize.height);
-        paint(cell, index);
-        const u32 left = index % columns * cell.width, top = index / columns * cell.height;
-        for (u32 i = 0; i < cell.pixels.size(); ++i)
-            sheet.pixels[(top + i / cell.width) * size.width + left + i % cell.width] = cell.pixels[i];
-    }
-    return sheet.ToTga();
+    return Icons::PaintCells<Cell>(size, cellSize, count, [&](Cell& cell, u32 index, ArtPoint) { paint(cell, index); });
 }
 
 ArtFile PaintPlate(u32 edge, u32 background, f32 opacity) {

@@ -60,29 +60,38 @@ void MakeHair(Sculptor& sculptor, const CharacterStyle& style) {
     sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
     sculptor.Add(HEAD, CHARACTER_CLOTH,
                  {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});    // a fringe
-    if (style.variant == 2)                       // chin-length hair, or a crest
-        for (f32 side : {-1.0f, 1.0f})
-            sculptor.Add(HEAD, CHARACTER_CLOTH,
-                         style.sex ? std::vector<ShapeRing>{{{side * 3.4f, -0.6f, -68.5f}, 1.5f, 3.4f},
-                                                            {{side * 3.9f, -0.8f, -63.5f}, 1.3f, 2.8f}}
-                            : std::vector<ShapeRing>{{{0, side * 1.6f, -73.2f}, 1, 2.4f},
-                                                     {{0, side * 1.6f, -71.5f}, 1.8f, 2.6f}});
-    else if (style.variant == 3)                  // two plaits, or a mane
-        for (f32 side : {-1.0f, 1.0f})
-            sculptor.Add(HEAD, CHARACTER_CLOTH,
-                         style.sex ? std::vector<ShapeRing>{{{side * 4, -0.8f, -66.5f}, 1.2f, 1.3f},
-                                                            {{side * 4.4f, 2, -60.5f}, 1, 1},
-                                                            {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}}
-                            : std::vector<ShapeRing>{{{side * 2.4f, -1.8f, -68}, 2.6f, 3},
-                                                     {{side * 2.8f, -2.6f, -62.5f}, 2.2f, 2}});
-    else if (style.variant == 1 && style.sex)
-        sculptor.Add(HEAD, CHARACTER_CLOTH,
-                     {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
-    else if (style.variant == 1)
-        sculptor.Add(HEAD, CHARACTER_CLOTH,
-                     {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
-    else if (style.sex)
-        sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
+    // Each variant is another hairstyle for each sex.
+    enum Hairstyle : u32 { SHORT, BUN, PONYTAIL, LONG, CREST, CHIN_LENGTH, MANE, PLAITS };
+    const auto add = [&](const std::vector<ShapeRing>& rings) { sculptor.Add(HEAD, CHARACTER_CLOTH, rings); };
+    constexpr f32 sides[] = {-1, 1};
+    switch (2 * style.variant + style.sex) {
+        case SHORT: break;
+        case BUN: add({{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}}); break;
+        case PONYTAIL:
+            add({{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
+            break;
+        case LONG:
+            add({{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
+            break;
+        case CREST:
+            for (f32 side : sides)
+                add({{{0, side * 1.6f, -73.2f}, 1, 2.4f}, {{0, side * 1.6f, -71.5f}, 1.8f, 2.6f}});
+            break;
+        case CHIN_LENGTH:
+            for (f32 side : sides)
+                add({{{side * 3.4f, -0.6f, -68.5f}, 1.5f, 3.4f}, {{side * 3.9f, -0.8f, -63.5f}, 1.3f, 2.8f}});
+            break;
+        case MANE:
+            for (f32 side : sides)
+                add({{{side * 2.4f, -1.8f, -68}, 2.6f, 3}, {{side * 2.8f, -2.6f, -62.5f}, 2.2f, 2}});
+            break;
+        case PLAITS:
+            for (f32 side : sides)
+                add({{{side * 4, -0.8f, -66.5f}, 1.2f, 1.3f},
+                     {{side * 4.4f, 2, -60.5f}, 1, 1},
+                     {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}});
+            break;
+    }
 }
 
 // The helm is flat at the bottom, so that it doesn't cover the eyes. Its neck guard is a shape of its own, because it
@@ -291,6 +300,8 @@ std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyl
     }
     const u32 index = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);
     const u32 column = index % COLUMNS, row = index / COLUMNS;
+    // In a single file, the squares for skin are below those for cloth. Otherwise they have a texture of their own, which
+    // is half as high.
     for (ModelMesh& mesh : meshes) {
         const bool isSkin = mesh.material == CHARACTER_SKIN;
         const u32 firstRow = isSkin && isSingleFile ? SKIN_ROWS : 0;

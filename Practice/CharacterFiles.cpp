@@ -115,6 +115,7 @@ private:
     const u32 m_blankTexture = Add(CharacterDrawMask(CharacterPart::Legs, 4));
 };
 
+// The order determines the numbers of the pieces, which stored characters refer to. Only add new ones at the end.
 std::vector<Piece> MakePieces(PieceFactory& factory) {
     constexpr u32 faceTypes[] = {COMPOSITE_FACE_0, COMPOSITE_FACE_1},
                   hairTypes[] = {COMPOSITE_HAIR_0, COMPOSITE_HAIR_1};
@@ -162,7 +163,8 @@ std::vector<Piece> MakePieces(PieceFactory& factory) {
             factory.SetFiles(piece, CharacterPart::Helm,
                              {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]}, true);
     }
-    // These boots look like the others of the profession.
+    // The Duellist's Boots, which a Trickster can order as PvP equipment, refer to this piece. They look like the
+    // profession's other boots. The pieces before them are empty.
     constexpr u32 trickster = 5, duellistsBoots = 418;
     pieces.resize(duellistsBoots + 1);
     pieces.back() = pieces[CharacterGetArmor(trickster, CharacterPart::Feet)];

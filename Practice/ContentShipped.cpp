@@ -12,8 +12,9 @@ ContentFile ContentMakeModel(std::vector<u32> ids, const ModelFile& model) {
     return {std::move(ids), ModelWrite(model), MDL_STREAM_BLOATED_MODEL, ModelWritePacked(model)};
 }
 
-void ContentAddShipped(std::vector<ContentFile>& files) {
-    constexpr u32 versionWithoutImages = 2, versionWithImages = 5;               // of the container
+// Writes the container that has all streams of a file.
+static TArray<u8> WriteContainer(const std::map<u8, const ContentFile*>& streams) {
+    constexpr u32 versionWithoutImages = 2, versionWithImages = 5;
     constexpr u32 emptySize = 8;                  // of a part without entries: a version and a count
     // Where the parts of the container come from. If `from` is 0, the whole stream is the part.
     constexpr struct { u8 stream; u32 from, to; } parts[] = {
@@ -26,6 +27,30 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
         {MDL_STREAM_UI_IMAGE, 0, MDL_UI_IMAGE},
         {MDL_STREAM_UI_IMAGE2, 0, MDL_UI_IMAGE2},
     };
+    const bool hasImages = streams.contains(MDL_STREAM_UI_IMAGE);
+    const HandlePtr<HRiff> container(RiffCreate(hasImages ? versionWithImages : versionWithoutImages));
+    for (const auto& part : parts) {
+        const auto stream = streams.find(part.stream);
+        if (stream == streams.end())
+            continue;
+        const ContentFile& file = *stream->second;
+        const std::vector<u8>& bytes = file.packed.empty() ? file.bytes : file.packed;
+        const HandlePtr<HRiff> source(part.from ? RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()) : nullptr);
+        u32 size = u32(bytes.size());
+        const u8* data = source ? RiffLockChunk(source.get(), part.from, &size) : bytes.data();
+        if (!data || size <= emptySize)
+            continue;
+        RiffBeginChunkWrite(container.get(), part.to).AddMany(data, size);
+        RiffEndChunkWrite(container.get(), part.to);
+        if (source)
+            RiffUnlockChunk(source.get(), part.from);
+    }
+    TArray<u8> bytes;
+    RiffWrite(container.get(), bytes);
+    return bytes;
+}
+
+void ContentAddShipped(std::vector<ContentFile>& files) {
     // Files that have a stream 0 are sent as they are.
     std::set<u32> complete;
     for (const ContentFile& file : files)
@@ -39,28 +64,10 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
 
     std::vector<ContentFile> shipped;
     for (const auto& [id, streams] : streamsById) {
-        const bool hasImages = streams.contains(MDL_STREAM_UI_IMAGE);
-        const HandlePtr<HRiff> container(RiffCreate(hasImages ? versionWithImages : versionWithoutImages));
-        for (const auto& part : parts) {
-            const auto stream = streams.find(part.stream);
-            if (stream == streams.end())
-                continue;
-            const ContentFile& file = *stream->second;
-            const std::vector<u8>& bytes = file.packed.empty() ? file.bytes : file.packed;
-            const HandlePtr<HRiff> source(part.from ? RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()) : nullptr);
-            u32 size = u32(bytes.size());
-            const u8* data = source ? RiffLockChunk(source.get(), part.from, &size) : bytes.data();
-            if (!data || size <= emptySize)
-                continue;
-            RiffBeginChunkWrite(container.get(), part.to).AddMany(data, size);
-            RiffEndChunkWrite(container.get(), part.to);
-            if (source)
-                RiffUnlockChunk(source.get(), part.from);
-        }
-        TArray<u8> bytes;
-        RiffWrite(container.get(), bytes);
+        const TArray<u8> bytes = WriteContainer(streams);
         shipped.push_back({{id}, {bytes.begin(), bytes.end()}});
     }
+    // Files that only have a packed version were only needed for their container.
     std::erase_if(files, [](const ContentFile& file) { return file.bytes.empty() && !file.packed.empty(); });
     std::ranges::move(shipped, std::back_inserter(files));
 }

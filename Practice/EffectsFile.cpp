@@ -11,8 +11,10 @@ std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::ve
     constexpr u32 namedByNumber = 1, add = 1, colorTexture = 0, tints = 1, multipliedByTint = 0x2 | 0x4;
     const u32 effectCount = u32(glows.size());
     std::vector<u32> values(HEADER_SIZE);
+    // Fields refer to their data by its distance from the field, in bytes.
+    const auto getOffset = [](u32 field, u32 data) { return (data - field) * 4; };
     // Makes a field refer to the end of the file, where its data is written next.
-    auto setOffset = [&](u32 field) { values[field] = u32(values.size() - field) * 4; };
+    const auto setOffset = [&](u32 field) { values[field] = getOffset(field, u32(values.size())); };
 
     std::memcpy(&values[MAGIC], "AMET", 4);
     values[VERSION] = 1;
@@ -52,8 +54,8 @@ std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::ve
     const u32 source = u32(values.size()) + entrySize * u32(materials.size());
     for (const EffectMaterial& material : materials) {
         const u32 entry = u32(values.size());
-        values.insert(values.end(), {material.replacement, 1, (source - (entry + 2)) * 4,
-                                     (source + 1 - (entry + 3)) * 4, 0, 0, 0, 0});
+        values.insert(values.end(), {material.replacement, 1, getOffset(entry + 2, source),
+                                     getOffset(entry + 3, source + 1), 0, 0, 0, 0});
     }
     values.insert(values.end(), {ownTexture, 0});
     std::vector<u8> bytes(values.size() * 4);

@@ -39,9 +39,11 @@ bool HasInk(const std::vector<u8>& row) {
 void ReduceHeight(CharacterImage& letter, u32 count) {
     for (; count; --count) {
         const auto first = std::ranges::find_if(letter.rows, HasInk);
+        if (first == letter.rows.end())
+            return;                               // the letter is empty
         u32 minDifference = ~0u;
         auto mostSimilar = first;
-        for (auto row = first; row != letter.rows.end() - 1 && HasInk(*first); ++row) {
+        for (auto row = first; row != letter.rows.end() - 1; ++row) {
             u32 difference = 0;
             for (u32 x = 0; x < letter.width; ++x)
                 difference += u32(std::abs((*row)[x] - (*(row + 1))[x]));

@@ -100,6 +100,7 @@ auto SampleWithMargin(const Vec2& position, const Image& image) {
 } // namespace
 
 TArray<u8> GroundWrite(const GroundFile& ground) {
+    // Tag 3 has two meanings: before the shadows, it marks the variations, and after them the shine.
     enum Tag : u8 { HEADER = 0, HEIGHTS = 1, TEXTURES = 2, VARIATIONS = 3, SHINE = 3, PRIORITIES = 4, SURFACES = 5,
                     SHADOWS = 7, END = 255 };
     constexpr u32 viewChunks = 8, version = 2;
@@ -112,7 +113,8 @@ TArray<u8> GroundWrite(const GroundFile& ground) {
     MsWrite(out, u32(17));
     out.Add(HEADER);
     MsWrite(out, viewChunks | version << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
-    for (u32 value : {MathRoundU(ground.sunAngle * 508 / PI), 0u, 0u, 70u, 89u})
+    constexpr u32 unused = 0, ambientLight = 70, sunlight = 89;
+    for (u32 value : {MathRoundU(ground.sunAngle * 508 / PI), unused, unused, ambientLight, sunlight})
         out.Add(u8(value));
     out.Add(HEIGHTS);
     chunks.ForEach([&](u32 column, u32 row) {

@@ -148,30 +148,42 @@ f32 GetCliffHeight(const Vec2& position) {
                             std::max(std::fabs(position.x), std::fabs(position.y)));
 }
 
+// Distances in the lake. Those from the shores are negative on land.
+struct LakeDistances { f32 shore, farShore, islet; };
+
+// Returns the height of the lake's floor, which is shallow near the land, and deep beyond a drop.
+f32 GetLakeFloor(const LakeDistances& distances) {
+    constexpr f32 shallow = LANDING_WATER + WADING_DEPTH, deep = LANDING_WATER + 140;
+    const f32 drop = std::min({distances.shore - 420, distances.islet - 450, distances.farShore - 250});
+    return std::lerp(shallow, deep, SmoothStep(0, 250, drop));
+}
+
+// Returns the height of the land around the lake. Its hills rise with the distance from the water.
+f32 GetLakesideHeight(const Vec2& position, const LakeDistances& distances) {
+    constexpr f32 farHillScale = 0.35f;               // low enough to see the sunset
+    const f32 hills =
+        std::max(SmoothStep(100, -700, distances.shore), farHillScale * SmoothStep(0, -400, distances.farShore));
+    return WORLD_GROUND - GetHillHeight(position) * hills - GetCliffHeight(position) * std::max(hills, farHillScale);
+}
+
 } // namespace
 
 f32 MeadowHeight(const Vec2& position) { return WORLD_GROUND - GetHillHeight(position) - GetCliffHeight(position); }
 
 // There is a lake in the west with land all around it. Characters can wade in up to the chest, but not beyond the drop.
 f32 MeadowLandingHeight(const Vec2& position) {
-    constexpr f32 shallow = LANDING_WATER + WADING_DEPTH, deep = LANDING_WATER + 140, shore = LANDING_BRIDGE.x + 140;
-    constexpr f32 farShore = 2250, farHillScale = 0.35f;        // low enough to see the sunset
-    const f32 distance = Vec2Length(position), isletDistance = Vec2Length(position - LANDING_ISLET);
-    const f32 shoreDistance = shore - position.x - 90 * std::sin((position.y - LANDING_ISLET.y) / 350);
-    const f32 farShoreDistance = farShore + 150 * GetNoise(position * (1 / 500.f), 63) - distance;
-    const f32 drop = std::min({shoreDistance - 420, isletDistance - 450, farShoreDistance - 250});
-    const f32 floor = std::lerp(shallow, deep, SmoothStep(0, 250, drop));
-    const f32 hills =
-        std::max(SmoothStep(100, -700, shoreDistance), farHillScale * SmoothStep(0, -400, farShoreDistance));
-    const f32 land =
-        WORLD_GROUND - GetHillHeight(position) * hills - GetCliffHeight(position) * std::max(hills, farHillScale);
-    return std::lerp(
-        land, floor,
-        SmoothStep(0, 200, shoreDistance) * SmoothStep(180, 420, isletDistance) * SmoothStep(0, 200, farShoreDistance));
+    constexpr f32 shore = LANDING_BRIDGE.x + 140, farShore = 2250;
+    const LakeDistances distances = {
+        .shore = shore - position.x - 90 * std::sin((position.y - LANDING_ISLET.y) / 350),
+        .farShore = farShore + 150 * GetNoise(position * (1 / 500.f), 63) - Vec2Length(position),
+        .islet = Vec2Length(position - LANDING_ISLET)};
+    const f32 isInLake = SmoothStep(0, 200, distances.shore) * SmoothStep(180, 420, distances.islet) *
+                         SmoothStep(0, 200, distances.farShore);            // between 0 and 1 on the slopes
+    return std::lerp(GetLakesideHeight(position, distances), GetLakeFloor(distances), isInLake);
 }
 
 bool MeadowIsOnPath(const Vec2& position, f32 halfWidth) {
-    // Both places are around the middle of a cell.
+    // The clearing is centred on a terrain cell. Textures are chosen at the corners of cells, so this makes it round.
     constexpr Vec2 well = {0, 170}, clearing = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};
     constexpr f32 yard = 110;
     static const std::vector<Vec2> paths[] = {

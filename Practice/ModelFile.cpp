@@ -1,5 +1,6 @@
 #include "Practice/ModelFile.h"
 #include "Base/rtl/File.h"
+#include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlData.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ModelFileInt.h"
@@ -12,17 +13,16 @@ namespace {
 constexpr u32 CONTAINER_VERSION = 2;
 
 void WriteGeometry(HRiff riff, const ModelFile& model) {
-    constexpr u32 hasGeosets = 0x8;
     constexpr u32 vertexFields = 0x17;            // position, bone group, normal and texture coordinates
-    const u32 materialCount = u32(model.materials.size()), emitterCount = u32(model.emitters.size());
+    const u32 emitterCount = u32(model.emitters.size());
+    const u8 materialCount = u8(model.materials.size());
     ModelChunkWriter out(riff, MDL_GEOMETRY);
-    out.PutValues(MDL_FORMAT_VERSION, 0, hasGeosets, model.signature, model.signature, 0);
-    const u32 textureCount = materialCount;                   // each material has one texture
-    out.PutValues(materialCount, textureCount, ModelHasSlots(model));
-    out.PutValues(ModelGetClassFlags(model));
-    out.PutZeros(12);
-    out.PutValues(ModelGetEmitterSize(model), emitterCount, emitterCount, 0);
-    out.PutValues(model.meshes.size(), 0, model.surfaces.size(), 0);
+    out.Put(MdlGeometryHeader{
+        .version = MDL_FORMAT_VERSION, .sections = MDL_SECTION_GEOSETS, .signature = model.signature,
+        .visSignature = model.signature, .materials = materialCount, .stages = materialCount,
+        .blitLayout = ModelHasSlots(model), .classFlags = ModelGetClassFlags(model),
+        .particleBytes = ModelGetEmitterSize(model), .emitters = emitterCount, .sources = emitterCount,
+        .geosets = u32(model.meshes.size()), .collisionMeshes = u16(model.surfaces.size())});
     ModelWriteMaterials(out, model);
 
     for (const ModelMesh& mesh : model.meshes) {
@@ -52,6 +52,7 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_DEFINITION);
     ModelWriteDefinitionHeader(out, model, 0);
+    // The fields of MdlDefinitionHeader from `bones` on
     out.PutValues(model.bones.size(), skeleton.boneFlags.back(), model.locations.size());
     const u32 trackCount = u32(model.emitters.size());          // colour tracks, and as many size tracks
     out.PutValues(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, trackCount, trackCount);
@@ -211,8 +212,9 @@ std::vector<u32> ModelListSoundFiles(const ModelFile& model) {
 }
 
 void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
+    const bool isPacked = chunk < MDL_GEOMETRY;   // the chunks of packed files have lower numbers
     ModelChunkWriter out(riff, chunk);
-    if (chunk < MDL_GEOMETRY)
+    if (isPacked)
         out.PutValues(1);                         // packed lists begin with a version
     out.PutValues(files.size());
     for (u32 file : files) {
@@ -234,6 +236,7 @@ std::vector<u32> ModelListTextureFiles(const ModelFile& model) {
 
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
     constexpr u32 hasImpostor = 2;
+    // The fields of MdlDefinitionHeader up to `fileScale`
     out.PutValues(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasImpostor : 0),
                   model.signature, model.signature, model.trunkRadius ? 2 : 1, model.sequences.size(), model.kindFlags);
     out.Put(model.pictureFrom);

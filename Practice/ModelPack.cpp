@@ -120,6 +120,7 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     sections |= model.cloths.empty() ? 0 : u32(MDL_SECTION_CLOTHS);
     sections |= model.bolts.empty() ? 0 : u32(MDL_SECTION_LIGHTNING);
     sections |= model.ribbons.empty() ? 0 : u32(MDL_SECTION_STREAKS);
+    // The fields of MdlGeometryHeader up to `reduction`
     out.PutValues(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materialCount, materialCount,
                   ModelHasSlots(model), ModelGetClassFlags(model));
     out.Put(SECOND_LEVEL_ERROR);

@@ -241,8 +241,10 @@ ObjectModel MakeCelebration(PaletteColor color) {
         const Vec3 tip = {std::sin(angle) * size, 0, -std::cos(angle) * size};
         star.AddRoundShape(ray % 2 ? GOLD : color,
                            {{{0, 0, -size}, 0.1f, 0.1f}, {{0, 0, -8}, 7, 3}, {{0, 0, 0}, 0.1f, 0.1f}});
+        // All rays have the same number of vertices. Rotate those of the ray that has just been added.
         ModelMesh& mesh = star.file.meshes[0];
-        for (ModelVertex& vertex : std::span(mesh.vertices).last(mesh.vertices.size() / (ray + 1))) {
+        const size_t rayVertexCount = mesh.vertices.size() / (ray + 1);
+        for (ModelVertex& vertex : std::span(mesh.vertices).last(rayVertexCount)) {
             const Vec3 up = tip * (1 / size), sideways = {-up.z, 0, up.x};
             for (Vec3* v : {&vertex.position, &vertex.normal})
                 *v = sideways * v->x + Vec3{0, v->y, 0} - up * v->z;
