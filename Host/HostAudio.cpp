@@ -485,7 +485,7 @@ static int s_settingsFile = -1;
 void HostAudioSetEnvironment() {
     s_settingsFile = memfd_create("alsoft.conf", MFD_CLOEXEC);
     if (s_settingsFile >= 0)
-        HostProcessSetOwn("ALSOFT_CONF", ("/proc/self/fd/" + std::to_string(s_settingsFile)).c_str());
+        HostProcessSetVariable("ALSOFT_CONF", ("/proc/self/fd/" + std::to_string(s_settingsFile)).c_str());
 }
 
 // Returns the number of speakers of the default output, or 0 if it is unknown. If the sound server hangs, this takes

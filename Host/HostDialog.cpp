@@ -406,7 +406,7 @@ struct HostDialog {
         u32 colour = HostLookText, border = focus == &control ? HostLookAccent : HostLookLine;
         if (!control.isEnabled) {
             fill = HostLookReadOnly;
-            colour = HostLookFaint;
+            colour = HostLookDisabled;
         } else if (isDefault) {
             fill = isDown ? HostLookAccentDark : isHovered ? HostLookAccentLight : HostLookAccent;
             colour = HostLookOnAccent;
@@ -434,10 +434,10 @@ struct HostDialog {
         for (s32 i = 0; control.isTicked && i < 7; ++i) {
             // A tick: three steps down, four up.
             s32 x = left + 3 + i, y = top + (i < 3 ? 5 + i : 9 - i);
-            canvas.Fill({x, y, x + 1, y + 3}, control.isEnabled ? HostLookOnAccent : HostLookFaint);
+            canvas.Fill({x, y, x + 1, y + 3}, control.isEnabled ? HostLookOnAccent : HostLookDisabled);
         }
         HostRect text = {left + size + 6, control.rect.top, control.rect.right, control.rect.bottom};
-        u32 colour = control.isEnabled ? HostLookText : HostLookFaint;
+        u32 colour = control.isEnabled ? HostLookText : HostLookDisabled;
         canvas.Text(text, control.font, colour, control.text);
         DrawUnderline(canvas, control, text, colour);
     }

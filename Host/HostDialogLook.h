@@ -9,7 +9,7 @@ enum : u32 {
     HostLookLine = 0xB9B4A9,
     HostLookBar = 0xC4BFB4,
     HostLookText = 0x26282B,
-    HostLookFaint = 0x8D8A84,             // disabled
+    HostLookDisabled = 0x8D8A84,          // disabled
     HostLookAccent = 0x2D6387,
     HostLookAccentDark = 0x214C69,
     HostLookAccentLight = 0x3B779F,

@@ -642,7 +642,7 @@ void CollectMemory(Dump& dump, const HostContext& context) {
     const u64 stackEnd = FindStackEnd(context.sp);
     for (u64 page = context.sp & ~(PAGE - 1); page < stackEnd && dump.rangeCount < MAX_RANGES; page += PAGE) {
         u64 values[PAGE / 8];
-        if (!HostMemoryRead(values, reinterpret_cast<const void*>(page), PAGE))
+        if (!HostMemoryCopy(values, reinterpret_cast<const void*>(page), PAGE))
             break;
         for (u64 i = page < context.sp ? (context.sp - page + 7) / 8 : 0; i < PAGE / 8; ++i) {
             const u64 value = values[i];
@@ -654,14 +654,14 @@ void CollectMemory(Dump& dump, const HostContext& context) {
     MergeRanges(dump);
 }
 
-// Overwrites the secrets that begin on this page. Also writes with HostMemoryRead, by passing the page as its target:
+// Overwrites the secrets that begin on this page. Also writes with HostMemoryCopy, by passing the page as its target:
 // for an invalid address, it fails instead of crashing.
 void WipePage(u64 page, std::span<const HostSecret> secrets) {
     u8 bytes[PAGE + sizeof(HostSecret::turned)];
     size_t size = sizeof bytes;                       // including the start of the next page, if it can be read
-    if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size))) {
+    if (!HostMemoryCopy(bytes, reinterpret_cast<const void*>(page), u32(size))) {
         size = PAGE;
-        if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size)))
+        if (!HostMemoryCopy(bytes, reinterpret_cast<const void*>(page), u32(size)))
             return;
     }
     for (const HostSecret& secret : secrets) {
@@ -672,7 +672,7 @@ void WipePage(u64 page, std::span<const HostSecret> secrets) {
             if (matching < secret.size)
                 continue;
             std::memset(bytes + offset, 0, secret.size);
-            HostMemoryRead(reinterpret_cast<void*>(page + offset), bytes + offset, u32(secret.size));
+            HostMemoryCopy(reinterpret_cast<void*>(page + offset), bytes + offset, u32(secret.size));
         }
     }
     explicit_bzero(bytes, sizeof bytes);

@@ -291,7 +291,7 @@ std::u16string HostPathFromNative(const char* path) {
     return text;
 }
 
-bool HostMakeFoldersOf(const std::string& path, u32 mode) {
+bool HostMakeParentFolders(const std::string& path, u32 mode) {
     for (size_t slash = path.find('/', 1); slash != path.npos; slash = path.find('/', slash + 1))
         if (mkdir(path.substr(0, slash).c_str(), mode) != 0 && errno != EEXIST)
             return false;
@@ -585,7 +585,7 @@ bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n) {
     }
     while (native.size() > 1 && native.back() == '/')
         native.pop_back();
-    if (create && !HostMakeFoldersOf(native + "/", 0700))
+    if (create && !HostMakeParentFolders(native + "/", 0700))
         return FailErrno(errno);
     const std::u16string text = HostPathFromNative(native.c_str());
     return HostTextCopy(out, n, text) == text.size() || HostErrorFail(HostErrorBadName);

@@ -36,7 +36,7 @@ u32  HostTextCopy(char16_t* out, u32 n, std::u16string_view text);    // truncat
 // Returns the path in the system's format, with the letter case of existing files. Empty if it is invalid.
 std::string HostPathToNative(const char16_t* path);
 std::u16string HostPathFromNative(const char* path);
-bool HostMakeFoldersOf(const std::string& path, u32 mode);            // up to the last slash; sets errno if it fails
+bool HostMakeParentFolders(const std::string& path, u32 mode);        // up to the last slash; sets errno if it fails
 
 std::string HostRunFolder();          // for locks and sockets; created if missing; empty on failure (HostProcess)
 
@@ -63,7 +63,7 @@ extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests (Host
 struct HostSpawnFile { int here, there; };            // file descriptors passed to the child
 // Sets an environment variable for this process, but not for its children. If the variable is already set, it stays as
 // it is.
-void HostProcessSetOwn(const char* name, const char* value);
+void HostProcessSetVariable(const char* name, const char* value);
 // Returns null and sets errno if it fails.
 HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
                                std::initializer_list<HostSpawnFile> files);

@@ -17,8 +17,8 @@ static void OpenStandardFiles() {
 // Sets options of libraries that can only be set by environment variables. Variables that the user has set are kept.
 static void SetEnvironment() {
     // Desktops use these names to find the program's menu entry.
-    HostProcessSetOwn("SDL_VIDEO_X11_WMCLASS", "tolvane");
-    HostProcessSetOwn("SDL_VIDEO_WAYLAND_WMCLASS", "tolvane");
+    HostProcessSetVariable("SDL_VIDEO_X11_WMCLASS", "tolvane");
+    HostProcessSetVariable("SDL_VIDEO_WAYLAND_WMCLASS", "tolvane");
     HostAudioSetEnvironment();
 }
 

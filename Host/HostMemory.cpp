@@ -62,7 +62,7 @@ size_t GetSizeOnPage(uintptr_t from, size_t bytes) {
 
 } // namespace
 
-bool HostMemoryRead(void* out, const void* address, u32 bytes) {
+bool HostMemoryCopy(void* out, const void* address, u32 bytes) {
     const Pipe pipe;
     uintptr_t from = reinterpret_cast<uintptr_t>(address);
     for (size_t remaining = bytes; remaining;) {

@@ -9,6 +9,6 @@ void*  HostPagesAlloc(size_t bytes);                  // zeroed pages, without u
 void   HostPagesFree(void* pages, size_t bytes);
 // Safe in a fault filter, for any address.
 bool   HostMemoryReadable(const void* address, u32 bytes);
-bool   HostMemoryRead(void* out, const void* address, u32 bytes);      // false if not all bytes can be read
+bool   HostMemoryCopy(void* out, const void* address, u32 bytes);      // false if not all bytes can be read
 struct HostMemoryInfo { u64 physical, physicalFree, page, pageFree, space, spaceFree; u32 load; };
 void   HostMemoryGetInfo(HostMemoryInfo& out);        // bytes; load in percent

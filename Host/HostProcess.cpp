@@ -210,7 +210,7 @@ std::string HostToolFind(const char* name) {
 
 static std::vector<std::string> s_ownVariables;       // with a `=` at the end; not passed to child processes
 
-void HostProcessSetOwn(const char* name, const char* value) {
+void HostProcessSetVariable(const char* name, const char* value) {
     if (std::getenv(name))
         return;
     setenv(name, value, 1);
@@ -375,7 +375,7 @@ std::string HostRunFolder() {
     // After `su` or `sudo`, the variable is missing or still names the folder of another user.
     const bool isUsable = sessionFolder && stat(sessionFolder, &info) == 0 && info.st_uid == geteuid();
     std::string folder = (isUsable ? sessionFolder : HostHomeFolder("XDG_CACHE_HOME", ".cache")) + "/tolvane";
-    HostMakeFoldersOf(folder + '/', 0700);
+    HostMakeParentFolders(folder + '/', 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
         return {};
     // Each data folder has its own run folder, named after the hash of the data folder's path.

@@ -161,7 +161,7 @@ int OpenAndLockNewFile(const std::string& path, mode_t mode) {
 template <typename Change>
 u32 ChangeHive(HostHive hive, Change change) {
     const std::string path = GetHivePath(hive), newPath = path + ".new";
-    if (!HostMakeFoldersOf(path, 0755))
+    if (!HostMakeParentFolders(path, 0755))
         return HostErrorFromErrno(errno);
     const HostFd fd = OpenAndLockNewFile(newPath, hive == HostHive::User ? 0600 : 0644);
     if (fd < 0)

@@ -85,7 +85,7 @@ std::string EscapeEntryValue(std::string_view text) {
 }
 
 bool WriteFile(const std::string& path, std::string_view content, mode_t mode) {
-    HostMakeFoldersOf(path, 0755);
+    HostMakeParentFolders(path, 0755);
     const HostFd fd = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
     return (fd >= 0 && write(fd, content.data(), content.size()) == ssize_t(content.size())) ||
            HostErrorFail(HostErrorFromErrno(errno));

@@ -229,7 +229,7 @@ bool FindRow(u64 ip, Row& row) {
 }
 
 bool ReadStack(u64 address, u64& out) {
-    return address % 8 == 0 && HostMemoryRead(&out, reinterpret_cast<const void*>(address), sizeof out);
+    return address % 8 == 0 && HostMemoryCopy(&out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
 // Replaces the registers with the caller's. `stackTop` is the value of the stack pointer before the call.

@@ -281,7 +281,7 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
 
     s32 rowHeight = s32(HostFontHeight(m_font));
     s32 y = m_isMultiLine ? rect.top + PADDING : (rect.top + rect.bottom - rowHeight) / 2;
-    u32 colour = isEnabled ? HostLookText : HostLookFaint;
+    u32 colour = isEnabled ? HostLookText : HostLookDisabled;
     size_t selectionBegin = std::min(m_caret, m_anchor), selectionEnd = std::max(m_caret, m_anchor);
     size_t lineOfCaret = FindLine(m_caret);
     for (size_t i = size_t(m_topLine); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight) {

@@ -34,7 +34,7 @@ enum ItemFlag : u32 {
     ITEM_SUFFIX = 0x100000,
     ITEM_TWO_HANDED = 0x200000,
     ITEM_UNCOMMON = 0x400000,
-    ITEM_SALVAGE_ASKS = 0x800000,                   // not identified yet; ask before salvaging it
+    ITEM_UNIDENTIFIED = 0x800000,                   // not identified yet; ask before salvaging it
     ITEM_USABLE = 0x1000000,
     ITEM_CUSTOMIZABLE = 0x2000000,                  // also: a weapon that can attack
     ITEM_INSCRIPTION = 0x4000000,

@@ -393,8 +393,8 @@ void AddControls(std::vector<ContentFile>& files) {
         return PaintImage(32, 32, [=](Pen& pen) { pen.Box(color, {0, 0}, {32, 32}, 2, width); });
     };
     files.push_back({{ITEM_FILE_BAG_FRAME, ITEM_FILE_TILE_FRAME}, border(0x6C5E48, 1.5f)});
-    files.push_back({{ITEM_FILE_TILE_CHOSEN}, border(0xFFE098, 3)});
-    files.push_back({{ITEM_FILE_BAG_BUTTON_LIT},
+    files.push_back({{ITEM_FILE_TILE_SELECTED}, border(0xFFE098, 3)});
+    files.push_back({{ITEM_FILE_BAG_BUTTON_HIGHLIGHTED},
                      PaintGlow(32, 32, [](Pen& pen) {
         pen.alpha = 0.25f;
         pen.Box(0xFFF0C0, {1, 1}, {31, 31}, 5);

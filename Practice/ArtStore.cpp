@@ -47,7 +47,7 @@ void AddCovers(std::vector<ContentFile>& files) {
 }
 
 void AddBanners(std::vector<ContentFile>& files) {
-    for (u32 banner = 0; banner < STORE_BANNERS; ++banner) {
+    for (u32 banner = 0; banner < STORE_BANNER_COUNT; ++banner) {
         ArtCanvas canvas = PaintLand(512, 128, ArtLand(banner % u32(ArtLand::Count)), 12 + banner);
         const bool hasTextLeft = banner == 1 || banner == 4;
         ArtPaintMedallion(canvas, ArtEmblem(banner % 16), {hasTextLeft ? 372.f : 140.f, 64}, 46);

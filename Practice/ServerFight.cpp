@@ -123,7 +123,7 @@ void FightPlayer(ServerLink& link, u32 foe) {
         nextMs = std::max(nextMs, ServerWalkAgent(link, foe, destination));
         const u32 walkDamage = destination == position ? 0 : ServerGetEffect(link, SERVER_EFFECT_WALK_DAMAGE);
         if (walkDamage)
-            ServerHurtFoe(link, foe, s32(walkDamage));
+            ServerDamageFoe(link, foe, s32(walkDamage));
         if (isGivingUp)
             return EndFight(link, foe);
     } else {
@@ -138,7 +138,7 @@ void HitFoe(ServerLink& link, u32 agent, u32 foe) {
     const bool isAlive = ServerIsLivingFoe(link.visit, foe);
     link.Send(MSG_PROPERTY, isAlive ? PROPERTY_HIT : PROPERTY_CANCEL_ATTACK, agent, 0);
     if (isAlive)
-        ServerHurtFoe(link, foe, ServerRollDamage(link, agent), agent);
+        ServerDamageFoe(link, foe, ServerRollDamage(link, agent), agent);
 }
 
 }  // namespace
@@ -233,7 +233,7 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
     return s32(meetsRequirement ? damage : damage / 2);
 }
 
-void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 skill) {
+void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 skill) {
     constexpr u32 reactionMs = 700;
     constexpr u32 missionReviveMs = 60'000;             // long enough to kill all foes
     ServerVisit& visit = link.visit;

@@ -20,7 +20,7 @@ void ServerGiveSword(ServerLink& link, u32 agent);
 void ServerAttackFoeOnce(ServerLink& link, u32 agent, u32 foe);
 // Damages a foe. A killed one revives after a while. If the damage comes from a skill, its name is shown with the
 // number.
-void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 attacker = SERVER_PLAYER_AGENT, u32 skill = 0);
+void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker = SERVER_PLAYER_AGENT, u32 skill = 0);
 // Returns the random damage of one hit with the agent's weapon.
 s32  ServerRollDamage(ServerLink& link, u32 agent);
 void ServerHealPlayer(ServerLink& link, s32 points);

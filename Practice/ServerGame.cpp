@@ -125,7 +125,7 @@ void OnChat(ServerLink& link, const u32* record) {
 
 void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     constexpr u32 district = 1, english = 0, playing = 0, north = 64;
-    link.ForgetLater();
+    link.CancelScheduled();
     const bool isOutpost = map == SERVER_TOWN || map == SERVER_CAMP || map == SERVER_HALL || map == SERVER_LANDING;
     link.visit = {isOutpost ? map : SERVER_MEADOW, isMission};
     link.Send(MSG_INSTANCE, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english,

@@ -112,7 +112,7 @@ std::vector<u32> ServerGetModifiers(const ServerItem& item) {
     return modifiers;
 }
 
-std::vector<ServerItem> ServerGetOffered() {
+std::vector<ServerItem> ServerGetMerchantItems() {
     return {MakeTonic(1), MakeDye(2), MakeDye(3), MakeDye(5), MakeMaterial(TIMBER, ITEM_MODEL_TIMBER, 0, 1),
             SWORD_ITEM, SHIELD_ITEM,
             MakeKit(SERVER_LOUPE, ITEM_MODEL_LOUPE, KIT_IDENTIFY), MakeKit(SERVER_HAMMER, ITEM_MODEL_KIT, KIT_SALVAGE),
@@ -133,7 +133,7 @@ std::optional<ServerItem> ServerFindPageItem(u32 page) {
 
 ServerItem ServerGetLoot(u32 index) {
     constexpr u16 purple = 4;
-    constexpr u32 flags = ITEM_UNCOMMON | ITEM_PREFIX | ITEM_SALVAGE_ASKS | ITEM_CUSTOMIZABLE | ITEM_IS_DYED;
+    constexpr u32 flags = ITEM_UNCOMMON | ITEM_PREFIX | ITEM_UNIDENTIFIED | ITEM_CUSTOMIZABLE | ITEM_IS_DYED;
     const ServerItem loot[] = {
         {SERVER_TARNISHED_BLADE, {ITEM_MODEL_MOONLIT, TYPE_SWORD, 0, purple, 90, flags}, 1, 0, ANY_RECIPE},
         MakeFeathers(2), MakeDye(purple), MakeMaterial(CLOTH, ITEM_MODEL_CLOTH, 1, 5)};

@@ -18,7 +18,7 @@ enum ServerModifier : u32 {
 std::vector<u32> ServerGetModifiers(const ServerItem& item);
 
 ServerInventory ServerGetStartingItems(const CharSummary& owner);
-std::vector<ServerItem> ServerGetOffered();             // returns what the merchant sells
+std::vector<ServerItem> ServerGetMerchantItems();       // returns what the merchant sells
 ServerItem ServerGetGold(u32 amount);
 ServerItem ServerGetLoot(u32 index);                    // the index may exceed the number of different items
 

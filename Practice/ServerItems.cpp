@@ -28,7 +28,7 @@ constexpr f32 DROP_DISTANCE = 40;
 
 // Buy and Sell return 0 or a Refusal. A quantity of 0 means one item when buying, and the whole stack when selling.
 u32 Buy(ServerLink& link, u32 offeredItem, u32 quantity) {
-    const std::vector<ServerItem> offered = ServerGetOffered();
+    const std::vector<ServerItem> offered = ServerGetMerchantItems();
     if (offeredItem - FIRST_OFFERED >= offered.size())
         return NOT_OFFERED;
     const ServerItem& item = offered[offeredItem - FIRST_OFFERED];
@@ -110,7 +110,7 @@ void PickUp(ServerLink& link, u32 agent) {
 
 void OpenShop(ServerLink& link) {
     std::vector<u32> offeredItems = {0};            // the first entry is only used by collectors
-    for (const ServerItem& item : ServerGetOffered())
+    for (const ServerItem& item : ServerGetMerchantItems())
         ServerSendItem(link, offeredItems.emplace_back(FIRST_OFFERED + offeredItems.size() - 1), item);
     link.Send(MSG_OFFER_VENDOR, SERVER_MERCHANT);
     link.Send(MSG_FIRST_LIST, offeredItems.size(), offeredItems.data());

@@ -37,9 +37,9 @@ void Identify(ServerLink& link, u32 kit, u32 target) {
     ServerItem* item = clerk.Find(target);
     if (!clerk.Find(kit) || !item)
         return;
-    if (!(item->info.flags & ITEM_SALVAGE_ASKS))
+    if (!(item->info.flags & ITEM_UNIDENTIFIED))
         return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(nothingToIdentify));
-    item->info.flags &= ~ITEM_SALVAGE_ASKS;
+    item->info.flags &= ~ITEM_UNIDENTIFIED;
     if (item->name == SERVER_TARNISHED_BLADE)
         item->name = SERVER_MOONLIT_BLADE;
     clerk.SendItem(target);

@@ -43,7 +43,7 @@ public:
 
     // Calls the task after a delay, unless the connection has ended by then.
     void Schedule(u32 ms, std::function<void()> task);
-    void ForgetLater() { m_scheduled.clear(); }         // cancels all scheduled tasks
+    void CancelScheduled() { m_scheduled.clear(); }     // cancels all scheduled tasks
     int  MsToNextTask() const;                          // returns -1 if nothing is pending
     void RunDueTasks();
 

@@ -160,7 +160,7 @@ void DamageTarget(ServerLink& link, u32 skill, u32 target, u32 damage) {
         link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, PLAYER_AGENT, target, EFFECT_LIGHTNING);
     const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
     const s32 weaponDamage = isAttack ? ServerRollDamage(link, PLAYER_AGENT) : 0;
-    ServerHurtFoe(link, target, s32(damage) + weaponDamage, PLAYER_AGENT, skill);
+    ServerDamageFoe(link, target, s32(damage) + weaponDamage, PLAYER_AGENT, skill);
     link.Send(MSG_ADRENALINE_GAINED, PLAYER_AGENT, adrenalinePerHit);
 }
 // Begins an effect that lasts until the player ends it.
@@ -400,7 +400,7 @@ void ServerUpdateMaxEnergy(ServerLink& link) {
         link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, PLAYER_AGENT, newMaximum);
 }
 
-void ServerTutorOffers(ServerLink& link) {
+void ServerOpenTutor(ServerLink& link) {
     const ServerBuild& build = GetBuild(link);
     const std::vector<u32> skills = FindSkills([&](u32 skill) {
         const u32 profession = ConstSkillGet(skill).profession;
@@ -550,7 +550,7 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     case REQUEST_TALK:
         if (record[1] != SERVER_TUTOR)
             return false;
-        ServerApproach(link, SERVER_TUTOR, [&link] { ServerTutorOffers(link); });
+        ServerApproach(link, SERVER_TUTOR, [&link] { ServerOpenTutor(link); });
         break;
     case REQUEST_ANSWER: return OnAnswer(link, record[1]);
     default: return false;

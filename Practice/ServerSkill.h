@@ -41,7 +41,7 @@ void ServerGainEnergy(ServerLink& link, u32 points);
 u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // 0 for all but the player and the hero
 void ServerRestoreEnergy(ServerLink& link);
 void ServerUpdateMaxEnergy(ServerLink& link);               // after the player's equipment has changed
-void ServerTutorOffers(ServerLink& link);                   // opens the tutor's window
+void ServerOpenTutor(ServerLink& link);                     // opens the tutor's window
 void ServerGainExperience(ServerLink& link, u32 amount);
 void ServerGainSkillPoint(ServerLink& link);
 bool ServerLearnSkill(ServerLink& link, u32 skill);         // returns false if the character already has the skill

@@ -291,7 +291,7 @@ private:
 
     // Formats have two codes for numbers of the type f32: that of MsgField<f32>, and that of MsgFloatBits.
     static bool IsFloat(u32 field) {
-        return MsgFieldType(field) == MsgType::Word ? MsgFieldElement(field) == 1 : field == MsgFloatBits::Codes[0];
+        return MsgFieldType(field) == MsgType::Word ? MsgFieldElementSize(field) == 1 : field == MsgFloatBits::Codes[0];
     }
 
     std::string DescribeField(u32 field) {
@@ -322,7 +322,7 @@ private:
     }
 
     std::string DescribeList(u32 field) {
-        const u32 count = *m_position++, elementSize = MsgFieldElement(field);
+        const u32 count = *m_position++, elementSize = MsgFieldElementSize(field);
         const u32* const elements = m_position;
         m_position += MsgFieldMaximum(field) * elementSize / 4;
         if (elementSize == 1)

@@ -56,17 +56,17 @@ void ListTextStyles(HFrame dialog) {
         u"@ItemUnique", u"@ItemDull",   u"@ItemBasic",    u"@ItemBonus",    u"@ItemAssign",
         u"@ItemCustom", u"@ItemRestrict", u"@Label",      u"@Quest",        u"@Warning"};
     const CtlContent content = {0, CtlFrameListProc};
-    const u32 style = CTL_VIEW_VERTICAL | UI_STYLE_SIZES | FRAME_STYLE_FILL;
+    const u32 style = CTL_VIEW_VERTICAL | UI_STYLE_RESIZE_PARENT | FRAME_STYLE_FILL;
     HFrame list = CtlViewGetContent(FrameCreate(dialog, style, 0, UiViewProc, &content));
     for (u32 i = 0; i < ConstTxtStyleCount; ++i) {
-        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc, TextEncodeId(sampleText)), i);
-        HFrame description = CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc);
+        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextProc, TextEncodeId(sampleText)), i);
+        HFrame description = CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextProc);
         CtlTextSetLiteral(description, DescribeStyle(i).c_str());
         UiStyleText(description, UI_FONT_BODY, 0xFFC7F0FE);
     }
     for (const char16_t* color : colors) {
         const char16_t* text = EncodePlain(StrFormatW(u"<c=%s>%s</c>", color, color));
-        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextMlProc, text), UI_FONT_BANNER);
+        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextMlProc, text), UI_FONT_BANNER);
     }
     FrameAddProc(dialog, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
     FrameSetTitle(dialog, EncodePlain(u"DlgDevText"));

@@ -101,5 +101,5 @@ u32 UiApiGetRegionTextId(s32 region) {
 }
 
 void UiPlaySound(const char16_t* file, bool once) {
-    SndPlay(file, SND_UI | SND_NO_HANDLE | SND_CLASS2 | (once ? u32(SND_ONCE) : 0));
+    SndPlay(file, SND_UI | SND_NO_HANDLE | SND_HAS_PRIORITY | (once ? u32(SND_ONCE) : 0));
 }

@@ -53,7 +53,7 @@ void AddSenderNotice(std::u16string_view sender, const char16_t* text) {
 
 void AddNewMessages() {
     for (const GcMessage& message : GcGetMessages())
-        if (s_readMessages.insert(MsCliKeyOf(message.key)).second)
+        if (s_readMessages.insert(MsCliMakeKey(message.key)).second)
             AddSenderNotice(*message.name ? message.name : message.secondName, message.text);
 }
 
@@ -80,7 +80,7 @@ void OnServerEvent(const FrameAppEventMsg& event) {
     case GcEventMessage:    // UiChatPostNotices adds these
     case GcEventMessages: break;
     // Also sent when the player has logged out.
-    case GcEventLoggedIn:
+    case GcEventLoginChanged:
         if (!GcIsAuthLoggedIn())                        // the next account must not see these messages
             std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
         return;
@@ -116,11 +116,11 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameRegisterMessage(msg.frame, event);
         for (u32 event : NAME_EVENTS)
             FrameRegisterMessage(msg.frame, event);
-        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_MSG_CHARACTER_PLAYS})
+        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_MSG_PLAYING_CHANGED})
             FrameRegisterMessage(msg.frame, message);
         break;
     case FRAME_MSG_APP_EVENT: OnServerEvent(a.Ref<const FrameAppEventMsg>()); break;
-    case UI_MSG_CHARACTER_PLAYS:
+    case UI_MSG_PLAYING_CHANGED:
         if (a)
             ChatLogStart();
         break;

@@ -29,8 +29,8 @@ constexpr FrameSize SMALL_IMAGE = {32, 32};
 
 void SetBaseProc(FrameArg query, FrameProc base) { query.Ref<FrameProcQuery>().baseProc = base; }
 
-bool QueryFlag(HFrame frame, u32 question) { return CtlGetMsg(frame, question) != 0; }
-bool IsPressed(HFrame button) { return QueryFlag(button, CTL_BTN_IS_LIT); }
+bool QueryFlag(HFrame frame, u32 question) { return CtlQuery(frame, question) != 0; }
+bool IsPressed(HFrame button) { return QueryFlag(button, CTL_BTN_IS_HIGHLIGHTED); }
 bool IsChecked(HFrame button) { return QueryFlag(button, CTL_BTN_IS_CHECKED); }
 
 // Draws an image in nine slices. Each corner is a third of the image's width and height.
@@ -357,7 +357,7 @@ intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const bool isPressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
+        const bool isPressed = CtlQuery(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
         const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_horizontalArrows : s_verticalArrows;
         switch (part.part) {
         case CTL_SCROLL_PART_BACK: arrows.Draw(msg.frame, part.rect, isPressed ? 3 : 1, part.layer); break;
@@ -446,7 +446,7 @@ intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case CTL_LIST_QUERY_METRICS: a.Ref<CtlListMetrics>() = {20, 6, 6}; return 0;
     case CTL_LIST_LABEL: DrawLabel(msg, a, UI_COLOR_TEXT); return 0;
     case CTL_LIST_LABEL_GREY: DrawLabel(msg, a, UI_COLOR_GREY); return 0;
-    case CTL_LIST_LABEL_SELECTED: DrawLabel(msg, a, UI_COLOR_CHOSEN); return 0;
+    case CTL_LIST_LABEL_SELECTED: DrawLabel(msg, a, UI_COLOR_SELECTED); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -457,7 +457,7 @@ intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
     case CTL_SELECTABLE_LABEL:
     case CTL_SELECTABLE_LABEL_CENTRED: {
-        DrawLabel(msg, a, GetTextColor(msg, a, UI_COLOR_CHOSEN));
+        DrawLabel(msg, a, GetTextColor(msg, a, UI_COLOR_SELECTED));
         return 0;
     }
     case CTL_SELECTABLE_BACKGROUND: {

@@ -51,7 +51,7 @@ static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     CtlEditSetSelection(msg.frame, 0, CTL_EDIT_END);
     return 0;
 }
-void UiEditTakesNumber(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
+void UiEditAcceptOnlyDigits(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
 
 void FrameClickNotify(HFrame item, const FrameMouseMsg& mouse) {
     if (mouse.button == EvtButtonLeft && mouse.inside)

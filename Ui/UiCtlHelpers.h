@@ -4,7 +4,7 @@
 // Functions that many windows share.
 
 // Styles for a child that determines its parent's size, and for a single centred line of text.
-constexpr u32 UI_STYLE_SIZES = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
+constexpr u32 UI_STYLE_RESIZE_PARENT = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
 constexpr u32 UI_STYLE_CENTRED_LINE = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
 constexpr u32 UI_LAYOUT_FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;          // all the remaining space
 
@@ -20,7 +20,7 @@ void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure
 void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);
 
 // Makes an edit box accept only digits. A click selects the whole number, so that typing replaces it.
-void UiEditTakesNumber(HFrame edit);
+void UiEditAcceptOnlyDigits(HFrame edit);
 
 // Items of a select list. A click on an item sends the list CTL_ITEM_NOTIFY_CLICK, and a double click sends this.
 constexpr u32 UI_ITEM_NOTIFY_DOUBLE_CLICK = 8;

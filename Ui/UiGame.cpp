@@ -454,7 +454,7 @@ private:
     }
     void StopPlaying() {
         FriendSetStatus(FRIEND_OFFLINE);
-        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
+        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
     }
     void ReturnToLogin() {
         StopPlaying();
@@ -555,10 +555,10 @@ private:
     // Called after a successful login, before the player selects a character.
     void OnLogin(const GcLoginResult& login) {
         constexpr u32 stillInGameText = 47344;
-        UpdateAccount(MsCliKeyOf(login.valueA));            // the key of the account
+        UpdateAccount(MsCliMakeKey(login.valueA));          // the key of the account
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
-        const MsCliKey characterInGame = MsCliKeyOf(login.gameToken);   // on a game server; zeros: none
+        const MsCliKey characterInGame = MsCliMakeKey(login.gameToken);   // on a game server; zeros: none
         if (const s32 region = GcGetLoginRegion(); region != -1) {
             InSetTerritory(u32(region));
             PrSetInt(PrIntTerritory, region);
@@ -593,9 +593,9 @@ private:
         if (std::u16string_view(name) != MsCliGetCharacterName())
             GmContextReset();
         m_isCreatingCharacter = false;
-        MsCliSetCharacter(MsCliKeyOf(key), name);
+        MsCliSetCharacter(MsCliMakeKey(key), name);
         PrLoadCharacterRecord(0, nullptr);                  // the server only sends a record if a setting was changed
-        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);
+        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, true);
         FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
         Travel(destination, false);
     }
@@ -684,7 +684,7 @@ private:
             return;
         Close(notify.childId);
         if (isReturning && !wasLost) {
-            FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);
+            FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, true);
             FriendSetStatus(FRIEND_ONLINE);
         }
         if (isReturning && MsCliRejoin())

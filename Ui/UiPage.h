@@ -39,7 +39,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override;
 
 protected:
-    static constexpr u32 SIZES = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;      // style of placed children
+    static constexpr u32 SIZES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;    // style of placed children
     // For UiPlacer: all the remaining space, and the remaining width of a row
     static constexpr u32 FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
     static constexpr u32 ROW_REST = MARGINS_FULL_WIDTH | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;

@@ -50,7 +50,7 @@ public:
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_MUSIC)
             PlayMusic();
-        else if (m_cast.DressWaiting())
+        else if (m_cast.UpdateMissingOutfits())
             FrameSetTimer(frame, TIMER_DRESS, RETRY_SECONDS);
     }
 

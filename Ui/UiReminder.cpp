@@ -69,7 +69,7 @@ public:
     intptr_t IsOfferAsked(FrameArg, FrameArg result) { return result.Ref<u32>() = m_isOfferAsked; }
     static constexpr UiMessage<CReminder> MESSAGES[] = {
         {UI_MSG_CHARACTERS_SHOWN, &CReminder::OnCharactersShown},   {UI_MSG_LOGIN_SHOWN, &CReminder::OnLoginShown},
-        {UI_MSG_CHARACTER_PLAYS, &CReminder::OnCharacterPlays},     {UI_MSG_ASK_OFFER, &CReminder::OnAskOffer},
+        {UI_MSG_PLAYING_CHANGED, &CReminder::OnCharacterPlays},     {UI_MSG_ASK_OFFER, &CReminder::OnAskOffer},
         {UI_MSG_IS_OFFER_ASKED, &CReminder::IsOfferAsked},
     };
 

@@ -207,7 +207,7 @@ void OnUrlAnswer(const FrameNotify& notify) {
         FrameBroadcastMessage(UI_MSG_URL_DECLINED, address.c_str());
     if (notify.code != DLG_MSG_NOTIFY_OK)
         return;
-    if (CtlGetMsg(notify.frame, DLG_MSG_IS_CHECKED))
+    if (CtlQuery(notify.frame, DLG_MSG_IS_CHECKED))
         PrSetFlag(GetUrlWarningFlag(address.c_str()), 0);
     OpenUrl(address.c_str());
 }

@@ -303,9 +303,9 @@ static u32 GetWindowFrameImage(u32 flags) {
         return UI_FILE_WINDOW_FRAME_OVER;
     if (flags & UI_FRAME_PLAIN)
         return UI_FILE_WINDOW_FRAME_PLAIN;
-    if (flags & UI_FRAME_1)
+    if (flags & UI_FRAME_DETAILS)
         return UI_FILE_WINDOW_FRAME_1;
-    if (flags & UI_FRAME_2)
+    if (flags & UI_FRAME_PANEL)
         return UI_FILE_WINDOW_FRAME_2;
     return flags & UI_FRAME_4 ? UI_FILE_WINDOW_FRAME_4 : UI_FILE_WINDOW_FRAME;
 }

@@ -25,8 +25,8 @@ constexpr u32 UI_MSG_WINDOW_MOVED = 0x10000083;               // a: the frame
 // Windows and panels, with a border that depends on the procedure's flags.
 enum UiWindowFrameStyle : u32 {
     UI_FRAME_OVERLAY = 0x1,                       // covers all other content of the window
-    UI_FRAME_1 = 0x2,                             // around the details of a skill or an item
-    UI_FRAME_2 = 0x4,                             // around lists and panels
+    UI_FRAME_DETAILS = 0x2,                       // around the details of a skill or an item
+    UI_FRAME_PANEL = 0x4,                         // around lists and panels
     UI_FRAME_PLAIN = 0x8,
     UI_FRAME_4 = 0x10,                            // unused
 };

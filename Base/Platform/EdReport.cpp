@@ -36,7 +36,7 @@ std::unique_lock<std::timed_mutex> TryLockNotes() {
 // Reads the 16 bytes at an address. Returns false if they can't be read.
 template <typename T>
 bool ReadRow(u64 address, T (&out)[16 / sizeof(T)]) {
-    return HostMemoryRead(out, reinterpret_cast<const void*>(address), sizeof out);
+    return HostMemoryCopy(out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
 void AppendCharacters(EdReport& report, const u8* bytes) {
@@ -102,7 +102,7 @@ void EdThreadStateCapture(EdThreadState& out, const HostContext& context) {
     out.frameCount = HostStackWalk(context, out.frames, EdReportMaxFrames);
     out.stackSize = 0;
     while (out.stackSize < sizeof out.stack &&
-           HostMemoryRead(out.stack + out.stackSize, reinterpret_cast<const void*>(context.sp + out.stackSize), 16))
+           HostMemoryCopy(out.stack + out.stackSize, reinterpret_cast<const void*>(context.sp + out.stackSize), 16))
         out.stackSize += 16;
 }
 

@@ -8,7 +8,7 @@ s32 OsSkipStrayBreakpoint(HostFault& fault) {
     // breakpoints in a row, which are padding: the code has run past the end of a function. Skip all others.
     constexpr u8 breakpoint = 0xCC, ret = 0xC3;
     u8 code[2] = {};
-    const bool isRead = HostMemoryRead(code, reinterpret_cast<const void*>(fault.context.ip), sizeof code);
+    const bool isRead = HostMemoryCopy(code, reinterpret_cast<const void*>(fault.context.ip), sizeof code);
     if (isRead && code[0] == breakpoint && (code[1] == ret || code[1] == breakpoint))
         return 1;
     ++fault.context.ip;

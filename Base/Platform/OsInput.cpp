@@ -237,8 +237,8 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
     case HostMsgImeEnd:
     case OsInputMsgImeState:
         return s_method.translateMessage(message, record);
-    case OsInputMsgNotice0: return fillValue(OsInputNotice0);
-    case OsInputMsgNotice1: return fillValue(OsInputNotice1);
+    case OsInputMsgDriverFailed: return fillValue(OsInputNotice0);
+    case OsInputMsgDeviceReset: return fillValue(OsInputNotice1);
     }
     return message.kind >= OsInputMsgImeFirst && message.kind <= OsInputMsgImeLast &&
            s_method.translatePosted(message, record);

@@ -12,7 +12,7 @@ enum : u32 {                                    // OsInputRecord::type          
     OsInputImeChar = 7,                         // like OsInputChar, from an input method
     OsInputImeState = 8,                        // x, value, flags: the three values of the state
     OsInputImeReading = 9,                      // extra
-    OsInputImeNotice = 10, OsInputImeWords = 11,
+    OsInputImeEnd = 10, OsInputImeWords = 11,
     OsInputComposition = 12,                    // extra: the text while it is typed
     OsInputKeyDown = 13, OsInputKeyUp = 14,     // value: the key's index; flags
     OsInputFocusOut = 15,
@@ -40,7 +40,7 @@ struct OsInputRecord {
 
 // Messages that the input-method layer posts to itself (HostMessage::kind).
 enum : u32 {
-    OsInputMsgNotice0 = 0x8000, OsInputMsgNotice1 = 0x8001, OsInputMsgImeState = 0x8002, OsInputMsgImeChar = 0x8003,
+    OsInputMsgDriverFailed = 0x8000, OsInputMsgDeviceReset = 0x8001, OsInputMsgImeState = 0x8002, OsInputMsgImeChar = 0x8003,
     OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
 };
 

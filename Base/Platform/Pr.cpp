@@ -448,8 +448,8 @@ void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);
         videoMemory = GrDevGetSetting({}, GR_SETTING_VIDEO_MEMORY);
-        effectQuality = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_A));
-        sceneQuality = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_B));
+        effectQuality = s32(GrDevGetSetting({}, GR_SETTING_EFFECT_QUALITY));
+        sceneQuality = s32(GrDevGetSetting({}, GR_SETTING_SCENE_QUALITY));
     } else {
         GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, &videoMemory);
     }

@@ -103,7 +103,7 @@ Vec2 AgGetDirection(u32 agent) { return GetClientCopy(agent).Facing(); }
 Vec2 AgGetVelocity(u32 agent) { return GetClientCopy(agent).Velocity(); }
 u32 AgGetGroup(u32 agent) { return GetClientCopy(agent).Group(); }
 u32 AgGetTime() { return AgContext::Get().server.timer.Now(); }
-u32 AgGetSilence() { return AgContext::Get().silentMs; }
+u32 AgGetServerSilenceMs() { return AgContext::Get().silentMs; }
 
 void AgMoveTo(u32 agent, const MapPoint& destination, f32 speedFactor, u32 facing, u32 notificationValue) {
     ASSERT(destination.IsSet() && speedFactor >= AG_MIN_SPEED_FACTOR && speedFactor <= 1);

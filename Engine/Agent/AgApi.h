@@ -22,7 +22,7 @@ Vec2 AgGetDirection(u32 agent);                     // a unit vector
 Vec2 AgGetVelocity(u32 agent);                      // in units per second
 u32  AgGetGroup(u32 agent);                         // the same for allies
 u32  AgGetTime();                                   // on the server's clock
-u32  AgGetSilence();                                // ms since the server's last tick, which it sends often
+u32  AgGetServerSilenceMs();                        // ms since the server's last tick, which it sends often
 
 // How an agent faces while it walks: along its path or at an angle to it.
 enum AgFacing : u32 {

@@ -116,7 +116,7 @@ void AgOnCheck(u32 agent, u32 serverChecksum) {
         LogPrintf(LOG_ERROR, "Agent %u position out of sync with server", agent);
 }
 
-void AgOnKindWord(u32 agent, u32 kindValue) {
+void AgOnKindValue(u32 agent, u32 kindValue) {
     ChangeAgent(__func__, agent, BOTH, [=](CAgent& copy) { copy.SetKindValue(kindValue); });
 }
 

@@ -13,7 +13,7 @@ void AgOnCreate(u32 agent, u32 kindValue, u32 kind, u32 flags, MapPoint position
 void AgOnRemove(u32 agent);
 void AgOnEvent(u32 agent, u32 value);
 void AgOnCheck(u32 agent, u32 serverChecksum);
-void AgOnKindWord(u32 agent, u32 kindValue);
+void AgOnKindValue(u32 agent, u32 kindValue);
 void AgOnFacing(u32 agent, Vec2 direction, u32 facingMode);
 void AgOnFlags(u32 agent, u32 flags);
 void AgOnBaseSpeed(u32 agent, f32 speed);

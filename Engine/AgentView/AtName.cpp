@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr u32 FOLLOWS_SIZE = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
+constexpr u32 FOLLOWS_SIZE = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
 constexpr f32 GAP = 3;                                  // free space around a label
 constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 

@@ -104,7 +104,7 @@ private:
 
     HandlePtr<HModel> m_model;
     bool m_isModelWaiting = false;
-    ModelFileVector m_size = {};
+    ModelExtent m_size = {};
     f32  m_scale = 1;
     MapPoint m_point = {0, 0, 0};
     Vec3 m_position, m_groundNormal = UP;

@@ -459,7 +459,7 @@ void AgentViewCharPool0Change(u32 agent, u32 pool, f32 change) {
 void AgentViewCharPoolChange(u32 agent, u32 source, u32 pool, f32 change, u32 extra, u32 flags) {
     if (!CheckValue(pool <= AG_POOL_HEALTH && IsValidFraction(change), agent))
         return;
-    const bool isOnlyShown = flags & POOL_CHANGE_ONLY_SHOWN && !Find<CChar>(agent);
+    const bool isOnlyShown = flags & POOL_CHANGE_ONLY_EFFECT && !Find<CChar>(agent);
     const f32 applied = isOnlyShown ? 0 : CCharDataGet(agent).pools[pool].Change(change);
     QueueEffect(agent,
                 {EffectType::PoolChange, source, extra < SKILL_COUNT ? extra : 0, pool, flags, 0, change, applied});

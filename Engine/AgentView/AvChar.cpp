@@ -149,7 +149,7 @@ void CChar::PlayVoice(const char16_t* file, u32 flags) {
     if (m_voice && SndIsPlaying(m_voice.get()))
         return;
     m_voice.reset(
-        SndPlayAt(file, (flags & ~SND_NO_HANDLE) | SND_MOVES | (player ? u32(SND_CLASS2) : 0), Position(), 0));
+        SndPlayAt(file, (flags & ~SND_NO_HANDLE) | SND_MOVES | (player ? u32(SND_HAS_PRIORITY) : 0), Position(), 0));
     if (flags & SND_LOUDNESS)
         AttachLoopSound(m_voice.get());
 }

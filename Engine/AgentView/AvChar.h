@@ -48,7 +48,7 @@ enum DamageFlag : u32 {
     DAMAGE_HAS_REACTION = 0x20000,
     DAMAGE_SILENT = 0x40000,
 };
-constexpr u32 POOL_CHANGE_ONLY_SHOWN = 0x1;
+constexpr u32 POOL_CHANGE_ONLY_EFFECT = 0x1;
 // Finds the last damage among effects that are shown together.
 struct LastDamage {
     EffectChar* effect = nullptr;

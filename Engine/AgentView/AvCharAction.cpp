@@ -231,7 +231,7 @@ void CChar::CancelAttack(bool isSkill) {
     if (isSkill)
         m_triggers.CancelFirst(StartCast);
     const bool isPlayingSkill = m_slot == SLOT_SKILL_ATTACK || SlotHas(SLOT_IS_CASTING);
-    const bool isPlaying = isSkill ? isPlayingSkill : SlotHas(SLOT_ARMS);
+    const bool isPlaying = isSkill ? isPlayingSkill : SlotHas(SLOT_IS_ATTACK);
     if (isPlaying || m_slot == SLOT_ATTACK_WAIT)
         PlayMoveOrIdle();
     m_skill = m_projectileTrail = 0;

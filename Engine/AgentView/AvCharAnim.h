@@ -32,7 +32,7 @@ enum SlotFlag : u32 {
     SLOT_IS_CASTING = 0x1,
     SLOT_IS_MOVING = 0x8,
     SLOT_IS_DOWN = 0x10,
-    SLOT_ARMS = 0x20,                   // an attack; the next one continues from its pose
+    SLOT_IS_ATTACK = 0x20,              // an attack; the next one continues from its pose
     SLOT_KEEPS_ATTACK_POSE = 0x40,      // the next attack can still continue afterwards
     SLOT_EXACT_STANCE = 0x80,           // only the exact stance has a sequence with the first name
     SLOT_HOLDS_QUEUE = 0x400,

@@ -125,7 +125,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
     case EffectType::Damage: return TakeDamage(effect);
     case EffectType::Status:
         m_status = effect.id;
-        return NotifyWindows(UI_MSG_AGENT_STATUS, AgentValueMsg{agent, m_status});
+        return NotifyWindows(UI_MSG_AGENT_MARKER, AgentValueMsg{agent, m_status});
     case EffectType::Experience:
         return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(textExperience, {{TextNum1, u32(effect.number)}}),
                          0xFF00FF00, FONT_GAIN);
@@ -201,7 +201,7 @@ void CChar::ApplyHealthChange(const EffectChar& effect) {
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.source, effect.id);
     else if (isAllyHurt && !isObserving)
-        FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &flashColor);
+        FrameBroadcastMessage(UI_MSG_DAMAGED_WHILE_INVISIBLE, &flashColor);
 }
 
 // Shows a change of health or energy that isn't damage, for example by healing.
@@ -211,7 +211,7 @@ void CChar::ChangePool(const EffectChar& effect) {
         EnterCombatStance();
         SetHitFlash(true);
     }
-    const bool changesPool = !(effect.flags & POOL_CHANGE_ONLY_SHOWN);
+    const bool changesPool = !(effect.flags & POOL_CHANGE_ONLY_EFFECT);
     if (changesPool && isHealth)
         ApplyHealthChange(effect);
     else if (changesPool)

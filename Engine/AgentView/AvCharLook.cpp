@@ -128,7 +128,7 @@ void CChar::ApplyOverrideItems() {
         if (CompositeIsItem(id)) {
             CompositePlayerSetItem(m_composite.get(), id, CharCliGetAgentOverrideColor(agent, i), dye ? dye : noDye);
         } else if (i == headgear) {
-            const HandlePtr<HModel> hat = ModelOfFile(id, {});
+            const HandlePtr<HModel> hat = ModelFromFile(id, {});
             const HandlePtr<HModel> body(hat ? CompositeGetModel(m_composite.get()) : nullptr);
             if (hat)
                 ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
@@ -370,7 +370,7 @@ void CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
         scale = Radius() / EFFECT_RADIUS;
     LinkObject object = {kind, key};
     for (u32 location : GetLinkLocations(kind)) {
-        HandlePtr<HModel> model = ModelOfFile(file, {});
+        HandlePtr<HModel> model = ModelFromFile(file, {});
         if (!model)
             return AddLinkWhenLoaded(kind, key, file);
         if (!location)

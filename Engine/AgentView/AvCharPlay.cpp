@@ -39,7 +39,7 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
         m_holdsQueue = true;
     else if (SlotHas(SLOT_HOLDS_QUEUE))
         m_holdsQueue = false;
-    if (flags & SLOT_ARMS)
+    if (flags & SLOT_IS_ATTACK)
         m_isInAttackPose = true;
     else if (!(flags & SLOT_KEEPS_ATTACK_POSE))
         m_isInAttackPose = false;

@@ -7,7 +7,7 @@
 enum AgentViewEvent : u32 {
     UI_MSG_AGENT_REMOVED = 0x10000008,              // u32 agent: a character
     UI_MSG_AGENT_STATE = 0x10000009,                // AgentStateMsg
-    UI_MSG_AGENT_STATUS = 0x1000000A,               // AgentValueMsg: see AgentViewGetMarker
+    UI_MSG_AGENT_MARKER = 0x1000000A,               // AgentValueMsg: see AgentViewGetMarker
     UI_MSG_DAMAGE_TAKEN = 0x1000000B,               // DamageTakenMsg: by the player's character or an ally
     UI_MSG_FLOAT_TEXT = 0x1000000D,                 // AtFloatRecord
     UI_MSG_FLOAT_NUMBER = 0x1000000F,               // AtModelNumberRecord
@@ -17,7 +17,7 @@ enum AgentViewEvent : u32 {
     UI_MSG_LABEL_HIDDEN = 0x1000001A,               // u32 agent
     UI_MSG_LABEL_CHANGED = 0x1000001B,              // AtNameRecord
     UI_MSG_AGENT_PROFESSIONS = 0x1000001D,          // ProfessionMsg
-    UI_MSG_HURT_UNSEEN = 0x1000001F,                // const GrColor*: the player's character is damaged while invisible
+    UI_MSG_DAMAGED_WHILE_INVISIBLE = 0x1000001F,    // const GrColor*: the player's character is damaged while invisible
     UI_MSG_SELECTION_CHANGED = 0x10000020,          // SelectionMsg
     UI_MSG_FOCUS_AGENT_CHANGED = 0x10000022,        // u32 agent
     UI_MSG_SKILL_HIT = 0x10000024,                  // AgentValueMsg: the skill takes effect

@@ -116,8 +116,8 @@ void ShowGhost(const PendingGhost& pending) {
     const CAgent* owner = FindAgent(pending.owner);
     const Vec3 position = GetStartPosition(pending);
     const auto create = [&] {
-        return ModelOfFile(pending.file, position,
-                           MODEL_NO_IMPOSTOR | (pending.flags & GHOST_OWN ? MODEL_PRIVATE_SOUNDS : 0u));
+        return ModelFromFile(pending.file, position,
+                             MODEL_NO_IMPOSTOR | (pending.flags & GHOST_OWN ? MODEL_PRIVATE_SOUNDS : 0u));
     };
     HandlePtr<HModel> model = create();
     if (!model)
@@ -166,7 +166,7 @@ u32 GetFlagFile(u32 flag) {
 }  // namespace
 
 GhostId GhostCreate(u32 file, u32 sequence, f32 seconds, const Vec3& position, Vec2 direction) {
-    HandlePtr<HModel> model = ModelOfFile(file, position);
+    HandlePtr<HModel> model = ModelFromFile(file, position);
     if (!model)
         return 0;
     AddGhost(std::move(model), sequence, seconds, position).direction = direction;

@@ -48,7 +48,7 @@ ItemSounds GetItemSounds(u32 type) {
 CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
     BuildModel();
     if (s_droppers.contains(agent))
-        m_throwModel = ModelOfFile(AV_FILE_ITEM_DROP, Position());      // load it before it is needed
+        m_throwModel = ModelFromFile(AV_FILE_ITEM_DROP, Position());    // load it before it is needed
     else if (ItCliItemExists(item))
         Appear(false);
 }
@@ -90,7 +90,7 @@ void CItem::Appear(bool isThrown) {
     if (!isThrown)
         m_throwModel.reset();
     else if (!m_throwModel)
-        m_throwModel = ModelOfFile(AV_FILE_ITEM_DROP, Position());
+        m_throwModel = ModelFromFile(AV_FILE_ITEM_DROP, Position());
     std::vector<u32> sequences;
     if (m_throwModel)
         ModelGetSequenceIds(m_throwModel.get(), sequences);
@@ -117,7 +117,7 @@ void CItem::OnTrigger(CTrigger&) {
 void CItem::Land() {
     const ItemInfo info = GetItemInfo(item);
     if (!(info.flags & HAS_NO_GLINT))
-        m_glint = ModelOfFile(AV_FILE_ITEM_GLINT, Position());
+        m_glint = ModelFromFile(AV_FILE_ITEM_GLINT, Position());
     AvSoundPlayFile(GetItemSounds(info.type).landing, Position(), false);
     OnFocusChanged();
     RefreshLabelMasks();

@@ -58,7 +58,7 @@ void ProjLaunch(u32 file, const Vec3& start, const Vec3& end, f32 seconds, u32 s
         !MapQueryTerrainLine(Flat(start), Flat(end), ground))
         return;
     const std::optional<ProjArc> arc = ProjPlanArc(start, end, seconds, ground);
-    HandlePtr<HModel> model = arc ? ModelOfFile(file, start) : nullptr;
+    HandlePtr<HModel> model = arc ? ModelFromFile(file, start) : nullptr;
     if (!model)
         return;
     ModelPlaySequenceById(model.get(), sequenceFlying, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);

@@ -194,8 +194,8 @@ void SelectAgentChanged(u32 agent) {
 HandlePtr<HMapOverlay> SelectRingCreate(bool isHostile, f32 radius) {
     const HGrTexture hostile[] = {s_selection.hostileRing.get()};
     const HGrTexture usual[] = {s_selection.ring.get(), s_selection.ring.get()};
-    constexpr u32 hostileFlags[] = {MAP_OVERLAY_ADDED | MAP_OVERLAY_TURNS};
-    constexpr u32 usualFlags[] = {MAP_OVERLAY_ADDED, MAP_OVERLAY_ADDED | MAP_OVERLAY_SWELLS};
+    constexpr u32 hostileFlags[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_TURNS};
+    constexpr u32 usualFlags[] = {MAP_OVERLAY_TINTED, MAP_OVERLAY_TINTED | MAP_OVERLAY_SWELLS};
     return HandlePtr<HMapOverlay>(isHostile ? MapOverlayCreate(hostile, radius, hostileFlags)
                                             : MapOverlayCreate(usual, radius, usualFlags));
 }

@@ -23,7 +23,7 @@ constexpr struct { u32 count, size; } POOLS[] = {{}, {}, {1, 128}, {9, 128}, {32
 constexpr u32 MAX_QUALITY = 4, SCRATCH_SIZE = 256;
 constexpr f32 MAX_RADIUS = 150, MAX_HEIGHT = 200;
 constexpr f32 FULL_DISTANCE = 1000, SWITCH_SECONDS = 0.25f;
-constexpr u32 OVERLAY_FLAGS[] = {MAP_OVERLAY_ADDED | MAP_OVERLAY_OTHER_OP};
+constexpr u32 OVERLAY_FLAGS[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_DARKENS};
 
 u32 s_quality = 3;
 struct Shadows {
@@ -91,7 +91,7 @@ f32 CShadow::GetMaxDistance() { return s_quality == MAX_QUALITY ? 2500 : 1500; }
 
 CShadow::CShadow(HModel model, const Vec3& position, bool hasPriority)
     : m_hasPriority(hasPriority), m_position(position) {
-    const ModelFileVector size = ModelGetFileVector(model, 0);
+    const ModelExtent size = ModelGetFileVector(model, 0);
     const f32 scale = ModelGetScale(model);
     if (size.radius * scale >= MAX_RADIUS || (size.top - size.bottom) * scale >= MAX_HEIGHT)
         return;

@@ -34,7 +34,7 @@ constexpr u32 MODEL_HIT_ANY = 0x371374D6;
 
 std::deque<f64> s_hitTimes;             // of the last few hits
 
-u32 GetSoundFlags(bool isOwn) { return SND_EFFECT | (isOwn ? SND_CLASS2 : 0u); }
+u32 GetSoundFlags(bool isOwn) { return SND_EFFECT | (isOwn ? SND_HAS_PRIORITY : 0u); }
 
 std::u16string ModelSoundLookup(HModel model, u32 key) {
     std::vector<std::u16string> names;

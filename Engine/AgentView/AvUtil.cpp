@@ -94,7 +94,7 @@ u32  EffectFile(u32 effect) { return effect < EFFECT_COUNT ? ConstEffectGet(effe
 bool ModelFileIsReady(u32 file) { return FileIsId(file) && ModelPreload(FileIdToName(file)); }
 
 // Returns null if the model is missing. ModelCreate would replace it by a cylinder, which is useless as an effect.
-HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
+HandlePtr<HModel> ModelFromFile(u32 file, const Vec3& position, u32 flags) {
     HandlePtr<HModel> model(FileIsId(file) ? ModelCreate(FileIdToName(file), position, flags) : nullptr);
     if (model && !ModelIsLoaded(model.get()))
         model.reset();

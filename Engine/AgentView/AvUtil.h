@@ -35,7 +35,7 @@ bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // f
 // These accept file numbers from tables and from the server, which may be invalid.
 u32  EffectFile(u32 effect);
 bool ModelFileIsReady(u32 file);                                // if not, the file is requested
-HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags = MODEL_NO_IMPOSTOR);
+HandlePtr<HModel> ModelFromFile(u32 file, const Vec3& position, u32 flags = MODEL_NO_IMPOSTOR);
 HandlePtr<HModel> CharacterModelFromFile(u32 file, const Vec3& position);    // may be a placeholder
 void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor);
 

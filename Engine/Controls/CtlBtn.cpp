@@ -49,7 +49,7 @@ public:
             return 0;
         case CTL_BTN_SET_CHECKED: SetChecked(bool(a)); return 0;
         case CTL_BTN_IS_CHECKED: return CtlAnswer(b, m_isChecked);
-        case CTL_BTN_IS_LIT: return CtlAnswer(b, m_press.IsPressed() || m_isBright);
+        case CTL_BTN_IS_HIGHLIGHTED: return CtlAnswer(b, m_press.IsPressed() || m_isBright);
         case CTL_BTN_SET_TEXT:
             m_caption.Set(m_frame, a.Ptr<char16_t>());
             UpdateLabel();

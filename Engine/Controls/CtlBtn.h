@@ -19,7 +19,7 @@ enum : u32 {
     CTL_BTN_CLICK = 64,                         // acts as if the player clicked the button, unless it is disabled
     CTL_BTN_SET_CHECKED = 65,                   // a: 0 or 1; sends no notification
     CTL_BTN_IS_CHECKED = 66,                    // returns whether it is checked
-    CTL_BTN_IS_LIT = 67,                        // returns whether it is pressed, or in the bright phase of flashing
+    CTL_BTN_IS_HIGHLIGHTED = 67,                // returns whether it is pressed, or in the bright phase of flashing
     CTL_BTN_SET_TEXT = 70,                      // a: coded label
     CTL_BTN_FLASH = 71,                         // a: f32, seconds of each phase; null or 0 stops it
     CTL_BTN_LABEL = 73,                         // draws the label

@@ -57,7 +57,7 @@ void CtlClearFrameArt();
 void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer);
 
 // Sends a message without arguments and returns the control's result.
-inline intptr_t CtlGetMsg(HFrame frame, u32 message) {
+inline intptr_t CtlQuery(HFrame frame, u32 message) {
     intptr_t value = 0;
     FrameSendMessage(frame, message, {}, &value);
     return value;

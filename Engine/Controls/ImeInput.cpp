@@ -116,7 +116,7 @@ bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record) {
     case MSG_READING: return fillRecord(OsInputImeReading);
     case MSG_LIST_CLOSED:
     case MSG_NOTICE:
-        record->type = message.kind == MSG_LIST_CLOSED ? OsInputImeClosed : OsInputImeNotice;
+        record->type = message.kind == MSG_LIST_CLOSED ? OsInputImeClosed : OsInputImeEnd;
         record->value = record->flags = 0;
         return true;
     }

@@ -26,8 +26,8 @@ void ReportAdapter(const DdiDeviceContext& context) {
             GrDevSetProfileSettingById(context.deviceId, profile, setting, value, false);
         };
         writeSetting(GR_SETTING_VIDEO_MEMORY, adapter.videoMemory);
-        writeSetting(GR_SETTING_QUALITY_A, adapter.effectQuality);
-        writeSetting(GR_SETTING_QUALITY_B, adapter.sceneQuality);
+        writeSetting(GR_SETTING_EFFECT_QUALITY, adapter.effectQuality);
+        writeSetting(GR_SETTING_SCENE_QUALITY, adapter.sceneQuality);
         writeSetting(GR_SETTING_DEVICE_ID, adapter.deviceId);
         writeSetting(GR_SETTING_VENDOR_ID, adapter.vendorId);
     }
@@ -166,7 +166,7 @@ bool CreateOrReset(DdiDeviceContext& context) {
     ApplyGamma(context);
     WriteCaps(context);
     if (isReset) {
-        OsInputOnWindowMessage({context.window.handle, OsInputMsgNotice1});    // reports the reset
+        OsInputOnWindowMessage({context.window.handle, OsInputMsgDeviceReset});    // reports the reset
         GrDevNotifyResetById(context.deviceId);
     }
     // The reset has selected the back buffer as render target, but the renderer may be drawing to another one.

@@ -225,7 +225,7 @@ void Dx9DevPresent(DdiDeviceContext& context, bool skipPresent) {
     context.frame += context.frame == 0xFFFFFFFF ? 2 : 1;     // 0 isn't a valid frame
     if (context.hasDriverFailed) {
         context.hasDriverFailed = false;
-        OsInputOnWindowMessage({window, OsInputMsgNotice0});          // shows a message and quits
+        OsInputOnWindowMessage({window, OsInputMsgDriverFailed});     // shows a message and quits
     }
     // This may close the window, so it has to be the last step.
     OsInputCompactQueue(window);

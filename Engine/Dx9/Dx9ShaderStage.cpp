@@ -117,7 +117,7 @@ bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, 
     if (!AddOperation(out.states, D3DTSS_COLOROP, record.colorOp, getColorArgument(sources1),
                       getColorArgument(sources2)))
         return false;
-    if (record.alphaOp == GR_OP_NO_ALPHA)
+    if (record.alphaOp == GR_OP_NONE)
         out.states.Set(D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
     else if (!AddOperation(out.states, D3DTSS_ALPHAOP, record.alphaOp, getAlphaArgument(sources1),
                            getAlphaArgument(sources2)))
@@ -279,7 +279,7 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 pas
         if (record.sourceMask & (vertexSources | vertexSources << GR_SOURCE_SECOND) ||
             record.flags & (GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA))
             out.outputs = DX9_OUT_COLOR;
-        if (record.alphaOp != GR_OP_NO_ALPHA)
+        if (record.alphaOp != GR_OP_NONE)
             isStrict = record.flags & GR_LAYER_ALPHA_TEST;
         AddCoordinates(out, record);
         if (!BuildStage(context, filtering, record, out.stages.emplace_back()))

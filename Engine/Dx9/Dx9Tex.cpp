@@ -9,7 +9,7 @@
 namespace {
 
 // By ImgFormat.
-constexpr D3DFORMAT FORMATS[IMG_FORMATS + 1] = {
+constexpr D3DFORMAT FORMATS[IMG_FORMAT_COUNT + 1] = {
     D3DFMT_A8R8G8B8, D3DFMT_X8R8G8B8, D3DFMT_A4R4G4B4, D3DFMT_A1R5G5B5, D3DFMT_R8G8B8,  D3DFMT_R5G6B5,
     D3DFMT_X1R5G5B5, D3DFMT_R32F,     D3DFMT_A8L8,     D3DFMT_A4L4,     D3DFMT_UNKNOWN, D3DFMT_L8,
     D3DFMT_A8,       D3DFMT_UNKNOWN,  D3DFMT_V8U8,     D3DFMT_DXT1,     D3DFMT_DXT2,    D3DFMT_DXT3,
@@ -37,7 +37,7 @@ void Dx9TexProbeFormats(DdiDeviceContext& context) {
     ASSERT(direct3d);
     adapter.caps &= ~u32(DX_CAP_TARGETS | DX_CAP_ALPHA_TARGETS);
     textures.formats = textures.targetFormats = 0;
-    for (u32 format = 0; format < IMG_FORMATS; ++format) {
+    for (u32 format = 0; format < IMG_FORMAT_COUNT; ++format) {
         if (!FORMATS[format] || (adapter.compat & DX9_COMPAT_NO_32_BIT_TEXTURES && FORMATS_32_BIT >> format & 1))
             continue;
         auto isSupported = [&](DWORD usage) {
@@ -395,7 +395,7 @@ void Dx9TexBudget(DdiDeviceContext& context, u32 surfaceBytes) {
 }
 
 ImgFormat Dx9TexFormatFromD3d(D3DFORMAT format) {
-    return ImgFormat(std::find(FORMATS, FORMATS + IMG_FORMATS, format) - FORMATS);
+    return ImgFormat(std::find(FORMATS, FORMATS + IMG_FORMAT_COUNT, format) - FORMATS);
 }
 
 ImgSize Dx9TexGetSize(const DdiDeviceContext& context, u32 id) {

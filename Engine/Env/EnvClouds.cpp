@@ -65,7 +65,7 @@ HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
     constexpr u32 noEffect = 0x600;               // flags that the renderer ignores
     constexpr Stage cloudStage = {textureSource | GR_SOURCE_VERTEX_ALPHA, multiply, GR_LAYER_TRANSFORMED | noEffect, 0};
     constexpr Stage maskStage = {textureSource, multiply, GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED, 1};
-    constexpr Stage modelAlphaStage = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
+    constexpr Stage modelAlphaStage = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NONE, 0, -1};
     const std::vector<Stage> stages =
         mask ? std::vector{cloudStage, maskStage, modelAlphaStage} : std::vector{cloudStage, modelAlphaStage};
 

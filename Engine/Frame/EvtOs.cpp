@@ -168,7 +168,7 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
         EvtQueueAppend(input, EvtTypeImeReading, sizeof *reading + reading->size, reading);
         break;
     }
-    case OsInputImeNotice: EvtQueueAppend(input, EvtTypeImeEnd); break;
+    case OsInputImeEnd: EvtQueueAppend(input, EvtTypeImeEnd); break;
     case OsInputImeWords:
         Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}});
         break;

@@ -59,11 +59,11 @@ void ApplyStyle(CFrame& frame) {
     FrKeyOnCreated(frame);
     if (FrIsAlive(frame))
         FrMouseOnCreated(frame);
-    if (frame.parent && frame.style & FRAME_STYLE_SIZE_PARENTS && FrIsAlive(frame))
+    if (frame.parent && frame.style & FRAME_STYLE_RESIZE_PARENT && FrIsAlive(frame))
         FrUpdateSize(*frame.parent);
     if (!FrIsAlive(frame))
         return;
-    if (frame.parent && frame.style & FRAME_STYLE_SIZE_PARENT)
+    if (frame.parent && frame.style & FRAME_STYLE_RELAYOUT_PARENT)
         FrInvalidateLayout(*frame.parent);
     if (frame.style & FRAME_STYLE_WINDOW)
         FrAddWindow(frame);

@@ -224,7 +224,7 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
                 size.width = size.width ? size.width : measured.width;
                 size.height = size.height ? size.height : measured.height;
                 // From now on, the container is laid out again when the child's size changes.
-                child->style |= FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
+                child->style |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
             }
         }
     }

@@ -322,9 +322,9 @@ void FrRunLayoutPass() {
 // Called when something has changed that the frame's size depends on. Notifies the parents that depend on that size.
 void FrUpdateSize(CFrame& frame) {
     if (CFrame* parent = frame.parent) {
-        if (frame.style & FRAME_STYLE_SIZE_PARENTS)
+        if (frame.style & FRAME_STYLE_RESIZE_PARENT)
             FrUpdateSize(*parent);
-        if (FrIsAlive(*parent) && frame.style & FRAME_STYLE_SIZE_PARENT)
+        if (FrIsAlive(*parent) && frame.style & FRAME_STYLE_RELAYOUT_PARENT)
             FrInvalidateLayout(*parent);
         if (!FrIsAlive(frame))
             return;

@@ -298,9 +298,9 @@ void FrDestroy(CFrame& frame) {
     FrMsgOnDestroyed(frame);
     CFrame* parent = frame.parent;
     if (parent && !(parent->flags & FR_DESTROYING)) {
-        if (frame.style & FRAME_STYLE_SIZE_PARENTS)
+        if (frame.style & FRAME_STYLE_RESIZE_PARENT)
             FrUpdateSize(*parent);
-        if (frame.style & FRAME_STYLE_SIZE_PARENT && FrIsAlive(*parent))
+        if (frame.style & FRAME_STYLE_RELAYOUT_PARENT && FrIsAlive(*parent))
             FrInvalidateLayout(*parent);
     }
 }

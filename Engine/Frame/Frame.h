@@ -251,8 +251,8 @@ enum : u32 {                                // styles that are set at creation
     FRAME_STYLE_WINDOW = 0x20,              // top-level: stays on the screen and can be activated
     FRAME_STYLE_VIEW = 0x40,                // draws itself; mouse positions are -1 to 1, and children are clipped
     FRAME_STYLE_FILL = 0x80,                // fills the parent's client area
-    FRAME_STYLE_SIZE_PARENT = 0x100,        // the parent is laid out again when the size changes
-    FRAME_STYLE_SIZE_PARENTS = 0x200,       // the parent's size is updated, too, when the size changes
+    FRAME_STYLE_RELAYOUT_PARENT = 0x100,    // the parent is laid out again when the size changes
+    FRAME_STYLE_RESIZE_PARENT = 0x200,      // the parent's size is updated, too, when the size changes
 };
 
 // The frame system

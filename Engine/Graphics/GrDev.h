@@ -37,8 +37,8 @@ enum GrSetting : u32 {
     GR_SETTING_DEVICE_ID = 17,        // this one and those below are written by the back end
     GR_SETTING_VENDOR_ID = 18,
     GR_SETTING_CAPS = 19,
-    GR_SETTING_QUALITY_A = 20,
-    GR_SETTING_QUALITY_B = 21,
+    GR_SETTING_EFFECT_QUALITY = 20,
+    GR_SETTING_SCENE_QUALITY = 21,
     GR_SETTING_VIDEO_MEMORY = 24,
     GR_SETTINGS,
 };

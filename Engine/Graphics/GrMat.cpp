@@ -265,14 +265,14 @@ private:
         bool isAlphaTested = false, isTranslucent = false;
         for (const GrStageRecord& record : m_records) {
             if (!IsTerminator(record)) {
-                if (record.alphaOp != GR_OP_NO_ALPHA)         // the last stage with alpha decides
+                if (record.alphaOp != GR_OP_NONE)             // the last stage with alpha decides
                     isAlphaTested = record.flags & GR_LAYER_ALPHA_TEST;
                 continue;
             }
             const u32 blend = record.colorOp;
             if (blend == GR_BLEND_REPLACE)
                 return false;
-            const bool isOpaque = GrIsOpaqueBlend(blend) || blend == GR_OP_NO_ALPHA;
+            const bool isOpaque = GrIsOpaqueBlend(blend) || blend == GR_OP_NONE;
             isTranslucent = isTranslucent || (!isOpaque && !isAlphaTested);
             isAlphaTested = false;
         }
@@ -296,7 +296,7 @@ public:
                     stageFlags |= GR_LAYER_CAMERA_SPACE;
                 m_records.push_back({.sourceMask = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA,
                                      .colorOp = 0,
-                                     .alphaOp = GR_OP_NO_ALPHA,
+                                     .alphaOp = GR_OP_NONE,
                                      .flags = stageFlags,
                                      .texture = s32(stage),
                                      .texArray = texArray,
@@ -568,14 +568,14 @@ static void SetColorSources(GrStageRecord& record, bool isFirst) {
     } else if (flags & GR_LAYER_CONSTANT_COLOR) {
         record.sourceMask = GR_SOURCE_CONSTANT_COLOR;
     } else {
-        record.colorOp = GR_OP_NO_ALPHA;          // nothing to combine
+        record.colorOp = GR_OP_NONE;              // nothing to combine
     }
 }
 
 // Selects the alpha values that a stage combines, like SetColorSources.
 static void AddAlphaSources(GrStageRecord& record, bool isFirst) {
     const u32 flags = record.flags;
-    if (record.alphaOp == GR_OP_NO_ALPHA)
+    if (record.alphaOp == GR_OP_NONE)
         return;
     if (record.texture >= 0) {
         record.sourceMask |= GR_SOURCE_TEXTURE_ALPHA;
@@ -592,7 +592,7 @@ static void AddAlphaSources(GrStageRecord& record, bool isFirst) {
     } else if (flags & GR_LAYER_CONSTANT_ALPHA) {
         record.sourceMask |= GR_SOURCE_CONSTANT_ALPHA;
     } else {
-        record.alphaOp = GR_OP_NO_ALPHA;
+        record.alphaOp = GR_OP_NONE;
     }
 }
 
@@ -671,7 +671,7 @@ bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* rec
     // The result is false, but the records are valid, too: they draw the vertex colour.
     counts[pass] = 2;
     GrStageRecord record = {.sourceMask = GR_SOURCE_VERTEX_COLOR, .colorOp = GR_BLEND_REPLACE,
-                            .alphaOp = GR_OP_NO_ALPHA, .flags = 0, .texture = -1, .texArray = -1, .transform = -1,
+                            .alphaOp = GR_OP_NONE, .flags = 0, .texture = -1, .texArray = -1, .transform = -1,
                             .pixelProgram = -1, .vertexProgram = -1};
     records[0] = record;
     record.sourceMask = 0;

@@ -141,7 +141,7 @@ private:
         }
     }
 
-    u32 GetAlphaOp(u32 colorOp, u32 blend) const { return NeedsAlpha(blend) ? colorOp : u32(GR_OP_NO_ALPHA); }
+    u32 GetAlphaOp(u32 colorOp, u32 blend) const { return NeedsAlpha(blend) ? colorOp : u32(GR_OP_NONE); }
     u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
     bool HasSpaceForTerminatorOnly() const { return m_recordCount + 1 == m_counts[m_pass]; }
 
@@ -169,7 +169,7 @@ private:
         }
         u32 combine = GetColorCombine(Flags(layer));
         bool needsAlpha = (m_opaqueLayerOp && NeedsAlpha(m_opaqueLayerOp)) || NeedsAlpha(m_passOp);
-        AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NO_ALPHA), Flags(layer), layer, TEXTURE | COMBINE);
+        AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NONE), Flags(layer), layer, TEXTURE | COMBINE);
     }
 
     // Adds the texture or colour of the next layer, blended with the stages below it.
@@ -179,7 +179,7 @@ private:
             return;
         u32 layer = u32(std::countr_zero(candidates));
         const u32 blend = m_ops[m_groupStart + layer];
-        u32 op = blend, alphaOp = GR_OP_NO_ALPHA;
+        u32 op = blend, alphaOp = GR_OP_NONE;
         if (m_recordCount == 0) {
             op = GR_BLEND_REPLACE;                // there is nothing below the first stage
             alphaOp = GetAlphaOp(op, m_passOp);
@@ -208,7 +208,7 @@ private:
             m_passOp = combine;
             AddRecord(GR_BLEND_REPLACE, GetAlphaOp(GR_BLEND_REPLACE, m_passOp), Flags(layer), layer, COMBINE);
         } else {
-            AddRecord(combine, GR_OP_NO_ALPHA, Flags(layer), layer, COMBINE);
+            AddRecord(combine, GR_OP_NONE, Flags(layer), layer, COMBINE);
         }
     }
 

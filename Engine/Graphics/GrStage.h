@@ -20,7 +20,7 @@ struct GrStageRecord {
 constexpr bool GrIsOpaqueBlend(u32 blend) { return blend <= 2; }
 
 // Texture stage operations. Those below 16 have the same numbers as GrBlend.
-enum : u32 { GR_OP_NO_ALPHA = 16, GR_OP_BUMP = 23, GR_OP_END_OF_PASS = 24 };
+enum : u32 { GR_OP_NONE = 16, GR_OP_BUMP = 23, GR_OP_END_OF_PASS = 24 };
 enum : s32 {
     GR_TEXARRAY_CAMERA_POSITION = -1,
     GR_TEXARRAY_CAMERA_NORMAL = -2,

@@ -50,7 +50,7 @@ CIGrTexture2dData& GetUniqueData(HGrTexture handle) {
 }
 
 void CheckFormatAndSize(ImgFormat format, const ImgSize& size) {
-    ASSERT(format < IMG_FORMATS && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
+    ASSERT(format < IMG_FORMAT_COUNT && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
     ASSERT(!GrTextureCheckSize(size, false));
 }
 

@@ -108,7 +108,7 @@ private:
 HGrTextureCube GrTextureCubeCreate(const u8* const* const* faces, ImgFormat format, const ImgSize& size,
                                    u32 levelCount, u32 flags) {
     ASSERT(faces && levelCount > 0 && !(flags & GR_TEX_DYNAMIC));
-    ASSERT(format < IMG_FORMATS && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
+    ASSERT(format < IMG_FORMAT_COUNT && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
     ASSERT(!GrTextureCheckSize(size, true) && size.width == size.height);
     auto* data = new CIGrTextureCubeData(flags);
     GrRef<CIGrTextureData> reference(data);

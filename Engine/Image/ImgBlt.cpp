@@ -12,7 +12,7 @@ namespace {
 constexpr u32 VARIANT_COUNT = 6;  // no blitter has a larger variant than BLEND | ALPHA_ONLY
 
 struct Registry {
-    const ImgBlitter* blitters[IMG_FORMATS][IMG_FORMATS][VARIANT_COUNT] = {};
+    const ImgBlitter* blitters[IMG_FORMAT_COUNT][IMG_FORMAT_COUNT][VARIANT_COUNT] = {};
 
     Registry() {
         for (const auto& table : {ImgBltPixelBlitters(), ImgBltBlockBlitters()}) {
@@ -27,7 +27,7 @@ struct Registry {
 
 const ImgBlitter* Find(ImgFormat target, ImgFormat source, u32 variant) {
     static const Registry registry;
-    ASSERT(target < IMG_FORMATS && source < IMG_FORMATS);
+    ASSERT(target < IMG_FORMAT_COUNT && source < IMG_FORMAT_COUNT);
     return variant < VARIANT_COUNT ? registry.blitters[target][source][variant] : nullptr;
 }
 

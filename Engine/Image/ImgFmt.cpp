@@ -18,7 +18,7 @@ constexpr u32 ALPHAN = IMG_FMT_ALPHA | IMG_FMT_ALPHA_NBIT;
 constexpr u32 GREY = IMG_FMT_LUMINANCE | IMG_FMT_INTENSITY;
 constexpr u32 BLOCK = IMG_FMT_BLOCK | IMG_FMT_COLOR;
 
-constexpr FormatInfo FORMATS[IMG_FORMATS] = {
+constexpr FormatInfo FORMATS[IMG_FORMAT_COUNT] = {
     {u"ARGB 8888", DIRECT | ALPHAN, 32, 8, {8, 8, 8, 8}},
     {u"XRGB 8888", DIRECT, 32, 8, {8, 8, 8, 0}},
     {u"ARGB 4444", DIRECT | ALPHAN, 16, 4, {4, 4, 4, 4}},
@@ -45,7 +45,7 @@ constexpr FormatInfo FORMATS[IMG_FORMATS] = {
 };
 
 const FormatInfo& GetInfo(ImgFormat format) {
-    ASSERT(format < IMG_FORMATS);
+    ASSERT(format < IMG_FORMAT_COUNT);
     return FORMATS[format];
 }
 
@@ -108,7 +108,7 @@ const char16_t* ImgFmtGetName(ImgFormat format) {
 
 ImgFormat ImgFmtFindByMasks(const ImgMasks& masks, bool isLuminance) {
     const u32 requiredFlag = isLuminance ? IMG_FMT_LUMINANCE : IMG_FMT_DIRECT;
-    for (u32 i = 0; i < IMG_FORMATS; ++i) {
+    for (u32 i = 0; i < IMG_FORMAT_COUNT; ++i) {
         const ImgFormat format = static_cast<ImgFormat>(i);
         if ((FORMATS[i].flags & requiredFlag) && ImgFmtGetChannelMasks(format) == masks)
             return format;

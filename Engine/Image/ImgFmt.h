@@ -35,8 +35,8 @@ enum ImgFormat : u32 {
     IMG_DXTA,  // only the alpha block of DXT5
     IMG_DXTL,  // opaque colours, scaled by an intensity in the alpha block
     IMG_DXTN,  // a normal map: red in the alpha block, green and blue in the colour block
-    IMG_FORMATS,  // the number of formats
-    IMG_NONE = IMG_FORMATS,  // returned by searches that find no format
+    IMG_FORMAT_COUNT,  // the number of formats
+    IMG_NONE = IMG_FORMAT_COUNT,  // returned by searches that find no format
 };
 
 enum ImgFmtFlags : u32 {

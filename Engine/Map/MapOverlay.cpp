@@ -112,8 +112,8 @@ void MapOverlay::BuildMaterial() {
     std::vector<s32> transforms(count);
     for (size_t i = 0; i < count; ++i) {
         textures[i] = layers[i].texture.get();
-        ops[i] = layers[i].flags & MAP_OVERLAY_OTHER_OP ? darkeningBlend : u32(GR_BLEND_BY_ALPHA);
-        flags[i] = layers[i].flags & MAP_OVERLAY_ADDED ? layerFlags | tintFlags : layerFlags;
+        ops[i] = layers[i].flags & MAP_OVERLAY_DARKENS ? darkeningBlend : u32(GR_BLEND_BY_ALPHA);
+        flags[i] = layers[i].flags & MAP_OVERLAY_TINTED ? layerFlags | tintFlags : layerFlags;
         transforms[i] = s32(i);
     }
     const std::vector<s32> positions(count, GR_TEXARRAY_CAMERA_POSITION);

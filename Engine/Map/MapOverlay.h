@@ -11,9 +11,9 @@ using HMapOverlay = THandle<class MapOverlay>*;
 
 enum MapOverlayLayerFlags : u32 {
     MAP_OVERLAY_PULSES = 0x1,
-    MAP_OVERLAY_ADDED = 0x2,                      // tinted with the overlay's colour
+    MAP_OVERLAY_TINTED = 0x2,                     // tinted with the overlay's colour
     MAP_OVERLAY_SWELLS = 0x4,
-    MAP_OVERLAY_OTHER_OP = 0x8,                   // darkens the ground, instead of covering it
+    MAP_OVERLAY_DARKENS = 0x8,                    // darkens the ground, instead of covering it
     MAP_OVERLAY_TURNS = 0x10,
 };
 enum MapOverlayParam : u32 {

@@ -8,7 +8,7 @@
 
 struct PropFile {                                 // shared by all props with the same model
     std::u16string  name;
-    ModelFileVector size{};                       // zeros until the first of them is drawn
+    ModelExtent     size{};                       // zeros until the first of them is drawn
     bool            neverFades = false;
 };
 

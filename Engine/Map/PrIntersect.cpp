@@ -9,7 +9,7 @@ bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, con
     const Prop& prop = props.Get(index);
     if (distance < minDistance)
         return false;
-    const ModelFileVector& size = prop.file->size;
+    const ModelExtent& size = prop.file->size;
     const Vec3 circle = {prop.position.x, prop.position.y, size.radius * prop.scale};
     const f32 top = prop.position.z - prop.scale * size.top, bottom = prop.position.z - prop.scale * size.bottom;
     const Vec3 offset = direction * distance;

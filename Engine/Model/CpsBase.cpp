@@ -50,7 +50,7 @@ f32 GetLinkedItemScale(HModel model) {
     const f32 fileScale = ModelGetFileScale(model);
     if (fileScale != 1)
         return fileScale;
-    const ModelFileVector size = ModelGetFileVector(model, 0);
+    const ModelExtent size = ModelGetFileVector(model, 0);
     const f32 height = ModelGetScale(model) * (size.top - size.bottom);
     return height < small || height > large ? std::clamp(height / person, 0.8f, 1.2f) : 1;
 }

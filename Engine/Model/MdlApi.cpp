@@ -665,7 +665,7 @@ bool ModelIsLoading(HModel model) { return MdlGet(model)->isComing; }
 bool ModelIsFileMissing(HModel model) { return MdlGet(model)->pendingFileCount != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 
-ModelFileVector ModelGetFileVector(HModel model, u32 index) {
+ModelExtent ModelGetFileVector(HModel model, u32 index) {
     ASSERT(index < std::size(MdlDefinitionFile().vectors));
     return MdlGet(model)->definition->file->vectors[index];
 }

@@ -115,8 +115,8 @@ bool ModelIsLoading(HModel model);                // its file is available and i
 bool ModelIsFileMissing(HModel model);            // its file is missing, but may still arrive
 bool ModelIsPosed(HModel model);                  // has been drawn at least once
 // The size of a model, as an upright cylinder. `top` and `bottom` are heights above its position.
-struct ModelFileVector { f32 radius, top, bottom; };
-ModelFileVector ModelGetFileVector(HModel model, u32 index);                          // 0 to 2; 0 is the size
+struct ModelExtent { f32 radius, top, bottom; };
+ModelExtent ModelGetFileVector(HModel model, u32 index);                              // 0 to 2; 0 is the size
 u32  ModelGetDefinitionFlags(HModel model);
 u32  ModelGetClassFlags(HModel model);
 f32  ModelGetFileScale(HModel model);             // the scale at which the file should be shown

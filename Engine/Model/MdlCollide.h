@@ -16,7 +16,7 @@ struct ModelCollisionPoint {
     u8   targetPlane;                             // the surface to which the link leads
     Vec3 position;
 };
-struct ModelBounds { u32 index; ModelFileVector size; };
+struct ModelBounds { u32 index; ModelExtent size; };
 struct ModelCollisionData {
     u32 kindFlags = 0, classFlags = 0;            // the results of ModelGetDefinitionFlags and ModelGetClassFlags
     std::vector<ModelCollisionPoint> points;

@@ -386,7 +386,7 @@ struct MdlDefinitionFile {
     u32 attachLocation = 0;
     f32 fileScale = 0;
     f32 impostorDistance = 0;
-    ModelFileVector vectors[3] = {{36, 72, 0}, {36, 72, 0}, {36, 72, 0}};
+    ModelExtent vectors[3] = {{36, 72, 0}, {36, 72, 0}, {36, 72, 0}};
 
     MdlSkeleton skeleton;
     std::vector<MdlBoneKeys>      boneKeys;

@@ -193,7 +193,7 @@ HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
     return GrModelCreate(u32(parts.size()), geometries.data(), materials.data(), nullptr, colors.data());
 }
 
-HGrModel MakeCylinder(const ModelFileVector& size, GrColor color) {
+HGrModel MakeCylinder(const ModelExtent& size, GrColor color) {
     const HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(color));
     return GrModelCreateCylinder({0, 0}, {-size.top, -size.bottom}, size.radius, 30, material.get());
 }

@@ -45,7 +45,7 @@ public:
         if (m_in.HasFailed())
             return false;
         std::memcpy(&m_header, header.data(), header.size());
-        const auto vectors = m_in.Take(u64(m_header.vectors) * (sizeof(u32) + sizeof(ModelFileVector)));
+        const auto vectors = m_in.Take(u64(m_header.vectors) * (sizeof(u32) + sizeof(ModelExtent)));
         if (!ReadSections())
             return false;
         AddAnimationFiles();

@@ -94,7 +94,7 @@ public:
 private:
     // Reads the sizes of the model. Those without a record get the values of the first record.
     bool ReadVectors() {
-        struct Record { u32 index; ModelFileVector value; };
+        struct Record { u32 index; ModelExtent value; };
         const auto records = m_in.GetMany<Record>(m_header.vectors);
         size_t next = 0;
         for (u32 i = 0; i < std::size(m_out.vectors) && !records.empty(); ++i) {
@@ -239,7 +239,7 @@ private:
 
     // Returns the distance at which the model is about 48 pixels high.
     f32 GetDefaultImpostorDistance() const {
-        const ModelFileVector& size = m_out.vectors[0];
+        const ModelExtent& size = m_out.vectors[0];
         const f32 distance = std::max(2 * size.radius, size.top) * 5.2083335f * 1.3032253f;
         return distance > 3000 ? std::min(distance, 16'000.0f) : 3000;
     }

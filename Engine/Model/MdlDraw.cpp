@@ -107,7 +107,7 @@ void CModel::SelectDetail(u32 drawFlags) {
         return;
     const u32 previousState = state;
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
-        const ModelFileVector& size = definition->file->vectors[0];
+        const ModelExtent& size = definition->file->vectors[0];
         const f32 scaledDistanceSq = Vec3LengthSq(MdlCurrentView().camera - position) * REFERENCE_SIZE /
                                      std::max(2 * size.radius, size.top - size.bottom);
         const bool needsFullDetail = s_fullDetailRequests != 0 || flags & MODEL_FULL_DETAIL;

@@ -85,7 +85,7 @@ u32 GetSector(const Vec2& direction) {
     return isMostlyX ? 4 : 5;
 }
 
-ImgSize GetImageSize(const ModelFileVector& modelSize) {
+ImgSize GetImageSize(const ModelExtent& modelSize) {
     const f32 height = std::fabs(modelSize.top - modelSize.bottom);
     if (modelSize.radius <= 45 && height <= 90)
         return {SMALL_SIZE, SMALL_SIZE};
@@ -167,7 +167,7 @@ public:
     static void Balance();
     static void ReleaseAll();                     // visible images are then drawn again
 
-    const ModelFileVector& GetModelSize() const { return m_key.definition->file->vectors[0]; }
+    const ModelExtent& GetModelSize() const { return m_key.definition->file->vectors[0]; }
     f32  GetHorizontalDistance() const { return m_key.definition->file->impostorDistance * HORIZONTAL_FRACTION; }
     bool CanShow(u32 side) const { return m_sides[side].cell || HasSpace(m_imageSize); }
     const SideImage& GetSide(u32 side) const { return m_sides[side]; }
@@ -202,7 +202,7 @@ private:
 
 // Calculates how much the camera has to see so that the whole model is in the image.
 void ImpostorImages::CalculateView() {
-    const ModelFileVector& size = GetModelSize();
+    const ModelExtent& size = GetModelSize();
     const GrTransScope view(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {GetHorizontalDistance(), 0, -CAMERA_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
     Vec3 corners[8];
@@ -422,7 +422,7 @@ void MdlImpostor::OnModelMoved(const CModel& model) {
 
 // Creates the quad that shows the images. It is as large as the area that they show.
 void MdlImpostor::MakeQuad(const CModel& model) {
-    const ModelFileVector& size = m_images->GetModelSize();
+    const ModelExtent& size = m_images->GetModelSize();
     const GrRect& view = m_images->m_viewRect;
     const f32 factor = m_images->GetHorizontalDistance() / m_images->m_viewDepth;
     const f32 middle = -(size.top + size.bottom) / 2, halfHeight = factor * (view.y1 - view.y0) / 2;

@@ -217,7 +217,7 @@ private:
 
 // Returns false if the model is flat or has only a few triangles. An image would save nothing then.
 bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& definition) {
-    const ModelFileVector& size = definition.file->vectors[0];
+    const ModelExtent& size = definition.file->vectors[0];
     if (std::fabs(size.top - size.bottom) < 2)
         return false;
     size_t indexCount = 0;

@@ -19,7 +19,7 @@ void CModel::StartSound(const MdlSoundEvent& event, bool isLooping) {
     if (isLooping)
         soundFlags |= SND_LOOP;
     else if (flags & MODEL_PRIVATE_SOUNDS)
-        soundFlags |= SND_CLASS2;                 // has priority over other effects
+        soundFlags |= SND_HAS_PRIORITY;           // has priority over other effects
     const std::u16string name = MdlResolveName(definition->name, definition->file->soundNames[event.sound].c_str());
     HandlePtr<HSound> handle(
         SndPlayAt(name.c_str(), soundFlags, ModelToWorld(event.position), f32(event.range)));

@@ -340,7 +340,7 @@ private:
         };
         --count;
         for (u32 i = 0; i < lightCount; ++i)
-            addStage(GR_SOURCE_VERTEX_COLOR, GR_BLEND_MODULATE, GR_OP_NO_ALPHA);
+            addStage(GR_SOURCE_VERTEX_COLOR, GR_BLEND_MODULATE, GR_OP_NONE);
         // The alpha is the model's, multiplied by the texture's if the texture has holes.
         constexpr u32 keepColor = 16, invertTextureAlpha = 0x2000;
         const bool isInverted = blend == BLEND_CUT_OUT_INVERTED || blend == BLEND_BY_INVERTED_ALPHA;

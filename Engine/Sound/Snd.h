@@ -27,7 +27,7 @@ enum SndFlag : u32 {
     SND_SPACE = 0x400,                  // is played at `position`; the file must be mono
     SND_MOVES = 0x800,                  // SndSetPosition can move it
     SND_RANGE = 0x1000,                 // without this flag, `range` is ignored
-    SND_CLASS2 = 0x2000,                // has priority over other effects
+    SND_HAS_PRIORITY = 0x2000,          // has priority over other effects
     SND_TIMED = 0x4000,                 // loops for `duration`
     SND_FINISH_MUSIC = 0x8000,          // the next music track doesn't start before the end of this one
     SND_LOUDNESS = 0x10000,             // needed for SndGetLoudness

@@ -72,7 +72,7 @@ std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t* name, cons
 
 CSndScript::CSndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRecord& owner)
     : m_code(std::move(code)),
-      m_baseFlags((owner.flags & (SND_UNOWNED | SND_LOUDNESS | SND_FINISH_MUSIC | SND_CLASS2)) | SND_EFFECT) {
+      m_baseFlags((owner.flags & (SND_UNOWNED | SND_LOUDNESS | SND_FINISH_MUSIC | SND_HAS_PRIORITY)) | SND_EFFECT) {
     m_record.flags = m_baseFlags;
     m_record.position = owner.position;
     m_record.range = owner.range;
@@ -314,7 +314,7 @@ u32 CSndScript::Step() {
         break;
     case OP_RANGE: next.range = std::max(f32(Pop()) * 12, 0.0f); break;         // convert feet
     case OP_LOUDNESS: next.flags |= SND_LOUDNESS; break;
-    case OP_IS_CLASS2: Push(s32(next.flags & SND_CLASS2)); break;
+    case OP_IS_CLASS2: Push(s32(next.flags & SND_HAS_PRIORITY)); break;
     case OP_PRESET: {
         const u32 preset = u32(Pop());
         if (preset < SndEnvironmentCount())

@@ -27,7 +27,7 @@ public:
             return 4;
         if (channel == SND_UI)
             return 3;
-        if (record.flags & SND_CLASS2)
+        if (record.flags & SND_HAS_PRIORITY)
             return 2;
         return channel == SND_EFFECT ? 1 : 0;
     }

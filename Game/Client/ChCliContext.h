@@ -172,7 +172,7 @@ struct CharCliMapState {
     SortedList<Quest, &Quest::id> quests;
     u32 currentQuest = 0;
 
-    std::optional<NpcDialog> dialog;
+    std::optional<AccountRecord> dialog;
     std::u16string dialogText;
 
     std::map<u32, AgentOverrides> overrides;

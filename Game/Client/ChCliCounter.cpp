@@ -99,11 +99,11 @@ void CharCliSetEquipVisibility(u32 value, u32 mask) {
 }
 
 void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
-                          u32 value, u32 firstShownTrack, const char16_t* label, const char16_t* tooltip) {
+                          u32 value, u32 firstWearableTrack, const char16_t* label, const char16_t* tooltip) {
     if (title >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, title, "Invalid title number");
     CharCliContext::Get().titles[title] = {
-        {flags, points, track, trackStart, nextTrack, nextStart, value, firstShownTrack}, label, tooltip};
+        {flags, points, track, trackStart, nextTrack, nextStart, value, firstWearableTrack}, label, tooltip};
     NotifyWindows(UI_MSG_TITLE_CHANGED, title);
 }
 

@@ -30,7 +30,7 @@ struct TitleEntry {
     u32 nextTrack;
     u32 nextStart;                                          // ~0: this is the last track
     u32 value;                                              // the highest rank, for skills that depend on the title
-    u32 firstShownTrack;                                    // players can display the title from this track on
+    u32 firstWearableTrack;                                 // players can display the title from this track on
 };
 struct TitleTrack {
     u32 flags;                                              // 0x1: the rank is in tenths

@@ -10,7 +10,7 @@
 struct ActiveHero;
 struct AttributeEntry;
 struct HeroData;
-struct NpcDialog;
+struct AccountRecord;
 struct SourceBuff;
 struct TargetBuff;
 
@@ -67,9 +67,9 @@ enum CharClientEvent : u32 {
     UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
 
     // The record that the server keeps of the player's account (not a dialogue): a name and six values
-    UI_MSG_DIALOG_OPENED = 0x1000002A,              // NpcDialog
-    UI_MSG_DIALOG_TEXT = 0x1000002B,                // NpcDialog
-    UI_MSG_DIALOG_VALUES = 0x1000002C,              // NpcDialog
+    UI_MSG_ACCOUNT_RECORD_OPENED = 0x1000002A,      // AccountRecord
+    UI_MSG_ACCOUNT_RECORD_NAME = 0x1000002B,        // AccountRecord
+    UI_MSG_ACCOUNT_RECORD_VALUES = 0x1000002C,      // AccountRecord
 
     // Skills
     UI_MSG_SKILL_LEARNT = 0x10000051,               // SkillCopyMsg

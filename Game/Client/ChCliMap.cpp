@@ -244,7 +244,7 @@ void CharCliDialogOpen(const char16_t* text, u32 value0, u32 value1, u32 value2,
         return GameMsgRefuse(__func__, value0, "The record is open already");
     context.dialogText = text;
     context.dialog = {context.dialogText.c_str(), {value0, value1, value2, value3, value4, value5}};
-    NotifyWindows(UI_MSG_DIALOG_OPENED, *context.dialog);
+    NotifyWindows(UI_MSG_ACCOUNT_RECORD_OPENED, *context.dialog);
 }
 
 void CharCliDialogSetText(const char16_t* text) {
@@ -253,7 +253,7 @@ void CharCliDialogSetText(const char16_t* text) {
         return GameMsgRefuse(__func__, 0, "The record isn't open");
     context.dialogText = text;
     context.dialog->text = context.dialogText.c_str();
-    NotifyWindows(UI_MSG_DIALOG_TEXT, *context.dialog);
+    NotifyWindows(UI_MSG_ACCOUNT_RECORD_NAME, *context.dialog);
 }
 
 void CharCliDialogSetValues(u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5) {
@@ -261,7 +261,7 @@ void CharCliDialogSetValues(u32 value0, u32 value1, u32 value2, u32 value3, u32 
     if (!context.dialog)
         return GameMsgRefuse(__func__, value0, "The record isn't open");
     context.dialog = {context.dialog->text, {value0, value1, value2, value3, value4, value5}};
-    NotifyWindows(UI_MSG_DIALOG_VALUES, *context.dialog);
+    NotifyWindows(UI_MSG_ACCOUNT_RECORD_VALUES, *context.dialog);
 }
 
 CellMapSize CharCliGetCellMapSize() { return CharCliContext::Get().cellMapSize; }
@@ -328,7 +328,7 @@ u32 CharCliGetKeyedValue(u32 agent) {
     return found == values.end() ? 0 : found->second;
 }
 
-const NpcDialog* CharCliGetOpenDialog() {
+const AccountRecord* CharCliGetOpenDialog() {
     const auto& dialog = CharCliContext::Get().dialog;
     return dialog ? &*dialog : nullptr;
 }

@@ -44,11 +44,11 @@ u32  CharCliNextWatchedAgent(u32& cursor);                  // agents that can b
 u32  CharCliGetKeyedValue(u32 agent);                       // 0 if the server hasn't sent one
 
 // The record that the server keeps of the player's account (not a dialogue): a name and six values.
-struct NpcDialog {
+struct AccountRecord {
     const char16_t* text;
     u32 values[6];
 };
-const NpcDialog* CharCliGetOpenDialog();                    // null until it is received
+const AccountRecord* CharCliGetOpenDialog();                // null until it is received
 
 u32  CharCliGetServerWord1();                               // not 0: the party's mode can be changed
 u32  CharCliGetServerWord2();

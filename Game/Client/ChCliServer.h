@@ -69,7 +69,7 @@ template <u32 Number>
 void CharCliSetServerTotal(u32 value);
 void CharCliSetEquipVisibility(u32 value, u32 mask);
 void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
-                          u32 value, u32 firstShownTrack, const char16_t* label, const char16_t* tooltip);
+                          u32 value, u32 firstWearableTrack, const char16_t* label, const char16_t* tooltip);
 void CharCliSetTitleEntryValue(u32 title, u32 points);
 void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name);
 

@@ -124,7 +124,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
         return OnStatus(*static_cast<const GcFriendNotice*>(event.Data()), event.code == GcEventFriendStatus2);
     case GcEventFriendRenamed: return OnRenamed(*static_cast<const GcNameNotice*>(event.Data()));
     case GcEventChatFilter: return CtFilterReset();
-    case GcEventLoggedIn:    // also posted after a logout or a lost connection
+    case GcEventLoginChanged:    // also posted after a logout or a lost connection
         if (GcIsAuthLoggedIn())
             return;                                         // another character of the same account has the same lists
         // The server sends the friends again after the next login.

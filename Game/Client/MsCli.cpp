@@ -110,7 +110,7 @@ void LoadMap(const MsMapToLoad& map) {
                   MapLoadMsg{FileIdToName(map.file), Instance().map, map.flags, &isLoaded, map.start, map.facing});
     Instance().isMapLoaded = isLoaded;
     if (isLoaded)
-        MsMsgSendMapLoads();
+        MsMsgSendMapLoaded();
 }
 
 // Called when the map's file has been downloaded, or can't be. Without the file, an empty plain replaces the map.

@@ -37,7 +37,7 @@ constexpr bool AccountHasAlternateArt() { return false; }
 
 // The character being played
 using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild hall
-inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
+inline MsCliKey MsCliMakeKey(const u8 (&bytes)[16]) { return std::to_array(bytes); }
 void MsCliClearAccount();                       // clears unlocked content, and the last character's data
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none

@@ -23,7 +23,7 @@ struct CraftEntry {
 const CraftEntry& ConstItemGetCraftEntry(u32 entry);
 
 constexpr u32 BOOK_KINDS = 33;
-enum BookPageFlag : u32 { BOOK_IMAGE_OF_MODEL = 0x1, BOOK_IMAGE_SMALL = 0x2, BOOK_ITEM_TAKES_BACK = 0x4 };
+enum BookPageFlag : u32 { BOOK_IMAGE_OF_MODEL = 0x1, BOOK_IMAGE_SMALL = 0x2, BOOK_ITEM_REMOVABLE = 0x4 };
 struct BookPage {
     u32 itemModel;                                  // the item that fills the page; ~0: none
     u32 index;

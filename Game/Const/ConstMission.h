@@ -20,7 +20,7 @@ enum MapFlag : u32 {
 };
 
 enum : u32 {                                        // the values of MapRecord::kind that the client uses
-    MAP_KIND_OPEN = 2,                              // explorable area
+    MAP_KIND_EXPLORABLE_AREA = 2,                   // explorable area
     MAP_KIND_GUILD_HALL = 4,
     MAP_KIND_MISSION = 5,
     MAP_KIND_CHALLENGES = 15,
@@ -39,7 +39,7 @@ struct MapRecord {
     u32 minParty = 1, maxParty = 1;
     u32 minPlayers = 1, maxPlayers = 1;
     u32 hallLevel = 0;                              // level that the guild's hall must have
-    u32 guildState = 4;                             // the side that it belongs to, 0 or 1; 4: none
+    u32 frontierSide = 4;                           // the side that it belongs to, 0 or 1; 4: none
     u32 minLevel = 1, maxLevel = 20;
     u32 quest = 1440;                               // 1440: none
     u32 redirect = MAP_NONE;

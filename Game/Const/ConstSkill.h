@@ -19,7 +19,7 @@ enum SkillType : u32 {                              // the types that the client
     SKILL_TYPE_LAST = SKILL_TYPE_DISGUISE,
 };
 enum SkillFlag : u32 {
-    SKILL_SHOWS_STAT_9 = 0x1,
+    SKILL_SHOWS_STRAIN = 0x1,
     SKILL_ELITE = 0x4,                              // only one on a skill bar
     SKILL_REPEATABLE = 0x10,                        // several copies can be on a skill bar
     SKILL_LIMITED = 0x80000,                        // at most three on a skill bar, and none on some maps

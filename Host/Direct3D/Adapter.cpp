@@ -97,7 +97,7 @@ static void AllocateDriverCache() {
             continue;
         const HostFd file = open(line.c_str() + line.find('/'), O_RDWR | O_CLOEXEC);
         if (file >= 0 && fstat(file, &status) == 0 && posix_fallocate(file, 0, status.st_size) != 0)
-            HostProcessSetOwn("MESA_SHADER_CACHE_DISABLE", "true");
+            HostProcessSetVariable("MESA_SHADER_CACHE_DISABLE", "true");
     }
 }
 
@@ -203,7 +203,7 @@ const Adapter& AdapterGet() {
     // which presents faster without EGL.
     if (!error.empty()) {
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "0");
-        HostProcessSetOwn("LIBGL_ALWAYS_SOFTWARE", "true");
+        HostProcessSetVariable("LIBGL_ALWAYS_SOFTWARE", "true");
         HostVideoStop();
         if (!HostVideoStart())
             return s_adapter;

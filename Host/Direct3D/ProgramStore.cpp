@@ -52,7 +52,7 @@ void ProgramStore::Open() {
     GLint formatCount = 0;
     gl.GetIntegerv(GL_NUM_PROGRAM_BINARY_FORMATS, &formatCount);
     const std::string path = HostHomeFolder("XDG_CACHE_HOME", ".cache") + "/tolvane/programs";
-    if (!formatCount || !HostMakeFoldersOf(path, 0700))
+    if (!formatCount || !HostMakeParentFolders(path, 0700))
         return;
     m_path = path;
     std::string driver;

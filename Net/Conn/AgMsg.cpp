@@ -14,7 +14,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<34, u32>::To<AgOnRemove>,
     MsgIn<35, u32, u32>::To<AgOnEvent>,
     MsgIn<36, u32, u32>::To<AgOnCheck>,
-    MsgIn<37, u32, u32>::To<AgOnKindWord>,
+    MsgIn<37, u32, u32>::To<AgOnKindValue>,
     MsgIn<38, u32, MsgPair, u8>::To<AgOnFacing>,
     MsgIn<39, u32, u8>::To<AgOnFlags>,
     MsgIn<40, u32, f32>::To<AgOnBaseSpeed>,

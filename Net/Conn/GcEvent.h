@@ -31,7 +31,7 @@ enum GcEvent : u32 {
     GcEventFriend = 38,             // GcFriendResult
     GcEventFriendStatus = 40,       // GcFriendNotice
     GcEventFriendStatus2 = 41,      // GcFriendNotice
-    GcEventLoggedIn = 43,           // u32; 1 if a character is logged in
+    GcEventLoginChanged = 43,       // u32; 1 if a character is logged in
     GcEventFriendRenamed = 44,      // GcNameNotice
     GcEventWhisper = 45,            // u32, the name in 20 characters, the text and its terminator twice
     GcEventServerNotice = 46,       // GcServerNotice

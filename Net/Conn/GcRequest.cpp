@@ -205,7 +205,7 @@ static constexpr MsgRecvEntry Receive[] = {
 };
 const MsgTables GcRequestTables = {{}, Receive};
 
-void GcPostLoggedIn() { GcPost(GcEventLoggedIn, GcIsLoggedIn()); }
+void GcPostLoggedIn() { GcPost(GcEventLoginChanged, GcIsLoggedIn()); }
 
 void GcPost(GcEvent code, const void* data, u32 size) {
     if (s_context)

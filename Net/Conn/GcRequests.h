@@ -44,14 +44,14 @@ void GcEnterMapWith(u32 kind, u32 map, u32 district, s32 region, const char16_t*
 // The store. Card data and passwords are wiped from memory after they have been sent. The caller wipes its own copy.
 struct GcBillingForm {
     u32 birthYear, birthMonth, birthDay, optionChoice, agreement;
-    char16_t loginName[64], password[16], loginText1[256], loginText2[32], nameField1[28], nameField2[28];
+    char16_t loginName[64], password[16], secretQuestion[256], secretAnswer[32], nameField1[28], nameField2[28];
     char16_t address1[32], address2[32], city[28], stateCode[4], otherState[32], countryCode[4], spare[28];
     char16_t postalCode[12], phone[20], email[64];
 };
 struct GcCardPayment {
     u32 value, paymentKind, issueNumber, startMonth, startYear;
     char16_t holderName[64], addressLines[64], city[28], stateCode[4], countryCode[4], cardNumber[32], postalCode[12];
-    char16_t expiryDate[8], otherState[32], otherCountry[28], extraField1[64], extraField2[64], extraField3[10];
+    char16_t expiryDate[8], otherState[32], otherCountry[28], bankName[64], bankTown[64], bankCode[10];
     char16_t securityCode[6];
 };
 // Opens the store.

@@ -131,7 +131,7 @@ void GcStoreSendBillingForm(const GcBillingForm& form) {
     GcQueueQuestion(GcTypeStoreBilling, GcEventStore, GcNumberResult{}, [secretForm](u32 serial, const auto&) {
         const GcBillingForm& f = secretForm;
         AuthStoreBillingForm(serial, f.birthYear, f.birthMonth, f.birthDay, f.optionChoice, f.agreement, f.loginName,
-                             f.password, f.loginText1, f.loginText2, f.nameField1, f.nameField2, f.address1, f.address2,
+                             f.password, f.secretQuestion, f.secretAnswer, f.nameField1, f.nameField2, f.address1, f.address2,
                              f.city, f.stateCode, f.otherState, f.countryCode, f.spare, f.postalCode, f.phone, f.email);
     });
 }
@@ -174,7 +174,7 @@ void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantitie
         const GcCardPayment& p = secretPayment;
         AuthStorePay(serial, p.value, p.paymentKind, p.issueNumber, p.startMonth, p.startYear, encryptedCard.bytes,
                      lastDigits.c_str(), p.holderName, p.addressLines, p.city, p.stateCode, p.countryCode, p.postalCode,
-                     p.expiryDate, p.otherState, p.otherCountry, p.extraField1, p.extraField2, p.extraField3,
+                     p.expiryDate, p.otherState, p.otherCountry, p.bankName, p.bankTown, p.bankCode,
                      cart.codes, cart.quantities);
     };
     GcQueueQuestion(GcTypeStorePay, GcEventStorePaid, GcStorePaymentResult{}, send);

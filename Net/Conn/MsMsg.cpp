@@ -4,7 +4,7 @@
 #include "Game/Client/PyCliServer.h"
 
 static constexpr MsgSendEntry Send[] = {
-    MsMsgSendMapLoads, MsMsgSend142, MsMsgSend143, MsMsgSendCreated, MsMsgSend145, MsMsgSendFeats, MsMsgSendObserve,
+    MsMsgSendMapLoaded, MsMsgSend142, MsMsgSend143, MsMsgSendCreated, MsMsgSend145, MsMsgSendFeats, MsMsgSendObserve,
     MsMsgSendListObservable, MsMsgSend150, MsMsgSend151, MsMsgSend152, MsMsgSend153, MsMsgSendTextLanguage,
     MsMsgSendAudioLanguage, MsMsgSendTournamentRound,
 };

@@ -3,7 +3,7 @@
 
 // Messages to the game server about maps and missions. Call a message with its fields to send it.
 
-inline constexpr GameOut<141> MsMsgSendMapLoads;                    // the client has loaded the map
+inline constexpr GameOut<141> MsMsgSendMapLoaded;                   // the client has loaded the map
 inline constexpr GameOut<142> MsMsgSend142;
 inline constexpr GameOut<143> MsMsgSend143;
 // The player has finished creating a character.

@@ -110,8 +110,8 @@ public:
             return Append(m_encoded, m_source.ReadBytes(maximum), maximum);
         case MsgType::Count: {
             const u32 count = ToCount(m_source.ReadWords(1), maximum);
-            m_listSize = count * MsgFieldElement(field);
-            m_maxListSize = maximum * MsgFieldElement(field);
+            m_listSize = count * MsgFieldElementSize(field);
+            m_maxListSize = maximum * MsgFieldElementSize(field);
             return Append(m_encoded, &count, 2);
         }
         case MsgType::Data:
@@ -244,8 +244,8 @@ private:
             const u32 count = *m_record++ = ReadNumber(2);
             if (count > maximum)
                 return Invalid;
-            m_listSize = count * MsgFieldElement(field);
-            m_maxListSize = maximum * MsgFieldElement(field);
+            m_listSize = count * MsgFieldElementSize(field);
+            m_maxListSize = maximum * MsgFieldElementSize(field);
             return Complete;
         }
         case MsgType::Data:

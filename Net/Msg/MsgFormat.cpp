@@ -9,7 +9,7 @@ u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize) {
     for (u32 field : format.Fields()) {
         const MsgType type = MsgFieldType(field);
         const u32 maximum = MsgFieldMaximum(field);
-        const u32 maxSize = u32(std::min<u64>(u64(maximum) * MsgFieldElement(field), ~0u));
+        const u32 maxSize = u32(std::min<u64>(u64(maximum) * MsgFieldElementSize(field), ~0u));
         const bool isData = type == MsgType::Data || type == MsgType::Data10;
         ASSERT(isData == (listSize != 0));
 
@@ -39,7 +39,7 @@ u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize) {
             listSize = 0;
             break;
         case MsgType::Text:
-            ASSERT(maximum >= 2 && maximum % 2 == 0 && maxSize <= maxFieldSize && MsgFieldElement(field) == 2);
+            ASSERT(maximum >= 2 && maximum % 2 == 0 && maxSize <= maxFieldSize && MsgFieldElementSize(field) == 2);
             fieldSize = maxSize;
             break;
         case MsgType::Count:

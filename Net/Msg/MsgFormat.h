@@ -31,7 +31,7 @@ constexpr u32 MsgFieldCode(MsgType type, u32 elementLog2, u32 maximum) {
     return u32(type) | elementLog2 << 4 | maximum << 8;
 }
 constexpr MsgType MsgFieldType(u32 field) { return MsgType(field & 0xF); }
-constexpr u32 MsgFieldElement(u32 field) { return 1u << (field >> 4 & 0xF); }      // the size of an element
+constexpr u32 MsgFieldElementSize(u32 field) { return 1u << (field >> 4 & 0xF); }    // the size of an element
 constexpr u32 MsgFieldMaximum(u32 field) { return field >> 8; }
 
 struct MsgFormat {

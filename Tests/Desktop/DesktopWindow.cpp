@@ -294,9 +294,9 @@ HostCanvas DesktopWindow::DrawPage() {
     drawLine(MARGIN + 3 * LINE, pointerText.str());
     drawLine(MARGIN + 4 * LINE, std::string(SDL_GetCurrentVideoDriver()) + ", " + std::to_string(m_framesPerSecond) +
                                     " frames per second");
-    drawLine(MARGIN + 6 * LINE, "F1 input method   F2 relative motion   F3 confine pointer", HostLookFaint);
-    drawLine(MARGIN + 7 * LINE, "F4 minimise   F5 full screen   F6 full screen at 800 x 600", HostLookFaint);
-    drawLine(MARGIN + 8 * LINE, "F7 copy   F8 paste   F9 lose the device   F10 change the size", HostLookFaint);
+    drawLine(MARGIN + 6 * LINE, "F1 input method   F2 relative motion   F3 confine pointer", HostLookDisabled);
+    drawLine(MARGIN + 7 * LINE, "F4 minimise   F5 full screen   F6 full screen at 800 x 600", HostLookDisabled);
+    drawLine(MARGIN + 8 * LINE, "F7 copy   F8 paste   F9 lose the device   F10 change the size", HostLookDisabled);
 
     for (u32 i = 0; i < m_fields.size(); ++i) {
         HostRect rect = GetFieldRect(i);

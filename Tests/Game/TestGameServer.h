@@ -115,7 +115,7 @@ private:
                 count = ChooseCount(random, wildPercent, maximum);
                 bytes.insert(bytes.end(), {u8(count), u8(count >> 8)});
                 break;
-            case MsgType::Data: case MsgType::Data10: addNumbers(count, MsgFieldElement(fields[i - 1])); break;
+            case MsgType::Data: case MsgType::Data10: addNumbers(count, MsgFieldElementSize(fields[i - 1])); break;
             case MsgType::Text: {
                 if (!ChooseWild(random, wildPercent / 2)) {         // a valid coded text, which reaches the windows
                     const u32 textId = 0x100 + random.NextU32() % 1400;

@@ -28,9 +28,9 @@ TEST(HostMemory, DetectsUnreadableMemory) {
     std::vector<u8> copy(3 * page);
     for (const auto& c : cases) {
         EXPECT_EQ(HostMemoryReadable(pages + c.offset, c.size), c.isReadable) << c.offset << " " << c.size;
-        EXPECT_EQ(HostMemoryRead(copy.data(), pages + c.offset, c.size), c.isReadable) << c.offset << " " << c.size;
+        EXPECT_EQ(HostMemoryCopy(copy.data(), pages + c.offset, c.size), c.isReadable) << c.offset << " " << c.size;
     }
-    EXPECT_TRUE(HostMemoryRead(copy.data(), pages + page - 2, 2));
+    EXPECT_TRUE(HostMemoryCopy(copy.data(), pages + page - 2, 2));
     EXPECT_EQ(copy[1], 7);
     EXPECT_FALSE(HostMemoryReadable(nullptr, 1));
     EXPECT_FALSE(HostMemoryReadable(reinterpret_cast<void*>(~uintptr_t(0)), 8));

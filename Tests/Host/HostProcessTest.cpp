@@ -82,8 +82,8 @@ TEST(HostProcess, PassesArgumentsUnchanged) {
 
 TEST(HostProcess, ChildrenDoNotInheritPrivateVariables) {
     setenv("SET_BY_THE_PLAYER", "kept", 1);
-    HostProcessSetOwn("SET_BY_THE_PLAYER", "changed");
-    HostProcessSetOwn("SET_BY_THE_PROGRAM", "private");
+    HostProcessSetVariable("SET_BY_THE_PLAYER", "changed");
+    HostProcessSetVariable("SET_BY_THE_PROGRAM", "private");
     EXPECT_STREQ(std::getenv("SET_BY_THE_PROGRAM"), "private");
     HostPipe* pipes[2];
     HostWaitable* process = HostProcessStart(u"\\usr\\bin\\env", pipes);

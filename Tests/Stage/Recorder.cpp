@@ -72,8 +72,8 @@ HGrTexture MakeTexture(std::string name) {
 }  // namespace
 
 std::string g_stageMissingTexture;
-u32 LiveGraphics() { return s_liveCount; }
-void StageEndDrawing() {}
+u32 CountLiveGraphics() { return s_liveCount; }
+void StageReleaseDrawnObjects() {}
 
 HGrDevice GrDevCreate(u32, u32, HostWindow*) {
     s_state = {};

@@ -34,7 +34,7 @@ std::atomic<u32> s_nowMs, s_machineAheadMs;
 bool s_timePasses = false;
 
 void OnShutdown(const EvtDispatchInfo&, const void*) {
-    StageEndDrawing();
+    StageReleaseDrawnObjects();
     FrameSystemShutdown();
 }
 

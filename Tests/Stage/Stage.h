@@ -64,7 +64,7 @@ inline void PrintTo(const FrameRect& r, std::ostream* out) {
     *out << "{" << r.left << ", " << r.bottom << ", " << r.right << ", " << r.top << "}";
 }
 
-u32  LiveGraphics();                                // the number of the recorder's objects that still have a handle
+u32  CountLiveGraphics();                           // the number of the recorder's objects that still have a handle
 bool IsInputMethodOn();                             // as set in the recorder
 bool IsPlainTextTyped();                            // typing without an input method
 extern std::string g_stageMissingTexture;           // the recorder treats this file as missing
@@ -73,4 +73,4 @@ extern std::string g_stageMissingTexture;           // the recorder treats this 
 void StageMoveClock(u32 ms);
 void StageMoveMachineClock(u32 ms);                 // for code with its own threads, such as the file cache
 void StageLetTimePass();                            // lets time pass during frames, too, for benchmarks
-void StageEndDrawing();                             // makes the recorder or watcher release its objects
+void StageReleaseDrawnObjects();                    // makes the recorder or watcher release its objects

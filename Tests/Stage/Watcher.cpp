@@ -96,7 +96,7 @@ void RecordModel(CGrModel& model) {
 
 void StageEnableRendering(bool on) { s_rendersPixels = on; }
 
-void StageEndDrawing() {
+void StageReleaseDrawnObjects() {
     s_names.clear();
     ClearDrawing();
 }
@@ -123,7 +123,7 @@ std::vector<u32> StageSaveNextFrame(Stage& stage, const std::string& name) {
     return pixels;
 }
 
-std::map<std::string, s32> StageHandles() {
+std::map<std::string, s32> StageCountHandles() {
     const std::lock_guard guard(Handles::Get().lock);
     return Handles::Get().openCounts;
 }

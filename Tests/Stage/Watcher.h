@@ -18,4 +18,4 @@ void StageEnableRendering(bool on);
 extern bool g_stageHasFullScreen;
 
 // Returns the number of open handles for each type.
-std::map<std::string, s32> StageHandles();
+std::map<std::string, s32> StageCountHandles();

@@ -199,7 +199,7 @@ TEST(CharacterCreation, RefusedNameIsNotStoredAndBackReturnsToCharacters) {
     player.Click("\"OK\"");
     player.net.Do([] { EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1"); });
 
-    for (u32 step = 0; step < CR_STEPS; ++step)
+    for (u32 step = 0; step < CR_STEP_COUNT; ++step)
         player.Click("\"Back\"");
     ASSERT_TRUE(player.WaitForText("What kind")) << player.net.Log();
     player.Click("\"Back\"");

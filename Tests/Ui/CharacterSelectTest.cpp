@@ -48,7 +48,7 @@ std::u16string GetSlotInitials(Player& player) {
     std::u16string initials;
     player.net.Do([&] {
         std::u16string order = PrGetString(PrStringSlotOrder);
-        initials = GetInitials(UiChArrange(UiChListCharacters(), UiChCountSlots(), UI_CH_SORT_OWN, order));
+        initials = GetInitials(UiChArrange(UiChListCharacters(), UiChCountSlots(), UI_CH_SORT_CUSTOM, order));
     });
     return initials;
 }
@@ -116,7 +116,7 @@ TEST(CharacterOrder, RepairsInvalidOrder) {
     };
     for (const auto& c : cases) {
         std::u16string order = c.order;
-        EXPECT_EQ(GetInitials(UiChArrange(CreateCharacters(c.names), c.slots, UI_CH_SORT_OWN, order)), c.expectedSlots);
+        EXPECT_EQ(GetInitials(UiChArrange(CreateCharacters(c.names), c.slots, UI_CH_SORT_CUSTOM, order)), c.expectedSlots);
         EXPECT_EQ(order, c.expectedOrder);
     }
 }
@@ -139,7 +139,7 @@ TEST(CharacterOrder, SortsPvpFirstAndUnreadableLast) {
         characters[i].size = u32(bytes.size());
     }
     std::u16string order;
-    EXPECT_EQ(GetInitials(UiChArrange(characters, 5, UI_CH_SORT_KIND, order)), u"CBAD-");
+    EXPECT_EQ(GetInitials(UiChArrange(characters, 5, UI_CH_SORT_TYPE, order)), u"CBAD-");
 }
 
 TEST(CharacterOffer, IsFirstItemThatAccountLacks) {

@@ -214,7 +214,7 @@ TEST(DelayedImages, HaveNoPriorityAfterWindowCloses) {
     for (const bool isOpen : {true, false}) {
         player.net.Do([] { GmViewToggleWindow(GM_WINDOW_INVENTORY); });
         player.net.AdvanceTime(1'000);
-        player.net.Do(StageEndDrawing);             // otherwise, the watcher keeps the window's images loaded
+        player.net.Do(StageReleaseDrawnObjects);    // otherwise, the watcher keeps the window's images loaded
         player.net.AdvanceTime(20);
         for (const u32 file : files)
             player.net.Do([=] { EXPECT_EQ(FileGetPriority(file) >= FILE_USE_REQUESTED, isOpen) << file; });

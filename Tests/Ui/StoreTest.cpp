@@ -145,14 +145,14 @@ TEST(StoreRules, SecondCampaignIsHalfPrice) {
     const auto list =
         std::make_unique<GcStorePricesResult>(GcStorePricesResult{.currency = 2, .count = 2, .codes = {18, 13}});
     list->prices[0][2][0] = list->prices[0][2][1] = std::bit_cast<u32>(20.f);
-    ASSERT_TRUE(cart.TakePrices(*list));
+    ASSERT_TRUE(cart.SetPrices(*list));
     cart.Add(33);
     EXPECT_EQ(cart.LinePrice(33).amounts[2], 20);
     cart.Add(14);
     EXPECT_EQ(cart.LinePrice(14).amounts[2], 20);
     EXPECT_EQ(cart.LinePrice(33).amounts[2], 10);
     list->currency = 4;
-    EXPECT_FALSE(cart.TakePrices(*list));
+    EXPECT_FALSE(cart.SetPrices(*list));
     EXPECT_EQ(StoreRegularPrice(0, 4.95f), 9.95f);
     EXPECT_EQ(StoreRegularPrice(2, 4.95f), 0);
 }

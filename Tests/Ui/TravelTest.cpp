@@ -347,7 +347,7 @@ TEST_F(Travel, ObserverCanTravelWithoutHavingPlayed) {
     net.Do([=] {
         TestGameServer(TestGameServer::Beside{})
             .Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
-        EXPECT_TRUE(GuildMayTravel());
+        EXPECT_TRUE(GuildCanTravel());
     });
 }
 

@@ -32,7 +32,7 @@ class AttributeTip : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
         m_key = key.Ref<AttribKey>();
-        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextMlProc));
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, CtlTextMlProc));
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -107,7 +107,7 @@ public:
             name = TEXT_SKILL_POINTS;
         else
             LogPrintf(LOG_ERROR, "GmCharStat has no name for stat %u.", m_counter);
-        m_line = FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlStatProc);
+        m_line = FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, UiCtlStatProc);
         FrameSendMessage(m_line, UI_STAT_SET_NAME, TextEncodeId(name));
         UiTipSetObject(m_line, {UiTipMake<CounterTip>, m_counter});
         OnCounterChanged(m_counter, {});

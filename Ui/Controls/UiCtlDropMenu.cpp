@@ -72,7 +72,7 @@ public:
 
     static constexpr UiMessage<CDropMenu> MESSAGES[] = {
         {UI_MENU_ADD, &CDropMenu::Add},
-        {UI_MENU_ADD_GREY, &CDropMenu::AddDisabled},
+        {UI_MENU_ADD_DISABLED, &CDropMenu::AddDisabled},
         {UI_MENU_ADD_SEPARATOR, &CDropMenu::AddSeparator},
         {UI_MENU_GET_BUTTON, &CDropMenu::GetButton},
         {UI_MENU_REFILL, &CDropMenu::Refill},
@@ -216,7 +216,7 @@ public:
             drawPart(0, m_isOpen ? UI_MENU_PART_OPEN : UI_MENU_PART_CLOSED, 0);
         drawPart(1, m_isOpen ? UI_MENU_PART_ICON_OPEN : UI_MENU_PART_ICON_CLOSED, m_state);
         if (!m_isOpen && (m_isHighlighted || FrameIsMouseOver(frame)))
-            drawPart(2, UI_MENU_PART_LIT, 0);
+            drawPart(2, UI_MENU_PART_HIGHLIGHT, 0);
     }
 
     intptr_t Highlight(FrameArg a, FrameArg) { return SetField(m_isHighlighted, bool(a)); }
@@ -309,7 +309,7 @@ private:
     bool IsHighlighted() const { return FrameIsEnabled(frame) && (m_isHighlightSet || FrameIsMouseOver(frame)); }
     void UpdateColors() {
         const GrColor color = !FrameIsEnabled(frame) ? UI_COLOR_GREY
-                              : IsHighlighted()      ? UI_COLOR_CHOSEN
+                              : IsHighlighted()      ? UI_COLOR_SELECTED
                                                      : UI_COLOR_TEXT;
         FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON))

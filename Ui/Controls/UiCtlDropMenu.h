@@ -19,11 +19,11 @@ struct UiDropMenuItem {
     FrameProc       procedure = nullptr;          // for entries that look different; gets this record on creation
 };
 enum : u32 {
-    UI_MENU_ADD = 64, UI_MENU_ADD_GREY = 65,      // a: UiDropMenuItem
-    UI_MENU_ADD_SEPARATOR = 66,                   // b: FrameProc, or null for the default line
-    UI_MENU_GET_BUTTON = 67,                      // returns the button
-    UI_MENU_REFILL = 68,                          // if the menu is open, clears it and asks for the entries again
-    UI_MENU_SET_STATE = 69,                       // a: state of the button's parts
+    UI_MENU_ADD = 64, UI_MENU_ADD_DISABLED = 65,    // a: UiDropMenuItem
+    UI_MENU_ADD_SEPARATOR = 66,                     // b: FrameProc, or null for the default line
+    UI_MENU_GET_BUTTON = 67,                        // returns the button
+    UI_MENU_REFILL = 68,                            // if the menu is open, clears it and asks for the entries again
+    UI_MENU_SET_STATE = 69,                         // a: state of the button's parts
 };
 enum : u32 {
     UI_MENU_NOTIFY_FILL = 6,                      // the menu is opening: add the entries
@@ -38,7 +38,7 @@ enum : u32 {
     UI_MENU_BUTTON_NOTIFY_DRAG = 8, UI_MENU_BUTTON_NOTIFY_RELEASE = 9,        // a: FramePoint; with UI_MENU_PRESS
 };
 enum UiMenuButtonPart : s32 {
-    UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_LIT = 3, UI_MENU_PART_ICON_OPEN = 4,
+    UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_HIGHLIGHT = 3, UI_MENU_PART_ICON_OPEN = 4,
     UI_MENU_PART_ICON_CLOSED = 5,
 };
 

@@ -17,10 +17,10 @@ public:
     void OnCreate(FrameArg title) override {
         FrameSetDoubleClicks(FrameCreate(frame, 0, CHILD_ARROW, UiCtlBtnExpandProc, {}, u"CheckOpen"),
                              FRAME_DOUBLE_CLICKS_IGNORE);
-        HFrame name = FrameCreate(frame, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | UI_STYLE_SIZES, CHILD_NAME,
+        HFrame name = FrameCreate(frame, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | UI_STYLE_RESIZE_PARENT, CHILD_NAME,
                                   CtlTextBtnProc, title, u"TxtName");
         FrameSendMessage(name, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_LABEL);
-        FrameSendMessage(name, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_LABEL_LIT);
+        FrameSendMessage(name, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_LABEL_HIGHLIGHTED);
         FrameSendMessage(name, CTL_TEXT_BTN_SET_EFFECTS, FONT_SHADOW);
         FrameSetFont(name, UI_FONT_HEADING);
         if (FrameTestStyle(frame, UI_GROUP_HEADER_ARROW_ONLY))

@@ -98,9 +98,9 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
     switch (msg.message) {
     case FRAME_MSG_CREATE:
-        FrameCreate(msg.frame, CTL_TEXT_SINGLE_LINE | UI_STYLE_SIZES, NAME, CtlTextProc);
+        FrameCreate(msg.frame, CTL_TEXT_SINGLE_LINE | UI_STYLE_RESIZE_PARENT, NAME, CtlTextProc);
         FrameSendMessage(child(NAME), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
-        FrameCreate(msg.frame, UI_STYLE_SIZES, VALUE, UiCtlStatValueProc);
+        FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT, VALUE, UiCtlStatValueProc);
         break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {0, 2, 0, 2}; return 0;
     case FRAME_MSG_CLIENT_SIZE: {
@@ -140,8 +140,8 @@ intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: {
         const auto& labeled = a.Ref<FrameArg>().Ref<const UiLabeled>();
-        FrameCreate(msg.frame, labeled.editStyle | UI_STYLE_SIZES, EDIT, UiEditBoxClass);
-        HFrame label = FrameCreate(msg.frame, UI_STYLE_SIZES, LABEL, CtlTextMlProc, labeled.label);
+        FrameCreate(msg.frame, labeled.editStyle | UI_STYLE_RESIZE_PARENT, EDIT, UiEditBoxClass);
+        HFrame label = FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT, LABEL, CtlTextMlProc, labeled.label);
         FrameSendMessage(label, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
         FrameSetMouseFlags(label, 0, ~0u);
         break;

@@ -280,8 +280,8 @@ public:
 
     static constexpr UiMessage<CStyleBar> MESSAGES[] = {
         {CTL_PROGRESS_DRAW, &CStyleBar::Draw},             {CTL_PROGRESS_CHANGED, &CStyleBar::OnValuesChanged},
-        {UI_BAR_SET_LIT_0, &CStyleBar::SetGlow0},          {UI_BAR_SET_LIT_1, &CStyleBar::SetGlow1},
-        {UI_BAR_SET_SECOND, &CStyleBar::SetSecondValue},   {UI_BAR_SET_MARKS, &CStyleBar::SetArrows},
+        {UI_BAR_SET_HOVERED, &CStyleBar::SetGlow0},        {UI_BAR_SET_SELECTED, &CStyleBar::SetGlow1},
+        {UI_BAR_SET_SECOND, &CStyleBar::SetSecondValue},   {UI_BAR_SET_ARROWS, &CStyleBar::SetArrows},
         {UI_BAR_SET_STYLE, &CStyleBar::SetStyle},          {UI_BAR_SET_TEAM, &CStyleBar::SetTeam},
         {FRAME_MSG_ALPHA, &CStyleBar::UpdateOpacity},
     };
@@ -361,9 +361,9 @@ public:
         return 0;
     }
 
-    static constexpr UiMessage<CSpriteBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},       {CTL_PROGRESS_CHANGED, &CSpriteBar::OnValuesChanged},
-        {UI_WIDE_BAR_PULSE_0, &CSpriteBar::Pulse0},   {UI_WIDE_BAR_PULSE_1, &CSpriteBar::Pulse1},
+    static constexpr UiMessage<CSpriteBar> MESSAGES[]     = {
+        {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},           {CTL_PROGRESS_CHANGED, &CSpriteBar::OnValuesChanged},
+        {UI_WIDE_BAR_PULSE_FAILURE, &CSpriteBar::Pulse0}, {UI_WIDE_BAR_PULSE_SUCCESS, &CSpriteBar::Pulse1},
         {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle}, {FRAME_MSG_ALPHA, &CSpriteBar::UpdateOpacity},
     };
 

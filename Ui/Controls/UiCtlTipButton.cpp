@@ -14,7 +14,7 @@ intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: {
         constexpr u32 generalStyles = 0x3FF;      // the others are for the button
-        FrameCreate(msg.frame, (msg.style & ~generalStyles) | FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0,
+        FrameCreate(msg.frame, (msg.style & ~generalStyles) | FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0,
                     UiCtlBtnProc, a.Ref<FrameArg>());
         break;
     }

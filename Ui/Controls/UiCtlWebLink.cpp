@@ -20,7 +20,7 @@ class CWebLink : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 unknown = 3;
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS) | CTL_TEXT_MIDDLE, 0, CtlTextBtnProc,
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT) | CTL_TEXT_MIDDLE, 0, CtlTextBtnProc,
                     TextEncodeId(unknown));
         UpdateTip();
     }

@@ -182,7 +182,7 @@ intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case UI_CONTAINER_ADD: {
         const auto& child = a.Ref<const UiContainerChild>();
         FrameInvalidateLayout(msg.frame);
-        return ReturnFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_SIZES, child.childId, child.procedure,
+        return ReturnFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_RESIZE_PARENT, child.childId, child.procedure,
                                           child.param));
     }
     case UI_CONTAINER_REMOVE: FrameDestroy(FrameGetChild(msg.frame, a.U32())); break;

@@ -18,7 +18,7 @@ intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg
     switch (part.part) {
     case UI_MENU_PART_OPEN: draw(face.backgrounds, face.open); break;
     case UI_MENU_PART_CLOSED: draw(face.backgrounds, face.closed); break;
-    case UI_MENU_PART_LIT: draw(UI_SHEET_BUTTON_GLOW, 0); break;
+    case UI_MENU_PART_HIGHLIGHT: draw(UI_SHEET_BUTTON_GLOW, 0); break;
     case UI_MENU_PART_ICON_OPEN: draw(face.icons, 2 * u32(part.state) + 1); break;
     case UI_MENU_PART_ICON_CLOSED: draw(face.icons, 2 * u32(part.state)); break;
     }
@@ -40,7 +40,7 @@ intptr_t UiRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const bool isEnabled = FrameIsEnabledInTree(msg.frame);
         if (part.part == UI_MENU_PART_CLOSED)
             states.Draw(msg.frame, part.rect, isEnabled ? CLOSED : DISABLED, part.layer);
-        else if (part.part == UI_MENU_PART_OPEN || (part.part == UI_MENU_PART_LIT && isEnabled))
+        else if (part.part == UI_MENU_PART_OPEN || (part.part == UI_MENU_PART_HIGHLIGHT && isEnabled))
             states.Draw(msg.frame, part.rect, OPEN, part.layer);
         return 0;
     }

@@ -27,7 +27,7 @@ intptr_t TitleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 void ColorRow(HFrame row, bool isSelected) {
     if (HFrame text = FrameGetChild(row, UI_ROW_TEXT))
         FrameSendMessage(text, FrameHasProc(text, CtlTextMlProc) ? u32(CTL_TEXT_ML_SET_COLOR) : u32(CTL_TEXT_SET_COLOR),
-                         isSelected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT);
+                         isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT);
 }
 
 }  // namespace
@@ -140,7 +140,7 @@ void UiListSelect(HFrame list, u32& selected, u32 newId) {
         FrameSendMessage(newItem, CTL_ITEM_SELECTED);
 }
 
-bool UiListIsChosen(const FrameNotify& notify, u32& selected) {
+bool UiListUpdateChosen(const FrameNotify& notify, u32& selected) {
     if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
         return false;
     const auto& item = notify.a.Ref<const CtlItemNotify>();

@@ -39,4 +39,4 @@ constexpr u32 UI_ROW_TEXT = 1;
 // doesn't exist.
 void   UiListSelect(HFrame list, u32& selected, u32 row);
 // Returns true if the player selected another row.
-bool   UiListIsChosen(const FrameNotify& notify, u32& selected);
+bool   UiListUpdateChosen(const FrameNotify& notify, u32& selected);

@@ -12,7 +12,7 @@ constexpr u32 CHILD_LABEL = 0;
 
 void CreateLabel(HFrame tip, const char16_t* text) {
     ASSERT(text);
-    HFrame label = FrameCreate(tip, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, CHILD_LABEL, CtlTextMlProc);
+    HFrame label = FrameCreate(tip, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, CHILD_LABEL, CtlTextMlProc);
     FrameSetMouseFlags(label, 0, ~0u);
     CtlTextMlSetText(label, text);
 }

@@ -55,8 +55,8 @@ public:
         constexpr u32 slowMs = 250, badMs = 750, silenceMs = 1250;
         u32 latestMs = 0, meanMs = 0;
         GcGetLatency(&latestMs, &meanMs);
-        if (latestMs && AgGetSilence() >= silenceMs)        // without answers, no latency is measured
-            latestMs = std::max(latestMs, AgGetSilence());
+        if (latestMs && AgGetServerSilenceMs() >= silenceMs)    // without answers, no latency is measured
+            latestMs = std::max(latestMs, AgGetServerSilenceMs());
         u32 quality = GOOD;
         if (!latestMs && !meanMs)
             quality = UNKNOWN;

@@ -43,7 +43,7 @@ intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     enum : u32 { NORMAL, HIGHLIGHTED, PRESSED };    // the images in the file
     u32 image = FrameIsMouseOver(msg.frame) ? HIGHLIGHTED : NORMAL;
-    if (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT))
+    if (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED))
         image = PRESSED;
     UiMesh mesh;
     mesh.AddRect(content.client, UiTexels({16 * f32(image), 0}, {16, 16}, {64, 16}));
@@ -59,7 +59,7 @@ public:
         const HFrame panel = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PANEL, FrameDefaultProc);
         FrameAddProc(panel, UiCtlTipProc);
         FrameSetPriority(panel, -1);
-        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_CLEAR, ClearButtonProc), 1);
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, ClearButtonProc), 1);
         Refresh();
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 2}; }

@@ -70,8 +70,8 @@ public:
     void Begin(FrameArg hasScript) {
         constexpr u32 skipText = 755, waitTitleText = 47340, waitSubtitleText = 47341;
         constexpr f32 maxSeconds = 5000;            // End closes the label earlier
-        FrameSetPriority(AddButton(CHILD_SKIP, skipText, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
-        FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN), 2);
+        FrameSetPriority(AddButton(CHILD_SKIP, skipText, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_BTN_CANCEL), 2);
+        FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_HIDDEN), 2);
         SetBars(true);
         if (!hasScript) {                       // the cinematic started before this player arrived
             FadeTo({0});
@@ -102,7 +102,7 @@ public:
         constexpr u32 font = 11, shadow = 16;
         const auto& caption = a.Ref<const CinematicCaptionMsg>();
         Close(CHILD_CAPTION);
-        const HFrame text = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_CAPTION, CtlTextMlProc, caption.text);
+        const HFrame text = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_CAPTION, CtlTextMlProc, caption.text);
         FrameSetPriority(text, 2);
         FrameSetFont(text, font);
         FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, shadow);
@@ -146,7 +146,7 @@ private:
         for (u32 id : {CHILD_LOWER_BAR, CHILD_UPPER_BAR}) {
             Close(id);
             if (on) {
-                const HFrame bar = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlImgProc);
+                const HFrame bar = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, CtlImgProc);
                 FrameSetPriority(bar, 1);
                 SetSolidColor(bar, UI_BLACK);
             }

@@ -9,13 +9,13 @@
 constexpr u32 GM_HERO_SLOTS = 7;
 
 struct GmContext {
-    u32 deckPlaces[1 + GM_HERO_SLOTS] = {};     // scroll positions of the skill lists: the player's, then the heroes'
-    GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};   // hero 0: free
-    f32 mapZoom = 1;                            // 1 to 3.5
-    u32 guideBattleType = 11;                   // 11: none
+    u32 skillListScrolls[1 + GM_HERO_SLOTS] = {};   // scroll positions of the skill lists: the player's, then the heroes'
+    GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};       // hero 0: free
+    f32 mapZoom = 1;                                // 1 to 3.5
+    u32 guideBattleType = 11;                       // 11: none
     std::u16string guideTexts[2];
     u32 partySearchTab = 0;                     // 0 to 2
-    f32 partyRows[3] = {};                      // visible height of the party list by PtFrameState; 0: all of it
+    f32 partyListHeights[3] = {};               // visible height of the party list by PtFrameState; 0: all of it
 };
 GmContext& GmContextGet();
 

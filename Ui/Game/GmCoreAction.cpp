@@ -36,7 +36,7 @@ intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (draw.part) {
     case UI_MENU_PART_OPEN: return FillPart(msg.frame, draw, 0xFF404040);
     case UI_MENU_PART_CLOSED: return FillPart(msg.frame, draw, 0xFF808080);
-    case UI_MENU_PART_LIT: return FillPart(msg.frame, draw, 0x80FFFFFF);
+    case UI_MENU_PART_HIGHLIGHT: return FillPart(msg.frame, draw, 0x80FFFFFF);
     case UI_MENU_PART_ICON_OPEN: return FillPart(msg.frame, draw, 0x808080FF);
     case UI_MENU_PART_ICON_CLOSED: return FillPart(msg.frame, draw, 0x8080FF80);
     }
@@ -77,7 +77,7 @@ private:
             FrameSendMessage(m_menu, message, &item);
         };
         if (!AgentViewGetKind(m_agent) || MsCliIsObserving())
-            return addEntry(UI_MENU_ADD_GREY, GM_ACTION_NONE, NOTHING);
+            return addEntry(UI_MENU_ADD_DISABLED, GM_ACTION_NONE, NOTHING);
         const u32 texts[] = {ATTACK, IsLiving(m_agent) ? FOLLOW : WALK_TO, TALK, PICK_UP, TRADE, USE};
         for (GmCoreAction action : GmCoreActionList(m_agent))
             addEntry(UI_MENU_ADD, action, texts[action]);

@@ -52,7 +52,7 @@ public:
             return 0;
         // Each icon has four images: normal, highlighted, pressed, and both.
         const bool isHighlighted = m_isHighlighted || FrameIsMouseOver(frame);
-        const bool isPressed = CtlGetMsg(frame, CTL_BTN_IS_LIT);
+        const bool isPressed = CtlQuery(frame, CTL_BTN_IS_HIGHLIGHTED);
         const u32 cell = 4 * ICONS[m_command].icon + isHighlighted + 2 * isPressed;
         UiMesh mesh;
         const Vec2 corner = Vec2{f32(cell % columns), f32(cell / columns)} * cellSize;

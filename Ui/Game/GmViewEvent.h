@@ -7,7 +7,7 @@
 enum GmViewEvent : u32 {
     // Agents
     UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // like UI_MSG_SELECT_REQUEST, with a player number
-    UI_MSG_IS_INPUT_BLOCKED = 0x10000199,           // u32*, set to 1 while the key that suppresses actions is held
+    UI_MSG_IS_SUPPRESS_KEY_HELD = 0x10000199,       // u32*, set to 1 while the key that suppresses actions is held
     UI_MSG_TRADE_REQUESTED = 0x1000019E,            // u32 agent
     UI_MSG_WHISPER_TO = 0x1000008F,                 // const char16_t: the name
     UI_MSG_EXAMINE = 0x1000018F,                    // for developers: examines the target

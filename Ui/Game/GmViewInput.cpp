@@ -163,7 +163,7 @@ void OnDrop(const FrameDragMsg& drag) {
     if (answer == GM_DROP_PLACE_FLAG)
         GmViewSendToChild(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_SCREEN_POINT, &point);
     else if (answer == GM_DROP_USE)
-        CharCliSendAgentRequest88(AgentViewGetHighlightTarget(), GmItemOfDrag(drag));       // uses the item on it
+        CharCliSendAgentRequest88(AgentViewGetHighlightTarget(), GmItemGetDragged(drag));    // uses the item on it
     else if (answer == GM_DROP_REMOVE)
         GmViewDropOnGround(drag);
 }
@@ -234,7 +234,7 @@ constexpr GmViewHandler HANDLERS[] = {
          GmWalkSuspend();
      }},
     // The result is written to the address in `a` or, without one, in `b`.
-    {UI_MSG_IS_INPUT_BLOCKED, [](FrameArg a, FrameArg b) { (a ? a : b).Ref<u32>() = g_view.suppressesActions; }},
+    {UI_MSG_IS_SUPPRESS_KEY_HELD, [](FrameArg a, FrameArg b) { (a ? a : b).Ref<u32>() = g_view.suppressesActions; }},
 };
 
 }  // namespace

@@ -90,9 +90,9 @@ void DropItem(u32 item, bool hasConfirmed = false) {
 
 void Move(const ItemMoveRequest& move) {
     constexpr u32 okText = 32942, howManyText = 32945;
-    const ItemSplitWords slot = {move.bag, move.slot};
+    const ItemSplitTarget slot = {move.bag, move.slot};
     if (move.splits)
-        FrameSendMessage(AskHowMany(GM_CHILD_MOVE_SOME, move.item, okText, howManyText), ITEM_SPLIT_SET_WORDS, &slot);
+        FrameSendMessage(AskHowMany(GM_CHILD_MOVE_SOME, move.item, okText, howManyText), ITEM_SPLIT_SET_TARGET, &slot);
     else
         GmItemMoveToBag(move.item, ItCliGetItemQuantity(move.item), move.bag, move.slot);
 }
@@ -108,20 +108,20 @@ void OnMoveRequested(const ItemMoveRequest& move) {
         ItCliGetItemExtraFlags(displacedItem) && isStorage(ItCliGetItemBagIndex(move.item));
     if (!needsConfirmation && !displacedNeedsConfirmation)
         return Move(move);
-    const MarpPair slot = {move.bag, move.slot};
+    const MarpItemTarget slot = {move.bag, move.slot};
     const HFrame question =
         AskAboutProtectedItem(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item);
-    FrameSendMessage(question, MARP_SET_PAIR, &slot);
+    FrameSendMessage(question, MARP_SET_TARGET, &slot);
 }
 
 void OnConfirmed(const FrameNotify& notify) {
     const u32 item = notify.a.U32();
-    MarpPair slot;                                  // the bag and the slot to which the item should be moved
-    FrameSendMessage(notify.frame, MARP_GET_PAIR, {}, &slot);
+    MarpItemTarget slot;                            // the bag and the slot to which the item should be moved
+    FrameSendMessage(notify.frame, MARP_GET_TARGET, {}, &slot);
     if (notify.childId == GM_CHILD_CONFIRM_DROP)
         DropItem(item);
     else if (notify.childId == GM_CHILD_CONFIRM_EQUIP)
-        GmItemEquip(item, u32(FrameSendMessage(notify.frame, MARP_GET_WORD)));      // the agent that it is for
+        GmItemEquip(item, u32(FrameSendMessage(notify.frame, MARP_GET_AGENT)));     // the agent that it is for
     else
         Move({item, slot.first, slot.second, notify.childId == GM_CHILD_CONFIRM_SPLIT});
 }
@@ -144,7 +144,7 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
             AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgradesText, item, FRAME_STYLE_MODAL);
         else
             ItCliSalvageMaterials();
-    } else if (flags & ITEM_SALVAGE_ASKS) {
+    } else if (flags & ITEM_UNIDENTIFIED) {
         AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);
     } else if (!hasUpgrades) {
         ItCliSalvageMaterials();
@@ -195,7 +195,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          const auto [item, agent] = a.Ref<const EquipRequest>();
          if (ItCliGetItemExtraFlags(item))
-             FrameSendMessage(AskAboutProtectedItem(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_WORD, agent);
+             FrameSendMessage(AskAboutProtectedItem(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_AGENT, agent);
          else
              GmItemEquip(item, agent);
      }},
@@ -311,9 +311,9 @@ const std::span<const GmViewHandler> GmViewItemHandlers = HANDLERS;
 s32 GmViewGetItemDropAnswer(const FrameDragMsg& drag) {
     bool canDrop = drag.kind == GM_DRAG_GOLD;
     if (drag.kind == GM_DRAG_ITEM) {
-        canDrop = !(ItCliGetItemInfo(GmItemOfDrag(drag)).flags & ITEM_BOUND);
+        canDrop = !(ItCliGetItemInfo(GmItemGetDragged(drag)).flags & ITEM_BOUND);
     } else if (drag.kind == GM_DRAG_BAG) {
-        const ItemAsBag bag = ItCliGetItemAsBag(GmItemOfDrag(drag));
+        const ItemAsBag bag = ItCliGetItemAsBag(GmItemGetDragged(drag));
         canDrop = bag.bag != BAG_INDEX_NONE && !bag.itemCount;
     }
     if (!canDrop || MsCliGetInstanceType() != MS_COMBAT || CiCliIsCinematicRunning())
@@ -326,7 +326,7 @@ void GmViewDropOnGround(const FrameDragMsg& drag) {
         return DropGold();
     if (drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
         return;
-    if (const u32 item = GmItemOfDrag(drag); ItCliGetItemExtraFlags(item))
+    if (const u32 item = GmItemGetDragged(drag); ItCliGetItemExtraFlags(item))
         AskAboutProtectedItem(GM_CHILD_CONFIRM_DROP, item);
     else
         DropItem(item);
@@ -361,8 +361,8 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
     case GM_CHILD_MOVE_SOME:
         if (code == ITEM_SPLIT_NOTIFY_CHOSEN && ItCliItemExists(notify.a.Ref<const ItemSplitResult>().item)) {
             const auto [item, quantity] = notify.a.Ref<const ItemSplitResult>();
-            ItemSplitWords slot;                    // the bag and the slot to which the items should be moved
-            FrameSendMessage(notify.frame, ITEM_SPLIT_GET_WORDS, {}, &slot);
+            ItemSplitTarget slot;                   // the bag and the slot to which the items should be moved
+            FrameSendMessage(notify.frame, ITEM_SPLIT_GET_TARGET, {}, &slot);
             if (notify.childId == GM_CHILD_DROP_SOME)
                 CharCliSendRequest50(item, quantity);           // drops them
             else

@@ -66,7 +66,7 @@ void ShowError(const char16_t* text) {
 template <u32 event>
 void ShowPromotion(FrameArg a, FrameArg) {
     constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
-    constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS, hintStyle = 4;
+    constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT, hintStyle = 4;
     const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
     if (promotion.data->promotion >= PROMOTIONS)
         return;                                     // this version has no such promotion
@@ -245,7 +245,7 @@ constexpr GmViewHandler HANDLERS[] = {
          if (GmViewChildFrame(GM_CHILD_SCORE))
              GmViewSendToChild(GM_CHILD_SCORE, SCORE_SUMMARY_SET, a);
          else
-             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_SIZE_PARENT, ScoreSummaryProc, a), 3);
+             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_RELAYOUT_PARENT, ScoreSummaryProc, a), 3);
      }},
     {UI_MSG_CREDITS,
      [](FrameArg a, FrameArg) {

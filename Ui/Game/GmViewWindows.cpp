@@ -187,8 +187,8 @@ void StorePlacement(HFrame window) {
 }
 
 // The player moves items between these windows, so GmViewArrangeBags places them next to each other.
-constexpr u32 BESIDE_BAGS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,        GM_WINDOW_DYE,
-                               GM_WINDOW_TRADE,     GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
+constexpr u32 ITEM_WINDOWS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,       GM_WINDOW_DYE,
+                                GM_WINDOW_TRADE,      GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
 
 bool IsBagWindow(u32 window) { return window == GM_WINDOW_INVENTORY || window == GM_WINDOW_BAGS; }
 bool IsPlacedByPlayer(u32 window) {                 // whether it is open, at a position that the player has chosen
@@ -196,14 +196,14 @@ bool IsPlacedByPlayer(u32 window) {                 // whether it is open, at a 
     PrGetWindowPlacement(KINDS[window].placement, &stored);
     return GmViewGetWindow(window) && !(stored.flags & PrPlacementDefault);
 }
-// Returns true if the centre of a window is to the left of `x`. Ignores the windows in BESIDE_BAGS.
+// Returns true if the centre of a window is to the left of `x`. Ignores the windows in ITEM_WINDOWS.
 bool HasWindowLeftOf(f32 x) {
     bool found = false;
     CtlForEachChild(g_view.frame, [&](HFrame child) {
         const u32 id = FrameGetChildId(child);
         const u32 window = id - GM_CHILD_WINDOW;        // not an index if the child isn't one of the windows
         if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK ||
-            (window < GM_WINDOW_COUNT && !std::ranges::count(BESIDE_BAGS, window))) {
+            (window < GM_WINDOW_COUNT && !std::ranges::count(ITEM_WINDOWS, window))) {
             const FrameGeometry geometry = FrameFindGeometry(child, FrameGetAnchors(child));
             found |= geometry.position.x + geometry.size.width / 2 < x;
         }
@@ -739,13 +739,13 @@ void GmViewCloseWindows() {
     }
 }
 
-// Places the windows in BESIDE_BAGS so that they don't cover the bags: to the left of them, or else to the right. If
+// Places the windows in ITEM_WINDOWS so that they don't cover the bags: to the left of them, or else to the right. If
 // neither side has enough space, the bags move. If the player has placed one of these windows, open bags stay where
 // they are.
 void GmViewArrangeBags() {
     std::vector<WindowPosition> newPositions;
     // Begin with the windows that the player has placed, because the others have to avoid them.
-    std::array windows = std::to_array(BESIDE_BAGS);
+    std::array windows = std::to_array(ITEM_WINDOWS);
     std::ranges::stable_partition(windows, IsPlacedByPlayer);
     const bool isArrangedByPlayer = IsPlacedByPlayer(windows[0]);
     BagArea bags = {FrameGetScreenSize().width, 0};

@@ -73,7 +73,7 @@ void ShowPlate(u32 player) {
     const auto [leader, partySize, members] = CharCliGetLeaderLink(player);
     const AtPartyRecord plate = {player, partySize, partySize == 1 ? aloneColor : partyColor};
     if (leader == player && AgentViewIsLive(agent))
-        AddText(GM_CHILD_AGENT_PLATE, agent, FRAME_STYLE_SIZE_PARENT, AtPartyProc, &plate);
+        AddText(GM_CHILD_AGENT_PLATE, agent, FRAME_STYLE_RELAYOUT_PARENT, AtPartyProc, &plate);
 }
 
 void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
@@ -183,7 +183,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_FLOAT_WORD, ShowFloatingText<AtModelTextRecord, AtModelTextProc>},
     {UI_MSG_LABEL_SHOWN,
      [](FrameArg a, FrameArg) {
-         AddText(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_SIZE_PARENT, AtNameProc, a.Ptr());
+         AddText(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc, a.Ptr());
      }},
     {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { RemoveText(GM_CHILD_AGENT_NAME, a.U32()); }},
     {UI_MSG_LABEL_CHANGED,
@@ -253,7 +253,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_CAPTION,
      [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
     {UI_MSG_SCREEN_EFFECT, [](FrameArg a, FrameArg) { OnScreenEffect(a.Ref<const ScreenEffectMsg>()); }},
-    {UI_MSG_HURT_UNSEEN,
+    {UI_MSG_DAMAGED_WHILE_INVISIBLE,
      [](FrameArg a, FrameArg) {
          const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, a.Ref<const GrColor>());
          FrameSetPriority(flash, 1);

@@ -34,7 +34,7 @@ const char16_t* DescribeProgress(const DnLoad& load) {
 class CLoadScreen : public CUiPage {
 public:
     void OnCreate(FrameArg map) override {
-        constexpr u32 outlined = 8, lineStyle = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 outlined = 8, lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
         const MapRecord& record = ConstMissionGet(map.U32());
         m_image = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, GM_LOADING_IMAGES));
         FrameSetHideWithUi(frame, false);
@@ -44,7 +44,7 @@ public:
         const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
         UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_HEADING,
                     UI_WHITE);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
         Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
         Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
         UiStyleText(AddText(CHILD_STATUS, TextEncodeId(CONNECTING), lineStyle), UI_FONT_BODY, {}, outlined);

@@ -14,9 +14,9 @@ public:
     void OnCreate(FrameArg) override {
         AddButton(RESET, 41930);
         AddButton(UNDO, 41982);
-        AddText(HOW_TO_MOVE, TextEncodeId(758), FRAME_STYLE_SIZE_PARENT);
-        AddText(HOW_TO_HIDE, TextEncodeId(760), FRAME_STYLE_SIZE_PARENT);
-        UiStyleText(AddText(HEADING, TextEncodeId(38704), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING);
+        AddText(HOW_TO_MOVE, TextEncodeId(758), FRAME_STYLE_RELAYOUT_PARENT);
+        AddText(HOW_TO_HIDE, TextEncodeId(760), FRAME_STYLE_RELAYOUT_PARENT);
+        UiStyleText(AddText(HEADING, TextEncodeId(38704), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_HEADING);
         const HFrame list = AddList(LIST, CtlFrameListProc);
 
         // Add a frame for each window of the game, with which the player can move it, and a check box that shows or

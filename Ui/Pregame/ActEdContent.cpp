@@ -119,7 +119,7 @@ private:
         FrameSetFont(AddText(id - 1, TextEncodeId(title), 0, titleName), UI_FONT_HEADING);
         const CtlContent content = {0, CtlFrameListProc};
         FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc,
-                     UI_FRAME_2);
+                     UI_FRAME_PANEL);
         for (const ActContentLine& line : lines)
             AddLine(id,
                     TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, TextEncodeId(line.argument)}}));

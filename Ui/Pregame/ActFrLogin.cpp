@@ -57,7 +57,7 @@ public:
         enum : u32 { TEXT_OPTIONS = 1345 };
         HFrame hideButton = FrameCreate(frame, 0, CHILD_HIDE_UI, UiCtlHideUiProc, {}, u"HideUi");
         FrameAddProc(hideButton, UiCtlTipProc);
-        FrameAddProc(hideButton, UiWindowFrameProc, UI_FRAME_2);
+        FrameAddProc(hideButton, UiWindowFrameProc, UI_FRAME_PANEL);
         if (PrGetFlag(PrFlagAutoHideUi))
             FrameSendMessage(hideButton, CTL_BTN_SET_CHECKED, 1);
         ShowDialog(DIALOG_LOGIN);

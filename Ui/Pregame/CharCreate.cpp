@@ -99,7 +99,7 @@ constexpr struct {
     {u"StatePrev", 0x3E},                    {u"StateTitle", 0x3F},
 };
 
-constexpr struct { const char16_t* form; u32 title; } STEPS[CR_STEPS] = {
+constexpr struct { const char16_t* form; u32 title; } STEPS[CR_STEP_COUNT] = {
     {u"CharCreate-StateChapterSelection", 362}, {u"CharCreate-StateProfession", 364}, {u"CharCreate-StateSex", 366},
     {u"CharCreate-StateAppearance", 360},       {u"CharCreate-StateBody", 361},       {u"CharCreate-StateName", 365},
 };
@@ -259,7 +259,7 @@ private:
 
     void SelectCreatedCharacter() {
         FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
-        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
+        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
         GcPlayCharacter(m_created->name);
     }
 

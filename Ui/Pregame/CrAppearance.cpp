@@ -212,7 +212,7 @@ private:
         constexpr u32 bodyParts = 0xFFFFFFF0;
         const DollFocus focus = {m_type.view, true};
         const DollMouse mouse = {false, false, m_type.view};
-        HFrame cell = FrameCreate(frame, DOLL_GLOW_APART | DOLL_SECOND_KIND, FIRST_CELL + index, CellProc, index);
+        HFrame cell = FrameCreate(frame, DOLL_GLOW_APART | DOLL_SECOND_SKELETON, FIRST_CELL + index, CellProc, index);
         FrameSendMessage(cell, DOLL_FOCUS, &focus);
         FrameSendMessage(cell, DOLL_HIDE_PARTS, bodyParts);
         FrameSendMessage(cell, DOLL_SET_MOUSE, &mouse);
@@ -294,7 +294,7 @@ private:
 
     void Build() override {
         for (u32 id = 0; id < std::size(PICKERS); ++id)
-            FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, UiCtlInstance<CPicker>, m_context);
+            FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlInstance<CPicker>, m_context);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
         Send(m_active, CPicker::SET_ACTIVE, true);

@@ -32,7 +32,7 @@ CrContext::CrContext(HFrame pregame, bool isPvp)
 }
 
 void CrContext::SetStep(u32 step) {
-    ASSERT(step < CR_STEPS);
+    ASSERT(step < CR_STEP_COUNT);
     if (std::exchange(m_step, step) == step)
         return;
     FrameBroadcastMessage(CR_NOTICE_STEP);

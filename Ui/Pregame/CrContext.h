@@ -9,7 +9,7 @@
 // accepts only one change at a time and not too often. This class stores the changes that can't be sent yet.
 
 enum CrStep : u32 {
-    CR_STEP_CAMPAIGN, CR_STEP_PROFESSION, CR_STEP_SEX, CR_STEP_APPEARANCE, CR_STEP_BODY, CR_STEP_NAME, CR_STEPS,
+    CR_STEP_CAMPAIGN, CR_STEP_PROFESSION, CR_STEP_SEX, CR_STEP_APPEARANCE, CR_STEP_BODY, CR_STEP_NAME, CR_STEP_COUNT,
 };
 enum CrSlot : u32 { CR_HEAD, CR_TORSO, CR_LEGS, CR_HANDS, CR_FEET, CR_MAIN_HAND, CR_OFF_HAND, CR_SLOT_COUNT };
 

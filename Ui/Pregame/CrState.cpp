@@ -53,7 +53,7 @@ private:
     u32 GetStep() const { return FrameGetChildId(frame); }
 
     void Build() override {
-        constexpr u32 labels[CR_STEPS] = {348, 349, 351, 346, 347, 350};
+        constexpr u32 labels[CR_STEP_COUNT] = {348, 349, 351, 346, 347, 350};
         constexpr u32 style = SIZES | FRAME_STYLE_FILL | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(labels[GetStep()]), style), UI_FONT_LABEL);
         OnStep();
@@ -64,10 +64,10 @@ class CStepTabs : public CCrPage {
 public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         UiPlacer measured(size.Size(), true), row(size.Size(), false);
-        for (u32 step = 0; step < CR_STEPS; ++step)
+        for (u32 step = 0; step < CR_STEP_COUNT; ++step)
             measured.Place(Child(step), UiPlacer::ROW);
         row.AddGap(MARGINS_LEFT, (size.width - measured.totalSize.width) / 2);
-        for (u32 step = 0; step < CR_STEPS; ++step)
+        for (u32 step = 0; step < CR_STEP_COUNT; ++step)
             row.Place(Child(step), UiPlacer::ROW);
     }
 
@@ -90,8 +90,8 @@ private:
     bool m_isCameraAtCharacter = false;
 
     void Build() override {
-        for (u32 step = 0; step < CR_STEPS; ++step)
-            FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, step, UiCtlInstance<CStepTab>, m_context);
+        for (u32 step = 0; step < CR_STEP_COUNT; ++step)
+            FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, step, UiCtlInstance<CStepTab>, m_context);
         MoveCamera();
     }
 };

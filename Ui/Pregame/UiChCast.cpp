@@ -61,7 +61,7 @@ bool UiChCast::Add(const UiChSlot& slot) {
     return true;
 }
 
-bool UiChCast::DressWaiting() {
+bool UiChCast::UpdateMissingOutfits() {
     for (Member& member : m_members)
         if (member.missingOutfit && Dress(*member.model, *member.missingOutfit, false))
             member.missingOutfit.reset();

@@ -10,7 +10,7 @@
 class UiChCast {
 public:
     bool Add(const UiChSlot& slot);               // returns whether its outfit is still missing
-    bool DressWaiting();                          // returns whether any outfit is still missing
+    bool UpdateMissingOutfits();                  // returns whether any outfit is still missing
     // Creates a model for a new character in that slot, or in the first free one if it is taken. Returns the slot.
     s32  Reserve(s32 slot);
     void Empty(s32 slot);                         // removes its model

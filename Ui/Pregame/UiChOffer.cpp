@@ -92,7 +92,7 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 moreText = 60;
         m_offer = UiChooseOffer({GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount}, param.U32());
-        AddButton(CHILD_BUTTON, moreText, FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_BUTTON, moreText, FRAME_STYLE_RELAYOUT_PARENT);
         const auto addText = [&](u32 id, u32 text, u32 font) {
             const char16_t* coded = text == TEXT_CAMPAIGN_TITLE
                 ? TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}})

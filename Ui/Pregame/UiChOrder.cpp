@@ -61,7 +61,7 @@ u32 UiChCountRenames() {
 std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> sortedByName, u32 slotCount, u32 sort,
                                            std::u16string& order) {
     std::vector<GcCharacterRecord> arranged(std::max<size_t>(slotCount, sortedByName.size()));
-    if (sort == UI_CH_SORT_KIND)
+    if (sort == UI_CH_SORT_TYPE)
         std::ranges::stable_sort(sortedByName, {}, [](const GcCharacterRecord& character) {
             enum { PVP, ROLEPLAY, UNKNOWN };
             const auto summary = UiChSummaryDecode(character);
@@ -69,7 +69,7 @@ std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> sorted
                 return UNKNOWN;
             return summary->isPvp ? PVP : ROLEPLAY;
         });
-    if (sort == UI_CH_SORT_KIND || sort == UI_CH_SORT_NAME) {
+    if (sort == UI_CH_SORT_TYPE || sort == UI_CH_SORT_NAME) {
         std::ranges::copy(sortedByName, arranged.begin());
         return arranged;
     }

@@ -8,7 +8,7 @@
 // The player's own order is stored as a preference. It has a value for each character, in the order of their names: the
 // character's slot + 1.
 
-enum UiChSort : u32 { UI_CH_SORT_OWN, UI_CH_SORT_NAME, UI_CH_SORT_KIND };
+enum UiChSort : u32 { UI_CH_SORT_CUSTOM, UI_CH_SORT_NAME, UI_CH_SORT_TYPE };
 
 std::vector<GcCharacterRecord> UiChListCharacters();              // sorted by name, without deleted ones
 u32 UiChCountSlots();

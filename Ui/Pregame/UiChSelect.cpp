@@ -357,7 +357,7 @@ private:
         if (m_selected == current.name)
             return StartPlaying();
         WaitForAnswer(GcTypePlay);
-        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
+        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
         GcPlayCharacter(m_selected.c_str());
     }
 

@@ -469,7 +469,7 @@ private:
         if (list.result == GcResultCancelled)
             return;
         Close(CHILD_CONNECTING);
-        if (list.result != GcResultOk || !m_cart.TakePrices(list))
+        if (list.result != GcResultOk || !m_cart.SetPrices(list))
             return UiErrorShowResult(frame, CHILD_PRICES_ERROR, list.result ? list.result : u32(GcResultTooMuch));
         FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         FrameEnable(frame, true);

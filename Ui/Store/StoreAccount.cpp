@@ -138,8 +138,8 @@ public:
         AddField(NAME, TEXT_ACCOUNT, MAX_NAME_LENGTH + 1, STORE_FILTER_ALPHANUMERIC);
         AddField(PASSWORD, 34878, MAX_PASSWORD_LENGTH + 1, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
         AddField(PASSWORD_AGAIN, 36098, MAX_PASSWORD_LENGTH + 1, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
-        AddField(QUESTION, 34869, std::size(GcBillingForm().loginText1));
-        AddField(ANSWER, 34870, std::size(GcBillingForm().loginText2));
+        AddField(QUESTION, 34869, std::size(GcBillingForm().secretQuestion));
+        AddField(ANSWER, 34870, std::size(GcBillingForm().secretAnswer));
         FrameCreate(frame, SIZES | CTL_BTN_CHECK, WANTS_NEWS, UiCtlBtnProc, TextEncodeId(TEXT_NEWS));
         AddRow(NO_LABEL, {WANTS_NEWS});
         AddTexts(40396, {TEXT_FILL_IN_EVERYTHING, 40395, 40394});
@@ -148,8 +148,8 @@ public:
         GcBillingForm& form = record.Ref<GcBillingForm>();
         ReadField(NAME, form.loginName);
         ReadField(PASSWORD, form.password);
-        ReadField(QUESTION, form.loginText1);
-        ReadField(ANSWER, form.loginText2);
+        ReadField(QUESTION, form.secretQuestion);
+        ReadField(ANSWER, form.secretAnswer);
         form.agreement = bool(Send(WANTS_NEWS, CTL_BTN_IS_CHECKED));
     }
     void ClearSecrets() {

@@ -138,7 +138,7 @@ void StoreCart::SetPhoneEntry(u32 entry) {
     broadcast(STORE_MSG_PHONE_ENTRY, entry, 0);
 }
 
-bool StoreCart::TakePrices(const GcStorePricesResult& list) {
+bool StoreCart::SetPrices(const GcStorePricesResult& list) {
     constexpr u32 modeCount = 4, maxCodes = 78;
     if (list.currency >= STORE_CURRENCY_COUNT || list.mode >= modeCount || list.count > maxCodes)
         return false;

@@ -79,7 +79,7 @@ public:
     u32  PhoneEntry() const { return m_phoneEntry; }
     void SetPhoneEntry(u32 entry);
 
-    bool TakePrices(const GcStorePricesResult& list);             // returns false if the list is too long or invalid
+    bool SetPrices(const GcStorePricesResult& list);              // returns false if the list is too long or invalid
     void OnPurchased(const GcStorePaymentResult& paid) { m_hasBought |= paid.amounts[0] > 0; }
     u32  Currency() const { return m_currency; }
     StorePrice Price(u32 entry, StorePriceType type = STORE_PRICE_LIST) const;

@@ -24,7 +24,7 @@ public:
         AddSeparator(CHILD_SEPARATOR);
         AddText(CHILD_NAME, nullptr, SIZES);
         AddLabel(CHILD_QUANTITY_LABEL, TEXT_QUANTITY, UI_FONT_FAINT);
-        UiEditTakesNumber(AddFilteredEdit(CHILD_QUANTITY, 3, STORE_FILTER_DIGITS));
+        UiEditAcceptOnlyDigits(AddFilteredEdit(CHILD_QUANTITY, 3, STORE_FILTER_DIGITS));
         AddMarkup(CHILD_PRICE, nullptr);
         FrameCreate(frame, SIZES, CHILD_REMOVE, CtlTextBtnProc, TextEncodeId(TEXT_REMOVE));
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_GREY);

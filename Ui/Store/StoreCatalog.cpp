@@ -54,7 +54,7 @@ public:
         if (IsUpright())
             return;
         m_isSelected = selectedEntry.U32() == m_entry;
-        UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, m_isSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT);
+        UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, m_isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT);
         FrameInvalidate(frame);
     }
     static constexpr UiMessage<CTile> MESSAGES[] = {{STORE_MSG_ENTRY_SELECTED, &CTile::OnSelected}};

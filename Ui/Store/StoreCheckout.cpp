@@ -43,9 +43,9 @@ public:
         AddMonths(EXPIRY_MONTH);
         AddNumbers(EXPIRY_YEAR, year, year + MAX_YEARS_AHEAD);
         AddRow(34886, {EXPIRY_MONTH, EXPIRY_YEAR});
-        AddField(BANK_NAME, 43664, std::size(GcCardPayment().extraField1));
+        AddField(BANK_NAME, 43664, std::size(GcCardPayment().bankName));
         AddField(BANK_CODE, 43662, bankCodeDigits + 1, STORE_FILTER_DIGITS);
-        AddField(BANK_TOWN, 43663, std::size(GcCardPayment().extraField2));
+        AddField(BANK_TOWN, 43663, std::size(GcCardPayment().bankTown));
         AddMonths(START_MONTH);
         AddNumbers(START_YEAR, FIRST_YEAR, year);
         AddRow(43666, {START_MONTH, START_YEAR});
@@ -113,9 +113,9 @@ public:
         ReadField(HOLDER, payment.holderName);
         ReadField(NUMBER, payment.cardNumber);
         ReadField(CODE, payment.securityCode);
-        ReadField(BANK_NAME, payment.extraField1);
-        ReadField(BANK_TOWN, payment.extraField2);
-        ReadField(BANK_CODE, payment.extraField3);
+        ReadField(BANK_NAME, payment.bankName);
+        ReadField(BANK_TOWN, payment.bankTown);
+        ReadField(BANK_CODE, payment.bankCode);
         if (payment.paymentKind != TYPE_BANK)
             StrCopyW(payment.expiryDate,
                      StrFormatW(u"%02u/%u", GetNumber(EXPIRY_MONTH), GetNumber(EXPIRY_YEAR)).c_str(),

@@ -356,7 +356,7 @@ intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 HFrame StoreTabCreate(HFrame parent, u32 id, StoreFile icon, u32 text) {
     const TabContent content = {icon, text};
-    return FrameCreate(parent, UI_STYLE_SIZES, id, UiCtlInstance<CTab>, &content);
+    return FrameCreate(parent, UI_STYLE_RESIZE_PARENT, id, UiCtlInstance<CTab>, &content);
 }
 
 intptr_t StoreOrderSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -32,7 +32,7 @@ enum StoreFile : u32 {
     STORE_FILE_FIRST_MODEL = 914'020,             // five models from here on
     STORE_FILE_FIRST_BANNER = 914'030,            // 1024 x 256, one for each StoreBanner::kind
 };
-constexpr u32 STORE_MODEL_COUNT = 5, STORE_BANNERS = 22;
+constexpr u32 STORE_MODEL_COUNT = 5, STORE_BANNER_COUNT = 22;
 
 // Returns true if the file is available. Otherwise requests its download, once.
 bool StoreFileLoad(u32 file);

@@ -17,7 +17,7 @@ constexpr u32 NONE = TextIdNone;
 struct BannerColumn { f32 top, width, margin; };
 constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
 enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
-constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } BANNERS[STORE_BANNERS] = {
+constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } BANNERS[STORE_BANNER_COUNT] = {
     {NONE, NONE},
     {78769, 78771, {0.85f, 0.375f, 0.575f}},  {80948, 80949, NARROW, BUTTON}, {78770, 78772, NARROW, BUTTON},
     {NONE, 88095, {0.6f, 0.6f, 0.4f}, LARGE}, {NONE, 88928, {0.37f, 0.35f, 0.025f}},

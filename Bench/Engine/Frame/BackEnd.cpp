@@ -13,6 +13,6 @@ u32 Dx9DdiExecute(u32, u32 size, const void*) {
 
 u32 Dx8DdiExecute(u32 deviceId, u32 size, const void* packets) { return Dx9DdiExecute(deviceId, size, packets); }
 
-void StageEndDrawing() {}
+void StageReleaseDrawnObjects() {}
 
 u64 TakePacketBytes() { return std::exchange(s_packetBytes, 0); }

@@ -68,7 +68,7 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     const HFrame watcher = FrameCreate(0, FRAME_STYLE_FILL, 0, WatcherProc);
     FrameRegisterMessage(watcher, FRAME_MSG_DRAW);
     FrameRegisterMessage(watcher, FRAME_MSG_DRAW_END);
-    const HFrame view = FrameCreate(watcher, FRAME_STYLE_VIEW | FRAME_STYLE_SIZE_PARENT, 1, Ctl3dModelProc);
+    const HFrame view = FrameCreate(watcher, FRAME_STYLE_VIEW | FRAME_STYLE_RELAYOUT_PARENT, 1, Ctl3dModelProc);
     FrameSetRect(view, {0, 0}, {FrameGetScreenSize().width / 2, FrameGetScreenSize().height});
     const Vec3 camera{30, 120, -40};
     const Ctl3dModelLight light{Vec3Normalize({0.3f, -1, 0.5f}), 0xFFFFFFFF, 1, 0xFF808080, 1};

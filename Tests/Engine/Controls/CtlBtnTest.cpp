@@ -14,10 +14,10 @@ TEST_F(CtlBtnTest, ClickNeedsPressAndReleaseInside) {
     stage.Run(350);
     stage.Press();
     stage.Run();
-    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 1);
     stage.Move(10, 10);
     stage.Run();
-    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 0);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 0);
     stage.Release();
     stage.Run();
     EXPECT_EQ(TakeNotifications(), "") << "released outside";
@@ -53,17 +53,17 @@ TEST_F(CtlBtnTest, FlashesUntilStopped) {
     const f32 half = 0.5f;
     for (u32 i = 0; i < 2; ++i)                 // the second request doesn't change the pace
         Send(button, CTL_BTN_FLASH, &half);
-    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 1);
     for (u32 i = 0; i < 30; ++i)
         stage.Run(20);
-    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 0);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 0);
     for (u32 i = 0; i < 25; ++i)
         stage.Run(20);
-    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 1);
     Send(button, CTL_BTN_FLASH, nullptr);
     for (u32 i = 0; i < 30; ++i)
         stage.Run(20);
-    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 0);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 0);
 }
 
 TEST_F(CtlBtnTest, TextIgnoresMouse) {

@@ -82,7 +82,7 @@ intptr_t ChaosProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 void Chaos::CreateRandomFrame() {
     constexpr u32 styles[] = {FRAME_STYLE_HIDDEN, FRAME_STYLE_DISABLED, FRAME_STYLE_FILL, FRAME_STYLE_VIEW,
-                              FRAME_STYLE_SIZE_PARENT, FRAME_STYLE_SIZE_PARENTS, FRAME_STYLE_WINDOW};
+                              FRAME_STYLE_RELAYOUT_PARENT, FRAME_STYLE_RESIZE_PARENT, FRAME_STYLE_WINDOW};
     u32 style = OneIn(4) ? styles[Pick(std::size(styles))] : 0;
     if (OneIn(500))
         style |= FRAME_STYLE_POPUP;
@@ -300,6 +300,6 @@ TEST(FrRandom, DestroyedFramesAreNotAccessed) {
         stage.End();
     }
     EXPECT_EQ(chaos.instances, 0u);
-    EXPECT_EQ(LiveGraphics(), 0u);
+    EXPECT_EQ(CountLiveGraphics(), 0u);
     RecordDrawing(true);
 }

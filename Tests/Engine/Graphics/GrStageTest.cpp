@@ -32,7 +32,7 @@ TEST(GrStage, SingleLayerUsesOneStage) {
     ASSERT_EQ(passes.size(), 1u);
     ASSERT_EQ(passes[0].size(), 2u);
     EXPECT_EQ(passes[0][0].colorOp, 0u);
-    EXPECT_EQ(passes[0][0].alphaOp, u32(GR_OP_NO_ALPHA));
+    EXPECT_EQ(passes[0][0].alphaOp, u32(GR_OP_NONE));
     EXPECT_EQ(passes[0][0].texture, 0);
     EXPECT_EQ(passes[0][1].colorOp, 0u);
     EXPECT_EQ(passes[0][1].alphaOp, u32(GR_OP_END_OF_PASS));

@@ -56,8 +56,8 @@ TEST_F(GrTextureFormats, TexturesOfEveryFormatCanBePaintedAndDyed) {
     constexpr u32 blend = IMG_BLT_BLEND;
     for (u32 flags : {0u, blend, u32(IMG_BLT_ALPHA_ONLY), blend | IMG_BLT_COLOR_ONLY, blend | IMG_BLT_ALPHA_ONLY}) {
         const u32 expected = ApplyChanges(IMG_DXT5, IMG_DXT5, flags);
-        for (u32 target = 0; target < IMG_FORMATS; ++target)
-            for (u32 source = 0; source < IMG_FORMATS; ++source) {
+        for (u32 target = 0; target < IMG_FORMAT_COUNT; ++target)
+            for (u32 source = 0; source < IMG_FORMAT_COUNT; ++source) {
                 if (target == IMG_P_8 || source == IMG_P_8)     // textures have no palettes
                     continue;
                 const u32 color = ApplyChanges(target, source, flags);

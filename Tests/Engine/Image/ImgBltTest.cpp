@@ -52,7 +52,7 @@ std::string DescribeConversion(ImgFormat source, ImgFormat target) {
 
 std::vector<ImgFormat> AllFormats() {
     std::vector<ImgFormat> formats;
-    for (u32 i = 0; i < IMG_FORMATS; ++i)
+    for (u32 i = 0; i < IMG_FORMAT_COUNT; ++i)
         formats.push_back(ImgFormat(i));
     return formats;
 }

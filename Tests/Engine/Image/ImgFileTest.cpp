@@ -196,7 +196,7 @@ TEST(ImgFile, EveryFileTypeRoundTripsItsFormats) {
                  IMG_DXT5, IMG_DXTA, IMG_DXTL, IMG_DXTN}},
     };
     for (const auto& c : cases) {
-        for (u32 i = 0; i < IMG_FORMATS; ++i) {
+        for (u32 i = 0; i < IMG_FORMAT_COUNT; ++i) {
             const ImgFormat format = ImgFormat(i);
             SCOPED_TRACE(std::string(c.type) + " of format " + std::to_string(i));
             const RefImage image = Convert(original, format == IMG_R_32F ? IMG_ARGB_8888 : format);

@@ -15,7 +15,7 @@
 struct FullModelNames {
     std::u16string texture, sound, effect;
 };
-constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_PLACE = 10;           // its first sequence and location
+constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_LOCATION = 10;        // its first sequence and location
 
 inline void PutWords(MdlWriter& out, std::initializer_list<u32> values) {
     for (u32 value : values)
@@ -214,7 +214,7 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
     header.vectors = 1;
     header.sequences = SEQUENCES;
     header.impostorDistance = 500;
-    header.attachLocation = FULL_MODEL_PLACE + 1;
+    header.attachLocation = FULL_MODEL_LOCATION + 1;
     header.bones = header.endWord = BONES;
     header.locations = 4;
     header.visTracks = header.events = header.modelEvents = 2;
@@ -225,12 +225,12 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
     out.Put(header);
 
     PutWords(out, {0});
-    out.Put(ModelFileVector{45, 65, 0});
+    out.Put(ModelExtent{45, 65, 0});
     // Two locations on the first bone for the lightning and the sparks, and two on the arm for the ribbon.
-    out.Put(MdlLocation{FULL_MODEL_PLACE, {-30, 10, -70}, 0, 0});
-    out.Put(MdlLocation{FULL_MODEL_PLACE + 1, {30, 10, -70}, 0, 0});
-    out.Put(MdlLocation{FULL_MODEL_PLACE + 2, {15, 0, 0}, 1, 0});
-    out.Put(MdlLocation{FULL_MODEL_PLACE + 3, {30, 0, 0}, 1, 0});
+    out.Put(MdlLocation{FULL_MODEL_LOCATION, {-30, 10, -70}, 0, 0});
+    out.Put(MdlLocation{FULL_MODEL_LOCATION + 1, {30, 10, -70}, 0, 0});
+    out.Put(MdlLocation{FULL_MODEL_LOCATION + 2, {15, 0, 0}, 1, 0});
+    out.Put(MdlLocation{FULL_MODEL_LOCATION + 3, {30, 0, 0}, 1, 0});
     PutFullModelBones(out, isForParts);
 
     // Visibility tracks, events and sequences.

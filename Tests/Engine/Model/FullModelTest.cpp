@@ -117,7 +117,7 @@ TEST_F(FullModelScene, LocationsAndLightsOfOffScreenModelsKeepMoving) {
     CModel& model = *MdlGet(handle.get());
     const auto getPositions = [&] {
         std::vector<Vec3> positions;
-        ModelFindLocations(handle.get(), FULL_MODEL_PLACE, positions);
+        ModelFindLocations(handle.get(), FULL_MODEL_LOCATION, positions);
         for (const CModel* lightOwner : {&model, model.creationEffect.Get()})
             positions.push_back(HandleGet(lightOwner->lights[0].get(), HandleKey("grlt"))->vector);
         positions.push_back(model.creationEffect->position);
@@ -227,7 +227,7 @@ TEST_F(FullModelScene, SoundsPlayAtTheModelsPosition) {
         EXPECT_EQ(maxCount, isAudible ? 2u : 0u) << "the looping sound and that of the sequence";
 
         std::vector<Vec3> positions;
-        ModelFindLocations(model.get(), FULL_MODEL_PLACE, positions);
+        ModelFindLocations(model.get(), FULL_MODEL_LOCATION, positions);
         const Vec3 difference = MdlGet(model.get())->ModelToWorld({-30, 10, -70}) - positions.at(0);
         EXPECT_LT(Vec3Length(difference), 0.5f) << "the animation has only moved the bone a little";
     }

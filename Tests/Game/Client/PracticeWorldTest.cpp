@@ -26,7 +26,7 @@ TEST(PracticeWorld, CharacterCanEnterUseSkillsAndWalk) {
         GcConnectGameServer(1, 2, localhost, 3, 4, 5);
     });
     EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
-    net.Do([] { MsMsgSendMapLoads(); });
+    net.Do([] { MsMsgSendMapLoaded(); });
     ASSERT_TRUE(waitUntil([] { return CharacterObject::Own() != nullptr; }));
     net.Do([] {
         const u32 ownAgent = CharCliGetOwnAgentId();

@@ -19,7 +19,7 @@ TEST(Login, LeadsToGameServer) {
     EXPECT_EQ(login.result, 0u);
     EXPECT_EQ(std::u16string(login.accountName), u"ann@practice");
     EXPECT_EQ(login.licence, 17u);
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventLoggedIn), 1u);
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventLoginChanged), 1u);
     GcCharacterRecord character;
     net.Do([&] {
         EXPECT_TRUE(GcGetCharacter(0, &character));

@@ -107,7 +107,7 @@ static void StartScreens(u32 width, u32 height) {
 }
 
 static void StopScreens(const EvtDispatchInfo&, const void*) {
-    StageEndDrawing();
+    StageReleaseDrawnObjects();
     UiStop();
     AgRemoveAll(true);
     GcNetStop();

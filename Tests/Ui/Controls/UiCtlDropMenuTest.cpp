@@ -19,7 +19,7 @@ intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const UiDropMenuItem trade = {7, TextEncodePlain(u"Trade")}, invite = {8, TextEncodePlain(u"Invite")},
                          whisper = {9, TextEncodePlain(u"Whisper")};
     FrameSendMessage(menu, UI_MENU_ADD, &trade);
-    FrameSendMessage(menu, UI_MENU_ADD_GREY, &invite);
+    FrameSendMessage(menu, UI_MENU_ADD_DISABLED, &invite);
     FrameSendMessage(menu, UI_MENU_ADD_SEPARATOR);
     FrameSendMessage(menu, UI_MENU_ADD, &whisper);
     return 0;

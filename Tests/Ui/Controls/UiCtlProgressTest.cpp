@@ -43,7 +43,7 @@ TEST(ProgressBars, ShowCaptionValueMarksAndStyle) {
     EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("302 302 449 318 @205432 a="); }));
     send(UI_BAR_SET_SECOND, 25);
     EXPECT_TRUE(IsDrawn("302 302 351 318 @"));
-    send(UI_BAR_SET_MARKS, -2);
+    send(UI_BAR_SET_ARROWS, -2);
     EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }),
               2);
 

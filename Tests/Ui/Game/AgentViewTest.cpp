@@ -606,7 +606,7 @@ TEST_F(AgentViewTest, OverheadMarkerSurvivesDisguiseAndRevival) {
 }
 
 TEST_F(AgentViewTest, HealthBarFollowsChangesWithoutAFloatingNumber) {
-    Do([] { AgentViewCharPoolChange(OWN, OWN, AG_POOL_HEALTH, -0.5f, 0, POOL_CHANGE_ONLY_SHOWN); });
+    Do([] { AgentViewCharPoolChange(OWN, OWN, AG_POOL_HEALTH, -0.5f, 0, POOL_CHANGE_ONLY_EFFECT); });
     AdvanceTime(0.2f);
     EXPECT_EQ(GetHealth(OWN), 0.5f);
 }
@@ -883,7 +883,7 @@ TEST_F(AgentViewTest, WeaponsHaveDyeMasks) {
     Do([] {
         for (u32 file : {THING_SWORD, THING_SHIELD, THING_BOW, THING_STAFF}) {
             HGrTexture mask = nullptr;
-            const HandlePtr<HModel> model = ModelOfFile(file, {});
+            const HandlePtr<HModel> model = ModelFromFile(file, {});
             const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), COMPOSITE_BLIT_ARMOR, &mask));
             EXPECT_TRUE(texture && HandlePtr<HGrTexture>(mask)) << file;
         }

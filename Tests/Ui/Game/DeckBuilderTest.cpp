@@ -129,7 +129,7 @@ TEST(DeckBuilder, ChangingGroupingScrollsToTop) {
     SkillPlayer player(SERVER_TOWN);
     player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     player.Settle();
-    for (u32 grouping = SKLIST_GROUPINGS; grouping-- > 0;) {
+    for (u32 grouping = SKLIST_GROUPING_COUNT; grouping-- > 0;) {
         player.net.Do([=] { PrSetInt(PrIntSkillListSortMethod, s32(grouping)); });
         player.Settle();
         player.net.Do([=] {

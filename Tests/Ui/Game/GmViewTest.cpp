@@ -642,7 +642,7 @@ TEST_F(GameView, LatencyRisesWhenTheServerIsSilent) {
     const Vec2 indicator = GetCentre(GM_CHILD_CONNECTION);
     net.Window().Move(indicator.x, indicator.y);
     EXPECT_TRUE(WaitForText("\"Latency: 1 ms"));
-    RunOnServer([](ServerLink& link) { link.ForgetLater(); });
+    RunOnServer([](ServerLink& link) { link.CancelScheduled(); });
     AdvanceTime(4000);
     EXPECT_TRUE(IsDrawn("\"Latency: "));
     EXPECT_FALSE(IsDrawn("\"Latency: 1 ms"));

@@ -198,7 +198,7 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
 }
 
 TEST_F(Inventory, ItemsCanBeMovedAgainBeforeTheServerAnswers) {
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         Drag(FindSlot(2), FindSlot(12));
         Drag(FindSlot(12), FindSlot(13));
         Drag(FindSlot(0), FindSlot(1));             // these are swapped
@@ -223,7 +223,7 @@ TEST_F(Inventory, RefusedMovesAreUndone) {
 }
 
 TEST_F(Inventory, PendingMovesHideNoItems) {
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         Drag(FindSlot(2), FindSlot(12));
         Drag(FindSlot(3), FindSlot(2));
         player.net.Do([] { ItCliOnItemPlaced(OWN, LINEN, FIRST_BAG_ID, 12); });
@@ -374,7 +374,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
 
     constexpr u32 rareSword = 103;
     Give(rareSword,
-         {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SALVAGE_ASKS}, 1, 0, 1, FIRST_BAG_ID, 12});
+         {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_UNIDENTIFIED}, 1, 0, 1, FIRST_BAG_ID, 12});
     Click(FindSlot(10), true);
     Click(FindSlot(12));
     EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103");
@@ -420,7 +420,7 @@ TEST_F(Inventory, UpgradesItemsAfterAConfirmation) {
     Click(FindSlot(10), true);
     Click(FindSlot(0));
     ASSERT_TRUE(player.WaitForText("This is what"));
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         const UpgradeRequest next = {1, STAFF, edge};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &next); });
         EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "a click would confirm the next upgrade instead";
@@ -432,7 +432,7 @@ TEST_F(Inventory, UpgradesItemsAfterAConfirmation) {
     EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "the item that would be upgraded is gone";
 
     TakeSent(REQUEST_CHOOSE_UPGRADE);
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         player.net.Do([&] {
             const UpgradeRequest requests[] = {{1, SWORD, edge}, {0, SHIELD, GEM}};
             for (const UpgradeRequest& request : requests)
@@ -449,7 +449,7 @@ TEST_F(Inventory, UpgradesItemsAfterAConfirmation) {
     const auto requestUpgrade = [&] {
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request); });
     };
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         requestUpgrade();
         player.net.AdvanceTime(6'000);
         requestUpgrade();
@@ -458,7 +458,7 @@ TEST_F(Inventory, UpgradesItemsAfterAConfirmation) {
 
     Settle();
     player.net.Do([] { ItCliOnUpgradeRefused(0); });
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         requestUpgrade();
         player.net.AdvanceTime(4'000);
         player.net.Do([] { ItCliOnUpgradeOpened(OWN, SWORD, {}); });
@@ -472,7 +472,7 @@ TEST_F(Inventory, UpgradesItemsAfterAConfirmation) {
 TEST_F(Inventory, IdentifiesSalvagesAndUpgradesOnThePracticeServer) {
     enum : u32 { FIND = 7, LOUPE, HAMMER, PRIMER, ALBUM };          // slots
     player.RunOnServer([](ServerLink& link) {
-        const std::vector<ServerItem> offered = ServerGetOffered();
+        const std::vector<ServerItem> offered = ServerGetMerchantItems();
         ServerClerk clerk(link);
         clerk.Carry(ServerGetLoot(0));
         for (u32 i : {7, 8, 10, 11})
@@ -491,7 +491,7 @@ TEST_F(Inventory, IdentifiesSalvagesAndUpgradesOnThePracticeServer) {
     Click(FindSlot(FIND));
     player.Click("Keen Edge");
     player.net.AdvanceTime(200);                    // windows that have just opened ignore clicks
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         Click(FindFrame(GM_WINDOW_SALVAGE, {2}));
         player.net.AdvanceTime(6'000);
     });
@@ -516,7 +516,7 @@ TEST_F(Inventory, IdentifiesSalvagesAndUpgradesOnThePracticeServer) {
 TEST_F(Inventory, UpgradeHasTheEffectThatWasShown) {
     enum : u32 { FIND = 7, EDGE, POMMEL };          // slots
     player.RunOnServer([](ServerLink& link) {
-        for (const ServerItem& item : {ServerGetLoot(0), ServerGetEdge(), ServerGetOffered().back()})
+        for (const ServerItem& item : {ServerGetLoot(0), ServerGetEdge(), ServerGetMerchantItems().back()})
             ServerClerk(link).Carry(item);
     });
     Settle();
@@ -539,15 +539,15 @@ TEST_F(Inventory, UpgradeHasTheEffectThatWasShown) {
 TEST_F(Inventory, SalvagesSeveralItemsInARow) {
     enum : u32 { PLAIN_SWORD = 7, FIND, HAMMERS, PLAIN_SHIELD };    // slots
     player.RunOnServer([](ServerLink& link) {
-        ServerItem find = ServerGetLoot(0), hammers = ServerGetOffered()[8];
-        find.info.flags &= ~ITEM_SALVAGE_ASKS;
+        ServerItem find = ServerGetLoot(0), hammers = ServerGetMerchantItems()[8];
+        find.info.flags &= ~ITEM_UNIDENTIFIED;
         hammers.quantity = 3;
-        for (const ServerItem& item : {ServerGetOffered()[5], find, hammers, ServerGetOffered()[6]})
+        for (const ServerItem& item : {ServerGetMerchantItems()[5], find, hammers, ServerGetMerchantItems()[6]})
             ServerClerk(link).Carry(item);
     });
     Settle();
     const std::vector<u32> bag = Query([] { return ItCliGetBagItems(0); });
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         for (u32 slot : {PLAIN_SWORD, FIND}) {
             Click(FindSlot(HAMMERS), true);
             Click(FindSlot(slot));
@@ -573,12 +573,12 @@ TEST_F(Inventory, SalvagedPartsAreDroppedIfTheBagsAreFull) {
     player.RunOnServer([&](ServerLink& link) {
         ServerClerk clerk(link);
         ServerItem blade = ServerGetLoot(0);
-        blade.info.flags &= ~ITEM_SALVAGE_ASKS;
+        blade.info.flags &= ~ITEM_UNIDENTIFIED;
         clerk.Carry(blade);
         find = clerk.Own().lastItem;
-        clerk.Carry(ServerGetOffered()[8]);
+        clerk.Carry(ServerGetMerchantItems()[8]);
         hammer = clerk.Own().lastItem;
-        while (clerk.Carry(ServerGetOffered()[5])) {}
+        while (clerk.Carry(ServerGetMerchantItems()[5])) {}
     });
     player.net.Do([&] { ItCliStartSalvage(hammer, find); });
     ASSERT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); }));

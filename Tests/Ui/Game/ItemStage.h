@@ -109,7 +109,7 @@ protected:
 
     // Runs an action while no data passes between the client and the game server.
     template <typename F>
-    void BeforeAnswer(F&& action) {
+    void RunBeforeAnswer(F&& action) {
         line.Hold(Relay::GAME);
         action();
         line.Restore();

@@ -32,7 +32,7 @@ protected:
 
     Trade() {
         player.Receive(MSG_PLAYER_NAME, BOB, u"Bob Barter");
-        player.Receive(MSG_PLAYER, BOB, BOBS_AGENT, Query(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
+        player.Receive(MSG_PLAYER, BOB, BOBS_AGENT, Query(StylistGetOwnAppearance), 0, 0, 0, u"Bob Barter");
         Give(BOBS_SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24}});
         Open(GM_WINDOW_INVENTORY);
         Click(FindFrame(GM_WINDOW_INVENTORY, {6, 0}));
@@ -48,7 +48,7 @@ protected:
             isGold ? player.Receive(MSG_PARTNER_GOLD, gold) : player.Receive(MSG_PARTNER_ITEM, BOBS_SHIELD, 1);
         Settle();                                   // an enabled button accepts clicks from the next frame on
         const HFrame slot = FindFrame(GM_WINDOW_TRADE, {BOBS_CART, 0});
-        EXPECT_EQ(Query([=] { return CtlGetMsg(slot, ITEM_IMAGE_GET_ITEM); }), BOBS_SHIELD);
+        EXPECT_EQ(Query([=] { return CtlQuery(slot, ITEM_IMAGE_GET_ITEM); }), BOBS_SHIELD);
     }
     bool CanAccept() { return IsEnabled(FindFrame(GM_WINDOW_TRADE, {ACCEPT})); }
 };
@@ -173,7 +173,7 @@ TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
         u32 count = 0;
         for (u32 slot : {0, 1, 2})
             count += Query([=, image = FindFrame(GM_WINDOW_TRADE, {CART, slot})] {
-                         return CtlGetMsg(image, ITEM_IMAGE_GET_ITEM);
+                         return CtlQuery(image, ITEM_IMAGE_GET_ITEM);
                      }) != 0;
         return count;
     };
@@ -382,7 +382,7 @@ TEST_F(ItemWindows, ChangingTheAppearanceNeedsAMatchingMakeover) {
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
     player.Click("\"Yes\"");
     EXPECT_EQ(TakeSent(REQUEST_CHANGE_HAIR_STYLE),
-              std::to_string(Query(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
+              std::to_string(Query(StylistGetOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
 }
 
 TEST_F(ItemWindows, PurchasesForTheAccountAppearInOpenWindows) {
@@ -393,7 +393,7 @@ TEST_F(ItemWindows, PurchasesForTheAccountAppearInOpenWindows) {
     player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
     EXPECT_TRUE(player.WaitForText("This slot is free"));
     player.Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0,
-                   Query(StylistOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
+                   Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
     EXPECT_TRUE(player.WaitForText("Old Friend"));
 }
 
@@ -457,7 +457,7 @@ TEST_F(ItemWindows, DismissingAMercenaryRequiresTypingTheName) {
     enum : u32 { DISMISS = 0, QUESTION = 8, CONFIRM = 2 };
     player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
     player.Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0,
-                   Query(StylistOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
+                   Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
     Open(GM_WINDOW_MERCENARIES);
     player.SaveScreenshot("Mercenaries");
     Click(FindFrame(GM_WINDOW_MERCENARIES, {DISMISS}));
@@ -471,7 +471,7 @@ TEST_F(ItemWindows, DismissingAMercenaryRequiresTypingTheName) {
 
 TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     enum : u32 { CREATE = 1 };
-    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistOwnAppearance), 0,
+    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
                    CHAR_PVP, 0, u"Ada Practice");
     EXPECT_FALSE(Query([] {
         const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
@@ -482,7 +482,7 @@ TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     player.Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     player.SaveScreenshot("PvpEquipment");
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
-    BeforeAnswer([&] {
+    RunBeforeAnswer([&] {
         player.Click("\"Create\"");
         player.Click("Grip of Patience");
     });

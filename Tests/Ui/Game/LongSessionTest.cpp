@@ -136,9 +136,9 @@ protected:
     Counts CountResources() {
         player.SaveScreenshot("Night");             // waits until everything has loaded
         player.net.ClearLog();                      // the servers' log would count as memory
-        player.net.Do(StageEndDrawing);             // also clears what the watcher has recorded
+        player.net.Do(StageReleaseDrawnObjects);    // also clears what the watcher has recorded
         Counts counts;
-        for (const auto& [type, count] : StageHandles())
+        for (const auto& [type, count] : StageCountHandles())
             counts["handles " + type] = count;
         for (const char* directory : {"task", "fd"})
             counts[directory] =

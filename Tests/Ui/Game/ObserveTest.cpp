@@ -214,11 +214,11 @@ TEST(Tournaments, OnlyMutualOpponentsArePaired) {
         party(0), party(3), party(99), party(1, false), party(1), party(6), party(5), party(8, true, 5),
         party(7, true, 5), party(TOURNAMENT_NO_OPPONENT, false),
     };
-    using enum AtnPlace::Kind;
+    using enum AtnListEntry::Kind;
     EXPECT_EQ(AtnPlaceParties(parties, true, true),
-              (std::vector<AtnPlace>{{1, FIRST_OF_PAIR}, {3, SECOND_OF_PAIR}, {5, FIRST_OF_PAIR, true},
-                                     {6, SECOND_OF_PAIR, true}, {0}, {2}, {4}, {7}, {8}}));
-    EXPECT_EQ(AtnPlaceParties(parties, true, false), (std::vector<AtnPlace>{{0}, {1}, {2}, {4}, {5}, {6}, {7}, {8}}));
+              (std::vector<AtnListEntry>{{1, FIRST_OF_PAIR}, {3, SECOND_OF_PAIR}, {5, FIRST_OF_PAIR, true},
+                                         {6, SECOND_OF_PAIR, true}, {0}, {2}, {4}, {7}, {8}}));
+    EXPECT_EQ(AtnPlaceParties(parties, true, false), (std::vector<AtnListEntry>{{0}, {1}, {2}, {4}, {5}, {6}, {7}, {8}}));
     EXPECT_EQ(AtnPlaceParties(parties, false, false).size(), parties.size());
 }
 
@@ -304,7 +304,7 @@ TEST(Observe, ShowsVisibleTeamsSideBySide) {
     Player player;
     player.EnterWorld();
     player.RunOnServer([](ServerLink& link) {
-        link.ForgetLater();
+        link.CancelScheduled();
         link.Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
         link.Send(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });

@@ -76,7 +76,7 @@ TEST(Play, PlayerRevivesAfterDeath) {
     player.EnterWorld();
     player.RunOnServer([](ServerLink& link) {
         link.visit.health = 20;
-        ServerHurtFoe(link, SERVER_FOE, 10);
+        ServerDamageFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); })) << "the foe kills the player";
@@ -104,7 +104,7 @@ TEST(Play, EquipmentAffectsDamageAndEnergy) {
             EXPECT_EQ(std::pair(*damages.begin(), *damages.rbegin()), std::pair(minimum, maximum));
         }
         clerk.Equip(SHIELD);
-        ServerHurtFoe(link, SERVER_FOE, 10);
+        ServerDamageFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetEnergyBar(SERVER_PLAYER_AGENT).maximum == 25 + 10; }));
@@ -134,13 +134,13 @@ TEST(Play, CompanionsFightUntilFoeDies) {
     // Adds the companions that are attacking. Returns true once each of them has attacked.
     const auto updateAttackers = [&] {
         for (u32 agent : companions)
-            if (const CChar* character = Find<CChar>(agent); character && SlotGet(character->Slot()).flags & SLOT_ARMS)
+            if (const CChar* character = Find<CChar>(agent); character && SlotGet(character->Slot()).flags & SLOT_IS_ATTACK)
                 attackers.insert(agent);
         return attackers.size() == std::size(companions);
     };
     f32 usualHeight = 0;
     player.net.Do([&] { usualHeight = AgentViewGetHeight(SERVER_FOE); });
-    player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, 1); });
+    player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
     EXPECT_TRUE(player.WaitUntil(updateAttackers));
     EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) > usualHeight * 1.2f; }));
     EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
@@ -186,7 +186,7 @@ TEST(Play, MissionCanBeWonWithHero) {
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     player.SaveScreenshot("PlayWisps");
     player.RunOnServer([](ServerLink& link) {
-        ServerHurtFoe(link, 80, SERVER_NPC_HEALTH);
+        ServerDamageFoe(link, 80, SERVER_NPC_HEALTH);
         EXPECT_TRUE(link.visit.hasBonus) << "any wisp counts for the bonus objective";
         link.visit.from = link.visit.to = {-200, -2000};
     });
@@ -308,7 +308,7 @@ TEST_F(WalkableAreaTest, CharacterKilledWhileRunningStaysInPlace) {
     PlacePlayer({120, 440});
     player.RunOnServer([](ServerLink& link) {
         link.visit.health = 1;
-        ServerHurtFoe(link, SERVER_FOE, 1);
+        ServerDamageFoe(link, SERVER_FOE, 1);
     });
     Wait(1);                                        // until the foe has moved back
     player.net.Do([] { CharCliWalkTo({120, -300, 0}); });
@@ -324,7 +324,7 @@ TEST_F(WalkableAreaTest, DeadCharactersDoNotBlockMovement) {
     Wait(3);
     u32 loot = 0;
     player.RunOnServer([&](ServerLink& link) {
-        ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
+        ServerDamageFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
         loot = link.visit.ground.begin()->first;
     });
     player.net.Do([&] { CharCliSendAgentAction3(loot, false); });
@@ -358,7 +358,7 @@ TEST_F(WalkableAreaTest, WispsStayOutOfHouseNextToPlayer) {
         PlacePlayer(hut + Vec2{0, -170});
         player.RunOnServer([](ServerLink& link) {
             link.visit.health = SERVER_HEALTH;
-            ServerHurtFoe(link, SERVER_FOE, 1);
+            ServerDamageFoe(link, SERVER_FOE, 1);
         });
         Wait(5);
         player.RunOnServer([&](ServerLink& link) {

@@ -82,7 +82,7 @@ TEST(SkillBar, NamesOfReplacedSkillsBelowTargetDisappear) {
 TEST(SkillBar, SpellWithoutValidTargetCostsNothing) {
     SkillPlayer player(SERVER_MEADOW, {.lagMs = 300});
     constexpr u32 slot = 4, deadFoe = SERVER_FOE;
-    player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH); });
+    player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, SERVER_NPC_HEALTH); });
     for (u32 target : {0u, SERVER_WARDEN, deadFoe}) {
         player.net.Do([=] { AgentViewSelect(target); });
         player.net.ClearLog();
@@ -186,7 +186,7 @@ TEST(SkillBar, EffectIconShowsRemainingTimeOfLongestEffect) {
     const auto expectIcon = [&](s32 expected, bool isSwelling) {
         player.net.Do([=] {
             const HFrame bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
-            EXPECT_NEAR(CtlGetMsg(bar, CTL_PROGRESS_GET_VALUE), expected, 100);
+            EXPECT_NEAR(CtlQuery(bar, CTL_PROGRESS_GET_VALUE), expected, 100);
             EXPECT_EQ(FrameGetChild(icon, pop) != 0, isSwelling);
         });
     };

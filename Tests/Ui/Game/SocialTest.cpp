@@ -428,7 +428,7 @@ TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
 TEST_F(SocialWindows, ObserversReceiveWhispers) {
     player.EnterWorld();
     player.RunOnServer([](ServerLink& link) {
-        link.ForgetLater();
+        link.CancelScheduled();
         link.Send(MSG_INSTANCE, 0, SERVER_MEADOW, MS_COMBAT, 1, 0, true);       // 0: the player has no character there
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
@@ -1001,7 +1001,7 @@ TEST_F(SocialWindows, ObserversCanChooseATeam) {
     player.EnterWorld();
     player.net.Do([] { PrSetFlag(PrFlagObserverParty, true); });
     player.RunOnServer([](ServerLink& link) {
-        link.ForgetLater();
+        link.CancelScheduled();
         link.Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });

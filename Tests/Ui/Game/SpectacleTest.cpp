@@ -32,7 +32,7 @@ void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
 void WriteFullModel() {
     ModelFile hopper;
     hopper.bones = {{}};
-    hopper.attachLocation = FULL_MODEL_PLACE + 1;
+    hopper.attachLocation = FULL_MODEL_LOCATION + 1;
     hopper.animations = {HOPS};
     ModelFile hops = hopper;
     hops.animations = {};

@@ -31,7 +31,7 @@ struct UnlockVendorTest : testing::Test {
 }  // namespace
 
 TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
-    player.RunOnServer(ServerTutorOffers);
+    player.RunOnServer(ServerOpenTutor);
     player.ClickText("\"Sweeping Cut");
     player.SaveScreenshot("Trainer");
     player.ClickText("\"Learn\"");
@@ -113,7 +113,7 @@ TEST_F(UnlockVendorTest, DoubleClickBuysLastVisibleUpgrade) {
     player.net.Do([&] {
         constexpr u32 pages = 0, list = 5;
         const HFrame tabs = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), pages);
-        bottom = FrameMapPoint(FrameGetChild(HFrame(CtlGetMsg(tabs, CTL_PAGE_GET)), list), {0, 0}, 0).y;
+        bottom = FrameMapPoint(FrameGetChild(HFrame(CtlQuery(tabs, CTL_PAGE_GET)), list), {0, 0}, 0).y;
     });
     Vec2 lastVisible;
     for (u32 item = first; player.FindText(StrFormat("\"%u", item)).y > bottom + 10; ++item)

@@ -34,7 +34,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            TakeReadingTime(notify.frame);
+            SetReadingTime(notify.frame);
     }
     void OnTimeTick(const FrameTickMsg&) override {
         const f32 alpha = FrameGetAlpha(frame);

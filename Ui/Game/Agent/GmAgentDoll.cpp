@@ -143,7 +143,7 @@ public:
     }
     void OnDrop(FrameArg a) {
         if (const auto& drag = a.Ref<const FrameDragMsg>(); CanEquip(drag)) {
-            const EquipRequest request = {GmItemOfDrag(drag), m_agent};
+            const EquipRequest request = {GmItemGetDragged(drag), m_agent};
             FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
         }
     }
@@ -164,7 +164,7 @@ private:
     bool CanEquip(const FrameDragMsg& drag) const {
         if (drag.kind != GM_DRAG_ITEM || !m_agent || !GmItemGetAgentItems(m_agent))
             return false;
-        const u32 item = GmItemOfDrag(drag);
+        const u32 item = GmItemGetDragged(drag);
         return ItCliItemExists(item) && ItCliIsItemEquippable(item) &&
                !(CharCliFindHeroByAgent(m_agent) && GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item)));
     }

@@ -34,14 +34,14 @@ public:
             m_agent = a.U32();
             ShowStates(AgentViewGetStateFlags(m_agent));
             ShowMarker(AgentViewGetMarker(m_agent));
-        } else if (message == UI_MSG_AGENT_STATUS) {            // only one agent has a marker at a time
+        } else if (message == UI_MSG_AGENT_MARKER) {            // only one agent has a marker at a time
             const auto& marker = a.Ref<const AgentValueMsg>();
             ShowMarker(marker.agent == m_agent ? marker.value : 0);
         } else if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent)
             ShowStates(state.flags);
     }
     static constexpr UiMessage<CStatusIcons> MESSAGES[] = {
-        GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_STATUS, &CStatusIcons::OnMessage},
+        GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_MARKER, &CStatusIcons::OnMessage},
     };
 
 private:
@@ -267,8 +267,8 @@ private:
         const GrColor nameColor = GetNameColor();
         Send(NAME, GM_NAME_LABEL_SET_COLOR, &nameColor);
         for (u32 bar : {HEALTH, ENERGY}) {
-            Send(bar, UI_BAR_SET_LIT_0, hasHighlight && FrameIsMouseOver(frame));
-            Send(bar, UI_BAR_SET_LIT_1, hasHighlight && m_isSelected);
+            Send(bar, UI_BAR_SET_HOVERED, hasHighlight && FrameIsMouseOver(frame));
+            Send(bar, UI_BAR_SET_SELECTED, hasHighlight && m_isSelected);
         }
         Show(STATUS_ICONS, m_isAvailable);
         EnableMouse(FrameIsEnabled(frame) && (m_isAvailable || IsOutpost()));
@@ -345,7 +345,7 @@ private:
             Send(id, CTL_PROGRESS_SET_CAPTION, content.number ? TextEncodeNumber(*content.number) : nullptr);
         Send(id, CTL_PROGRESS_SET_VALUE, content.value);
         Send(id, UI_BAR_SET_SECOND, content.reachable);
-        Send(id, UI_BAR_SET_MARKS, content.arrows);
+        Send(id, UI_BAR_SET_ARROWS, content.arrows);
         Send(id, UI_BAR_SET_TEAM, content.team);
         Send(id, UI_BAR_SET_STYLE, content.style);
     }

@@ -64,8 +64,8 @@ protected:
             FrameAddProc(AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON), OrderProc);
         FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &noMouse);
         Add(HEALTH, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_HEALTH);
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP | EFFECTS_UPKEEP, UPKEEP, GmEffectProc);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | EFFECTS_SMALL_POP | EFFECTS_UPKEEP, UPKEEP, GmEffectProc);
     }
 
     void ShowAgent(u32 agent) {

@@ -21,7 +21,7 @@ void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
 
 // Returns the image for a button's current state: 0 normal, 1 hovered, 2 pressed or disabled.
 u32 GetButtonCell(HFrame button) {
-    return !FrameIsEnabledInTree(button) || CtlGetMsg(button, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(button);
+    return !FrameIsEnabledInTree(button) || CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED) ? 2 : FrameIsMouseOver(button);
 }
 
 // Called when an image button is created. Keeps its file loaded, and stores the create parameter as user data.
@@ -98,7 +98,7 @@ intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == CTL_SCROLL_PART_BACK || part.part == CTL_SCROLL_PART_FORWARD) {
         const bool isUp = part.part == CTL_SCROLL_PART_BACK;
-        const bool isPressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
+        const bool isPressed = CtlQuery(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
         const f32 image = f32(isUp + 2 * isPressed);
         FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * image, 0},
                             {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);

@@ -148,7 +148,7 @@ public:
         image.isLarge = !(entry.flags & BOOK_IMAGE_SMALL);
         SetImage(CHILD_IMAGE, image);
         SetPaper(image.file ? BOOK_FILE_LEFT_IMAGE_PAGE : BOOK_FILE_LEFT_PAGE);
-        ShowChild(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_TAKES_BACK);
+        ShowChild(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_REMOVABLE);
     }
     static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
 

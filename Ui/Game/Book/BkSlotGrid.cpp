@@ -23,7 +23,7 @@ public:
     void OnMouseUp(const FrameMouseMsg&) override { m_drag.Release(); }
     void OnMouseMove(const FrameMouseMsg& move) override {
         const BookState& book = BookStateGet();
-        if (!m_drag.Move(move) || !book.IsFilled(Page()) || !(book.Entry(Page()).flags & BOOK_ITEM_TAKES_BACK))
+        if (!m_drag.Move(move) || !book.IsFilled(Page()) || !(book.Entry(Page()).flags & BOOK_ITEM_REMOVABLE))
             return;
         const BookImage image = BookGetPageImage(Page());
         const BookPageDrag payload = {book.item, Page() - 1};

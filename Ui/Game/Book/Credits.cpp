@@ -93,7 +93,7 @@ public:
                 CtlDropListAddItem(choice, TextEncodeId(ConstChapterGetText3(chapter)), chapter);
             return;
         }
-        for (HFrame passive : {frame, FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_LIST, CtlFrameListProc)})
+        for (HFrame passive : {frame, FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_LIST, CtlFrameListProc)})
             FrameSetMouseFlags(passive, 0, ~0u);
         RegisterMessages({FRAME_MSG_TICK});
     }

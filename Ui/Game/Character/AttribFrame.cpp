@@ -21,10 +21,10 @@ class Sheet : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textFactions = 27539, textTitles = 27540, textRecord = 61659;
-        constexpr u32 lineStyle = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
         const DollFocus focus = {DOLL_VIEW_BUST, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, STATS, AttribStatsProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, STATS, AttribStatsProc);
         FrameCreate(frame, GM_AGENT_DOLL_FRAMED, DOLL, GmAgentDollProc);
         Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
         Send(DOLL, GM_AGENT_DOLL_SET_POSE, &focus);

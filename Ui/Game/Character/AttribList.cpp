@@ -22,13 +22,13 @@ enum ArrowState : u32 { NORMAL, HOVER, PRESSED, DISABLED, ARROW_STATES };
 ArrowState GetArrowState(HFrame button) {
     if (!FrameIsEnabledInTree(button))
         return DISABLED;
-    if (CtlGetMsg(button, CTL_BTN_IS_LIT))
+    if (CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED))
         return PRESSED;
     return FrameIsMouseOver(button) || FrameHasFocus(button) ? HOVER : NORMAL;
 }
 
 void DrawArrowLabel(HFrame button, const FrameDrawMsg& label, const FrameRect& rect, ArrowState state) {
-    GrColor color = UI_COLOR_LABEL_LIT;
+    GrColor color = UI_COLOR_LABEL_HIGHLIGHTED;
     if (state == DISABLED)
         color = UI_COLOR_GREY;
     else if (state == NORMAL)

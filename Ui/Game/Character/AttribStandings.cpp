@@ -221,10 +221,10 @@ public:
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
                                 {{TextCoded1, GetTrackName(title.nextTrack)},
                                  {TextCoded2, CharCliFormatTitleValue(title.flags, title.nextStart)}});
-        if (!title.trackStart || title.track >= title.firstShownTrack)
+        if (!title.trackStart || title.track >= title.firstWearableTrack)
             return text;
         return TextAppendIdArgs(TextAppendId(text, textParagraph), textWornFrom,
-                                {{TextCoded1, GetTrackName(title.firstShownTrack)}});
+                                {{TextCoded1, GetTrackName(title.firstWearableTrack)}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_TITLE_CHANGED); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
@@ -258,7 +258,7 @@ private:
     void Refresh() override {
         const TitleEntry& title = CharCliGetTitleEntry(Id());
         // A title can be worn from a certain rank on. The mark shows whether the player wears it.
-        const bool canBeWorn = title.track >= title.firstShownTrack;
+        const bool canBeWorn = title.track >= title.firstWearableTrack;
         const u32 wornTrack = CharCliGetPlayerGroupValue(MsCliGetPlayerNumber());
         Send(MARK, CTL_BTN_SET_CHECKED, wornTrack == title.track);
         Enable(MARK, canBeWorn);

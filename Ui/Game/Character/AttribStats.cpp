@@ -79,7 +79,7 @@ public:
     // Shows the player's record in tournaments. The server stores it as a name and several values for the account.
     void Refresh() {
         constexpr u32 textName = 59947, pointsValue = 5;
-        const NpcDialog* record = CharCliGetOpenDialog();
+        const AccountRecord* record = CharCliGetOpenDialog();
         const bool hasName = record && record->text && *record->text;
         FrameShow(Child(NAME), hasName);
         if (hasName)
@@ -88,9 +88,9 @@ public:
             Send(POINTS, UI_STAT_SET_NUMBER, record->values[pointsValue]);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<RecordPage> MESSAGES[] = {{UI_MSG_DIALOG_OPENED, &RecordPage::Refresh},
-                                                         {UI_MSG_DIALOG_TEXT, &RecordPage::Refresh},
-                                                         {UI_MSG_DIALOG_VALUES, &RecordPage::Refresh}};
+    static constexpr UiMessage<RecordPage> MESSAGES[] = {{UI_MSG_ACCOUNT_RECORD_OPENED, &RecordPage::Refresh},
+                                                         {UI_MSG_ACCOUNT_RECORD_NAME, &RecordPage::Refresh},
+                                                         {UI_MSG_ACCOUNT_RECORD_VALUES, &RecordPage::Refresh}};
 
 private:
     enum : u32 { NAME, ABOUT, HEADING, POINTS };

@@ -63,8 +63,8 @@ GrColor GetSwitchLabelColor(HFrame button, bool isDisabled) {
     if (isDisabled)
         return disabled;
     if (FrameIsMouseOver(button))
-        return UI_COLOR_LABEL_LIT;
-    return FrameSendMessage(button, CTL_BTN_IS_CHECKED) ? UI_COLOR_CHOSEN : unchecked;
+        return UI_COLOR_LABEL_HIGHLIGHTED;
+    return FrameSendMessage(button, CTL_BTN_IS_CHECKED) ? UI_COLOR_SELECTED : unchecked;
 }
 
 // A tab or a filter: a label that has a background while it is checked.
@@ -168,9 +168,9 @@ intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// The border and background of the window. Without UI_FRAME_2, they aren't drawn, but keep their space.
+// The border and background of the window. Without UI_FRAME_PANEL, they aren't drawn, but keep their space.
 intptr_t BackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const bool isInvisible = msg.message == FRAME_MSG_CONTENT_BUILT && !(msg.procFlags & UI_FRAME_2);
+    const bool isInvisible = msg.message == FRAME_MSG_CONTENT_BUILT && !(msg.procFlags & UI_FRAME_PANEL);
     return isInvisible ? FrameDefaultProc(msg, a, b) : UiWindowFrameProc(msg, a, b);
 }
 
@@ -293,12 +293,12 @@ private:
 
         const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, true, u"Filters");
         for (const auto& filter : CHAT_FILTERS)
-            FrameCreate(filters, CTL_BTN_CHECK | FRAME_STYLE_SIZE_PARENT, filter.channel, SwitchProc,
+            FrameCreate(filters, CTL_BTN_CHECK | FRAME_STYLE_RELAYOUT_PARENT, filter.channel, SwitchProc,
                         TextEncodeId(isObserving ? filter.observerText : filter.text));
         FrameSetPriority(FrameCreate(frame, 0, LOG, GmChatLogProc, {}, u"Log"), -1);
         const HFrame tabs = FrameCreate(frame, 0, TABS, StripProc, {}, u"Tabs");
         for (Tab tab : TAB_ORDER)
-            FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_SIZE_PARENT, tab, SwitchProc,
+            FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_RELAYOUT_PARENT, tab, SwitchProc,
                         TextEncodeId(isObserving ? CHAT_TABS[tab].observerText : CHAT_TABS[tab].text));
         FrameApplyForm(frame, u"GmChat");
     }
@@ -348,7 +348,7 @@ private:
         FrameShow(Child(TABS), isOpen);
         FrameShow(Child(FILTERS), isFull);
         FrameApplyForm(frame, isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
-        FrameSetProcFlags(frame, BackgroundProc, isFull ? u32(UI_FRAME_2) : 0, UI_FRAME_2);
+        FrameSetProcFlags(frame, BackgroundProc, isFull ? u32(UI_FRAME_PANEL) : 0, UI_FRAME_PANEL);
         EnableMouse(isFull);
         FrameSetUserData(Child(BUTTON), isOpen);
         FrameInvalidate(Child(BUTTON));

@@ -34,7 +34,7 @@ constexpr struct {
     GrColor color;
     u32 type = FRIEND_ANY, maxCount = 0, hint = 0;    // only for sections to which the player can add names
 } SECTION_INFO[SECTION_COUNT] = {
-    {486, ActionBits(WHISPER, UNFRIEND, IGNORE), UI_COLOR_CHOSEN, FRIEND_FRIEND, 100, 497},
+    {486, ActionBits(WHISPER, UNFRIEND, IGNORE), UI_COLOR_SELECTED, FRIEND_FRIEND, 100, 497},
     {487, ActionBits(UNFRIEND, IGNORE), UI_COLOR_GREY},
     {488, ActionBits(BEFRIEND, UNIGNORE), UI_COLOR_TEXT, FRIEND_IGNORED, 20, 498},
     {59771, ActionBits(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
@@ -130,7 +130,7 @@ private:
         if (!person)
             return;
         const bool isHighlighted = FrameIsMouseOver(frame) && IsAvailable(WHISPER);
-        Send(NAME, CTL_TEXT_SET_COLOR, isHighlighted ? &UI_COLOR_LABEL_LIT : &SECTION_INFO[GetSection(*person)].color);
+        Send(NAME, CTL_TEXT_SET_COLOR, isHighlighted ? &UI_COLOR_LABEL_HIGHLIGHTED : &SECTION_INFO[GetSection(*person)].color);
     }
 
     void Perform(u32 action) const {
@@ -248,7 +248,7 @@ public:
         RegisterMessages({FRAME_MSG_APP_EVENT});
     }
     void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code == GcEventLoggedIn)
+        if (event.code == GcEventLoginChanged)
             CreateChildren(*static_cast<const u32*>(event.data));
     }
     void Update() {

@@ -24,7 +24,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr f32 minSeconds = 3;
         if (notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            TakeReadingTime(notify.frame, minSeconds);
+            SetReadingTime(notify.frame, minSeconds);
     }
     static constexpr UiMessage<CNotifyText> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CNotifyText::OnTurn},
                                                           {UI_QUEUE_CHILD_QUERY_HIDE, &CNotifyText::OnQueryHide}};

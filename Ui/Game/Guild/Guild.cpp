@@ -60,7 +60,7 @@ private:
         enum : u32 { TEXT_SUMMARY = 31242, TEXT_NONE = 537 };
         const GuildRecord guild = GuCliFindGuild(0) ? *GuCliFindGuild(0) : GuildRecord();
         const auto [faction, points] = GuCliGetAllianceFaction();
-        Enable(TRAVEL, GuildMayTravel() && guild.featureLevel >= GUILD_LEVEL_HALL);
+        Enable(TRAVEL, GuildCanTravel() && guild.featureLevel >= GUILD_LEVEL_HALL);
         CtlTextSetText(Child(TITLE), GuildFormatTitle(guild.name, guild.tag));
         CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(TEXT_SUMMARY, {
             {TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
@@ -115,7 +115,7 @@ void GuildContextReset() { s_context = {}; }
 
 bool GuildIsInOwnHall() { return MsCliGetMapType() == MAP_KIND_GUILD_HALL && !GuCliIsGuildFlag4Set(0); }
 
-bool GuildMayTravel() {
+bool GuildCanTravel() {
     constexpr u32 beginnersWorld = 1;
     const u32 map = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
     return map >= MAP_COUNT || ConstMissionGet(map).world != beginnersWorld;

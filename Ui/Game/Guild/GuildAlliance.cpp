@@ -54,7 +54,7 @@ public:
         AddButton(LEAVE, TEXT_LEAVE, SIZES);
         if (GuildIsInOwnHall())
             AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL, SIZES);
-        if (GuildMayTravel())
+        if (GuildCanTravel())
             AddButton(TRAVEL, TEXT_TRAVEL, SIZES);
         // Select the first guild that is visible.
         const std::vector<UiRow> rows = UpdateList();

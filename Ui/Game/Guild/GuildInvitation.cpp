@@ -131,7 +131,7 @@ private:
     void UpdateButtons() const {
         const bool canDecide = m_kind == GUILD_INVITE_MEMBER ||
                                (m_kind == GUILD_INVITE_ALLIANCE && GuCliGetOwnRank() == GUILD_RANK_LEADER);
-        const bool canAccept = canDecide || (m_kind == GUILD_INVITE_GUEST && GuildMayTravel());
+        const bool canAccept = canDecide || (m_kind == GUILD_INVITE_GUEST && GuildCanTravel());
         const bool isUnanswered =
             GetSelectedInvitation() && !m_pendingTransactions.contains(GetSelectedInvitation()->index);
         Show(ACCEPT, canAccept);

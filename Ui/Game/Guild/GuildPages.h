@@ -20,7 +20,7 @@ constexpr f32 GUILD_INDENT = 16;                    // of the rows in a group
 enum : u32 { GUILD_TEXT_TO_HALL = 511, GUILD_TEXT_LEAVE_HALL = 512, GUILD_TEXT_WITH_COUNT = 33692 };
 
 bool GuildIsInOwnHall();                            // the hall of the player's guild
-bool GuildMayTravel();                              // false in the beginners' world
+bool GuildCanTravel();                              // false in the beginners' world
 const char16_t* GuildFormatTitle(const char16_t* name, const char16_t* tag);        // either name may be null
 const char16_t* GuildFormatDate(u32 packedDate);
 void GuildShowTabard(HFrame view, u32 guild);       // hides the view if the guild is 0 or has no tabard

@@ -190,7 +190,7 @@ public:
         CtlTextSetText(Child(STATUS),
                        showsTime ? ConstTimeFormatDurationUnit(GetSecondsOffline(*member)) : GetStatusText(*member));
         for (u32 id : {NAME, STATUS})
-            Send(id, CTL_TEXT_SET_COLOR, IsOnline(*member) ? &UI_COLOR_CHOSEN : &UI_COLOR_GREY);
+            Send(id, CTL_TEXT_SET_COLOR, IsOnline(*member) ? &UI_COLOR_SELECTED : &UI_COLOR_GREY);
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
         Enable(MENU, !GetCommands(*member).empty());
     }
@@ -228,7 +228,7 @@ private:
         const std::vector<Command> commands = GetCommands(member);
         for (const Command& command : commands) {
             const UiDropMenuItem item = {command.id, InsertName(member, command.label)};
-            Send(MENU, command.question || command.id == WHISPER ? UI_MENU_ADD : UI_MENU_ADD_GREY, &item);
+            Send(MENU, command.question || command.id == WHISPER ? UI_MENU_ADD : UI_MENU_ADD_DISABLED, &item);
             if (command.id == WHISPER && commands.size() > 1)
                 Send(MENU, UI_MENU_ADD_SEPARATOR);
         }

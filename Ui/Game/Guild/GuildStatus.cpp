@@ -91,7 +91,7 @@ intptr_t MotdProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 
 // A text with a margin.
 intptr_t HistoryRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (UiCtlAnswerBase(msg, a, CtlTextProc, UI_STYLE_SIZES))
+    if (UiCtlAnswerBase(msg, a, CtlTextProc, UI_STYLE_RESIZE_PARENT))
         return 0;
     if (msg.message != FRAME_MSG_GET_INSETS)
         return FrameDefaultProc(msg, a, b);

@@ -70,7 +70,7 @@ public:
         UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
         AddMarkup(STATUS, nullptr);
         FrameAddProc(Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(GetFaction().title)), UiWindowFrameProc,
-                     UI_FRAME_2);
+                     UI_FRAME_PANEL);
         AddButton(GIVE, TEXT_GIVE, SIZES);
         m_request.Listen(frame, VENDOR_GUILD_FACTION, NOTICE, 0);
         Refresh();

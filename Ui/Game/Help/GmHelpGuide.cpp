@@ -249,9 +249,9 @@ class CHelpGuide final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 search = 70138, maxLength = 64;
-        FrameSetProcFlags(AddButton(BUTTON, search, FRAME_STYLE_SIZE_PARENT), UiCtlBtnProc, UI_BUTTON_SLIM,
+        FrameSetProcFlags(AddButton(BUTTON, search, FRAME_STYLE_RELAYOUT_PARENT), UiCtlBtnProc, UI_BUTTON_SLIM,
                           UI_BUTTON_SLIM);
-        AddEdit(SEARCH_TEXT, maxLength, FRAME_STYLE_SIZE_PARENT);
+        AddEdit(SEARCH_TEXT, maxLength, FRAME_STYLE_RELAYOUT_PARENT);
         FrameCreate(frame, UI_SEPARATOR_BAR | SIZES, SEPARATOR, UiCtlGroupSeparatorProc);
         const CtlContent content = {0, UiCtlInstance<CHelpContent>};
         FrameCreate(frame, CTL_VIEW_VERTICAL | SIZES, VIEW, UiViewProc, &content);

@@ -28,7 +28,7 @@ public:
     // Updates the mark of the selected swatch, and moves the swatch's size smoothly towards its target.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 closeEnough = 0.001f;
-        const bool isSelected = CtlGetMsg(frame, CTL_BTN_IS_CHECKED) || CtlGetMsg(frame, CTL_BTN_IS_LIT);
+        const bool isSelected = CtlQuery(frame, CTL_BTN_IS_CHECKED) || CtlQuery(frame, CTL_BTN_IS_HIGHLIGHTED);
         const bool isHighlighted = isSelected || FrameIsMouseOver(frame) || FrameHasFocus(frame);
         FrameShow(Child(CHILD_MARK), isSelected);
         if (isHighlighted != IsHighlighted()) {

@@ -140,7 +140,7 @@ private:
     // new one is loaded.
     void CreateOwnCharacter() {
         const u32 flags = COMPOSITE_FULL_DETAIL | COMPOSITE_LOADED_ITEMS_ONLY |
-                          (m_style & DOLL_SECOND_KIND ? u32(COMPOSITE_SECOND_SKELETON) : 0);
+                          (m_style & DOLL_SECOND_SKELETON ? u32(COMPOSITE_SECOND_SKELETON) : 0);
         const u32 appearance = m_appearance ? m_appearance : CharCliPackAppearance(CHAR_PROFESSION, 1);
         HModel model = nullptr;
         f32 scale = 1;
@@ -197,7 +197,7 @@ private:
     }
 
     void ScaleModel(f32 defaultScale) {
-        const ModelFileVector size = ModelGetFileVector(m_model.get(), m_isNarrow);
+        const ModelExtent size = ModelGetFileVector(m_model.get(), m_isNarrow);
         const f32 height = size.top - size.bottom;
         ModelSetScale(m_model.get(),
                       m_style & DOLL_SAME_HEIGHT && height > 0 ? STANDARD_HEIGHT / height : defaultScale);

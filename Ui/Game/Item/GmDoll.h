@@ -11,7 +11,7 @@ enum : u32 {                                        // style
     DOLL_HALF_RESOLUTION = 0x800,                        // half the texture resolution
     DOLL_SAME_HEIGHT = 0x1000,                      // all characters are scaled to the same height
     DOLL_GLOW_APART = 0x2000,                       // has no effect: the disc is always drawn separately
-    DOLL_SECOND_KIND = 0x4000,                      // the character has the second skeleton
+    DOLL_SECOND_SKELETON = 0x4000,                  // the character has the second skeleton
     DOLL_FROZEN = 0x8000,                           // ignores DOLL_SET_SLOT
 };
 enum DollPreset : u32 {                             // what the camera shows

@@ -60,7 +60,7 @@ public:
     }
     // Picking up a dye empties its slot immediately.
     void OnMouseDown(const FrameMouseMsg& press) override {
-        const u32 dye = u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM));
+        const u32 dye = u32(CtlQuery(frame, ITEM_IMAGE_GET_ITEM));
         if (press.button != EvtButtonLeft || !dye)
             return;
         FrameSendMessage(m_dragSource.BeginDrag(frame, GM_DRAG_DYE, dye, ITEM_CELL_SIZE), ITEM_IMAGE_SET_COUNT, 1);
@@ -70,7 +70,7 @@ public:
     intptr_t OnDragEnd(FrameArg, FrameArg) { return m_dragSource.EndDrag(), 0; }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        const u32 item = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_DYE ? GmItemOfDrag(drag) : 0;
+        const u32 item = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_DYE ? GmItemGetDragged(drag) : 0;
         if (ItCliGetItemInfo(item).type != ITEM_TYPE_DYE || !ItCliGetItemDye(item))
             return 0;
         *drag.accept = GM_DROP_MOVE;
@@ -79,7 +79,7 @@ public:
     intptr_t OnDropTarget(FrameArg, FrameArg) { return SetHighlighted(false); }
     intptr_t OnDrop(FrameArg a, FrameArg) {
         SetHighlighted(false);
-        return FrameNotifyParent(frame, NOTIFY_ITEM, GmItemOfDrag(a.Ref<FrameDragMsg>()));
+        return FrameNotifyParent(frame, NOTIFY_ITEM, GmItemGetDragged(a.Ref<FrameDragMsg>()));
     }
     static constexpr UiMessage<CDyeSlot> MESSAGES[] = {
         {FRAME_MSG_DRAG_END, &CDyeSlot::OnDragEnd},       {FRAME_MSG_DRAG_OVER, &CDyeSlot::OnDragOver},
@@ -102,11 +102,11 @@ intptr_t DyeSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Added to the preview. The player chooses the item to dye by dropping it there.
 intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_DROP)
-        return FrameNotifyParent(msg.frame, NOTIFY_ITEM, GmItemOfDrag(a.Ref<FrameDragMsg>()));
+        return FrameNotifyParent(msg.frame, NOTIFY_ITEM, GmItemGetDragged(a.Ref<FrameDragMsg>()));
     if (msg.message != FRAME_MSG_DRAG_OVER)
         return FrameDefaultProc(msg, a, b);
     const auto& drag = a.Ref<FrameDragMsg>();
-    if (drag.kind == GM_DRAG_ITEM && GmDyeCanDye(GmItemOfDrag(drag)) && ItCliGetItemEquipSlotMask(GmItemOfDrag(drag)))
+    if (drag.kind == GM_DRAG_ITEM && GmDyeCanDye(GmItemGetDragged(drag)) && ItCliGetItemEquipSlotMask(GmItemGetDragged(drag)))
         *drag.accept = GM_DROP_MOVE;
     return 0;
 }

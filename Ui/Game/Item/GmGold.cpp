@@ -186,8 +186,8 @@ class CGoldEdit : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 platinumDigits = 4, goldDigits = 3;
-        UiEditTakesNumber(AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat"));
-        UiEditTakesNumber(AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold"));
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat"));
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold"));
         ItemAddSpinner(frame, CHILD_GOLD_SPINNER, u"SpinGold");
         ItemAddSpinner(frame, CHILD_PLATINUM_SPINNER, u"SpinPlat");
         FrameCreate(frame, 0, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD, u"IconGold");
@@ -334,7 +334,7 @@ private:
         if (notify.code == GOLD_EDIT_NOTIFY_CHANGED)
             Enable(CHILD_OK, bool(notify.a));
         else if (notify.code == GOLD_EDIT_NOTIFY_LIMIT)
-            CtlBtnSetText(Child(CHILD_MAXIMUM), ItemTextWith(textAllGold, ItCliFormatGold(notify.a.U32(), true)));
+            CtlBtnSetText(Child(CHILD_MAXIMUM), ItemFormatText(textAllGold, ItCliFormatGold(notify.a.U32(), true)));
         else if (notify.code == GOLD_EDIT_NOTIFY_IMPOSSIBLE)
             FrameDestroy(frame);
     }

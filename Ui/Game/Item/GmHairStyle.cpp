@@ -101,7 +101,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textApply = 87740, textRandom = 34, textSize = 84438, textOtherSex = 84439, textShowHelm = 84440;
         constexpr CtlRange sizes = {0, BODY_SIZE_COUNT - 1};
-        m_original = m_appearance = m_selectedOptions = StylistOwnAppearance();
+        m_original = m_appearance = m_selectedOptions = StylistGetOwnAppearance();
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(textOtherSex), u"CheckboxGender");
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(textShowHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, textApply, 0, u"Apply");

@@ -12,7 +12,7 @@ constexpr u32 WEAPON_SLOTS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
 void GmItemBeginDrag(HFrame source, u32 flags, u32 kind, u32 item) {
     FrameDragBegin(source, EvtButtonLeft, flags, kind, &item, sizeof item);
 }
-u32 GmItemOfDrag(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
+u32 GmItemGetDragged(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
 bool GmItemIsSplitDrag(const FrameDragMsg& drag) { return drag.modifiers & EvtModShift; }
 
 void GmItemShowDropCursor(HFrame source, bool isAccepted) {

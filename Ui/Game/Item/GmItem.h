@@ -7,7 +7,7 @@
 // Dragging items. The payload of the drag is the item.
 struct FrameDragMsg;
 void GmItemBeginDrag(HFrame source, u32 flags, u32 kind, u32 item);
-u32  GmItemOfDrag(const FrameDragMsg& drag);
+u32  GmItemGetDragged(const FrameDragMsg& drag);
 bool GmItemIsSplitDrag(const FrameDragMsg& drag);           // with Shift, the player drags part of a stack
 void GmItemShowDropCursor(HFrame source, bool isAccepted);
 void GmItemShowGrabCursor(HFrame frame, bool canGrab);

@@ -13,7 +13,7 @@ public:
         const auto& record = param.Ref<ItemSplitRecord>();
         m_item = record.item;
         AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
-        UiEditTakesNumber(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"EditValue"));
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"EditValue"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
         CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
         AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
@@ -49,12 +49,12 @@ public:
         if (a.Ref<ItemMsg>().item == m_item)
             FrameDestroy(frame);
     }
-    void GetWords(FrameArg, FrameArg b) { b.Ref<ItemSplitWords>() = m_words; }
-    void SetWords(FrameArg a) { m_words = a.Ref<ItemSplitWords>(); }
+    void GetWords(FrameArg, FrameArg b) { b.Ref<ItemSplitTarget>() = m_words; }
+    void SetWords(FrameArg a) { m_words = a.Ref<ItemSplitTarget>(); }
     static constexpr UiMessage<CItemSplit> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CItemSplit::OnItemChanged},
                                                          {UI_MSG_ITEM_LOST, &CItemSplit::OnItemLost},
-                                                         {ITEM_SPLIT_GET_WORDS, &CItemSplit::GetWords},
-                                                         {ITEM_SPLIT_SET_WORDS, &CItemSplit::SetWords}};
+                                                         {ITEM_SPLIT_GET_TARGET, &CItemSplit::GetWords},
+                                                         {ITEM_SPLIT_SET_TARGET, &CItemSplit::SetWords}};
 
 private:
     enum : u32 { CHILD_PROMPT, CHILD_EDIT, CHILD_SPINNER, CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL };
@@ -87,7 +87,7 @@ private:
 
     u32 m_item = 0;
     u32 m_quantity = 1;
-    ItemSplitWords m_words;
+    ItemSplitTarget m_words;
 };
 
 }  // namespace

@@ -155,7 +155,7 @@ public:
             ShowMercenary(Child(CHILD_PREVIEW), *mercenary);
         } else {
             Send(CHILD_PREVIEW, DOLL_SET_COMPOSITE, nullptr);
-            Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistOwnAppearance());
+            Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistGetOwnAppearance());
             constexpr u32 allButWeapons = ~0u << EQUIP_CHEST;
             StylistDressDoll(Child(CHILD_PREVIEW), allButWeapons, STYLIST_FIELD);
         }

@@ -21,7 +21,7 @@ public:
         const f32 margin = m_isSelected ? 2 : 0;
         if (UiIsBuilding(content, layer))
             FrameAddNineSlice(frame, {-margin, -margin, content.width + margin, content.height + margin},
-                              FileIdToName(m_isSelected ? ITEM_FILE_TILE_CHOSEN : ITEM_FILE_TILE_FRAME), {32, 32},
+                              FileIdToName(m_isSelected ? ITEM_FILE_TILE_SELECTED : ITEM_FILE_TILE_FRAME), {32, 32},
                               UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
     void OnTimer(const FrameTimerMsg& timer) override { SetAlpha(m_alpha + timer.seconds / FADE_SECONDS); }
@@ -113,14 +113,14 @@ private:
 }  // namespace
 
 // Uses the value from the server: in the world, the character may wear a disguise with another face.
-u32 StylistOwnAppearance() { return CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance; }
+u32 StylistGetOwnAppearance() { return CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance; }
 
 HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
     constexpr DollGlow grey = {0xFF808080};
     const DollMouse mouse = {true, true, preset};
     const DollFocus focus = {preset, true};
     HFrame doll = FrameCreate(parent, 0, childId, PortraitProc, {}, u"Preview");
-    FrameSendMessage(doll, DOLL_SET_APPEARANCE, StylistOwnAppearance());
+    FrameSendMessage(doll, DOLL_SET_APPEARANCE, StylistGetOwnAppearance());
     FrameSendMessage(doll, DOLL_SET_GLOW, &grey);
     FrameSendMessage(doll, DOLL_SET_MOUSE, &mouse);
     FrameSendMessage(doll, DOLL_FOCUS, &focus);

@@ -3,7 +3,7 @@
 
 // Parts that the windows of GmStylist.h share.
 
-u32 StylistOwnAppearance();                         // of the player's character, packed
+u32 StylistGetOwnAppearance();                      // of the player's character, packed
 
 // Creates a doll with a border, which the player can rotate and zoom to the preset. StylistFadeIn fades in this preview
 // or a doll of GmStylistOptionsProc.

@@ -43,7 +43,7 @@ const char16_t* GetWarning(const TradeOffer& offer) {
     for (auto [text, list] : {std::pair{textMarkedItems, marked}, {textCustomizedItems, customized}}) {
         if (list) {
             // Put the list and an empty line before the question.
-            const char16_t* paragraph = TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE);
+            const char16_t* paragraph = TextAppendId(ItemFormatText(text, list), TEXT_NEW_LINE);
             warning = AppendText(paragraph, TEXT_NEW_LINE, warning);
         }
     }
@@ -197,7 +197,7 @@ private:
     };
     enum : u32 { TIMER_NEW_OFFER, TIMER_NEXT_REQUEST };
 
-    const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
+    const char16_t* WithName(u32 text) const { return ItemFormatText(text, m_name.c_str()); }
     bool IsConfirmed() const { return m_isSubmitted == TrdCliHasSubmitted() && m_offer == TrdCliGetOwnOffer(); }
     bool CanAccept() const {
         return m_isSubmitted && IsConfirmed() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&

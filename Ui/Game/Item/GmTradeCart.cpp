@@ -32,7 +32,7 @@ public:
         if (!m_dragSource.IsDragStart(move) || !GetItem())
             return;
         FrameSendMessage(m_dragSource.BeginDrag(frame, GM_DRAG_CART_ITEM, GetItem()), ITEM_IMAGE_SET_COUNT,
-                         CtlGetMsg(frame, ITEM_IMAGE_GET_COUNT));
+                         CtlQuery(frame, ITEM_IMAGE_GET_COUNT));
         m_isLifted = true;
         SetImageFlags(0);
     }
@@ -45,12 +45,12 @@ public:
         FrameClearCursor(frame);
         m_isLifted = false;
         SetImageFlags(0);
-        return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemOfDrag(drag)) : 0;
+        return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemGetDragged(drag)) : 0;
     }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) &&
-            FrameNotifyParent(frame, SLOT_QUERY_CAN_ADD, GmItemOfDrag(drag)))
+            FrameNotifyParent(frame, SLOT_QUERY_CAN_ADD, GmItemGetDragged(drag)))
             *drag.accept = GM_DROP_MOVE;
         return 0;
     }
@@ -59,7 +59,7 @@ public:
     }
     intptr_t OnDrop(FrameArg a, FrameArg) {
         SetImageFlags(0);
-        return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemOfDrag(a.Ref<FrameDragMsg>()));
+        return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemGetDragged(a.Ref<FrameDragMsg>()));
     }
     static constexpr UiMessage<CCartSlot> MESSAGES[] = {
         {FRAME_MSG_DRAG_MOVE, &CCartSlot::OnDragMove}, {FRAME_MSG_DRAG_END, &CCartSlot::OnDragEnd},
@@ -68,7 +68,7 @@ public:
     };
 
 private:
-    u32 GetItem() const { return u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM)); }
+    u32 GetItem() const { return u32(CtlQuery(frame, ITEM_IMAGE_GET_ITEM)); }
     intptr_t SetImageFlags(u32 flags) {
         return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
                                 flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
@@ -129,7 +129,7 @@ public:
             const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_ALL, entry.quantity);
             if (&entry != m_entries.data())
                 summary = TextAppendIdArgs(summary, TextIdPlain, {{TextStr1, u". "}});
-            summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(textSingleItem, name) : name);
+            summary = TextConcat(summary, entry.quantity == 1 ? ItemFormatText(textSingleItem, name) : name);
         }
         CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
     }

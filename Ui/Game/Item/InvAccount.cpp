@@ -106,7 +106,7 @@ public:
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM &&
-            (m_icon != TAB_MATERIALS || ItCliGetMaterialKind(GmItemOfDrag(drag)) != ITEM_NO_MATERIAL))
+            (m_icon != TAB_MATERIALS || ItCliGetMaterialKind(GmItemGetDragged(drag)) != ITEM_NO_MATERIAL))
             *drag.accept = GM_DROP_REMOVE;
         return 0;
     }
@@ -118,7 +118,7 @@ public:
         return 0;
     }
     intptr_t OnDrop(FrameArg a, FrameArg) {
-        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
+        const InvDrop drop = {GmItemGetDragged(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
         FrameKillTimer(frame, 0);
         // The page asks for the quantity, so it must be visible.
         if (drop.isSplit)

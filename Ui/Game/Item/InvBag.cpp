@@ -116,7 +116,7 @@ public:
             return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag,
                                        slot);
         case INV_SLOT_NOTIFY_DOUBLE_CLICK:
-            return UseItem(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
+            return UseItem(notify.frame, u32(CtlQuery(notify.frame, ITEM_IMAGE_GET_ITEM)));
         case INV_SLOT_NOTIFY_DROP:
             return GmItemRequestMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
         case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);

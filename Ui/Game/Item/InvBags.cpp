@@ -28,14 +28,14 @@ public:
     // Accepts items and empty bags, but not the backpack, which is bag 0.
     void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        const ItemAsBag bag = drag.kind == GM_DRAG_BAG ? ItCliGetItemAsBag(GmItemOfDrag(drag)) : ItemAsBag{};
+        const ItemAsBag bag = drag.kind == GM_DRAG_BAG ? ItCliGetItemAsBag(GmItemGetDragged(drag)) : ItemAsBag{};
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) && !bag.itemCount && bag.bag != 0)
             *drag.accept = GM_DROP_DESTROY;
     }
     void OnDrop(FrameArg a) {
         constexpr u32 textReallyDestroy = 793;
-        m_item = GmItemOfDrag(a.Ref<FrameDragMsg>());
-        UiAsk(frame, CHILD_QUESTION, ItemTextWith(textReallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
+        m_item = GmItemGetDragged(a.Ref<FrameDragMsg>());
+        UiAsk(frame, CHILD_QUESTION, ItemFormatText(textReallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
     }
     // Closes the question if its item has changed or is lost.

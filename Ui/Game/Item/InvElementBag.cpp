@@ -158,13 +158,13 @@ public:
 
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        const u32 material = drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemOfDrag(drag)) : ITEM_NO_MATERIAL;
+        const u32 material = drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemGetDragged(drag)) : ITEM_NO_MATERIAL;
         *drag.accept = IsStorable(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
         return Highlight(material);
     }
     intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Highlight(ITEM_NO_MATERIAL); }
     void OnDrop(FrameArg a) {
-        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
+        const InvDrop drop = {GmItemGetDragged(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
         MoveItemHere(&drop);
     }
     void MoveItemHere(FrameArg a) {

@@ -135,7 +135,7 @@ public:
                                 ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
         const u32 heading = IsStack() ? textOfStack : HasComponents() ? textWithParts : textWithoutParts;
         const char16_t* name = ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL);
-        UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemTextWith(heading, name)));
+        UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemFormatText(heading, name)));
     }
     void OnQueryClose(u32&) override { ItCliCancelSalvage(); }
 

@@ -37,7 +37,7 @@ s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     if (info.flags & ITEM_PVP || std::ranges::count(unsalvageableTypes, info.type) ||
         ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
         return GM_DROP_REFUSE;
-    const bool isIdentified = !(info.flags & ITEM_SALVAGE_ASKS), hasUpgrades = info.flags & UPGRADE_CLASSES;
+    const bool isIdentified = !(info.flags & ITEM_UNIDENTIFIED), hasUpgrades = info.flags & UPGRADE_CLASSES;
     if (!InvCanSalvageMaterials(kit, item) && !(hasUpgrades && isIdentified))
         return GM_DROP_REFUSE;
     const bool hasParts = hasUpgrades || info.flags & (ITEM_RARE | ITEM_UNCOMMON);
@@ -160,7 +160,7 @@ public:
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
-        m_hoveringItem = isMoved ? GmItemOfDrag(drag) : 0;
+        m_hoveringItem = isMoved ? GmItemGetDragged(drag) : 0;
         *drag.accept = GetDropAnswer(drag);
         return SetAndUpdate(m_isTarget, *drag.accept != GM_DROP_REFUSE);
     }
@@ -176,7 +176,7 @@ public:
         SetAndUpdate(m_isTarget, false);
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload);
-        const InvDrop drop = {GmItemOfDrag(drag), GmItemIsSplitDrag(drag)};
+        const InvDrop drop = {GmItemGetDragged(drag), GmItemIsSplitDrag(drag)};
         switch (GetDropAnswer(drag)) {
         case GM_DROP_MOVE: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_DROP, &drop);
         case GM_DROP_EQUIP: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_EQUIP, drop.item);
@@ -293,7 +293,7 @@ private:
         return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
     }
     s32 GetMoveAnswer(const FrameDragMsg& drag) const {
-        const u32 item = GmItemOfDrag(drag);
+        const u32 item = GmItemGetDragged(drag);
         const bool fitsEquipSlot =
             drag.kind == GM_DRAG_ITEM && ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask;
         if (fitsEquipSlot && !(m_flags & INV_SLOT_FIXED))
@@ -305,7 +305,7 @@ private:
         return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
     }
     s32 GetUseAnswer(const FrameDragMsg& drag) const {
-        const u32 usedItem = GmItemOfDrag(drag);
+        const u32 usedItem = GmItemGetDragged(drag);
         const bool hasTarget = m_item && usedItem != m_item;
         const s32 answer = hasTarget ? GetUseOnItemAnswer(drag.kind, usedItem) : GM_DROP_REFUSE;
         return answer == GM_DROP_REFUSE ? GetRefusal() : answer;

@@ -30,7 +30,7 @@ class CVisibilityTip : public UiTipObject {
 public:
     explicit CVisibilityTip(const UiTipSource& source) : m_piece(source.id) {}
     const char16_t* GetText() override {
-        return ItemTextWith(TEXTS[m_piece].title, TextEncodeId(TEXTS[m_piece].choices[GetChoice(m_piece)]));
+        return ItemFormatText(TEXTS[m_piece].title, TextEncodeId(TEXTS[m_piece].choices[GetChoice(m_piece)]));
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_EQUIP_VISIBILITY); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
@@ -56,7 +56,7 @@ intptr_t IconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const u32 layer = u32(part.layer);
     if (part.part == UI_MENU_PART_OPEN || part.part == UI_MENU_PART_CLOSED)
         button.Draw(msg.frame, part.rect, part.part == UI_MENU_PART_OPEN, layer);
-    else if (part.part == UI_MENU_PART_LIT)
+    else if (part.part == UI_MENU_PART_HIGHLIGHT)
         UI_SHEET_BUTTON_GLOW.Draw(msg.frame, part.rect, 0, layer);
     else if (part.part == UI_MENU_PART_ICON_OPEN || part.part == UI_MENU_PART_ICON_CLOSED)
         icons.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_ICON_OPEN), layer);

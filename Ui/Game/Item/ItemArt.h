@@ -35,11 +35,11 @@ enum ItemArtFile : u32 {
     ITEM_FILE_SALVAGE_ICONS = 175137,               // 256 x 256, cells of 64 x 64
 
     ITEM_FILE_GLOW_RAYS = 122669, ITEM_FILE_GLOW_CLOUDS = 122670,
-    ITEM_FILE_TILE_FRAME = 144524, ITEM_FILE_TILE_CHOSEN = 257163,      // 32 x 32, drawn in nine parts
+    ITEM_FILE_TILE_FRAME = 144524, ITEM_FILE_TILE_SELECTED = 257163,    // 32 x 32, drawn in nine parts
 
     ITEM_FILE_ELEMENT_ICONS = 111776,               // 128 x 64, cells of 21 x 21: five, normal and pressed
     ITEM_FILE_BAG_BUTTONS = 116978,                 // 256 x 128, cells of 32 x 32: five, in four states each
-    ITEM_FILE_BAG_BUTTON_LIT = 134700,              // 32 x 32
+    ITEM_FILE_BAG_BUTTON_HIGHLIGHTED = 134700,      // 32 x 32
     ITEM_FILE_SKILL_POINT = 329774,
 };
 enum ItemSoundFile : u32 {

@@ -13,7 +13,7 @@
 constexpr u32 ITEM_TEXT_SHADOW = 0x10;              // font effect
 constexpr u32 ITEM_STYLE_PROMPT = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
 
-inline const char16_t* ItemTextWith(u32 text, const char16_t* coded) {
+inline const char16_t* ItemFormatText(u32 text, const char16_t* coded) {
     return TextEncodeIdArgs(text, {{TextCoded1, coded}});
 }
 void ItemPlaySound(u32 file);

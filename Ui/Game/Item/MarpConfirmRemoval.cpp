@@ -20,7 +20,7 @@ public:
                               AddButton(CHILD_DECLINE, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
-                    ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, ITEM_NAME_ALL)));
+                    ItemFormatText(questions[record.kind], ItCliBuildItemName(m_item, ITEM_NAME_ALL)));
         HandleDialogKeys();
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, MARP_NOTIFY_DECLINED, m_item); }
@@ -32,9 +32,9 @@ public:
     void OnCreated() { FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE); }
     intptr_t GetItem(FrameArg, FrameArg b) { return CtlAnswer(b, m_item); }
     intptr_t GetWord(FrameArg, FrameArg b) { return CtlAnswer(b, m_word); }
-    void GetPair(FrameArg, FrameArg b) { b.Ref<MarpPair>() = m_pair; }
+    void GetPair(FrameArg, FrameArg b) { b.Ref<MarpItemTarget>() = m_pair; }
     void SetWord(FrameArg a) { m_word = a.U32(); }
-    void SetPair(FrameArg a) { m_pair = a.Ref<MarpPair>(); }
+    void SetPair(FrameArg a) { m_pair = a.Ref<MarpItemTarget>(); }
     void OnItemLost(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
             Finish(MARP_NOTIFY_DECLINED, m_item);
@@ -42,8 +42,8 @@ public:
     static constexpr UiMessage<CConfirmRemoval> MESSAGES[] = {
         {UI_MSG_ITEM_LOST, &CConfirmRemoval::OnItemLost},
         {FRAME_MSG_CREATED, &CConfirmRemoval::OnCreated}, {MARP_GET_ITEM, &CConfirmRemoval::GetItem},
-        {MARP_GET_WORD, &CConfirmRemoval::GetWord},       {MARP_GET_PAIR, &CConfirmRemoval::GetPair},
-        {MARP_SET_WORD, &CConfirmRemoval::SetWord},       {MARP_SET_PAIR, &CConfirmRemoval::SetPair},
+        {MARP_GET_AGENT, &CConfirmRemoval::GetWord},      {MARP_GET_TARGET, &CConfirmRemoval::GetPair},
+        {MARP_SET_AGENT, &CConfirmRemoval::SetWord},      {MARP_SET_TARGET, &CConfirmRemoval::SetPair},
     };
 
 private:
@@ -59,7 +59,7 @@ private:
 
     u32 m_item = 0;
     u32 m_word = 0;
-    MarpPair m_pair;
+    MarpItemTarget m_pair;
 };
 
 }  // namespace

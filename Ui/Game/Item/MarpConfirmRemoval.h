@@ -9,11 +9,11 @@ struct MarpRemovalRecord {
     u32 item;
     u32 kind;                                       // selects the question: 0 before customising, or 2 to 6
 };
-struct MarpPair { u32 first = 0, second = 0; };
+struct MarpItemTarget { u32 first = 0, second = 0; };
 enum : u32 {                                        // the word and the pair are stored for the owner
-    MARP_GET_ITEM = 64, MARP_GET_WORD = 65,         // return the item and the word
-    MARP_GET_PAIR = 66,                             // b: MarpPair
-    MARP_SET_WORD = 67,                             // a: the word
-    MARP_SET_PAIR = 68,                             // a: MarpPair
+    MARP_GET_ITEM = 64, MARP_GET_AGENT = 65,        // return the item and the word
+    MARP_GET_TARGET = 66,                           // b: MarpItemTarget
+    MARP_SET_AGENT = 67,                            // a: the word
+    MARP_SET_TARGET = 68,                           // a: MarpItemTarget
 };
 enum : u32 { MARP_NOTIFY_CONFIRMED = 6, MARP_NOTIFY_DECLINED = 7 };     // a: the item

@@ -55,7 +55,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textTitle = 50506;
         constexpr ColorPickCreateRecord dyes = {DYES, COLOR_PICK_DYES, false, std::size(DYES), 1, 0};
-        AddText(CHILD_TITLE, TextEncodeId(textTitle), FRAME_STYLE_SIZE_PARENT);
+        AddText(CHILD_TITLE, TextEncodeId(textTitle), FRAME_STYLE_RELAYOUT_PARENT);
         FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i)
             FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpItemListProc, UPGRADE_CLASSES[i]);
@@ -204,7 +204,7 @@ public:
         if (!CharCliIsOwnFlag800())
             return;
         FrameSetPriority(FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc), 1);
-        HFrame tabs = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_TABS, UiPageTabProc);
+        HFrame tabs = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TABS, UiPageTabProc);
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             CtlPageAdd(tabs, TextEncodeId(KINDS[kind].title), 0, kind, UiCtlInstance<CPage>);
         AddButton(CHILD_CREATE, TEXT_CREATE, SIZES);

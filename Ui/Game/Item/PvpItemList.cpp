@@ -58,7 +58,7 @@ public:
         m_filter = a.Ref<PvpListFilter>();
         const u32 label = ListsItems() ? textItems : GmApiUnlockTextId(m_filter.itemType, m_class);
         CtlTextSetText(Child(CHILD_TITLE),
-                       ListsItems() ? TextEncodeId(textItems) : ItemTextWith(textUpgradesOf, TextEncodeId(label)));
+                       ListsItems() ? TextEncodeId(textItems) : ItemFormatText(textUpgradesOf, TextEncodeId(label)));
         FrameShow(Child(CHILD_TITLE), label != TextIdNone);
         Fill();
         FrameInvalidateLayout(frame);

@@ -124,7 +124,7 @@ public:
     // While the map is zoomed out, only gateways and ports can be clicked.
     void OnHitTest(FrameArg a) {
         const bool isGateway = ConstMissionGet(m_map).flags & (MAP_REDIRECTS | MAP_PORT);
-        if (GmApiMapCategory(m_map) == MAP_KIND_OPEN || (m_isOverview && !isGateway))
+        if (GmApiMapCategory(m_map) == MAP_KIND_EXPLORABLE_AREA || (m_isOverview && !isGateway))
             *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
     }
     void SetOverview(FrameArg a) {
@@ -211,7 +211,7 @@ public:
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
         const bool isHardMode = PyCliGetPartyMode();
-        const bool canBeCleared = record.kind == MAP_KIND_OPEN && record.flags & MAP_CAN_BE_CLEARED && isHardMode;
+        const bool canBeCleared = record.kind == MAP_KIND_EXPLORABLE_AREA && record.flags & MAP_CAN_BE_CLEARED && isHardMode;
         if (!state.hasIcon && !canBeCleared) {
             Close(CHILD_ICON);
         } else if (!Child(CHILD_ICON)) {

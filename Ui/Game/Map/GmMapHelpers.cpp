@@ -155,8 +155,8 @@ u32 MapGetGuildMapState(u32 map) {
     const MapRecord& record = ConstMissionGet(map);
     if (record.world != contestedWorld)
         return MAP_NO_FRONTIER;
-    if (record.guildState != MAP_NO_FRONTIER || !record.hallLevel)
-        return record.guildState;
+    if (record.frontierSide != MAP_NO_FRONTIER || !record.hallLevel)
+        return record.frontierSide;
     const bool isClosedToGuild = GuCliGetGuildFeatureLevel(0) < record.hallLevel;
     return isClosedToGuild ? 1 : 0;
 }
@@ -173,7 +173,7 @@ MapLocationState MapGetLocationState(u32 map) {
     const bool isKnown = !(record.flags & MAP_HIDDEN) && (record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(map));
     const bool hasIcon = isKnown && MapHasIcon(record), hasQuest = map == MapGetActiveQuestMap();
     switch (record.kind) {
-    case MAP_KIND_OPEN: return {.hasLabel = isKnown || hasQuest};
+    case MAP_KIND_EXPLORABLE_AREA: return {.hasLabel = isKnown || hasQuest};
     case unlisted: return {};
     case dungeon:
     case landmark: return {.hasIcon = hasIcon};

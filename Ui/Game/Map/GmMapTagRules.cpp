@@ -166,7 +166,7 @@ private:
                 AddStarredMission(style.mission);
             else
                 AddMissionWithBonus(style.mission);
-        } else if (kind == MAP_KIND_OPEN) {
+        } else if (kind == MAP_KIND_EXPLORABLE_AREA) {
             if (m_facts.isHard)
                 AddCell(areaToClear, !m_facts.isCleared);
         } else if ((kind == DUNGEON && !UsesStars()) || (kind == LANDMARK && m_facts.world != 5)) {

@@ -401,7 +401,7 @@ private:
                 continue;
             }
             if (!tag)
-                tag = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_TAG + map, LocationTagProc, map);
+                tag = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TAG + map, LocationTagProc, map);
             FrameSendMessage(tag, LOCATION_TAG_SET_OVERVIEW, m_tagsAreSmall);
             FrameEnable(tag, m_state == State::Detail || m_state == State::Overview);
             FrameSetAlpha(tag, m_tagOpacity);

@@ -25,7 +25,7 @@ class CPanel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 textStanding = 531, textTournamentStanding = 61746, textNoRank = 537, defaultRating = 1000;
-        constexpr u32 style = FRAME_STYLE_SIZE_PARENT;
+        constexpr u32 style = FRAME_STYLE_RELAYOUT_PARENT;
         const auto [team, delay] = param.Ref<const PanelParams>();
         const u32 rank = MsCliGetTeamRank(team), rating = MsCliGetTeamRating(team);
         const char16_t* rankText = rank ? TextEncodeNumber(rank) : TextEncodeId(textNoRank);
@@ -102,7 +102,7 @@ public:
             // Two teams appear together, more teams one after the other.
             const f32 delay = 2 + (m_teamCount > 2 ? 0.2f * f32(i) : 0);
             const PanelParams panel = {teams[i], delay};
-            FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, i, UiCtlInstance<CPanel>, &panel);
+            FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstance<CPanel>, &panel);
         }
     }
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {

@@ -232,7 +232,7 @@ public:
             PrSetFlag(PrFlagLevelGained, 0);
     }
     void UpdateNotice() {
-        constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_SIZE_PARENT | CTL_BTN_BACKGROUND;
+        constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_RELAYOUT_PARENT | CTL_BTN_BACKGROUND;
         constexpr u32 textLevelGained = 822;
         if (!PrGetFlag(PrFlagLevelGained))
             Close(NOTICE);

@@ -157,7 +157,7 @@ private:
         Close(id);
         if (!text || !*text)
             return;
-        const HFrame box = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT | style, id, CtlTextMlProc, text);
+        const HFrame box = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT | style, id, CtlTextMlProc, text);
         FrameAddProc(box, UiCtlTipProc);
         FrameSetMouseFlags(box, 0, ~0u);
         FrameSetTimer(frame, id, 7);

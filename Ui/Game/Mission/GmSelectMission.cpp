@@ -31,7 +31,7 @@ class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const u32 map = param.U32();
-        UiStyleText(AddText(NAME, GetMapName(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE),
+        UiStyleText(AddText(NAME, GetMapName(map), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE),
                     UI_FONT_HEADING);
         AddDescription(frame, DESCRIPTION,
                        map == ANY_MAP ? TEXT_ANY_MAP_DESCRIPTION : ConstMissionGet(map).description);

@@ -38,7 +38,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            TakeReadingTime(notify.frame);
+            SetReadingTime(notify.frame);
     }
 
     // The image is on the side that is nearer to the edge of the screen.

@@ -25,7 +25,7 @@ intptr_t CGmNotice::OnQueryHide(FrameArg, FrameArg hide) {
     return 0;
 }
 
-void CGmNotice::TakeReadingTime(HFrame text, f32 minSeconds) {
+void CGmNotice::SetReadingTime(HFrame text, f32 minSeconds) {
     if (m_seconds == 0) {
         TArray<char16_t> literal;
         CtlTextMlGetLiteral(text, literal);

@@ -13,7 +13,7 @@ protected:
     virtual void OnShown() {}
     // Called when the notice's markup text is available. Shows the notice for as long as the text takes to read, unless
     // `m_seconds` is already set.
-    void TakeReadingTime(HFrame text, f32 minSeconds = 0);
+    void SetReadingTime(HFrame text, f32 minSeconds = 0);
 
     static constexpr f32 FADE_SECONDS = 1;
     f32 m_seconds = 0;                                      // 0: not known yet, so the notice stays hidden

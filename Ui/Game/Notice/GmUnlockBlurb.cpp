@@ -50,7 +50,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            TakeReadingTime(notify.frame, MIN_SECONDS);
+            SetReadingTime(notify.frame, MIN_SECONDS);
     }
 
     // Only called for a hero, whose model doesn't fade with its frame.

@@ -126,7 +126,7 @@ public:
         constexpr u32 textEntered = 65453, lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
         m_id = id.U32();
         UiStyleText(AddText(UI_ROW_TEXT, nullptr, lineStyle), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
-        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(textEntered), lineStyle | FRAME_STYLE_SIZE_PARENT),
+        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(textEntered), lineStyle | FRAME_STYLE_RELAYOUT_PARENT),
                      UI_FONT_FAINT);
         Refresh();
     }
@@ -162,9 +162,9 @@ public:
         enum : u32 { TEXT_CLOSE = 40, TEXT_INTRODUCTION = 59773, TEXT_OPEN = 59774 };
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
         AddButton(CHILD_OPEN, TEXT_OPEN);
-        AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
+        AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_RELAYOUT_PARENT);
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -23,13 +23,13 @@ enum : u32 {
 };
 
 // An entry in the list of a round's parties.
-struct AtnPlace {
+struct AtnListEntry {
     enum Kind { ALONE, FIRST_OF_PAIR, SECOND_OF_PAIR };
     u32  party;                                   // its index
     Kind kind = ALONE;
     bool isOddPair = false;                       // every other pair has a more transparent background
-    bool operator==(const AtnPlace&) const = default;
+    bool operator==(const AtnListEntry&) const = default;
 };
 // Returns the entries in the order of the list, pairs first. With `onlyActive`, an inactive party is only listed if
 // it is the opponent of an active one.
-std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs);
+std::vector<AtnListEntry> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs);

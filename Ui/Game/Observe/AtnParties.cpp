@@ -94,7 +94,7 @@ intptr_t HeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlI
 // Create parameter of CPartyRow
 struct PartyRow {
     const MsCliTournamentParty& party;
-    AtnPlace entry;
+    AtnListEntry entry;
     Group group;
     Stage stage;
 };
@@ -132,14 +132,14 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         UiCtlMeasureRow(frame, measure);
-        measure.size->height += m_entry.kind == AtnPlace::ALONE ? 0 : PAIR_GAP;
+        measure.size->height += m_entry.kind == AtnListEntry::ALONE ? 0 : PAIR_GAP;
     }
 
     // Each row of a pair draws its half of the pair's background and bracket.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (m_entry.kind == AtnPlace::ALONE)
+        if (m_entry.kind == AtnListEntry::ALONE)
             return;
-        const bool isFirst = m_entry.kind == AtnPlace::FIRST_OF_PAIR;
+        const bool isFirst = m_entry.kind == AtnListEntry::FIRST_OF_PAIR;
         const f32 bottom = isFirst ? 0 : PAIR_GAP, top = bottom + content.height - PAIR_GAP;
         if (UiIsBuilding(content, 0))
             FrameAddImageQuad(frame, {4, bottom, content.width - 4, top},
@@ -162,12 +162,12 @@ private:
         return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(TEXT_UNSEEDED, {{TextCoded1, name}});
     }
     void Arrange(UiPlacer& placer) override {
-        if (m_entry.kind != AtnPlace::ALONE)
-            placer.AddGap(m_entry.kind == AtnPlace::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, PAIR_GAP);
+        if (m_entry.kind != AtnListEntry::ALONE)
+            placer.AddGap(m_entry.kind == AtnListEntry::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, PAIR_GAP);
         PlaceColumns(frame, placer);
     }
 
-    AtnPlace m_entry = {};
+    AtnListEntry m_entry = {};
 };
 intptr_t AtnPartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
 
@@ -179,9 +179,9 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CLOSE = 40 };
         static constexpr UiDropMenuButton orderButton = {UiMenuFaceProc<ORDER_FACE>, {}};
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         FrameSetFont(AddText(CHILD_TITLE, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE), UI_FONT_HEADING);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_ROUNDS, UiDropListProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_ROUNDS, UiDropListProc);
         FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
         AddButton(CHILD_BACK, UI_TEXT_BACK);
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
@@ -320,10 +320,10 @@ private:
         // A group without a title can't be collapsed.
         const auto addGroup = [&](Group group, u32 title, bool inPairs) {
             const bool isOpen = !title || !PrGetFlag(GetCollapsedFlag(group));
-            const std::vector<AtnPlace> entries = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
+            const std::vector<AtnListEntry> entries = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
             if (title && !entries.empty())
                 rows.push_back(UiGroupTitle(group, TextEncodeId(title), isOpen));
-            for (const AtnPlace& entry : entries) {
+            for (const AtnListEntry& entry : entries) {
                 records.push_back({parties[entry.party], entry, group, stage});
                 rows.push_back({AtnPartyRowProc, u32(records.size()), isOpen, 0, &records.back()});
             }
@@ -364,9 +364,9 @@ private:
 
 }  // namespace
 
-std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs) {
+std::vector<AtnListEntry> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs) {
     constexpr u32 statusWithdrawn = 5;
-    std::vector<AtnPlace> pairs, unpaired;
+    std::vector<AtnListEntry> pairs, unpaired;
     std::vector<bool> isPlaced(parties.size());
     for (u32 index = 0; index < parties.size(); ++index) {
         const MsCliTournamentParty& party = parties[index];
@@ -379,8 +379,8 @@ std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, boo
             (party.status != statusWithdrawn || parties[opponent].status != statusWithdrawn);
         if (inPairs && isPair) {
             const bool isOdd = pairs.size() / 2 % 2;
-            pairs.push_back({index, AtnPlace::FIRST_OF_PAIR, isOdd});
-            pairs.push_back({opponent, AtnPlace::SECOND_OF_PAIR, isOdd});
+            pairs.push_back({index, AtnListEntry::FIRST_OF_PAIR, isOdd});
+            pairs.push_back({opponent, AtnListEntry::SECOND_OF_PAIR, isOdd});
             isPlaced[opponent] = true;
         } else {
             unpaired.push_back({index});

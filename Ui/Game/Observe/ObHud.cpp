@@ -22,7 +22,7 @@ class CAutoPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textLabel = 828;
-        FrameAddProc(frame, UiWindowFrameProc, UI_FRAME_2);
+        FrameAddProc(frame, UiWindowFrameProc, UI_FRAME_PANEL);
         FrameAddProc(frame, UiHoverFadeProc);
         FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_CAMERA, UiCtlBtnProc, TextEncodeId(textLabel));
         FrameCreate(frame, SIZES, CHILD_HIDE, UiCtlHideUiProc);
@@ -145,7 +145,7 @@ public:
 
     void ShowPanel() {
         if (!Child(0))
-            FrameAddProc(FrameCreate(frame, SIZES, 0, PtObservedPartiesPanelProc), UiWindowFrameProc, UI_FRAME_2);
+            FrameAddProc(FrameCreate(frame, SIZES, 0, PtObservedPartiesPanelProc), UiWindowFrameProc, UI_FRAME_PANEL);
     }
     static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::ShowPanel}};
 

@@ -78,7 +78,7 @@ public:
         enum : u32 { TEXT_CLOSE = 40, TEXT_WATCH = 827, TEXT_INTRODUCTION = 831, TEXT_NO_MATCHES = 832 };
         AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
         CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(TEXT_NO_MATCHES));
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_AUTO, AutoObserveProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_AUTO, AutoObserveProc);
         AddList(CHILD_LIST, CtlFrameListProc);
         FrameShow(Child(CHILD_LIST), false);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
@@ -166,7 +166,7 @@ private:
         u32 group;
         bool isOpen;
         // The condition also updates m_selected.
-        if (UiListIsChosen(notify, m_selected))
+        if (UiListUpdateChosen(notify, m_selected))
             SelectGame(m_selected);
         if (UiListIsDoubleClick(notify)) {
             Send(CHILD_WATCH, CTL_BTN_CLICK);

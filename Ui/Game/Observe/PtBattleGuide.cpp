@@ -124,10 +124,10 @@ public:
         constexpr u32 passwordCapacities[] = {32, 20};
         m_outpostIndex = GetOutpostIndex();
         FrameSetTitle(frame, TextEncodeId(TEXT_TITLE + m_outpostIndex));
-        AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_RELAYOUT_PARENT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_INFORMATION, TEXT_INFORMATION);
-        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(TEXT_PASSWORD + m_outpostIndex), FRAME_STYLE_SIZE_PARENT);
+        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(TEXT_PASSWORD + m_outpostIndex), FRAME_STYLE_RELAYOUT_PARENT);
         CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS),
                        StoredPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
@@ -142,7 +142,7 @@ public:
     void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected))
+        if (notify.childId == CHILD_LIST && UiListUpdateChosen(notify, m_selected))
             UpdateControls();
         if (isFrom(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK) && GetSelectedParty()) {
             if (GetSelectedParty()->battleType == BATTLE_TOURNAMENT_MATCH)

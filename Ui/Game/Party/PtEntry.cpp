@@ -105,7 +105,7 @@ intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == UI_MENU_PART_ICON_OPEN || part.part == UI_MENU_PART_ICON_CLOSED)
         PT_ICONS.Draw(msg.frame, part.rect, u32(part.state), part.layer);
-    else if (part.part == UI_MENU_PART_LIT)
+    else if (part.part == UI_MENU_PART_HIGHLIGHT)
         UiDrawButtonHover(msg.frame, part.rect, part.layer);
     return 0;
 }
@@ -477,7 +477,7 @@ public:
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == PT_ENTRY_SET_SELECTION) {
             const bool isSelected = a.Ref<const PtSelection>() == m_party;
-            const GrColor* color = isSelected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT;
+            const GrColor* color = isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT;
             Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
             Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
             Send(COUNT, CTL_TEXT_SET_COLOR, color);

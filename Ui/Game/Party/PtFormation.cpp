@@ -66,7 +66,7 @@ intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     u32 icon = PT_ICON_INVITE;
     if (!FrameIsEnabledInTree(msg.frame))
         icon = PT_ICON_INVITE_DISABLED;
-    else if (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0)
+    else if (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0)
         icon = PT_ICON_INVITE_DOWN;
     PT_ICONS.Draw(msg.frame, part.rect, icon, part.layer);
     UiDrawButtonHover(msg.frame, part.rect, part.layer);

@@ -129,7 +129,7 @@ public:
             m_state = PT_STATE_FORMING;
             Add(BODY, PtFormationProc, FRAME_STYLE_FILL);
         }
-        m_maxRowsHeight = &GmContextGet().partyRows[m_state];
+        m_maxRowsHeight = &GmContextGet().partyListHeights[m_state];
         UpdateTitle();
     }
 

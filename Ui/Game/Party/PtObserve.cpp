@@ -52,7 +52,7 @@ public:
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr f32 selectedGrowth = 4, border = 2;
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const bool isSelected = IsState(CTL_BTN_IS_CHECKED), isPressed = IsState(CTL_BTN_IS_LIT);
+        const bool isSelected = IsState(CTL_BTN_IS_CHECKED), isPressed = IsState(CTL_BTN_IS_HIGHLIGHTED);
         const f32 growth = isSelected ? selectedGrowth : 0;
         const FrameRect rect = {part.rect.left - growth, part.rect.bottom - growth, part.rect.right + growth,
                                 part.rect.top + growth};

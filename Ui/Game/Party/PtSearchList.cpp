@@ -62,7 +62,7 @@ protected:
     GrColor GetColor(bool isDimmed) const {
         constexpr GrColor dimmedSelected = 0xFFB4B4B4;
         if (m_isSelected)
-            return isDimmed ? dimmedSelected : UI_COLOR_CHOSEN;
+            return isDimmed ? dimmedSelected : UI_COLOR_SELECTED;
         return isDimmed ? UI_COLOR_GREY : UI_COLOR_TEXT;
     }
 

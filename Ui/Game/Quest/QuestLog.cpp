@@ -136,7 +136,7 @@ public:
             AskWhetherToAbandon();
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());    // abandons it
-        } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selectedRow)) {
+        } else if (notify.childId == CHILD_LIST && UiListUpdateChosen(notify, m_selectedRow)) {
             if (m_rows.contains(m_selectedRow))   // a removed quest's row is removed a little later
                 Follow(m_selectedRow);
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {

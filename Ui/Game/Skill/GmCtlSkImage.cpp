@@ -215,7 +215,7 @@ public:
         case SK_IMAGE_SET_SELECTED: ToggleStaticOverlay(SELECTED, bool(a), SK_OVERLAY_SELECTED); return;
 
         case UI_MSG_AGENT_STATE:
-        case UI_MSG_AGENT_STATUS:
+        case UI_MSG_AGENT_MARKER:
         case UI_MSG_SELECTION_CHANGED:
         case UI_MSG_ITEM_EQUIPPED:
         case UI_MSG_ITEM_UNEQUIPPED: UpdateIndicators(); return;
@@ -223,7 +223,7 @@ public:
     }
     // Lists contain hundreds of images that only show a skill. To save time, these don't receive game events.
     void IgnoreEventsUnlessLive() {
-        constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED,
+        constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
                                   UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
         if (!HasStyle(SK_IMAGE_LIVE))
             for (u32 event : events)
@@ -235,7 +235,7 @@ public:
         SK_IMAGE_SET_ADRENALINE, SK_IMAGE_SET_ADRENALINE_TIME, SK_IMAGE_SET_DURATION, SK_IMAGE_SET_RECHARGE,
         SK_IMAGE_SET_KEY, SK_IMAGE_SET_PENDING, SK_IMAGE_SET_UNAVAILABLE, SK_IMAGE_SET_USABLE,
         SK_IMAGE_SET_SUPPRESSED, SK_IMAGE_SET_REPLACED, SK_IMAGE_SET_HOVER, SK_IMAGE_SET_ACTIVE,
-        SK_IMAGE_SET_SELECTED, UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED,
+        SK_IMAGE_SET_SELECTED, UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
         UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &SkImage::OnMessage},
     };
 

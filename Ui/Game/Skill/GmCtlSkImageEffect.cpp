@@ -168,7 +168,7 @@ private:
 class Duration : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
-        m_bar = UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, 0, UiCtlProgressThinProc));
+        m_bar = UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, 0, UiCtlProgressThinProc));
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_MAXIMUM, FULL);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override { SkPlaceThinBar(m_bar, size.Size()); }
@@ -183,7 +183,7 @@ public:
             value = u32(std::min(remaining / total, 1.f) * FULL);
             speed = -f32(FULL) / total;
         }
-        if (u32(CtlGetMsg(m_bar, CTL_PROGRESS_GET_VALUE)) < value)
+        if (u32(CtlQuery(m_bar, CTL_PROGRESS_GET_VALUE)) < value)
             FrameSendMessage(m_bar, UI_THIN_BAR_FLASH);
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_VALUE, value);
         return FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);

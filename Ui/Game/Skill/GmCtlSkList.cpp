@@ -120,10 +120,10 @@ public:
         const UiDropMenuButton menuButton = {UiMenuFaceProc<FACE>, {}};
         for (u32 menu : {MENU_DECK, MENU_GROUPING, MENU_VIEW})
             if (menu != MENU_DECK || ConstSealedDeckIsSealedMap(MsCliGetMapId()))
-                FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, menu, UiCtlDropMenuProc, &menuButton);
+                FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, menu, UiCtlDropMenuProc, &menuButton);
         if (!HasStyle(SK_LIST_NO_SELECTION))
             FrameCreate(frame, 0, CARD, GmCtlSkCardProc);
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE, TITLE, UiCtlHeadingProc);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE, TITLE, UiCtlHeadingProc);
         UpdateMenuButton(MENU_DECK, false);
         ApplyPreferences();
         UpdateMenuButton(MENU_GROUPING, m_grouping);
@@ -195,7 +195,7 @@ private:
     // Updates the list if the player prefers another grouping or view mode now.
     void ApplyPreferences() {
         const u32 grouping = u32(PrGetInt(PrIntSkillListSortMethod)), viewMode = u32(PrGetInt(PrIntSkillListViewMode));
-        if (grouping < SKLIST_GROUPINGS && grouping != m_grouping) {
+        if (grouping < SKLIST_GROUPING_COUNT && grouping != m_grouping) {
             m_grouping = grouping;
             UpdateMenuButton(MENU_GROUPING, grouping);
             Regroup();

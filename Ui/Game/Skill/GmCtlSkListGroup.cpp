@@ -118,17 +118,17 @@ private:
         const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
         if (hasTag && !isDim)
             name = TextEncodeIdArgs(textNameAndTag, {{TextCoded1, name}, {TextCoded2, TextEncodeId(tag)}});
-        AddText(NAME, name, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE);
+        AddText(NAME, name, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
             Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
         if (hasTag && isDim) {
-            FrameSetFont(AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE),
+            FrameSetFont(AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE),
                          UI_FONT_FAINT);
             return;
         }
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column)
             if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
-                UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
+                UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
     }
 
     // An icon fills the entry. A row has the icon and the name on the left, and the costs and times on the right.

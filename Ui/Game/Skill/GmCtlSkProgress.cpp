@@ -52,13 +52,13 @@ public:
         case SK_PROGRESS_SUCCEED:
             AddFlare(SUCCEEDED);
             Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_SUCCEEDED);
-            return void(Send(BAR, UI_WIDE_BAR_PULSE_1));
+            return void(Send(BAR, UI_WIDE_BAR_PULSE_SUCCESS));
         case SK_PROGRESS_INTERRUPT:
             SetSpeed(0);
             AddFlare(INTERRUPTED);
             AddFlare(AFTERGLOW);
             Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_INTERRUPTED);
-            return void(Send(BAR, UI_WIDE_BAR_PULSE_0));
+            return void(Send(BAR, UI_WIDE_BAR_PULSE_FAILURE));
         case SK_PROGRESS_GET_SKILL: return void(CtlAnswer(b, m_skill));
         case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return;
         case SK_PROGRESS_HIDE_NAME: return void(Send(BAR, CTL_PROGRESS_SET_CAPTION));
@@ -78,8 +78,8 @@ public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         if (!HasStyle(SK_PROGRESS_NO_ICON))
-            FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, ICON, GmCtlSkImageProc), 1);
-        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, BAR, UiCtlProgressSpriteProc));
+            FrameSetPriority(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, ICON, GmCtlSkImageProc), 1);
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, BAR, UiCtlProgressSpriteProc));
         Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -142,7 +142,7 @@ private:
         if (!Child(ICON))
             return;
         Close(flare.child);
-        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, flare.child, UiCtlInstance<Flare>, &flare),
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, flare.child, UiCtlInstance<Flare>, &flare),
                          s32(BAR + 1 - flare.child));
     }
 

@@ -86,7 +86,7 @@ bool SkStatExists(const SkStat& stat) {
     case SK_STAT_ACTIVATION: return record.activationSeconds != 0;
     case SK_STAT_RECHARGE: return record.rechargeSeconds && record.rechargeSeconds != SKILL_RECHARGE_NEVER;
     case SK_STAT_UPKEEP: return record.scales[0].atRank0 == MAINTAINED;
-    case SK_STAT_STRAIN: return record.stat9 && record.flags & SKILL_SHOWS_STAT_9;
+    case SK_STAT_STRAIN: return record.stat9 && record.flags & SKILL_SHOWS_STRAIN;
     default: return false;
     }
 }

@@ -59,15 +59,15 @@ public:
 
     void OnCreate(FrameArg agent) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, ROSTER, GmPosseRosterProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, ROSTER, GmPosseRosterProc);
         FrameCreate(frame, 0, LINE, UiCtlGroupSeparatorProc);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, TEMPLATES, TemplatesStorageMenuProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, TEMPLATES, TemplatesStorageMenuProc);
         Send(TEMPLATES, TEMPLATE_MENU_SET_KIND, TEMPLATE_SKILLS);
-        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING,
+        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_HEADING,
                     UI_COLOR_LABEL);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, PROFESSIONS, UiDropListProc);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, POINTS, UiCtlGroupHeaderProc);
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, PROFESSIONS, UiDropListProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, POINTS, UiCtlGroupHeaderProc);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, !GmSkMapHasFixedBar()); });
         FrameCreate(frame, 0, DECK, GmDeckPanelProc);
         UpdateAttributes();
@@ -75,7 +75,7 @@ public:
             PrSetFlag(PrFlagLevelGained, false);    // closes the notice about a new level
         if (agent)
             Send(ROSTER, GM_POSSE_SELECT, agent);
-        const u32 selected = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
+        const u32 selected = u32(CtlQuery(Child(ROSTER), GM_POSSE_GET_SELECTED));
         if (agent)
             SetAgent(agent.U32());
         else
@@ -174,7 +174,7 @@ private:
             CtlDropListAddItem(list, text, candidate);
         }
         CtlDropListSelectValue(list, secondary);
-        FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlGetMsg(list, CTL_DROP_LIST_GET_COUNT) > 1);
+        FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlQuery(list, CTL_DROP_LIST_GET_COUNT) > 1);
     }
 
     u32 m_agent = 0;

@@ -45,7 +45,7 @@ intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameDefaultProc(msg, a, b);
     if (const auto& content = a.Ref<FrameContentMsg>(); UiIsBuilding(content, 0))
         arrows.Draw(msg.frame, {0, -4, content.width, content.height},
-                    (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? 2 : 0) + FrameIsMouseOver(msg.frame), 0);
+                    (CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? 2 : 0) + FrameIsMouseOver(msg.frame), 0);
     return 0;
 }
 
@@ -212,7 +212,7 @@ private:
     }
     // Returns the stored scroll position of an agent's list. Only the player's character and the heroes have one.
     static u32* FindStoredScroll(u32 agent) {
-        u32* positions = GmContextGet().deckPlaces;
+        u32* positions = GmContextGet().skillListScrolls;
         if (agent && agent == CharCliGetOwnAgentId())
             return positions;
         u32 cursor = 0;

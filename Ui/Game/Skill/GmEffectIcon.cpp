@@ -431,7 +431,7 @@ private:
         ShowCell(IsMapComplete());
         CtlTextSetText(Child(TEXT), remaining ? TextEncodeNumber(defeated) : nullptr);
         FrameSetAlpha(Child(BAR), remaining || defeated ? 1 : 0);
-        if (defeated > u32(CtlGetMsg(Child(BAR), CTL_PROGRESS_GET_VALUE)))
+        if (defeated > u32(CtlQuery(Child(BAR), CTL_PROGRESS_GET_VALUE)))
             Send(BAR, UI_THIN_BAR_FLASH);
         const u32 total = std::max(remaining + defeated, defeated);     // the sum could overflow
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, total);

@@ -155,7 +155,7 @@ public:
             return;
         u32 isSuppressKeyHeld = 0;
         if (m_held.skill && CharCliFindHeroByAgent(m_agent))
-            FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &isSuppressKeyHeld);
+            FrameBroadcastMessage(UI_MSG_IS_SUPPRESS_KEY_HELD, &isSuppressKeyHeld);
         if (isSuppressKeyHeld)
             CharCliSendSlotCommand(m_agent, m_slot);    // toggles the suppression
         else if (IsActionKeyHeld() && IsInOutpost())

@@ -51,8 +51,8 @@ protected:
     }
 
     void CreateContent(u32 acceptText, u32 cancelText, SkListKind kind, const char16_t* title) {
-        AddButton(ACCEPT, acceptText, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_DISABLED);
-        AddButton(CANCEL, cancelText, FRAME_STYLE_SIZE_PARENT);
+        AddButton(ACCEPT, acceptText, FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_DISABLED);
+        AddButton(CANCEL, cancelText, FRAME_STYLE_RELAYOUT_PARENT);
         FrameCreate(frame, 0, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
         Send(LIST, SK_LIST_SET_KIND, kind);
@@ -60,7 +60,7 @@ protected:
     }
     void AddSkill(u32 skill) { SkListAdd(Child(LIST), {skill, CharCliIsSkillUnlocked(skill) ? KNOWN : 0}); }
     HFrame AddMarkup(u32 id, u32 text) {
-        return FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlTextMlProc, TextEncodeId(text));
+        return FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, CtlTextMlProc, TextEncodeId(text));
     }
     void PlaceListAndButtons(UiPlacer& placer, f32 buttonWidth) {
         placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
@@ -137,7 +137,7 @@ public:
                       TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
                                        {{TextCoded1, GmSkProfessionText(player.profession)},
                                         {TextCoded2, GmSkProfessionText(player.secondary)}}));
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, AGENTS, CtlFrameListProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, AGENTS, CtlFrameListProc);
         for (u32 agent : offer.agents)
             CtlFrameListAddItem(Child(AGENTS), CTL_TEXT_SINGLE_LINE, agent, CtlTextMlProc, CharCliGetAgentName(agent));
         FrameSetFont(AddMarkup(CAPTION, TEXT_FROM), UI_FONT_HEADING);
@@ -221,7 +221,7 @@ public:
 
         FrameSetFont(AddText(TITLE, TextEncodeId(textTitle), 0, u"TxtTitle"), UI_FONT_HEADING);
         AddText(GAINED, TextEncodeId(texts.gained), 0, u"TxtLearned");
-        FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc, UI_FRAME_1);
+        FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc, UI_FRAME_DETAILS);
         Send(CARD, SK_CARD_SET_AGENT, CharCliGetOwnAgentId());
         Send(CARD, SK_CARD_SET_SKILL, skill);
         AddText(NO_ROOM, TextEncodeId(texts.noFreeSlot), 0, u"TxtNoRoom");

@@ -90,15 +90,15 @@ public:
         case UI_MSG_SKILL_STARTED: {
             const auto& use = a.Ref<SkillStartedMsg>();
             if (use.secondsToHit > 0)
-                StartBar(FRAME_STYLE_SIZE_PARENT, use.skill, use.secondsToHit);
+                StartBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill, use.secondsToHit);
             else
-                FrameSendMessage(AddBar(FRAME_STYLE_SIZE_PARENT, use.skill), SK_PROGRESS_INSTANT);
+                FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill), SK_PROGRESS_INSTANT);
             m_runningBar = m_newestBar;
             ShowNewBar(use.secondsToHit);
             return;
         }
         case UI_MSG_AGENT_SKILL_USED: {
-            FrameSendMessage(AddBar(FRAME_STYLE_SIZE_PARENT, a.Ref<AgentValueMsg>().value, true), SK_PROGRESS_INSTANT);
+            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, a.Ref<AgentValueMsg>().value, true), SK_PROGRESS_INSTANT);
             ShowNewBar(0);
             return;
         }
@@ -112,7 +112,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SK_PROGRESS_NOTIFY_CLICKED && notify.a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
             IsActionKeyHeld())
-            CharCliSendRequest42(FrameGetChildId(frame), u32(CtlGetMsg(notify.frame, SK_PROGRESS_GET_SKILL)));
+            CharCliSendRequest42(FrameGetChildId(frame), u32(CtlQuery(notify.frame, SK_PROGRESS_GET_SKILL)));
     }
     // A skill without an activation time can be used during another skill, so its bar is shifted a little.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {

@@ -125,7 +125,7 @@ private:
         return {ItCliIsItemPlaced(mainHand) ? mainHand : 0, ItCliIsItemPlaced(offHand) ? offHand : 0};
     }
     static u32 GetDraggedWeapon(const FrameDragMsg& drag) {
-        const u32 item = drag.kind == GM_DRAG_ITEM ? GmItemOfDrag(drag) : 0;
+        const u32 item = drag.kind == GM_DRAG_ITEM ? GmItemGetDragged(drag) : 0;
         return ItCliIsItemEquippable(item) && GmItemHasWeaponSlot(ItCliGetItemEquipSlotMask(item)) ? item : 0;
     }
     void SetTooltip() {

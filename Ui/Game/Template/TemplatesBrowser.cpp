@@ -59,10 +59,10 @@ protected:
     // Derived classes call this when they have created their own children.
     void CreateListAndButtons(u32 kind, u32 agent, u32 actionText, u32 cancelText) {
         m_kind = kind;
-        AddButton(CANCEL, cancelText, FRAME_STYLE_SIZE_PARENT);
-        AddButton(ACTION, actionText, FRAME_STYLE_SIZE_PARENT);
-        AddButton(OPEN, TEXT_OPEN, FRAME_STYLE_SIZE_PARENT);
-        AddButton(REFRESH, TEXT_REFRESH, FRAME_STYLE_SIZE_PARENT);
+        AddButton(CANCEL, cancelText, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(ACTION, actionText, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(OPEN, TEXT_OPEN, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(REFRESH, TEXT_REFRESH, FRAME_STYLE_RELAYOUT_PARENT);
         FrameCreate(frame, 0, LIST, TemplatesListProc, kind);
         Send(LIST, TEMPLATE_LIST_SET_AGENT, agent);
         m_isStarted = true;
@@ -137,7 +137,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_agent = param.Ref<TemplateLoadMsg>().agent;
         m_agentName = CharCliGetAgentName(m_agent);
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
         CreateListAndButtons(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, UI_TEXT_CANCEL);
     }
@@ -224,8 +224,8 @@ public:
         m_agentName = m_agent ? CharCliGetAgentName(m_agent) : u"";
         m_template = m_agent ? TemplatesCapture(m_agent, params.kind)
                              : AnyTemplate{params.kind, params.skills, params.equipment};
-        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
-        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_SIZE_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
+        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS));
         CreateListAndButtons(params.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
@@ -397,7 +397,7 @@ constexpr u32 MANAGE_PAGE_NOTIFY_CLOSE = 6;
 class ManagePage : public Browser {
 public:
     void OnCreate(FrameArg kind) override {
-        AddButton(RENAME, TEXT_RENAME, FRAME_STYLE_SIZE_PARENT);
+        AddButton(RENAME, TEXT_RENAME, FRAME_STYLE_RELAYOUT_PARENT);
         CreateListAndButtons(kind.U32(), 0, TEXT_DELETE, TEXT_CLOSE);
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -51,7 +51,7 @@ public:
     }
     template <bool IsSelected>
     void SetSelected() {
-        GrColor color = IsSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT;
+        GrColor color = IsSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT;
         if (m_record.rank == EntryRecord::UNUSABLE)
             color = IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY;
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
@@ -87,7 +87,7 @@ public:
         m_kind = kind.U32();
         AddList(ENTRIES, CtlFrameListSelectProc);
         CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
-        FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_SIZE_PARENT), pathFont);
+        FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_RELAYOUT_PARENT), pathFont);
         RegisterMessages({UI_MSG_TEMPLATE_KIND_LOADED}); // sent while Reload is running
         Reload();
     }

@@ -20,7 +20,7 @@ class StorageMenu : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};
-        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlDropMenuProc, &face);
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, UiCtlDropMenuProc, &face);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -57,7 +57,7 @@ private:
             const UiDropMenuItem item = {command, TextEncodeId(text), UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>,
                                          command};
             const bool isDisabled = isOpen || (command == LOAD && MsCliGetInstanceType() == MS_COMBAT);
-            Send(0, isDisabled ? UI_MENU_ADD_GREY : UI_MENU_ADD, &item);
+            Send(0, isDisabled ? UI_MENU_ADD_DISABLED : UI_MENU_ADD, &item);
         }
     }
     void Open(Command command) const {

@@ -27,7 +27,7 @@ namespace {
 enum : u32 { TEXT_SET = 58766, TEXT_INTRODUCTION, TEXT_QUESTION, TEXT_DONE, TEXT_IN_USE = 63278 };
 
 bool IsAccountName(const std::u16string& name) {
-    const NpcDialog* account = CharCliGetOpenDialog();
+    const AccountRecord* account = CharCliGetOpenDialog();
     return account && account->text && name == account->text;
 }
 
@@ -93,9 +93,9 @@ private:
 class CAcctNameSet : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
-        AddButton(CHILD_SET, TEXT_SET, FRAME_STYLE_SIZE_PARENT);
-        AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_SIZE_PARENT);
+        AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(CHILD_SET, TEXT_SET, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_RELAYOUT_PARENT);
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
 
         // The names of all characters, including the one that is being played.

@@ -19,8 +19,8 @@ public:
             FrameSetFont(AddText(CHILD_WANTED, TextEncodeNumber(GetWantedCount()), SIZES | CTL_TEXT_MIDDLE),
                          UI_FONT_BANNER);
         }
-        FrameSetFont(AddText(CHILD_SHORTFALL, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_HELP, CtlTextMlProc, offer.text);
+        FrameSetFont(AddText(CHILD_SHORTFALL, nullptr, FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_FAINT);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_HELP, CtlTextMlProc, offer.text);
         AddButtons(m_sample ? exchangeText : acceptText, nullptr);
         AddDetail(VnItemProc, nullptr, VN_ITEM_PLAIN_FORM);
         AddItemList();

@@ -41,7 +41,7 @@ struct Tags {
         }
         const u32 firstLine = GmApiUnlockTextId(first.tag, first.itemClass),
                   secondLine = GmApiUnlockTextId(second.tag, second.itemClass);
-        const auto encodeLine = [](u32 text) { return ItemTextWith(TEXT_LINE, TextEncodeId(text)); };
+        const auto encodeLine = [](u32 text) { return ItemFormatText(TEXT_LINE, TextEncodeId(text)); };
         if (firstLine == TextIdNone)
             return secondLine == TextIdNone ? nullptr : encodeLine(secondLine);
         return TextEncodeIdArgs(TEXT_TWO_LINES,
@@ -76,7 +76,7 @@ private:
         if (draw.part)
             return;
         const u32 valueIndex = u32(std::ranges::find(Type::VALUES, m_value) - Type::VALUES);
-        Type::IMAGES.Draw(m_frame, draw.rect, 2 * valueIndex + (FrameSendMessage(m_frame, CTL_BTN_IS_LIT) != 0), 0);
+        Type::IMAGES.Draw(m_frame, draw.rect, 2 * valueIndex + (FrameSendMessage(m_frame, CTL_BTN_IS_HIGHLIGHTED) != 0), 0);
         if (FrameSendMessage(m_frame, CTL_BTN_IS_CHECKED))
             SELECTION.Draw(m_frame, draw.rect, 0, 1);
         if (FrameIsMouseOver(m_frame))

@@ -22,7 +22,7 @@ constexpr struct { FrameProc page; u32 title; } PAGES[] = {
 class CVendor : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_PAGES,
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_PAGES,
                     UiPageTabProc);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_PAGES, measure); }

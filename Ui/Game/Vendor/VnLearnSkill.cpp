@@ -102,7 +102,7 @@ private:
         const char16_t* pointText = formatPart(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
         const char16_t* pointAndText = TextConcat(pointText, TextEncodeId(textAnd));
         const char16_t* goldText = formatPart(hasGold, ItCliFormatGold(gold, true));
-        CtlTextMlSetText(Child(COST), ItemTextWith(textCost, TextConcat(pointAndText, goldText)));
+        CtlTextMlSetText(Child(COST), ItemFormatText(textCost, TextConcat(pointAndText, goldText)));
     }
 
     VnRequest m_request;

@@ -114,7 +114,7 @@ private:
         const bool isValuable =
             ItCliIsItemCustomized(item) || isInUse || ItCliGetItemInfo(item).flags & (ITEM_RARE | ITEM_UNIQUE);
         if (isValuable)
-            Ask(CHILD_QUESTION, ItemTextWith(questionText, ItCliBuildItemName(item, ITEM_NAME_ALL)));
+            Ask(CHILD_QUESTION, ItemFormatText(questionText, ItCliBuildItemName(item, ITEM_NAME_ALL)));
         else
             Sell();
     }

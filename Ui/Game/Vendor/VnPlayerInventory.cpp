@@ -28,7 +28,7 @@ const char16_t* GetBagName(u32 bag) {
 intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 size = 32;
     constexpr UiSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
-    constexpr UiSheet hover = {ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, {32, 32}, UiSheet::GLOW};
+    constexpr UiSheet hover = {ITEM_FILE_BAG_BUTTON_HIGHLIGHTED, {32, 32}, {32, 32}, UiSheet::GLOW};
     enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATE_COUNT };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
@@ -42,7 +42,7 @@ intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             u32 state = OFF_PRESSED;                // also if the button is disabled
             if (FrameIsEnabled(msg.frame))
                 state =
-                    (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
+                    (CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0);
             sheet.Draw(msg.frame, part.rect, image * STATE_COUNT + state, u32(part.layer));
             if (FrameIsMouseOver(msg.frame))
                 hover.Draw(msg.frame, part.rect, 0, u32(part.layer));
@@ -76,7 +76,7 @@ public:
     void OnBagChanged(FrameArg a, FrameArg isNew) {
         const u32 bag = a.U32();
         const bool hadBag = FrameIsEnabled(Child(bag));
-        const bool wasListed = hadBag ? CtlGetMsg(Child(bag), CTL_BTN_IS_CHECKED) : PrGetFlag(VnBagPrefFlagId(bag));
+        const bool wasListed = hadBag ? CtlQuery(Child(bag), CTL_BTN_IS_CHECKED) : PrGetFlag(VnBagPrefFlagId(bag));
         UpdateButton(bag, isNew || wasListed);
     }
     static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
@@ -259,7 +259,7 @@ private:
     }
 
     void ShowBag(u32 bag) {
-        const bool isShown = CtlGetMsg(FrameGetChild(Child(CHILD_BAG_SELECT), bag), CTL_BTN_IS_CHECKED);
+        const bool isShown = CtlQuery(FrameGetChild(Child(CHILD_BAG_SELECT), bag), CTL_BTN_IS_CHECKED);
         ShowListItem(Child(CHILD_LIST), HEADINGS + bag, isShown);
         ShowListItem(Child(CHILD_LIST), bag, isShown);
     }
@@ -267,7 +267,7 @@ private:
         constexpr u32 emptyBagText = 1041;
         const bool hasRows = CtlFrameListGetAdjacentVisible(GetBagList(bag), CTL_FIRST, 0, nullptr, nullptr);
         CtlTextSetText(CtlFrameListGetItem(Child(CHILD_LIST), HEADINGS + bag),
-                       hasRows ? GetBagName(bag) : ItemTextWith(emptyBagText, GetBagName(bag)));
+                       hasRows ? GetBagName(bag) : ItemFormatText(emptyBagText, GetBagName(bag)));
     }
 
     void Select(u32 item) {

@@ -12,7 +12,7 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 maxDigits = 9;
         AddText(CHILD_LABEL, TextEncodeId(TEXT_COUNT), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtLabel");
-        UiEditTakesNumber(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"Edit"));
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"Edit"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
         FrameApplyForm(frame, u"VnQuantity");
         if (param)

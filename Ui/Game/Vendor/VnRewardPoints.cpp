@@ -90,7 +90,7 @@ private:
     void UpdateText() override {
         enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };
         std::vector<const char16_t*> texts;         // from the end of the sentence to its start
-        for (u32 feature = 0; feature < UI_FEATURE_KINDS; ++feature) {
+        for (u32 feature = 0; feature < UI_FEATURE_KIND_COUNT; ++feature) {
             if (const u32 uses = UiAccountFeatureGetCount(feature)) {
                 const char16_t* text = GetUsesText(USES, uses, feature);
                 texts.push_back(feature == FindPayingFeature(m_price.type) ? GmSkColorText(u"@Quest", text) : text);
@@ -103,7 +103,7 @@ private:
                 joint = ONLY_TWO;
             list = TextEncodeIdArgs(joint, {{TextCoded1, texts[i]}, {TextCoded2, list}});
         }
-        CtlTextMlSetText(Child(TEXT), ItemTextWith(SENTENCE, list));
+        CtlTextMlSetText(Child(TEXT), ItemFormatText(SENTENCE, list));
     }
 };
 
@@ -115,7 +115,7 @@ bool VnUnlockCanPay(const VnUnlockPrice& price) {
 }
 
 bool VnHasFreeUnlocks() {
-    for (u32 feature = 0; feature < UI_FEATURE_KINDS; ++feature)
+    for (u32 feature = 0; feature < UI_FEATURE_KIND_COUNT; ++feature)
         if (UiAccountFeatureGetCount(feature))
             return true;
     return false;

@@ -20,7 +20,7 @@ enum TraderGoods : u32 { GOODS_SIGILS = 14, GOODS_RUNES = 257, GOODS_RARE_MATERI
 bool IsTraded(u32 item, u32 goods) {
     constexpr u32 upgradeForArmor = 0, firstDyeColor = 2;
     const ItemInfo& info = ItCliGetItemInfo(item);
-    const bool isIdentified = !(info.flags & ITEM_SALVAGE_ASKS);
+    const bool isIdentified = !(info.flags & ITEM_UNIDENTIFIED);
     const bool isUnbound = !(info.flags & ITEM_BOUND), isMaterial = info.type == ITEM_TYPE_MATERIAL && isUnbound;
     switch (goods) {
     case ITEM_TYPE_DYE:
@@ -160,7 +160,7 @@ protected:
         m_kind = offer.kind;
         m_batch = std::max(offer.values[1], 1u);
         HFrame panel = FrameCreate(frame, 0, CHILD_PANEL, UiWindowFrameProc, {}, u"QuoteBackground");
-        FrameSetProcFlags(panel, UiWindowFrameProc, UI_FRAME_1, 0);
+        FrameSetProcFlags(panel, UiWindowFrameProc, UI_FRAME_DETAILS, 0);
         FrameSetPriority(panel, -1);
         AddButton(CHILD_QUOTE, quoteText, 0, u"BtnRequestQuote");
         AddText(CHILD_QUOTE_HELP, TextEncodeId(quoteHelpText), CTL_TEXT_CENTRE, u"TxtHelpQuote");

@@ -70,7 +70,7 @@ intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInst
 class HeroPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_SIZE_PARENT;
+        constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_RELAYOUT_PARENT;
         FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(textHelp));
         FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
         AddText(COST, nullptr, sizes);
@@ -140,7 +140,7 @@ private:
         FrameShow(Child(COST), offer);
         if (offer)
             ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, GetCost(*offer)}}),
-                     ItemTextWith(textIsUnlocked, GetName(*offer)));
+                     ItemFormatText(textIsUnlocked, GetName(*offer)));
     }
     // From the top: the explanation, the balance, the list, the selected hero, the cost, and the buttons.
     void Arrange(UiPlacer& placer) override {

@@ -7,7 +7,7 @@
 #include "Ui/UiSkin.h"
 
 void CVnUnlockPage::CreateChildren(const Settings& settings, u32 filter) {
-    constexpr u32 sizes = FRAME_STYLE_SIZE_PARENT;
+    constexpr u32 sizes = FRAME_STYLE_RELAYOUT_PARENT;
     m_settings = &settings;
     FrameAddProc(FrameCreate(frame, sizes, SUMMARY, VnAccountFeaturesSummaryProc), UiWindowFrameProc, UI_FRAME_PLAIN);
     AddButton(ACCEPT, settings.acceptText, sizes);

@@ -20,7 +20,7 @@ public:
         static constexpr Settings settings = {VENDOR_UNLOCK_SKILL, textUnlock, textHelp, VnProfessionButtonProc,
                                               professions, 12, 250};
         const u32 ownProfession = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).profession;
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, LIST, GmCtlSkListProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_UNLOCK);
         SetTitle(ownProfession);
@@ -60,7 +60,7 @@ private:
     }
     void SetTitle(u32 profession) {
         constexpr u32 textSkillsOf = 58902;
-        Send(LIST, SK_LIST_SET_TITLE, ItemTextWith(textSkillsOf, GmSkProfessionText(profession)));
+        Send(LIST, SK_LIST_SET_TITLE, ItemFormatText(textSkillsOf, GmSkProfessionText(profession)));
     }
     u32 GetSelected() const override { return SkListGetSelected(Child(LIST)).skill; }
     VnUnlockPrice GetSelectedPrice() const override {
