@@ -300,8 +300,8 @@ std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyl
     }
     const u32 index = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);
     const u32 column = index % COLUMNS, row = index / COLUMNS;
-    // In a single file, the squares for skin are below those for cloth. Otherwise they have a texture of their own, which
-    // is half as high.
+    // In a single file, the squares for skin are below those for cloth. Otherwise they have a texture of their own,
+    // which is half as high.
     for (ModelMesh& mesh : meshes) {
         const bool isSkin = mesh.material == CHARACTER_SKIN;
         const u32 firstRow = isSkin && isSingleFile ? SKIN_ROWS : 0;

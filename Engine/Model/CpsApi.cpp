@@ -290,7 +290,8 @@ static HandlePtr<HGrTexture> TintUiImage(HGrTexture image, HGrTexture mask, cons
     return result;
 }
 
-// Returns the image of an item or model. `id` is a component if the flags contain ITEM_COMPOSITE, and else a model file.
+// Returns the image of an item or model. `id` is a component if the flags contain ITEM_COMPOSITE, and else a model
+// file.
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     constexpr u32 defaultImage = 54560, defaultMask = 54561, maskFlags = 0x2;
     constexpr GrColor white = 0xFFFFFFFF;

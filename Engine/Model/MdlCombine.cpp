@@ -394,9 +394,9 @@ private:
         locations = std::move(sorted);
     }
 
-    // Removes unused bones, and gives the others their flags for the combined skeleton. In a skeleton for parts, the low
-    // byte of a bone's flags is the number of its parent, from 1. In the combined skeleton, it is the number of levels
-    // to remove from the transform stack. Returns false if a bone comes before its parent.
+    // Removes unused bones, and gives the others their flags for the combined skeleton. In a skeleton for parts, the
+    // low byte of a bone's flags is the number of its parent, from 1. In the combined skeleton, it is the number of
+    // levels to remove from the transform stack. Returns false if a bone comes before its parent.
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
         if (!MarkParents(fileBones))

@@ -225,8 +225,8 @@ public:
     f32 impostorDistance = 0;                     // set by ModelSetImpostorDistance; 0: the distance in the file
     f32 impostorDistanceSq = std::numeric_limits<f32>::infinity();
 
-    // The secondary sequence is blended with the primary one during `transitionLength`; 0: no blending. Its weight rises
-    // to `transitionWeight` during `fadeIn`, and falls to 0 during `fadeOut`.
+    // The secondary sequence is blended with the primary one during `transitionLength`; 0: no blending. Its weight
+    // rises to `transitionWeight` during `fadeIn`, and falls to 0 during `fadeOut`.
     MdlTicks transitionTime = 0, transitionLength = 0, fadeIn = 0, fadeOut = 0;
     f32      transitionWeight = 0;
     MdlTicks visibleSince = 0;                    // when all textures were ready; the fade-in begins then

@@ -116,7 +116,8 @@ TEST(CharacterOrder, RepairsInvalidOrder) {
     };
     for (const auto& c : cases) {
         std::u16string order = c.order;
-        EXPECT_EQ(GetInitials(UiChArrange(CreateCharacters(c.names), c.slots, UI_CH_SORT_CUSTOM, order)), c.expectedSlots);
+        EXPECT_EQ(GetInitials(UiChArrange(CreateCharacters(c.names), c.slots, UI_CH_SORT_CUSTOM, order)),
+                  c.expectedSlots);
         EXPECT_EQ(order, c.expectedOrder);
     }
 }

@@ -183,7 +183,8 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_FLOAT_WORD, ShowFloatingText<AtModelTextRecord, AtModelTextProc>},
     {UI_MSG_LABEL_SHOWN,
      [](FrameArg a, FrameArg) {
-         AddText(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc, a.Ptr());
+         AddText(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc,
+                 a.Ptr());
      }},
     {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { RemoveText(GM_CHILD_AGENT_NAME, a.U32()); }},
     {UI_MSG_LABEL_CHANGED,

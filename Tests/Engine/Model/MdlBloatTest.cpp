@@ -289,7 +289,8 @@ TEST_F(ModelFileTest, LongChainOfAnimationFilesIsLoaded) {
 // In this file of 50 KB, the layers of all effects refer to the same bytes. If each layer got its own copy, they would
 // need several hundred megabytes.
 TEST(MdlEffects, SmallFileCannotUseMuchMemory) {
-    // All positions are in words. An effect has 7: flags, the number of layers, and the offset of a list for each field.
+    // All positions are in words. An effect has 7: flags, the number of layers, and the offset of a list for each
+    // field.
     constexpr u32 effectCount = 3'000, layerCount = 4'000, headerSize = 19, effectSize = 7;
     constexpr u32 keys = headerSize, effectList = keys + effectCount, effect = effectList + effectCount,
                   layers = effect + effectSize;

@@ -134,7 +134,8 @@ TEST(Play, CompanionsFightUntilFoeDies) {
     // Adds the companions that are attacking. Returns true once each of them has attacked.
     const auto updateAttackers = [&] {
         for (u32 agent : companions)
-            if (const CChar* character = Find<CChar>(agent); character && SlotGet(character->Slot()).flags & SLOT_IS_ATTACK)
+            if (const CChar* character = Find<CChar>(agent);
+                character && SlotGet(character->Slot()).flags & SLOT_IS_ATTACK)
                 attackers.insert(agent);
         return attackers.size() == std::size(companions);
     };

@@ -106,7 +106,8 @@ intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAG_OVER)
         return FrameDefaultProc(msg, a, b);
     const auto& drag = a.Ref<FrameDragMsg>();
-    if (drag.kind == GM_DRAG_ITEM && GmDyeCanDye(GmItemGetDragged(drag)) && ItCliGetItemEquipSlotMask(GmItemGetDragged(drag)))
+    if (drag.kind == GM_DRAG_ITEM && GmDyeCanDye(GmItemGetDragged(drag)) &&
+        ItCliGetItemEquipSlotMask(GmItemGetDragged(drag)))
         *drag.accept = GM_DROP_MOVE;
     return 0;
 }

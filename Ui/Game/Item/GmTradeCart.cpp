@@ -45,7 +45,8 @@ public:
         FrameClearCursor(frame);
         m_isLifted = false;
         SetImageFlags(0);
-        return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemGetDragged(drag)) : 0;
+        return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemGetDragged(drag))
+                                             : 0;
     }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();

@@ -158,7 +158,8 @@ public:
 
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        const u32 material = drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemGetDragged(drag)) : ITEM_NO_MATERIAL;
+        const u32 material =
+            drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemGetDragged(drag)) : ITEM_NO_MATERIAL;
         *drag.accept = IsStorable(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
         return Highlight(material);
     }

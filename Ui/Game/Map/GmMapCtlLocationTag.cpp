@@ -211,7 +211,8 @@ public:
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
         const bool isHardMode = PyCliGetPartyMode();
-        const bool canBeCleared = record.kind == MAP_KIND_EXPLORABLE_AREA && record.flags & MAP_CAN_BE_CLEARED && isHardMode;
+        const bool canBeCleared =
+            record.kind == MAP_KIND_EXPLORABLE_AREA && record.flags & MAP_CAN_BE_CLEARED && isHardMode;
         if (!state.hasIcon && !canBeCleared) {
             Close(CHILD_ICON);
         } else if (!Child(CHILD_ICON)) {

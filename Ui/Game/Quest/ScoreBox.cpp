@@ -174,7 +174,8 @@ public:
         if (id >= MISSION_TIMERS)
             return 0;
         FrameInvalidateLayout(frame);
-        return Child(id) ? Send(id, BOX_SET, box) : FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, ScoreBoxProc, box);
+        return Child(id) ? Send(id, BOX_SET, box)
+                         : FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, ScoreBoxProc, box);
     }
     void OnBoxRemoved(FrameArg a) { Close(a.Ref<const ScoreBoxMsg>().id); }
     static constexpr UiMessage<CScoreBoxHost> MESSAGES[] = {{UI_MSG_SCORE_BOX_ADDED, &CScoreBoxHost::OnBoxAdded},

@@ -128,7 +128,8 @@ private:
         }
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column)
             if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
-                UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
+                UiIgnoreMouse(
+                    FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
     }
 
     // An icon fills the entry. A row has the icon and the name on the left, and the costs and times on the right.

@@ -221,7 +221,8 @@ public:
 
         FrameSetFont(AddText(TITLE, TextEncodeId(textTitle), 0, u"TxtTitle"), UI_FONT_HEADING);
         AddText(GAINED, TextEncodeId(texts.gained), 0, u"TxtLearned");
-        FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc, UI_FRAME_DETAILS);
+        FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc,
+                     UI_FRAME_DETAILS);
         Send(CARD, SK_CARD_SET_AGENT, CharCliGetOwnAgentId());
         Send(CARD, SK_CARD_SET_SKILL, skill);
         AddText(NO_ROOM, TextEncodeId(texts.noFreeSlot), 0, u"TxtNoRoom");

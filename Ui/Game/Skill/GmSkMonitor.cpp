@@ -98,7 +98,8 @@ public:
             return;
         }
         case UI_MSG_AGENT_SKILL_USED: {
-            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, a.Ref<AgentValueMsg>().value, true), SK_PROGRESS_INSTANT);
+            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, a.Ref<AgentValueMsg>().value, true),
+                             SK_PROGRESS_INSTANT);
             ShowNewBar(0);
             return;
         }

@@ -76,7 +76,8 @@ private:
         if (draw.part)
             return;
         const u32 valueIndex = u32(std::ranges::find(Type::VALUES, m_value) - Type::VALUES);
-        Type::IMAGES.Draw(m_frame, draw.rect, 2 * valueIndex + (FrameSendMessage(m_frame, CTL_BTN_IS_HIGHLIGHTED) != 0), 0);
+        Type::IMAGES.Draw(m_frame, draw.rect, 2 * valueIndex + (FrameSendMessage(m_frame, CTL_BTN_IS_HIGHLIGHTED) != 0),
+                          0);
         if (FrameSendMessage(m_frame, CTL_BTN_IS_CHECKED))
             SELECTION.Draw(m_frame, draw.rect, 0, 1);
         if (FrameIsMouseOver(m_frame))

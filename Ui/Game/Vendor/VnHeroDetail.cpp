@@ -97,6 +97,7 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         icon = CELL_ZOOM;
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == 0)
-        sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0), u32(part.layer));
+        sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0),
+                   u32(part.layer));
     return 0;
 }
