@@ -44,8 +44,9 @@ f32 GetHeight(Vec2 position, u32 octaves) {
     constexpr Vec2 highlandsOffset = {400, 400};  // from the practice map to the high ground next to it
     const f32 inland = 1 - Vec2LengthSq((position - land.middle) / land.radii);
     const f32 nearness = std::exp(-Vec2LengthSq(position - mapCentre) / (practiceRadius * practiceRadius));
+    const Vec2 fromHighlands = position - mapCentre - highlandsOffset;
     const f32 natural = 0.2f + 0.3f * inland +
-                        0.25f * std::exp(-Vec2LengthSq(position - mapCentre - highlandsOffset) / (highlandsRadius * highlandsRadius)) +
+                        0.25f * std::exp(-Vec2LengthSq(fromHighlands) / (highlandsRadius * highlandsRadius)) +
                         0.6f * (ArtNoise(position.x / 800, position.y / 800, octaves) - 0.5f);
     return natural + (0.5f - natural) * nearness;
 }

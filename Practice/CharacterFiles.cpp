@@ -212,7 +212,7 @@ void AddCharacter(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32
         for (ModelMesh& mesh : CharacterMakePart(part, style, true))
             model.meshes.push_back(std::move(mesh));
     model.materials = {{textureId}};
-    model.pictureFrom = 2500;
+    model.impostorDistance = 2500;
     model.classFlags = HAS_STEP_SOUND;
     files.push_back({{textureId}, CharacterDrawAll(style)});
     files.push_back({std::move(fileIds), ModelWritePacked(model)});

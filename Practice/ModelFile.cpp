@@ -237,9 +237,9 @@ std::vector<u32> ModelListTextureFiles(const ModelFile& model) {
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
     constexpr u32 hasImpostor = 2;
     // The fields of MdlDefinitionHeader up to `fileScale`
-    out.PutValues(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasImpostor : 0),
+    out.PutValues(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.impostorDistance ? hasImpostor : 0),
                   model.signature, model.signature, model.trunkRadius ? 2 : 1, model.sequences.size(), model.kindFlags);
-    out.Put(model.pictureFrom);
+    out.Put(model.impostorDistance);
     out.PutValues(model.attachLocation, 0);
 }
 

@@ -116,7 +116,7 @@ struct ModelFile {
     u32  signature = 1;                           // parts only fit skeletons with the same signature
     f32  radius = 24, height = 72;
     f32  trunkRadius = 0;                         // of a tree: the radius that characters collide with
-    f32  pictureFrom = 0;                         // distance at which an impostor replaces the model; 0: never
+    f32  impostorDistance = 0;                    // distance at which an impostor replaces the model; 0: never
 };
 // Returns the expanded version of the file.
 std::vector<u8> ModelWrite(const ModelFile& model);

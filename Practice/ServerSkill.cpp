@@ -321,7 +321,7 @@ void InitBuild(ServerBuild& build, u32 profession, u32 level) {
     constexpr u32 firstCommon = 3201, lastCommon = 3206, extraExperience = 120;
     build.experience = CharDataGetLevelStart(level) + extraExperience;
     build.primary = profession;
-    constexpr u32 usualSecondary = 4, otherSecondary = 1;       // for characters whose primary profession is the usual one
+    constexpr u32 usualSecondary = 4, otherSecondary = 1;       // the other one for characters of the usual profession
     build.secondary = profession == usualSecondary ? otherSecondary : usualSecondary;
     for (u32 skill : FindSkills([](u32) { return true; })) {
         const u32 skillProfession = ConstSkillGet(skill).profession;

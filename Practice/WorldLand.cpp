@@ -204,9 +204,9 @@ WorldLand MakeLand(const WorldPlace& place) {
     for (const std::u16string& name : WorldGetPlantFiles()) {
         const u32 model = FileNameToId(name.c_str());
         const bool isTree = model == FIR || model == OAK;
-        map.zones->singles.try_emplace(name);
+        map.zones->modelInfos.try_emplace(name);
         if (isTree)
-            map.zones->singles[name].blockingRadius = WorldGetObstacle(model).radius;
+            map.zones->modelInfos[name].blockingRadius = WorldGetObstacle(model).radius;
     }
     map.collision = std::make_unique<Collision>(FindObstacles(place));
     // The plants stand on the ground, but it also contains their shadows. So write it without plants first.

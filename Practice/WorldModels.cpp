@@ -173,7 +173,7 @@ void AddModels(std::vector<ContentFile>& files) {
     lamp.materials = {{PROP_IMAGE},
                       {.texture = PROP_IMAGE, .isLit = false},
                       {.texture = GLOW, .isLit = false, .isForParticles = true}};
-    lamp.pictureFrom = 1500;
+    lamp.impostorDistance = 1500;
     lamp.meshes.resize(3);
     ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT - 8, 2.2f), Ring(-8, 4)}, GetColumn(DARK), 6, 0);
     ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT + 18, 1), Ring(LAMP_HEIGHT + 8, 12), Ring(LAMP_HEIGHT + 7, 6)},

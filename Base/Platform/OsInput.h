@@ -40,8 +40,8 @@ struct OsInputRecord {
 
 // Messages that the input-method layer posts to itself (HostMessage::kind).
 enum : u32 {
-    OsInputMsgDriverFailed = 0x8000, OsInputMsgDeviceReset = 0x8001, OsInputMsgImeState = 0x8002, OsInputMsgImeChar = 0x8003,
-    OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
+    OsInputMsgDriverFailed = 0x8000, OsInputMsgDeviceReset = 0x8001, OsInputMsgImeState = 0x8002,
+    OsInputMsgImeChar = 0x8003, OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
 };
 
 // The input-method layer. It registers itself before there is a device window. Until then, no text is composed.

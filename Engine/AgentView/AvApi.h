@@ -237,7 +237,7 @@ void AgentViewGadgetFire(u32 agent, const MapPoint& target, f32 flightSeconds, u
 void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result);
 
 // Character models in the world that aren't agents
-constexpr u32 MANNEQUINS = 64;
+constexpr u32 MANNEQUIN_COUNT = 64;
 void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std::span<const u32> colors,
                       std::span<const u32> flags);
 void MannequinPlace(u32 slot, const Vec3& position, Vec2 facing);

@@ -40,7 +40,7 @@ using namespace IAgentView;
 void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std::span<const u32> colors,
                       std::span<const u32> flags) {
     constexpr f32 scale = 2.5f;
-    ASSERT(slot < MANNEQUINS && colors.size() == items.size() && flags.size() == items.size());
+    ASSERT(slot < MANNEQUIN_COUNT && colors.size() == items.size() && flags.size() == items.size());
     if (!ManagerExists())
         return;
     Mannequin& mannequin = s_mannequins[slot];
@@ -62,7 +62,7 @@ void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std:
 }
 
 void MannequinPlace(u32 slot, const Vec3& position, Vec2 facing) {
-    ASSERT(slot < MANNEQUINS);
+    ASSERT(slot < MANNEQUIN_COUNT);
     if (!std::isfinite(Vec3LengthSq(position) + Vec2LengthSq(facing)))
         return;
     Mannequin& mannequin = s_mannequins[slot];

@@ -56,7 +56,7 @@ static bool ReadModelInfo(const std::u16string& name, ZnModelInfo& info) {
 }
 
 ZnModelInfo& Zones::GetModelInfo(const std::u16string& name) {
-    const auto [entry, isNew] = singles.try_emplace(name);
+    const auto [entry, isNew] = modelInfos.try_emplace(name);
     if (isNew && !ReadModelInfo(name, entry->second)) {
         isComplete = false;
         if (hasView)
@@ -66,7 +66,7 @@ ZnModelInfo& Zones::GetModelInfo(const std::u16string& name) {
 }
 
 void Zones::OnModelArrival(u32 fileId) {
-    for (auto& [name, info] : singles)
+    for (auto& [name, info] : modelInfos)
         if (FileNameToId(name.c_str()) == fileId)
             ReadModelInfo(name, info);
     for (const ZnLevel& level : levels)

@@ -167,7 +167,7 @@ struct Zones {
     const Rect mapRect;
     const u32  detail;
     std::map<u32, ZnDefinition> definitions;
-    std::map<std::u16string, ZnModelInfo> singles;
+    std::map<std::u16string, ZnModelInfo> modelInfos;
     MissingFiles missingModels{[this](u32 fileId) { OnModelArrival(fileId); }};
     bool isComplete = true;                       // false if a file was missing
     std::vector<std::unique_ptr<Zone>> list;

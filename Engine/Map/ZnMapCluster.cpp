@@ -175,7 +175,7 @@ void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) 
     std::optional<u32> white;
     for (ModelCluster& cluster : ClusterModelsLoad(names, textures)) {
         if (!cluster.geoset) {                    // the log says why
-            missingClusters.Add(cluster.awaited);
+            missingClusters.Add(cluster.missingFileId);
             if (!white) {
                 white = u32(textures.size());
                 textures.emplace_back(GrTextureCreateSolidDefault(0xFFFFFFFF));

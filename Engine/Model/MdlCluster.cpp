@@ -39,7 +39,7 @@ std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> name
     for (const std::u16string& name : names) {
         ModelCluster& cluster = clusters.emplace_back();
         const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(name.c_str(), MDL_WANT_GEOMETRY).geometry;
-        cluster.awaited = geometry->pendingFileId;
+        cluster.missingFileId = geometry->pendingFileId;
         if (geometry->IsEmpty() || !IsCluster(*geometry))
             continue;
         MdlCreateGeosets(*geometry);

@@ -14,7 +14,7 @@ struct ModelCluster {
     HandlePtr<HGrGeoset> geoset;                  // null if the file is missing or unsuitable
     u32 texture = 0;                              // index in `textures`
     u32 flags = 0;
-    u32 awaited = 0;                              // the missing file if it may still arrive, or 0
+    u32 missingFileId = 0;                        // the missing file if it may still arrive, or 0
 };
 // Returns a cluster for each name. Models with the same texture share it.
 std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> names,

@@ -225,7 +225,8 @@ private:
             copyRange(part.constants, program.firstConstant, program.constantCount, batch->constants);
             copyRange(part.params, program.firstParam, program.paramCount, batch->params);
             program.name =
-                FindOrAddName(m_geometry.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
+                FindOrAddName(m_geometry.programNames,
+                              MdlResolveName(part.name, part.programNames[program.name].c_str()));
         }
         for (MdlStage& stage : batch->stages)
             if (!MapTexture(part, stage.blitId, stage.texture))

@@ -234,13 +234,13 @@ void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, 
                      u32 flagsD, u32 flagsE) {
     const u32 items[] = {itemA, itemB, itemC, itemD, itemE}, colors[] = {colorA, colorB, colorC, colorD, colorE},
               flags[] = {flagsA, flagsB, flagsC, flagsD, flagsE};
-    if (slot >= MANNEQUINS || count > std::size(items))
+    if (slot >= MANNEQUIN_COUNT || count > std::size(items))
         return GameMsgRefuse(__func__, slot, "Invalid mannequin");
     MannequinSetLook(slot, appearance, {items, count}, {colors, count}, {flags, count});
 }
 void CharCliOnMsg136(u32 slot) { MannequinRelease(slot); }
 void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing) {
-    if (slot >= MANNEQUINS)
+    if (slot >= MANNEQUIN_COUNT)
         return GameMsgRefuse(__func__, slot, "Invalid mannequin");
     MannequinPlace(slot, position, facing);
 }

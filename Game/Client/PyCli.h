@@ -77,7 +77,7 @@ struct PartyMsg { u32 party; };
 struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player's number, or an agent
 struct PartyHeroMsg : PartyMsg { PartyHero hero; };
 struct PartyInvitationMsg : PartyMsg { bool isIncoming; };
-struct PartyRefusedMsg { u32 code; bool byServer; };                // a server result, or a PartyRefusal
+struct PartyRefusedMsg { u32 code; bool isFromServer; };            // a server result, or a PartyRefusal
 struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // an empty text removes the status
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };

@@ -43,8 +43,8 @@ void GcEnterMapWith(u32 kind, u32 map, u32 district, s32 region, const char16_t*
 
 // The store. Card data and passwords are wiped from memory after they have been sent. The caller wipes its own copy.
 struct GcBillingForm {
-    u32 birthYear, birthMonth, birthDay, optionChoice, agreement;
-    char16_t loginName[64], password[16], secretQuestion[256], secretAnswer[32], nameField1[28], nameField2[28];
+    u32 birthYear, birthMonth, birthDay, isFemale, agreement;
+    char16_t loginName[64], password[16], secretQuestion[256], secretAnswer[32], firstName[28], lastName[28];
     char16_t address1[32], address2[32], city[28], stateCode[4], otherState[32], countryCode[4], spare[28];
     char16_t postalCode[12], phone[20], email[64];
 };

@@ -130,9 +130,10 @@ void GcStoreSendBillingForm(const GcBillingForm& form) {
     const GcSecret<GcBillingForm> secretForm(form);
     GcQueueQuestion(GcTypeStoreBilling, GcEventStore, GcNumberResult{}, [secretForm](u32 serial, const auto&) {
         const GcBillingForm& f = secretForm;
-        AuthStoreBillingForm(serial, f.birthYear, f.birthMonth, f.birthDay, f.optionChoice, f.agreement, f.loginName,
-                             f.password, f.secretQuestion, f.secretAnswer, f.nameField1, f.nameField2, f.address1, f.address2,
-                             f.city, f.stateCode, f.otherState, f.countryCode, f.spare, f.postalCode, f.phone, f.email);
+        AuthStoreBillingForm(serial, f.birthYear, f.birthMonth, f.birthDay, f.isFemale, f.agreement, f.loginName,
+                             f.password, f.secretQuestion, f.secretAnswer, f.firstName, f.lastName, f.address1,
+                             f.address2, f.city, f.stateCode, f.otherState, f.countryCode, f.spare, f.postalCode,
+                             f.phone, f.email);
     });
 }
 

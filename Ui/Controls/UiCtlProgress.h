@@ -13,9 +13,9 @@ enum : u32 {                                      // style
 enum : u32 {
     UI_BAR_SET_HOVERED = 74, UI_BAR_SET_SELECTED = 77, // a: whether its border glows, in two ways
     UI_BAR_SET_SECOND = 75,                            // a: u32, a second value to display; -1: none
-    UI_BAR_SET_ARROWS = 76,    // a: s32 arrows that show how fast the value grows (below 0: falls)
-    UI_BAR_SET_STYLE = 78,    // a: 0 to 9
-    UI_BAR_SET_TEAM = 79,    // a: 0 to 7 tints style 5, 8 removes the tint
+    UI_BAR_SET_ARROWS = 76,                            // a: s32 arrows for how fast the value grows (below 0: falls)
+    UI_BAR_SET_STYLE = 78,                             // a: 0 to 9
+    UI_BAR_SET_TEAM = 79,                              // a: 0 to 7 tints style 5, 8 removes the tint
 };
 enum UiBarStyle : u32 { UI_BAR_EXPERIENCE = 4, UI_BAR_TEAM = 5, UI_BAR_RANK = 6, UI_BAR_NO_STYLE = 9 };
 

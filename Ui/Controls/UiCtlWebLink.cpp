@@ -20,8 +20,8 @@ class CWebLink : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 unknown = 3;
-        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT) | CTL_TEXT_MIDDLE, 0, CtlTextBtnProc,
-                    TextEncodeId(unknown));
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT) | CTL_TEXT_MIDDLE, 0,
+                    CtlTextBtnProc, TextEncodeId(unknown));
         UpdateTip();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { UpdateTip(); }

@@ -182,8 +182,8 @@ intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case UI_CONTAINER_ADD: {
         const auto& child = a.Ref<const UiContainerChild>();
         FrameInvalidateLayout(msg.frame);
-        return ReturnFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_RESIZE_PARENT, child.childId, child.procedure,
-                                          child.param));
+        return ReturnFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_RESIZE_PARENT, child.childId,
+                                          child.procedure, child.param));
     }
     case UI_CONTAINER_REMOVE: FrameDestroy(FrameGetChild(msg.frame, a.U32())); break;
     case UI_CONTAINER_GET: return ReturnFrame(b, FrameGetChild(msg.frame, a.U32()));

@@ -9,8 +9,7 @@
 constexpr u32 GM_HERO_SLOTS = 7;
 
 struct GmContext {
-    u32 skillListScrolls[1 + GM_HERO_SLOTS] =
-        {};   // scroll positions of the skill lists: the player's, then the heroes'
+    u32 skillListScrolls[1 + GM_HERO_SLOTS] = {};   // scroll positions: the player's skill list, then the heroes'
     GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};       // hero 0: free
     f32 mapZoom = 1;                                // 1 to 3.5
     u32 guideBattleType = 11;                       // 11: none

@@ -197,8 +197,8 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_PARTY_REFUSED,
      [](FrameArg a, FrameArg) {
          constexpr u32 onlyLeaderText = 51806;
-         const auto [code, byServer] = a.Ref<const PartyRefusedMsg>();
-         if (byServer && code > GcResultCancelled)
+         const auto [code, isFromServer] = a.Ref<const PartyRefusedMsg>();
+         if (isFromServer && code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
          else if (code == PARTY_NOT_LEADER)         // repeated clicks while a request is pending aren't reported
              PostText(CHAT_ERROR, onlyLeaderText);

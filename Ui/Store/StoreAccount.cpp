@@ -183,8 +183,8 @@ public:
         enum : u32 { FIRST_YEAR = 1900, PHONE_CAPACITY = 19, EMAIL_CAPACITY = 51 };
         const GcBillingForm form = {};
         // Each field has the text of its label and its capacity.
-        AddField(FIRST_NAME, 34867, std::size(form.nameField1));
-        AddField(LAST_NAME, 34868, std::size(form.nameField2));
+        AddField(FIRST_NAME, 34867, std::size(form.firstName));
+        AddField(LAST_NAME, 34868, std::size(form.lastName));
         AddField(STREET, 34872, std::size(form.address1));
         AddField(STREET_SECOND_LINE, NO_LABEL, std::size(form.address2));
         AddField(CITY, 36095, std::size(form.city));
@@ -206,9 +206,9 @@ public:
         form.birthYear = GetNumber(YEAR);
         form.birthMonth = GetNumber(MONTH);
         form.birthDay = GetNumber(DAY);
-        form.optionChoice = bool(Send(IS_FEMALE, CTL_BTN_IS_CHECKED));
-        ReadField(FIRST_NAME, form.nameField1);
-        ReadField(LAST_NAME, form.nameField2);
+        form.isFemale = bool(Send(IS_FEMALE, CTL_BTN_IS_CHECKED));
+        ReadField(FIRST_NAME, form.firstName);
+        ReadField(LAST_NAME, form.lastName);
         ReadField(STREET, form.address1);
         ReadField(STREET_SECOND_LINE, form.address2);
         ReadField(CITY, form.city);

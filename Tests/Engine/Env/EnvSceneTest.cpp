@@ -163,6 +163,7 @@ TEST_P(SkyScene, WindsTurnByShorterAngle) {
     for (const auto& c : cases) {
         EnvUpdate(*env, 0.1f, {c.position.x, c.position.y, 0}, {0, 1, 0});
         const Vec2 wind = EnvGetWindDirection(*env);
-        EXPECT_NEAR(std::atan2(wind.y, wind.x) / degree, c.expectedDegrees, 0.1f) << c.position.x << "," << c.position.y;
+        EXPECT_NEAR(std::atan2(wind.y, wind.x) / degree, c.expectedDegrees, 0.1f)
+            << c.position.x << "," << c.position.y;
     }
 }

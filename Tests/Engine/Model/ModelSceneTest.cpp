@@ -79,7 +79,7 @@ protected:
         ModelMesh flag;
         ShapeAddRound(flag, 0, {{{20, 0, -60}, 9, 2}, {{20, 0, -36}, 9, 2}}, {}, 8, 0);
         character.meshes.push_back(flag);
-        character.pictureFrom = 800;
+        character.impostorDistance = 800;
         character.radius = 46;                    // large enough for impostors with large images
         character.materials = {{.texture = TEXTURE, .slot = DYED_SLOT + 1}};
         files.push_back({{DISTANT_CHARACTER, DISTANT_CHARACTER + 1}, ModelWrite(character), 2});
@@ -90,7 +90,7 @@ protected:
         stone.bones = {{{0, 0, 0}}};
         stone.sequences = {{1, 0, {}}};
         stone.locations = {{STONE_TOP, {0, 0, -30}, 0}};
-        stone.pictureFrom = 800;
+        stone.impostorDistance = 800;
         stone.meshes.resize(1);
         ShapeAddRound(stone.meshes[0], 0, {{{0, 0, -28}, 8, 8}, {{0, 0, 0}, 9, 9}}, {}, 12, 2);
         files.push_back({{STONE}, ModelWrite(stone), 2});
@@ -99,7 +99,7 @@ protected:
 
         // A character and a skeleton with a single sequence each. The others are in the animation file.
         ModelFile animationFile = character;
-        character.pictureFrom = 0;
+        character.impostorDistance = 0;
         character.sequences.resize(1);
         character.animations = {ANIMATIONS};
         files.push_back({{SPLIT_CHARACTER}, ModelWritePacked(character)});

@@ -471,8 +471,8 @@ TEST_F(ItemWindows, DismissingAMercenaryRequiresTypingTheName) {
 
 TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     enum : u32 { CREATE = 1 };
-    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
-                   CHAR_PVP, 0, u"Ada Practice");
+    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance),
+                   0, CHAR_PVP, 0, u"Ada Practice");
     EXPECT_FALSE(Query([] {
         const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
         return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});

@@ -97,7 +97,7 @@ public:
             constexpr u32 partsBelowChest = 0xFF70;
             const auto& focus = a.Ref<const DollFocus>();
             Send(DOLL, DOLL_FOCUS, a);
-            Send(DOLL, DOLL_HIDE_PARTS, focus.atOnce && focus.preset == DOLL_VIEW_PORTRAIT ? partsBelowChest : 0);
+            Send(DOLL, DOLL_HIDE_PARTS, focus.isImmediate && focus.preset == DOLL_VIEW_PORTRAIT ? partsBelowChest : 0);
             return;
         }
         case GM_AGENT_DOLL_SET_CAPE:

@@ -84,7 +84,7 @@ public:
         case DOLL_PAUSE: m_pause = a.Ref<f32>(); return 0;
         case DOLL_SET_GLOW:
             ASSERT(m_glow);
-            m_glow->SetColor(a.Ref<DollGlow>().color, a.Ref<DollGlow>().atOnce);
+            m_glow->SetColor(a.Ref<DollGlow>().color, a.Ref<DollGlow>().isImmediate);
             return 0;
         case DOLL_SET_COMPOSITE_NARROW:
         case DOLL_SET_COMPOSITE:
@@ -354,7 +354,7 @@ private:
                 m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, TURN);
             }
         }
-        if (!request.atOnce)
+        if (!request.isImmediate)
             return;
         for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
             value->Set(value->target);

@@ -32,11 +32,11 @@ enum DollPreset : u32 {                             // what the camera shows
     DOLL_VIEW_NONE,
 };
 enum DollDisplay : u32 { DOLL_NO_CAPE = 0x1, DOLL_NO_HEAD = 0x2, DOLL_NO_COSTUME = 0x4, DOLL_NO_COSTUME_HEAD = 0x8 };
-struct DollGlow { GrColor color; bool atOnce = false; };
+struct DollGlow { GrColor color; bool isImmediate = false; };
 struct DollSlot { u32 item, slot, dye = 0; };
 struct DollMouse { bool canRotate, showsCursor; u32 zoomPreset; };
 struct DollDisplayChange { u32 clear, set; };
-struct DollFocus { u32 preset; bool atOnce; };
+struct DollFocus { u32 preset; bool isImmediate; };
 struct DollPiece { u32 composite, dyeMaterial, color; };
 enum : u32 {
     DOLL_PAUSE = 64,                                // a: f32, seconds for which the character doesn't move

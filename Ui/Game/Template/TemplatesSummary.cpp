@@ -239,8 +239,9 @@ intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         UiTipInstallProc(a);
     } else if (msg.message == FRAME_MSG_CREATE) {
         const auto& tip = a.Ref<FrameArg>().Ref<TemplateTip>();
-        const HFrame summary = FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT | u32(FRAME_STYLE_FILL) | SUMMARY_IN_TOOLTIP, 0,
-                                           TemplatesSummaryProc);
+        const HFrame summary =
+            FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT | u32(FRAME_STYLE_FILL) | SUMMARY_IN_TOOLTIP, 0,
+                        TemplatesSummaryProc);
         FrameSendMessage(UiIgnoreMouse(summary), SUMMARY_SET_AGENT, tip.agent);
         FrameSendMessage(summary, SUMMARY_SHOW_STORED, tip.id);
     } else if (msg.message == FRAME_MSG_MEASURE) {

@@ -41,8 +41,8 @@ intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             const u32 image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;     // the equipment pack looks like bag 0
             u32 state = OFF_PRESSED;                // also if the button is disabled
             if (FrameIsEnabled(msg.frame))
-                state =
-                    (CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0);
+                state = (CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) +
+                        (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0);
             sheet.Draw(msg.frame, part.rect, image * STATE_COUNT + state, u32(part.layer));
             if (FrameIsMouseOver(msg.frame))
                 hover.Draw(msg.frame, part.rect, 0, u32(part.layer));
