@@ -40,7 +40,7 @@ public:
     }
 
 private:
-    // Writes the next argument. `format` is the part of the format after the %. Returns the end of the specification.
+    // Writes the next argument. `format` is the part of the format after the %. Returns what follows the directive.
     const Char* WriteField(const Char* format) {
         Spec spec;
         for (;; ++format) {
