@@ -89,7 +89,7 @@ const Key* FindKey(SDL_Scancode scancode) {
     return nullptr;
 }
 
-// Finds the key that the layout puts in the place of another one: Caps Lock may be a second Ctrl.
+// Finds the key that the layout has remapped this one to. For example, Caps Lock can act as a second Ctrl.
 const Key* FindMappedKey(SDL_Keycode code) {
     return code & SDLK_SCANCODE_MASK ? FindKey(SDL_Scancode(code & ~SDLK_SCANCODE_MASK)) : nullptr;
 }
@@ -182,7 +182,7 @@ private:
     bool Open() {
         if (m_display)
             return true;
-        // Like the windows, use X11 unless the environment selects another driver.
+        // Choose the driver as for the program's windows: X11, unless the environment selects another one.
         const char* driver =
             SDL_WasInit(SDL_INIT_VIDEO) ? SDL_GetCurrentVideoDriver() : std::getenv("SDL_VIDEODRIVER");
         const char* display = std::getenv("DISPLAY");

@@ -10,7 +10,7 @@
 
 namespace {
 
-// The numbers of registers in the tables.
+// DWARF register numbers, which the unwind tables use.
 enum : u32 { RBP = 6, RSP = 7, RETURN = 16, REGISTERS = 17 };
 using Registers = std::array<u64, REGISTERS>;
 

@@ -232,7 +232,8 @@ class X11 : public HostDesktop {
         if (!devices)
             return HostMotion::Relative;
         bool isAbsolute = false, isEither = false;            // the last device to which a rule below applies decides
-        // The master pointer is the first device. It reports the device and the x value of the last motion.
+        // The first device is the master pointer. It says which physical device has moved last, and that device's x
+        // value.
         int lastDevice = 0;
         f64 lastX = 0;
         for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {

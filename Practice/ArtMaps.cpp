@@ -122,8 +122,8 @@ void AddIcons(std::vector<ContentFile>& files) {
         Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
     })});
     files.push_back({{MAP_FILE_TABARD_FRAME}, ArtDrawBox(32, 32, ArtBox::Edge)});
-    // The frontier between the two factions. Each side's colour is a band along the border, on the land of the other
-    // side.
+    // The frontier between the two factions. Each faction's colour is a band along the border, on the land of the other
+    // one.
     for (const auto& [file, color] : {std::pair{MAP_FILE_FRONTIER_0, 0xE05040u}, {MAP_FILE_FRONTIER_1, 0x4070E0u}})
         files.push_back(
             {{file}, PaintPixels(16, 16, [&](f32, f32 v) { return ArtRgb(color, std::min(8 * v, 1 - v) * .7f); })});

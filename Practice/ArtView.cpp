@@ -91,7 +91,7 @@ ArtFile DrawMenuIcons() {
     return canvas.ToTga();
 }
 
-// The lower 15 rows of the menu cover its button.
+// The lowest 15 rows of the menu's background overlap the button that opens it.
 ArtFile DrawMenuBackground() {
     constexpr f32 opacity = 0.98f, width = 128, height = width - 15;
     ArtCanvas canvas(128, 128);

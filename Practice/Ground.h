@@ -10,7 +10,7 @@
 
 struct GroundFile {
     Rect rect;                                    // whole chunks
-    // Returns z. The file stores it exactly where the ground is level, and to within a few units elsewhere.
+    // Returns z. The file stores it exactly on level ground, and to within a few units elsewhere.
     std::function<f32(const Vec2&)>  height;
     std::function<u8(const Vec2&)>   texture;     // index of the texture; if missing, 0 everywhere
     std::function<bool(const Vec2&)> isInShadow;  // if missing, there are no shadows

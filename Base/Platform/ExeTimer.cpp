@@ -21,8 +21,8 @@ public:
     TLink releasedLink;
 };
 
-// True on a worker that isn't calling poll callbacks. It must not wait for a timer procedure, because that may be
-// waiting for a job of the worker pool.
+// True on worker threads, except during poll callbacks. Such a thread must not wait for a timer procedure, because the
+// procedure may itself be waiting for a worker.
 static constinit thread_local bool s_mustNotWait = false;
 
 static bool IsDueBefore(const ExeTimer& a, const ExeTimer& b) {

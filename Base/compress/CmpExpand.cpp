@@ -282,7 +282,7 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
                 *output++ = u8(Value(symbol));
                 if (symbol & HasTwoLiterals) {
                     if (remainingSymbols == 1 || output == end) {
-                        // The block or the output ends after the first one.
+                        // The block or the output ends after the first of the two literals.
                         bits.Skip(ExtraBits(symbol));
                         continue;
                     }

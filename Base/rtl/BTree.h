@@ -125,7 +125,7 @@ public:
     }
 
 private:
-    // `position` is the number of elements before the key, including the equal one if `isFound`.
+    // `position` is the number of elements that are less than the key, or not greater than it if `isFound`.
     struct SearchResult {
         u32  position;
         bool isFound;

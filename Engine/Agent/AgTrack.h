@@ -22,7 +22,7 @@ struct AgHistoryNode {
     Vec2 facing;
     bool IsStanding() const { return velocity == Vec2(); }
 };
-// The recorded motion of the copy that leads.
+// The recorded motion of the client or server copy of an agent, whichever the other one follows.
 struct AgHistory {
     bool isUnconfirmed = false;                     // the player's order leads, until the server contradicts it
     std::vector<AgHistoryNode> nodes;               // oldest first

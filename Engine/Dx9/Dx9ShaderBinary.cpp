@@ -151,7 +151,7 @@ private:
             readRecord(FollowOffset(table + 4 * i), out[i]);
     }
 
-    // Reads a set of states. Their mask has one or two u32.
+    // Reads a set of states: a bit mask of `maskWords` u32, which says which states are present, and then their values.
     Dx9StateSet ReadStates(s64 position, u32 maskWords, Dx9StateType type) {
         std::vector<u32> words = ReadArray(position);
         Dx9StateSet states;

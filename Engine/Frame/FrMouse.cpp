@@ -49,8 +49,8 @@ constexpr s32 NO_ANSWER = -1;               // until there is a drop target
 // Players need this long to notice a new button. An earlier press was meant for what was there before.
 constexpr u32 NOTICE_MS = 225;
 
-// Returns the centre of the event's pixel, because that decides what the pixel shows. The event itself has the upper
-// left corner.
+// Returns the centre of the event's pixel, which the renderer also uses to decide what the pixel shows. The event has
+// the position of the pixel's upper left corner.
 Vec2 GetScreenPoint(const EvtMouse& event) {
     FrameSize screen = FrameGetScreenSize(), pixel = FrGetScreenPixelSize();
     return {event.x * screen.width + pixel.width / 2, event.y * screen.height - pixel.height / 2};

@@ -105,9 +105,8 @@ public:
     u32  EffectTransform() const;                 // index of the texture transform for effects
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
-    // Pending files are those that are missing or still loading. Whenever a file has been loaded, MdlCompleteModels
-    // calls Complete for all models with pending files. Until then, the file counts as pending for the model, even if
-    // another model has already loaded it.
+    // Returns the number of files that are missing, loading, or loaded but not applied to this model yet. After a file
+    // has been loaded, MdlCompleteModels applies it by calling Complete.
     u32 CountPendingFiles() const;
     // Returns the shared definition that was read from the model's file. An assembled model has its own copy in
     // `definition`.

@@ -58,7 +58,7 @@ bool RemoveAnsweredChanges(SkillBar& bar, std::span<const u32> receivedSkills) {
     std::erase_if(bar.changes, isOutdated);
     if (bar.changes.empty())
         return false;
-    // Slots can be empty in the answer. If no change matches, the answer belongs to the oldest one.
+    // The answer can have empty slots, so it may match no change. In that case, it belongs to the oldest one.
     auto answered = std::ranges::find_if(bar.changes, matchesAnswer);
     if (answered == bar.changes.end())
         answered = bar.changes.begin();

@@ -194,7 +194,8 @@ static void ForEachParameter(const ShaderCode& code, auto&& visit) {
 }
 
 std::string TemporariesText(const ShaderCode& code) {
-    // Old pixel shaders have r0 and r1. They return r0, and cnd reads it, even if no instruction names it.
+    // Old pixel shaders always have r0 and r1. r0 is the result, and cnd reads it implicitly, so declare both even if
+    // no instruction names them.
     u32 count = code.isPixelShader ? 2 : 0;
     ForEachParameter(code, [&](const ShaderInstruction& instruction, const ShaderParameter& parameter, u32 source) {
         if (parameter.type == RegisterTemporary)

@@ -111,7 +111,8 @@ void GcPumpRequests() {
     while (CompleteNextRequest()) {}
 }
 
-// Sends a request that is about to be cancelled if the player's preferences, character or friends would be lost.
+// Called before a request is cancelled. Sends it anyway if the player's preferences, character or friends would be lost
+// without it.
 static void SendIfImportant(GcRequest& request) {
     constexpr u16 importantTypes[] = {GcTypePreferences, GcTypeCreate, GcTypeFriend};
     if (std::ranges::count(importantTypes, u16(request.id)))

@@ -160,7 +160,7 @@ void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantitie
     if (!QrmEncrypt(encryptedCard.bytes, secretPayment.cardNumber, secretPayment.securityCode))
         return GcPost(GcEventStorePaid, GcStorePaymentResult{GcResultNotPossible, 0, 0, 0, {}});
 
-    // Apart from the encrypted data, only the last four digits of the card number are sent.
+    // The card number is sent encrypted. Only its last four digits are also sent in the clear.
     constexpr size_t visibleDigits = 4;
     const size_t length = StrLenW(secretPayment.cardNumber);
     const std::u16string lastDigits = secretPayment.cardNumber + (length > visibleDigits ? length - visibleDigits : 0);

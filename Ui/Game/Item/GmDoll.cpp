@@ -160,8 +160,8 @@ private:
         UpdateAllSlots();
     }
 
-    // Shows the composite of another window. Null ends that: the doll then creates its own character again, without the
-    // items that were set with DOLL_SET_PIECE.
+    // Shows a composite that belongs to another window. Pass null to show the doll's own character again, which is
+    // rebuilt without the items that were set with DOLL_SET_PIECE.
     void SetComposite(HComposite composite) {
         const bool wasExternal = m_isExternal;
         m_isExternal = composite;

@@ -206,7 +206,8 @@ public:
             FrameShow(Child(CHILD_LABEL), !m_isOverview);
         return Child(CHILD_ICON) ? Send(CHILD_ICON, LOCATION_TAG_SET_OVERVIEW, a) : 0;
     }
-    // Adds or removes the icon. Areas without an icon have one in hard mode, where all their enemies can be defeated.
+    // Adds or removes the icon. In hard mode, areas whose enemies can all be defeated have an icon, even if they have
+    // none in normal mode.
     void UpdateIcon() {
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);

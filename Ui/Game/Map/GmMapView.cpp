@@ -289,7 +289,7 @@ void MapView::DrawImagePart(HFrame frame, const MapViewport& viewport, ImagePart
                     viewport.GetTransform());
 }
 
-// Draws a pattern that repeats every `length` pixels and moves by the fraction `speed` of that per second.
+// Draws a pattern that repeats every `length` pixels. `speed` is in lengths per second.
 void MapView::DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed,
                           f32 strength) {
     if (strength <= 0)

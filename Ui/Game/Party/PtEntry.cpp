@@ -33,7 +33,7 @@ namespace {
 constexpr f32 BAR_INDENT = 24;                      // space for a button in front of a member's bar
 
 bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
-// Returns true if the player's row has a menu in which the player reports whether they are ready.
+// Players can only report whether they are ready in an outpost.
 bool HasReadyButton() { return IsOutpost() && !MsCliIsObserving(); }
 
 // A check button with the number of a hero or pet. It is checked while the window for commanding them is open.
