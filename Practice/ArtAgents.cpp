@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Math.h"
 #include "Engine/AgentView/AvFiles.h"
+#include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
 
 namespace {
@@ -120,45 +121,53 @@ ArtFile DrawNameMarker() {
     return canvas.ToTga();
 }
 
-// The digits, a minus and a plus. Their strokes go from (0, 0) to (2, 4), and fill only the middle half of their cells,
-// because the cells overlap on the screen.
-ArtFile DrawDigits(u32 color) {
-    using Stroke = std::vector<ArtPoint>;
-    const auto arc = [](f32 middle, f32 height, f32 fromTurn, f32 toTurn, Stroke stroke = {}) {
-        for (u32 i = 0; i <= 16; ++i) {
-            const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / 16);
-            stroke.push_back({1 + std::sin(angle), middle - height * std::cos(angle)});
-        }
-        return stroke;
-    };
-    const std::vector<Stroke> glyphs[] = {
-        {arc(2, 2, 0, 1)},
-        {{{0.3f, 0.8f}, {1.2f, 0}, {1.2f, 4}}},
-        {arc(1, 1, 0.35f, -0.22f, {{2, 4}, {0, 4}})},
-        {arc(0.95f, 0.95f, -0.2f, 0.5f), arc(2.95f, 1.05f, 0, 0.7f)},
-        {{{1.5f, 4}, {1.5f, 0}, {0, 2.8f}, {2, 2.8f}}},
-        {arc(2.75f, 1.25f, -0.13f, 0.68f, {{1.9f, 0}, {0.3f, 0}})},
-        {arc(2.8f, 1.2f, -0.2f, 0.8f, {{1.4f, 0}})},
-        {{{0, 0}, {2, 0}, {0.7f, 4}}},
-        {arc(0.92f, 0.92f, 0, 1), arc(2.92f, 1.08f, 0, 1)},
-        {arc(1.2f, 1.2f, 0.3f, 1.3f, {{0.6f, 4}})},
-        {{{0.1f, 2.1f}, {1.9f, 2.1f}}},
-        {{{0, 2.1f}, {2, 2.1f}}, {{1, 1.1f}, {1, 3.1f}}},
-    };
-    constexpr u32 CELL = 64;
-    ArtCanvas sheet(4 * CELL, 4 * CELL);
-    for (u32 glyph = 0; glyph < std::size(glyphs); ++glyph) {
-        ArtCanvas cell(CELL, CELL);
-        const auto toCell = [](ArtPoint p) { return ArtPoint{22 + 10 * p.x, 12 + 10 * p.y}; };
-        for (const auto& [ink, thickness] : {std::pair(0x000000u, 11.0f), {color, 6.0f}})
-            for (const Stroke& stroke : glyphs[glyph])
-                for (size_t i = 1; i < stroke.size(); ++i)
-                    cell.Line(ArtRgb(ink), toCell(stroke[i - 1]), toCell(stroke[i]), thickness);
-        for (u32 y = 0; y < CELL; ++y)
-            std::copy_n(&cell.pixels[y * CELL], CELL,
-                        &sheet.pixels[(glyph / 4 * CELL + y) * sheet.width + glyph % 4 * CELL]);
+using Stroke = std::vector<ArtPoint>;
+using Glyph = std::vector<Stroke>;
+
+// Returns `start`, continued by an arc around (1, `middle`) that is 2 wide. Its ends are given in turns, clockwise from
+// the top.
+Stroke AddArc(f32 middle, f32 halfHeight, f32 fromTurn, f32 toTurn, Stroke start = {}) {
+    for (u32 i = 0; i <= 16; ++i) {
+        const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / 16);
+        start.push_back({1 + std::sin(angle), middle - halfHeight * std::cos(angle)});
     }
-    return sheet.ToTga();
+    return start;
+}
+
+// Returns the digits, a minus and a plus. Their strokes go from (0, 0) at the top left to (2, 4).
+std::vector<Glyph> MakeDigits() {
+    const Glyph zero = {AddArc(2, 2, 0, 1)};
+    const Glyph one = {{{0.3f, 0.8f}, {1.2f, 0}, {1.2f, 4}}};
+    const Glyph two = {AddArc(1, 1, 0.35f, -0.22f, {{2, 4}, {0, 4}})};
+    const Glyph three = {AddArc(0.95f, 0.95f, -0.2f, 0.5f), AddArc(2.95f, 1.05f, 0, 0.7f)};
+    const Glyph four = {{{1.5f, 4}, {1.5f, 0}, {0, 2.8f}, {2, 2.8f}}};
+    const Glyph five = {AddArc(2.75f, 1.25f, -0.13f, 0.68f, {{1.9f, 0}, {0.3f, 0}})};
+    const Glyph six = {AddArc(2.8f, 1.2f, -0.2f, 0.8f, {{1.4f, 0}})};
+    const Glyph seven = {{{0, 0}, {2, 0}, {0.7f, 4}}};
+    const Glyph eight = {AddArc(0.92f, 0.92f, 0, 1), AddArc(2.92f, 1.08f, 0, 1)};
+    const Glyph nine = {AddArc(1.2f, 1.2f, 0.3f, 1.3f, {{0.6f, 4}})};
+    const Glyph minus = {{{0.1f, 2.1f}, {1.9f, 2.1f}}};
+    const Glyph plus = {{{0, 2.1f}, {2, 2.1f}}, {{1, 1.1f}, {1, 3.1f}}};
+    return {zero, one, two, three, four, five, six, seven, eight, nine, minus, plus};
+}
+
+// Draws a glyph in the middle half of its cell, because the cells overlap on the screen.
+void DrawGlyph(ArtCanvas& cell, const Glyph& glyph, u32 color, f32 thickness) {
+    const auto toCell = [](ArtPoint p) { return ArtPoint{22 + 10 * p.x, 12 + 10 * p.y}; };
+    for (const Stroke& stroke : glyph)
+        for (size_t i = 1; i < stroke.size(); ++i)
+            cell.Line(ArtRgb(color), toCell(stroke[i - 1]), toCell(stroke[i]), thickness);
+}
+
+// Returns a sheet with the digits, a minus and a plus, all with a black outline.
+ArtFile DrawDigits(u32 color) {
+    const std::vector<Glyph> glyphs = MakeDigits();
+    constexpr u32 cellSize = 64, sheetSize = 4 * cellSize;
+    const auto drawCell = [&](ArtCanvas& cell, u32 index, ArtPoint) {
+        DrawGlyph(cell, glyphs[index], 0x000000, 11);
+        DrawGlyph(cell, glyphs[index], color, 6);
+    };
+    return Icons::PaintCells({sheetSize, sheetSize}, {cellSize, cellSize}, u32(glyphs.size()), drawCell);
 }
 
 // Returns the reflection on metal for maps without one of their own: sky above and grass below. Directions are relative

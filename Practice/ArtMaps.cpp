@@ -18,6 +18,42 @@ void DrawFlag(ArtCanvas& canvas, u32 color, ArtPoint foot, f32 size) {
     canvas.Line(ArtRgb(LIGHT), foot, top, 1.4f);
 }
 
+enum CompassButtonState : u32 { NORMAL, HOVERED, PLACED, PLACED_HOVERED, PLACING, UNAVAILABLE };
+void DrawButtonFace(ArtCanvas& canvas, u32 state, ArtPoint centre) {
+    constexpr u32 faces[] = {WOOD, 0x6B4F33, 0x38502C, 0x4E7038, 0xB4946A, 0x241A14};
+    Disc(canvas, ArtRgb(state == UNAVAILABLE ? WOOD : EDGE), centre, 13);
+    Disc(canvas, ArtRgb(faces[state]), centre, 11.5f);
+}
+
+constexpr u32 UNAVAILABLE_SYMBOL = 0x554C42;      // the colour of a flag or cross that can't be clicked
+void DrawFlagButton(ArtCanvas& canvas, u32 flag, u32 state) {
+    constexpr ArtPoint centres[] = {{33, 34}, {32, 42}, {32, 41}, {31, 30}};    // where the ring crosses the cells
+    const ArtPoint centre = centres[flag];
+    DrawButtonFace(canvas, state, centre);
+    const u32 color = state == UNAVAILABLE ? UNAVAILABLE_SYMBOL : FLAG_COLORS[flag];
+    DrawFlag(canvas, color, {centre.x - 4, centre.y + 7}, 14);
+}
+
+// Draws the button that removes the flags, with a cross.
+void DrawClearButton(ArtCanvas& canvas, u32 state) {
+    constexpr ArtPoint centre = {44, 29};
+    DrawButtonFace(canvas, state, centre);
+    const ArtColor color = ArtRgb(state == UNAVAILABLE ? UNAVAILABLE_SYMBOL : LIGHT);
+    canvas.Line(color, {centre.x - 5, centre.y + 5}, {centre.x + 5, centre.y - 5}, 2.4f);
+    canvas.Line(color, {centre.x - 5, centre.y - 5}, {centre.x + 5, centre.y + 5}, 2.4f);
+}
+
+// Draws a cell of the sheet. The first rows have the buttons of the four flags, each row in another state. The next row
+// has the button that removes the flags, in three states.
+void DrawCompassButton(ArtCanvas& canvas, u32 cell, ArtPoint) {
+    constexpr u32 clearRow = UNAVAILABLE + 1, clearStates[] = {NORMAL, HOVERED, UNAVAILABLE};
+    const u32 row = cell / 4, column = cell % 4;
+    if (row < clearRow)
+        DrawFlagButton(canvas, column, row);
+    else if (row == clearRow && column < std::size(clearStates))
+        DrawClearButton(canvas, clearStates[column]);
+}
+
 // The compass's image is 256 wide here, and its disc has a radius of 104.
 void AddCompass(std::vector<ContentFile>& files) {
     files.push_back({{COMPASS_FILE_FACE}, PaintSingle(256, [](ArtCanvas& canvas, ArtPoint middle) {
@@ -49,29 +85,7 @@ void AddCompass(std::vector<ContentFile>& files) {
                 return std::hypot(x - nearest.x, y - nearest.y) - width / 2;
             });
     })});
-    // Each button is drawn where the ring crosses its cell.
-    files.push_back({{COMPASS_FILE_BUTTONS}, PaintSheet(4, 8, 64, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
-        // Each row has the buttons of the four flags in another state, except for the row CLEAR. That row has the
-        // states of the button that removes the flags: normal, hovered and unavailable.
-        enum Row : u32 { NORMAL, HOVERED, PLACED, PLACED_HOVERED, PLACING, UNAVAILABLE, CLEAR };
-        constexpr u32 clearStates[] = {NORMAL, HOVERED, UNAVAILABLE};
-        constexpr u32 faces[] = {WOOD, 0x6B4F33, 0x38502C, 0x4E7038, 0xB4946A, 0x241A14};
-        constexpr ArtPoint flagCentres[] = {{33, 34}, {32, 42}, {32, 41}, {31, 30}}, clearCentre = {44, 29};
-        const u32 row = cell / 4, column = cell % 4;
-        const bool isClear = row == CLEAR;
-        if (row > CLEAR || (isClear && column >= std::size(clearStates)))
-            return;
-        const ArtPoint centre = isClear ? clearCentre : flagCentres[column];
-        const u32 state = isClear ? clearStates[column] : row;
-        const bool isDisabled = state == UNAVAILABLE;
-        Disc(canvas, ArtRgb(isDisabled ? WOOD : EDGE), centre, 13);
-        Disc(canvas, ArtRgb(faces[state]), centre, 11.5f);
-        if (!isClear)
-            return DrawFlag(canvas, isDisabled ? 0x554C42 : FLAG_COLORS[column], {centre.x - 4, centre.y + 7}, 14);
-        for (f32 side : {-5.f, 5.f})
-            canvas.Line(ArtRgb(isDisabled ? 0x554C42 : LIGHT), {centre.x - 5, centre.y - side},
-                        {centre.x + 5, centre.y + side}, 2.4f);
-    })});
+    files.push_back({{COMPASS_FILE_BUTTONS}, PaintSheet(4, 8, 64, DrawCompassButton)});
     files.push_back({{MAP_FILE_PING_RING}, PaintPixels(64, 64, [](f32 u, f32 v) {
         return ArtRgb(WHITE, std::max(1 - std::abs(DistanceFromMiddle(u, v) - .88f) / .08f, 0.f));
     })});

@@ -7,7 +7,7 @@ namespace {
 
 using namespace Icons;
 
-constexpr u32 GOLD = 0xE0B848, STEEL = 0xC8D0D8;
+constexpr u32 GOLD = 0xE0B848, STEEL = 0xC8D0D8, BLUE = 0x4A78C0;
 
 // The next three icons fill a circle with the given radius.
 void DrawSwords(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
@@ -55,40 +55,73 @@ ContentFile PaintSheetFile(const UiSheet& sheet, u32 count, Draw draw) {
     return {{sheet.file}, PaintCells(sheet.size, sheet.cell, count, draw)};
 }
 
+void DrawMatchIcon(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    // All other cells are for events.
+    enum : u32 { GUILD_BATTLE = 0, SMALL_PARTIES = 1, LARGE_PARTIES = 2, FINAL = 3, FACTION_BATTLE = 30 };
+    constexpr f32 radius = 11;
+    switch (cell) {
+    case GUILD_BATTLE: return DrawShield(canvas, BLUE, middle, radius);
+    case FACTION_BATTLE: return DrawShield(canvas, 0xC05040, middle, radius);
+    case SMALL_PARTIES: return DrawSwords(canvas, STEEL, middle, radius);
+    case LARGE_PARTIES: return DrawSwords(canvas, GOLD, middle, radius);
+    case FINAL: return DrawCup(canvas, GOLD, middle, radius);
+    default: return DrawCup(canvas, STEEL, middle, radius);
+    }
+}
+
+void DrawBattleImage(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    enum : u32 { CHALLENGE, RATED_BATTLE, TOURNAMENT_ENTRY, TOURNAMENT_MATCH };
+    constexpr u32 backgrounds[] = {0x30402C, 0x283850, 0x483048, 0x582820};
+    DrawPlate(canvas, backgrounds[cell]);
+    switch (cell) {
+    case CHALLENGE:
+        DrawSwords(canvas, STEEL, middle, 26);
+        break;
+    case RATED_BATTLE:
+        DrawShield(canvas, BLUE, middle, 26);
+        DrawSwords(canvas, STEEL, middle, 26);
+        break;
+    case TOURNAMENT_ENTRY:
+        DrawCup(canvas, GOLD, middle, 26);
+        break;
+    case TOURNAMENT_MATCH:
+        DrawSwords(canvas, STEEL, middle, 26);
+        DrawCup(canvas, GOLD, middle, 18);
+        break;
+    }
+}
+
+// Draws four lines of text, which are closer together in pairs in the last two cells. Every second cell is highlighted.
+void DrawSortIcon(ArtCanvas& canvas, u32 cell, ArtPoint) {
+    constexpr f32 plainList[] = {6, 10, 14, 18}, pairs[] = {6, 9, 15, 18};
+    const bool isHighlighted = cell % 2;
+    for (f32 y : cell < 2 ? plainList : pairs)
+        canvas.Line(ArtRgb(isHighlighted ? WHITE : LIGHT), {7, y}, {17, y}, 2);
+}
+
+void DrawPairBracket(ArtCanvas& canvas, ArtPoint) {
+    constexpr f32 left = 21, right = 28, top = 16, bottom = 48;
+    canvas.Line(ArtRgb(LIGHT), {left, top}, {left, bottom}, 2);
+    canvas.Line(ArtRgb(LIGHT), {left, top}, {right, top}, 2.5f);
+    canvas.Line(ArtRgb(LIGHT), {left, bottom}, {right, bottom}, 2.5f);
+}
+
+void DrawScoreIcon(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    constexpr u32 red = 0xE05848;                   // the hue that the tints start from
+    constexpr f32 radius = 24;
+    switch (cell % 3) {
+    case 0: return DrawShield(canvas, red, middle, radius);
+    case 1: return DrawSwords(canvas, red, middle, radius);
+    default: return DrawCup(canvas, red, middle, radius);
+    }
+}
+
 }  // namespace
 
 void ContentAddMatchArt(std::vector<ContentFile>& files) {
-    files.push_back(PaintSheetFile(OB_MATCH_ICONS, 31, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
-        if (cell == 0 || cell == 30)
-            DrawShield(canvas, cell ? 0xC05040 : 0x4A78C0, middle, 11);
-        else if (cell < 3)
-            DrawSwords(canvas, cell == 1 ? STEEL : GOLD, middle, 11);
-        else
-            DrawCup(canvas, cell == 3 ? GOLD : STEEL, middle, 11);
-    }));
-    files.push_back(PaintSheetFile(OB_BATTLE_IMAGES, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
-        constexpr u32 backgrounds[] = {0x30402C, 0x283850, 0x483048, 0x582820};
-        DrawPlate(canvas, backgrounds[cell]);
-        if (cell == 1)
-            DrawShield(canvas, 0x4A78C0, middle, 26);
-        if (cell != 2)
-            DrawSwords(canvas, STEEL, middle, 26);
-        if (cell >= 2)
-            DrawCup(canvas, GOLD, middle, cell == 2 ? 26 : 18);
-    }));
-    files.push_back(PaintSheetFile(OB_SORT_ICONS, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
-        constexpr f32 rows[2][4] = {{6, 10, 14, 18}, {6, 9, 15, 18}};
-        for (f32 y : rows[cell / 2])
-            canvas.Line(ArtRgb(cell % 2 ? WHITE : LIGHT), {7, y}, {17, y}, 2);
-    }));
-    files.push_back({{OB_FILE_PAIR_BRACKET}, PaintSingle(64, [](ArtCanvas& canvas, ArtPoint) {
-        canvas.Line(ArtRgb(LIGHT), {21, 16}, {21, 48}, 2);
-        for (f32 y : {16, 48})
-            canvas.Line(ArtRgb(LIGHT), {21, y}, {28, y}, 2.5f);
-    })});
-    files.push_back({{SCORE_FILE_ICONS}, PaintCells({512, 128}, {52, 52}, 18, [](auto& canvas, u32 i, ArtPoint middle) {
-        constexpr void (*shapes[])(ArtCanvas&, u32, ArtPoint, f32) = {DrawShield, DrawSwords, DrawCup};
-        constexpr u32 red = 0xE05848;               // the hue that the tints start from
-        shapes[i % std::size(shapes)](canvas, red, middle, 24);
-    })});
+    files.push_back(PaintSheetFile(OB_MATCH_ICONS, 31, DrawMatchIcon));
+    files.push_back(PaintSheetFile(OB_BATTLE_IMAGES, 4, DrawBattleImage));
+    files.push_back(PaintSheetFile(OB_SORT_ICONS, 4, DrawSortIcon));
+    files.push_back({{OB_FILE_PAIR_BRACKET}, PaintSingle(64, DrawPairBracket)});
+    files.push_back({{SCORE_FILE_ICONS}, PaintCells({512, 128}, {52, 52}, 18, DrawScoreIcon)});
 }

@@ -282,12 +282,14 @@ void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom)
     canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 1; });
 }
 
+// Returns an image file of the given type, with all mip levels.
 static ArtFile Compress(const ArtCanvas& canvas, ImgFormat format, const char* type) {
     const ImgSize size = {canvas.width, canvas.height};
     const u32 levels = GrImageMaxLevels(size);
-    const ArtFile tga = canvas.ToTga();
     const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, levels, nullptr);
     const ImgMipChain blocks = GrImageAlloc(format, size, levels, nullptr);
+    // A TGA file ends with the pixels, four bytes each, so it serves to convert the canvas.
+    const ArtFile tga = canvas.ToTga();
     std::copy(tga.end() - 4 * std::ssize(canvas.pixels), tga.end(), plain[0]);
     GrImageGenerateMips(plain, IMG_ARGB_8888, size, 1, levels);
     GrImageBlt(blocks, nullptr, format, plain, nullptr, IMG_ARGB_8888, size, levels, 0);

@@ -109,8 +109,7 @@ void PaintBorder(ArtCanvas& cell, u32 color, bool isElite) {
         PaintOutline(cell, 0xFFC83C, 1.5f, 3);
 }
 
-// Adds the icons of skills, and of the counters next to the effects.
-void AddIcons(std::vector<ContentFile>& files) {
+void AddSkillIcons(std::vector<ContentFile>& files) {
     constexpr u32 firstSkillIcon = 915'001;
     constexpr struct { ArtEmblem emblem; u32 color; } icons[] = {
         {Plus, 0xB88A30},    {Moon, 0x2E8A7A},   {Person, 0x4C9A50},    {Leaf, 0xC8642C},
@@ -124,16 +123,25 @@ void AddIcons(std::vector<ContentFile>& files) {
         PaintIcon(cell, icons[i].emblem, icons[i].color);
         files.push_back({{firstSkillIcon + i}, ArtCompressIcon(cell)});
     }
-    const auto add = [&](u32 file, ArtFile image) { files.push_back({{file}, std::move(image)}); };
+}
+
+// Adds the backgrounds of the counters next to the effects.
+void AddCounters(std::vector<ContentFile>& files) {
     const auto addCounter = [&](u32 file, ArtEmblem emblem, u32 color) {
-        add(file, PaintSingle(64, 56, [&](ArtCanvas& cell) {
+        const auto paint = [&](ArtCanvas& cell) {
             PaintPixels(cell, [&](f32, f32 v) { return ArtMix(ArtRgb(NIGHT), ArtRgb(color), v); });
             ArtPaintEmblem(cell, emblem, {28, 38}, 12);
-        }));
+        };
+        files.push_back({{file}, PaintSingle(64, 56, paint)});
     };
     addCounter(FILE_MORALE_HIGH, Banner, 0x3C8A48);
     addCounter(FILE_MORALE_LOW, Moon, 0x9A3030);
     addCounter(FILE_AGENT_VALUE, Star, 0x3A64B8);
+}
+
+// Adds the empty icon, the borders of icons, and the marks on them.
+void AddIconParts(std::vector<ContentFile>& files) {
+    const auto add = [&](u32 file, ArtFile image) { files.push_back({{file}, std::move(image)}); };
     add(FILE_MAP_PROGRESS, PaintSheet(128, 64, 56, 56, 2, [](ArtCanvas& cell, u32 isDone) {
             PaintIcon(cell, Swords, isDone ? 0xB89A30 : 0x9A3030);
             PaintBorder(cell, BRONZE, false);
@@ -157,7 +165,7 @@ void AddIcons(std::vector<ContentFile>& files) {
         }));
 }
 
-// Adds what is drawn over the icons of skills.
+// Adds the overlays of skill icons.
 void AddOverlays(std::vector<ContentFile>& files) {
     const auto add = [&](std::vector<u32> ids, ArtFile image) { files.push_back({std::move(ids), std::move(image)}); };
     add({FILE_FLAMES}, PaintSheet(256, 256, 64, 64, 16, [](ArtCanvas& cell, u32 i) {
@@ -358,7 +366,9 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
 }  // namespace
 
 void ContentAddSkillArt(std::vector<ContentFile>& files) {
-    AddIcons(files);
+    AddSkillIcons(files);
+    AddCounters(files);
+    AddIconParts(files);
     AddOverlays(files);
     AddBars(files);
     AddWindowIcons(files);

@@ -177,32 +177,52 @@ ArtFile PaintCape(ColorAt colorAt) {
     return ArtCompress(ArtCompute(256, 128, [&](f32 u, f32 v) { return colorAt(2 * v - 1, 1 - u); }));
 }
 
-void AddCapes(std::vector<ContentFile>& files) {
+// Adds two layers for each shape of the hem: the cloth, and the trim along its bottom and sides.
+void AddCapeCuts(std::vector<ContentFile>& files) {
+    constexpr f32 length = 256, trimWidth = 9;    // in pixels
     for (u32 cut = 0; cut < ConstGuildGetPatternCount(); ++cut) {
-        auto getDepth = [=](f32 across, f32 down) { return (1 - down - GetHemHeight(cut, across)) * 256; };
-        files.push_back({{ConstGuildGetPattern(cut).baseFile}, PaintCape([&](f32 across, f32 down) {
-            return ArtRgb(CLOTH, std::clamp(getDepth(across, down), 0.f, 1.f));
-        })});
-        files.push_back({{ConstGuildGetPattern(cut).trimFile}, PaintCape([&](f32 across, f32 down) {
-            const f32 depth = getDepth(across, down);
-            return ArtRgb(CLOTH, depth > 0 && (depth < 9 || std::abs(across) > 0.88f));
-        })});
+        const auto getHeightAboveHem = [cut](f32 across, f32 down) {
+            return (1 - down - GetHemHeight(cut, across)) * length;
+        };
+        const auto colorCloth = [&](f32 across, f32 down) {
+            return ArtRgb(CLOTH, std::clamp(getHeightAboveHem(across, down), 0.f, 1.f));
+        };
+        const auto colorTrim = [&](f32 across, f32 down) {
+            const f32 height = getHeightAboveHem(across, down);
+            const bool isTrim = height > 0 && (height < trimWidth || std::abs(across) > 0.88f);
+            return ArtRgb(CLOTH, isTrim);
+        };
+        files.push_back({{ConstGuildGetPattern(cut).baseFile}, PaintCape(colorCloth)});
+        files.push_back({{ConstGuildGetPattern(cut).trimFile}, PaintCape(colorTrim)});
     }
-    for (u32 pattern = 1; const u32 file = ConstGuildGetTabardFile(pattern); ++pattern)
-        files.push_back({{file}, PaintCape([=](f32 across, f32 down) {
+}
+
+void AddCapePatterns(std::vector<ContentFile>& files) {
+    for (u32 pattern = 1; const u32 file = ConstGuildGetTabardFile(pattern); ++pattern) {
+        const auto colorPattern = [pattern](f32 across, f32 down) {
             return ArtRgb(CLOTH, IsPatternAt(pattern, across, down));
-        })});
-    files.push_back({{UI_FILE_TABARD_FOLDS}, PaintCape([](f32 across, f32 down) {
+        };
+        files.push_back({{file}, PaintCape(colorPattern)});
+    }
+}
+
+// Adds the light and shade of the folds, which get stronger towards the bottom.
+void AddCapeFolds(std::vector<ContentFile>& files) {
+    const auto colorFolds = [](f32 across, f32 down) {
         const f32 light = 1 - (0.08f + 0.2f * down) * (1 + std::sin(across * 11 + down * 2)) / 2;
         return ArtColor{light, light, light, 1};
-    })});
+    };
+    files.push_back({{UI_FILE_TABARD_FOLDS}, PaintCape(colorFolds)});
+}
 
+void AddCapeEmblems(std::vector<ContentFile>& files) {
     constexpr u32 size = 128;
     for (u32 emblem = 1; const u32 file = ConstGuildGetEmblem(emblem); ++emblem) {
         ArtCanvas upright(size, size), rotated(size, size);
         ArtPaintEmblem(upright, ArtEmblem(emblem - 1), {size / 2, size / 2}, 46, CLOTH);
-        for (u32 i = 0; i < size * size; ++i)
-            rotated.pixels[i] = upright.pixels[(size - 1 - i % size) * size + i / size];
+        for (u32 y = 0; y < size; ++y)
+            for (u32 x = 0; x < size; ++x)
+                rotated.pixels[y * size + x] = upright.pixels[(size - 1 - x) * size + y];
         files.push_back({{file}, ArtCompress(rotated)});
     }
 }
@@ -211,5 +231,8 @@ void AddCapes(std::vector<ContentFile>& files) {
 
 void ContentAddSocialArt(std::vector<ContentFile>& files) {
     AddWindowArt(files);
-    AddCapes(files);
+    AddCapeCuts(files);
+    AddCapePatterns(files);
+    AddCapeFolds(files);
+    AddCapeEmblems(files);
 }

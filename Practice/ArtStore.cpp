@@ -46,20 +46,26 @@ void AddCovers(std::vector<ContentFile>& files) {
     }
 }
 
+// Darkens both edges of a banner, and the half with the text.
+void ShadeBanner(ArtCanvas& canvas, bool isTextOnLeft) {
+    for (u32 y = 0; y < canvas.height; ++y)
+        for (u32 x = 0; x < canvas.width; ++x) {
+            const f32 distance = f32(isTextOnLeft ? canvas.width - x : x);      // from the edge without text
+            const f32 textShade = std::clamp((distance - 240) / 150, 0.f, 0.7f);
+            const f32 nearEdgeShade = std::max(1 - distance / 40, 0.f);
+            const f32 farEdgeShade = (distance - 450) / 62;
+            ArtColor& pixel = canvas.pixels[y * canvas.width + x];
+            pixel = ArtMix(pixel, ArtRgb(INK), std::max({textShade, nearEdgeShade, farEdgeShade}));
+        }
+}
+
 void AddBanners(std::vector<ContentFile>& files) {
     for (u32 banner = 0; banner < STORE_BANNER_COUNT; ++banner) {
+        const bool isTextOnLeft = banner == 1 || banner == 4;
+        const ArtPoint emblemCentre = {isTextOnLeft ? 372.f : 140.f, 64};
         ArtCanvas canvas = PaintLand(512, 128, ArtLand(banner % u32(ArtLand::Count)), 12 + banner);
-        const bool hasTextLeft = banner == 1 || banner == 4;
-        ArtPaintMedallion(canvas, ArtEmblem(banner % 16), {hasTextLeft ? 372.f : 140.f, 64}, 46);
-        for (u32 y = 0; y < canvas.height; ++y)
-            for (u32 x = 0; x < canvas.width; ++x) {
-                ArtColor& pixel = canvas.pixels[y * canvas.width + x];
-                // Darken the half with the text, and both edges.
-                const f32 distance = f32(hasTextLeft ? canvas.width - x : x);      // from the edge without text
-                const f32 textShade = std::clamp((distance - 240) / 150, 0.f, 0.7f);
-                const f32 nearShade = std::max(1 - distance / 40, 0.f), farShade = (distance - 450) / 62;
-                pixel = ArtMix(pixel, ArtRgb(INK), std::max({textShade, nearShade, farShade}));
-            }
+        ArtPaintMedallion(canvas, ArtEmblem(banner % 16), emblemCentre, 46);
+        ShadeBanner(canvas, isTextOnLeft);
         files.push_back({{STORE_FILE_FIRST_BANNER + banner}, canvas.ToTga()});
     }
 

@@ -199,37 +199,62 @@ private:
     f32 m_left, m_top, m_size;
 };
 
-void DrawFace(Patch& patch, const CharacterStyle& style) {
-    constexpr f32 front = 0.25f, eyeHeight = 0.47f;
+constexpr f32 FACE_FRONT = 0.25f;                 // the horizontal position of the nose in the texture
+
+void DrawEyes(Patch& patch, const CharacterStyle& style) {
+    constexpr f32 eyeHeight = 0.47f;
     constexpr u32 irises[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
-    const ArtColor shade = ArtRgb(0x7A3A28, 0.35f);
-    patch.DrawDot(ArtRgb(0xD06050, 0.18f), front - 0.075f, 0.63f, 0.035f, 0.06f);
-    patch.DrawDot(ArtRgb(0xD06050, 0.18f), front + 0.075f, 0.63f, 0.035f, 0.06f);
+    const f32 browHeight = eyeHeight - (style.variant ? 0.075f : 0.065f), browThickness = style.sex ? 0.008f : 0.014f;
     for (f32 side : {-1.0f, 1.0f}) {
-        const f32 eye = front + side * 0.052f;
-        patch.DrawDot(shade, eye, eyeHeight, 0.030f, 0.050f);
-        patch.DrawDot(ArtRgb(0xF4F0EA), eye, eyeHeight + 0.004f, 0.022f, 0.030f);
+        const f32 eye = FACE_FRONT + side * 0.052f;
+        patch.DrawDot(ArtRgb(0x7A3A28, 0.35f), eye, eyeHeight, 0.030f, 0.050f);                 // shade
+        patch.DrawDot(ArtRgb(0xF4F0EA), eye, eyeHeight + 0.004f, 0.022f, 0.030f);               // white
         patch.DrawDot(ArtRgb(irises[style.variant]), eye, eyeHeight + 0.004f, 0.011f, 0.026f);
-        patch.DrawDot(ArtRgb(0x101010), eye, eyeHeight + 0.004f, 0.005f, 0.013f);
-        patch.DrawDot(ArtRgb(0x40281A, 0.85f), eye, eyeHeight - (style.variant ? 0.075f : 0.065f), 0.030f,
-                      style.sex ? 0.008f : 0.014f);
+        patch.DrawDot(ArtRgb(0x101010), eye, eyeHeight + 0.004f, 0.005f, 0.013f);               // pupil
+        patch.DrawDot(ArtRgb(0x40281A, 0.85f), eye, browHeight, 0.030f, browThickness);
     }
-    patch.DrawDot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), front, 0.79f, 0.034f, 0.016f);
-    patch.DrawDot(ArtRgb(0x602828, 0.8f), front, 0.79f, 0.032f, 0.004f);
-    for (f32 side : {-1.0f, 1.0f}) {
-        if (style.variant == 2 && style.sex)      // freckles
-            for (f32 i = 0; i < 6; ++i)
-                patch.DrawDot(ArtRgb(0x8A4A28, 0.6f), front + side * (0.03f + 0.011f * i),
-                              0.58f + 0.025f * std::sin(4 * i), 0.004f, 0.008f);
-        else if (style.variant == 2)                      // a moustache
-            patch.DrawDot(ArtRgb(0x50341F, 0.9f), front + side * 0.024f, 0.735f, 0.028f, 0.02f);
-        else if (style.variant == 3)                      // paint
-            patch.DrawDot(ArtRgb(0x2C5890, 0.8f), front + side * 0.066f, 0.6f, 0.034f, 0.014f);
-    }
-    if (style.variant == 1 && !style.sex)         // a beard
-        patch.Fill(ArtRgb(0x50341F, 0.75f), [=](f32 u, f32 v) {
-            return std::max({0.70f - v, std::fabs(u - front) - 0.13f, 0.035f - std::hypot((u - front), (v - 0.79f))});
-        });
+}
+
+void DrawFreckles(Patch& patch) {
+    for (f32 side : {-1.0f, 1.0f})
+        for (f32 i = 0; i < 6; ++i)
+            patch.DrawDot(ArtRgb(0x8A4A28, 0.6f), FACE_FRONT + side * (0.03f + 0.011f * i),
+                          0.58f + 0.025f * std::sin(4 * i), 0.004f, 0.008f);
+}
+void DrawMoustache(Patch& patch) {
+    for (f32 side : {-1.0f, 1.0f})
+        patch.DrawDot(ArtRgb(0x50341F, 0.9f), FACE_FRONT + side * 0.024f, 0.735f, 0.028f, 0.02f);
+}
+void DrawWarPaint(Patch& patch) {
+    for (f32 side : {-1.0f, 1.0f})
+        patch.DrawDot(ArtRgb(0x2C5890, 0.8f), FACE_FRONT + side * 0.066f, 0.6f, 0.034f, 0.014f);
+}
+// The beard leaves the mouth free.
+void DrawBeard(Patch& patch) {
+    patch.Fill(ArtRgb(0x50341F, 0.75f), [](f32 u, f32 v) {
+        const f32 mouth = 0.035f - std::hypot(u - FACE_FRONT, v - 0.79f);
+        return std::max({0.70f - v, std::fabs(u - FACE_FRONT) - 0.13f, mouth});
+    });
+}
+
+void DrawFace(Patch& patch, const CharacterStyle& style) {
+    const bool isFemale = style.sex != 0;
+    const ArtColor cheeks = ArtRgb(0xD06050, 0.18f), lips = ArtRgb(isFemale ? 0xB04848 : 0xA05848, 0.9f);
+    patch.DrawDot(cheeks, FACE_FRONT - 0.075f, 0.63f, 0.035f, 0.06f);
+    patch.DrawDot(cheeks, FACE_FRONT + 0.075f, 0.63f, 0.035f, 0.06f);
+    DrawEyes(patch, style);
+    patch.DrawDot(lips, FACE_FRONT, 0.79f, 0.034f, 0.016f);
+    patch.DrawDot(ArtRgb(0x602828, 0.8f), FACE_FRONT, 0.79f, 0.032f, 0.004f);       // between the lips
+
+    // Variant 0 has no special features.
+    if (style.variant == 1 && !isFemale)
+        DrawBeard(patch);
+    else if (style.variant == 2 && isFemale)
+        DrawFreckles(patch);
+    else if (style.variant == 2)
+        DrawMoustache(patch);
+    else if (style.variant == 3)
+        DrawWarPaint(patch);
 }
 
 void DrawPart(Patch& patch, CharacterPart part, CharacterLayer layer, const CharacterStyle& style) {

@@ -38,36 +38,49 @@ void HaarTransform(f32* values, u32 stride) {
     values[3 * stride] = (d - c) / 2;
 }
 
-// Writes the heights of a chunk. The code table only has two codes of one bit each: a coefficient is either 0 or
-// written in full.
-void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
-    constexpr s32 minValue = -0x8000;
-    constexpr u32 bitWidth = 16, zeroSymbol = 512, escapeSymbol = 1023, maxCodeLength = 18;
-    BitWriter bits(out);
-    for (u32 field = 0; field < 2; ++field) {
-        bits.Write(16, u32(minValue));
-        bits.Write(4, bitWidth - 1);
+constexpr s32 MIN_HEIGHT_VALUE = -0x8000;
+constexpr u32 HEIGHT_VALUE_BITS = 16;
+
+// Writes what precedes the blocks of heights. The code table only has two codes of one bit each: 0 for a coefficient of
+// 0, and 1 for one that is written in full.
+void WriteHeightHeader(BitWriter& bits) {
+    constexpr u32 zeroSymbol = 512, escapeSymbol = 1023, maxCodeLength = 18, codeCountBits = 2;
+    for (u32 range = 0; range < 2; ++range) {     // of the mean heights, and of the coefficients
+        bits.Write(16, u32(MIN_HEIGHT_VALUE));
+        bits.Write(4, HEIGHT_VALUE_BITS - 1);
     }
-    bits.Write(8, 1);
+    bits.Write(8, codeCountBits - 1);
     for (u32 length = 1; length <= maxCodeLength; ++length)
-        bits.Write(2, length == 1 ? 2 : 0);
+        bits.Write(codeCountBits, length == 1 ? 2 : 0);
     bits.Write(10, zeroSymbol);
     bits.Write(10, escapeSymbol);
-    TrnRange{0, 0, CHUNK_CELLS / 4, CHUNK_CELLS / 4}.ForEach([&](u32 x, u32 y) {
+}
+
+// Writes a block of 4 x 4 heights as their mean and 15 coefficients.
+void WriteHeightBlock(BitWriter& bits, f32 (&block)[16]) {
+    for (u32 row = 0; row < 4; ++row)
+        HaarTransform(block + 4 * row, 1);
+    for (u32 column = 0; column < 4; ++column)
+        HaarTransform(block + column, 4);
+    const auto writeInFull = [&](s32 value) { bits.Write(HEIGHT_VALUE_BITS, u32(value - MIN_HEIGHT_VALUE)); };
+    writeInFull(MathRoundI(block[0]));
+    for (u32 i = 1; i < 16; ++i) {
+        const s32 coefficient = MathRoundI(block[i]);
+        bits.Write(1, coefficient != 0);
+        if (coefficient != 0)
+            writeInFull(coefficient);
+    }
+}
+
+// Writes the heights of a chunk in the format that TrnCodec.h describes.
+void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
+    BitWriter bits(out);
+    WriteHeightHeader(bits);
+    TrnRange{0, 0, CHUNK_CELLS / 4, CHUNK_CELLS / 4}.ForEach([&](u32 blockColumn, u32 blockRow) {
         f32 block[16];
         for (u32 i = 0; i < 16; ++i)
-            block[i] = height(4 * x + i % 4, 4 * y + i / 4);
-        for (u32 row = 0; row < 4; ++row)
-            HaarTransform(block + 4 * row, 1);
-        for (u32 column = 0; column < 4; ++column)
-            HaarTransform(block + column, 4);
-        for (u32 i = 0; i < 16; ++i) {
-            const s32 value = MathRoundI(block[i]);
-            if (i > 0)
-                bits.Write(1, value != 0);
-            if (i == 0 || value != 0)
-                bits.Write(bitWidth, u32(value - minValue));
-        }
+            block[i] = height(4 * blockColumn + i % 4, 4 * blockRow + i / 4);
+        WriteHeightBlock(bits, block);
     });
 }
 

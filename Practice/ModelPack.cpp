@@ -58,10 +58,12 @@ void PutTexCoords(ModelChunkWriter& out, const ModelMesh& mesh) {
 
 // All vertices of the cloth belong to one bone. The client calculates the springs when it expands the file.
 void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
+    constexpr u32 boneGroupCount = 1, boneCount = 1, bonesInGroup = 1;
     constexpr u8 iterations = 6, bendSprings = 1, textureSets = 1;
+    constexpr u16 vertexWeightCount = 0;
     constexpr f32 weight = 1.6f;                  // heavy cloth moves less
     const ModelMesh& mesh = cloth.mesh;
-    out.PutValues(1, 1, mesh.material);
+    out.PutValues(boneGroupCount, boneCount, mesh.material);
     out.Put(u8(MDL_CLOTH_DOUBLE_SIDED));
     out.Put(weight);
     out.Put(std::array{iterations, bendSprings, textureSets});
@@ -69,9 +71,10 @@ void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
     out.PutValues(mesh.indices.size());
     out.Put(u16(cloth.heldVertexCount));
     out.Put(u8(cloth.colliders.size()));
-    out.Put(u16(0));
-    out.PutValues(1, mesh.vertices[0].bone);
-    out.PutZeros(cloth.heldVertexCount * 4);
+    out.Put(vertexWeightCount);
+
+    out.PutValues(bonesInGroup, mesh.vertices[0].bone);
+    out.PutZeros(cloth.heldVertexCount * 4);      // the bone group of each held vertex
     for (const ModelVertex& vertex : mesh.vertices) {
         out.Put(vertex.position);
         out.Put(vertex.texture);

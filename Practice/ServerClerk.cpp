@@ -70,48 +70,64 @@ u32 ServerClerk::SumWornModifier(u32 modifier) {
 }
 
 void ServerClerk::SendWornItems() {
-    const u32 helm = FindItemAt(SERVER_WORN, EQUIP_HEAD);
-    const u32 helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
-    const bool isHelmShown = m_inventory.visibilityBits & helmBit;
-    for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_PLAYER_AGENT, slot,
-                    slot == EQUIP_HEAD && !isHelmShown ? 0 : FindItemAt(SERVER_WORN, slot));
-    if (helm && isHelmShown)
-        m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm);
-    else if (helm)
-        m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
+    SendAppearance();
     WeaponSet& weapons = m_inventory.weapons[m_inventory.weaponSet];
     weapons = {FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND), FindItemAt(SERVER_WORN, EQUIP_OFF_HAND)};
     m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, m_inventory.weaponSet, weapons.mainHand, weapons.offHand);
     ServerUpdateMaxEnergy(m_link);
 }
 
+void ServerClerk::SendAppearance() {
+    constexpr u32 showHelmInMissions = 0x4, showHelmInOutposts = 0x8;
+    const u32 showHelm = m_link.visit.IsOutpost() ? showHelmInOutposts : showHelmInMissions;
+    const bool isHelmShown = m_inventory.visibilityBits & showHelm;
+    for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
+        const bool isHidden = slot == EQUIP_HEAD && !isHelmShown;
+        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_PLAYER_AGENT, slot, isHidden ? 0 : FindItemAt(SERVER_WORN, slot));
+    }
+    const u32 helm = FindItemAt(SERVER_WORN, EQUIP_HEAD);
+    if (!helm)
+        return;
+    if (isHelmShown)
+        m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm);
+    else
+        m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
+}
+
 // If there already is an item in the slot, the two are stacked if possible, and otherwise change places.
 void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
     const u32 occupantId = FindItemAt(bag, slot);
-    ServerItem &item = *Find(id), *occupant = Find(occupantId);
+    ServerItem* occupant = Find(occupantId);
+    ServerItem& item = *Find(id);
     if (occupant == &item)
         return;
     const bool isWorn = item.bag == SERVER_WORN || item.bag == SERVER_HERO_WORN;
     if (occupant && isWorn && bag != SERVER_WORN)
         return;                                     // worn items can only be moved to free slots
+    if (occupant && CanStack(item, *occupant))
+        return MoveToStack(id, occupantId);
+
     const bool changesAppearance = bag == SERVER_WORN || item.bag == SERVER_WORN;
-    if (occupant && CanStack(item, *occupant)) {
-        const u32 movedQuantity = std::min(item.quantity, ITEM_MAX_STACK - occupant->quantity);
-        SetQuantity(m_link, occupantId, *occupant, occupant->quantity + movedQuantity);
-        return Consume(id, movedQuantity);
-    }
     if (occupant) {
         m_link.Send(MSG_ITEMS_SWAPPED, SERVER_INVENTORY, id, occupantId);
-        std::tie(occupant->bag, occupant->slot) = std::pair(item.bag, item.slot);
+        occupant->bag = item.bag;
+        occupant->slot = item.slot;
     } else {
         m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
     if (item.bag == SERVER_HERO_WORN)
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
-    std::tie(item.bag, item.slot) = std::pair(bag, slot);
+    item.bag = bag;
+    item.slot = slot;
     if (changesAppearance)
         SendWornItems();
+}
+
+void ServerClerk::MoveToStack(u32 id, u32 stackId) {
+    ServerItem& stack = *Find(stackId);
+    const u32 movedQuantity = std::min(Find(id)->quantity, ITEM_MAX_STACK - stack.quantity);
+    SetQuantity(m_link, stackId, stack, stack.quantity + movedQuantity);
+    Consume(id, movedQuantity);
 }
 
 void ServerClerk::Move(u32 id, u32 bag, u32 wantedSlot) {

@@ -27,7 +27,7 @@ public:
     void SendItem(u32 id);                                  // sends the current state of an item
     u32  SumWornModifier(u32 modifier);                     // adds up the modifier's first values on worn items
 
-    void SendWornItems();
+    void SendWornItems();                                   // also stores the worn weapons in the current weapon set
     void PutInSlot(u32 id, u32 bag, u32 slot);
     void Move(u32 id, u32 bag, u32 wantedSlot);
     void Equip(u32 id);
@@ -50,6 +50,8 @@ public:
 
 private:
     std::optional<u32> FindSlot(u32 bagId, u32 wantedSlot) const;
+    void SendAppearance();                                  // sends what the player's character visibly wears
+    void MoveToStack(u32 id, u32 stackId);                  // moves as much of the item as fits on the other one
 
     ServerLink& m_link;
     ServerInventory& m_inventory;

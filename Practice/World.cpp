@@ -117,15 +117,23 @@ TArray<u8> WriteEnvironment(const WorldPlace& place) {
         putBytes({60, 0});
     });
     addTableWithMist(TAG_WATER, [&](bool isMist) {
+        constexpr u32 reflectsEverything = 7;
         putBytes({1});
-        MsWrite(out, u32(7));
+        MsWrite(out, reflectsEverything);
         MsWrite(out, -place.water);
-        const f32 speed = place.isStill ? 0 : 1;
-        const f32 scale = isMist ? 1.6f : 1;
-        // The fields of EnvWaterPart from `waveHeight` to `spotSize`
-        for (f32 value : {1.f, place.isStill ? 6.f : scale, speed, 1.f, scale, 1.f, 0.5f * speed, 0.6f, 0.4f})
+
+        constexpr f32 waveHeight = 1, detailScrollSpeed = 1, patternScrollSpeed = 1, specularStrength = 0.6f;
+        constexpr f32 spotSize = 0.4f;
+        const f32 patternScale = isMist ? 1.6f : 1;
+        const f32 detailScale = place.isStill ? 6 : patternScale;
+        const f32 bumpStrength = place.isStill ? 0 : 1;
+        const f32 fresnel = place.isStill ? 0 : 0.5f;
+        for (f32 value : {waveHeight, detailScale, bumpStrength, detailScrollSpeed, patternScale, patternScrollSpeed,
+                          fresnel, specularStrength, spotSize})
             MsWrite(out, value);
-        for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0486058u : 0x80486878u})
+
+        const u32 absorption = 0xE0C0D8E8, pattern = isMist ? 0xA0486058 : 0x80486878;
+        for (u32 argb : {absorption, pattern})
             MsWrite(out, place.water == NO_WATER ? 0 : argb);
         MsWrite(out, WATER_FILE);
         MsWrite(out, NO_FILE);
@@ -156,8 +164,8 @@ TArray<u8> WriteShore(const WorldPlace& place) {
     constexpr u32 closed = 1, cornerCount = 40;
     std::vector<std::vector<Vec2>> lines;
     if (place.HasLake()) {
-        lines = {WorldTraceWater(place.height, LAKE_MIDDLE, place.water, false),
-                 WorldTraceWater(place.height, LANDING_ISLET, place.water, true)};
+        lines = {WorldTraceLake(place.height, LAKE_MIDDLE, place.water),
+                 WorldTraceIslet(place.height, LANDING_ISLET, place.water)};
         std::ranges::reverse(lines[1]);
     } else {
         std::vector<Vec2>& line = lines.emplace_back();

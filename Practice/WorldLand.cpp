@@ -8,27 +8,38 @@
 
 namespace {
 
+// Adds a closed outline that characters can't cross. The file stores its corners as whole numbers.
+void AddOutline(Collision& collision, const std::vector<Vec2>& corners) {
+    std::vector<CollPoint>& outline = collision.outlines.emplace_back();
+    for (const Vec2& corner : corners)
+        outline.push_back({{std::round(corner.x), std::round(corner.y)}, 0});
+    outline.push_back(outline.front());
+}
+
+// Returns the corners of the regular polygon that stands for a prop.
+std::vector<Vec2> GetPropCorners(const WorldProp& prop, const WorldObstacle& obstacle) {
+    std::vector<Vec2> corners;
+    for (u32 i = 0; i < obstacle.corners; ++i) {
+        const f32 angle = TURN * (f32(i) / f32(obstacle.corners) - f32(prop.rotation) / 256);
+        const Vec2 direction = {std::cos(angle), std::sin(angle)};
+        corners.push_back(prop.position + direction * (obstacle.radius * prop.Scale()));
+    }
+    return corners;
+}
+
+// Returns the outlines of everything that blocks characters: the map's edge, deep water and props.
 Collision FindObstacles(const WorldPlace& place) {
     constexpr f32 edge = WORLD_EDGE;
-    Collision collision = {{{{{edge, edge}, 0}, {{edge, -edge}, 0}, {{-edge, -edge}, 0}, {{-edge, edge}, 0},
-                             {{edge, edge}, 0}}}};
+    Collision collision;
+    AddOutline(collision, {{edge, edge}, {edge, -edge}, {-edge, -edge}, {-edge, edge}});
     if (place.HasLake()) {                        // characters don't swim
-        std::vector<CollPoint>& deepWater = collision.outlines.emplace_back();
-        for (const Vec2& point : WorldTraceWater(place.height, LAKE_MIDDLE, LANDING_WATER + WADING_DEPTH + 5, false))
-            deepWater.push_back({{std::round(point.x), std::round(point.y)}, 0});
-        deepWater.push_back(deepWater.front());
+        constexpr f32 deepWater = LANDING_WATER + WADING_DEPTH + 5;
+        AddOutline(collision, WorldTraceLake(place.height, LAKE_MIDDLE, deepWater));
     }
     for (const WorldProp& prop : WorldPlaceProps(place)) {
         const WorldObstacle& obstacle = WorldGetObstacle(prop.model);
-        if (!obstacle.corners)
-            continue;
-        std::vector<CollPoint>& outline = collision.outlines.emplace_back();
-        for (u32 i = 0; i <= obstacle.corners; ++i) {
-            const f32 angle = TURN * (f32(i % obstacle.corners) / f32(obstacle.corners) - f32(prop.rotation) / 256);
-            const Vec2 corner =
-                prop.position + Vec2{std::cos(angle), std::sin(angle)} * (obstacle.radius * prop.Scale());
-            outline.push_back({{std::round(corner.x), std::round(corner.y)}, 0});
-        }
+        if (obstacle.corners)
+            AddOutline(collision, GetPropCorners(prop, obstacle));
     }
     return collision;
 }
@@ -87,94 +98,130 @@ TArray<u8> WriteProps(const WorldPlace& place) {
     return out;
 }
 
+enum PlantFlags : u32 {
+    PLANT_UPRIGHT = 0,
+    PLANT_LEANS_WITH_SLOPE = 0x4,
+    PLANT_LEANS_SLIGHTLY = 0x20,
+    PLANT_FLOATS_ANYWHERE = 0x40 | 0x200,
+    PLANT_IN_WATER = 0x80 | 0x200,
+};
+struct PlantModel {
+    f32 cumulativeChance;                         // of this model and those before it
+    u32 flags;                                    // PlantFlags
+};
+struct PlantLayer {
+    f32 radius, density, spread;                  // from a radius of 19.2 on, plants that hide the player fade
+    u8 noise;                                     // 0: none, to 3: strong
+    std::vector<PlantModel> models;
+};
+// Layers of plants, and the outlines of the areas where they grow.
+struct PlantZone {
+    std::vector<PlantLayer> layers;
+    std::vector<std::vector<Vec2>> areas;
+};
+
+// Returns a regular polygon around the middle of the map. Its corners go clockwise.
+std::vector<Vec2> MakePlantPolygon(u32 corners, f32 radius) {
+    std::vector<Vec2> outline;
+    for (u32 i = 0; i < corners; ++i) {
+        const f32 angle = -TURN * (f32(i) + 0.5f) / f32(corners);
+        outline.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+    }
+    return outline;
+}
+
+// Returns one half of the forest around the green. `side` is 1 or -1.
+std::vector<Vec2> MakeForestHalf(f32 side) {
+    constexpr f32 outerEdge = 3000, innerRadius = 1300;
+    std::vector<Vec2> outline = {{0, -side * outerEdge},
+                                 {-side * outerEdge, -side * outerEdge},
+                                 {-side * outerEdge, side * outerEdge},
+                                 {0, side * outerEdge}};
+    for (u32 i = 0; i <= 8; ++i) {
+        const f32 angle = TURN / 4 + TURN / 2 * f32(i) / 8;
+        outline.push_back({side * innerRadius * std::cos(angle), side * innerRadius * std::sin(angle)});
+    }
+    return outline;
+}
+
+std::vector<PlantZone> GetPlantZones() {
+    const std::vector<Vec2> green = MakePlantPolygon(10, 1500), wholeMap = MakePlantPolygon(4, 4200);
+    const PlantLayer grassAndFlowers = {8, 1, 0, 1, {{0.8f, PLANT_UPRIGHT}, {1, PLANT_UPRIGHT}}};
+    const PlantLayer bushes = {18, 0.15f, 0.4f, 2, {{1, PLANT_UPRIGHT}}};
+    const PlantLayer saplings = {20, 0.4f, 0.4f, 2, {{1, PLANT_LEANS_WITH_SLOPE}}};
+    const PlantLayer oaks = {110, 0.5f, 0.3f, 0, {{1, PLANT_UPRIGHT}}};
+    const PlantLayer firs = {70, 0.9f, 0.35f, 1, {{1, PLANT_UPRIGHT}}};
+    const PlantLayer rocks = {37, 0.2f, 0.4f, 2, {{1, PLANT_LEANS_SLIGHTLY}}};
+    const PlantLayer lilies = {12, 0.5f, 0.4f, 3, {{1, PLANT_FLOATS_ANYWHERE}}};
+    const PlantLayer waterWeeds = {8, 0.8f, 0, 2, {{1, PLANT_IN_WATER}}};
+    // The order of the models is that of WorldGetPlantFiles.
+    return {{{grassAndFlowers}, {green}},
+            {{bushes, saplings}, {wholeMap}},
+            {{oaks, firs, rocks}, {MakeForestHalf(1), MakeForestHalf(-1)}},
+            {{lilies, waterWeeds}, {wholeMap}}};
+}
+
+// Writes the layers of a zone. The file has one array for each field, not one record for each layer.
+void WritePlantLayers(u32 zoneId, const std::vector<PlantLayer>& layers, TArray<u8>& out) {
+    const auto writeForLayers = [&](auto getValue) {
+        for (const PlantLayer& layer : layers)
+            MsWrite(out, getValue(layer));
+    };
+    std::vector<PlantModel> models;
+    for (const PlantLayer& layer : layers)
+        models.insert(models.end(), layer.models.begin(), layer.models.end());
+    MsWrite(out, zoneId);
+    MsWrite(out, char16_t(0));
+    MsWrite(out, u32(layers.size()));
+    MsWrite(out, u32(models.size()));
+    writeForLayers([](const PlantLayer&) { return u32(0); });    // narrow bands in which plants fade
+    writeForLayers([](const PlantLayer& layer) { return layer.radius; });
+    writeForLayers([](const PlantLayer& layer) { return layer.radius; });    // without smaller plants
+    writeForLayers([](const PlantLayer& layer) { return layer.density; });
+    writeForLayers([](const PlantLayer& layer) { return layer.spread; });
+    writeForLayers([](const PlantLayer& layer) { return layer.noise; });
+    writeForLayers([](const PlantLayer& layer) { return u32(layer.models.size()); });
+    for (const PlantModel& model : models)
+        MsWrite(out, model.cumulativeChance);
+    for (const PlantModel& model : models)
+        MsWrite(out, model.flags);
+}
+
+void WritePlantArea(u32 zoneId, const std::vector<Vec2>& outline, f32 waterHeight, TArray<u8>& out) {
+    constexpr f32 stepsPerUnit = 65'536 / 50'000.f, lowest = -25'000;
+    const u8 seed = u8(zoneId * 37);              // any number that differs between the zones
+    MsWrite(out, zoneId);
+    MsWrite(out, seed);
+    MsWrite(out, u16(MathRoundU((waterHeight - lowest) * stepsPerUnit)));
+    MsWrite(out, u32(outline.size()));
+    for (const Vec2& corner : outline)
+        MsWrite(out, corner);
+}
+
 // Writes the plants that the client distributes by itself: grass and flowers on the green; bushes and saplings on the
 // whole map, which lean with the slope; a forest around the green; lilies and water weeds on the lake.
 TArray<u8> WriteZones(const WorldPlace& place) {
-    constexpr u32 leansWithSlope = 0x4, leansSlightly = 0x20, floatsAnywhere = 0x40 | 0x200, inWater = 0x80 | 0x200;
-    struct PlantLayer {
-        f32 radius, density, spread;                // from a radius of 19.2 on, plants that hide the player fade
-        u8 noise;                                   // 0: none, to 3: strong
-        std::vector<std::pair<f32, u32>> models;  // the cumulative probability of each model, and its flags
-    };
-    constexpr f32 outerEdge = 3000, innerRadius = 1300;    // the forest consists of two halves around the green
-    const auto makePolygon = [](u32 corners, f32 radius, f32 firstCorner = 0.5f) {    // clockwise
-        std::vector<Vec2> outline;
-        for (u32 i = 0; i < corners; ++i) {
-            const f32 angle = -TURN * (f32(i) + firstCorner) / f32(corners);
-            outline.push_back({radius * std::cos(angle), radius * std::sin(angle)});
-        }
-        return outline;
-    };
-    const auto makeHalf = [&](f32 side) {
-        std::vector<Vec2> outline = {
-            {0, -side * outerEdge}, {-side * outerEdge, -side * outerEdge}, {-side * outerEdge, side * outerEdge},
-            {0, side * outerEdge}};
-        for (u32 i = 0; i <= 8; ++i) {
-            const f32 angle = TURN / 4 + TURN / 2 * f32(i) / 8;
-            outline.push_back({side * innerRadius * std::cos(angle), side * innerRadius * std::sin(angle)});
-        }
-        return outline;
-    };
-    const struct { std::vector<PlantLayer> layers; std::vector<std::vector<Vec2>> areas; } definitions[] = {
-        {{{8, 1, 0, 1, {{0.8f, 0}, {1, 0}}}}, {makePolygon(10, 1500)}},
-        {{{18, 0.15f, 0.4f, 2, {{1, 0}}}, {20, 0.4f, 0.4f, 2, {{1, leansWithSlope}}}}, {makePolygon(4, 4200)}},
-        {{{110, 0.5f, 0.3f, 0, {{1, 0}}}, {70, 0.9f, 0.35f, 1, {{1, 0}}}, {37, 0.2f, 0.4f, 2, {{1, leansSlightly}}}},
-         {makeHalf(1), makeHalf(-1)}},
-        {{{12, 0.5f, 0.4f, 3, {{1, floatsAnywhere}}}, {8, 0.8f, 0, 2, {{1, inWater}}}}, {makePolygon(4, 4200)}}};
-    TArray<u8> out;
     enum Tag : u8 { TAG_DEFINITIONS = 1, TAG_COVER = 2, TAG_ZONES = 3, TAG_END = 255 };
-    const auto writePart = [&](u32 variant, u8 tag, auto write) { MsChunkWrite(variant, tag, out, write); };
+    const std::vector<PlantZone> zones = GetPlantZones();
+    TArray<u8> out;
     MsWrite(out, u32(0x59220320));
     MsWrite(out, u8(10));
-    writePart(MAP_STRIPPED, TAG_DEFINITIONS, [&] {
-        MsWrite(out, u32(std::size(definitions)));
-        for (const auto& definition : definitions) {
-            const auto writeForLayers = [&](auto getValue) {
-                for (const PlantLayer& layer : definition.layers)
-                    MsWrite(out, getValue(layer));
-            };
-            size_t modelCount = 0;
-            for (const PlantLayer& layer : definition.layers)
-                modelCount += layer.models.size();
-            MsWrite(out, u32(&definition - definitions + 1));
-            MsWrite(out, char16_t(0));
-            MsWrite(out, u32(definition.layers.size()));
-            MsWrite(out, u32(modelCount));
-            writeForLayers([](const PlantLayer&) { return u32(0); });    // narrow bands in which plants fade
-            writeForLayers([](const PlantLayer& layer) { return layer.radius; });
-            writeForLayers([](const PlantLayer& layer) { return layer.radius; });    // without smaller plants
-            writeForLayers([](const PlantLayer& layer) { return layer.density; });
-            writeForLayers([](const PlantLayer& layer) { return layer.spread; });
-            writeForLayers([](const PlantLayer& layer) { return layer.noise; });
-            writeForLayers([](const PlantLayer& layer) { return u32(layer.models.size()); });
-            for (const PlantLayer& layer : definition.layers)
-                for (const auto& [chance, flags] : layer.models)
-                    MsWrite(out, chance);
-            for (const PlantLayer& layer : definition.layers)
-                for (const auto& [chance, flags] : layer.models)
-                    MsWrite(out, flags);
-        }
+    MsChunkWrite(MAP_STRIPPED, TAG_DEFINITIONS, out, [&] {
+        MsWrite(out, u32(zones.size()));
+        for (u32 i = 0; i < zones.size(); ++i)
+            WritePlantLayers(i + 1, zones[i].layers, out);
     });
-    writePart(MAP_BLOATED, TAG_COVER, [&] { MsWrite(out, u8(0)); });    // the client finds it by its definition
-    writePart(MAP_STRIPPED, TAG_ZONES, [&] {
-        u32 count = 0;
-        for (const auto& definition : definitions)
-            count += u32(definition.areas.size());
-        MsWrite(out, count);
-        for (const auto& definition : definitions)
-            for (const std::vector<Vec2>& outline : definition.areas) {
-                constexpr f32 stepsPerUnit = 65'536 / 50'000.f, lowest = -25'000;
-                const u32 id = u32(&definition - definitions + 1);
-                const u8 seed = u8(id * 37);      // any number that differs between the zones
-                MsWrite(out, id);
-                MsWrite(out, seed);
-                MsWrite(out, u16(MathRoundU((place.water - lowest) * stepsPerUnit)));
-                MsWrite(out, u32(outline.size()));
-                for (const Vec2& corner : outline)
-                    MsWrite(out, corner);
-            }
+    MsChunkWrite(MAP_BLOATED, TAG_COVER, out, [&] { MsWrite(out, u8(0)); });    // the client finds it by its definition
+    MsChunkWrite(MAP_STRIPPED, TAG_ZONES, out, [&] {
+        size_t areaCount = 0;
+        for (const PlantZone& zone : zones)
+            areaCount += zone.areas.size();
+        MsWrite(out, u32(areaCount));
+        for (u32 i = 0; i < zones.size(); ++i)
+            for (const std::vector<Vec2>& outline : zones[i].areas)
+                WritePlantArea(i + 1, outline, place.water, out);
     });
-    writePart(MAP_BLOATED, TAG_END, [] {});
+    MsChunkWrite(MAP_BLOATED, TAG_END, out, [] {});
     return out;
 }
 

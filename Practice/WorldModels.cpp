@@ -70,33 +70,38 @@ struct CollisionFile {
     ModelCollisionShapes cameraBlockers;
     std::vector<ModelCollisionPoint> points;
 };
+// Adds the file that describes how a model blocks characters and the camera.
 void AddCollision(std::vector<ContentFile>& files, u32 id, const CollisionFile& collision) {
     constexpr u32 containerVersion = 2, blocksEverything = 0;
     const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    const auto add = [&](MdlChunk chunkId, u32 version, size_t count, auto write) {
+    const auto beginChunk = [&](MdlChunk chunkId, u32 version, size_t entryCount) -> TArray<u8>& {
         TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), chunkId);
         MsWrite(chunk, version);
-        MsWrite(chunk, u32(count));
-        write(chunk);
-        RiffEndChunkWrite(riff.get(), chunkId);
+        MsWrite(chunk, u32(entryCount));
+        return chunk;
     };
-    const auto writeAll = [](const auto& list) {
-        return [&](TArray<u8>& out) {
-            for (const auto& entry : list)
-                MsWrite(out, entry);
-        };
-    };
-    add(MDL_OUTLINES, 2, collision.points.size(), writeAll(collision.points));
-    add(MDL_BOUNDS, 1, collision.bounds.size(), writeAll(collision.bounds));
-    add(MDL_SHAPES, 1, collision.cameraBlockers.planeCounts.size(), [&](TArray<u8>& out) {
-        auto plane = collision.cameraBlockers.planes.begin();
-        for (u32 count : collision.cameraBlockers.planeCounts) {
-            MsWrite(out, blocksEverything);
-            MsWrite(out, count);
-            for (; count > 0; --count)
-                MsWrite(out, *plane++);
-        }
-    });
+
+    TArray<u8>& outlines = beginChunk(MDL_OUTLINES, 2, collision.points.size());
+    for (const ModelCollisionPoint& point : collision.points)
+        MsWrite(outlines, point);
+    RiffEndChunkWrite(riff.get(), MDL_OUTLINES);
+
+    TArray<u8>& bounds = beginChunk(MDL_BOUNDS, 1, collision.bounds.size());
+    for (const ModelBounds& box : collision.bounds)
+        MsWrite(bounds, box);
+    RiffEndChunkWrite(riff.get(), MDL_BOUNDS);
+
+    // Each shape is enclosed by the next `planeCount` planes.
+    TArray<u8>& shapes = beginChunk(MDL_SHAPES, 1, collision.cameraBlockers.planeCounts.size());
+    auto plane = collision.cameraBlockers.planes.begin();
+    for (u32 planeCount : collision.cameraBlockers.planeCounts) {
+        MsWrite(shapes, blocksEverything);
+        MsWrite(shapes, planeCount);
+        for (u32 i = 0; i < planeCount; ++i)
+            MsWrite(shapes, *plane++);
+    }
+    RiffEndChunkWrite(riff.get(), MDL_SHAPES);
+
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});

@@ -42,19 +42,28 @@ std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place) {
     return props;
 }
 
-std::vector<Vec2> WorldTraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, bool isBank) {
-    constexpr u32 corners = 90;
-    constexpr f32 step = 4, maxDistance = 3000;
+// Searches for water in 90 directions from `middle`, and returns the first point in each where the ground is below
+// `level`. The search begins at `firstDistance` and advances by `step`, which is negative for a search inwards.
+static std::vector<Vec2> TraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, f32 firstDistance,
+                                    f32 step) {
+    constexpr u32 directionCount = 90;
     std::vector<Vec2> outline;
-    for (u32 i = 0; i < corners; ++i) {
-        const f32 angle = TURN * f32(i) / corners;
-        const auto getPosition = [&](f32 distance) {
-            return middle + Vec2{std::cos(angle), std::sin(angle)} * distance;
-        };
-        f32 distance = isBank ? 0 : maxDistance;
-        while (height(getPosition(distance)) < level)
-            distance += isBank ? step : -step;
-        outline.push_back(getPosition(distance));
+    for (u32 i = 0; i < directionCount; ++i) {
+        const f32 angle = TURN * f32(i) / directionCount;
+        const Vec2 direction = {std::cos(angle), std::sin(angle)};
+        f32 distance = firstDistance;
+        while (height(middle + direction * distance) < level)
+            distance += step;
+        outline.push_back(middle + direction * distance);
     }
     return outline;
+}
+
+std::vector<Vec2> WorldTraceLake(MeadowHeightFunction* height, const Vec2& middle, f32 level) {
+    constexpr f32 beyondLake = 3000;
+    return TraceWater(height, middle, level, beyondLake, -4);
+}
+
+std::vector<Vec2> WorldTraceIslet(MeadowHeightFunction* height, const Vec2& middle, f32 level) {
+    return TraceWater(height, middle, level, 0, 4);
 }

@@ -58,6 +58,7 @@ struct WorldProp {
 
 constexpr Vec2 GREAT_HALL_PLACE = {-110, 1000}, LAKE_MIDDLE = {-1950, -200};
 std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place);
-// Returns the outline of a lake, or of the bank around an islet if `isBank`. In each direction from the middle, the
-// lake ends at the farthest point where the ground is below `level`, and a bank at the nearest one.
-std::vector<Vec2> WorldTraceWater(MeadowHeightFunction* height, const Vec2& middle, f32 level, bool isBank);
+// Return the outline of a lake, or of an islet in it. In each direction from the middle, the lake ends at the farthest
+// point where the ground is below `level`, and the islet at the nearest one.
+std::vector<Vec2> WorldTraceLake(MeadowHeightFunction* height, const Vec2& middle, f32 level);
+std::vector<Vec2> WorldTraceIslet(MeadowHeightFunction* height, const Vec2& middle, f32 level);
