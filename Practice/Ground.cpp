@@ -110,52 +110,63 @@ auto SampleWithMargin(const Vec2& position, const Image& image) {
     return isBeyond(position.y) ? (sampleRow(position.y) + sampleRow(-position.y)) * 0.5f : sampleRow(position.y);
 }
 
+// Returns the position of a cell's corner. `x` and `y` count the cells from the corner of its chunk.
+Vec2 GetCellCorner(const GroundFile& ground, u32 chunkColumn, u32 chunkRow, u32 x, u32 y) {
+    const u32 column = chunkColumn * CHUNK_CELLS + x, row = chunkRow * CHUNK_CELLS + y;
+    return {ground.rect.left + TRN_CELL * f32(column), ground.rect.bottom - TRN_CELL * f32(row)};
+}
+
+void WriteHeader(const GroundFile& ground, const TrnRange& chunks, TArray<u8>& out) {
+    constexpr u32 viewChunks = 8, version = 2, unused = 0, ambientLight = 70, sunlight = 89;
+    MsWrite(out, viewChunks | version << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
+    for (u32 value : {MathRoundU(ground.sunAngle * 508 / PI), unused, unused, ambientLight, sunlight})
+        out.Add(u8(value));
+}
+
+// Writes the texture of each cell of a chunk.
+void WriteTextureIndices(const GroundFile& ground, u32 chunkColumn, u32 chunkRow, TArray<u8>& out) {
+    for (u32 y = 0; y < CHUNK_CELLS; ++y)
+        for (u32 x = 0; x < CHUNK_CELLS; ++x)
+            out.Add(ground.texture ? ground.texture(GetCellCorner(ground, chunkColumn, chunkRow, x, y)) : 0);
+}
+
+// Writes one value for each texture, with 7 bits each.
+void WriteTextureValues(const std::vector<u8>& values, TArray<u8>& out) {
+    constexpr u32 valueBits = 7;
+    BitWriter bits(out);
+    bits.Write(8, u32(values.size()));
+    bits.Write(3, valueBits);
+    for (u8 value : values)
+        bits.Write(valueBits, value);
+}
+
 } // namespace
 
 TArray<u8> GroundWrite(const GroundFile& ground) {
     // Tag 3 has two meanings: before the shadows, it marks the variations, and after them the shine.
     enum Tag : u8 { HEADER = 0, HEIGHTS = 1, TEXTURES = 2, VARIATIONS = 3, SHINE = 3, PRIORITIES = 4, SURFACES = 5,
                     SHADOWS = 7, END = 255 };
-    constexpr u32 viewChunks = 8, version = 2;
     const TrnRange chunks = {0, 0, u32(ground.rect.GetSize().x / TRN_CHUNK), u32(ground.rect.GetSize().y / TRN_CHUNK)};
-    const auto getPosition = [&](u32 column, u32 row) {
-        return Vec2{ground.rect.left + TRN_CELL * f32(column), ground.rect.bottom - TRN_CELL * f32(row)};
-    };
     TArray<u8> out;
     MsWrite(out, u32(0x87821134));
     MsWrite(out, u32(17));
     out.Add(HEADER);
-    MsWrite(out, viewChunks | version << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
-    constexpr u32 unused = 0, ambientLight = 70, sunlight = 89;
-    for (u32 value : {MathRoundU(ground.sunAngle * 508 / PI), unused, unused, ambientLight, sunlight})
-        out.Add(u8(value));
+    WriteHeader(ground, chunks, out);
     out.Add(HEIGHTS);
     chunks.ForEach([&](u32 column, u32 row) {
-        WriteHeights(
-            [&](u32 x, u32 y) { return ground.height(getPosition(column * CHUNK_CELLS + x, row * CHUNK_CELLS + y)); },
-            out);
+        const auto getHeight = [&](u32 x, u32 y) { return ground.height(GetCellCorner(ground, column, row, x, y)); };
+        WriteHeights(getHeight, out);
     });
     out.Add(TEXTURES);
-    chunks.ForEach([&](u32 column, u32 row) {
-        for (u32 i = 0; i < CHUNK_CELLS * CHUNK_CELLS; ++i)
-            out.Add(ground.texture ? ground.texture(getPosition(column * CHUNK_CELLS + i % CHUNK_CELLS,
-                                                                row * CHUNK_CELLS + i / CHUNK_CELLS))
-                                   : 0);
-    });
-    for (u8 tag : {PRIORITIES, SURFACES}) {
-        const std::vector<u8>& values = tag == PRIORITIES ? ground.priorities : ground.surfaceKinds;
-        out.Add(tag);
-        BitWriter bits(out);
-        bits.Write(8, u32(values.size()));
-        bits.Write(3, 7);
-        for (u8 value : values)
-            bits.Write(7, value);
-    }
+    chunks.ForEach([&](u32 column, u32 row) { WriteTextureIndices(ground, column, row, out); });
+    out.Add(PRIORITIES);
+    WriteTextureValues(ground.priorities, out);
+    out.Add(SURFACES);
+    WriteTextureValues(ground.surfaceKinds, out);
     out.Add(VARIATIONS);
     chunks.ForEach([&](u32, u32) { MsWrite(out, std::array<u8, CHUNK_CELLS * CHUNK_CELLS / 4>{}); });
     out.Add(SHADOWS);
-    chunks.ForEach(
-        [&](u32 column, u32 row) { WriteShadows(ground, getPosition(column * CHUNK_CELLS, row * CHUNK_CELLS), out); });
+    chunks.ForEach([&](u32 column, u32 row) { WriteShadows(ground, GetCellCorner(ground, column, row, 0, 0), out); });
     if (ground.wetUpTo != 0) {
         out.AddMany(std::array<u8, 2>{SHINE, 0});
         for (f32 value : {1.0f, ground.wetUpTo, 200.0f, ground.shine})

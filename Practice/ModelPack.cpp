@@ -114,6 +114,40 @@ void PutRibbons(ModelChunkWriter& out, const std::vector<ModelRibbon>& ribbons) 
                                  .lifetime = ribbons[i].seconds, .spacing = 0.02f, .textureScale = 1});
 }
 
+void PutCloths(ModelChunkWriter& out, const std::vector<ModelCloth>& cloths) {
+    u32 size = 0;
+    for (const ModelCloth& cloth : cloths)
+        size += GetClothSize(cloth);
+    out.PutValues(size, cloths.size());
+    for (const ModelCloth& cloth : cloths)
+        PutCloth(out, cloth);
+}
+
+// Writes a mesh. Its vertices are grouped by bone: each group is a run of vertices that belong to the same one.
+void PutMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
+    std::vector<u32> bones;
+    for (const ModelVertex& vertex : mesh.vertices)
+        bones.push_back(vertex.bone);
+    const std::vector<Run> groups = FindRuns(bones);
+    out.PutValues(0, mesh.material, mesh.indices.size(), mesh.vertices.size(), 1, groups.size(), groups.size(), 0);
+
+    for (u16 index : mesh.indices)
+        out.Put(index);
+    for (const ModelVertex& vertex : mesh.vertices)
+        out.Put(vertex.position);
+    for (const ModelVertex& vertex : mesh.vertices)
+        PutVector(out, vertex.normal);
+    PutTexCoords(out, mesh);
+
+    constexpr u8 bonesInGroup = 1;
+    for (const Run& group : groups)
+        out.Put(u16(group.length));
+    for (size_t i = 0; i < groups.size(); ++i)
+        out.Put(bonesInGroup);
+    for (const Run& group : groups)
+        out.Put(u8(group.value));
+}
+
 void PackGeometry(HRiff riff, const ModelFile& model) {
     const u32 materialCount = u32(model.materials.size());
     ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
@@ -129,38 +163,14 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     out.Put(SECOND_LEVEL_ERROR);
     out.Put(THIRD_LEVEL_ERROR);
     ModelWriteMaterials(out, model);
-    if (!model.cloths.empty()) {
-        u32 size = 0;
-        for (const ModelCloth& cloth : model.cloths)
-            size += GetClothSize(cloth);
-        out.PutValues(size, model.cloths.size());
-        for (const ModelCloth& cloth : model.cloths)
-            PutCloth(out, cloth);
-    }
+    if (!model.cloths.empty())
+        PutCloths(out, model.cloths);
     if (!model.bolts.empty())
         PutBolts(out, model.bolts);
 
     out.PutValues(model.meshes.size());
-    for (const ModelMesh& mesh : model.meshes) {
-        std::vector<u32> bones;
-        for (const ModelVertex& vertex : mesh.vertices)
-            bones.push_back(vertex.bone);
-        const std::vector<Run> groups = FindRuns(bones);
-        out.PutValues(0, mesh.material, mesh.indices.size(), mesh.vertices.size(), 1, groups.size(), groups.size(), 0);
-        for (u16 index : mesh.indices)
-            out.Put(index);
-        for (const ModelVertex& vertex : mesh.vertices)
-            out.Put(vertex.position);
-        for (const ModelVertex& vertex : mesh.vertices)
-            PutVector(out, vertex.normal);
-        PutTexCoords(out, mesh);
-        for (const Run& group : groups)
-            out.Put(u16(group.length));
-        for (size_t i = 0; i < groups.size(); ++i)
-            out.Put(u8(1));
-        for (const Run& group : groups)
-            out.Put(u8(group.value));
-    }
+    for (const ModelMesh& mesh : model.meshes)
+        PutMesh(out, mesh);
     if (!model.surfaces.empty())
         out.PutValues(model.surfaces.size());
     ModelWriteSurfaces(out, model);
@@ -201,6 +211,38 @@ std::array<u16, 3> ToAngles(const ModelQuaternion& q) {
     return result;
 }
 
+// Writes the movement of a bone. Offsets and rotations have the same times, and there are no scales.
+void PutKeys(ModelChunkWriter& out, const ModelKeys& keys) {
+    const u16 keyCount = u16(keys.times.size()), scaleCount = 0;
+    out.Put(std::array{keyCount, keyCount, scaleCount});
+    PutTimes(out, keys.times);
+    for (const Vec3& offset : keys.offsets)
+        out.Put(offset);
+    PutTimes(out, keys.times);
+    std::array<u16, 3> previousAngles{};
+    for (const ModelQuaternion& rotation : keys.rotations) {
+        const std::array<u16, 3> angles = ToAngles(rotation);
+        for (u32 i = 0; i < 3; ++i)
+            PutDifference(out, u32(std::abs(angles[i] - previousAngles[i])), angles[i] < previousAngles[i]);
+        previousAngles = angles;
+    }
+}
+
+// Writes when the sounds play: during a sequence, or as long as the model exists.
+void PutSounds(ModelChunkWriter& out, const ModelFile& model) {
+    constexpr u32 modelLifetime = 0xD3BDF2C9;
+    out.PutValues(model.sounds.size(), 0);
+    for (u32 i = 0; i < model.sounds.size(); ++i) {
+        const u32 sequence = model.sounds[i].sequence;
+        const bool hasSequence = sequence < model.sequences.size();
+        out.PutValues(0, hasSequence ? model.sequences[sequence].id : modelLifetime);
+        out.Put(u8(0));                           // the first sequence with that id
+        out.Put(u8(i));
+        out.PutValues(0);
+        out.Put(std::array<s16, 3>{});
+    }
+}
+
 void PackDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
@@ -215,40 +257,17 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
     ModelWriteLocations(out, model);
     out.PutValues(model.bones.size(), skeleton.boneFlags.back());
     for (u32 bone = 0; bone < model.bones.size(); ++bone) {
-        const ModelKeys keys(model, bone);
         out.Put(model.bones[bone].pivot);
         out.PutValues(skeleton.boneFlags[bone]);
-        for (size_t count : {keys.times.size(), keys.times.size(), size_t(0)})
-            out.Put(u16(count));
-        PutTimes(out, keys.times);
-        for (const Vec3& offset : keys.offsets)
-            out.Put(offset);
-        PutTimes(out, keys.times);
-        std::array<u16, 3> previousAngles{};
-        for (const ModelQuaternion& rotation : keys.rotations) {
-            const std::array<u16, 3> angles = ToAngles(rotation);
-            for (u32 i = 0; i < 3; ++i)
-                PutDifference(out, u32(std::abs(angles[i] - previousAngles[i])), angles[i] < previousAngles[i]);
-            previousAngles = angles;
-        }
+        PutKeys(out, ModelKeys(model, bone));
     }
     if (eventCount)
         out.PutValues(eventCount);
     ModelWriteEvents(out, model);
     for (u32 i = 0; i < model.sequences.size(); ++i)
         ModelWriteSequence(out, model, i);
-    if (!model.sounds.empty()) {
-        constexpr u32 modelLifetime = 0xD3BDF2C9;
-        out.PutValues(model.sounds.size(), 0);
-        for (u32 i = 0; i < model.sounds.size(); ++i) {
-            const u32 sequence = model.sounds[i].sequence;
-            out.PutValues(0, sequence < model.sequences.size() ? model.sequences[sequence].id : modelLifetime);
-            out.Put(u8(0));                       // the first sequence with that id
-            out.Put(u8(i));
-            out.PutValues(0);
-            out.Put(std::array<s16, 3>{});
-        }
-    }
+    if (!model.sounds.empty())
+        PutSounds(out, model);
     for (const auto write : {ModelWriteColorTracks, ModelWriteSizeTracks})
         if (!model.emitters.empty()) {
             out.PutValues(model.emitters.size());

@@ -233,26 +233,21 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
     return s32(meetsRequirement ? damage : damage / 2);
 }
 
-void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 skill) {
+// Makes all foes that aren't fighting yet attack the player after a moment.
+static void AlertFoes(ServerLink& link) {
     constexpr u32 reactionMs = 700;
+    for (auto& [agent, state] : link.visit.foes) {
+        if (state.isFighting)
+            continue;
+        state.isFighting = true;
+        link.Schedule(reactionMs, [&link, agent] { FightPlayer(link, agent); });
+    }
+}
+
+// Gives the player the rewards for a foe that has just died, and revives it after a while.
+static void OnFoeKilled(ServerLink& link, u32 foe) {
     constexpr u32 missionReviveMs = 60'000;             // long enough to kill all foes
     ServerVisit& visit = link.visit;
-    if (!ServerIsLivingFoe(visit, foe))
-        return;
-    if (skill)
-        link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, attacker, -f32(points) / SERVER_NPC_HEALTH);
-    for (auto& [agent, state] : visit.foes)
-        if (!std::exchange(state.isFighting, true))
-            link.Schedule(reactionMs, [&link, agent] { FightPlayer(link, agent); });
-    s32& health = visit.foes[foe].health;
-    const s32 previousHealth = health;
-    health -= points;
-    if (health > 0) {
-        if (previousHealth > DAMAGED_HEALTH && health <= DAMAGED_HEALTH)
-            link.Send(MSG_SHOWN_CHARACTER, foe, DAMAGED_DEFINITION);
-        return;
-    }
     ServerStopAgent(link, foe);
     link.Send(MSG_COMBAT_STATE, foe, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
@@ -264,4 +259,21 @@ void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 sk
         link.Send(MSG_HERO_TARGET, SERVER_HERO, 0);
     }
     link.Schedule(visit.isMission ? missionReviveMs : REVIVE_MS, [&link, foe] { Revive(link, foe); });
+}
+
+void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 skill) {
+    if (!ServerIsLivingFoe(link.visit, foe))
+        return;
+    if (skill)
+        link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, attacker, -f32(points) / SERVER_NPC_HEALTH);
+    AlertFoes(link);
+
+    s32& health = link.visit.foes[foe].health;
+    const bool wasDamaged = health <= DAMAGED_HEALTH;
+    health -= points;
+    if (health <= 0)
+        return OnFoeKilled(link, foe);
+    if (!wasDamaged && health <= DAMAGED_HEALTH)
+        link.Send(MSG_SHOWN_CHARACTER, foe, DAMAGED_DEFINITION);
 }

@@ -220,47 +220,72 @@ bool SpendEnergy(ServerLink& link, u32 points) {
     return true;
 }
 
+// Returns true if the character has the skill, and it isn't in use or recharging.
+bool IsSkillReady(ServerLink& link, u32 skill) {
+    const bool isLearnt = GetBuild(link).learnt.contains(skill);
+    return isLearnt && !link.visit.IsOutpost() && !link.visit.busySkills.contains(skill) && link.visit.health > 0;
+}
+
+// Returns the time from the start of a skill until it takes effect. Attacks hit halfway through.
+u32 GetActivationMs(const SkillRecord& rules) {
+    const u32 activationMs = u32(rules.activationSeconds * 1000);
+    if (rules.type != SKILL_TYPE_ATTACK)
+        return activationMs;
+    return (activationMs ? activationMs : SERVER_ATTACK_MS) / 2;
+}
+
+// Notifies the client that the player's character begins to use a skill.
+void SendSkillStart(ServerLink& link, u32 skill, u32 copy, u32 target) {
+    const SkillRecord& rules = ConstSkillGet(skill);
+    const bool isAttack = rules.type == SKILL_TYPE_ATTACK, isInstant = GetActivationMs(rules) == 0;
+    CharProperty activation = PROPERTY_SKILL;
+    if (isAttack)
+        activation = PROPERTY_SKILL_ACTIVATE;
+    else if (isInstant)
+        activation = PROPERTY_SKILL_USED;
+
+    link.Send(MSG_SKILL_ACTIVATED, PLAYER_AGENT, skill, copy);
+    link.Send(MSG_PROPERTY_WITH_TARGET, activation, PLAYER_AGENT, target, skill);
+    if (!isInstant && !isAttack)
+        link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, PLAYER_AGENT, EFFECT_GATHERING);
+    if (rules.adrenaline)
+        link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
+}
+
+// Called when the activation of a skill ends. The skill takes effect, unless the character has died, and recharges.
+void FinishSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
+    const SkillRecord& rules = ConstSkillGet(skill);
+    if (GetActivationMs(rules)) {
+        const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
+        link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, PLAYER_AGENT, 0);
+    }
+    link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
+    link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
+    link.Send(MSG_SKILL_RECHARGE, PLAYER_AGENT, skill, copy, u32(rules.rechargeSeconds));
+    if (link.visit.health > 0)
+        ApplySkill(link, skill, target);
+}
+
+// Handles a request to use a skill. If the character can't use it, the client receives the reason.
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(reason));
         link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
     };
-    if (!GetBuild(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill) ||
-        link.visit.health <= 0)
+    if (!IsSkillReady(link, skill))
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
     if (rules.targetKind == SKILL_ON_FOE && !ServerIsLivingFoe(link.visit, target))
         return refuse(NEEDS_FOE);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
         return refuse(TOO_LITTLE_ENERGY);
+
     link.visit.busySkills.insert(skill);
-    const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
-    const u32 rechargeSeconds = rules.rechargeSeconds;
-    u32 activationMs = u32(rules.activationSeconds * 1000);
-    if (isAttack)                                       // attacks hit halfway through
-        activationMs = (activationMs ? activationMs : SERVER_ATTACK_MS) / 2;
-    link.Send(MSG_SKILL_ACTIVATED, PLAYER_AGENT, skill, copy);
-    const CharProperty activation = isAttack       ? PROPERTY_SKILL_ACTIVATE
-                                    : activationMs ? PROPERTY_SKILL
-                                                   : PROPERTY_SKILL_USED;
-    link.Send(MSG_PROPERTY_WITH_TARGET, activation, PLAYER_AGENT, target, skill);
-    if (activationMs && !isAttack)
-        link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, PLAYER_AGENT, EFFECT_GATHERING);
-    if (rules.adrenaline)
-        link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
-    link.Schedule(activationMs, [=, &link] {
-        if (activationMs) {
-            const CharProperty attackHit = PROPERTY_SKILL_HIT_17, spellHit = PROPERTY_SKILL_HIT_22;
-            link.Send(MSG_PROPERTY, isAttack ? attackHit : spellHit, PLAYER_AGENT, 0);
-        }
-        link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
-        link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
-        link.Send(MSG_SKILL_RECHARGE, PLAYER_AGENT, skill, copy, rechargeSeconds);
-        if (link.visit.health > 0)
-            ApplySkill(link, skill, target);
-    });
-    link.Schedule(activationMs + rechargeSeconds * 1000, [=, &link] {
+    SendSkillStart(link, skill, copy, target);
+    const u32 activationMs = GetActivationMs(rules), rechargeMs = u32(rules.rechargeSeconds) * 1000;
+    link.Schedule(activationMs, [=, &link] { FinishSkill(link, skill, copy, target); });
+    link.Schedule(activationMs + rechargeMs, [=, &link] {
         link.visit.busySkills.erase(skill);
         link.Send(MSG_SKILL_READY, PLAYER_AGENT, skill, copy);
     });
@@ -280,31 +305,47 @@ void SendUnlocks(ServerLink& link, u32 profession) {
     }
     link.Send(MSG_OFFER_UNLOCKS, VENDOR_UNLOCK_SKILL);
 }
+// Teaches a skill for a skill point and gold. Returns false if the character has the skill or can't pay.
+bool BuySkill(ServerLink& link, u32 skill) {
+    ServerBuild& build = GetBuild(link);
+    if (!build.skillPoints || build.learnt.contains(skill))
+        return false;
+    const u32 spentPoints = build.earnedSkillPoints - build.skillPoints;
+    if (!ServerPayGold(link, CharCliGetSkillPrice(spentPoints)))
+        return false;
+    --build.skillPoints;
+    link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, -1);
+    ServerLearnSkill(link, skill);
+    return true;
+}
+
+// Unlocks a skill for reward points. Returns false if it is unlocked already, or if there are too few points.
+bool BuyUnlock(ServerLink& link, u32 skill) {
+    ServerBuild& build = GetBuild(link);
+    const u32 price = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
+    if (build.rewardPoints < price || !build.unlocked.insert(skill).second)
+        return false;
+    build.rewardPoints -= price;
+    link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -price);
+    link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
+    link.Send(MSG_UNLOCKED_SKILL, skill, 0);
+    return true;
+}
+
 // Handles an answer to the tutor, which consists of the type of the deal, a profession, and a skill. A skill of 0 asks
 // for the profession's skills. Returns false if the answer isn't for the tutor.
 bool OnAnswer(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
-    ServerBuild& build = GetBuild(link);
     const u32 dealType = answer >> 24, profession = answer >> 16 & 0xFF, skill = answer & 0xFFFF;
     if ((dealType != VENDOR_LEARN_SKILL && dealType != VENDOR_UNLOCK_SKILL) || skill >= SKILL_COUNT)
         return false;
-    const u32 unlockPrice = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
     if (!skill) {
         SendUnlocks(link, profession);
-    } else if (dealType == VENDOR_LEARN_SKILL && build.skillPoints && !build.learnt.contains(skill) &&
-               ServerPayGold(link, CharCliGetSkillPrice(build.earnedSkillPoints - build.skillPoints))) {
-        --build.skillPoints;
-        link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, -1);
-        ServerLearnSkill(link, skill);
-    } else if (dealType == VENDOR_UNLOCK_SKILL && build.rewardPoints >= unlockPrice &&
-               build.unlocked.insert(skill).second) {
-        build.rewardPoints -= unlockPrice;
-        link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -unlockPrice);
-        link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
-        link.Send(MSG_UNLOCKED_SKILL, skill, 0);
-    } else {
-        link.Send(MSG_DEAL_FAILED, dealType, refused);
+        return true;
     }
+    const bool isDone = dealType == VENDOR_LEARN_SKILL ? BuySkill(link, skill) : BuyUnlock(link, skill);
+    if (!isDone)
+        link.Send(MSG_DEAL_FAILED, dealType, refused);
     return true;
 }
 

@@ -54,110 +54,152 @@ TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
     return out;
 }
 
-// Each table has the setting for the whole map in row 0 and, if there is mist, the one for the mist in row 1. An
-// environment names a row of each table. Where the mist's environment names row 0, it leaves the map's setting
-// unchanged.
-TArray<u8> WriteEnvironment(const WorldPlace& place) {
+// Writes the sky, the light, the fog, the water and the wind of a map. Each has a table, and places refer to its rows.
+class EnvironmentWriter {
+public:
+    explicit EnvironmentWriter(const WorldPlace& place) : m_place(place) {}
+
+    TArray<u8> Write() {
+        MsWrite(m_out, u16(1));                   // the rows of skies are long
+        WriteClouds();
+        WritePostProcessing();
+        WriteTableWithMist(TAG_FOG, &EnvironmentWriter::WriteFogRow);
+        WriteLight();
+        BeginTable(TAG_NAME, 1);
+        MsWrite(m_out, NO_FILE);
+        WriteSky();
+        WriteTableWithMist(TAG_WATER, &EnvironmentWriter::WriteWaterRow);
+        WriteTableWithMist(TAG_WIND, &EnvironmentWriter::WriteWindRow);
+        WriteDefaultRows();
+        WriteLocalRows();
+        BeginTable(TAG_TAGS, 0);
+        MsWrite(m_out, TAG_END);
+        return std::move(m_out);
+    }
+
+private:
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE, WATER_FILE };
     enum Tag : u8 {
         TAG_CLOUDS, TAG_POST, TAG_FOG, TAG_LIGHT, TAG_NAME, TAG_SKY, TAG_WATER, TAG_WIND, TAG_DEFAULT, TAG_LOCAL,
         TAG_TAGS = 11, TAG_END = 255,
     };
-    TArray<u8> out = BeginChunk(0x92991030, u16(16));
-    MsWrite(out, u16(1));                         // the rows of skies are long
-    const auto putBytes = [&](std::initializer_list<u32> values) {
+
+    void PutBytes(std::initializer_list<u32> values) {
         for (u32 value : values)
-            MsWrite(out, u8(value));
-    };
-    const auto putColor = [&](u32 rgb) { putBytes({rgb, rgb >> 8, rgb >> 16}); };
-    const auto addTable = [&](u8 tag, auto writeRow) {
-        MsWrite(out, tag);
-        MsWrite(out, u16(1));
-        writeRow();
-    };
-    const auto addTableWithMist = [&](u8 tag, auto writeRow) {
-        MsWrite(out, tag);
-        MsWrite(out, u16(place.hasMist ? 2 : 1));
-        writeRow(false);
-        if (place.hasMist)
-            writeRow(true);
-    };
-    addTable(TAG_CLOUDS, [&] {
-        putBytes({200, 0});
-        MsWrite(out, u32(2200));
-        putBytes({34, 128});
-        MsWrite(out, u16(CLOUDS_FILE));
-    });
-    addTable(TAG_POST, [&] {
-        putBytes({10, 255, 0});
-        putColor(0xFFFFFF);
-    });
-    addTableWithMist(TAG_FOG, [&](bool isMist) {
-        putColor(isMist ? 0xA8B0A4 : place.fogColor);
-        MsWrite(out, u32(isMist ? 100 : 900));
-        MsWrite(out, u32(isMist ? 2200 : 5500));
-        MsWrite(out, s32(-1000));
-        MsWrite(out, s32(-1000));
-    });
-    addTable(TAG_LIGHT, [&] {
-        const u32 divisor = place.type < 3 ? 1 : 2;            // the client doubles the light from type 3 on
-        putColor(0x8C98B0);
-        putBytes({200 / divisor});
-        putColor(place.sunColor);
-        putBytes({210 / divisor});
-    });
-    addTable(TAG_NAME, [&] { MsWrite(out, NO_FILE); });
-    addTable(TAG_SKY, [&] {
-        putBytes({240});
+            MsWrite(m_out, u8(value));
+    }
+    void PutColor(u32 rgb) { PutBytes({rgb, rgb >> 8, rgb >> 16}); }
+
+    void BeginTable(Tag tag, u16 rowCount) {
+        MsWrite(m_out, tag);
+        MsWrite(m_out, rowCount);
+    }
+    // Writes a table with a second row for the mist, if the place has mist.
+    void WriteTableWithMist(Tag tag, void (EnvironmentWriter::*writeRow)(bool isMist)) {
+        BeginTable(tag, m_place.hasMist ? 2 : 1);
+        (this->*writeRow)(false);
+        if (m_place.hasMist)
+            (this->*writeRow)(true);
+    }
+
+    void WriteClouds() {
+        BeginTable(TAG_CLOUDS, 1);
+        PutBytes({200, 0});
+        MsWrite(m_out, u32(2200));
+        PutBytes({34, 128});
+        MsWrite(m_out, u16(CLOUDS_FILE));
+    }
+
+    void WritePostProcessing() {
+        BeginTable(TAG_POST, 1);
+        PutBytes({10, 255, 0});
+        PutColor(0xFFFFFF);
+    }
+
+    void WriteFogRow(bool isMist) {
+        const u32 nearDistance = isMist ? 100 : 900, farDistance = isMist ? 2200 : 5500;
+        PutColor(isMist ? 0xA8B0A4 : m_place.fogColor);
+        MsWrite(m_out, nearDistance);
+        MsWrite(m_out, farDistance);
+        MsWrite(m_out, s32(-1000));
+        MsWrite(m_out, s32(-1000));
+    }
+
+    void WriteLight() {
+        const u32 divisor = m_place.type < 3 ? 1 : 2;          // the client doubles the light from type 3 on
+        BeginTable(TAG_LIGHT, 1);
+        PutColor(0x8C98B0);
+        PutBytes({200 / divisor});
+        PutColor(m_place.sunColor);
+        PutBytes({210 / divisor});
+    }
+
+    void WriteSky() {
+        BeginTable(TAG_SKY, 1);
+        PutBytes({240});
         for (u16 file : {u16(SKY_FILE), u16(HIGH_CLOUDS_FILE), NO_FILE, u16(SUN_FILE)})
-            MsWrite(out, file);
-        putBytes({place.hazeHeight});
+            MsWrite(m_out, file);
+        PutBytes({m_place.hazeHeight});
         for (u16 speed : {33'500, 32'768})
-            MsWrite(out, speed);
-        putBytes({60, 0});
-    });
-    addTableWithMist(TAG_WATER, [&](bool isMist) {
+            MsWrite(m_out, speed);
+        PutBytes({60, 0});
+    }
+
+    // Writes the fields of an EnvWaterPart.
+    void WriteWaterRow(bool isMist) {
         constexpr u32 reflectsEverything = 7;
-        putBytes({1});
-        MsWrite(out, reflectsEverything);
-        MsWrite(out, -place.water);
+        PutBytes({1});
+        MsWrite(m_out, reflectsEverything);
+        MsWrite(m_out, -m_place.water);
 
         constexpr f32 waveHeight = 1, detailScrollSpeed = 1, patternScrollSpeed = 1, specularStrength = 0.6f;
         constexpr f32 spotSize = 0.4f;
         const f32 patternScale = isMist ? 1.6f : 1;
-        const f32 detailScale = place.isStill ? 6 : patternScale;
-        const f32 bumpStrength = place.isStill ? 0 : 1;
-        const f32 fresnel = place.isStill ? 0 : 0.5f;
+        const f32 detailScale = m_place.isStill ? 6 : patternScale;
+        const f32 bumpStrength = m_place.isStill ? 0 : 1;
+        const f32 fresnel = m_place.isStill ? 0 : 0.5f;
         for (f32 value : {waveHeight, detailScale, bumpStrength, detailScrollSpeed, patternScale, patternScrollSpeed,
                           fresnel, specularStrength, spotSize})
-            MsWrite(out, value);
+            MsWrite(m_out, value);
 
         const u32 absorption = 0xE0C0D8E8, pattern = isMist ? 0xA0486058 : 0x80486878;
         for (u32 argb : {absorption, pattern})
-            MsWrite(out, place.water == NO_WATER ? 0 : argb);
-        MsWrite(out, WATER_FILE);
-        MsWrite(out, NO_FILE);
-    });
-    addTableWithMist(TAG_WIND, [&](bool isMist) { isMist ? putBytes({236, 0, 100, 110}) : putBytes({20, 0, 60, 40}); });
-    MsWrite(out, TAG_DEFAULT);
-    for (u32 i = 0; i < 8; ++i)
-        MsWrite(out, u16(0));
-    putBytes({place.sunAngle});
-    MsWrite(out, TAG_LOCAL);
-    MsWrite(out, u16(place.hasMist));
-    if (place.hasMist) {
-        constexpr u32 innerRadius = 200, outerRadius = 500;
-        for (u16 row : {0, 0, 1, 0, 0, 0, 1, 1})      // for each table: the mist has its own fog, water and wind
-            MsWrite(out, row);
-        MsWrite(out, Vec2i{s32(LANDING_ISLET.x), s32(LANDING_ISLET.y)});
-        MsWrite(out, innerRadius);
-        MsWrite(out, outerRadius);
+            MsWrite(m_out, m_place.water == NO_WATER ? 0 : argb);
+        MsWrite(m_out, WATER_FILE);
+        MsWrite(m_out, NO_FILE);
     }
-    MsWrite(out, TAG_TAGS);
-    MsWrite(out, u16(0));
-    MsWrite(out, TAG_END);
-    return out;
-}
+
+    void WriteWindRow(bool isMist) {
+        if (isMist)
+            PutBytes({236, 0, 100, 110});
+        else
+            PutBytes({20, 0, 60, 40});
+    }
+
+    // Writes which row of each table applies to the whole map.
+    void WriteDefaultRows() {
+        MsWrite(m_out, TAG_DEFAULT);
+        for (u32 table = 0; table < 8; ++table)
+            MsWrite(m_out, u16(0));
+        PutBytes({m_place.sunAngle});
+    }
+
+    // Writes which rows apply around the islet: the mist has its own fog, water and wind.
+    void WriteLocalRows() {
+        BeginTable(TAG_LOCAL, m_place.hasMist);
+        if (!m_place.hasMist)
+            return;
+        constexpr u32 innerRadius = 200, outerRadius = 500;
+        for (u16 row : {0, 0, 1, 0, 0, 0, 1, 1})
+            MsWrite(m_out, row);
+        MsWrite(m_out, Vec2i{s32(LANDING_ISLET.x), s32(LANDING_ISLET.y)});
+        MsWrite(m_out, innerRadius);
+        MsWrite(m_out, outerRadius);
+    }
+
+    const WorldPlace& m_place;
+    TArray<u8> m_out = BeginChunk(0x92991030, u16(16));
+};
 
 // Writes the surf around the lake and its islet, or around the flooded green. It comes in from the left of its line.
 TArray<u8> WriteShore(const WorldPlace& place) {
@@ -314,7 +356,7 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
     if (place.isStill)
         addFiles(CHUNK_WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(CHUNK_PATHS, land.paths[variant]);
-    add(CHUNK_ENVIRONMENT, WriteEnvironment(place));
+    add(CHUNK_ENVIRONMENT, EnvironmentWriter(place).Write());
     MapNames textures = WorldListFiles(SKY_TEXTURE, PROP_IMAGE);
     textures[0] = FileIdToName(place.sky.file).text;
     textures.push_back(FileIdToName(WATER_TEXTURE).text);

@@ -225,29 +225,27 @@ TArray<u8> WriteZones(const WorldPlace& place) {
     return out;
 }
 
-WorldLand MakeLand(const WorldPlace& place) {
-    WorldLand land;
-    MsProgress progress;
-    const MapNames models = WorldListFiles(FIR, MODELS_END);
-    bool isComplete = true;
+void MakeProps(const WorldPlace& place, const MapNames& models, MsProgress& progress, WorldLand& land) {
     const auto readOutlines = [](const char16_t* model, ModelCollisionData& collision) {
         if (FileNameToId(model) == BRIDGE)        // other props have their outlines on the map itself
             collision.points = WorldOutlineBridge();
         return true;
     };
+    bool isComplete = true;
     land.props[MAP_STRIPPED] = WriteProps(place);
     if (!PropsBloat(land.props[MAP_STRIPPED], models, progress, land.props[MAP_BLOATED], isComplete, readOutlines))
         FATAL("The props of the practice map are invalid");
+}
+
+void MakeZones(const WorldPlace& place, WorldLand& land) {
     land.zones[MAP_STRIPPED] = WriteZones(place);
     if (!ZnBloat(WORLD_RECT, land.zones[MAP_STRIPPED], land.zones[MAP_BLOATED]))
         FATAL("The plants of the practice map are invalid");
+}
 
-    MapRecord map;
-    map.params = {WORLD_RECT, place.type << 24};
-    map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
-    map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldGetPlantFiles());
-    // The archive doesn't exist yet. So describe the plants' models here, because they can't be loaded. Only trees
-    // block characters.
+// Describes the plants' models, which can't be loaded because the archive doesn't exist yet. Only trees block
+// characters.
+void DescribePlantModels(MapRecord& map) {
     for (const std::u16string& name : WorldGetPlantFiles()) {
         const u32 model = FileNameToId(name.c_str());
         const bool isTree = model == FIR || model == OAK;
@@ -255,8 +253,10 @@ WorldLand MakeLand(const WorldPlace& place) {
         if (isTree)
             map.zones->modelInfos[name].blockingRadius = WorldGetObstacle(model).radius;
     }
-    map.collision = std::make_unique<Collision>(FindObstacles(place));
-    // The plants stand on the ground, but it also contains their shadows. So write it without plants first.
+}
+
+// Writes the ground twice: the plants stand on it, but it also contains their shadows.
+void MakeTerrain(const WorldPlace& place, MapRecord& map, MsProgress& progress, WorldLand& land) {
     std::vector<ZnPlacement> plants;
     for (u32 pass = 0; pass < 2; ++pass) {
         land.terrain[MAP_STRIPPED] = WriteGround(place, plants);
@@ -268,15 +268,36 @@ WorldLand MakeLand(const WorldPlace& place) {
         plants.clear();
         ZnCollectInstances(*map.zones, *map.terrain, 2, false, plants);
     }
+}
+
+// Writes the paths twice, because the stripped ones contain a checksum of the bloated ones.
+void MakePaths(const MapRecord& map, MsProgress& progress, WorldLand& land) {
     const auto writePaths = [&](u32 checksum) {
         land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
         land.paths[MAP_BLOATED].Clear();
         if (!PathBloat(map, land.paths[MAP_STRIPPED], progress, land.paths[MAP_BLOATED]))
             FATAL("The paths of the practice map are invalid");
     };
-    // The stripped paths contain a checksum of the bloated ones, so write them twice.
     writePaths(0);
     writePaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
+}
+
+// Makes the parts of a map that depend on each other. Each is made from the imported parts before it.
+WorldLand MakeLand(const WorldPlace& place) {
+    WorldLand land;
+    MsProgress progress;
+    const MapNames models = WorldListFiles(FIR, MODELS_END);
+    MakeProps(place, models, progress, land);
+    MakeZones(place, land);
+
+    MapRecord map;
+    map.params = {WORLD_RECT, place.type << 24};
+    map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
+    map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldGetPlantFiles());
+    DescribePlantModels(map);
+    map.collision = std::make_unique<Collision>(FindObstacles(place));
+    MakeTerrain(place, map, progress, land);
+    MakePaths(map, progress, land);
     return land;
 }
 
