@@ -30,7 +30,10 @@ void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color&
         canvas.Polygon(color, {toCanvas(a.x, a.y), toCanvas(b.x, b.y), toCanvas(c.x, c.y)});
     };
     auto frame = [&] {
-        line(.2f, .2f, .8f, .2f), line(.8f, .2f, .8f, .8f), line(.8f, .8f, .2f, .8f), line(.2f, .8f, .2f, .2f);
+        line(.2f, .2f, .8f, .2f);
+        line(.8f, .2f, .8f, .8f);
+        line(.8f, .8f, .2f, .8f);
+        line(.2f, .8f, .2f, .2f);
     };
     auto dot = [&](f32 x, f32 y) { canvas.Line(color, toCanvas(x, y), toCanvas(x, y), thickness * 1.2f); };
     auto disc = [&](f32 diameter) { canvas.Line(color, toCanvas(.5f, .5f), toCanvas(.5f, .5f), size * diameter); };
@@ -42,26 +45,50 @@ void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color&
     auto ring = [&] { circle(.36f, thickness / 1.5f); };
     switch (icon) {
     case ArtIcon::None: break;
-    case ArtIcon::Info: ring(), dot(.5f, .33f), line(.5f, .48f, .5f, .68f); break;
-    case ArtIcon::Question:
-        ring(), dot(.5f, .7f), line(.41f, .37f, .5f, .31f), line(.5f, .31f, .58f, .4f);
-        line(.58f, .4f, .5f, .5f), line(.5f, .5f, .5f, .56f);
+    case ArtIcon::Info:
+        ring();
+        dot(.5f, .33f);
+        line(.5f, .48f, .5f, .68f);
         break;
-    case ArtIcon::Warning: ring(), line(.5f, .3f, .5f, .54f), dot(.5f, .69f); break;
-    case ArtIcon::Cross: line(.28f, .28f, .72f, .72f), line(.72f, .28f, .28f, .72f); break;
-    case ArtIcon::Close: line(.28f, .09f, .72f, .53f), line(.72f, .09f, .28f, .53f); break;
+    case ArtIcon::Question:
+        ring();
+        dot(.5f, .7f);
+        line(.41f, .37f, .5f, .31f);
+        line(.5f, .31f, .58f, .4f);
+        line(.58f, .4f, .5f, .5f);
+        line(.5f, .5f, .5f, .56f);
+        break;
+    case ArtIcon::Warning:
+        ring();
+        line(.5f, .3f, .5f, .54f);
+        dot(.5f, .69f);
+        break;
+    case ArtIcon::Cross:
+        line(.28f, .28f, .72f, .72f);
+        line(.72f, .28f, .28f, .72f);
+        break;
+    case ArtIcon::Close:
+        line(.28f, .09f, .72f, .53f);
+        line(.72f, .09f, .28f, .53f);
+        break;
     case ArtIcon::Up: triangle({.5f, .28f}, {.78f, .68f}, {.22f, .68f}); break;
     case ArtIcon::Down: triangle({.22f, .32f}, {.78f, .32f}, {.5f, .72f}); break;
     case ArtIcon::Left: triangle({.28f, .5f}, {.68f, .22f}, {.68f, .78f}); break;
     case ArtIcon::Right: triangle({.32f, .22f}, {.72f, .5f}, {.32f, .78f}); break;
     case ArtIcon::TickedBox: frame(); [[fallthrough]];
-    case ArtIcon::Tick: line(.3f, .5f, .45f, .66f), line(.45f, .66f, .72f, .32f); break;
+    case ArtIcon::Tick:
+        line(.3f, .5f, .45f, .66f);
+        line(.45f, .66f, .72f, .32f);
+        break;
     case ArtIcon::Box: frame(); break;
     case ArtIcon::SelectedCircle: disc(.36f); [[fallthrough]];
     case ArtIcon::Circle: circle(.33f, thickness); break;
     case ArtIcon::Dot: disc(.4f); break;
     case ArtIcon::Minimise: line(.28f, .7f, .72f, .7f); break;
-    case ArtIcon::Restore: line(.3f, .4f, .7f, .4f), frame(); break;
+    case ArtIcon::Restore:
+        line(.3f, .4f, .7f, .4f);
+        frame();
+        break;
     }
 }
 

@@ -159,10 +159,9 @@ void AddIcons(std::vector<ContentFile>& files) {
         })});
 }
 
-// Adds the location icons of the world map: a shield for the practice ground, a house for the town, and the pins that
-// replace icons when the map is zoomed out.
-void AddLocationIcons(std::vector<ContentFile>& files) {
-    constexpr u32 pins = 1, arena = 11, outpost = 12;
+// Adds the world map's icons of the practice ground, a shield, and of the town, a house.
+void AddArenaAndOutpostIcons(std::vector<ContentFile>& files) {
+    constexpr u32 arena = 11, outpost = 12;
     const TagImage shield = LocationTagGetImage(arena);
     files.push_back({{shield.file}, PaintSheet(2, 1, 64, [&](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
         const ArtPoint centre = {f32(shield.anchorX), f32(shield.cell.height - shield.anchorY)};
@@ -187,8 +186,11 @@ void AddLocationIcons(std::vector<ContentFile>& files) {
         canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
     };
     files.push_back({{LocationTagGetImage(outpost).file}, PaintSheet(2, 1, 32, paintHouse)});
-    // Missions have a background, a glow until they are completed, and an icon for each degree of success. There are
-    // versions for the first continent, for the other one and for the hard mode.
+}
+
+// Missions have a background, a glow until they are completed, and an icon for each degree of success. There are
+// versions for the first continent, for the other one and for the hard mode.
+void AddMissionIcons(std::vector<ContentFile>& files) {
     const auto getFiles = [](std::initializer_list<u32> images) {
         std::vector<u32> ids;
         for (u32 image : images)
@@ -215,8 +217,11 @@ void AddLocationIcons(std::vector<ContentFile>& files) {
         for (f32 turns : {.125f, .375f, .625f, .875f})          // between the tips of a star that covers it
             Disc(canvas, ArtRgb(0xF4DFA8), PointOnCircle(centre, turns, 11.5f), 3);
     })});
-    // The second cell is highlighted: for icons under the mouse pointer, and for caves and landmarks that are
-    // completed.
+}
+
+// Adds the icons of all other places. The second cell of each is highlighted: for icons under the mouse pointer, and
+// for caves and landmarks that are completed.
+void AddPlaceIcons(std::vector<ContentFile>& files) {
     const auto addIcon = [&](u32 image, auto paint, u32 color = 0xB0A088, u32 highlightColor = 0xF4E8C8) {
         const TagImage tag = LocationTagGetImage(image);
         const auto paintCell = [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
@@ -295,6 +300,11 @@ void AddLocationIcons(std::vector<ContentFile>& files) {
     addIcon(GUILD, [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
         Disc(canvas, border ? color : ArtRgb(0xC04030), centre, 13 + border);
     });
+}
+
+// Adds the pins that replace icons when the map is zoomed out.
+void AddPins(std::vector<ContentFile>& files) {
+    constexpr u32 pins = 1;
     files.push_back({{LocationTagGetImage(pins).file}, PaintSheet(4, 4, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
         canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);
         Disc(canvas, ArtRgb(INK), {16, 12}, 7);
@@ -348,6 +358,9 @@ f32 ArtNoise(f32 x, f32 y, u32 octaves, u32 period) {
 void ContentAddMapArt(std::vector<ContentFile>& files) {
     AddCompass(files);
     AddIcons(files);
-    AddLocationIcons(files);
+    AddArenaAndOutpostIcons(files);
+    AddMissionIcons(files);
+    AddPlaceIcons(files);
+    AddPins(files);
     AddWeather(files);
 }
