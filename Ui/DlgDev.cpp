@@ -83,17 +83,19 @@ public:
             u"hamhit",  u"swohit", u"arrhit",  u"maghit",  u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop",
             u"ambone",  u"feet",   u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
         FrameSetTitle(frame, EncodePlain(u"DlgDevSound"));
-        u32 id = 0;
-        for (const Distance& row : s_distances) {
+        for (u32 id = 0; const Distance& row : s_distances) {
             AddRow(id, row.name, row.range, row.value);
             id += IDS_PER_ROW;
         }
-        for (; id < FIRST_CATEGORY; ++id, m_y += ROW) {
+        // Two lines of text, which ShowDistances fills in.
+        for (u32 id : {MINIMUM_LINE, MAXIMUM_LINE}) {
             AddText(id, nullptr);
             m_form.push_back({s32(id), 20, m_y, 192, ROW});
+            m_y += ROW;
         }
-        for (const char16_t* name : categories) {
-            AddRow(id, name, {-4000, 0}, 0);
+        for (u32 id = FIRST_CATEGORY; const char16_t* name : categories) {
+            constexpr CtlRange volumes = {-4000, 0};
+            AddRow(id, name, volumes, 0);
             id += IDS_PER_ROW;
         }
         FrameDefineForm(frame, u"GmView-DlgDevSound", WIDTH, m_y + ROW, u32(m_form.size()), m_form.data());

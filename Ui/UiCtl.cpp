@@ -98,6 +98,16 @@ u32 GetButtonImage(const FrameMsg& msg, bool isDown) {
     return isDown ? UI_FILE_BUTTON_DOWN : UI_FILE_BUTTON;
 }
 
+// Returns the cell with the image for the mark of a check box or radio button.
+u32 GetMarkCell(bool isEnabled, bool isChecked, bool isPressed) {
+    enum : u32 { EMPTY, PRESSED, CHECKED, CHECKED_PRESSED, CHECKED_DISABLED, DISABLED };
+    if (!isEnabled)
+        return isChecked ? CHECKED_DISABLED : DISABLED;
+    if (isPressed)
+        return isChecked ? CHECKED_PRESSED : PRESSED;
+    return isChecked ? CHECKED : EMPTY;
+}
+
 // Draws the background of a button, or the mark of a check box or radio button.
 void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     const bool isPressed = IsPressed(msg.frame), isChecked = IsChecked(msg.frame);
@@ -106,14 +116,7 @@ void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
         if (FrameIsMouseOver(msg.frame))
             DrawGlow(msg.frame, part.rect, part.layer);
     } else if (part.part == CTL_BTN_PART_MARK) {
-        // The images are: empty, pressed, checked, checked and pressed, checked and disabled, disabled.
-        u32 cell;
-        if (!FrameIsEnabledInTree(msg.frame))
-            cell = isChecked ? 4 : 5;
-        else if (isPressed)
-            cell = isChecked ? 3 : 1;
-        else
-            cell = isChecked ? 2 : 0;
+        const u32 cell = GetMarkCell(FrameIsEnabledInTree(msg.frame), isChecked, isPressed);
         const bool isRound = msg.style & CTL_BTN_RADIO || msg.procFlags & UI_BUTTON_ROUND_MARK;
         (isRound ? s_radioMarks : s_checkMarks).Draw(msg.frame, part.rect, cell, part.layer);
     }
@@ -288,6 +291,21 @@ intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Draws the icon of the input method's mode while the frame has the focus.
+static void DrawInputMode(const FrameMsg& msg, const FrameDrawPartMsg& part) {
+    constexpr u32 imeOff = 5, cellCount = 24;
+    const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
+    if (!FrameHasFocus(msg.frame) || !state || state == imeOff)
+        return;
+    // If the input language has conversion modes of its own, they are in the upper half of `mode`, and count from 1.
+    // Their icons start at cell 5 for state 2, and at cell 16 for all other states.
+    u32 cell = mode;
+    if (const u32 languageMode = mode >> 16)
+        cell = languageMode - 1 + (state == 2 ? 5 : 16);
+    if (cell < cellCount)
+        s_inputModes.Draw(msg.frame, part.rect, cell, part.layer);
+}
+
 // Draws the background, the selected text, marked characters, or the icon of the input mode.
 static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     auto fillPart = [&](GrColor color) {
@@ -302,19 +320,7 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     }
     case CTL_EDIT_PART_SELECTION: fillPart(UI_COLOR_TEXT); break;
     case CTL_EDIT_PART_MARK: fillPart(0x60A096DC); break;
-    case CTL_EDIT_PART_MODE: {
-        // If the input language has conversion modes of its own, they are in the upper half of `mode`. Their icons
-        // start at cell 5 for state 2, and at cell 16 for all other states.
-        const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
-        constexpr u32 imeOff = 5;
-        if (!FrameHasFocus(msg.frame) || !state || state == imeOff)
-            break;
-        const u32 cell = mode >> 16 ? (mode >> 16) + (state == 2 ? 4 : 15) : mode;
-        constexpr u32 cellCount = 24;
-        if (cell < cellCount)
-            s_inputModes.Draw(msg.frame, part.rect, cell, part.layer);
-        break;
-    }
+    case CTL_EDIT_PART_MODE: DrawInputMode(msg, part); break;
     }
 }
 

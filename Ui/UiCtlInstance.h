@@ -128,6 +128,15 @@ const UiMessage<T>* UiFindMessageHandler(const UiMessage<T> (&entries)[Count], u
     return nullptr;
 }
 
+// Returns the entry with the handler for the message, or null if the class has no list with this message.
+template <typename T>
+auto UiFindMessageHandler(u32 message) {
+    if constexpr (requires { T::MESSAGES; })
+        return UiFindMessageHandler(T::MESSAGES, message);
+    else
+        return static_cast<const UiMessage<T>*>(nullptr);
+}
+
 // Registers the frame for the broadcast messages that the class handles.
 template <typename T>
 void UiRegisterHandledMessages(HFrame frame) {
@@ -151,16 +160,12 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (!msg.instance || !*msg.instance)
         return 0;                                 // a message to the procedure itself, such as FRAME_MSG_QUERY_BASE
     return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) -> intptr_t {
-        bool isListed = false;
-        if constexpr (requires { T::MESSAGES; }) {
-            if (const auto* entry = UiFindMessageHandler(T::MESSAGES, msg.message)) {
-                isListed = true;
-                if (entry->resultHandler)
-                    return (state.object.*entry->resultHandler)(a, b);
-                entry->Call(state.object, msg.message, a, b);
-            }
-        }
-        if (!isListed)
+        const auto* entry = UiFindMessageHandler<T>(msg.message);
+        if (entry && entry->resultHandler)
+            return (state.object.*entry->resultHandler)(a, b);
+        if (entry)
+            entry->Call(state.object, msg.message, a, b);
+        else
             state.object.HandleMessage(msg, a, b);
         if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
             return 0;

@@ -196,22 +196,24 @@ public:
         // shows the new character.
         if (Has(CHILD_CHARACTER_CREATION) && !m_isCreatingCharacter)
             ShowPregame(false);
+        if (isCancelled && wasCreating)
+            return;
         if (isCancelled) {
-            if (!wasCreating) {
-                if (GcIsLoggedIn())
-                    StopPlaying();
-                if (!Has(CHILD_PREGAME))
-                    ShowPregame(false);
-            }
-        } else if (needsAccessKey) {
+            if (GcIsLoggedIn())
+                StopPlaying();
+            if (!Has(CHILD_PREGAME))
+                ShowPregame(false);
+            return;
+        }
+        if (needsAccessKey) {
             OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
             UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKeyText));
-        } else {
-            GcEnterMapResult error = {};
-            error.result = join.result;
-            error.address = *join.address;
-            UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &error);
+            return;
         }
+        GcEnterMapResult error = {};
+        error.result = join.result;
+        error.address = *join.address;
+        UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &error);
     }
 
     void OnMapEntering(FrameArg a) {

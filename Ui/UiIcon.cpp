@@ -138,27 +138,38 @@ HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style) {
     return list;
 }
 
+// Draws the icon from the file, with its border.
+static void DrawSkillFile(HFrameImageList list, u32 cell, u32 skill, u32 file) {
+    const auto loadTexture = [&] { return GrTextureCreateFromFile(FileIdToName(file), COPYABLE_TEXTURE); };
+    HandlePtr<HGrTexture> icon;
+    if (FileArchiveHasStream(nullptr, file, 0))
+        icon = State().skills.Get(skill, loadTexture);
+    else
+        icon.reset(loadTexture());                // a texture whose file is still missing must not be cached
+    FrameImageListBlit(list, cell, icon.get(), ICON_MARGIN, 0, 0);
+    DrawOverlay(list, cell, CELL_BORDER, 0);
+    if (ConstSkillGet(skill).flags & SKILL_ELITE)
+        DrawOverlay(list, cell, CELL_ELITE, FRAME_IMAGE_BLEND);
+}
+
+// Draws a crossed-out slot.
+static void DrawNoSlot(HFrameImageList list, u32 cell) {
+    HandlePtr<HGrTexture>& texture = State().noSlot;
+    if (!texture)
+        texture.reset(GrTextureCreateFromFile(FileIdToName(NO_SLOT_FILE), 0));
+    FrameImageListBlit(list, cell, texture.get(), {0, 0}, 0, 0);
+    DrawOverlay(list, cell, CELL_BORDER, 0);
+}
+
 // Draws a skill's icon with its border and marks into a cell, or an empty slot if `skill` is 0.
 void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags) {
-    Icons& icons = State();
     const u32 file = skill ? UiApiGetSkillIconFile(skill) : 0;
-    if (flags & UI_ICON_NO_SLOT) {
-        if (!icons.noSlot)
-            icons.noSlot.reset(GrTextureCreateFromFile(FileIdToName(NO_SLOT_FILE), 0));
-        FrameImageListBlit(list, cell, icons.noSlot.get(), {0, 0}, 0, 0);
-        DrawOverlay(list, cell, CELL_BORDER, 0);
-    } else if (file) {
-        // A texture whose file is still missing must not be cached.
-        const auto loadTexture = [&] { return GrTextureCreateFromFile(FileIdToName(file), COPYABLE_TEXTURE); };
-        const bool isFileAvailable = FileArchiveHasStream(nullptr, file, 0);
-        const auto icon = isFileAvailable ? icons.skills.Get(skill, loadTexture) : HandlePtr<HGrTexture>(loadTexture());
-        FrameImageListBlit(list, cell, icon.get(), ICON_MARGIN, 0, 0);
-        DrawOverlay(list, cell, CELL_BORDER, 0);
-        if (ConstSkillGet(skill).flags & SKILL_ELITE)
-            DrawOverlay(list, cell, CELL_ELITE, FRAME_IMAGE_BLEND);
-    } else {
+    if (flags & UI_ICON_NO_SLOT)
+        DrawNoSlot(list, cell);
+    else if (file)
+        DrawSkillFile(list, cell, skill, file);
+    else
         DrawOverlay(list, cell, CELL_EMPTY, 0);
-    }
     if (flags & UI_ICON_MARK_2)
         DrawOverlay(list, cell, CELL_MARK_2, FRAME_IMAGE_BLEND);
     if (flags & UI_ICON_MARK_1)

@@ -26,33 +26,35 @@ void SwitchText(u32 language, u32 frameFlags) {
     FrameSetLanguage(language, frameFlags);
 }
 
-}  // namespace
-
-// Before the login, the territory decides. Afterwards, the region of the account does.
-bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull) {
-    UiLanguageReason ignoredReason;
-    UiLanguageReason& reason = reasonOrNull ? *reasonOrNull : ignoredReason;
+// Returns whether the player can use the language, or why not. Before the login, the territory decides. Afterwards, the
+// region of the account does.
+UiLanguageReason CheckLanguage(u32 language, u32 kind) {
     const bool isText = kind == UI_LANGUAGE_TEXT;
-
     const bool exists = isText ? language != TextChineseSimplified && language < TextLanguages : HasVoices(language);
-    if (!exists) {
-        reason = UiLanguageReason::Unknown;
-        return false;
-    }
+    if (!exists)
+        return UiLanguageReason::Unknown;
+
     const bool isAllowedInChina = language == TextChineseSimplified || (!isText && language == TextEnglish);
     const UiScreenKind screen = UiApiGetScreenKind();
     if (screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_NONE) {
         const bool isAllowed = !RegionIsChina(InGetTerritory()) || isAllowedInChina;
-        reason = isAllowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
-    } else if (MsCliHasMapFlag8()) {              // developers can use all languages
-        reason = UiLanguageReason::Allowed;
-    } else if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional)) {
-        reason = UiLanguageReason::NotInStore;
-    } else if (RegionIsChina(GcGetLoginRegion())) {
-        reason = isAllowedInChina ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
-    } else {
-        reason = language == TextChineseSimplified ? UiLanguageReason::NotHere : UiLanguageReason::Allowed;
+        return isAllowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
     }
+    if (MsCliHasMapFlag8())                       // developers can use all languages
+        return UiLanguageReason::Allowed;
+    if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional))
+        return UiLanguageReason::NotInStore;
+    if (RegionIsChina(GcGetLoginRegion()))
+        return isAllowedInChina ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+    return language == TextChineseSimplified ? UiLanguageReason::NotHere : UiLanguageReason::Allowed;
+}
+
+}  // namespace
+
+bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull) {
+    const UiLanguageReason reason = CheckLanguage(language, kind);
+    if (reasonOrNull)
+        *reasonOrNull = reason;
     return reason == UiLanguageReason::Allowed;
 }
 

@@ -156,56 +156,73 @@ void UiPregameScene::SetView(const Camera& camera) const {
     GrTransLookAt(GR_TRANS_VIEW, camera.position, camera.target, UP);
 }
 
-// Draws the landscape and the character, then the overlay, and the sky behind everything.
-void UiPregameScene::Draw(f32 seconds) {
+// The direction of the wind changes all the time, but its speed doesn't.
+void UiPregameScene::UpdateWind(f32 seconds) {
+    constexpr f32 windSpeed = 5.6f;
     m_windClock += seconds;
     const Vec3 wind = {f32(std::sin(2.223 * m_windClock)), f32(std::sin(3.223 * m_windClock + 0.1243123)), 0};
-    constexpr f32 windSpeed = 5.6f;
     ModelSetWind(Vec3Normalize(wind) * windSpeed);
+}
+
+// Renders a model if it is loaded, and adds the result to `rendered`.
+static void RenderModel(const HandlePtr<HModel>& model, f32 seconds, std::vector<HGrModel>& rendered) {
+    if (ModelIsLoaded(model.get()))
+        ModelRender(model.get(), &rendered, seconds, 0);
+}
+
+// Renders the landscape and the character.
+std::vector<HGrModel> UiPregameScene::RenderScene(f32 seconds) const {
+    std::vector<HGrModel> rendered;
+    RenderModel(m_landscape, seconds, rendered);
+    RenderModel(m_extras[0], seconds, rendered);
+    RenderModel(m_extras[1], seconds, rendered);
+    constexpr u32 shadersForTrees = 2;
+    const bool hasSimpleTrees = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14) ||
+                                GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < shadersForTrees;
+    RenderModel(hasSimpleTrees ? m_trees : m_treesWithShaders, seconds, rendered);
+    if (m_isCharacterShown) {
+        RenderModel(m_ring, seconds, rendered);
+        RenderModel(m_marker, seconds, rendered);
+        rendered.insert(rendered.end(), m_character->Rendered().begin(), m_character->Rendered().end());
+    }
+    return rendered;
+}
+
+// Renders the overlay, which covers the scene with a transparent copy of the scene's own image.
+std::vector<HGrModel> UiPregameScene::RenderOverlay(f32 seconds) {
+    const HGrTexture sceneTexture = PostProcGetTarget(POST_PROC_SCENE);
+    if (!sceneTexture || !ModelIsLoaded(m_overlay.get()))
+        return {};
+    constexpr u32 sceneSlot = 5;
+    if (m_overlayTexture != sceneTexture) {
+        m_overlayTexture = sceneTexture;
+        ModelSetTexture(m_overlay.get(), sceneSlot, sceneTexture);
+    }
+    std::vector<HGrModel> rendered;
+    ModelRender(m_overlay.get(), &rendered, seconds, 0);
+    GrModelsCaptureView(u32(rendered.size()), rendered.data());
+    return rendered;
+}
+
+// Draws the landscape and the character, then the overlay, and the sky behind everything.
+void UiPregameScene::Draw(f32 seconds) {
+    UpdateWind(seconds);
 
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.current, FAR_DISTANCE);
-    Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
+    const Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
     SetView(camera);
     const Vec3 direction = Vec3Normalize(camera.target - camera.position);
     ModelViewChanged(camera.position, direction);
     SndSetListener(camera.position, direction);
 
-    std::vector<HGrModel> models;
-    auto renderModel = [&](const HandlePtr<HModel>& model) {
-        if (ModelIsLoaded(model.get()))
-            ModelRender(model.get(), &models, seconds, 0);
-    };
-    renderModel(m_landscape);
-    renderModel(m_extras[0]);
-    renderModel(m_extras[1]);
-    constexpr u32 shadersForTrees = 2;
-    const bool hasSimpleTrees = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14) ||
-                                GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < shadersForTrees;
-    renderModel(hasSimpleTrees ? m_trees : m_treesWithShaders);
-    if (m_isCharacterShown) {
-        renderModel(m_ring);
-        renderModel(m_marker);
-        models.insert(models.end(), m_character->Rendered().begin(), m_character->Rendered().end());
-    }
+    std::vector<HGrModel> models = RenderScene(seconds);
     const u32 sceneModelCount = u32(models.size());
     GrModelsCaptureView(sceneModelCount, models.data());
-
-    // The overlay covers the scene with a transparent copy of the scene's own image.
-    std::vector<HGrModel> overlays;
-    const HGrTexture sceneTexture = PostProcGetTarget(POST_PROC_SCENE);
-    if (sceneTexture && ModelIsLoaded(m_overlay.get())) {
-        constexpr u32 sceneSlot = 5;
-        if (m_overlayTexture != sceneTexture) {
-            m_overlayTexture = sceneTexture;
-            ModelSetTexture(m_overlay.get(), sceneSlot, sceneTexture);
-        }
-        ModelRender(m_overlay.get(), &overlays, seconds, 0);
-        GrModelsCaptureView(u32(overlays.size()), overlays.data());
-    }
+    std::vector<HGrModel> overlays = RenderOverlay(seconds);
 
     // The sky never gets closer: it is drawn as if the camera were above the origin.
-    renderModel(m_sky);
+    RenderModel(m_sky, seconds, models);
     const Vec3 horizontal = {camera.position.x, camera.position.y, 0};
     SetView({camera.position - horizontal, camera.target - horizontal});
     GrModelsCaptureView(u32(models.size()) - sceneModelCount, models.data() + sceneModelCount);

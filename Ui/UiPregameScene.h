@@ -42,6 +42,9 @@ private:
     void SetView(const Camera& camera) const;
     void SetFinalView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
+    void UpdateWind(f32 seconds);
+    std::vector<HGrModel> RenderScene(f32 seconds) const;
+    std::vector<HGrModel> RenderOverlay(f32 seconds);
 
     // The models of the scene need brighter materials. All models created while this exists get them.
     struct BrightMaterials {

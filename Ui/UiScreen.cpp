@@ -84,36 +84,47 @@ void UiScreenTake() {
     s_screenshot = {};
 }
 
-// The number of the next screenshot follows the highest existing one. If that is 999, the lowest free one is used.
+constexpr u32 END_NUMBER = 1000;                  // the numbers of screenshots have three digits
+
+// Returns the number after the highest one in the folder. If that is 999, returns the lowest free number, or END_NUMBER
+// if there is none.
+static u32 ChooseScreenshotNumber(const char16_t* folder) {
+    constexpr u32 digitCount = 3;
+    char16_t pattern[OsPathMax];
+    PathJoin(pattern, folder, u"tv???.???", OsPathMax);
+    std::vector<PathFindEntry> screenshots;
+    PathFindFiles(screenshots, pattern, PathFindFile);
+
+    std::bitset<END_NUMBER> used;
+    u32 next = 1;
+    for (const PathFindEntry& screenshot : screenshots) {
+        const char16_t* digits = OsPathFindExtension(screenshot.path) - digitCount;
+        const u32 number = StrParseUintW(digits);
+        if (number >= END_NUMBER)
+            continue;
+        used.set(number);
+        next = std::max(next, number + 1);
+    }
+    if (next < END_NUMBER)
+        return next;
+    u32 lowestFree = 1;
+    while (lowestFree < END_NUMBER && used[lowestFree])
+        ++lowestFree;
+    return lowestFree;
+}
+
+// Creates the folder for screenshots if necessary. Returns false if that fails, or if all numbers are in use.
 bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
-    constexpr u32 endNumber = 1000, digitCount = 3;
-    char16_t documents[OsPathMax], folder[OsPathMax], pattern[OsPathMax];
+    char16_t documents[OsPathMax], folder[OsPathMax];
     InGetDocumentsFolder(documents, OsPathMax);
     PathJoin(folder, documents, u"Screens", OsPathMax);
     if (const u32 error = OsCreateDirectoryPath(folder, OsPathWithParents)) {
         LogPrintf(LOG_DEBUG, "PathCreateDirectory() failed: %u", error);
         return false;
     }
-    PathJoin(pattern, folder, u"tv???.???", OsPathMax);
-    std::vector<PathFindEntry> screenshots;
-    PathFindFiles(screenshots, pattern, PathFindFile);
-    std::bitset<endNumber> used;
-    u32 next = 1;
-    // The number is in front of the extension.
-    for (const PathFindEntry& screenshot : screenshots) {
-        const u32 number = StrParseUintW(OsPathFindExtension(screenshot.path) - digitCount);
-        if (number >= endNumber)
-            continue;
-        used.set(number);
-        next = std::max(next, number + 1);
-    }
-    if (next == endNumber) {
-        next = 1;
-        while (next < endNumber && used[next])
-            ++next;
-    }
+    const u32 next = ChooseScreenshotNumber(folder);
     PathJoin(path, folder, StrFormatW(u"tv%03u.jpg", next).c_str(), OsPathMax);
-    return next < endNumber;
+    return next < END_NUMBER;
 }
 
 // Saves a JPEG file. If that fails, or if the command line asks for bitmaps, saves a bitmap and changes the extension

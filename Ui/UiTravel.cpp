@@ -135,25 +135,32 @@ static void UpdateEquipment(CharSummary& summary) {
     }
 }
 
-// Updates the summary of the character that is playing, and sends it to the server if it has changed.
-void UiTravelStoreSummary(u32 map) {
+// Updates what the summary says about the character itself, but not where the character is.
+static void UpdateCharacter(CharSummary& summary) {
     const u32 ownAgent = CharCliGetOwnAgentId();
-    const bool isCurrentMap = map == MAP_NONE;
+    summary.appearance = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance;
+    if (const u32 level = CharCliGetAgentLevel(ownAgent))    // 0 if the server has already removed the character
+        summary.level = level;
+    summary.isPvp = CharCliIsOwnFlag800();
+    if (const u32 secondary = CharCliGetSecondaryProfession(ownAgent); secondary != PROFESSION_UNKNOWN)
+        summary.secondary = secondary;
+    UpdateEquipment(summary);
+}
+
+// Updates the summary of the character that is playing, and sends it to the server if it has changed. `map` is the map
+// that the character is travelling to, or MAP_NONE for the current one.
+void UiTravelStoreSummary(u32 map) {
     GcCharacterRecord character;
     GcGetCharacterByName(MsCliGetCharacterName(), &character);
     std::optional<CharSummary> stored = UiChSummaryDecode(character);
-    if (!CharacterObject::Find(ownAgent) || !stored || map > MAP_NONE || MsCliGetMapId() == MAP_NONE ||
-        MsCliIsObserving())
+    const bool isPlaying =
+        CharacterObject::Find(CharCliGetOwnAgentId()) && MsCliGetMapId() != MAP_NONE && !MsCliIsObserving();
+    if (!isPlaying || !stored || map > MAP_NONE)
         return;
 
     CharSummary updated = *stored;
-    updated.appearance = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance;
-    if (const u32 level = CharCliGetAgentLevel(ownAgent))    // 0 if the server has already removed the character
-        updated.level = level;
-    updated.isPvp = CharCliIsOwnFlag800();
-    if (const u32 secondary = CharCliGetSecondaryProfession(ownAgent); secondary != PROFESSION_UNKNOWN)
-        updated.secondary = secondary;
-    UpdateEquipment(updated);
+    UpdateCharacter(updated);
+    const bool isCurrentMap = map == MAP_NONE;
     updated.map = isCurrentMap ? MsCliGetMapId() : map;
     updated.marker = MsCliGetMarker();
     const bool isInGuildHall =

@@ -302,19 +302,21 @@ private:
 
     // The curve
 
-    // Creates the curve that the cards are on. The view is 2 units wide, or wider if the cards wouldn't fit into its
-    // height.
+    // Creates the curve that the cards are on: half an ellipse, from left to right. A card at either end is just
+    // outside the view. The view is 2 units wide, or wider if the cards wouldn't fit into its height.
     void CreatePath(f32 aspect) {
-        const f32 width = std::max(2.f, aspect * 1.2f * m_layout.height), reach = (m_layout.width + width) / 2;
+        constexpr f32 minViewWidth = 2, minViewHeight = 1.2f;     // the height is relative to that of a card
+        const f32 viewWidth = std::max(minViewWidth, aspect * minViewHeight * m_layout.height);
         m_aspect = aspect;
-        m_viewTangent = width / 2 / CAMERA_DISTANCE;
+        m_viewTangent = viewWidth / 2 / CAMERA_DISTANCE;
+
+        const f32 radiusX = (m_layout.width + viewWidth) / 2;
+        const f32 radiusZ = (m_layout.middleDepth - m_layout.endDepth) * radiusX;
         const u32 steps = std::max(m_layout.slots - 2, 1u);
         m_path.clear();
         for (u32 i = 0; i <= steps; ++i) {
             const f32 angle = PI * f32(i) / f32(steps);
-            m_path.push_back(
-                {-reach * std::cos(angle), 0,
-                 m_layout.endDepth + (m_layout.middleDepth - m_layout.endDepth) * reach * std::sin(angle)});
+            m_path.push_back({-radiusX * std::cos(angle), 0, m_layout.endDepth + radiusZ * std::sin(angle)});
         }
     }
 
@@ -442,12 +444,14 @@ private:
         std::u16string text = card.caption.Text();
         if (!m_captionScale || text.empty())
             return;
-        if (HasStackedCaption(card))              // one character in each line
+        const bool isStacked = HasStackedCaption(card), isRotated = card.isVertical && !isStacked;
+        if (isStacked)                            // one character in each line
             for (size_t i = text.size() - 1; i > 0; --i)
                 text.insert(i, 1, u'\n');
-        constexpr f32 margin = 0.9375f;
-        const bool isRotated = card.isVertical && !HasStackedCaption(card);
-        const Vec2 half = (isRotated ? Vec2{m_half.y, m_half.x} : m_half) * (margin / m_captionScale);
+        // The text uses this part of the face. A rotated line runs along the height of the face.
+        constexpr f32 usedPart = 0.9375f;
+        const Vec2 halfFace = isRotated ? Vec2{m_half.y, m_half.x} : m_half;
+        const Vec2 half = halfFace * (usedPart / m_captionScale);
         std::vector<HGrModel> lines;
         FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * half.x, 2 * half.y},
                                 .flags = FRAME_TEXT_BOTTOM | (isRotated ? 0 : u32(FRAME_TEXT_CENTRE)),

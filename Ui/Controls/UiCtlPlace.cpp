@@ -38,19 +38,8 @@ public:
     void OnLayout(const FramePlacedMsg& dragged) override {
         if (!m_isDragged || !GetTarget())
             return;
-        FrameSize size = FrameGetGeometry(GetTarget()).size;
-        if (m_draggedPart != FRAME_HIT_CAPTION) {
-            FrameSize available = {dragged.width, dragged.height};
-            const bool isHeightDragged = m_draggedPart == FRAME_HIT_TOP || m_draggedPart == FRAME_HIT_BOTTOM;
-            const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(GetTarget(), {0, height}).width; };
-            // Some targets, such as a row of squares, gain more than twice as much width as height. Scale both.
-            const bool gainsMuchWidth =
-                isHeightDragged && widthAt(dragged.height) - widthAt(dragged.height / 2) > dragged.height;
-            if (gainsMuchWidth)
-                available.width = std::min(available.width * dragged.height / m_heightBefore, dragged.parentWidth);
-            const FrameSize desired = FrameGetDesiredSize(GetTarget(), available);
-            size = {desired.width ? desired.width : dragged.width, desired.height ? desired.height : dragged.height};
-        }
+        const bool isOnlyMoved = m_draggedPart == FRAME_HIT_CAPTION;
+        const FrameSize size = isOnlyMoved ? FrameGetGeometry(GetTarget()).size : GetUsableSize(dragged);
         const bool isLeftDragged = m_draggedPart == FRAME_HIT_TOP_LEFT || m_draggedPart == FRAME_HIT_BOTTOM_LEFT ||
                                    m_draggedPart == FRAME_HIT_LEFT;
         const bool isTopDragged = m_draggedPart == FRAME_HIT_TOP_LEFT || m_draggedPart == FRAME_HIT_TOP_RIGHT ||
@@ -146,6 +135,20 @@ public:
 
 private:
     HFrame GetTarget() const { return FrameGetChild(FrameGetParent(frame), m_target.child); }
+
+    // Returns the part of the dragged size that the target can use.
+    FrameSize GetUsableSize(const FramePlacedMsg& dragged) const {
+        FrameSize available = {dragged.width, dragged.height};
+        const bool isHeightDragged = m_draggedPart == FRAME_HIT_TOP || m_draggedPart == FRAME_HIT_BOTTOM;
+        const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(GetTarget(), {0, height}).width; };
+        // Some targets, such as a row of squares, gain more than twice as much width as height. Scale both.
+        const bool gainsMuchWidth =
+            isHeightDragged && widthAt(dragged.height) - widthAt(dragged.height / 2) > dragged.height;
+        if (gainsMuchWidth)
+            available.width = std::min(available.width * dragged.height / m_heightBefore, dragged.parentWidth);
+        const FrameSize desired = FrameGetDesiredSize(GetTarget(), available);
+        return {desired.width ? desired.width : dragged.width, desired.height ? desired.height : dragged.height};
+    }
 
     // Returns the small square for dragging a corner or an edge. `grip` is its hit code.
     static FrameRect GetGripRect(s32 grip, FrameSize size) {

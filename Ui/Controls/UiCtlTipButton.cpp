@@ -20,15 +20,23 @@ intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     case FRAME_MSG_ENABLE: {
         const bool isEnabled = bool(a);
-        FrameEnable(FrameGetChild(msg.frame, 0), isEnabled);
-        for (HFrame frame : {msg.frame, FrameGetChild(msg.frame, 0)})
-            FrameSetMouseFlags(frame, isEnabled ? u32(FRAME_MOUSE_DEFAULT) : 0, isEnabled ? 0 : ~0u);
+        const HFrame button = FrameGetChild(msg.frame, 0);
+        FrameEnable(button, isEnabled);
+        // While the button is disabled, neither frame reacts to the mouse.
+        constexpr u32 allFlags = ~0u;
+        for (HFrame frame : {msg.frame, button}) {
+            if (isEnabled)
+                FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT, 0);
+            else
+                FrameSetMouseFlags(frame, 0, allFlags);
+        }
         break;
     }
     case FRAME_MSG_GET_INSETS: {
         FrameDefaultProc(msg, a, b);
         FrameRect& insets = b.Ref<FrameRect>();
-        insets = {insets.left - 2, insets.bottom - 2, insets.right - 2, insets.top - 2};
+        constexpr f32 overlap = 2;                // of the button and the inner edge of the border
+        insets = {insets.left - overlap, insets.bottom - overlap, insets.right - overlap, insets.top - overlap};
         return 0;
     }
     case FRAME_MSG_CHILD_NOTIFY: {

@@ -30,23 +30,27 @@ void ColorRow(HFrame row, bool isSelected) {
                          isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT);
 }
 
+// Finds the frame of a row, removes it from `frames` and returns it. Returns 0 if there is none.
+HFrame TakeRowFrame(std::multimap<u32, HFrame>& frames, const UiRow& row) {
+    const auto [first, end] = frames.equal_range(row.id);
+    const auto found =
+        std::find_if(first, end, [&](const auto& entry) { return FrameHasProc(entry.second, row.procedure); });
+    return found == end ? 0 : frames.extract(found).mapped();
+}
+
 }  // namespace
 
 // Updates the list to these rows. Rows that exist already keep their state.
 void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
     // Find the rows that exist already, and remove those that are no longer needed.
-    std::multimap<u32, HFrame> unusedRows;
-    CtlForEachChild(list, [&](HFrame row) { unusedRows.emplace(FrameGetChildId(row), row); });
+    std::multimap<u32, HFrame> unusedFrames;
+    CtlForEachChild(list, [&](HFrame row) { unusedFrames.emplace(FrameGetChildId(row), row); });
     std::vector<HFrame> existingRows;
-    for (const UiRow& row : rows) {
-        const auto [first, end] = unusedRows.equal_range(row.id);
-        const auto found =
-            std::find_if(first, end, [&](const auto& entry) { return FrameHasProc(entry.second, row.procedure); });
-        existingRows.push_back(found == end ? 0 : unusedRows.extract(found).mapped());
-    }
+    for (const UiRow& row : rows)
+        existingRows.push_back(TakeRowFrame(unusedFrames, row));
     CtlFrameListSetSortFunc(list, nullptr);    // otherwise, the list is sorted after each change
-    for (const auto& [id, row] : unusedRows)
-        FrameDestroy(row);
+    for (const auto& [id, unusedFrame] : unusedFrames)
+        FrameDestroy(unusedFrame);
     // Add the missing rows, and store the new order in the rows' user data.
     for (u32 index = 0; index < rows.size(); ++index) {
         const UiRow& row = rows[index];

@@ -12,28 +12,22 @@ namespace {
 class CCustomize : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        AddButton(RESET, 41930);
-        AddButton(UNDO, 41982);
-        AddText(HOW_TO_MOVE, TextEncodeId(758), FRAME_STYLE_RELAYOUT_PARENT);
-        AddText(HOW_TO_HIDE, TextEncodeId(760), FRAME_STYLE_RELAYOUT_PARENT);
-        UiStyleText(AddText(HEADING, TextEncodeId(38704), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_HEADING);
+        enum : u32 {
+            TEXT_HOW_TO_MOVE = 758, TEXT_HOW_TO_HIDE = 760, TEXT_HEADING = 38704, TEXT_RESET = 41930, TEXT_UNDO = 41982,
+        };
+        AddButton(RESET, TEXT_RESET);
+        AddButton(UNDO, TEXT_UNDO);
+        AddText(HOW_TO_MOVE, TextEncodeId(TEXT_HOW_TO_MOVE), FRAME_STYLE_RELAYOUT_PARENT);
+        AddText(HOW_TO_HIDE, TextEncodeId(TEXT_HOW_TO_HIDE), FRAME_STYLE_RELAYOUT_PARENT);
+        UiStyleText(AddText(HEADING, TextEncodeId(TEXT_HEADING), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_HEADING);
         const HFrame list = AddList(LIST, CtlFrameListProc);
 
-        // Add a frame for each window of the game, with which the player can move it, and a check box that shows or
-        // hides it.
         GmHudTable hud;
         FrameBroadcastMessage(UI_MSG_GET_HUD, &hud);
         for (const GmHudRow& row : hud.rows) {
-            const UiPlaceTarget target = {row.child, row.placement};
-            const u32 id = GM_CHILD_FREE + u32(m_previousPlacements.size());
-            FrameSetPriority(FrameCreate(hud.view, FRAME_STYLE_HIDDEN, id, UiCtlPlaceProc, &target), BEHIND_WINDOWS);
-            PrWindowPlacement placement;
-            PrGetWindowPlacement(row.placement, &placement);
-            m_previousPlacements.emplace_back(row.placement, placement);
-            if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked) {
-                CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc);
-                m_windows.emplace_back(row.placement, window);
-            }
+            AddMovingFrame(hud.view, row);
+            if (!row.isLocked)
+                AddCheckBox(list, row.placement, FrameGetChild(hud.view, row.child));
         }
         UpdateNames();
         UpdateControls();
@@ -85,6 +79,24 @@ public:
 private:
     enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };
     static constexpr s32 BEHIND_WINDOWS = -1;
+
+    // Adds a frame with which the player can move a window of the game, and remembers the window's placement for Undo.
+    void AddMovingFrame(HFrame gameView, const GmHudRow& row) {
+        const UiPlaceTarget target = {row.child, row.placement};
+        const u32 id = GM_CHILD_FREE + u32(m_previousPlacements.size());
+        FrameSetPriority(FrameCreate(gameView, FRAME_STYLE_HIDDEN, id, UiCtlPlaceProc, &target), BEHIND_WINDOWS);
+        PrWindowPlacement placement;
+        PrGetWindowPlacement(row.placement, &placement);
+        m_previousPlacements.emplace_back(row.placement, placement);
+    }
+
+    // Adds a check box that shows or hides a window, if the window exists.
+    void AddCheckBox(HFrame list, u32 placement, HFrame window) {
+        if (!window)
+            return;
+        CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, placement, UiCtlBtnProc);
+        m_windows.emplace_back(placement, window);
+    }
 
     // Labels the check boxes with the titles of the windows. After a change of the language, some titles may still be
     // loading.

@@ -61,10 +61,29 @@ static_assert([] {
 constexpr s32 NO_KEY = -1;
 enum : u32 { CAPTURE_NOTIFY_KEY = 12 };           // a: the key, or NO_KEY
 
+constexpr uintptr_t NAME_TEXT = 0x4B657943;      // identifies the name of the key when its text is ready
+
+// Called when a key is pressed in a KeyCaptureProc. Returns false if the key keeps its usual function.
+bool CaptureKey(HFrame box, const FrameKeyMsg& pressed) {
+    if (pressed.repeat)
+        return true;
+    const u32 key = pressed.code;
+    const bool hasKey = FrameSendMessage(box, CTL_EDIT_GET_LENGTH);
+    if (hasKey && (key == EvtKeyEscape || key == EvtKeyEnter || key == EvtKeyTab))
+        return false;
+    if (hasKey && key == EvtKeyBackspace) {
+        CtlEditSetText(box, u"");
+        FrameNotifyParent(box, CAPTURE_NOTIFY_KEY, NO_KEY);
+    } else if (key < EvtKeyOther) {
+        FrameTextSetKeyed(box, ConstKeyGetName(key), NAME_TEXT);
+        FrameNotifyParent(box, CAPTURE_NOTIFY_KEY, key);
+    }
+    return true;
+}
+
 // An edit box that shows the name of the key that is pressed in it. Backspace clears it. Escape, Enter and Tab can be
 // captured, too, but only in an empty box. Otherwise, they keep their usual function.
 intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr uintptr_t nameKey = 0x4B657943;
     // While the box has the focus, it gets all keys first. Otherwise, some would trigger their commands.
     const auto changeHotkeys = [&](auto changeHotkey) {
         for (u32 key = 0; key < EvtKeyOther; ++key)
@@ -75,25 +94,13 @@ intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CHAR: return 0;
     case FRAME_MSG_FOCUS: changeHotkeys(a ? FrameRegisterHotkey : FrameUnregisterHotkey); break;
     case FRAME_MSG_TEXT:
-        if (a.Ref<FrameTextMsg>().key == nameKey)
+        if (a.Ref<FrameTextMsg>().key == NAME_TEXT)
             CtlEditSetText(msg.frame, a.Ref<FrameTextMsg>().text);
         break;
-    case FRAME_MSG_KEY_DOWN: {
-        const u32 key = a.Ref<const FrameKeyMsg>().code;
-        if (a.Ref<const FrameKeyMsg>().repeat)
+    case FRAME_MSG_KEY_DOWN:
+        if (CaptureKey(msg.frame, a.Ref<const FrameKeyMsg>()))
             return 0;
-        const bool hasKey = FrameSendMessage(msg.frame, CTL_EDIT_GET_LENGTH);
-        if (hasKey && (key == EvtKeyEscape || key == EvtKeyEnter || key == EvtKeyTab))
-            break;
-        if (hasKey && key == EvtKeyBackspace) {
-            CtlEditSetText(msg.frame, u"");
-            FrameNotifyParent(msg.frame, CAPTURE_NOTIFY_KEY, NO_KEY);
-        } else if (key < EvtKeyOther) {
-            FrameTextSetKeyed(msg.frame, ConstKeyGetName(key), nameKey);
-            FrameNotifyParent(msg.frame, CAPTURE_NOTIFY_KEY, key);
-        }
-        return 0;
-    }
+        break;
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -40,38 +40,13 @@ public:
                             CTL_TEXT_MIDDLE),
                     UI_FONT_BODY, {}, FONT_SHADOW);
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
-        // A page scrolls if it is a view whose only item is the actual page.
-        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } definitions[PAGE_COUNT] = {
-            {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
-            {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
-            {38698, DlgOptCustomizeProc, false, true},
-        };
-        for (u32 index = 0; index < PAGE_COUNT; ++index) {
-            const auto& page = definitions[index];
-            const bool isAvailable = !(page.inGame && HasStyle(OPTIONS_OUTSIDE));
-            const CtlContent items = {0, CtlFrameListProc, {}};
-            FrameProc procedure = nullptr;        // a page without a procedure is disabled
-            if (isAvailable)
-                procedure = page.scrolls ? UiViewProc : page.procedure;
-            HFrame pageFrame = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0,
-                                          index, procedure, page.scrolls ? FrameArg(&items) : FrameArg());
-            if (isAvailable && page.scrolls)
-                CtlFrameListAddItem(CtlViewGetContent(pageFrame), 0, 0, page.procedure);
-        }
+        AddPages(pages);
         FrameSetTitle(frame, TextEncodeId(titleText));
         UpdateHotkeyText();
         const u32 firstPage = HasStyle(OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
         if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, firstPage))
             FrameSendMessage(pages, CTL_PAGE_SELECT, firstPage);
-
-        // Restore the position that the player has given the window.
-        PrWindowPlacement placement;
-        PrGetWindowPlacement(GetPlacementIndex(), &placement);
-        if ((placement.flags & ~PrPlacementShown) == STORED) {
-            FrameAnchors anchors;
-            PrPlacementToFrameLayout(placement, &anchors);
-            FrameSetAnchors(frame, anchors);
-        }
+        RestorePlacement();
     }
 
     void OnKeyMapChanged() override { UpdateHotkeyText(); }
@@ -118,6 +93,39 @@ private:
     enum : u32 { CHILD_VERSION, CHILD_PAGES };
     static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
     const HFrame m_focusBefore = FrameGetFocus();
+
+    // Adds all pages. Those that are only for the game are disabled outside it.
+    void AddPages(HFrame pages) {
+        // A page scrolls if it is a view whose only item is the actual page.
+        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } definitions[PAGE_COUNT] = {
+            {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
+            {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
+            {38698, DlgOptCustomizeProc, false, true},
+        };
+        for (u32 index = 0; index < PAGE_COUNT; ++index) {
+            const auto& page = definitions[index];
+            const bool isAvailable = !(page.inGame && HasStyle(OPTIONS_OUTSIDE));
+            const CtlContent items = {0, CtlFrameListProc, {}};
+            FrameProc procedure = nullptr;        // a page without a procedure is disabled
+            if (isAvailable)
+                procedure = page.scrolls ? UiViewProc : page.procedure;
+            HFrame pageFrame = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0,
+                                          index, procedure, page.scrolls ? FrameArg(&items) : FrameArg());
+            if (isAvailable && page.scrolls)
+                CtlFrameListAddItem(CtlViewGetContent(pageFrame), 0, 0, page.procedure);
+        }
+    }
+
+    // Restores the position that the player has given the window.
+    void RestorePlacement() {
+        PrWindowPlacement placement;
+        PrGetWindowPlacement(GetPlacementIndex(), &placement);
+        if ((placement.flags & ~PrPlacementShown) == STORED) {
+            FrameAnchors anchors;
+            PrPlacementToFrameLayout(placement, &anchors);
+            FrameSetAnchors(frame, anchors);
+        }
+    }
 
     // Displays in the title bar which key opens and closes the window.
     void UpdateHotkeyText() const {

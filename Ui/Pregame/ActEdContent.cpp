@@ -145,50 +145,74 @@ u32 ActHoldings::GetNoCampaignText() const {
     return getProductCount(invitationProduct) ? invitationExpired : noCampaign;
 }
 
-// Lists the campaigns and extras that the account has. If a list would be empty, it gets a text that says so.
-ActContentLists ActListContent(const ActHoldings& account) {
-    enum : u32 { TEXT_COUNTED = 120, TEXT_NO_EXTRAS = 124, TEXT_ONLY_AN_EDITION };
-    const auto hasFeature = [&](u32 feature) { return account.featureMask >> feature & 1; };
-    ActContentLists lists;
+static bool HasFeature(const ActHoldings& account, u32 feature) { return account.featureMask >> feature & 1; }
+
+// Each line has a text and the name of its campaign.
+static std::vector<ActContentLine> ListCampaigns(const ActHoldings& account) {
     const struct { bool isOwned; u32 text; } campaigns[] = {
         {bool(account.contentMask & GcCampaign1), 91}, {bool(account.contentMask & GcCampaign2), 92},
         {bool(account.contentMask & GcCampaign3), 51763}, {bool(account.featureMask & GcExpansion), 57877}};
-    // Each entry has a text and the name of its campaign.
+    std::vector<ActContentLine> lines;
     for (u32 i = 0; i < std::size(campaigns); ++i)
         if (campaigns[i].isOwned)
-            lists.campaigns.push_back({campaigns[i].text, ConstChapterGetText1(i + 1)});
+            lines.push_back({campaigns[i].text, ConstChapterGetText1(i + 1)});
+    return lines;
+}
 
-    // Some extras are only listed in certain regions, or have other texts there.
-    const auto addExtra = [&](Extra extra) {
-        if (hasFeature(extra.feature))
-            lists.extras.push_back({extra.text, ConstChapterGetText1(0)});
+// Adds the extras that the account has. Some are only listed in certain regions, or have other texts there.
+static void AddExtras(std::vector<ActContentLine>& lines, const ActHoldings& account) {
+    const auto addIfOwned = [&](Extra extra) {
+        if (HasFeature(account, extra.feature))
+            lines.push_back({extra.text, ConstChapterGetText1(0)});
     };
-    std::ranges::for_each(FIRST_EXTRAS, addExtra);
+    std::ranges::for_each(FIRST_EXTRAS, addIfOwned);
     for (const auto& [regionMask, texts] : REGIONAL_EXTRAS) {
         const bool isInRegion = u32(account.region) < 32 && regionMask >> account.region & 1;
-        for (u32 i = 0; isInRegion && i < std::size(texts); ++i)
-            addExtra({FIRST_REGIONAL_FEATURE + i, texts[i]});
+        if (!isInRegion)
+            continue;
+        for (u32 i = 0; i < std::size(texts); ++i)
+            addIfOwned({FIRST_REGIONAL_FEATURE + i, texts[i]});
     }
-    std::ranges::for_each(LAST_EXTRAS, addExtra);
+    std::ranges::for_each(LAST_EXTRAS, addIfOwned);
+}
 
-    // Special editions: their extras can still be missing.
+// Adds the special editions that the account has. Returns true if the extras of one of them are still missing.
+static bool AddEditions(std::vector<ActContentLine>& lines, const ActHoldings& account) {
     bool hasIncompleteEdition = false;
-    for (const auto& edition : EDITIONS)
-        if (hasFeature(edition.feature)) {
-            const bool isComplete = hasFeature(edition.completed);
-            lists.extras.push_back({edition.text + u32(isComplete), ConstChapterGetText1(edition.campaign)});
-            hasIncompleteEdition |= !isComplete;
-        }
-    // Everything that was bought in the store.
+    for (const auto& edition : EDITIONS) {
+        if (!HasFeature(account, edition.feature))
+            continue;
+        const bool isComplete = HasFeature(account, edition.completed);
+        const u32 text = isComplete ? edition.text + 1 : edition.text;
+        lines.push_back({text, ConstChapterGetText1(edition.campaign)});
+        if (!isComplete)
+            hasIncompleteEdition = true;
+    }
+    return hasIncompleteEdition;
+}
+
+// Adds everything that was bought in the store.
+static void AddProducts(std::vector<ActContentLine>& lines, const ActHoldings& account) {
+    constexpr u32 textWithCount = 120;
     for (const auto& range : PRODUCTS)
         for (u16 product = range.first; product <= range.last; ++product) {
-            const u32 count = account.getProductCount(product), text = range.text + product - range.first;
-            if (count)
-                lists.extras.push_back(range.showsCount ? ActContentLine{TEXT_COUNTED, text, count}
-                                                        : ActContentLine{text});
+            const u32 count = account.getProductCount(product);
+            if (!count)
+                continue;
+            const u32 text = range.text + product - range.first;
+            lines.push_back(range.showsCount ? ActContentLine{textWithCount, text, count} : ActContentLine{text});
         }
+}
 
-    // Without a campaign, explain why.
+// Lists the campaigns and extras that the account has. An empty list gets a text that says so or explains why.
+ActContentLists ActListContent(const ActHoldings& account) {
+    enum : u32 { TEXT_NO_EXTRAS = 124, TEXT_ONLY_AN_EDITION };
+    ActContentLists lists;
+    lists.campaigns = ListCampaigns(account);
+    AddExtras(lists.extras, account);
+    const bool hasIncompleteEdition = AddEditions(lists.extras, account);
+    AddProducts(lists.extras, account);
+
     if (lists.campaigns.empty() && hasIncompleteEdition)
         lists.campaigns.push_back({TEXT_ONLY_AN_EDITION});
     if (lists.campaigns.empty() && !(account.contentMask & HAS_PREPAID_TIME))

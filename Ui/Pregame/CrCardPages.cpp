@@ -71,7 +71,8 @@ private:
     void CreateTypeCards() {
         enum : u32 { TEXT_ROLEPLAY = 380, TEXT_PVP = 382, TEXT_NO_ROLEPLAY = 384, TEXT_NO_PVP = 85988 };
         const s32 selected = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : -1;
-        CreateCards(frame, {0.6f, 0.6f, -0.2f, 0, 1, 4});
+        CreateCards(frame, {.width = 0.6f, .height = 0.6f, .endDepth = -0.2f, .middleDepth = 0, .captionDivisor = 1,
+                            .slots = 4});
         const struct { bool isAllowed; u32 image, caption, note; const char16_t* noteName; } types[] = {
             {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, TEXT_ROLEPLAY, TEXT_NO_ROLEPLAY, u"TxtPvmRestrict"},
             {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, TEXT_PVP, TEXT_NO_PVP, u"TxtPvpRestrict"},
@@ -175,7 +176,8 @@ private:
     // Creates the cards. Keeps the selected campaign if the account has it, or selects the newest one that the account
     // has.
     void CreateCampaignCards(u32 selected) {
-        CreateCards(frame, {0.5f, 0.5f, 0, 0.5f, 1, 5});
+        CreateCards(frame, {.width = 0.5f, .height = 0.5f, .endDepth = 0, .middleDepth = 0.5f, .captionDivisor = 1,
+                            .slots = 5});
         u32 newest = 0;
         bool isSelectedOwned = false;
         for (u32 i = 0; i < CR_CAMPAIGN_COUNT; ++i) {
@@ -209,7 +211,8 @@ public:
 
     // Creates a card for each profession that the selected campaign has.
     intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
-        CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
+        CreateCards(frame, {.width = 0.33297f, .height = 1.3f, .endDepth = 0, .middleDepth = 0.98899f,
+                            .captionDivisor = 1, .slots = m_context->GetCampaign() == 1 ? 8u : 10u});
         m_professions.clear();
         // If this campaign doesn't have the current profession, the context has just requested the first one.
         const u32 selected =
@@ -303,7 +306,8 @@ private:
 
     void Build() override {
         constexpr u32 captions[] = {421, 420};
-        CreateCards(frame, {0.4f, 0.8f, -0.2f, 0, 1, 4});
+        CreateCards(frame, {.width = 0.4f, .height = 0.8f, .endDepth = -0.2f, .middleDepth = 0, .captionDivisor = 1,
+                            .slots = 4});
         for (u32 sex = 0; sex < 2; ++sex) {
             m_cards[sex].backdrop = UiPortrait::CreateBackdrop(UI_FILES_SEX_CARD[sex]);
             const auto material = UiCardLoadMaterial(UI_FILES_SEX_CARD[sex]);

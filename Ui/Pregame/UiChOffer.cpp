@@ -27,9 +27,17 @@ enum : u16 {
 // Returns the first item of the store that the account doesn't have.
 u32 ChooseItem(const UiOfferAccount& account) {
     const auto& [contentMask, featureMask, getCount] = account;
-    const bool hasCampaign = contentMask & GcAllCampaigns, hasArena = getCount(PRODUCT_ARENA);
     const bool hasFirstPack = getCount(PRODUCT_FIRST_SKILL_PACK), hasSecondPack = getCount(PRODUCT_SECOND_SKILL_PACK),
                hasThirdPack = getCount(PRODUCT_THIRD_SKILL_PACK);
+    const bool hasAnyPack = hasFirstPack || hasSecondPack || hasThirdPack;
+
+    // The skills of a campaign are also useful to an account that only has the arena.
+    const bool hasCampaign = contentMask & GcAllCampaigns, hasArena = getCount(PRODUCT_ARENA);
+    const bool usesFirstSkills = contentMask & GcCampaign1 || hasArena;
+    const bool usesSecondSkills = contentMask & GcCampaign2 || hasArena;
+    const bool usesThirdSkills = contentMask & GcCampaign3 || hasArena;
+    const bool usesExpansionSkills = featureMask & GcExpansion || hasArena;
+
     const struct { u32 item; bool isOffered; } rows[] = {
         {ITEM_FIRST_CAMPAIGN, !(contentMask & GcCampaign1) && ~featureMask & GcCampaign1Extras},
         {ITEM_THIRD_CAMPAIGN, !(contentMask & GcCampaign3)},
@@ -40,15 +48,11 @@ u32 ChooseItem(const UiOfferAccount& account) {
         {ITEM_LAST_SERVICE, hasCampaign && !getCount(PRODUCT_LAST_SERVICE)},
         {ITEM_SLOT, hasCampaign && getCount(PRODUCT_SLOT) < 5},
         {ITEM_MISSIONS, hasCampaign && !(featureMask & GcMissions)},
-        {ITEM_CORE_SKILLS,
-         hasCampaign && !getCount(PRODUCT_CORE_SKILLS) && !hasFirstPack && !hasSecondPack && !hasThirdPack},
-        {ITEM_FIRST_SKILLS,
-         (contentMask & GcCampaign1 || hasArena) && !getCount(PRODUCT_FIRST_SKILLS) && !hasFirstPack},
-        {ITEM_SECOND_SKILLS,
-         (contentMask & GcCampaign2 || hasArena) && !getCount(PRODUCT_SECOND_SKILLS) && !hasSecondPack},
-        {ITEM_THIRD_SKILLS,
-         (contentMask & GcCampaign3 || hasArena) && !getCount(PRODUCT_THIRD_SKILLS) && !hasThirdPack},
-        {ITEM_EXPANSION_SKILLS, (featureMask & GcExpansion || hasArena) && !getCount(PRODUCT_EXPANSION_SKILLS)},
+        {ITEM_CORE_SKILLS, hasCampaign && !getCount(PRODUCT_CORE_SKILLS) && !hasAnyPack},
+        {ITEM_FIRST_SKILLS, usesFirstSkills && !getCount(PRODUCT_FIRST_SKILLS) && !hasFirstPack},
+        {ITEM_SECOND_SKILLS, usesSecondSkills && !getCount(PRODUCT_SECOND_SKILLS) && !hasSecondPack},
+        {ITEM_THIRD_SKILLS, usesThirdSkills && !getCount(PRODUCT_THIRD_SKILLS) && !hasThirdPack},
+        {ITEM_EXPANSION_SKILLS, usesExpansionSkills && !getCount(PRODUCT_EXPANSION_SKILLS)},
     };
     for (const auto& row : rows)
         if (row.isOffered)

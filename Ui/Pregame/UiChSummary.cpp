@@ -37,10 +37,11 @@ bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool upd
     // PvP characters of the first campaign are stored without a campaign.
     if (updated.isPvp && updated.campaign == 1)
         updated.campaign = 0;
-    updated.stateBit = stored.stateBit;           // whether the helm is displayed; not worth a request alone
-    if (updated == stored)
+    // If only the helm's visibility (`stateBit`) has changed, that isn't worth a request.
+    CharSummary withStoredVisibility = updated;
+    withStoredVisibility.stateBit = stored.stateBit;
+    if (withStoredVisibility == stored)
         return false;
-    updated.stateBit = current.stateBit;
     stored = std::move(updated);
     return true;
 }

@@ -293,12 +293,15 @@ private:
 
         UiPlacer row({placer.remaining.right, rowHeight}, placer.isMeasuring);
         row.Place(Child(CHILD_SHOW_SKILLS), UiPlacer::ROW);
-        for (u32 id : {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_STATUS}) {
-            const MarginsSize button = {MARGINS_WIDTH_MIN | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight};
-            if (row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
-                          id <= CHILD_PHONE ? button : MarginsSize{}).width)
+        const auto placeOnRight = [&](u32 id, const MarginsSize& size) {
+            const auto placedSize = row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, size);
+            if (placedSize.width)                 // 0 if the child is hidden
                 row.AddGap(MARGINS_RIGHT, 2 * STORE_GAP);
-        }
+        };
+        for (u32 button : {CHILD_ADD, CHILD_PHONE})
+            placeOnRight(button, {MARGINS_WIDTH_MIN | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight});
+        for (u32 text : {CHILD_PRICE, CHILD_STATUS})
+            placeOnRight(text, {});
         placer.AddGap(MARGINS_BOTTOM, rowHeight + STORE_GAP);
         placer.Place(Child(CHILD_COVER), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);

@@ -136,18 +136,17 @@ public:
             UiApiOpenUrlTextW(GetLink(child - FIRST_LINK).c_str());
     }
 
-    // Shows what the provider expects: a call to this number, or a text message with this word.
+    // Shows what the provider expects: a call to a number, or a text message with a word.
     void Show(FrameArg a) {
         enum : u32 { TEXT_CALL = 63045, TEXT_SEND_WORD = 77599 };
         const auto& answer = a.Ref<const GcStorePhoneResult>();
-        // For other countries, m_isGerman stays as it was.
-        const std::u16string_view country = answer.country;
-        if (country == u"DE" || country == u"GB")
-            m_isGerman = country == u"DE";
+        UpdateCountry(answer.country);
         const bool isCall = m_option == BY_CALL;
-        m_numberOrWord = isCall ? answer.secondText : answer.text;    // the number, or the word
+        // The answer's second text is the number for calls, and its first text is the word for text messages.
+        m_numberOrWord = isCall ? answer.secondText : answer.text;
+        const u32 instructions = isCall ? TEXT_CALL : TEXT_SEND_WORD;
         CtlTextMlSetText(Child(CHILD_INSTRUCTIONS),
-                         TextEncodeIdArgs(isCall ? TEXT_CALL : TEXT_SEND_WORD, {{TextStr1, m_numberOrWord.c_str()}}));
+                         TextEncodeIdArgs(instructions, {{TextStr1, m_numberOrWord.c_str()}}));
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(ConstStoreGetItem(StoreGetCart().PhoneEntry()).name));
         CtlTextMlSetText(Child(CHILD_PRICE), GetPriceText(m_option));
         FrameShow(Child(CHILD_HELP), isCall);
@@ -178,6 +177,13 @@ private:
     bool m_isGerman = false;
     std::u16string m_numberOrWord;                // to call, or to send in a text message
 
+    // For countries other than Germany and Great Britain, m_isGerman stays as it was.
+    void UpdateCountry(std::u16string_view country) {
+        if (country == u"DE")
+            m_isGerman = true;
+        else if (country == u"GB")
+            m_isGerman = false;
+    }
     std::u16string GetLink(u32 i) const {
         return StorePhoneLink(DeployGet(Deploy::PhoneHost), LINKS[i].page, StoreGetCart().PhoneEntry(), m_option,
                               m_isGerman);
@@ -228,27 +234,26 @@ public:
     void OnCreate(FrameArg) override {
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             FrameCreate(frame, 0, option, UiCtlInstance<COption>, option);
-            FrameCreate(frame, FRAME_STYLE_HIDDEN, OPTION_COUNT + option, UiCtlInstance<CInstructions>, option);
+            FrameCreate(frame, FRAME_STYLE_HIDDEN, GetInstructionsId(option), UiCtlInstance<CInstructions>, option);
         }
         RegisterMessages({FRAME_MSG_TICK, FRAME_MSG_APP_EVENT});
     }
-    // At first, the options are side by side in the centre. When the instructions appear, the options move to the left.
+    // At first, the options are side by side in the centre, and the instructions are below the window. When the player
+    // has selected an option, the instructions slide to the centre, and the options to their left, one above the other.
     void OnTimeTick(const FrameTickMsg& tick) override {
         if (!FrameIsVisible(frame))
             return;
         m_instructionsSlide.Step(tick.smoothed);
         const auto [width, height] = FrameGetGeometry(frame).size;
-        const auto moveFrame = [&](u32 id, Vec2 from, Vec2 to, FrameSize size) {
-            const Vec2 centre = from + (to - from) * m_instructionsSlide.current;
-            FrameSetRect(Child(id), {std::round(centre.x - size.width / 2), std::round(centre.y - size.height / 2)},
-                         size);
-        };
+        const Vec2 centre = {width / 2, height / 2}, belowWindow = {width / 2, -height};
+        const f32 leftColumn = (width - CInstructions::SIZE.width) / 2 - COption::SIZE.width / 2 - 2 * STORE_GAP;
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             const f32 direction = option == BY_CALL ? -1 : 1;
-            moveFrame(option, {width / 2 + direction * COption::SIZE.width * 0.7f, height / 2},
-                      {(width - CInstructions::SIZE.width) / 2 - COption::SIZE.width / 2 - 2 * STORE_GAP,
-                       height / 2 + direction * (COption::SIZE.height / 2 + STORE_GAP)}, COption::SIZE);
-            moveFrame(OPTION_COUNT + option, {width / 2, -height}, {width / 2, height / 2}, CInstructions::SIZE);
+            const Vec2 besideCentre = {width / 2 + direction * COption::SIZE.width * 0.7f, height / 2};
+            const Vec2 besideInstructions = {leftColumn,
+                                             height / 2 + direction * (COption::SIZE.height / 2 + STORE_GAP)};
+            SlideFrame(option, besideCentre, besideInstructions, COption::SIZE);
+            SlideFrame(GetInstructionsId(option), belowWindow, centre, CInstructions::SIZE);
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -273,7 +278,7 @@ public:
             return;
         }
         ShowInstructions();
-        Send(OPTION_COUNT + m_selectedOption, CInstructions::SHOW, event.data);
+        Send(GetInstructionsId(m_selectedOption), CInstructions::SHOW, event.data);
         m_instructionsSlide.target = 1;
     }
 
@@ -295,11 +300,18 @@ public:
 private:
     static constexpr u32 CHILD_WAIT = 2 * OPTION_COUNT;           // after the options and their instructions
     u32 m_selectedOption = OPTION_COUNT, m_pendingRequests = 0;
-    SmoothedValue<f32> m_instructionsSlide = {0.25f};
+    SmoothedValue<f32> m_instructionsSlide = {0.25f};             // 0: options only, 1: with the instructions
 
+    static u32 GetInstructionsId(u32 option) { return OPTION_COUNT + option; }
+
+    // Puts the centre of a child between two positions, as far as the instructions have moved.
+    void SlideFrame(u32 id, Vec2 from, Vec2 to, FrameSize size) {
+        const Vec2 centre = from + (to - from) * m_instructionsSlide.current;
+        FrameSetRect(Child(id), {std::round(centre.x - size.width / 2), std::round(centre.y - size.height / 2)}, size);
+    }
     void ShowInstructions() {
         for (u32 option : {BY_CALL, BY_MESSAGE})
-            FrameShow(Child(OPTION_COUNT + option), option == m_selectedOption);
+            FrameShow(Child(GetInstructionsId(option)), option == m_selectedOption);
     }
     void SelectOption(u32 option) {
         if (m_selectedOption == option)
