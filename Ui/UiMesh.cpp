@@ -43,25 +43,34 @@ f32 GetOpacity(HFrame frame) {
     return opacity;
 }
 
-// Returns the part of a convex shape that is inside a convex outline. Cuts the shape along one edge after another.
+// Returns the part of a convex shape that is on the left of a line from `start` in the direction `edge`.
+std::vector<UiVertex> CutAlongLine(std::span<const UiVertex> shape, Vec2 start, Vec2 edge) {
+    // Positive on the left of the line.
+    const auto getDepth = [&](const UiVertex& vertex) { return Vec2Dot({-edge.y, edge.x}, vertex.at - start); };
+    std::vector<UiVertex> remaining;
+    for (size_t i = 0; i < shape.size(); ++i) {
+        const UiVertex &current = shape[i], &next = shape[(i + 1) % shape.size()];
+        const f32 currentDepth = getDepth(current), nextDepth = getDepth(next);
+        const bool isInside = currentDepth >= 0, isNextInside = nextDepth >= 0;
+        if (isInside)
+            remaining.push_back(current);
+        if (isInside == isNextInside)
+            continue;
+        // The line crosses this side of the shape. Add a corner there.
+        const f32 fraction = currentDepth / (currentDepth - nextDepth);
+        remaining.push_back({current.at + (next.at - current.at) * fraction,
+                             current.uv + (next.uv - current.uv) * fraction, current.color});
+    }
+    return remaining;
+}
+
+// Returns the part of a convex shape that is inside a convex outline, whose points are in counter-clockwise order. Cuts
+// the shape along one edge of the outline after another.
 std::vector<UiVertex> Clip(std::span<const UiVertex> corners, std::span<const Vec2> outline) {
-    std::vector<UiVertex> shape(corners.begin(), corners.end()), clipped;
+    std::vector<UiVertex> shape(corners.begin(), corners.end());
     for (size_t i = 0; i < outline.size(); ++i) {
-        const Vec2 start = outline[i], edge = outline[(i + 1) % outline.size()] - start;
-        // Positive inside the outline, which is counter-clockwise.
-        auto getDepth = [&](const UiVertex& vertex) { return Vec2Dot({-edge.y, edge.x}, vertex.at - start); };
-        clipped.clear();
-        for (size_t k = 0; k < shape.size(); ++k) {
-            const UiVertex &current = shape[k], &next = shape[(k + 1) % shape.size()];
-            if (getDepth(current) >= 0)
-                clipped.push_back(current);
-            if ((getDepth(current) >= 0) != (getDepth(next) >= 0)) {
-                const f32 fraction = getDepth(current) / (getDepth(current) - getDepth(next));
-                clipped.push_back({current.at + (next.at - current.at) * fraction,
-                                   current.uv + (next.uv - current.uv) * fraction, current.color});
-            }
-        }
-        shape.swap(clipped);
+        const Vec2 start = outline[i], end = outline[(i + 1) % outline.size()];
+        shape = CutAlongLine(shape, start, end - start);
     }
     return shape;
 }

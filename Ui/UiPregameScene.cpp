@@ -273,16 +273,20 @@ f32 UiPregameScene::GetVisibleHeight() const {
     return getZAtStage(lowerEdge) - getZAtStage(upperEdge);       // up is negative z
 }
 
+// Fits the ring to the character's size, and puts the marker at its head.
+void UiPregameScene::FitRingAndMarker() {
+    ModelSetScale(m_ring.get(), m_character->GetScale());
+    const UiChModel::Location defaultLocation = {m_stage + UP * 60, m_stageDirection};
+    const auto head = m_character->FindLocation(MODEL_AT_HEAD).value_or(defaultLocation);
+    ModelSetPositionForward(m_marker.get(), head.position, head.direction);
+}
+
 // Aims the camera at the character, whose size may have changed, and puts the ring and the marker in position.
 void UiPregameScene::AimCamera() {
     m_height = m_character ? m_character->GetHeight() : 0;
     m_heightRange = m_character ? m_character->MeasureRange() : Vec2{};
-    if (m_character) {
-        ModelSetScale(m_ring.get(), m_character->GetScale());
-        const auto headLocation =
-            m_character->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
-        ModelSetPositionForward(m_marker.get(), headLocation.position, headLocation.direction);
-    }
+    if (m_character)
+        FitRingAndMarker();
     if (m_mode == AROUND) {
         m_lookAt.target = {-50, 75};
         return;

@@ -42,6 +42,7 @@ private:
     void SetView(const Camera& camera) const;
     void SetFinalView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
+    void FitRingAndMarker();
     void UpdateWind(f32 seconds);
     std::vector<HGrModel> RenderScene(f32 seconds) const;
     std::vector<HGrModel> RenderOverlay(f32 seconds);

@@ -239,30 +239,34 @@ struct TipSkin {
     Vec2 closeOffset;                             // from the upper right corner
 };
 
+// Builds the layers that have changed: the background, the border and the close button.
+static void DrawTip(const TipSkin& skin, const FrameMsg& msg, const FrameContentMsg& content) {
+    const FrameRect& outerRect = content.frame;
+    const GrColor background = GetBackground(msg);
+    const bool isTransparent = background >> 24 == 0;
+    if (content.layers & Bit(LAYER_BACKGROUND) && !isTransparent) {
+        constexpr f32 inset = 2;
+        const FrameRect innerRect = {outerRect.left + inset, outerRect.bottom + inset, outerRect.right - inset,
+                                     outerRect.top - inset};
+        HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(background, GR_MATERIAL_FLAT, 0));
+        FrameAddImageQuad(msg.frame, innerRect, material.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
+    }
+    if (content.layers & Bit(LAYER_BORDER))
+        FrameAddNineSlice(msg.frame, outerRect, FileIdToName(skin.image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+                          LAYER_BORDER);
+    if (content.layers & Bit(LAYER_CLOSE) && msg.procFlags & UI_TIP_CLOSABLE) {
+        const Vec2 upperRight = outerRect.Corner() + Vec2{outerRect.Width(), outerRect.Height()};
+        skin.closeButton.Draw(msg.frame, content, upperRight - skin.closeOffset);
+    }
+}
+
 // The skin of a tooltip or hint: its background, its border and its close button.
 static intptr_t TipProc(const TipSkin& skin, const FrameMsg& msg, FrameArg a, FrameArg b) {
     const bool isClosable = msg.procFlags & UI_TIP_CLOSABLE;
     switch (msg.message) {
     case FRAME_MSG_PROC_FIRST_USE: skin.closeButton.SetUp(); break;
     case FRAME_MSG_PROC_RELEASE: skin.closeButton.TearDown(); break;
-    case FRAME_MSG_CONTENT_BUILT: {
-        const auto& content = a.Ref<FrameContentMsg>();
-        const FrameRect& outerRect = content.frame;
-        const GrColor background = GetBackground(msg);
-        if (content.layers & Bit(LAYER_BACKGROUND) && background >> 24) {
-            constexpr f32 inset = 2;
-            HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(background, GR_MATERIAL_FLAT, 0));
-            FrameAddImageQuad(msg.frame, {outerRect.left + inset, outerRect.bottom + inset, outerRect.right - inset,
-                                          outerRect.top - inset}, material.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
-        }
-        if (content.layers & Bit(LAYER_BORDER))
-            FrameAddNineSlice(msg.frame, outerRect, FileIdToName(skin.image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
-                              LAYER_BORDER);
-        if (content.layers & Bit(LAYER_CLOSE) && isClosable)
-            skin.closeButton.Draw(msg.frame, content,
-                                  outerRect.Corner() + Vec2{outerRect.Width(), outerRect.Height()} - skin.closeOffset);
-        break;
-    }
+    case FRAME_MSG_CONTENT_BUILT: DrawTip(skin, msg, a.Ref<FrameContentMsg>()); break;
     case FRAME_MSG_GET_INSETS:
         b.Ref<FrameRect>() = skin.insets;
         if (isClosable)

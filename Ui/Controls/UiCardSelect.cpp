@@ -133,7 +133,10 @@ public:
                 UiPlaySound(FileIdToName(UI_SOUND_CARD_TURN), false);
             }
             card.isVisible = IsOnPath(i) && card.reveal.current > 0;
-            card.scale.target = s32(i) == m_selected ? 1.2f : card.isHighlighted ? 1.1f : 1;
+            if (s32(i) == m_selected)
+                card.scale.target = 1.2f;
+            else
+                card.scale.target = card.isHighlighted ? 1.1f : 1;
             card.scale.Step(seconds);
             if (IsOnPath(i))
                 PlaceCard(i);

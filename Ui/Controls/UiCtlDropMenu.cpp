@@ -330,32 +330,37 @@ intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CDropMenuEntry>(msg, a, b);
 }
 
-// Draws the background of a UiCtlDropEditProc instead of that of other edit boxes.
-static intptr_t DropEditSkinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const FrameGeometry geometry = FrameGetGeometry(msg.frame);
-    // In the upper half of its parent, the box has its list below.
-    const bool isUpper = geometry.position.y + geometry.size.height / 2 > geometry.parentSize.height / 2;
-    if (msg.message == FRAME_MSG_GET_INSETS) {
-        b.Ref<FrameRect>() = isUpper ? FrameRect{4, 2, 4, 4} : FrameRect{4, 4, 4, 2};
-        return 0;
-    }
-    if (msg.message != FRAME_MSG_DRAW_PART || a.Ref<FrameDrawPartMsg>().part != 0)
-        return FrameDefaultProc(msg, a, b);
-    const auto& part = a.Ref<FrameDrawPartMsg>();
-    const FrameRect& rect = part.rect;
+// Draws the background of an edit box in nine parts: the corners keep their size, and the other parts are stretched.
+// The texture was made for a box with its list above. If the list opens below, the texture is drawn upside down.
+static void DrawDropEdit(HFrame frame, const FrameDrawPartMsg& part, bool opensBelow) {
     constexpr f32 corner = 10, side = 32;
+    const FrameRect& rect = part.rect;
     const f32 x[] = {rect.left, rect.left + corner, rect.right - corner, rect.right},
               y[] = {rect.top, rect.top - corner, rect.bottom + corner, rect.bottom},
               u[] = {0, corner / side, 1 - corner / side, 1};
-    // The texture was made for a list above the box. If the list opens below, the texture is drawn upside down.
-    const auto getV = [&](u32 row) { return isUpper ? 1 - u[row] : u[row]; };
+    const auto getV = [&](u32 row) { return opensBelow ? 1 - u[row] : u[row]; };
     UiMesh box;
     for (u32 row = 0; row < 3; ++row)
         for (u32 column = 0; column < 3; ++column)
             box.AddRect({x[column], y[row + 1], x[column + 1], y[row]},
                         {u[column], getV(row), u[column + 1], getV(row + 1)});
-    box.Draw(msg.frame, UiMaterialFromFile(UI_FILE_DROP_EDIT).get(), u32(part.layer));
-    return 0;
+    box.Draw(frame, UiMaterialFromFile(UI_FILE_DROP_EDIT).get(), u32(part.layer));
+}
+
+// Gives the edit box of a UiCtlDropEditProc its own insets and background.
+static intptr_t DropEditSkinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    // The list opens below if the box is in the upper half of its parent.
+    const FrameGeometry geometry = FrameGetGeometry(msg.frame);
+    const bool opensBelow = geometry.position.y + geometry.size.height / 2 > geometry.parentSize.height / 2;
+    if (msg.message == FRAME_MSG_GET_INSETS) {
+        b.Ref<FrameRect>() = opensBelow ? FrameRect{4, 2, 4, 4} : FrameRect{4, 4, 4, 2};
+        return 0;
+    }
+    if (msg.message == FRAME_MSG_DRAW_PART && a.Ref<FrameDrawPartMsg>().part == 0) {
+        DrawDropEdit(msg.frame, a.Ref<FrameDrawPartMsg>(), opensBelow);
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
 }
 
 intptr_t UiCtlDropEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -51,30 +51,14 @@ public:
         FrameInvalidate(frame);
     }
 
-    // Draws the target's outline and title, the size that the player is dragging if it differs, and the grips.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 outlineLayer = 0, titleLayer = 3;
-        constexpr GrColor yellow = 0xFFFFFF00;
         if (!GetTarget())
             return;
-        const FrameGeometry cover = FrameGetGeometry(frame), target = FrameGetGeometry(GetTarget());
-        if (UiIsBuilding(content, outlineLayer)) {
-            const GrColor color = FrameHasFocus(frame) ? yellow : content.hover ? UI_WHITE : 0xFFC8C8C8;
-            const FramePoint corner = target.position - cover.position;
-            const FrameRect covered = {corner.x, corner.y, corner.x + target.size.width, corner.y + target.size.height};
-            FrameAddOutline(frame, covered, color, FrameOutlineSolid, outlineLayer);
-            if (m_isDragged && covered != content.client)
-                FrameAddOutline(frame, content.client, color, FrameOutlineDashed, outlineLayer);
-            for (s32 grip = FRAME_HIT_TOP_LEFT; grip < FRAME_HIT_CAPTION && FrameHasFocus(frame); ++grip)
-                FrameAddOutline(frame, GetGripRect(grip, cover.size), color, FrameOutlineSolid, outlineLayer);
-        }
-        if (UiIsBuilding(content, titleLayer)) {
-            constexpr u32 outlined = 8;
-            FrameAddText(frame,
-                         {.text = FrameGetTitle(GetTarget()), .rect = {2, 0, content.width, content.height - 1},
-                          .flags = FRAME_TEXT_SINGLE_LINE, .effects = outlined, .color = yellow},
-                         titleLayer);
-        }
+        if (UiIsBuilding(content, outlineLayer))
+            DrawOutlines(content, outlineLayer);
+        if (UiIsBuilding(content, titleLayer))
+            DrawTitle(content, titleLayer);
     }
 
     intptr_t HitTest(FrameArg a, FrameArg) {
@@ -134,7 +118,35 @@ public:
     };
 
 private:
+    static constexpr GrColor YELLOW = 0xFFFFFF00, LIGHT_GREY = 0xFFC8C8C8;
+
     HFrame GetTarget() const { return FrameGetChild(FrameGetParent(frame), m_target.child); }
+
+    // Draws the target's outline, the size that the player is dragging if it differs, and the grips.
+    void DrawOutlines(const FrameContentMsg& content, u32 layer) const {
+        const FrameGeometry cover = FrameGetGeometry(frame), target = FrameGetGeometry(GetTarget());
+        const bool hasFocus = FrameHasFocus(frame);
+        GrColor color = content.hover ? UI_WHITE : LIGHT_GREY;
+        if (hasFocus)
+            color = YELLOW;
+        const FramePoint corner = target.position - cover.position;
+        const FrameRect targetRect = {corner.x, corner.y, corner.x + target.size.width, corner.y + target.size.height};
+        FrameAddOutline(frame, targetRect, color, FrameOutlineSolid, layer);
+        if (m_isDragged && targetRect != content.client)
+            FrameAddOutline(frame, content.client, color, FrameOutlineDashed, layer);
+        if (!hasFocus)
+            return;
+        for (s32 grip = FRAME_HIT_TOP_LEFT; grip < FRAME_HIT_CAPTION; ++grip)
+            FrameAddOutline(frame, GetGripRect(grip, cover.size), color, FrameOutlineSolid, layer);
+    }
+
+    void DrawTitle(const FrameContentMsg& content, u32 layer) const {
+        constexpr u32 outlined = 8;
+        FrameAddText(frame,
+                     {.text = FrameGetTitle(GetTarget()), .rect = {2, 0, content.width, content.height - 1},
+                      .flags = FRAME_TEXT_SINGLE_LINE, .effects = outlined, .color = YELLOW},
+                     layer);
+    }
 
     // Returns the part of the dragged size that the target can use.
     FrameSize GetUsableSize(const FramePlacedMsg& dragged) const {

@@ -158,27 +158,32 @@ private:
                               GrDevGetSetting(nullptr, GR_SETTING_HEIGHT) > smallHeight);
     }
 
-    // Lists the two window modes, then the full-screen modes by size, each with its refresh rates.
-    void FillModes() {
-        enum : u32 { TEXT_WINDOW = 1351, TEXT_SIZE = 1352, TEXT_BORDERLESS = 100267 };
+    // Returns the full-screen modes by size, each with its refresh rates.
+    static std::vector<Mode> ListScreenModes() {
         constexpr u32 minBits = 24, minWidth = 800, minHeight = 600;
-        std::vector<Mode> screenModes;
+        std::vector<Mode> modes;
         u32 width, height, bits, rate;
         for (u32 i = 0; GrDevEnumModes(nullptr, i, &width, &height, &bits, &rate); ++i) {
             if (bits < minBits || width < minWidth || height < minHeight)
                 continue;
-            auto mode = std::ranges::find_if(screenModes,
-                                             [&](const Mode& m) { return m.width == width && m.height == height; });
-            if (mode == screenModes.end())
-                mode = screenModes.insert(mode, {GR_PROFILE_FULL_SCREEN, false, width, height, {}});
+            auto mode =
+                std::ranges::find_if(modes, [&](const Mode& m) { return m.width == width && m.height == height; });
+            if (mode == modes.end())
+                mode = modes.insert(mode, {GR_PROFILE_FULL_SCREEN, false, width, height, {}});
             if (std::ranges::find(mode->rates, rate) == mode->rates.end())
                 mode->rates.push_back(rate);
         }
-        std::ranges::sort(screenModes, {}, [](const Mode& m) { return std::pair(m.width, m.height); });
+        std::ranges::sort(modes, {}, [](const Mode& m) { return std::pair(m.width, m.height); });
+        return modes;
+    }
+
+    // Lists the two window modes, then the full-screen modes.
+    void FillModes() {
+        enum : u32 { TEXT_WINDOW = 1351, TEXT_SIZE = 1352, TEXT_BORDERLESS = 100267 };
         m_modes = {{GR_PROFILE_WINDOWED, false, 0, 0, {}}, {GR_PROFILE_WINDOWED, true, 0, 0, {}}};
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_WINDOW), 0);
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_BORDERLESS), 1);
-        for (Mode& mode : screenModes) {
+        for (Mode& mode : ListScreenModes()) {
             std::ranges::sort(mode.rates);
             if (mode.rates.front())
                 mode.rates.insert(mode.rates.begin(), 0);         // the default rate
@@ -238,25 +243,41 @@ private:
     }
     void ShowQuality() { Send(CHILD_QUALITY, CTL_SLIDER_SET_POS, DlgGraphicsGetLevel()); }
 
+    // Returns true if the setting was different.
+    static bool SetIfDifferent(u32 profile, u32 setting, u32 value) {
+        if (GrDevGetProfileSetting(nullptr, profile, setting) == value)
+            return false;
+        GrDevSetProfileSetting(nullptr, profile, setting, value);
+        return true;
+    }
+
+    // Applies the size and refresh rate of a full-screen mode. Returns true if one of them has changed.
+    static bool ApplyScreenMode(const Mode& mode, u32 rate) {
+        const bool hasNewWidth = SetIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
+        const bool hasNewHeight = SetIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
+        const bool hasNewRate = SetIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
+        PrSetInt(PrIntRefresh, s32(rate));
+        return hasNewWidth || hasNewHeight || hasNewRate;
+    }
+
+    static void ApplySamples(u32 samples) {
+        if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) == samples)
+            return;
+        SetIfDifferent(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
+        // A full-screen image that other code reads can't have antialiasing.
+        if (!GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
+            SetIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
+        PrSetEnum(PrEnumMultiSample, s32(samples));
+    }
+
     // Applies the settings that differ. Returns true if the player has to confirm the new mode, because the screen may
     // show nothing. `works` receives whether the device accepts the settings.
     bool Apply(const Choice& choice, bool& works) {
         bool isRisky = false;
         m_isApplying = true;    // OnPreference must ignore these changes
-        auto setIfDifferent = [](u32 profile, u32 setting, u32 value) {
-            const bool isDifferent = GrDevGetProfileSetting(nullptr, profile, setting) != value;
-            if (isDifferent)
-                GrDevSetProfileSetting(nullptr, profile, setting, value);
-            return isDifferent;
-        };
         const Mode& mode = m_modes[size_t(choice.mode)];
-        if (mode.profile == GR_PROFILE_FULL_SCREEN) {
-            const u32 rate = mode.rates[size_t(choice.rate)];
-            isRisky |= setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
-            isRisky |= setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
-            isRisky |= setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
-            PrSetInt(PrIntRefresh, s32(rate));
-        }
+        if (mode.profile == GR_PROFILE_FULL_SCREEN)
+            isRisky = ApplyScreenMode(mode, mode.rates[size_t(choice.rate)]);
         if (mode.profile != GrDevGetProfile(nullptr)) {
             GrDevSetProfile(nullptr, mode.profile);
             PrSetFlag(PrFlagWindowed, mode.profile == GR_PROFILE_WINDOWED);
@@ -268,14 +289,7 @@ private:
             UiSetBorderless(mode.isBorderless);
             PrSetFlag(PrFlagWindowedFullscreen, mode.isBorderless);
         }
-        const u32 samples = u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples));
-        if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != samples) {
-            setIfDifferent(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
-            // A full-screen image that other code reads can't have antialiasing.
-            if (!GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
-                setIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
-            PrSetEnum(PrEnumMultiSample, s32(samples));
-        }
+        ApplySamples(u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples)));
         works = GrDevValidate(nullptr);
         m_isApplying = false;
         return isRisky;

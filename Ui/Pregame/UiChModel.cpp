@@ -107,24 +107,36 @@ void UiChModel::PlayGroup(u32 group, u32 flags) {
         ModelPlaySequenceById(m_model.get(), m_sequence, flags);          // its file may still be loading
 }
 
+// Moves the opacity towards its target.
+void UiChModel::Fade(f32 seconds) {
+    if (m_opacity == m_targetOpacity)
+        return;
+    const f32 step = 4 * seconds;
+    m_opacity = std::clamp(m_targetOpacity, m_opacity - step, m_opacity + step);
+    ModelSetAlpha(m_model.get(), u32(std::lround(m_opacity * 255)));
+}
+
+// Returns a random time within the first half of the current animation, or 0 if the model doesn't have it.
+f32 UiChModel::ChooseStartTime() const {
+    u32 count, first;
+    ModelFindSequence(m_model.get(), m_sequence, count, first);
+    return count ? RandomFloat() * ModelGetSequenceInfo(m_model.get(), first).seconds / 2 : 0;
+}
+
 // Advances the fading and the animation, and renders the model.
 void UiChModel::Tick(f32 seconds) {
     ClearRendered();
     if (!m_model)
         return;
-    if (m_opacity != m_targetOpacity) {
-        const f32 step = 4 * seconds;
-        m_opacity = std::clamp(m_targetOpacity, m_opacity - step, m_opacity + step);
-        ModelSetAlpha(m_model.get(), u32(std::lround(m_opacity * 255)));
-    }
+    Fade(seconds);
+    const bool isVisible = m_opacity > 0;
     // Start at a random time, so that the characters don't move in step.
-    if (m_opacity > 0 && ModelIsLoaded(m_model.get()) && std::exchange(m_startsAtRandom, false)) {
-        u32 count, first;
-        ModelFindSequence(m_model.get(), m_sequence, count, first);
-        seconds += count ? RandomFloat() * ModelGetSequenceInfo(m_model.get(), first).seconds / 2 : 0;
+    if (isVisible && ModelIsLoaded(m_model.get()) && m_startsAtRandom) {
+        m_startsAtRandom = false;
+        seconds += ChooseStartTime();
     }
     m_time += seconds;
-    ModelRender(m_model.get(), m_opacity > 0 ? &m_rendered : nullptr, seconds, 0);
+    ModelRender(m_model.get(), isVisible ? &m_rendered : nullptr, seconds, 0);
     // m_rendered has handles of its own.
     for (HGrModel& part : m_rendered)
         part = HandleDuplicate(part);

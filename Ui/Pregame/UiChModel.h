@@ -37,6 +37,8 @@ public:
 
 private:
     void ClearRendered();
+    void Fade(f32 seconds);
+    f32  ChooseStartTime() const;
 
     static inline const UiChModel* s_default = nullptr;
     HandlePtr<HCompositePlayer> m_composite;
