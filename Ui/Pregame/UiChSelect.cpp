@@ -79,28 +79,14 @@ private:
 class CSelectPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 {
-            TEXT_CREATE = 447, TEXT_DELETE, TEXT_ACCOUNT, TEXT_LOG_OUT, TEXT_PLAY, TEXT_TITLE, TEXT_RENAME = 87533,
-        };
+        constexpr u32 textTitle = 452;
         UiIgnoreMouse(frame);
-        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TEXT_TITLE),
+        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(textTitle),
                     u"Title");
         AddHint(CHILD_ACCOUNT_RESTRICTION, u"TxtAcctRestrict", 3);
         FrameSetAlpha(AddHint(CHILD_RESTRICTION, u"TxtCharRestrict", 1), 0);
-        AddButton(CHILD_LOG_OUT, TEXT_LOG_OUT, CTL_BTN_CANCEL, u"Logout");
-        FrameSetFont(AddButton(CHILD_PLAY, TEXT_PLAY, CTL_BTN_ALSO_DEFAULT, u"Play"), UI_FONT_HEADING);
-        FrameSetFont(AddButton(CHILD_PLAY_DISABLED, TEXT_PLAY, 0, u"PlayNoChar"), UI_FONT_HEADING);
-        AddButton(CHILD_CREATE, TEXT_CREATE, 0, u"CharCreate");
-        AddButton(CHILD_CREATE_DEFAULT, TEXT_CREATE, CTL_BTN_ALSO_DEFAULT, u"CharCreateNoChar");
-        AddButton(CHILD_DELETE, TEXT_DELETE, 0, u"CharDelete");
-        AddButton(CHILD_ACCOUNT, TEXT_ACCOUNT, 0, u"EditAcct");
-        AddButton(CHILD_RENAME, TEXT_RENAME, 0, u"CharRename");
-
-        HFrame status = FrameCreate(frame, 0, CHILD_STATUS, UiDropListProc, {}, u"StatusOverride");
-        for (const auto& [text, value] : {std::pair{71971u, 1}, {71968, 3}, {71969, 2}, {71970, 0}})
-            CtlDropListAddItem(status, TextEncodeId(text), value);
-        Send(CHILD_STATUS, CTL_DROP_LIST_SELECT, 0);
-
+        AddButtons();
+        AddStatusList();
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SELECTOR, UiChSelectorProc, {}, u"Selector"), -1);
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SORT, UiCtlInstance<CSortList>, {}, u"Sort"), 2);
         UiStyleText(AddText(CHILD_SLOTS, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"SlotCount"), UI_FONT_LABEL, {},
@@ -212,6 +198,26 @@ private:
     u32  m_offers = 0;
     u16  m_request = 0;                           // the type of the pending request
     bool m_isRestricted = false;                  // the account can't play any character
+
+    void AddButtons() {
+        enum : u32 { TEXT_CREATE = 447, TEXT_DELETE, TEXT_ACCOUNT, TEXT_LOG_OUT, TEXT_PLAY, TEXT_RENAME = 87533 };
+        AddButton(CHILD_LOG_OUT, TEXT_LOG_OUT, CTL_BTN_CANCEL, u"Logout");
+        FrameSetFont(AddButton(CHILD_PLAY, TEXT_PLAY, CTL_BTN_ALSO_DEFAULT, u"Play"), UI_FONT_HEADING);
+        FrameSetFont(AddButton(CHILD_PLAY_DISABLED, TEXT_PLAY, 0, u"PlayNoChar"), UI_FONT_HEADING);
+        AddButton(CHILD_CREATE, TEXT_CREATE, 0, u"CharCreate");
+        AddButton(CHILD_CREATE_DEFAULT, TEXT_CREATE, CTL_BTN_ALSO_DEFAULT, u"CharCreateNoChar");
+        AddButton(CHILD_DELETE, TEXT_DELETE, 0, u"CharDelete");
+        AddButton(CHILD_ACCOUNT, TEXT_ACCOUNT, 0, u"EditAcct");
+        AddButton(CHILD_RENAME, TEXT_RENAME, 0, u"CharRename");
+    }
+
+    // Adds the list from which the player selects the status that friends see.
+    void AddStatusList() {
+        HFrame status = FrameCreate(frame, 0, CHILD_STATUS, UiDropListProc, {}, u"StatusOverride");
+        for (const auto& [text, value] : {std::pair{71971u, 1}, {71968, 3}, {71969, 2}, {71970, 0}})
+            CtlDropListAddItem(status, TextEncodeId(text), value);
+        Send(CHILD_STATUS, CTL_DROP_LIST_SELECT, 0);
+    }
 
     HFrame AddHint(u32 id, const char16_t* name, s32 priority) {
         HFrame hint = AddText(id, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, name);
