@@ -47,7 +47,7 @@ f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const 
         {DropOnEdge(centre, radius, a, b), DropOnEdge(centre, radius, b, c), DropOnEdge(centre, radius, c, a)});
 }
 
-// Used by TerrainPitch for the last segment of the terrain's profile, which crosses the sphere that the camera moves
+// Used by FindClearSlope for the last segment of the terrain's profile, which crosses the sphere that the camera moves
 // on. If the segment blocks a line of sight with this slope, returns the slope to that crossing, otherwise `slope`
 // itself.
 f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
@@ -59,6 +59,30 @@ f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
         return slope;
     const f32 exitX = (std::sqrt(discriminant) - c * m) / (m * m + 1);
     return exitX > 0 ? m + c / exitX : slope;
+}
+
+// Returns the slope of a line of sight that begins at `lookAt` and passes over the terrain. This is `slope` itself if the
+// terrain doesn't block it. `profile` has the terrain's points from the target to the camera.
+// All of this is calculated in the vertical plane through the target: x is the distance from the target, and y is the
+// change of z. A higher position has a lower z, so a line that rises more has a lower slope.
+f32 FindClearSlope(const std::vector<Vec3>& profile, const Vec3& lookAt, f32 distance, f32 slope) {
+    constexpr f32 clearance = 40;               // above the terrain, at the camera; it decreases towards the target
+    constexpr f32 ignored = 25;                 // terrain closer to the target is under the character
+    const f32 reachSq = distance * distance;    // the camera moves on a sphere with this radius
+    Vec2 previous;
+    for (const Vec3& point : profile) {
+        const f32 x = Vec2Length(CamToVec2(point - lookAt));
+        const f32 terrainY = point.z - x * clearance / distance - lookAt.z;
+        const f32 higherY = std::min(slope * x, terrainY);          // of the terrain and the line of sight
+        if (Vec2LengthSq({x, higherY}) < reachSq) {
+            if (x >= ignored)
+                slope = std::min(slope, terrainY / x);
+            previous = {x, terrainY};
+        } else if (x > previous.x) {
+            return AvoidLastSegment(previous, {x, terrainY}, slope, reachSq);
+        }
+    }
+    return slope;
 }
 
 // Returns the greatest z, and so the lowest position, of the camera. It is far enough above the sea, or above a lake in
@@ -196,35 +220,16 @@ f32 CCamRig::PitchForDistance(f32 orbitDistance) const {
     return std::lerp(curve.nearPitch, curve.farPitch, fraction);
 }
 
-// Returns the smallest pitch at which the terrain doesn't block the line of sight. This is calculated in the vertical
-// plane through the target: x is the distance towards the camera, and y is the change of z.
+// Returns the smallest pitch at which the terrain doesn't block the line of sight.
 f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
-    constexpr f32 clearance = 40;               // above the terrain, at the camera
-    constexpr f32 ignored = 25;                 // terrain closer to the target is under the character
     m_profile.clear();
-    if (ground != Ground::LooksOver || distance <= 0 ||
-        !MapQueryTerrainLine(CamToVec2(lookAt), CamToVec2(lookAt) - heading * distance, m_profile))
+    if (ground != Ground::LooksOver || distance <= 0)
         return pitch;
-
-    const f32 currentSlope = -std::tan(pitch), reachSq = distance * distance;
-    f32 slope = currentSlope;
-    // Follow the terrain away from the target, and raise the line of sight over each sample, until the higher of both
-    // leaves the sphere that the camera moves on.
-    Vec2 previous;
-    for (const Vec3& point : m_profile) {
-        const f32 groundDistance = Vec2Length(CamToVec2(point - lookAt));
-        const Vec2 sample = {groundDistance, point.z - groundDistance * clearance / distance - lookAt.z};
-        const Vec2 lowestVisible = {sample.x, std::min(slope * sample.x, sample.y)};
-        if (Vec2LengthSq(lowestVisible) < reachSq) {
-            if (sample.x >= ignored)
-                slope = std::min(slope, sample.y / sample.x);
-            previous = sample;
-        } else if (sample.x > previous.x) {
-            slope = AvoidLastSegment(previous, sample, slope, reachSq);
-            break;
-        }
-    }
-    return slope == currentSlope ? pitch : -std::atan(slope);
+    const Vec2 begin = CamToVec2(lookAt), end = begin - heading * distance;
+    if (!MapQueryTerrainLine(begin, end, m_profile))
+        return pitch;
+    const f32 slope = -std::tan(pitch), clearSlope = FindClearSlope(m_profile, lookAt, distance, slope);
+    return clearSlope == slope ? pitch : -std::atan(clearSlope);
 }
 
 // Moves the angles, the distance and the height towards their goals.
@@ -242,37 +247,51 @@ void CCamRig::ApproachGoals(f32 fraction) {
         distance = std::max(std::min(maxDepthBelowTarget / std::max(-std::sin(pitch), 0.001f), distance), minDistance);
 }
 
-void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
-    constexpr f32 minHeight = 100, minCollisionDistance = 55;
+// Returns the position from which the camera looks at `lookAt` in the direction `heading`.
+Vec3 CCamRig::FindEyePosition(Vec2 heading, const Vec3& lookAt) {
+    constexpr f32 minHeight = 100;              // above the ground
+    const f32 clearPitch = TerrainPitch(heading, lookAt);
+    const Vec2 back = heading * (distance * std::cos(clearPitch));
+    Vec3 position = lookAt - Vec3{back.x, back.y, distance * std::sin(clearPitch)};
+    if (ground == Ground::KeepsAbove)
+        position.z = std::min(position.z, MapQueryAltitudeValue({position.x, position.y, 0}) - minHeight);
+    return position;
+}
 
+// Returns the positions that the camera and its target should have for the current angles and distance.
+CCamRig::View CCamRig::FindView(const Vec3& subject) {
+    constexpr f32 minCollisionDistance = 55;
+    const Vec2 heading = CamHeading(*yaw);
+    const f32 head = subject.z + height, maxZ = GetMaxZAboveWater(head);
+    const Vec3 lookAt = {subject.x, subject.y, std::min(head, maxZ)};
+    View view = {.eye = FindEyePosition(heading, lookAt), .reverseEye = FindEyePosition(-heading, lookAt),
+                 .target = lookAt};
+
+    // If a camera position is too close to the water, raise all three by the same height. Up is negative.
+    const f32 zChange = std::min({0.0f, maxZ - view.eye.z, maxZ - view.reverseEye.z});
+    view.eye.z += zChange;
+    view.reverseEye.z += zChange;
+    view.target.z += zChange;
+
+    if (collides && distance > minCollisionDistance) {
+        view.eye = AvoidObstacles(view.target, view.eye);
+        view.reverseEye = AvoidObstacles(view.target, view.reverseEye);
+    }
+    return view;
+}
+
+void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
+    // The first update begins with the subject's direction.
     yawGoal = yawGoal.value_or(CamYaw(facing));
     m_savedYaw = m_savedYaw.value_or(*yawGoal);
     // The special rate of a mode applies immediately. The normal rate is restored gradually.
     m_rate = rate == NORMAL_RATE ? std::lerp(m_rate, rate, StepFraction(1, seconds)) : rate;
     ApproachGoals(StepFraction(m_rate, seconds));
 
-    const f32 head = subject.z + height, maxZ = GetMaxZAboveWater(head);
-    Vec3 lookAt = {subject.x, subject.y, std::min(head, maxZ)};
-    // Returns the position from which the camera looks in this direction.
-    const auto findEyePosition = [&](Vec2 heading) {
-        const f32 clearPitch = TerrainPitch(heading, lookAt);
-        const Vec2 back = heading * (distance * std::cos(clearPitch));
-        Vec3 position = lookAt - Vec3{back.x, back.y, distance * std::sin(clearPitch)};
-        if (ground == Ground::KeepsAbove)
-            position.z = std::min(position.z, MapQueryAltitudeValue({position.x, position.y, 0}) - minHeight);
-        return position;
-    };
-    Vec3 normalEye = findEyePosition(CamHeading(*yaw)), lookBehindEye = findEyePosition(-CamHeading(*yaw));
-    const f32 lift = std::min({0.0f, maxZ - normalEye.z, maxZ - lookBehindEye.z});
-    for (Vec3* point : {&normalEye, &lookBehindEye, &lookAt})
-        point->z += lift;
-
-    if (collides && distance > minCollisionDistance)
-        for (Vec3* position : {&normalEye, &lookBehindEye})
-            *position = AvoidObstacles(lookAt, *position);
-    eye.Approach(seconds, normalEye, SMOOTHING, true);
-    reverseEye.Approach(seconds, lookBehindEye, SMOOTHING, true);
-    target.Approach(seconds, lookAt, SMOOTHING, true);
+    const View view = FindView(subject);
+    eye.Approach(seconds, view.eye, SMOOTHING, true);
+    reverseEye.Approach(seconds, view.reverseEye, SMOOTHING, true);
+    target.Approach(seconds, view.target, SMOOTHING, true);
     fieldOfView = std::lerp(fieldOfView, wantedFieldOfView, StepFraction(SMOOTHING, seconds));
     for (f32* timer : {&sinceTurn, &sinceInput, &sinceClickMove, &sinceInteract, &sinceZoom, &sinceReset})
         *timer += seconds;

@@ -70,8 +70,12 @@ struct CCamRig {
     f32 fieldOfView = 75 * CAM_DEGREE;
 
 private:
+    struct View { Vec3 eye, reverseEye, target; };
+
     void ApproachGoals(f32 fraction);
-    f32 TerrainPitch(Vec2 heading, const Vec3& lookAt);
+    f32  TerrainPitch(Vec2 heading, const Vec3& lookAt);
+    Vec3 FindEyePosition(Vec2 heading, const Vec3& lookAt);
+    View FindView(const Vec3& subject);
 
     std::optional<f32> m_savedYaw;
     f32 m_savedDistance = 400;

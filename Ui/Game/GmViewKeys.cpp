@@ -299,15 +299,30 @@ void GmViewRegisterKeys() {
 void GmViewOnKeyDown(const FrameKeyMsg& key) {
     // The developers' keys and the free camera take priority.
     const bool isFreeCamera = GmCamGetRequest(GM_CAM_FREE);
-    if (GmViewOnDevKeyDown(key) || (isFreeCamera && GmCamFreeKeyDown(key.code)) || CiCliIsCinematicRunning())
+    if (GmViewOnDevKeyDown(key))
         return;
+    if (isFreeCamera && GmCamFreeKeyDown(key.code))
+        return;
+    if (CiCliIsCinematicRunning())
+        return;
+
     const Row* row = FindRow(key.code);
-    if (!row || (g_view.worldMap == GmViewState::WorldMap::Open && key.code != GM_KEY_WORLD_MAP))
+    if (!row)
         return;
-    if (row->press)
-        row->press({key.code - row->command, bool(key.modifiers & EvtModShift), bool(key.modifiers & EvtModControl)});
-    else if (!GmViewToggleByCommand(key.code) && !isFreeCamera && GmWalkKeyDown(key.code))
-        GmViewCloseNpcWindows();
+    // While the world map is open, only the key that closes it works.
+    if (g_view.worldMap == GmViewState::WorldMap::Open && key.code != GM_KEY_WORLD_MAP)
+        return;
+    if (row->press) {
+        const bool isShiftHeld = key.modifiers & EvtModShift, isControlHeld = key.modifiers & EvtModControl;
+        row->press({key.code - row->command, isShiftHeld, isControlHeld});
+        return;
+    }
+    // Keys without a function of their own open a window or move the character.
+    if (GmViewToggleByCommand(key.code) || isFreeCamera)
+        return;
+    const bool isWalkKey = GmWalkKeyDown(key.code);
+    if (isWalkKey)
+        GmViewCloseNpcWindows();                // the character walks away from the NPC
 }
 
 void GmViewOnKeyUp(u32 command) {

@@ -156,68 +156,84 @@ f32 GetTurnSpeed(const Input& input, f32 seconds) {
     return input.turn * (previousSeconds < 0.75f ? 0.565f : 0.752f);
 }
 
-// Moves the character forwards, backwards or sideways. `facing` is its direction. The server only gets a move if the
-// input has changed, if the character is off its course or close to its destination, or if it doesn't move at all.
-void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
-    constexpr f32 nearGoal = 256;
-    constexpr u32 standingMs = 500;             // if the character doesn't move, the move is sent again after this time
-    // Squared distances between the ends of unit vectors that are 1 and 30 degrees apart
-    constexpr f32 slightly = 0.0003f, sharply = 0.268f;
+// Squared distance between the ends of two unit vectors that are 1 degree apart
+constexpr f32 SLIGHT_DEVIATION = 0.0003f;
 
+// Returns true if the server should get a move in this direction although the keys haven't changed: the character is
+// close to its destination, off its course, or doesn't move at all.
+bool ShouldReportMove(Vec2 direction) {
+    constexpr f32 nearGoal = 256;
+    constexpr f32 sharpDeviation = 0.268f;      // as SLIGHT_DEVIATION, for 30 degrees
+    constexpr u32 minSharpMs = 250, minMs = 500;    // between two reports
+    const Vec2 toGoal = s_walk.goal.value_or(GetPosition()) - GetPosition();
+    if (Vec2Length(toGoal) < nearGoal)
+        return true;
+    const f32 deviation = Vec2LengthSq(direction - Vec2Normalize(toGoal));
+    const u32 sinceSentMs = MsSince(s_walk.sentMs);
+    if (deviation >= sharpDeviation && sinceSentMs >= minSharpMs)
+        return true;
+    const bool isStanding = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
+    return (deviation >= SLIGHT_DEVIATION || isStanding) && sinceSentMs >= minMs;
+}
+
+// Moves the character forwards, backwards or sideways. `facing` is its direction.
+void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
+    constexpr u32 minCorrectionMs = 50;         // between two moves that the server doesn't get
     // A diagonal is closer to the forward direction than to the side.
     const f32 forward = input.forward > 0 && input.right ? 2 : f32(input.forward);
-    const Vec2 direction = Vec2Normalize(facing * forward + Vec2{facing.y, -facing.x} * f32(input.right));
-    const Vec2 toGoal = s_walk.goal.value_or(GetPosition()) - GetPosition();
-    const f32 deviation = Vec2LengthSq(direction - Vec2Normalize(toGoal));
-    const bool isStanding = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
-    const u32 sinceSentMs = MsSince(s_walk.sentMs);
-    const bool isOffCourse =
-        (deviation >= sharply && sinceSentMs >= 250) || (deviation >= slightly && sinceSentMs >= 500);
-    const bool isReported =
-        hasInputChanged || isOffCourse || Vec2Length(toGoal) < nearGoal || (isStanding && sinceSentMs >= standingMs);
+    const Vec2 rightOfFacing = {facing.y, -facing.x};
+    const Vec2 direction = Vec2Normalize(facing * forward + rightOfFacing * f32(input.right));
+    if (hasInputChanged || ShouldReportMove(direction)) {
+        Move(direction, STRIDE, input, true);
+        return;
+    }
     // Between two reports, only correct the course if the direction has changed: a correction would end a detour around
     // another character.
-    const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= slightly;
-    if (isReported || (hasTurned && MsSince(s_walk.movedMs) >= 50))
-        Move(direction, STRIDE, input, isReported);
+    const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= SLIGHT_DEVIATION;
+    if (hasTurned && MsSince(s_walk.movedMs) >= minCorrectionMs)
+        Move(direction, STRIDE, input, false);
+}
+
+// Returns the direction from which the keys turn the character.
+Vec2 GetDirectionBeforeTurn(const Input& input) {
+    // A character that starts to walk aligns with the camera.
+    if (input.Moves() && !GmCamGetRequest(GM_CAM_WALK_BY_KEYS) && !GmCamIsFreeLook())
+        return GetViewDirection();
+    const Vec2 requestedDirection = CharCliGetOwnObjectPair();
+    return requestedDirection == Vec2() ? AgentViewGetDirection(GetSubject()) : requestedDirection;
 }
 
 // Turns and moves the character according to the held keys.
 void WalkByKeys(f32 seconds) {
-    constexpr f32 turnSpeed = 120 * CAM_DEGREE;
-    Input input = ReadKeys();
-    const Input previousInput = s_walk.previousInput;
-    if (input.IsIdle() && previousInput.IsIdle())
+    constexpr f32 fullTurnSpeed = 120 * CAM_DEGREE;
+    const Input keys = ReadKeys(), previousInput = s_walk.previousInput;
+    if (keys.IsIdle() && previousInput.IsIdle())
         return;
-    if (input.turn && !previousInput.turn)
+    if (keys.turn && !previousInput.turn)
         GmCamMarkTurn();
-    input.turn = GetTurnSpeed(input, seconds);
+    const f32 turnSpeed = GetTurnSpeed(keys, seconds);      // a fraction of the full speed
+    const Input input = {keys.forward, keys.right, turnSpeed};
     s_walk.previousInput = input;
 
-    // Walking aligns the character with the camera. Otherwise, turning starts from the direction that was last
-    // requested.
-    Vec2 facing = CharCliGetOwnObjectPair();
-    if (input.Moves() && !GmCamGetRequest(GM_CAM_WALK_BY_KEYS) && !GmCamIsFreeLook())
-        facing = GetViewDirection();
-    else if (facing == Vec2())
-        facing = AgentViewGetDirection(GetSubject());
-    facing = CamHeading(CamYaw(facing) + input.turn * seconds * turnSpeed);
+    const f32 yaw = CamYaw(GetDirectionBeforeTurn(input)) + turnSpeed * seconds * fullTurnSpeed;
+    const Vec2 facing = CamHeading(yaw);
     if (!input.IsIdle())
         CharCliSetWantedDirection(facing);
-    const bool hasTurnChanged = s_walk.turn != input.turn;
+    const bool hasTurnChanged = s_walk.turn != turnSpeed;
     if (hasTurnChanged) {
-        s_walk.turn = input.turn;
-        CharCliTurn(input.turn);
+        s_walk.turn = turnSpeed;
+        CharCliTurn(turnSpeed);
     }
 
-    if (!input.Moves()) {
-        if (previousInput.Moves() || (previousInput.turn && !input.turn))
-            Stop();
+    if (input.Moves()) {
+        const bool hasInputChanged =
+            input.forward != previousInput.forward || input.right != previousInput.right || hasTurnChanged;
+        WalkRelativeTo(facing, input, hasInputChanged);
         return;
     }
-    const bool hasInputChanged =
-        input.forward != previousInput.forward || input.right != previousInput.right || hasTurnChanged;
-    WalkRelativeTo(facing, input, hasInputChanged);
+    const bool hasStoppedTurning = previousInput.turn && !turnSpeed;
+    if (previousInput.Moves() || hasStoppedTurning)
+        Stop();
 }
 
 // Returns true if the key was already pressed a moment ago. `tap` is the time of the first press.

@@ -87,12 +87,14 @@ protected:
     // Places the effects below the window, or above it if there isn't enough space below.
     void PlaceEffects(FrameSize clientSize, f32 iconSize) const {
         constexpr f32 border = 9, title = 32, gap = 3;
+        const f32 upkeepIconSize = std::min(iconSize, SMALL_ICON);
+        Send(UPKEEP, EFFECTS_SET_ICON_SIZE, &upkeepIconSize);
+        Send(EFFECTS, EFFECTS_SET_ICON_SIZE, &iconSize);
+
         const auto getSize = [&](u32 id) { return FrameGetDesiredSize(Child(id), {clientSize.width, 0}); };
-        for (const auto& [id, size] : {std::pair{UPKEEP, std::min(iconSize, SMALL_ICON)}, {EFFECTS, iconSize}})
-            Send(id, EFFECTS_SET_ICON_SIZE, &size);
-        const bool isBelow =
-            FrameGetGeometry(frame).position.y >= getSize(UPKEEP).height + gap + getSize(EFFECTS).height;
-        f32 distance = isBelow ? border : clientSize.height + title;
+        const f32 spaceBelow = FrameGetGeometry(frame).position.y;
+        const bool isBelow = spaceBelow >= getSize(UPKEEP).height + gap + getSize(EFFECTS).height;
+        f32 distance = isBelow ? border : clientSize.height + title;        // from the lower edge of the client area
         for (u32 id : {UPKEEP, EFFECTS}) {
             const FrameSize size = getSize(id);
             FrameSetRect(Child(id), {0, isBelow ? -distance - size.height : distance}, size);
@@ -191,33 +193,37 @@ private:
 
     // Shows the hero's mode, and what a click on the target's button would do.
     void UpdateButtons() {
-        enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
-        enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
-        const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
+        const bool isHero = CharCliFindHeroByAgent(m_agent);
         const u32 item = FindCarriedItem(), target = CharCliGetHeroTarget(m_agent);
-        const bool isEnabled = hero && MsCliGetInstanceType() == MS_COMBAT &&
-                               (item || target || IsAttackable(AgentViewGetEffectiveTarget()));
+        const bool hasOrder = item || target || IsAttackable(AgentViewGetEffectiveTarget());
+        const bool isEnabled = isHero && MsCliGetInstanceType() == MS_COMBAT && hasOrder;
         ShowMode(CharCliGetHeroMode(m_agent));
         Enable(TARGET, isEnabled);
-        u32 targetCell = CELL_LOCK;
-        if (!isEnabled)
-            targetCell = CELL_DISABLED;
-        else if (item)
-            targetCell = CELL_DROP;
-        else if (target)
-            targetCell = CELL_LOCKED;
-        Send(TARGET, UI_CELL_SET, targetCell);
-        if (!hero)
-            return FrameClearTooltip(Child(TARGET));
-        const char16_t* name = CharCliGetAgentName(m_agent);
-        const char16_t* tip = nullptr;
-        if (item)
-            tip = TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}});
-        else if (MsCliGetInstanceType() == MS_OUTPOST)
-            tip = TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}});
+        Send(TARGET, UI_CELL_SET, GetTargetCell(isEnabled, item, target));
+        if (isHero)
+            UiTipSetText(Child(TARGET), GetTargetButtonTip(item, target));
         else
-            tip = GetTargetTip(name, target);
-        UiTipSetText(Child(TARGET), tip);
+            FrameClearTooltip(Child(TARGET));
+    }
+
+    // Returns the image for the target's button. `item` is what the hero carries, and `target` is the locked target.
+    static u32 GetTargetCell(bool isEnabled, u32 item, u32 target) {
+        enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
+        if (!isEnabled)
+            return CELL_DISABLED;
+        if (item)
+            return CELL_DROP;
+        return target ? CELL_LOCKED : CELL_LOCK;
+    }
+
+    const char16_t* GetTargetButtonTip(u32 item, u32 target) const {
+        enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
+        const char16_t* name = CharCliGetAgentName(m_agent);
+        if (item)
+            return TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}});
+        if (MsCliGetInstanceType() == MS_OUTPOST)
+            return TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}});
+        return GetTargetTip(name, target);
     }
 
 public:

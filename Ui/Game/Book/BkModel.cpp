@@ -153,17 +153,16 @@ public:
     }
     // Rolls the page up or unrolls it.
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr f32 almostRolledUp = 0.1f, completelyRolledUp = almostRolledUp / 20;
+        constexpr f32 almostUnrolled = 0.999f;
         if (m_unrolled.current == m_unrolled.target)
             return;
         m_unrolled.Step(tick.smoothed);
-        // If the server refuses a request, nothing changes, and the page unrolls once it is completely rolled up.
-        const bool hasChanged = BookStateGet().filledPages != m_previousFilledPages;
-        if (m_unrolled.target == 0 && m_unrolled.current < (hasChanged ? almostRolledUp : completelyRolledUp)) {
-            m_unrolled = {.current = almostRolledUp, .target = 1};
+        if (m_unrolled.target == 0 && m_unrolled.current < GetReplacementFraction()) {
+            // Unroll the new page, from a position where a little of it is visible.
+            m_unrolled = {.current = ALMOST_ROLLED_UP, .target = 1};
             ShowPage();
         }
-        if (m_unrolled.current > 0.999f && m_unrolled.target == 1)
+        if (m_unrolled.target == 1 && m_unrolled.current > almostUnrolled)
             m_unrolled.Set(1);
         PlacePage();
     }
@@ -215,6 +214,14 @@ private:
     static constexpr f32 BAND_LEFT = 128, PAGE_BOTTOM = 20;
     // While unrolling, the page appears first, up to this fraction. The band behind it follows.
     static constexpr f32 PAGE_FRACTION = 0.75f;
+    static constexpr f32 ALMOST_ROLLED_UP = 0.1f, COMPLETELY_ROLLED_UP = ALMOST_ROLLED_UP / 20;
+
+    // Returns the fraction below which a page that rolls up is replaced. If the server has refused the request, nothing
+    // has changed, and the page rolls up completely before it unrolls again.
+    f32 GetReplacementFraction() const {
+        const bool hasChanged = BookStateGet().filledPages != m_previousFilledPages;
+        return hasChanged ? ALMOST_ROLLED_UP : COMPLETELY_ROLLED_UP;
+    }
 
     static u32 GetDraggedItem(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
     f32 BandWidth() const {

@@ -17,31 +17,15 @@ void SendToLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layou
 class CTocRow : public CUiPage {
 public:
     void OnCreate(FrameArg page) override {
-        constexpr GrColor ink = 0xFF054B50, hoverInk = 0xFF09828B;
         const BookState& book = BookStateGet();
         const bool isModel = book.record.layout == BOOK_MODEL;
         m_page = page.U32();
         UiIgnoreMouse(frame);
-        const bool canPutIn = !book.IsFilled(m_page) && book.FindItemOfPage(m_page);
-        BookIcon icon = BOOK_ICON_NONE;
-        if (book.IsFilled(m_page))
-            icon = BOOK_ICON_FILLED;
-        else if (canPutIn)
-            icon = isModel ? BOOK_ICON_MODEL_PUT_IN : BOOK_ICON_PUT_IN;
-        FrameEnable(FrameCreate(frame, 0, CHILD_ICON, BookIconButtonProc, icon), canPutIn);
-        if (const char16_t* title = book.Title(m_page)) {
-            FrameSetFont(FrameCreate(frame, SIZES, CHILD_TITLE, CtlTextBtnProc, title), BOOK_FONT_BODY);
-            Send(CHILD_TITLE, CTL_TEXT_BTN_SET_COLOR, &ink);
-            Send(CHILD_TITLE, CTL_TEXT_BTN_SET_HOVER_COLOR, &hoverInk);
-        }
-        if (isModel)                                // its rows have no page numbers
-            return;
-        std::u16string dots;
-        while (dots.size() < 128)
-            dots += u" .";
-        FrameSetFont(AddText(CHILD_DOTS, nullptr, CTL_TEXT_SINGLE_LINE), BOOK_FONT_BODY);
-        CtlTextSetLiteral(Child(CHILD_DOTS), dots.c_str());
-        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page), SIZES), BOOK_FONT_BODY);
+        AddIcon(isModel);
+        if (const char16_t* title = book.Title(m_page))
+            AddTitle(title);
+        if (!isModel)
+            AddPageNumber();
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 4, 0, 4}; }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -51,6 +35,36 @@ public:
 
 private:
     enum : u32 { CHILD_ICON, CHILD_TITLE, CHILD_DOTS, CHILD_NUMBER };
+
+    // The icon shows whether the page is in the book. If the player has the item for a missing page, the icon is a
+    // button that puts it in.
+    void AddIcon(bool isModel) {
+        const bool isFilled = BookStateGet().IsFilled(m_page);
+        const bool canPutIn = !isFilled && BookStateGet().FindItemOfPage(m_page);
+        BookIcon icon = BOOK_ICON_NONE;
+        if (isFilled)
+            icon = BOOK_ICON_FILLED;
+        else if (canPutIn)
+            icon = isModel ? BOOK_ICON_MODEL_PUT_IN : BOOK_ICON_PUT_IN;
+        FrameEnable(FrameCreate(frame, 0, CHILD_ICON, BookIconButtonProc, icon), canPutIn);
+    }
+
+    void AddTitle(const char16_t* title) {
+        constexpr GrColor ink = 0xFF054B50, hoverInk = 0xFF09828B;
+        FrameSetFont(FrameCreate(frame, SIZES, CHILD_TITLE, CtlTextBtnProc, title), BOOK_FONT_BODY);
+        Send(CHILD_TITLE, CTL_TEXT_BTN_SET_COLOR, &ink);
+        Send(CHILD_TITLE, CTL_TEXT_BTN_SET_HOVER_COLOR, &hoverInk);
+    }
+
+    // Adds the number and the dotted line that leads to it.
+    void AddPageNumber() {
+        std::u16string dots;
+        while (dots.size() < 128)               // more than fit into a row
+            dots += u" .";
+        FrameSetFont(AddText(CHILD_DOTS, nullptr, CTL_TEXT_SINGLE_LINE), BOOK_FONT_BODY);
+        CtlTextSetLiteral(Child(CHILD_DOTS), dots.c_str());
+        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page), SIZES), BOOK_FONT_BODY);
+    }
 
     // The icon and the title are at the left, the number is at the right, and the dots are between them.
     void Arrange(UiPlacer& placer) override {

@@ -67,6 +67,16 @@ GrColor GetSwitchLabelColor(HFrame button, bool isDisabled) {
     return FrameSendMessage(button, CTL_BTN_IS_CHECKED) ? UI_COLOR_SELECTED : unchecked;
 }
 
+// Draws the label of a tab or a filter in its own colour, outlined and on one line.
+void DrawSwitchLabel(const FrameMsg& msg, FrameDrawMsg label) {
+    enum { ALIGNMENT, EFFECTS, STATE };         // what the label's words are
+    const bool isDisabled = label.words[STATE].U32() & CTL_LABEL_GREY;
+    label.words[ALIGNMENT] = label.words[ALIGNMENT].U32() | FRAME_TEXT_SINGLE_LINE;
+    label.words[EFFECTS] = FONT_OUTLINE;
+    label.words[STATE] = FrameArg();            // otherwise, CtlDrawLabel would replace the colour
+    CtlDrawLabel(msg, label, GetSwitchLabelColor(msg.frame, isDisabled));
+}
+
 // A tab or a filter: a label that has a background while it is checked.
 intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_BACKGROUND))
@@ -77,16 +87,9 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameAddNineSlice(msg.frame, part.rect, FileIdToName(GM_FILE_CHAT_TAB), {32, 32}, UI_ART_BLEND,
                               UI_ART_TEXTURE, part.layer);
         return 0;
-    case CTL_BTN_LABEL: {
-        FrameDrawMsg label = a.Ref<FrameDrawMsg>();
-        auto& [alignment, effects, state] = label.words;
-        const bool isDisabled = state.U32() & CTL_LABEL_GREY;
-        state = FrameArg();                         // otherwise, CtlDrawLabel would replace the colour
-        alignment = alignment.U32() | FRAME_TEXT_SINGLE_LINE;
-        effects = FONT_OUTLINE;
-        CtlDrawLabel(msg, label, GetSwitchLabelColor(msg.frame, isDisabled));
+    case CTL_BTN_LABEL:
+        DrawSwitchLabel(msg, a.Ref<FrameDrawMsg>());
         return 0;
-    }
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -179,14 +179,14 @@ public:
     void OnTimer(const FrameTimerMsg&) override { OnRefused(m_requestedName.c_str()); }
     // Stops waiting for the server's answer once the name is on the list. Otherwise, the timer would treat a name that
     // is soon removed again as refused.
-    void StopWaiting() {
+    void StopWaitingIfListed() {
         const FriendRecord* listed = FriendFindByName(m_requestedName.c_str());
         if (listed && listed->type == m_type)
             FrameKillTimer(frame, 0);
     }
     static constexpr UiMessage<CNameEntry> MESSAGES[] = {{UI_MSG_FRIEND_REFUSED, &CNameEntry::OnRefused},
                                                          UI_MSG_FRIEND_ADDED,
-                                                         {UI_MSG_FRIEND_CHANGED, &CNameEntry::StopWaiting}};
+                                                         {UI_MSG_FRIEND_CHANGED, &CNameEntry::StopWaitingIfListed}};
 
     // Adds the name that the player has entered to the section, or moves it there from another one.
     void OnChildNotify(const FrameNotify& notify) override {
@@ -204,7 +204,7 @@ public:
             FriendAdd(name, name, m_type);
         m_requestedName = name;
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-        StopWaiting();
+        StopWaitingIfListed();
         CtlEditSetText(Child(EDIT), u"");
     }
 
