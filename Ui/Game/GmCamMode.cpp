@@ -297,22 +297,13 @@ public:
     // The keys accelerate the camera for as long as they are held.
     Step Update(f32 seconds) override {
         // In CamFreeKey, the keys for moving come before CAM_KEY_REPORT, and those for turning after it.
-        constexpr f32 turnPerUnit = 0.05f * CAM_DEGREE, climbSpeed = 0.2f;
         constexpr u32 movingKeys = CAM_KEY_REPORT - 1, turningKeys = ~(CAM_KEY_TURN_LEFT - 1);
         if (!HasModel(m_shared.agent))
             return Step::NoSubject;
         const u32 keys = m_shared.freeKeys;
-        const auto getAxis = [keys](u32 plus, u32 minus) { return f32(bool(keys & plus)) - f32(bool(keys & minus)); };
-        const f32 turnAngle = m_turnSpeed * seconds * turnPerUnit;
-        if (keys & turningKeys) {
-            m_rig.TurnYaw(turnAngle * getAxis(CAM_KEY_TURN_LEFT, CAM_KEY_TURN_RIGHT), true);
-            m_rig.TurnPitch(turnAngle * getAxis(CAM_KEY_TILT_DOWN, CAM_KEY_TILT_UP), true);
-        }
-        const Vec3 ahead = Vec3Normalize(m_rig.target.current - m_rig.eye.current);
-        const Vec3 left = {-ahead.y, ahead.x, 0}, down = {0, 0, climbSpeed};
-        m_position += (ahead * getAxis(CAM_KEY_FORWARD, CAM_KEY_BACK) + down * getAxis(CAM_KEY_DOWN, CAM_KEY_UP) +
-                       left * getAxis(CAM_KEY_LEFT, CAM_KEY_RIGHT)) *
-                      (m_moveSpeed * seconds);
+        if (keys & turningKeys)
+            TurnByKeys(keys, seconds);
+        MoveByKeys(keys, seconds);
         Accelerate(m_moveSpeed, keys & movingKeys, seconds);
         Accelerate(m_turnSpeed, keys & turningKeys, seconds);
         m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
@@ -325,6 +316,26 @@ public:
 
 private:
     static constexpr f32 SLOWEST = 50, FASTEST = 5000;
+
+    // Returns 1 if only `plus` is held, -1 if only `minus` is held, and otherwise 0.
+    static f32 GetAxis(u32 keys, u32 plus, u32 minus) { return f32(bool(keys & plus)) - f32(bool(keys & minus)); }
+
+    void TurnByKeys(u32 keys, f32 seconds) {
+        constexpr f32 turnPerUnit = 0.05f * CAM_DEGREE;
+        const f32 angle = m_turnSpeed * seconds * turnPerUnit;
+        m_rig.TurnYaw(angle * GetAxis(keys, CAM_KEY_TURN_LEFT, CAM_KEY_TURN_RIGHT), true);
+        m_rig.TurnPitch(angle * GetAxis(keys, CAM_KEY_TILT_DOWN, CAM_KEY_TILT_UP), true);
+    }
+
+    void MoveByKeys(u32 keys, f32 seconds) {
+        constexpr f32 climbSpeed = 0.2f;            // relative to the speed in the other directions
+        const Vec3 ahead = Vec3Normalize(m_rig.target.current - m_rig.eye.current);
+        const Vec3 left = {-ahead.y, ahead.x, 0}, down = {0, 0, climbSpeed};
+        const Vec3 direction = ahead * GetAxis(keys, CAM_KEY_FORWARD, CAM_KEY_BACK) +
+                               down * GetAxis(keys, CAM_KEY_DOWN, CAM_KEY_UP) +
+                               left * GetAxis(keys, CAM_KEY_LEFT, CAM_KEY_RIGHT);
+        m_position += direction * (m_moveSpeed * seconds);
+    }
 
     void SetFree(bool on) {
         MapSetTerrainUpdateMode(on);              // the camera is faster than any character

@@ -126,6 +126,19 @@ void OnConfirmed(const FrameNotify& notify) {
         Move({item, slot.first, slot.second, notify.childId == GM_CHILD_CONFIRM_SPLIT});
 }
 
+// Called when the player has chosen how many items of a stack to drop or to move.
+void OnQuantityChosen(const FrameNotify& notify) {
+    const auto [item, quantity] = notify.a.Ref<const ItemSplitResult>();
+    if (!ItCliItemExists(item))
+        return;
+    ItemSplitTarget slot;                           // the bag and the slot to which the items should be moved
+    FrameSendMessage(notify.frame, ITEM_SPLIT_GET_TARGET, {}, &slot);
+    if (notify.childId == GM_CHILD_DROP_SOME)
+        CharCliSendRequest50(item, quantity);       // drops them
+    else
+        GmItemMoveToBag(item, quantity, slot.first, slot.second);
+}
+
 // Salvage
 
 // Called when the server has accepted a salvage request. Asks the player what to salvage, unless there is only one
@@ -136,23 +149,31 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
     const u32 flags = ItCliGetItemInfo(item).flags;
     const bool hasMaterials = ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !(flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
     const bool hasUpgrades = std::ranges::any_of(offer.components, [](u32 component) { return component != 0; });
-    if (!hasMaterials && !(flags & (ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION))) {
+    const bool canHaveUpgrades = flags & (ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION);
+    if (!hasMaterials && !canHaveUpgrades) {
         CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGetText));
         ItCliCancelSalvage();
-    } else if (ItCliGetKitKind(kit) == plainKit) {
+        return;
+    }
+    // A plain kit only gets materials. The upgrades of the item are lost.
+    if (ItCliGetKitKind(kit) == plainKit) {
         if (flags & (ITEM_RARE | ITEM_UNCOMMON))
             AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgradesText, item, FRAME_STYLE_MODAL);
         else
             ItCliSalvageMaterials();
-    } else if (flags & ITEM_UNIDENTIFIED) {
-        AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);
-    } else if (!hasUpgrades) {
-        ItCliSalvageMaterials();
-    } else {
-        const InvSalvageRecord choice = {
-            offer.item, {offer.components[0], offer.components[1], offer.components[2]}, item, kit};
-        GmViewOpenWindow(GM_WINDOW_SALVAGE, &choice);
+        return;
     }
+    if (flags & ITEM_UNIDENTIFIED) {
+        AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);
+        return;
+    }
+    if (!hasUpgrades) {
+        ItCliSalvageMaterials();
+        return;
+    }
+    const InvSalvageRecord choice = {
+        offer.item, {offer.components[0], offer.components[1], offer.components[2]}, item, kit};
+    GmViewOpenWindow(GM_WINDOW_SALVAGE, &choice);
 }
 
 // Trade
@@ -359,15 +380,8 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
         break;
     case GM_CHILD_DROP_SOME:
     case GM_CHILD_MOVE_SOME:
-        if (code == ITEM_SPLIT_NOTIFY_CHOSEN && ItCliItemExists(notify.a.Ref<const ItemSplitResult>().item)) {
-            const auto [item, quantity] = notify.a.Ref<const ItemSplitResult>();
-            ItemSplitTarget slot;                   // the bag and the slot to which the items should be moved
-            FrameSendMessage(notify.frame, ITEM_SPLIT_GET_TARGET, {}, &slot);
-            if (notify.childId == GM_CHILD_DROP_SOME)
-                CharCliSendRequest50(item, quantity);           // drops them
-            else
-                GmItemMoveToBag(item, quantity, slot.first, slot.second);
-        }
+        if (code == ITEM_SPLIT_NOTIFY_CHOSEN)
+            OnQuantityChosen(notify);
         break;
     case GM_CHILD_ASK_SALVAGE:
     case GM_CHILD_ASK_SALVAGE_RARE:

@@ -677,6 +677,13 @@ HFrame GmViewGetWindow(u32 window) {
     return frame && !FrameIsDestroying(frame) ? frame : 0;
 }
 
+// Called when one of the two windows with bags was opened, so that both are arranged again.
+static void ResetBagPositions() {
+    for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})
+        if (GmViewGetWindow(bags) && !IsPlacedByPlayer(bags))
+            FrameSetAnchors(GmViewGetWindow(bags), {});
+}
+
 HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     const HFrame open = GmViewGetWindow(window);
     const Kind& kind = KINDS[window];
@@ -696,10 +703,8 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     FrameApplyForm(g_view.frame, u"GmView-Dialog", frame);
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
-    // The two windows with bags are arranged again if one of them is opened.
-    for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})
-        if (IsBagWindow(window) && GmViewGetWindow(bags) && !IsPlacedByPlayer(bags))
-            FrameSetAnchors(GmViewGetWindow(bags), {});
+    if (IsBagWindow(window))
+        ResetBagPositions();
     return frame;
 }
 

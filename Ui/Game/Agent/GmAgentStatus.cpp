@@ -127,18 +127,12 @@ public:
         case UI_MSG_SELECTION_CHANGED: return FollowSelection(a.Ref<const SelectionMsg>().target);
         case UI_MSG_PARTY_PLAYER_READY: return UpdateReadyMark();
         case UI_MSG_AGENT_APPEARED:
-            if (m_player && m_isAvailable && a.U32() != m_agent && a.U32() == CharCliGetPlayerAgentId(m_player))
-                return SetAgent(a.U32(), m_player);
-            [[fallthrough]];
-        case UI_MSG_AGENT_REMOVED:
-            if (a.U32() != m_agent)
-                return;
-            m_isInSight = message == UI_MSG_AGENT_APPEARED;
-            // Read the flags again: most agents lose theirs when they go out of sight.
-            m_isDead = AgentViewGetStateFlags(m_agent) & AV_STATE_DEAD;
-            Send(STATUS_ICONS, GM_STATUS_SET_AGENT, m_agent);
-            FrameInvalidateLayout(frame);
-            return UpdateAppearance();
+            if (IsNewAgentOfPlayer(a.U32()))
+                SetAgent(a.U32(), m_player);
+            else
+                SetInSight(a.U32(), true);
+            return;
+        case UI_MSG_AGENT_REMOVED: return SetInSight(a.U32(), false);
         case UI_MSG_AGENT_STATE:
             if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent) {
                 m_isDead = state.flags & AV_STATE_DEAD;
@@ -228,6 +222,23 @@ private:
         FrameInvalidateLayout(frame);
     }
 
+    // A player's agent can be replaced by another one.
+    bool IsNewAgentOfPlayer(u32 agent) const {
+        return m_player && m_isAvailable && agent != m_agent && agent == CharCliGetPlayerAgentId(m_player);
+    }
+
+    // Called when any agent has appeared or was removed.
+    void SetInSight(u32 agent, bool isInSight) {
+        if (agent != m_agent)
+            return;
+        m_isInSight = isInSight;
+        // Read the flags again: most agents lose theirs when they go out of sight.
+        m_isDead = AgentViewGetStateFlags(m_agent) & AV_STATE_DEAD;
+        Send(STATUS_ICONS, GM_STATUS_SET_AGENT, m_agent);
+        FrameInvalidateLayout(frame);
+        UpdateAppearance();
+    }
+
     void UpdateReadyMark() const { Show(READY, PyCliGetPlayerFlag2(PARTY_OWN, m_player)); }
 
     // In an outpost, the list that contains this entry decides when it is no longer selected.
@@ -287,30 +298,30 @@ private:
                                         : BarContent{BAR_EMPTY};
     }
 
+    // The states that change the colour of the health. If several of them apply, C takes priority over A, and A over B.
+    static u32 GetHealthStyle(u32 stateFlags) {
+        enum : u32 { STATE_A = 0x1, STATE_C = 0x40, STATE_B = 0x400 };
+        if (stateFlags & STATE_C)
+            return BAR_STATE_C;
+        if (stateFlags & STATE_A)
+            return BAR_STATE_A;
+        return stateFlags & STATE_B ? BAR_STATE_B : BAR_HEALTH;
+    }
+
     // The colour shows the agent's team or, without GM_STATUS_TEAM_COLOR, its state. A wound limits the health.
     BarContent GetHealthContent() const {
-        enum : u32 { STATE_A = 0x1, STATE_WOUNDED = 0x20, STATE_C = 0x40, STATE_B = 0x400 };
+        constexpr u32 stateWounded = 0x20, unknownTeam = 7;
         constexpr f32 pointsPerArrow = 2, woundedFraction = 0.8f;
-        constexpr u32 unknownTeam = 7;
         if (!AgentViewIsChar(m_agent))
             return HasStyle(GM_STATUS_MEMBER) ? BarContent{.style = BAR_HEALTH, .value = BAR_RANGE}
                                               : BarContent{BAR_EMPTY};
         const AvBar bar = AgentViewGetHealthBar(m_agent);
-        if (HasStyle(GM_STATUS_TEAM_COLOR))
-            return AddBarValues(
-                {BAR_HEALTH, m_isInSight ? std::min(AgentViewGetTeamColor(m_agent), unknownTeam) : unknownTeam}, bar,
-                pointsPerArrow, 1);
-        const u32 flags = bar.stateFlags;
-        u32 style = BAR_HEALTH;
-        // If several of these states apply, C takes priority over A, and A over B.
-        if (flags & STATE_C)
-            style = BAR_STATE_C;
-        else if (flags & STATE_A)
-            style = BAR_STATE_A;
-        else if (flags & STATE_B)
-            style = BAR_STATE_B;
-        BarContent content = AddBarValues({style}, bar, pointsPerArrow, 1);
-        if (flags & STATE_WOUNDED) {
+        if (HasStyle(GM_STATUS_TEAM_COLOR)) {
+            const u32 team = m_isInSight ? std::min(AgentViewGetTeamColor(m_agent), unknownTeam) : unknownTeam;
+            return AddBarValues({BAR_HEALTH, team}, bar, pointsPerArrow, 1);
+        }
+        BarContent content = AddBarValues({GetHealthStyle(bar.stateFlags)}, bar, pointsPerArrow, 1);
+        if (bar.stateFlags & stateWounded) {
             content.value = u32(std::lround(f32(content.value) * woundedFraction));
             content.reachable = u32(std::lround(BAR_RANGE * woundedFraction));
         }

@@ -531,6 +531,14 @@ private:
         constexpr u16string_view prefixes = u"!\"#$%/@";
         return !message.empty() && prefixes.find(message[0]) != prefixes.npos;
     }
+    // Returns what the server needs in front of a message for the current tab's channel.
+    u16string GetTabPrefix() const {
+        u16string prefix(1, CHAT_TABS[m_tab].prefix);
+        if (m_tab == TAB_WHISPER)
+            prefix += Name() + u',';
+        return prefix;
+    }
+
     // Sends a message to the current tab's channel, or to the one that its prefix selects. Commands of the client are
     // run instead.
     void SendLine(const u16string& message) {
@@ -542,14 +550,9 @@ private:
         const bool isCommand = message[0] == u'/';
         if (isCommand && RunCommand(message))
             return;
-        u16string line;
-        if (!hasPrefix) {
-            line = CHAT_TABS[m_tab].prefix;
-            if (m_tab == TAB_WHISPER)
-                line += Name() + u',';
-        }
-        line += message;
-        CommCliSendChat(line.c_str(), isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0);
+        const u16string line = hasPrefix ? message : GetTabPrefix() + message;
+        const u32 commandTarget = isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0;
+        CommCliSendChat(line.c_str(), commandTarget);
         if (!MsCliIsObserving())                        // some tabs are disabled while observing
             PrSetInt(PrIntChatTab, m_tab);
         if (ShowsFirstHint()) {

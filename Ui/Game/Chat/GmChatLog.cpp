@@ -166,26 +166,32 @@ private:
         const size_t quoteStart = decoded.find(quote);
         if (quoteStart == decoded.npos)
             return FilterText(decoded);
-        // Take the codes of templates from the typed text, because the filter could change them. Everything visible
-        // comes from the filtered text.
         const u16string typed = CleanTypedText(decoded.substr(quoteStart + quote.size()));
-        const u16string shown = FilterText(typed);          // has the same length
-        u16string text = FilterText(decoded.substr(0, quoteStart));
-        size_t copiedEnd = 0;                               // the end of what `text` already contains
+        const u16string shown = FilterText(typed);
+        const u16string beforeQuote = FilterText(decoded.substr(0, quoteStart));
         const bool hasLinks = m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE;
-        for (size_t start = 0, end; hasLinks && (end = typed.find(u']', start)) != typed.npos; start = end + 1) {
+        return beforeQuote + (hasLinks ? LinkTemplates(typed, shown) : CtlTextMlQuote(shown));
+    }
+
+    // Returns the text that a player has typed, with links in place of templates. `shown` is the filtered text, which
+    // has the same length. Everything visible comes from it, but the codes come from `typed`, because the filter could
+    // change them.
+    u16string LinkTemplates(const u16string& typed, const u16string& shown) {
+        u16string text;
+        size_t copiedEnd = 0;                               // the end of the part of `shown` that `text` contains
+        for (size_t start = 0, end; (end = typed.find(u']', start)) != typed.npos; start = end + 1) {
             const std::optional<TemplateText> found = FindTemplate(typed, start, end);
             if (!found)
                 continue;
             const auto [bracket, semicolon] = *found;
-            Link link = {0, typed.substr(semicolon + 1, end - semicolon - 1),
-                         shown.substr(bracket + 1, semicolon - bracket - 1)};
-            link.type = AcctTemplateDecode(link.code.c_str());
-            if (link.type == TEMPLATE_INVALID)
+            const u16string code = typed.substr(semicolon + 1, end - semicolon - 1);
+            const u32 type = AcctTemplateDecode(code.c_str());
+            if (type == TEMPLATE_INVALID)
                 continue;
+            const Link link = {type, code, shown.substr(bracket + 1, semicolon - bracket - 1)};
             text += CtlTextMlQuote(u16string_view(shown).substr(copiedEnd, bracket - copiedEnd));
             text += FormatLink(link, LINK_FIRST_TEMPLATE + u32(m_links.size()));
-            m_links.push_back(std::move(link));
+            m_links.push_back(link);
             copiedEnd = end + 1;
         }
         return text + CtlTextMlQuote(u16string_view(shown).substr(copiedEnd));

@@ -250,13 +250,7 @@ private:
             CompassDrawButtons(frame, m_materials, m_view.Size(), m_hoveredButton, m_flagToPlace);
         m_map.Draw(frame, m_view);
         m_canvas.DrawStrokes(m_view, m_materials);
-        auto getDotPosition = [&](Vec2 position) -> std::optional<Vec2> {
-            if (Vec2Length(position - m_view.centre) > CompassView::RANGE)
-                return {};
-            return m_view.ToFrame(position);
-        };
-        MapDrawAgentDots(frame, m_materials, COMPASS_LAYER, m_view.Size() * 3 / 128,
-                         MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget(), getDotPosition);
+        DrawAgentDots();
         DrawIcon(m_materials.File(COMPASS_FILE_FACE), m_view.Middle(), 1);
         DrawIcon(m_materials.File(COMPASS_FILE_GLASS), m_view.Middle(), 1);
         DrawIcon(m_materials.File(COMPASS_FILE_ROSE, UI_BLEND_GLOW), m_view.Middle(), 1,
@@ -265,6 +259,22 @@ private:
         const std::vector<MapMarker> markers = MapGetShownMarkers(MARKER_ON_COMPASS);
         DrawFlags(markers);
         DrawQuest();
+        DrawMarkers(markers);
+    }
+
+    // Draws a dot for each agent in range.
+    void DrawAgentDots() {
+        const auto getDotPosition = [&](Vec2 position) -> std::optional<Vec2> {
+            if (Vec2Length(position - m_view.centre) > CompassView::RANGE)
+                return {};
+            return m_view.ToFrame(position);
+        };
+        const f32 dotRadius = m_view.Size() * 3 / 128;
+        const u32 ringedAgent = MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget();
+        MapDrawAgentDots(frame, m_materials, COMPASS_LAYER, dotRadius, ringedAgent, getDotPosition);
+    }
+
+    void DrawMarkers(const std::vector<MapMarker>& markers) {
         for (const MapMarker& marker : markers) {
             const Vec2 position = marker.point.Flat();
             const f32 opacity =

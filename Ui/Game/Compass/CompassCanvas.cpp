@@ -37,10 +37,16 @@ CurvePart GetCurvePart(std::span<const CurvePoint> points, size_t index) {
             (start * 3 + after - before - end * 3) * 0.5f};
 }
 
+// Returns the position or, if it is outside the compass's disc, the closest one at its edge.
+Vec2 ClampToDisc(Vec2 position, const CompassView& view) {
+    const f32 radius = CompassView::INNER_RADIUS * view.Size();
+    const Vec2 offset = position - view.Middle();
+    return view.Middle() + offset * (radius / std::max(Vec2Length(offset), radius));
+}
+
 // Adds a ribbon along a smooth curve through the points, with four segments between each two.
 void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassView& view) {
     constexpr f32 halfWidth = 1.92f, segments = 4;
-    const f32 radius = CompassView::INNER_RADIUS * view.Size();
     const size_t lastIndex = points.size() - 1;
     Vec2 previousTangent;
     UiVertex previousLeft, previousRight;
@@ -50,8 +56,7 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
         const f32 endFraction = i < lastIndex ? 1 : 1 / segments;
         for (f32 fraction = 0; fraction < endFraction; fraction += 1 / segments) {
             // Between the points, the curve could leave the disc.
-            const Vec2 offset = part.GetPosition(fraction) - view.Middle();
-            const Vec2 position = view.Middle() + offset * (radius / std::max(Vec2Length(offset), radius));
+            const Vec2 position = ClampToDisc(part.GetPosition(fraction), view);
             Vec2 tangent = part.GetTangent(fraction);
             if (!tangent.Normalize())
                 tangent = previousTangent;

@@ -103,44 +103,60 @@ private:
 
     u32 GetSelectedGuild() const { return UiListGetSelected(GetList(LIST)); }
 
-    // Rebuilds the list, which has a group for each kind of entry, and updates everything else. Returns the new rows.
-    std::vector<UiRow> UpdateList() {
-        constexpr struct { u32 kind, title; } groups[] = {
-            {GUILD_ALLY_LEADING, 504}, {GUILD_ALLY_MEMBER, 505}, {GUILD_ALLY_INVITED, 506}};
-        auto isExpanded = [](u32 kind) { return !(GuildContextGet().collapsedAllianceCategories >> kind & 1); };
-        std::map<u32, std::vector<GuildAllianceEntry>> entriesByKind;
+    using EntriesByKind = std::map<u32, std::vector<GuildAllianceEntry>>;
+
+    static EntriesByKind GetEntriesByKind() {
+        EntriesByKind entriesByKind;
         for (u32 cursor = 0; const GuildAllianceEntry* entry = GuCliNextAllianceEntry(cursor);)
             entriesByKind[entry->kind].push_back(*entry);
+        return entriesByKind;
+    }
 
+    // Adds the title and the rows of a group. Without entries, only the leader sees the group in which guilds are
+    // invited. The entries are sorted by the guilds' names.
+    static void AddGroup(std::vector<UiRow>& rows, u32 kind, u32 title, std::vector<GuildAllianceEntry>& entries) {
+        const bool hasInviteRow = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
+        if (entries.empty() && !(hasInviteRow && GuCliIsAllianceLeader()))
+            return;
+        const bool isExpanded = !(GuildContextGet().collapsedAllianceCategories >> kind & 1);
+        const u32 count = u32(entries.size());
+        const char16_t* titleWithCount =
+            TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
+        rows.push_back(UiGroupTitle(kind, count > 1 ? titleWithCount : TextEncodeId(title), isExpanded));
+        if (hasInviteRow)
+            rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isExpanded});
+        std::ranges::stable_sort(entries, {},
+                                 [](auto& entry) { return std::u16string_view(GetGuildNameOrEmpty(entry.guild)); });
+        for (const GuildAllianceEntry& entry : entries)
+            rows.push_back({AllyProc, entry.guild, isExpanded});
+    }
+
+    // Rebuilds the list, which has a group for each kind of entry, and updates everything else. Returns the new rows.
+    std::vector<UiRow> UpdateList() {
+        enum : u32 { TEXT_LEADING = 504, TEXT_MEMBERS = 505, TEXT_INVITED = 506 };
+        EntriesByKind entriesByKind = GetEntriesByKind();
         std::vector<UiRow> rows;
-        for (const auto& [kind, title] : groups) {
-            const bool hasInviteRow = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
-            if (entriesByKind[kind].empty() && !(hasInviteRow && GuCliIsAllianceLeader()))
-                continue;
-            const u32 count = u32(entriesByKind[kind].size());
-            const char16_t* titleWithCount =
-                TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
-            rows.push_back(UiGroupTitle(kind, count > 1 ? titleWithCount : TextEncodeId(title), isExpanded(kind)));
-            if (hasInviteRow)
-                rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isExpanded(kind)});
-            std::ranges::stable_sort(entriesByKind[kind], {},
-                                     [](auto& entry) { return std::u16string_view(GetGuildNameOrEmpty(entry.guild)); });
-            for (const GuildAllianceEntry& entry : entriesByKind[kind])
-                rows.push_back({AllyProc, entry.guild, isExpanded(kind)});
-        }
+        AddGroup(rows, GUILD_ALLY_LEADING, TEXT_LEADING, entriesByKind[GUILD_ALLY_LEADING]);
+        AddGroup(rows, GUILD_ALLY_MEMBER, TEXT_MEMBERS, entriesByKind[GUILD_ALLY_MEMBER]);
+        AddGroup(rows, GUILD_ALLY_INVITED, TEXT_INVITED, entriesByKind[GUILD_ALLY_INVITED]);
         const HFrame list = GetList(LIST);
         UiListSetRows(list, rows);
         for (const auto& [kind, entries] : entriesByKind)
             for (const GuildAllianceEntry& entry : entries)
                 FrameSendMessage(UiListFindRow(list, AllyProc, entry.guild), ROW_SET, &entry);
 
+        ShowInvitations();
+        GuildShowTabard(Child(TABARD), GuCliGetAllianceLeader());
+        UpdateButtons();
+        return rows;
+    }
+
+    // Shows the list of invitations while there are any.
+    void ShowInvitations() {
         if (!GuCliGetInvitationCount(GUILD_INVITE_ALLIANCE))
             Close(INVITATIONS);
         else if (!Child(INVITATIONS))
             Add(INVITATIONS, GuildInvitationListProc, 0, u32(GUILD_INVITE_ALLIANCE));
-        GuildShowTabard(Child(TABARD), GuCliGetAllianceLeader());
-        UpdateButtons();
-        return rows;
     }
 
     // The buttons depend on the selected guild. None is enabled while a request is pending.

@@ -64,6 +64,17 @@ u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
     return u32(nodes.size() - 1);
 }
 
+// Joins the crossings on the edges of a cell in pairs: the first with the second, and the third with the fourth. Edges
+// without a crossing have NO_NODE.
+void JoinCrossings(std::vector<Node>& nodes, std::vector<u32> crossings) {
+    std::erase(crossings, NO_NODE);
+    for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
+        const u32 first = crossings[i], second = crossings[i + 1];
+        nodes[first].neighbours.push_back(second);
+        nodes[second].neighbours.push_back(first);
+    }
+}
+
 // Marching squares: in each cell of the grid, the crossings on its edges are joined in pairs. The newest sample is the
 // lower right corner of a cell:
 //
@@ -86,17 +97,11 @@ std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 
     for (u32 row = 0; row < rows; ++row) {
         u32 left = NO_NODE;
         for (u32 column = 0; column < columns; ++column) {
-            const Sample sample =
-                TakeSample(sources, side,
-                           minimum + Vec2{f32(column) * SAMPLE_DISTANCE - OUTER, f32(row) * SAMPLE_DISTANCE - OUTER});
+            const Vec2 offset = {f32(column) * SAMPLE_DISTANCE - OUTER, f32(row) * SAMPLE_DISTANCE - OUTER};
+            const Sample sample = TakeSample(sources, side, minimum + offset);
             const u32 right = row ? AddCrossing(nodes, previousRow[column], sample) : NO_NODE;
             const u32 lower = column ? AddCrossing(nodes, currentRow[column - 1], sample) : NO_NODE;
-            std::vector<u32> crossings = {left, upper[column], right, lower};
-            std::erase(crossings, NO_NODE);
-            for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
-                nodes[crossings[i]].neighbours.push_back(crossings[i + 1]);
-                nodes[crossings[i + 1]].neighbours.push_back(crossings[i]);
-            }
+            JoinCrossings(nodes, {left, upper[column], right, lower});
             currentRow[column] = sample;
             left = right;
             upper[column] = lower;                // it is the upper edge of the next row's cell

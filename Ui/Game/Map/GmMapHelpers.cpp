@@ -16,6 +16,18 @@ bool IsUnlocked(u32 map) {
     return CharCliGetIdSet(unlockedMaps).Get(map);
 }
 
+// Returns the main outpost of each campaign that the player owns, if it is unlocked. The last campaign is first.
+std::vector<u32> GetUnlockedMainOutposts() {
+    std::vector<u32> outposts;
+    for (u32 campaign = MAP_GROUPS - 1; campaign > 0; --campaign) {
+        const u32 outpost = ConstMissionGetGroup(campaign).outpost;
+        const bool isOwned = MsCliGetChapterMask() >> campaign & 1;
+        if (isOwned && outpost != MAP_NONE && IsUnlocked(outpost))
+            outposts.push_back(outpost);
+    }
+    return outposts;
+}
+
 }  // namespace
 
 Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits) {
@@ -130,19 +142,14 @@ bool MapIsExplored(Vec2 pixel) {
 
 std::vector<u32> MapGetOutpostList(u32 world) {
     constexpr u32 lobbyWorld = 3, harbour = 857;
-    std::vector<u32> maps;
     if (MsCliIsObserving())
-        return maps;
-    const u32 lobby = ConstMissionGetGroup(0).outpost;
+        return {};
+    // PvP characters can only travel to the lobby. Others can only travel there if they can also travel to an outpost.
     const bool isPvp = CharCliIsOwnFlag800();
-    // PvP characters can only travel to the lobby.
-    for (u32 campaign = MAP_GROUPS - 1; campaign > 0 && !isPvp; --campaign) {
-        const u32 outpost = ConstMissionGetGroup(campaign).outpost;
-        if (MsCliGetChapterMask() >> campaign & 1 && outpost != MAP_NONE && IsUnlocked(outpost))
-            maps.push_back(outpost);
-    }
-    // Other characters can only travel to the lobby if they can also travel to an outpost.
-    if (lobby != MAP_NONE && (isPvp ? world != lobbyWorld : !maps.empty()))
+    std::vector<u32> maps = isPvp ? std::vector<u32>() : GetUnlockedMainOutposts();
+    const bool canTravelToLobby = isPvp ? world != lobbyWorld : !maps.empty();
+    const u32 lobby = ConstMissionGetGroup(0).outpost;
+    if (lobby != MAP_NONE && canTravelToLobby)
         maps.push_back(lobby);
     auto isOnHarbourContinent = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };
     if (IsUnlocked(harbour) && std::ranges::any_of(maps, isOnHarbourContinent))

@@ -71,43 +71,52 @@ void AddRampedCell(UiMesh& mesh, const UiVertex (&corners)[4], const f32 (&fract
                          getVertex(column + 1, row));
 }
 
-// Builds a mesh that shows the explored part of `rect`. The opacity of each corner of a cell is the fraction of the
-// four cells around it that is explored. Opaque cells next to each other in a row are merged.
+// Returns the upper left corner of a cell. Its opacity is the fraction of the four cells around it that is explored.
+// `rect` is the area that the texture covers.
+UiVertex GetExploredCorner(const Rect& rect, s32 column, s32 row) {
+    const u32 exploredCount = MapIsCellExplored(column - 1, row - 1) + MapIsCellExplored(column, row - 1) +
+                              MapIsCellExplored(column - 1, row) + MapIsCellExplored(column, row);
+    const Vec2 position = Vec2{f32(column), f32(row)} * MAP_CELL;
+    return {position, (position - Vec2{rect.left, rect.top}) / rect.GetSize(),
+            UiApplyOpacity(UI_WHITE, f32(exploredCount) / 4)};
+}
+
+// Adds the explored part of a row of cells. Opaque cells next to each other are merged.
+void AddExploredRow(UiMesh& mesh, const Rect& rect, s32 row, std::span<const f32> ramp) {
+    const auto isEdgeOpaque = [&](s32 column) {
+        const GrColor upper = GetExploredCorner(rect, column, row).color;
+        const GrColor lower = GetExploredCorner(rect, column, row + 1).color;
+        return (upper & lower) == UI_WHITE;
+    };
+    const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
+    const s32 endColumn = s32(rect.right / MAP_CELL);
+    for (s32 column = s32(rect.left / MAP_CELL); column < endColumn;) {
+        s32 nextColumn = column + 1;
+        if (isEdgeOpaque(column) && isEdgeOpaque(nextColumn))
+            while (nextColumn < endColumn && isEdgeOpaque(nextColumn + 1))
+                ++nextColumn;
+        // The corners, counter-clockwise from the top left.
+        const UiVertex a = GetExploredCorner(rect, column, row), b = GetExploredCorner(rect, column, row + 1);
+        const UiVertex c = GetExploredCorner(rect, nextColumn, row + 1), d = GetExploredCorner(rect, nextColumn, row);
+        const bool isOpaque = (a.color & b.color & c.color & d.color) == UI_WHITE;
+        const bool isVisible = (a.color | b.color | c.color | d.color) >> 24;
+        if (!isOpaque && !ramp.empty())
+            AddRampedCell(mesh, {a, b, c, d}, {getOpacity(a), getOpacity(b), getOpacity(c), getOpacity(d)}, ramp);
+        else if (isVisible)
+            mesh.AddQuad(a, b, c, d);
+        column = nextColumn;
+    }
+}
+
+// Builds a mesh that shows the explored part of `rect`.
 UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f32> ramp) {
     UiMesh mesh;
     if (isAllExplored) {
         AddArea(mesh, rect, UI_WHOLE_TEXTURE);
         return mesh;
     }
-    auto getCorner = [&](s32 x, s32 y) {
-        const u32 explored = MapIsCellExplored(x - 1, y - 1) + MapIsCellExplored(x, y - 1) +
-                             MapIsCellExplored(x - 1, y) + MapIsCellExplored(x, y);
-        const Vec2 position = Vec2{f32(x), f32(y)} * MAP_CELL;
-        return UiVertex{position, (position - Vec2{rect.left, rect.top}) / rect.GetSize(),
-                        UiApplyOpacity(UI_WHITE, f32(explored) / 4)};
-    };
-    // Returns the explored fraction around a corner, which getCorner has stored as its opacity.
-    const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
-    const s32 startX = s32(rect.left / MAP_CELL), endX = s32(rect.right / MAP_CELL);
-    for (s32 y = s32(rect.top / MAP_CELL); y < s32(rect.bottom / MAP_CELL); ++y) {
-        auto isEdgeOpaque = [&](s32 x) { return (getCorner(x, y).color & getCorner(x, y + 1).color) == UI_WHITE; };
-        for (s32 x = startX; x < endX;) {
-            // Merge this cell with the opaque ones after it.
-            s32 nextX = x + 1;
-            if (isEdgeOpaque(x) && isEdgeOpaque(nextX))
-                while (nextX < endX && isEdgeOpaque(nextX + 1))
-                    ++nextX;
-            // The corners, counter-clockwise from the top left.
-            const UiVertex a = getCorner(x, y), b = getCorner(x, y + 1);
-            const UiVertex c = getCorner(nextX, y + 1), d = getCorner(nextX, y);
-            const bool isOpaque = (a.color & b.color & c.color & d.color) == UI_WHITE;
-            if (!isOpaque && !ramp.empty())
-                AddRampedCell(mesh, {a, b, c, d}, {getOpacity(a), getOpacity(b), getOpacity(c), getOpacity(d)}, ramp);
-            else if ((a.color | b.color | c.color | d.color) >> 24)
-                mesh.AddQuad(a, b, c, d);
-            x = nextX;
-        }
-    }
+    for (s32 row = s32(rect.top / MAP_CELL); row < s32(rect.bottom / MAP_CELL); ++row)
+        AddExploredRow(mesh, rect, row, ramp);
     return mesh;
 }
 

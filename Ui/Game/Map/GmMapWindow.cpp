@@ -283,29 +283,38 @@ private:
     };
     // Returns the agent or marker at a point of the frame, if there is one. Only observers see agents.
     Hit FindHit(FramePoint point) const {
-        Hit hit;
-        const auto getDistance = [&](Vec2 position) { return Vec2Length(ToFrame(position) - point); };
-        if (MsCliIsObserving()) {
-            f32 minDistance = DOT_RADIUS;
-            for (u32 agent : MapGetDottedAgents()) {
-                const f32 distance = getDistance({AgentViewGetPosition(agent).x, AgentViewGetPosition(agent).y});
-                if (distance < minDistance) {
-                    minDistance = distance;
-                    hit.agent = agent;
-                }
-            }
-        }
-        if (hit.agent)
-            return hit;
-        f32 minDistance = MARKER_CLICK_RADIUS;
-        for (const MapMarker& marker : MapGetShownMarkers()) {
-            const f32 distance = getDistance(marker.point.Flat());
+        if (const u32 agent = MsCliIsObserving() ? FindAgentAt(point) : 0)
+            return {.agent = agent};
+        return {.marker = FindMarkerAt(point)};
+    }
+
+    // Returns the agent whose dot is closest to the point, or 0 if the point isn't on a dot.
+    u32 FindAgentAt(FramePoint point) const {
+        u32 closestAgent = 0;
+        f32 minDistance = DOT_RADIUS;
+        for (u32 agent : MapGetDottedAgents()) {
+            const Vec2 position = {AgentViewGetPosition(agent).x, AgentViewGetPosition(agent).y};
+            const f32 distance = Vec2Length(ToFrame(position) - point);
             if (distance < minDistance) {
                 minDistance = distance;
-                hit.marker = marker.number;
+                closestAgent = agent;
             }
         }
-        return hit;
+        return closestAgent;
+    }
+
+    // Returns the number of the closest marker in the same way.
+    u32 FindMarkerAt(FramePoint point) const {
+        u32 closestMarker = 0;
+        f32 minDistance = MARKER_CLICK_RADIUS;
+        for (const MapMarker& marker : MapGetShownMarkers()) {
+            const f32 distance = Vec2Length(ToFrame(marker.point.Flat()) - point);
+            if (distance < minDistance) {
+                minDistance = distance;
+                closestMarker = marker.number;
+            }
+        }
+        return closestMarker;
     }
 
     void Drag(const FrameMouseMsg& move) {

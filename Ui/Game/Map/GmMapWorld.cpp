@@ -284,14 +284,20 @@ private:
         for (u32 id : {CHILD_MISSION_MAP, CHILD_MISSION_BUTTON})
             if (Child(id))
                 FrameShow(Child(id), state == State::Detail || state == State::Dragging);
-        if (state == State::Dragging)
-            FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
-        else if (m_hasOverview)
-            FrameSetCursorByName(frame, FileIdToName(state == State::Detail ? MAP_CURSOR_ZOOM_OUT : MAP_CURSOR_ZOOM_IN),
-                                 {11, 11});
-        else
-            FrameClearCursor(frame);
+        SetCursor(state);
         InvalidateTags();
+    }
+
+    // The cursor shows what a click or the current movement of the mouse does.
+    void SetCursor(State state) {
+        if (state == State::Dragging) {
+            FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
+        } else if (m_hasOverview) {
+            const u32 cursor = state == State::Detail ? MAP_CURSOR_ZOOM_OUT : MAP_CURSOR_ZOOM_IN;
+            FrameSetCursorByName(frame, FileIdToName(cursor), {11, 11});
+        } else {
+            FrameClearCursor(frame);
+        }
     }
 
     // Continues to zoom in or out. The tags fade out, and appear again in their other size.
@@ -379,24 +385,34 @@ private:
         InvalidateTags();
     }
 
+    // Returns true if the map's location has a tag on this continent. `hasOutposts` is whether MapGetOutpostList returns
+    // any.
+    bool HasTag(u32 map, bool hasOutposts) const {
+        constexpr u32 lobbyWorld = 3;
+        const MapRecord& record = ConstMissionGet(map);
+        const MapLocationState state = MapGetLocationState(map);
+        if (!state.hasIcon && !state.hasLabel)
+            return false;
+        const bool hasPosition = MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map));
+        if (!hasPosition)
+            return false;
+        if (record.flags & MAP_PORT && !hasOutposts)
+            return false;
+        if (record.kind == MAP_KIND_GUILD_HALL)
+            return map == GuCliGetHallMapId();
+        const bool showsOnlyHall = m_world == lobbyWorld && !CharCliIsOwnFlag800() && !hasOutposts;
+        return !showsOnlyHall;
+    }
+
     // Creates the tags of the locations in the visible part of the map, updates them, and removes the others.
     void UpdateTags() {
-        constexpr u32 lobbyWorld = 3;
         const MapViewport viewport = GetViewport();
         const Vec2 margin = Vec2{400, 200} * viewport.Scale();    // part of a tag may be visible if its location isn't
         const Rect taggedRect = MapRectAround(MapRectCentre(viewport.visible), viewport.visible.GetSize() + margin);
         const bool hasOutposts = !MapGetOutpostList(m_world).empty();
-        const bool showsOnlyHall = m_world == lobbyWorld && !CharCliIsOwnFlag800() && !hasOutposts;
         for (u32 map : MapGetWorldMaps(m_world)) {
-            const MapRecord& record = ConstMissionGet(map);
-            const MapLocationState state = MapGetLocationState(map);
-            const bool hasPosition = MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map));
-            const bool hasDestination = hasOutposts || !(record.flags & MAP_PORT);
-            const bool isRelevant = record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall;
-            const bool hasTag = hasPosition && hasDestination && isRelevant && (state.hasIcon || state.hasLabel) &&
-                                MapRectContains(taggedRect, MapWorldAnchor(map));
             HFrame tag = Child(CHILD_TAG + map);
-            if (!hasTag) {
+            if (!HasTag(map, hasOutposts) || !MapRectContains(taggedRect, MapWorldAnchor(map))) {
                 FrameDestroy(tag);
                 continue;
             }
