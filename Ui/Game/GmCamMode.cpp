@@ -112,8 +112,9 @@ protected:
     // Slowly moves closer to the character if the player only uses the keyboard and has never zoomed.
     void ApproachCharacter(f32 seconds) {
         constexpr f32 idleSeconds = 60, closeDistance = 275, speed = 5;
-        if (std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds && m_rig.sinceZoom == CAM_INFINITE &&
-            m_rig.distanceGoal > closeDistance)
+        const bool isMouseIdle = std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds;
+        const bool hasZoomed = m_rig.sinceZoom != CAM_INFINITE;
+        if (isMouseIdle && !hasZoomed && m_rig.distanceGoal > closeDistance)
             m_rig.Zoom(std::max(-speed * seconds, closeDistance - m_rig.distanceGoal), false);
     }
 
@@ -505,32 +506,44 @@ public:
 
     // Without an opponent, this is similar to the normal mode.
     Step Update(f32 seconds) override {
-        constexpr f32 sideAngle = -11.5f * CAM_DEGREE;
         const u32 agent = m_shared.agent, opponent = FindOpponent();
         if (!HasModel(agent))
             return Step::NoSubject;
-        Vec3 subject = AgentViewGetPosition(agent);
-        Vec2 facing = AgentViewGetDirection(agent);
         m_isBehind = ShouldStayBehind(m_isBehind);
-        if (opponent) {
-            // Look at the point between the two, along the line from one to the other but slightly from the side.
-            const Vec3 toOpponent = AgentViewGetPosition(opponent) - subject;
-            subject += toOpponent * 0.5f;
-            facing = CamHeading(CamYaw(CamToVec2(toOpponent)) + sideAngle);
-            m_rig.SetLimits(600, 800);
-            if (WasLastTurnedByKeys() && HasNoRecentInput())
-                m_rig.FaceDirection(facing);
-        } else {
-            m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
-            if (m_isBehind)
-                CharCliSetWantedDirection(facing);
-        }
-        m_rig.Update(seconds, CCamRig::NORMAL_RATE, Raise(subject, EYE_LEVEL * AgentViewGetHeight(agent)), facing,
-                     m_shared.fieldOfView);
+        if (opponent)
+            ShowBoth(seconds, opponent);
+        else
+            ShowCharacter(seconds);
         return Step::Done;
     }
 
 private:
+    // Looks at the point between the two, along the line from one to the other but slightly from the side.
+    void ShowBoth(f32 seconds, u32 opponent) {
+        constexpr f32 sideAngle = -11.5f * CAM_DEGREE;
+        const Vec3 position = AgentViewGetPosition(m_shared.agent);
+        const Vec3 toOpponent = AgentViewGetPosition(opponent) - position;
+        const Vec2 facing = CamHeading(CamYaw(CamToVec2(toOpponent)) + sideAngle);
+        m_rig.SetLimits(600, 800);
+        if (WasLastTurnedByKeys() && HasNoRecentInput())
+            m_rig.FaceDirection(facing);
+        UpdateRig(seconds, position + toOpponent * 0.5f, facing);
+    }
+
+    void ShowCharacter(f32 seconds) {
+        const Vec2 facing = AgentViewGetDirection(m_shared.agent);
+        m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
+        if (m_isBehind)
+            CharCliSetWantedDirection(facing);
+        UpdateRig(seconds, AgentViewGetPosition(m_shared.agent), facing);
+    }
+
+    // Looks at the height of the character's eyes above `ground`.
+    void UpdateRig(f32 seconds, const Vec3& ground, Vec2 facing) {
+        const Vec3 subject = Raise(ground, EYE_LEVEL * AgentViewGetHeight(m_shared.agent));
+        m_rig.Update(seconds, CCamRig::NORMAL_RATE, subject, facing, m_shared.fieldOfView);
+    }
+
     // In these fights, the opponent is a resident in the group of non-combatants. If there is none, returns an enemy.
     // 0: no opponent.
     static u32 FindOpponent() {

@@ -54,6 +54,7 @@ f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
     const f32 m = (end.y - begin.y) / (end.x - begin.x), c = end.y - m * end.x;     // the segment is y = m * x + c
     const f32 crossingX = m == slope ? end.x : c / (slope - m);     // of the segment and the line of sight
     const bool isBlocked = end.y < slope * end.x && Vec2LengthSq({crossingX, slope * crossingX}) < radiusSq;
+    // The segment leaves the sphere where x^2 + (m * x + c)^2 = radiusSq.
     const f32 discriminant = c * m * c * m - (m * m + 1) * (c * c - radiusSq);
     if (!isBlocked || discriminant < 0)
         return slope;

@@ -310,18 +310,21 @@ private:
         const f32 spaceBelow = geometry.position.y;
         const f32 spaceAbove = geometry.parentSize.height - geometry.position.y - button.height;
         const f32 availableHeight = isTop ? spaceBelow : spaceAbove;
-        const f32 sideOffset = availableHeight + LIST_OVERLAP < size.height ? button.width : 0;
-        FrameSetRect(Child(CHILD_LIST), {isRight ? button.width - size.width - sideOffset : sideOffset,
-                                         isTop ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
+        const bool isTooTall = availableHeight + LIST_OVERLAP < size.height;
+        const f32 sideOffset = isTooTall ? button.width : 0;
+        const f32 x = isRight ? button.width - size.width - sideOffset : sideOffset;
+        const f32 y = isTop ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP;
+        FrameSetRect(Child(CHILD_LIST), {x, y}, size);
     }
 
     // Returns the row at a point of the button's frame, or 0.
     HFrame FindRow(FramePoint point) const {
         HFrame found = 0;
         CtlForEachChild(Child(CHILD_LIST), [&](HFrame row) {
+            const bool isCommand = FrameGetChildId(row) < GM_MENU_COUNT;       // not a separator
             const FrameSize size = FrameGetGeometry(row).size;
-            if (FrameGetChildId(row) < GM_MENU_COUNT &&
-                FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(frame, point, row)))
+            const FrameRect rowRect = {0, 0, size.width, size.height};
+            if (isCommand && rowRect.Contains(FrameMapPoint(frame, point, row)))
                 found = row;
         });
         return found;

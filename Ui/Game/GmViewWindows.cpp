@@ -202,11 +202,12 @@ bool HasWindowLeftOf(f32 x) {
     CtlForEachChild(g_view.frame, [&](HFrame child) {
         const u32 id = FrameGetChildId(child);
         const u32 window = id - GM_CHILD_WINDOW;        // not an index if the child isn't one of the windows
-        if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK ||
-            (window < GM_WINDOW_COUNT && !std::ranges::count(ITEM_WINDOWS, window))) {
-            const FrameGeometry geometry = FrameFindGeometry(child, FrameGetAnchors(child));
-            found |= geometry.position.x + geometry.size.width / 2 < x;
-        }
+        const bool isOtherWindow = window < GM_WINDOW_COUNT && !std::ranges::count(ITEM_WINDOWS, window);
+        if (!isOtherWindow && id != GM_CHILD_PARTY && id != GM_CHILD_BOOK)
+            return;
+        const FrameGeometry geometry = FrameFindGeometry(child, FrameGetAnchors(child));
+        const f32 centre = geometry.position.x + geometry.size.width / 2;
+        found |= centre < x;
     });
     return found;
 }
@@ -235,7 +236,9 @@ f32 FindPositionNextToBags(f32 width, f32 screenWidth, bool canMoveBags, BagArea
     const bool fitsRight = bags.left < width && bags.right + width <= screenWidth;
     if (fitsRight)
         return bags.right;
-    const f32 shift = canMoveBags ? std::max(std::min(width - bags.left, screenWidth - bags.right), 0.f) : 0;
+    // Move the bags to the right until the window fits, but not beyond the edge of the screen.
+    const f32 missingWidth = width - bags.left, spaceAtRight = screenWidth - bags.right;
+    const f32 shift = canMoveBags ? std::max(std::min(missingWidth, spaceAtRight), 0.f) : 0;
     for (WindowPosition& position : newPositions)
         position.x += shift;
     bags = {bags.left + shift, bags.right + shift};
@@ -760,18 +763,20 @@ void GmViewArrangeBags() {
             continue;
         const FrameAnchors anchors = FrameGetAnchors(frame);
         const bool wasOpen = !(anchors.flags & FRAME_PLACE_BY_FORM);
-        const bool stays = IsPlacedByPlayer(window) || (IsBagWindow(window) && isArrangedByPlayer && wasOpen);
+        const bool isOpenBag = IsBagWindow(window) && wasOpen;
+        const bool stays = IsPlacedByPlayer(window) || (isArrangedByPlayer && isOpenBag);
         const auto [position, size, screen, edges] = FrameFindGeometry(frame, stays ? anchors : FrameAnchors{});
         f32 x = position.x;
-        if (window == GM_WINDOW_INVENTORY && !stays && IsInventoryAtLeftEdge(frame, size, screen))
-            x = 0;
-        const bool wouldCoverBags = x < bags.right && x + size.width > bags.left;
-        if (!stays && wouldCoverBags)
-            x = FindPositionNextToBags(size.width, screen.width, !isArrangedByPlayer, bags, newPositions);
+        if (!stays) {
+            if (window == GM_WINDOW_INVENTORY && IsInventoryAtLeftEdge(frame, size, screen))
+                x = 0;
+            const bool wouldCoverBags = x < bags.right && x + size.width > bags.left;
+            if (wouldCoverBags)
+                x = FindPositionNextToBags(size.width, screen.width, !isArrangedByPlayer, bags, newPositions);
+            newPositions.push_back({frame, x, position.y + size.height});
+        }
         if (IsBagWindow(window))
             bags = {std::min(bags.left, x), std::max(bags.right, x + size.width)};
-        if (!stays)
-            newPositions.push_back({frame, x, position.y + size.height});
     }
     if (!bags.right)                                // no bags are open
         return;

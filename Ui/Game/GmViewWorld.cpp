@@ -52,7 +52,8 @@ void ShowChatBubble(u32 agent, const ChatMsg& line, bool isPlayer) {
     constexpr u32 shownMs = 3000;
     const bool isSpoken =
         line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM || (isPlayer && line.channel == CHAT_ALL);
-    if (isSpoken && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & MAP_PVP))
+    const bool isInMatch = MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & MAP_PVP;
+    if (isSpoken && !line.isCopy && !isInMatch)
         ShowBubble({agent, line.text, shownMs, isPlayer});
 }
 

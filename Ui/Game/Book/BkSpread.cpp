@@ -71,8 +71,9 @@ public:
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadowWidth, 0}, {2 * shadowWidth, HEIGHT});
         Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
         // The shadow is strongest when the pages are halfway uncovered.
-        FrameSetAlpha(Child(CHILD_SHADOW),
-                      std::clamp((2 * std::min(pageWidth, HALF - pageWidth) - shadowMargin) / shadowFade, 0.f, 1.f));
+        const f32 narrowerPart = std::min(pageWidth, HALF - pageWidth);      // uncovered or covered part of a page
+        const f32 shadowOpacity = std::clamp((2 * narrowerPart - shadowMargin) / shadowFade, 0.f, 1.f);
+        FrameSetAlpha(Child(CHILD_SHADOW), shadowOpacity);
     }
     intptr_t Refresh(FrameArg, FrameArg) {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);

@@ -67,9 +67,6 @@ intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class Row : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
-        // The tooltip of the name opens above it. The others open to the left of the row.
-        constexpr struct { u32 style; f32 offset; } tips[] = {
-            {ATTRIB_TIP_LOWER, -13}, {ATTRIB_TIP_RAISE, -46}, {ATTRIB_TIP_RANK, -79}, {0, 0}};
         m_key = key.Ref<AttribKey>();
         FrameCreate(frame, 0, LOWER, ArrowProc, {}, u"BtnDec");
         FrameCreate(frame, 0, RAISE, ArrowProc, {}, u"BtnInc");
@@ -79,13 +76,11 @@ public:
                     UI_FONT_BODY, UI_COLOR_LABEL, FONT_SHADOW_SOFT);
         for (u32 child : {LOWER, RAISE})
             FrameSetDoubleClicks(Child(child), FRAME_DOUBLE_CLICKS_ACCEPT);
-        for (u32 child : {LOWER, RAISE, RANK, NAME}) {
-            FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
-            FrameSetTooltip(Child(child), tips[child].style, GmTipCharAttribProc, &m_key, sizeof m_key);
-            FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT,
-                                     FRAME_TIP_BOTTOM | (child == NAME ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
-                                     {tips[child].offset, 0});
-        }
+        // The tooltip of the name opens above it. The others open to the left of the row.
+        AddTooltip(LOWER, ATTRIB_TIP_LOWER, FRAME_TIP_RIGHT, -13);
+        AddTooltip(RAISE, ATTRIB_TIP_RAISE, FRAME_TIP_RIGHT, -46);
+        AddTooltip(RANK, ATTRIB_TIP_RANK, FRAME_TIP_RIGHT, -79);
+        AddTooltip(NAME, 0, FRAME_TIP_LEFT, 0);
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();
     }
@@ -112,6 +107,14 @@ public:
                                                   {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnAgentEvent<AttributeMsg>}};
 
 private:
+    // Adds a tooltip. Its lower left or lower right corner, depending on `side`, is at the child's upper left corner,
+    // moved horizontally by `offset`.
+    void AddTooltip(u32 child, u32 style, u32 side, f32 offset) {
+        FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
+        FrameSetTooltip(Child(child), style, GmTipCharAttribProc, &m_key, sizeof m_key);
+        FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | side, {offset, 0});
+    }
+
     void Refresh() {
         constexpr GrColor weakened = 0xFFE65046, strengthened = 0xFF4BB3F6;
         if (!CharCliAttribHasAgent(m_key.agent))

@@ -72,7 +72,7 @@ private:
 
     // A trophy is at the left. Next to it are the map, the result and the names of the players.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 minWidth = 224, bulletSide = 7, gap = 4;
+        constexpr f32 minWidth = 224, gap = 4;
         if (!Child(MAP))
             return;
         placer.AddGap(MARGINS_LEFT, TROPHY.width + gap);
@@ -81,24 +81,32 @@ private:
         width = std::max(width, placer.Place(Child(RESULT), UiPlacer::STACK).width);
         placer.AddGap(MARGINS_TOP, FontHeight());
 
-        // Wrap the names like words, with a bullet between two names on the same line.
-        Vec2 pen = {0, placer.remaining.top};
+        const f32 bottom = PlaceNames({left, placer.remaining.top}, width, placer.isMeasuring);
+        placer.totalSize = {left + width, std::max(TROPHY.height, top - bottom)};
+    }
+
+    // Wraps the names like words, with a bullet between two names on the same line. `topLeft` is the corner of the
+    // first line. Returns the lower end of the last one.
+    f32 PlaceNames(Vec2 topLeft, f32 width, bool isMeasuring) const {
+        constexpr f32 bulletSide = 7, gap = 4, bulletWidth = bulletSide + 2 * gap;
+        Vec2 pen = {0, topLeft.y};                  // x is relative to the left edge
         f32 bottom = pen.y;
         for (u32 id = FIRST_NAME; Child(id); id += 2) {
             const FrameSize nameSize = FrameGetDesiredSize(Child(id + 1), {});
-            if (pen.x > 0 && pen.x + bulletSide + 2 * gap + nameSize.width > width)
+            const bool isLineFull = pen.x + bulletSide + 2 * gap + nameSize.width > width;
+            if (pen.x > 0 && isLineFull)
                 pen = {0, bottom - gap};
-            const f32 indent = pen.x > 0 ? bulletSide + 2 * gap : 0;
+            const f32 indent = pen.x > 0 ? bulletWidth : 0;
             bottom = pen.y - nameSize.height;
-            if (!placer.isMeasuring) {
+            if (!isMeasuring) {
+                const f32 bulletBottom = bottom + (nameSize.height - bulletSide) / 2;
                 FrameShow(Child(id), indent > 0);
-                FrameSetRect(Child(id), {left + pen.x + gap, bottom + (nameSize.height - bulletSide) / 2},
-                             {bulletSide, bulletSide});
-                FrameSetRect(Child(id + 1), {left + pen.x + indent, bottom}, nameSize);
+                FrameSetRect(Child(id), {topLeft.x + pen.x + gap, bulletBottom}, {bulletSide, bulletSide});
+                FrameSetRect(Child(id + 1), {topLeft.x + pen.x + indent, bottom}, nameSize);
             }
             pen.x += indent + nameSize.width;
         }
-        placer.totalSize = {left + width, std::max(TROPHY.height, top - bottom)};
+        return bottom;
     }
 
     u32 m_trophy = 0;

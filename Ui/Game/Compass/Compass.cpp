@@ -62,25 +62,16 @@ public:
     }
     // Called before the compass is drawn. Updates everything that moves.
     void OnRender(f32 seconds) override {
-        if (std::exchange(m_beginsDrag, false) && m_flagToPlace != COMPASS_NO_FLAG) {
-            const u32 flag = m_flagToPlace;       // is reset if another drag ends now
-            FrameDragBegin(frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
-            m_flagToPlace = flag;
-        }
-        m_centre.target = MapGetFocusPoint().value_or(m_centre.target);
-        if (MsCliIsObserving())
-            m_centre.Step(seconds);
-        else
-            m_centre.Set(m_centre.target);
-        m_view.centre = m_centre.current;
-        m_view.direction = MapGetCameraDirection().value_or(m_view.direction);
+        if (std::exchange(m_beginsDrag, false) && m_flagToPlace != COMPASS_NO_FLAG)
+            BeginFlagDrag();
+        UpdateView(seconds);
         m_spin = std::fmod(m_spin + seconds * PI / 8, TURN);
         m_hasButtons |= CompassIsFlagAvailable(0);
         m_canvas.Update(seconds);
-        if (HFrame burst = Child(CHILD_BURST); burst && m_quest.position)
-            FrameSetRect(burst,
-                         m_view.ToFrame(*m_quest.position, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
-                         {BURST_SIZE, BURST_SIZE});
+        if (HFrame burst = Child(CHILD_BURST); burst && m_quest.position) {
+            const Vec2 centre = m_view.ToFrame(*m_quest.position, CompassView::RADIUS);
+            FrameSetRect(burst, centre - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f, {BURST_SIZE, BURST_SIZE});
+        }
         FrameInvalidateLayers(frame, 1u << COMPASS_LAYER);
     }
 
@@ -150,8 +141,8 @@ public:
 
     // Shows the flag at the pointer. Only flags 0 to 3 have a cursor of their own.
     void OnDragMove(FrameArg a) {
-        FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_flagToPlace < 4 ? m_flagToPlace : 1)),
-                             {});
+        const u32 cursorIndex = m_flagToPlace < 4 ? m_flagToPlace : 1;
+        FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * cursorIndex), {});
         if (!a.Ref<FrameDragMsg>().answer)
             FrameSetCursorName(frame, FileIdToName(MAP_CURSOR_REFUSED));
     }
@@ -237,6 +228,23 @@ public:
     };
 
 private:
+    void BeginFlagDrag() {
+        const u32 flag = m_flagToPlace;           // is reset if another drag ends now
+        FrameDragBegin(frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
+        m_flagToPlace = flag;
+    }
+
+    // Follows the character and the camera. For observers, who can switch between characters, the map scrolls smoothly.
+    void UpdateView(f32 seconds) {
+        m_centre.target = MapGetFocusPoint().value_or(m_centre.target);
+        if (MsCliIsObserving())
+            m_centre.Step(seconds);
+        else
+            m_centre.Set(m_centre.target);
+        m_view.centre = m_centre.current;
+        m_view.direction = MapGetCameraDirection().value_or(m_view.direction);
+    }
+
     static void PlayFlagSound(const MapPoint& point) {
         if (MapPointToPosition(point))
             UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);

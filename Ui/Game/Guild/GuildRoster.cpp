@@ -323,25 +323,27 @@ private:
 
     // Rebuilds the list, which has a group for each rank.
     void UpdateRows() {
-        std::map<u32, Members> byRank;
+        std::map<u32, Members> membersByRank;
         for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
-            byRank[member->rank].push_back(member);
-
-        const bool canInvite = !MsCliIsObserving() && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
+            membersByRank[member->rank].push_back(member);
         std::vector<UiRow> rows;
-        for (const Group& group : GROUPS) {
-            Members& members = byRank[group.rank];
-            const bool hasInviteRow = group.invites != GUILD_INVITE_KINDS;
-            if (members.empty() && !(hasInviteRow && canInvite))
-                continue;
-            rows.push_back(UiGroupTitle(group.rank, FormatGroupTitle(group, members), IsExpanded(group)));
-            if (hasInviteRow && !MsCliIsObserving())
-                rows.push_back({GuildInviteRowProc, group.invites, IsExpanded(group)});
-            std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return GetSortKey(*member); });
-            for (const GuildMember* member : members)
-                rows.push_back({MemberProc, member->id, IsExpanded(group)});
-        }
+        for (const Group& group : GROUPS)
+            AddGroup(rows, group, membersByRank[group.rank]);
         UiListSetRows(GetList(LIST), rows);
+    }
+
+    // Adds the title and the rows of a group. Without members, a group is only visible if the player can invite some.
+    static void AddGroup(std::vector<UiRow>& rows, const Group& group, Members& members) {
+        const bool hasInviteRow = group.invites != GUILD_INVITE_KINDS && !MsCliIsObserving();
+        const bool canInvite = hasInviteRow && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
+        if (members.empty() && !canInvite)
+            return;
+        rows.push_back(UiGroupTitle(group.rank, FormatGroupTitle(group, members), IsExpanded(group)));
+        if (hasInviteRow)
+            rows.push_back({GuildInviteRowProc, group.invites, IsExpanded(group)});
+        std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return GetSortKey(*member); });
+        for (const GuildMember* member : members)
+            rows.push_back({MemberProc, member->id, IsExpanded(group)});
     }
 
 public:

@@ -107,9 +107,7 @@ public:
         constexpr u32 layer = 3;
         if (!UiIsBuilding(content, layer))
             return;
-        const f32 brightness = m_pulseSeconds < RISE_SECONDS ? m_pulseSeconds / RISE_SECONDS
-                                                             : 1 - (m_pulseSeconds - RISE_SECONDS) / FALL_SECONDS;
-        const f32 pulseOpacity = std::lerp(0.2f, 0.5f, brightness);
+        const f32 pulseOpacity = GetPulseOpacity();
         const Vec2 centre = FrameSnapPointToPixel({content.width / 2, content.height / 2});
         for (const LayerSprite& sprite : m_sprites) {
             UiMesh mesh;
@@ -160,6 +158,15 @@ public:
 
 private:
     static constexpr f32 RISE_SECONDS = 0.2f, FALL_SECONDS = 1.1f;    // of a pulse
+
+    // The opacity quickly rises, and slowly falls again.
+    f32 GetPulseOpacity() const {
+        constexpr f32 lowest = 0.2f, highest = 0.5f;
+        const bool isRising = m_pulseSeconds < RISE_SECONDS;
+        const f32 brightness =
+            isRising ? m_pulseSeconds / RISE_SECONDS : 1 - (m_pulseSeconds - RISE_SECONDS) / FALL_SECONDS;
+        return std::lerp(lowest, highest, brightness);
+    }
 
     u32  m_map = MAP_NONE;
     bool m_isOverview = false;

@@ -48,8 +48,10 @@ std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags) {
     MapMarker marker;
     for (u32 cursor = 0; CharCliNextMarker(cursor, marker);) {
         const std::optional<Vec2> position = MapPointToPosition(marker.point);
-        if (position && (marker.flags & requiredFlags) == requiredFlags &&
-            (showsAll || marker.flags & MARKER_ALWAYS || MapIsExplored(MapWorldToContinent(mission, *position))))
+        if (!position || (marker.flags & requiredFlags) != requiredFlags)
+            continue;
+        const bool isAlwaysShown = showsAll || marker.flags & MARKER_ALWAYS;
+        if (isAlwaysShown || MapIsExplored(MapWorldToContinent(mission, *position)))
             shown.push_back(marker);
     }
     return shown;
@@ -85,10 +87,10 @@ void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 rad
             const std::optional<Vec2> centre = toFrame(GetAgentPosition(agent));
             if (!centre)
                 continue;
-            // Halve the colour's brightness for dead characters.
-            const GrColor color = AgentViewGetAllegianceColor(agent, false);
-            dots.AddSprite(*centre, {radius, radius}, 0, cell,
-                           0xFF000000 | (pass.isDimmed ? color >> 1 & 0x7F7F7F : color));
+            GrColor color = AgentViewGetAllegianceColor(agent, false);
+            if (pass.isDimmed)                    // dead characters: halve the brightness of red, green and blue
+                color = color >> 1 & 0x7F7F7F;
+            dots.AddSprite(*centre, {radius, radius}, 0, cell, 0xFF000000 | color);
             if (agent == ringedAgent && ring.IsEmpty())
                 ring.AddSprite(*centre, Vec2{radius, radius} * 1.5f, 0, cell, ringColor);
         }
@@ -117,8 +119,9 @@ MapPoint MapGetFlag(u32 flag) {
 }
 
 bool MapHasCompanions() {
-    return CharCliGetHeroCount() ||
-           (PyCliIsLeader() && !(PyCliGetHenchmen(PARTY_OWN).empty() && PyCliGetHeroes(PARTY_OWN).empty()));
+    if (CharCliGetHeroCount())
+        return true;
+    return PyCliIsLeader() && (!PyCliGetHenchmen(PARTY_OWN).empty() || !PyCliGetHeroes(PARTY_OWN).empty());
 }
 
 Rect MapGetFlagCell(u32 flag, bool isOnMarker) {

@@ -204,13 +204,20 @@ void MapView::RefreshExplored() {
 }
 
 void MapView::Step(f32 seconds, const std::optional<Rect>& detailedPart) {
-    const bool areFirstTiles = m_tiles.empty();   // the first tiles don't fade in
     m_time += seconds;
+    if (detailedPart)
+        StepTiles(seconds, *detailedPart);
+    std::erase_if(m_tiles, [&](const auto& entry) { return m_time - entry.second.lastUse >= TILE_UNLOAD_SECONDS; });
+}
+
+// Loads the tiles in this part of the map, and fades them in.
+void MapView::StepTiles(f32 seconds, const Rect& detailedPart) {
+    const bool areFirstTiles = m_tiles.empty();   // the first tiles don't fade in
     const WorldGrid grid = ConstWorldGet(m_world).tiles;
-    for (u32 row = 0; detailedPart && row < grid.rows; ++row)
+    for (u32 row = 0; row < grid.rows; ++row)
         for (u32 column = 0; column < grid.columns; ++column) {
             const Rect rect = GetCellRect(column, row, {MAP_TILE, MAP_TILE});
-            if (!AreOverlapping(rect, *detailedPart))
+            if (!AreOverlapping(rect, detailedPart))
                 continue;
             const auto [found, isNew] = m_tiles.try_emplace({column, row});
             ImagePart& tile = found->second;
@@ -220,7 +227,6 @@ void MapView::Step(f32 seconds, const std::optional<Rect>& detailedPart) {
             if (tile.material && GrMaterialIsReady(tile.material.get()))
                 tile.opacity = std::min(tile.opacity + seconds / TILE_FADE_SECONDS, 1.f);
         }
-    std::erase_if(m_tiles, [&](const auto& entry) { return m_time - entry.second.lastUse >= TILE_UNLOAD_SECONDS; });
 }
 
 // Draws the parts of the map from bottom to top.

@@ -79,13 +79,16 @@ public:
 
         RegisterMessages({FRAME_MSG_TICK});
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
+        RegisterKeys();
+        if (Child(CHILD_MISSION_BUTTON) && PrGetFlag(PrFlagShowsMissionMap))
+            ToggleMissionMap();
+    }
+
+    void RegisterKeys() {
         if (MsCliHasMapFlag8())
             FrameRegisterHotkey(frame, KEY_JUMP, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
-        if (Child(CHILD_MISSION_BUTTON)) {
+        if (Child(CHILD_MISSION_BUTTON))
             FrameRegisterHotkey(frame, GM_KEY_MISSION_MAP, FRAME_HOTKEY_ANY);
-            if (PrGetFlag(PrFlagShowsMissionMap))
-                ToggleMissionMap();
-        }
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
@@ -337,8 +340,9 @@ private:
         constexpr f32 markerSize = 32;
         HFrame marker = Child(CHILD_PLAYER), missionMap = Child(CHILD_MISSION_MAP);
         const MapViewport viewport = GetViewport();
-        FrameShow(marker,
-                  m_view->player && !MapRectIsEmpty(m_view->mission) && !(missionMap && FrameIsShown(missionMap)));
+        const bool hasPosition = m_view->player && !MapRectIsEmpty(m_view->mission);
+        const bool isMissionMapShown = missionMap && FrameIsShown(missionMap);
+        FrameShow(marker, hasPosition && !isMissionMapShown);
         FrameSetAlpha(marker, m_playerOpacity);
         if (m_view->player)
             FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{markerSize, markerSize} * 0.5f,
@@ -355,8 +359,11 @@ private:
     Rect GetMissionMapRect() const {
         const Vec2 size = MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL), icon = MapWorldAnchor(MsCliGetMapId());
         const Vec2 centre = MapRectCentre(m_view->limits);
-        return Rect::FromPosSize({icon.x >= centre.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
-                                  icon.y >= centre.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
+        const auto moveTowardsCentre = [](f32 iconPosition, f32 centrePosition, f32 mapSize) {
+            return iconPosition >= centrePosition ? iconPosition - mapSize - ICON_GAP : iconPosition + ICON_GAP;
+        };
+        const Vec2 corner = {moveTowardsCentre(icon.x, centre.x, size.x), moveTowardsCentre(icon.y, centre.y, size.y)};
+        return Rect::FromPosSize(corner, size);
     }
 
     // Opens or closes the window with the current map, which is next to its icon. Scrolls there if it isn't visible.
@@ -385,8 +392,8 @@ private:
         InvalidateTags();
     }
 
-    // Returns true if the map's location has a tag on this continent. `hasOutposts` is whether MapGetOutpostList returns
-    // any.
+    // Returns true if the map's location has a tag on this continent. `hasOutposts` is true if MapGetOutpostList has
+    // entries.
     bool HasTag(u32 map, bool hasOutposts) const {
         constexpr u32 lobbyWorld = 3;
         const MapRecord& record = ConstMissionGet(map);
