@@ -185,6 +185,25 @@ HFrame CreatePlayerLabel(HFrame parent, u32 style, u32 id, u32 player, GrColor c
     return label;
 }
 
+void RegisterMessages(HFrame frame) {
+    // Register each event once, even if it has several handlers.
+    const auto& handlers = GetHandlers();
+    for (auto handler = handlers.begin(); handler != handlers.end(); handler = handlers.upper_bound(handler->first))
+        FrameRegisterMessage(frame, handler->first);
+    for (u32 message : {FRAME_MSG_TICK, FRAME_MSG_PRE_DRAW, FRAME_MSG_DRAW, FRAME_MSG_KEY_MAP})
+        FrameRegisterMessage(frame, message);
+}
+
+// Creates the frame for the effects of cinematics. If the map begins with one, the screen stays black until then.
+void CreateCinematicEffects() {
+    const u32 style = FRAME_STYLE_FILL | (g_view.awaitsCinematic ? u32(CINEMATIC_BEGINS_BLACK) : 0);
+    FrameSetPriority(GmViewCreateChild(GM_CHILD_CINEMATIC, style, GmCinematicEffectsProc), 5);
+    if (g_view.awaitsCinematic)
+        GmViewHideGroup(GM_HIDE_CINEMATIC, true);
+    else
+        GmViewOfferIntro();
+}
+
 void OnCreate(HFrame frame, u32 loadFlags) {
     constexpr u32 kindWithoutHelp = 14;
     ASSERT(!g_view.frame);
@@ -200,24 +219,14 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     ResetCamera();
     SetViewTransform();
 
-    // Register each event once, even if it has several handlers.
-    const auto& handlers = GetHandlers();
-    for (auto handler = handlers.begin(); handler != handlers.end(); handler = handlers.upper_bound(handler->first))
-        FrameRegisterMessage(frame, handler->first);
-    for (u32 message : {FRAME_MSG_TICK, FRAME_MSG_PRE_DRAW, FRAME_MSG_DRAW, FRAME_MSG_KEY_MAP})
-        FrameRegisterMessage(frame, message);
+    RegisterMessages(frame);
     GmViewApplyPrefs();
     GmViewCreatePlates();
     GmViewCreateHud();
     GmViewReopenWindows();
     GmViewRegisterKeys();
 
-    const u32 effectsStyle = FRAME_STYLE_FILL | (g_view.awaitsCinematic ? u32(CINEMATIC_BEGINS_BLACK) : 0);
-    FrameSetPriority(GmViewCreateChild(GM_CHILD_CINEMATIC, effectsStyle, GmCinematicEffectsProc), 5);
-    if (g_view.awaitsCinematic)
-        GmViewHideGroup(GM_HIDE_CINEMATIC, true);
-    else
-        GmViewOfferIntro();
+    CreateCinematicEffects();
     GmViewShowTitle();
     GmViewPostNotices();
     if (map.kind != kindWithoutHelp)

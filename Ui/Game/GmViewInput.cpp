@@ -34,9 +34,20 @@ u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_IT
 
 // Returns true if a single click is enough to act on the agent. Other agents need a double click.
 bool ActsOnSingleClick(u32 agent) {
+    if (!PrGetFlag(PrFlagClickActs))
+        return false;
+    if (AgentViewGetKind(agent) != AV_KIND_CHARACTER)
+        return true;
     const u32 relation = AgentViewGetAllegiance(agent);
-    return PrGetFlag(PrFlagClickActs) && (AgentViewGetKind(agent) != AV_KIND_CHARACTER ||
-                                          relation == CHAR_RELATION_ENEMY || relation == CHAR_RELATION_RESIDENT);
+    return relation == CHAR_RELATION_ENEMY || relation == CHAR_RELATION_RESIDENT;
+}
+
+// Requests that the camera follows an agent, if the player may do that. `player` is 0 if the agent isn't a player.
+void FollowWithCamera(u32 agent, u32 player) {
+    if (player && GmApiCanFollowPlayer(player))
+        CharCliObservePlayer(player);
+    else if (GmApiCanFollowAgent(agent))
+        CharCliSendRequest72(agent);
 }
 
 // Selects an agent, follows it with the camera if the player may do that, and performs its default action. `kind` is a
@@ -44,21 +55,16 @@ bool ActsOnSingleClick(u32 agent) {
 void Select(u32 kind, u32 agent, u32 player) {
     if (SelectIsSelectable(agent))
         AgentViewSelect(agent);
-    if (!g_view.suppressesActions) {
-        if (player && GmApiCanFollowPlayer(player))
-            CharCliObservePlayer(player);
-        else if (GmApiCanFollowAgent(agent))
-            CharCliSendRequest72(agent);        // the camera follows the agent
-    }
+    if (!g_view.suppressesActions)
+        FollowWithCamera(agent, player);
     if (kind & SELECT_REQUEST_CLICK) {
         GmCamMarkInteract();
         const u32 previousAgent = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
-        if (kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent) {
-            if (previousAgent != agent)
-                kind = SELECT_REQUEST_CLICK;    // the second click hit another agent
-            else if (ActsOnSingleClick(agent))
-                return;                         // the first click did this already: a lever would be reset
-        }
+        const bool isSecondClick = kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent;
+        if (isSecondClick && previousAgent == agent && ActsOnSingleClick(agent))
+            return;                             // the first click did this already: a lever would be reset
+        if (isSecondClick && previousAgent != agent)
+            kind = SELECT_REQUEST_CLICK;        // the first click hit another agent
     }
     if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
@@ -86,16 +92,20 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
     if (mouse.modifiers == (EvtModAlt | EvtModControl | EvtModShift) && MsCliHasMapFlag4()) {
         if (const u32 agent = AgentViewPick(AV_KIND_CHARACTER, g_view.pointer))
             GmCamSetFocusAgent(agent);
-    } else if (const u32 agent = PickAnything()) {
+        return;
+    }
+    if (const u32 agent = PickAnything()) {
         const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
                                           agent};
         FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
-    } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(PrFlagClickWalks) &&
-               MsCliGetMapId() != mapWithoutWalking) {
-        g_view.clickedAgent = 0;
-        GmCamMarkClickMove();
-        GmWalkClickTo(g_view.pointer);
+        return;
     }
+    const bool canWalk = !MsCliIsObserving() && MsCliGetMapId() != mapWithoutWalking;
+    if (!canWalk || g_view.suppressesActions || !PrGetFlag(PrFlagClickWalks))
+        return;
+    g_view.clickedAgent = 0;
+    GmCamMarkClickMove();
+    GmWalkClickTo(g_view.pointer);
 }
 
 void OnButtonDown(const FrameMouseMsg& mouse) {

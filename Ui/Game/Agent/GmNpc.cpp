@@ -59,12 +59,11 @@ public:
         m_answer = param.Ref<const NpcAnswerMsg>();
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         AddMarkup(TEXT, std::exchange(m_answer.text, nullptr));
-        if (const u32 skill = m_answer.skillOrPage; m_answer.icon == ICON_SKILL && skill && skill < SKILL_COUNT) {
-            FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);
-            Send(SKILL, SK_IMAGE_SET_SKILL, skill);
-            GmTipSkillSet(frame, {skill});
-            FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0});
-        } else if (const std::optional<UiSheetCell> icon = FindIcon(m_answer.icon))
+        const u32 skill = m_answer.skillOrPage;
+        const bool hasSkill = m_answer.icon == ICON_SKILL && skill && skill < SKILL_COUNT;
+        if (hasSkill)
+            AddSkill(skill);
+        else if (const std::optional<UiSheetCell> icon = FindIcon(m_answer.icon))
             AddIcon(ICON, *icon);
         OnMouseOver(false);
     }
@@ -98,6 +97,13 @@ public:
 
 private:
     enum : u32 { TEXT, ICON, SKILL };
+
+    void AddSkill(u32 skill) {
+        FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);
+        Send(SKILL, SK_IMAGE_SET_SKILL, skill);
+        GmTipSkillSet(frame, {skill});
+        FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0});
+    }
 
     bool SetPressed(bool isPressed) {               // returns the previous state
         FrameInvalidateLayout(frame);
@@ -192,13 +198,16 @@ public:
         if (notify.childId != VIEW || notify.code != NOTIFY_ANSWER)
             return;
         const NpcAnswerMsg chosen = notify.a.Ref<const NpcAnswerMsg>();
-        if (chosen.answer == ANSWER_CLOSES)
+        const u32 page = chosen.skillOrPage;
+        const bool opensPage = chosen.icon == ICON_WEB_PAGE && page && page <= lastPage;
+        if (chosen.answer == ANSWER_CLOSES) {
             FrameClose(frame);
-        else if (chosen.icon == ICON_WEB_PAGE && chosen.skillOrPage && chosen.skillOrPage <= lastPage) {
+        } else if (opensPage) {
             m_answerAfterPage = chosen.answer;
-            UiApiOpenUrl(chosen.skillOrPage);
-        } else
+            UiApiOpenUrl(page);
+        } else {
             SendAnswer(chosen.answer);
+        }
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {

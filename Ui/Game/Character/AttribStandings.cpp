@@ -199,8 +199,9 @@ bool AttribTitleCompare(HFrame a, HFrame b) {
         const TitleEntry& title = CharCliGetTitleEntry(FrameGetChildId(row));
         const u32 rank = CharCliGetTitleTrack(title.track).rank;
         const auto [value, maximum] = AttribTitleProgress(title);
-        return std::tuple(title.nextStart != NO_NEXT_RANK, rank ? title.flags & TITLE_IN_TENTHS : 2, -s64(rank),
-                          -f64(value) / maximum);
+        const bool isIncomplete = title.nextStart != NO_NEXT_RANK;
+        const u32 group = rank ? title.flags & TITLE_IN_TENTHS : 2;     // 0: points, 1: per cent, 2: no rank
+        return std::tuple(isIncomplete, group, -s64(rank), -f64(value) / maximum);
     };
     return getKey(a) > getKey(b);
 }

@@ -189,7 +189,9 @@ public:
         CtlEditSetText(Child(NAME), *ChatEditGetName() ? ChatEditGetName() : ChatEditGetLastWhisper());
         const u32 savedState = u32(PrGetInt(PrIntChatState)), savedTab = u32(PrGetInt(PrIntChatTab));
         m_state = savedState < STATE_COUNT ? State(savedState) : COLLAPSED;
-        m_tab = savedTab < TAB_COUNT && (savedTab != TAB_WHISPER || !Name().empty()) ? Tab(savedTab) : TAB_ALL;
+        const bool canWhisper = !Name().empty();
+        const bool canRestoreTab = savedTab < TAB_COUNT && (savedTab != TAB_WHISPER || canWhisper);
+        m_tab = canRestoreTab ? Tab(savedTab) : TAB_ALL;
         if (m_state == COLLAPSED && ShowsFirstHint())
             m_state = TYPING;
         UpdateTabs();
