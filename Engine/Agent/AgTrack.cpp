@@ -75,6 +75,44 @@ RecordedPath GetPath(const AgHistory& history, size_t index) {
     return {node, next.position, next.time};
 }
 
+// Returns where the agent walks on a recorded path. The result is unset if it stands.
+MapPoint GetDestination(const RecordedPath& path) { return path.node.IsStanding() ? MapPoint() : path.end; }
+
+// Returns where the server copy was at the time `now`, or where it began if that was later.
+Expected FindReported(const AgHistory& history, u32 now) {
+    size_t i = history.nodes.size() - 1;
+    while (i > 0 && IsLater(history.nodes[i].time, now, 0))
+        --i;
+    const RecordedPath path = GetPath(history, i);
+    const u32 time = ClampTime(now, path.node.time, path.endTime);
+    const MapPoint position = path.end.IsSet() ? GetPositionOnPath(path.node, time) : path.node.position;
+    return {position, GetDestination(path), &path.node};
+}
+
+// Compares the first `pathCount` paths with the position of the client copy, from the latest to the earliest possible
+// one. Returns the nearest position, or nothing if none is within TOLERATED_DISTANCE.
+std::optional<Expected> FindNearestReported(const AgHistory& history, size_t pathCount, const MapPoint& clientPosition,
+                                            bool isWalking, u32 now) {
+    std::optional<Expected> best;
+    f32 bestDistanceSq = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
+    for (size_t i = pathCount; i-- > 0;) {
+        const RecordedPath path = GetPath(history, i);
+        if (const auto nearest = FindNearestPosition(path.node, path.end, path.endTime, clientPosition, now)) {
+            const f32 distanceSq = Vec2LengthSq(clientPosition.Flat() - nearest->Flat());
+            if (distanceSq <= bestDistanceSq) {
+                bestDistanceSq = distanceSq;
+                best = Expected{*nearest, GetDestination(path), &path.node};
+            }
+        }
+        if (best && !isWalking)
+            break;
+        // All older paths ended before this one began, which may be too long ago.
+        if (IsLater(now, path.node.time, TOLERANCE))
+            break;
+    }
+    return best;
+}
+
 // Returns where the client copy of an agent should be. The server's reports may be a little early or late, so they
 // allow several positions. Of these, this is the one nearest to `clientPosition`.
 Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, bool isWalking, u32 now) {
@@ -83,37 +121,15 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
         return {history.target.IsSet() ? history.target : nodes.back().position};
 
     // Skip the paths that begin too late.
-    size_t i = nodes.size();
-    while (i > 0 && IsLater(nodes[i - 1].time, now, TOLERANCE))
-        --i;
-    if (i == 0)
+    size_t pathCount = nodes.size();
+    while (pathCount > 0 && IsLater(nodes[pathCount - 1].time, now, TOLERANCE))
+        --pathCount;
+    if (pathCount == 0)
         return {nodes[0].position, {}, &nodes[0]};
 
-    // Compare the remaining paths with the position of the client copy, from the latest to the earliest possible one.
-    Expected expected;
-    f32 bestDistanceSq = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
-    bool hasMatch = false;
-    while (i-- > 0) {
-        const auto& [node, pathEnd, pathEndTime] = GetPath(history, i);
-        const MapPoint destination = node.IsStanding() ? MapPoint() : pathEnd;
-        // Without a match, the client copy should be where the server copy was at this time.
-        if (!hasMatch && (!expected.node || IsLater(expected.node->time, now, 0))) {
-            const u32 time = ClampTime(now, node.time, pathEndTime);
-            expected = {pathEnd.IsSet() ? GetPositionOnPath(node, time) : node.position, destination, &node};
-        }
-        if (const auto nearest = FindNearestPosition(node, pathEnd, pathEndTime, clientPosition, now)) {
-            const f32 distanceSq = Vec2LengthSq(clientPosition.Flat() - nearest->Flat());
-            if (distanceSq <= bestDistanceSq) {
-                bestDistanceSq = distanceSq;
-                hasMatch = true;
-                expected = {*nearest, destination, &node};
-            }
-        }
-        // All older paths ended before this one began, which may be too long ago.
-        if ((hasMatch && !isWalking) || IsLater(now, node.time, TOLERANCE))
-            break;
-    }
-    return expected;
+    if (const auto nearest = FindNearestReported(history, pathCount, clientPosition, isWalking, now))
+        return *nearest;
+    return FindReported(history, now);
 }
 
 // Returns true if one can walk from `point` to the straight path from `start` to `end` in at most `maxDistance` units.

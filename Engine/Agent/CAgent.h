@@ -11,6 +11,7 @@
 // reaches other cells of the agent map, and when it meets an obstacle or another agent.
 
 struct AgSet;
+struct MapObstacle;
 
 enum AgFlag : u32 {
     AG_COLLIDES = 0x1,                  // is stopped or diverted by obstacles and other agents
@@ -114,6 +115,8 @@ private:
     f32  GetContactDistanceSq(const CAgent& other) const;
     std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 obstacleCentre,
                                        f32 contactDistanceSq) const;
+    std::optional<MapObstacle> FindTouchedObstacle(u32 now, const MapPoint& position);
+    bool AvoidObstacle(u32 now, const MapPoint& position, const MapObstacle& obstacle);
     void StopEarly(const MapPoint& position, u32 notice);
     const CAgent* FindContact(u32 now, const MapPoint& position, bool isTeleport, u32& delay) const;
     void ReactToContact(u32 now, const MapPoint& position, const CAgent& other);

@@ -65,42 +65,54 @@ bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
     return hasReachChanged || hasBodyChanged;
 }
 
-// If the agent touches an obstacle, it stops or begins to walk around it. If it has already made too many detours, or
-// finds none, it continues through the obstacle. If it doesn't touch one, the next check is scheduled for when it will.
-bool CAgent::CheckObstacles(u32 now, const MapPoint& position) {
-    bool hasChanged = false;
-    for (;;) {                                  // again after each detour, which can lead to another obstacle
-        m_obstacleTime = 0;
-        if (m_velocity == Vec2() || !(m_flags & AG_COLLIDES))
-            return hasChanged;
-        MapObstacle hit;
-        const f32 seconds = MapSweepObstacles(position, m_velocity, m_radius, m_bodyCells.ToRect(), hit);
-        const bool isPathClear = !(seconds * 1000 < f32(AG_NEVER));
-        if (isPathClear || hit.centre == position.Flat())       // from the centre, every direction leads away
-            return hasChanged;
-        const u32 ms = u32(std::lround(seconds * 1000));
-        if (ms) {
-            m_obstacleTime = NonZero(now + ms);
-            return hasChanged;
-        }
+// Returns the obstacle that the agent touches on its way. If there is none, schedules the next check for when it will
+// touch one.
+std::optional<MapObstacle> CAgent::FindTouchedObstacle(u32 now, const MapPoint& position) {
+    m_obstacleTime = 0;
+    if (m_velocity == Vec2() || !(m_flags & AG_COLLIDES))
+        return {};
+    MapObstacle obstacle;
+    const f32 seconds = MapSweepObstacles(position, m_velocity, m_radius, m_bodyCells.ToRect(), obstacle);
+    const bool isPathClear = !(seconds * 1000 < f32(AG_NEVER));
+    if (isPathClear || obstacle.centre == position.Flat())      // from the centre, every direction leads away
+        return {};
+    const u32 ms = u32(std::lround(seconds * 1000));
+    if (ms == 0)
+        return obstacle;
+    m_obstacleTime = NonZero(now + ms);
+    return {};
+}
 
-        // The agent touches the obstacle.
-        const f32 contactDistance = hit.radius + m_radius;
-        const f32 destinationDistanceSq = Vec2LengthSq(m_finalDestination.Flat() - hit.centre);
-        const bool isDestinationCovered = destinationDistanceSq < contactDistance * contactDistance;
-        if (isDestinationCovered && !(m_flags & AG_NEVER_STOPS_EARLY)) {
-            StopEarly(position, AG_NOTICE_STOPPED);
-            return true;
-        }
-        hasChanged = true;
-        if (m_detourCount++ >= MAX_DETOURS)
-            return hasChanged;
-        const auto detour = FindDetour(now, position, hit.centre, contactDistance * contactDistance);
-        if (!detour)
-            return hasChanged;
-        StartSegment(*detour, true, false);
-        UpdateCells(now, position);
+// Stops at an obstacle that covers the destination, or begins to walk around it. Returns true if the agent makes a
+// detour. If it has already made too many, or finds none, it continues through the obstacle.
+bool CAgent::AvoidObstacle(u32 now, const MapPoint& position, const MapObstacle& obstacle) {
+    const f32 contactDistance = obstacle.radius + m_radius, contactDistanceSq = contactDistance * contactDistance;
+    const bool isDestinationCovered =
+        Vec2LengthSq(m_finalDestination.Flat() - obstacle.centre) < contactDistanceSq;
+    if (isDestinationCovered && !(m_flags & AG_NEVER_STOPS_EARLY)) {
+        StopEarly(position, AG_NOTICE_STOPPED);
+        return false;
     }
+    if (m_detourCount++ >= MAX_DETOURS)
+        return false;
+    const auto detour = FindDetour(now, position, obstacle.centre, contactDistanceSq);
+    if (!detour)
+        return false;
+    StartSegment(*detour, true, false);
+    UpdateCells(now, position);
+    return true;
+}
+
+// Reacts to the obstacle that the agent touches, and to those that it touches on the detour around it. Returns true if
+// there was one.
+bool CAgent::CheckObstacles(u32 now, const MapPoint& position) {
+    bool hasTouched = false;
+    while (const auto obstacle = FindTouchedObstacle(now, position)) {
+        hasTouched = true;
+        if (!AvoidObstacle(now, position, *obstacle))
+            break;
+    }
+    return hasTouched;
 }
 
 void CAgent::StopEarly(const MapPoint& position, u32 notice) {

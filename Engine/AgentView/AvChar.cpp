@@ -53,7 +53,7 @@ CChar::~CChar() {
     GhostOnAgentRemoved(agent);
     GhostRetire(m_emoteGhost);
     ItemsAppearFrom(agent);
-    ItemsReleaseHeld(agent);
+    ItemsDestroyPickedUp(agent);
     EraseLinkObjects(LINK_KIND_COUNT, {}, false);
 }
 

@@ -175,6 +175,7 @@ private:
     AnimSlot ChooseIdleSlot() const;
     void PlayMoveOrIdle();
     void OnAnimationEnd();
+    void OnDeathAnimationEnd();
     void ScheduleIdleVariation();
     void PlayIdleVariation();
     void EnterCombatStance();
@@ -196,6 +197,8 @@ private:
     void OnModelComplete() override;
     void Equip(u32 slot, u32 item);
     void SetSlotItem(u32 slot, u32 item);
+    u32  ChooseSoundClass() const;
+    Stance ChooseItemStance() const;
     void RefreshHands();
     void SetStance(Stance stance);
     void PlayTransformation();
@@ -230,11 +233,13 @@ private:
     const SkillRecord& BeginSkill(u32 skill);
     std::optional<Sequence> FindSkillSequence(const SkillRecord& skill) const;
     void ActivateSkill(const ActionChar& action);
+    AttackTimes PlaySkillAttack(const ActionChar& action, const SkillRecord& skill, f32 interval);
     void UseSkill(const ActionChar& action);
     void PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds);
     void FizzleSkill();
     void StartHitReaction(ActionQueue& heldActions);
     void ReleaseHeld(CTrigger& trigger);
+    void PlayHeldAction(const ActionChar& action);
     void LaunchProjectile(const ActionChar& action);
 
     // AvCharEffect.cpp

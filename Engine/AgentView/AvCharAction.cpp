@@ -351,23 +351,32 @@ std::optional<Sequence> CChar::FindSkillSequence(const SkillRecord& skill) const
 
 // Shows that a skill begins. Attack skills are also played like an attack, others when `UseSkill` is called.
 void CChar::ActivateSkill(const ActionChar& action) {
-    constexpr u32 effectAttack = 620;
     const SkillRecord& skill = BeginSkill(action.id);
-    const u32 trail = skill.castKind;                   // of the weapon or the projectile
-    AttackTimes times = {skill.activationSeconds, skill.activationSeconds};
     const f32 interval = skill.activationSeconds ? skill.activationSeconds : m_attackInterval;
-    if (skill.type == SKILL_TYPE_ATTACK && interval > 0 && !m_isDead) {
-        QueueGhostOn(EffectFile(effectAttack));
-        const Sequence defaultSequence = ChooseSequence(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
-        times = PlayAttack(SLOT_SKILL_ATTACK, FindSkillSequence(skill).value_or(defaultSequence), action.isSecond,
-                           interval * m_attackDurationFactor * (action.isSecond ? SECOND_ATTACK_FACTOR : 1), trail);
-        m_projectileTrail = 0;
-        if (HasProjectileTrail(m_held[MAIN_HAND].type))
-            m_projectileTrail = trail ? trail : DEFAULT_PROJECTILE_TRAIL;
-        if (CChar* target = Find<CChar>(action.target))
-            target->EnterCombatStance();
-    }
+    AttackTimes times = {skill.activationSeconds, skill.activationSeconds};
+    if (skill.type == SKILL_TYPE_ATTACK && interval > 0 && !m_isDead)
+        times = PlaySkillAttack(action, skill, interval);
     NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, times.hit, times.total});
+}
+
+// Plays the attack of an attack skill, and returns its times. `interval` is the number of seconds that replaces the
+// character's attack interval.
+CChar::AttackTimes CChar::PlaySkillAttack(const ActionChar& action, const SkillRecord& skill, f32 interval) {
+    constexpr u32 effectAttack = 620;
+    QueueGhostOn(EffectFile(effectAttack));
+
+    const Sequence defaultSequence = ChooseSequence(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
+    const Sequence sequence = FindSkillSequence(skill).value_or(defaultSequence);
+    const f32 seconds = interval * m_attackDurationFactor * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
+    const u32 trail = skill.castKind;                   // of the weapon or the projectile
+    const AttackTimes times = PlayAttack(SLOT_SKILL_ATTACK, sequence, action.isSecond, seconds, trail);
+
+    m_projectileTrail = 0;
+    if (HasProjectileTrail(m_held[MAIN_HAND].type))
+        m_projectileTrail = trail ? trail : DEFAULT_PROJECTILE_TRAIL;
+    if (CChar* target = Find<CChar>(action.target))
+        target->EnterCombatStance();
+    return times;
 }
 
 void CChar::UseSkill(const ActionChar& action) {
@@ -437,7 +446,7 @@ void CChar::OnTrigger(CTrigger& trigger) {
     case TriggerKind::IdleVariation: return PlayIdleVariation();
     case TriggerKind::Footstep: return Footstep(trigger.value);
     case TriggerKind::FlashOver: return SetHitFlash(false);
-    case TriggerKind::PickedUp: return ItemsReleaseHeld(agent);
+    case TriggerKind::PickedUp: return ItemsDestroyPickedUp(agent);
     case TriggerKind::Swing: return AvSoundPlayModelSlot(GetWeaponModel().get(), SOUND_SWING, Position(), IsFocus());
     case TriggerKind::GetUp: return GetUp(trigger.seconds);
     case TriggerKind::LinkFaded: return EraseLinkObjects(LinkKind(trigger.value), trigger.key, true);
@@ -466,22 +475,33 @@ void CChar::ReleaseHeld(CTrigger& trigger) {
         if (CChar* target = Find<CChar>(previousTarget))
             HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
     }
-    // An arriving projectile belongs to an attack that is already over.
-    const bool isAttack = trigger.kind != TriggerKind::Arrival, hadActions = !trigger.actions.IsEmpty();
-    if (isAttack)
+    // An arriving projectile belongs to an attack that is already over, so it doesn't change the current one.
+    const bool isCurrentAttack = trigger.kind != TriggerKind::Arrival;
+    if (isCurrentAttack)
         m_holdsQueue = SlotHas(SLOT_HOLDS_QUEUE);
+
+    const bool hadActions = !trigger.actions.IsEmpty();
     while (ActionChar* action = trigger.actions.Head()) {
-        if (action->type == ActionType::Hit)
-            FadeOutLinkObjects(LINK_ARROW);
-        else if (action->type == ActionType::Projectile)
-            LaunchProjectile(*action);
-        else if (action->type == ActionType::SkillHit || action->type == ActionType::SkillEffect)
-            NotifyWindows(UI_MSG_SKILL_HIT, AgentValueMsg{agent, m_skill});
+        PlayHeldAction(*action);
         ReleaseEffects(*action);
         ActionDestroy(*action);
     }
-    if (isAttack && hadActions && !m_triggers.Find(TriggerKind::Release))
+
+    // The attack is over, unless it has a second hit.
+    if (isCurrentAttack && hadActions && !m_triggers.Find(TriggerKind::Release))
         m_skill = m_projectileTrail = 0;
+}
+
+// Shows an action that has waited for its moment in the animation. Some types only have effects, which are played by
+// `ReleaseEffects`.
+void CChar::PlayHeldAction(const ActionChar& action) {
+    switch (action.type) {
+    case ActionType::Hit: return FadeOutLinkObjects(LINK_ARROW);
+    case ActionType::Projectile: return LaunchProjectile(action);
+    case ActionType::SkillHit:
+    case ActionType::SkillEffect: return NotifyWindows(UI_MSG_SKILL_HIT, AgentValueMsg{agent, m_skill});
+    default: return;
+    }
 }
 
 void CChar::ReleaseEffects(ActionChar& action) {

@@ -9,7 +9,7 @@
 
 namespace IAgentView {
 
-// The order matters: `SlotGet` uses it, and CChar::OnAnimationEnd decides by ranges of slots what follows.
+// The order matters: `SlotGet` uses it, and each of the first four slots has its variation in the second line.
 enum AnimSlot : u32 {
     SLOT_REST_2, SLOT_REST, SLOT_IDLE, SLOT_GUARD,
     SLOT_REST_2_VARIED, SLOT_REST_VARIED, SLOT_IDLE_VARIED, SLOT_GUARD_VARIED,

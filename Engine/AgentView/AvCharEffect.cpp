@@ -274,31 +274,50 @@ void CChar::QueueGhostOn(u32 file, u32 other) {
 
 // Updates the character after a change of its `AvState` flags.
 void CChar::ChangeState(u32 state) {
-    const u32 oldState = shown.state, changed = oldState ^ state;
+    const u32 oldState = shown.state;
     shown.state = state;
+    const auto hasBegun = [&](u32 flag) { return (state & ~oldState & flag) != 0; };
+    const auto hasEnded = [&](u32 flag) { return (oldState & ~state & flag) != 0; };
     const auto play = [this](AnimSlot slot) {
         m_pendingSequence.reset();
         if (!m_isDead && !m_isDying)
             PlaySlot(slot);
     };
-    if (changed & AV_STATE_USED)
-        (state & AV_STATE_USED ? ModelAddEffect : ModelRemoveEffect)(Model(), EFFECT_USED);
-    if (changed & state & AV_STATE_DEAD)
+
+    if (hasBegun(AV_STATE_USED))
+        ModelAddEffect(Model(), EFFECT_USED);
+    else if (hasEnded(AV_STATE_USED))
+        ModelRemoveEffect(Model(), EFFECT_USED);
+
+    if (hasBegun(AV_STATE_DEAD))
         Die();
-    else if (changed & AV_STATE_DEAD)
+    else if (hasEnded(AV_STATE_DEAD))
         Resurrect();
-    if (changed & AV_STATE_POSED && (state & AV_STATE_POSED || !m_wasPosedAtStart))
-        play(state & AV_STATE_POSED ? SLOT_POSE_BEGIN : SLOT_POSE_END);
-    if (changed & AV_STATE_RESTING)
-        play(state & AV_STATE_RESTING ? SLOT_REST_BEGIN : SLOT_REST_END);
-    if (changed & AV_STATE_RESTING_2)
-        play(state & AV_STATE_RESTING_2 ? SLOT_REST_2_BEGIN : SLOT_REST_2_END);
-    if (changed & (AV_STATE_TRANSFORMED | AV_STATE_WEAPONS_AWAY | AV_STATE_DEAD))
+
+    if (hasBegun(AV_STATE_POSED))
+        play(SLOT_POSE_BEGIN);
+    else if (hasEnded(AV_STATE_POSED) && !m_wasPosedAtStart)
+        play(SLOT_POSE_END);
+
+    if (hasBegun(AV_STATE_RESTING))
+        play(SLOT_REST_BEGIN);
+    else if (hasEnded(AV_STATE_RESTING))
+        play(SLOT_REST_END);
+
+    if (hasBegun(AV_STATE_RESTING_2))
+        play(SLOT_REST_2_BEGIN);
+    else if (hasEnded(AV_STATE_RESTING_2))
+        play(SLOT_REST_2_END);
+
+    // What a character holds depends on these flags.
+    if ((oldState ^ state) & (AV_STATE_TRANSFORMED | AV_STATE_WEAPONS_AWAY | AV_STATE_DEAD))
         RefreshHands();
-    if (changed & state & AV_STATE_PROP)
+
+    if (hasBegun(AV_STATE_PROP))
         AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
-    else if (changed & AV_STATE_PROP)
+    else if (hasEnded(AV_STATE_PROP))
         FadeOutLinkObjects(LINK_STATE_PROP);
+
     CCharDataNotifyState(agent, oldState, state);
 }
 

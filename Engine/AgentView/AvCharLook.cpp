@@ -286,29 +286,40 @@ void CChar::SetSlotItem(u32 slot, u32 item) {
             CompositeSetSlotItem(composite, slot, item, 0);
 }
 
+// Returns the sound class of the weapon. For rods and staffs, it depends on the type of damage that they do.
+u32 CChar::ChooseSoundClass() const {
+    constexpr u32 modifierDamage = 587, usualDamage = 14;
+    const auto [item, type] = m_held[MAIN_HAND];
+    if ((type == WEAPON_ROD || type == WEAPON_STAFF) && ItCliItemExists(item))
+        return HitKindForDamage(ItCliGetModifierValue(item, modifierDamage, usualDamage));
+    return GetWeapon(type).soundClass;
+}
+
+// Returns the stance for the items that the character holds.
+Stance CChar::ChooseItemStance() const {
+    constexpr u32 modifierHeavy = 598;
+    const auto [item, type] = m_held[MAIN_HAND];
+    if (m_held[OFF_HAND].type == WEAPON_SHIELD && type != WEAPON_ROD && type != WEAPON_SPEAR)
+        return STANCE_SHIELD;
+    if (type == WEAPON_BUNDLE && ItCliItemExists(item) && ItCliGetModifierFlag(item, modifierHeavy))
+        return STANCE_HEAVY;
+    return GetWeapon(type).stance;
+}
+
 // Updates the stance, and what the character has in its hands: its items, or other models while it is transformed or
 // has put its weapons away.
 void CChar::RefreshHands() {
-    constexpr u32 modifierDamage = 587, modifierHeavy = 598, usualDamage = 14;
+    m_soundClass = ChooseSoundClass();
+
     const auto [item, type] = m_held[MAIN_HAND];
-    const Weapon weapon = GetWeapon(type);
-    m_soundClass = weapon.soundClass;
-    if ((type == WEAPON_ROD || type == WEAPON_STAFF) && ItCliItemExists(item))
-        m_soundClass = HitKindForDamage(ItCliGetModifierValue(item, modifierDamage, usualDamage));
-
-    HandLook hands = {.props = {}, .stance = weapon.stance};
-    if (type == WEAPON_BUNDLE && ItCliItemExists(item) && ItCliGetModifierFlag(item, modifierHeavy))
-        hands.stance = STANCE_HEAVY;
-    if (m_held[OFF_HAND].type == WEAPON_SHIELD && type != WEAPON_ROD && type != WEAPON_SPEAR)
-        hands.stance = STANCE_SHIELD;
-
-    // Bundles are carried in any form, and are never put away.
+    HandLook hands = {.props = {}, .stance = ChooseItemStance()};
     const bool isTransformed = shown.state & AV_STATE_TRANSFORMED;
-    const bool isPutAway = type != WEAPON_BUNDLE && !isTransformed && shown.state & AV_STATE_WEAPONS_AWAY;
-    if (isPutAway)
-        hands.props[MAIN_HAND] = weapon.putAway;
+    const bool isBundle = type == WEAPON_BUNDLE;        // carried in any form, and never put away
+    const bool isPutAway = !isBundle && !isTransformed && shown.state & AV_STATE_WEAPONS_AWAY;
     const bool hasItem = item || m_held[OFF_HAND].item;
-    if (type != WEAPON_BUNDLE && isTransformed && (hasItem || Form() == FORM_FOR_EMPTY_HANDS))
+    if (isPutAway)
+        hands.props[MAIN_HAND] = GetWeapon(type).putAway;
+    else if (!isBundle && isTransformed && (hasItem || Form() == FORM_FOR_EMPTY_HANDS))
         ApplyForms(hands, Form(), SecondForm(), type);
 
     for (LinkKind kind : {LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM})

@@ -164,35 +164,57 @@ void CChar::PlayMoveOrIdle() {
     PlaySlot(moving != SLOT_NONE ? moving : ChooseIdleSlot());
 }
 
-// Chooses what follows the animation that has ended.
+// Chooses what follows the animation that has ended. After slots that aren't listed, nothing does.
 void CChar::OnAnimationEnd() {
-    constexpr f32 shadowFade = 5;
-    const auto isIn = [this](AnimSlot first, AnimSlot last) { return m_slot >= first && m_slot <= last; };
-    if (isIn(SLOT_REST_2, SLOT_IDLE) || isIn(SLOT_ATTACK_WAIT, SLOT_REACT) || m_slot == SLOT_LIE) {
-        PlaySlot(m_slot);                               // again, maybe with another sequence
-    } else if (isIn(SLOT_REST_2_VARIED, SLOT_GUARD_VARIED)) {
-        PlaySlot(AnimSlot(m_slot - SLOT_REST_2_VARIED));    // the slot that this one is a variation of
-    } else if (m_slot == SLOT_GUARD || m_slot == SLOT_NAMED || m_slot == SLOT_EMOTE || m_slot == SLOT_GET_UP) {
-        PlaySlot(ChooseIdleSlot());
-    } else if (m_slot == SLOT_NAMED_LOOP || m_slot == SLOT_EMOTE_LOOP || SlotHas(SLOT_IS_MOVING)) {
-        PlaySlot(m_slot, m_sequence);
-    } else if (isIn(SLOT_ATTACK, SLOT_CAST_QUICK)) {
+    if (SlotHas(SLOT_IS_MOVING))
+        return PlaySlot(m_slot, m_sequence);
+    switch (m_slot) {
+    case SLOT_NAMED_LOOP: case SLOT_EMOTE_LOOP:
+        return PlaySlot(m_slot, m_sequence);
+
+    // Repeat the slot, maybe with another sequence.
+    case SLOT_REST_2: case SLOT_REST: case SLOT_IDLE: case SLOT_LIE: case SLOT_REACT:
+    case SLOT_ATTACK_WAIT: case SLOT_CAST_WAIT_SELF: case SLOT_CAST_WAIT_OTHER:
+    case SLOT_RITUAL_WAIT: case SLOT_CHANT_WAIT:
+        return PlaySlot(m_slot);
+
+    // Return from a variation to the normal slot.
+    case SLOT_REST_2_VARIED: return PlaySlot(SLOT_REST_2);
+    case SLOT_REST_VARIED: return PlaySlot(SLOT_REST);
+    case SLOT_IDLE_VARIED: return PlaySlot(SLOT_IDLE);
+    case SLOT_GUARD_VARIED: return PlaySlot(SLOT_GUARD);
+
+    case SLOT_GUARD: case SLOT_NAMED: case SLOT_EMOTE: case SLOT_GET_UP:
+        return PlaySlot(ChooseIdleSlot());
+
+    case SLOT_ATTACK: case SLOT_ATTACK_SECOND: case SLOT_ATTACK_VARIED: case SLOT_ATTACK_AGAIN: case SLOT_SKILL_ATTACK:
+    case SLOT_RITUAL: case SLOT_CHANT: case SLOT_CAST_LONG_SELF: case SLOT_CAST_LONG_OTHER:
+    case SLOT_CAST_SELF: case SLOT_CAST_OTHER: case SLOT_CAST_QUICK:
         EnterCombatStance();
-        PlayMoveOrIdle();
-    } else if (isIn(SLOT_REST_2_BEGIN, SLOT_RISE) || m_slot == SLOT_STAGGER) {
-        PlayMoveOrIdle();
-    } else if (m_slot == SLOT_DIE) {
-        // Dead characters start nothing new, but their appearance can still change.
-        for (ActionChar& action : m_actions)
-            if (action.type >= ActionType::Attack)
-                ActionDestroy(action);
-        m_holdsQueue = false;
-        if (m_shadow)
-            m_shadow->SetFade(shadowFade);
-        m_slot = SLOT_DEAD;
-        if (IsFocus())
-            NotifyWindows(UI_MSG_FOCUS_DIED);
+        return PlayMoveOrIdle();
+
+    case SLOT_REST_2_BEGIN: case SLOT_REST_2_END: case SLOT_REST_BEGIN: case SLOT_REST_END:
+    case SLOT_POSE_BEGIN: case SLOT_TRANSFORM: case SLOT_POSE_END:
+    case SLOT_PICK_UP: case SLOT_RISE: case SLOT_STAGGER:
+        return PlayMoveOrIdle();
+
+    case SLOT_DIE: return OnDeathAnimationEnd();
+    default: return;
     }
+}
+
+// Dead characters start nothing new, but their appearance can still change.
+void CChar::OnDeathAnimationEnd() {
+    constexpr f32 shadowFade = 5;
+    for (ActionChar& action : m_actions)
+        if (action.type >= ActionType::Attack)
+            ActionDestroy(action);
+    m_holdsQueue = false;
+    if (m_shadow)
+        m_shadow->SetFade(shadowFade);
+    m_slot = SLOT_DEAD;
+    if (IsFocus())
+        NotifyWindows(UI_MSG_FOCUS_DIED);
 }
 
 void CChar::ScheduleIdleVariation() {

@@ -60,35 +60,46 @@ struct Footprints {
     std::vector<u16> trail;
 } s_footprints;
 
-// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of TERRAIN_SQUARE. Each piece is
-// cut at the first line that crosses it.
-void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
+// Cuts a polygon in two along a line. `getOffset` returns how far a vertex is beyond the line, and is negative before
+// it. Vertices on the line belong to both parts, and so do the points where edges cross it.
+template <typename GetOffset>
+std::pair<Polygon, Polygon> CutPolygon(const Polygon& polygon, const GetOffset& getOffset) {
     constexpr f32 tolerance = 1e-4f;
+    Polygon nearPart, farPart;
+    for (size_t i = 0; i < polygon.size(); ++i) {
+        const GrTexturedVertex &from = polygon[i], &to = polygon[(i + 1) % polygon.size()];
+        const f32 fromOffset = getOffset(from), toOffset = getOffset(to);
+        if (fromOffset <= tolerance)
+            nearPart.push_back(from);
+        if (fromOffset >= -tolerance)
+            farPart.push_back(from);
+        const bool crossesLine =
+            std::min(fromOffset, toOffset) < -tolerance && std::max(fromOffset, toOffset) > tolerance;
+        if (crossesLine) {
+            const f32 fraction = fromOffset / (fromOffset - toOffset);
+            const GrTexturedVertex crossing = {from.position + (to.position - from.position) * fraction,
+                                               from.texture + (to.texture - from.texture) * fraction};
+            nearPart.push_back(crossing);
+            farPart.push_back(crossing);
+        }
+    }
+    return {std::move(nearPart), std::move(farPart)};
+}
+
+// Cuts the pieces along the lines on which x * normal.x + y * normal.y is a multiple of TERRAIN_SQUARE.
+void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
+    constexpr f32 minOverlap = 0.01f;                   // a piece that extends less beyond a line isn't cut there
     const Vec2 origin = {s_footprints.mapRect.left, s_footprints.mapRect.top};
     const auto getDistance = [&](const GrTexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
     for (size_t i = 0; i < pieces.size(); ++i) {
         const auto [low, high] = std::ranges::minmax(pieces[i], {}, getDistance);
-        const f32 line = (std::floor((getDistance(low) + 0.01f) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
-        if (line >= getDistance(high) - 0.01f)
+        const f32 firstLine = (std::floor((getDistance(low) + minOverlap) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
+        if (firstLine >= getDistance(high) - minOverlap)
             continue;
-        // Go around the piece. Vertices on the line belong to both parts, and so do the points where edges cross it.
-        Polygon nearPart, farPart;
-        for (size_t k = 0; k < pieces[i].size(); ++k) {
-            const GrTexturedVertex &from = pieces[i][k], &to = pieces[i][(k + 1) % pieces[i].size()];
-            const f32 fromDistance = getDistance(from) - line, toDistance = getDistance(to) - line;
-            if (fromDistance <= tolerance)
-                nearPart.push_back(from);
-            if (fromDistance >= -tolerance)
-                farPart.push_back(from);
-            if (std::min(fromDistance, toDistance) < -tolerance && std::max(fromDistance, toDistance) > tolerance) {
-                const f32 fraction = fromDistance / (fromDistance - toDistance);
-                nearPart.push_back({from.position + (to.position - from.position) * fraction,
-                                    from.texture + (to.texture - from.texture) * fraction});
-                farPart.push_back(nearPart.back());
-            }
-        }
+        auto [nearPart, farPart] =
+            CutPolygon(pieces[i], [&](const GrTexturedVertex& v) { return getDistance(v) - firstLine; });
         pieces[i] = std::move(nearPart);
-        pieces.push_back(std::move(farPart));           // another line may cut this part, too
+        pieces.push_back(std::move(farPart));           // cut at the next line when the loop reaches it
     }
 }
 

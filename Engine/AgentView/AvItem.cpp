@@ -214,7 +214,7 @@ void ItemsAppearFrom(u32 dropper) {
 }
 
 // Destroys the items that a character has picked up.
-void ItemsReleaseHeld(u32 holder) {
+void ItemsDestroyPickedUp(u32 holder) {
     std::vector<const CItem*> held;
     for (auto& [agent, view] : GetViews())
         if (const CItem* found = Find<CItem>(agent); found && found->Holder() == holder)

@@ -44,7 +44,7 @@ private:
 
 void ItemLink(u32 itemAgent, u32 dropper);              // 0 if nothing drops it
 void ItemsAppearFrom(u32 dropper);
-void ItemsReleaseHeld(u32 holder);
+void ItemsDestroyPickedUp(u32 holder);
 void ItemShutdown();
 
 }  // namespace IAgentView

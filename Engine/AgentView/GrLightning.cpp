@@ -85,26 +85,45 @@ void CGrLightning::Spawn(u32 source, u32 targetMask) {
                                           target, desc.lifetime.Random()}));
 }
 
-// Writes each bolt as a strip of triangles that faces the camera.
+// Returns a horizontal vector that is as long as `path`, and at a right angle to it. If the path is vertical, any
+// horizontal direction will do.
+Vec3 GetPerpendicular(const Vec3& path) {
+    const f32 length = Vec3Length(path), horizontalLength = Vec2Length({path.x, path.y});
+    if (horizontalLength > length / 1000)
+        return Vec3{path.y, -path.x, 0} * (length / horizontalLength);
+    return {length, 0, 0};
+}
+
+// Writes the triangles of a strip whose vertices begin at `first`, and returns the end of the written indices. Every
+// second triangle of a strip has its corners in the opposite order.
+u16* WriteStrip(u16* index, u32 first, u32 triangleCount) {
+    for (u32 triangle = 0; triangle < triangleCount; ++triangle) {
+        const bool isReversed = triangle % 2;
+        *index++ = u16(first + triangle);
+        *index++ = u16(first + triangle + (isReversed ? 1u : 2u));
+        *index++ = u16(first + triangle + (isReversed ? 2u : 1u));
+    }
+    return index;
+}
+
+// Writes each bolt as a strip of triangles that faces the camera. It begins and ends with one vertex, and has two at
+// each bend.
 void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool) {
     GrMatrix34 camera = view;
     GrMatrixInvert(camera);
     const Vec3 cameraPosition = camera.TransformPoint({});
     const u32 segments = desc.segments;
-    u32 first = 0;
     for (const Bolt& bolt : bolts) {
         const Vec3 start = world.TransformPoint(bolt.start), path = world.TransformPoint(bolt.end) - start;
-        // Two vectors at right angles to the bolt and to each other, for its offsets. Both are as long as the bolt. If
-        // it is vertical, any horizontal direction will do.
-        const f32 length = Vec3Length(path), horizontalLength = Vec2Length({path.x, path.y});
-        const Vec3 side = horizontalLength > length / 1000 ? Vec3{path.y, -path.x, 0} * (length / horizontalLength)
-                                                           : Vec3{length, 0, 0};
-        const Vec3 otherSide = Vec3Cross(Vec3Normalize(path), side);
+        // The bends are moved away from the straight line in these two directions.
+        const Vec3 side = GetPerpendicular(path), otherSide = Vec3Cross(Vec3Normalize(path), side);
         const Vec3 width = Vec3Normalize(Vec3Cross(cameraPosition - start, path)) * desc.halfWidth;
+
         const f32 phase = desc.hasOwnPhases ? bolt.phase : 0;
         const f32 u = std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + phase;
-        const f32 repeats = length / desc.repeatLength;
+        const f32 repeats = Vec3Length(path) / desc.repeatLength;       // of the texture, along the bolt
         const GrColor color = colors.At(bolt.age);
+
         *vertex++ = {start, color, {u, 0.5f}};
         for (u32 i = 1; i <= segments; ++i) {
             const f32 fraction = f32(i) / f32(segments + 1);
@@ -113,12 +132,11 @@ void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, c
             *vertex++ = {centre - width, color, {u + repeats * fraction, 1}};
         }
         *vertex++ = {start + path, color, {u + repeats, 0.5f}};
-        // The triangles are a strip, so every second one has its corners in the opposite order.
-        for (u32 triangle = 0; triangle < 2 * segments; ++triangle)
-            for (u32 corner : {0u, triangle % 2 ? 1u : 2u, triangle % 2 ? 2u : 1u})
-                *index++ = u16(first + triangle + corner);
-        first += 2 * (segments + 1);
     }
+
+    const u32 verticesPerBolt = 2 * (segments + 1);
+    for (u32 i = 0; i < bolts.size(); ++i)
+        index = WriteStrip(index, i * verticesPerBolt, 2 * segments);
 }
 
 }  // namespace
