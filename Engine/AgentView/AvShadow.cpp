@@ -189,28 +189,38 @@ bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds,
     return HasTexture();
 }
 
-// The area for the texture grows immediately, but rarely shrinks. Otherwise, the shadow would shake with each movement.
-void CShadow::Measure(std::span<const HGrModel> parts) {
+// Updates the area for the texture, and returns true if it has changed. The area grows immediately, but rarely shrinks.
+// Otherwise, the shadow would shake with each movement.
+bool CShadow::UpdateExtent(const Extent& newExtent) {
     constexpr f32 margin = 10;
     constexpr u32 framesToShrink = 500;
+    const bool isWider = newExtent.radius > m_extent.radius, isTaller = newExtent.height > m_extent.height;
+    if (isWider)
+        m_extent.radius = newExtent.radius + margin;
+    if (isTaller)
+        m_extent.height = newExtent.height + margin;
+    if (!isWider && !isTaller) {
+        m_largest = {std::max(m_largest.radius, newExtent.radius), std::max(m_largest.height, newExtent.height)};
+        if (++m_steadyFrames < framesToShrink)
+            return false;
+        m_extent = m_largest;
+    }
+    m_largest = {};
+    m_steadyFrames = 0;
+    return true;
+}
+
+// Measures the model, and adapts the overlay if the shadow needs another area.
+void CShadow::Measure(std::span<const HGrModel> parts) {
     if (parts.empty())
         return;
     f32  partsRadius = 0;
     Vec2 heights;
     GrModelsMeasureExtent(u32(parts.size()), parts.data(), Flat(m_position), partsRadius, heights);
-    const Extent newExtent = {std::clamp(partsRadius, 1.0f, MAX_RADIUS),
-                              std::clamp(m_position.z - std::min(heights.x, heights.y), 1.0f, MAX_HEIGHT)};
-    if (newExtent.radius > m_extent.radius || newExtent.height > m_extent.height) {
-        m_extent = {newExtent.radius > m_extent.radius ? newExtent.radius + margin : m_extent.radius,
-                    newExtent.height > m_extent.height ? newExtent.height + margin : m_extent.height};
-    } else {
-        m_largest = {std::max(m_largest.radius, newExtent.radius), std::max(m_largest.height, newExtent.height)};
-        if (++m_steadyFrames < framesToShrink)
-            return;
-        m_extent = m_largest;
-    }
-    m_largest = {};
-    m_steadyFrames = 0;
+    const f32 height = m_position.z - std::min(heights.x, heights.y);
+    if (!UpdateExtent({std::clamp(partsRadius, 1.0f, MAX_RADIUS), std::clamp(height, 1.0f, MAX_HEIGHT)}))
+        return;
+
     // The shadow reaches from the feet to the side that is away from the sun.
     const f32 radius = m_extent.radius, length = m_extent.height * s_shadows.sunCosine / s_shadows.sunSine;
     const Rect rect = {std::min(length, 0.0f) - radius, -radius, std::max(length, 0.0f) + radius, radius};

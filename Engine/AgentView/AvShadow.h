@@ -24,8 +24,11 @@ public:
     bool HasTexture() const { return m_texture != nullptr; }
 
 private:
+    struct Extent { f32 radius = 0, height = 0; };
+
     static void AssignTextures(const Vec3& centre, bool isImmediate);
     void SetHasTexture(bool on);
+    bool UpdateExtent(const Extent& newExtent);
     void Measure(std::span<const HGrModel> parts);
     void Draw(std::span<const HGrModel> parts);
 
@@ -37,7 +40,6 @@ private:
     std::optional<bool> m_pendingHasTexture;
     f32  m_switchFade = 1;                              // opacity during this change
     f32  m_fade = 1, m_fadeRate = 0;
-    struct Extent { f32 radius = 0, height = 0; };
     Extent m_extent;                                    // the area that the texture covers
     Extent m_largest;                                   // of the model, since `m_extent` was set
     u32  m_steadyFrames = 0;                            // since then

@@ -66,6 +66,8 @@ public:
     bool wasUpdated = false;
 
 private:
+    Particle CreateParticle(const Emitter& emitter, const EmitterPath& path, f32 fraction) const;
+    Vec2 GetCellCorner(f32 age) const;
     void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
                 bool needsSorting) override;
 };
@@ -112,6 +114,42 @@ Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     return RandomVectorInHemisphere(desc.radius, bone.TransformVector(normal));
 }
 
+// Lets a particle react to a plane that it has crossed from the front since it was at `start`. Updates its velocities
+// before and after the step, and returns false if the particle disappears.
+bool ReactToPlane(Particle& particle, const GrCloudPlane& obstacle, const Vec3& start, Vec3& velocityBefore,
+                  f32 seconds) {
+    const Vec3& normal = obstacle.plane.normal;
+    const f32 distanceBefore = Vec3Dot(normal, start) + obstacle.plane.distance;
+    const f32 distanceAfter = Vec3Dot(normal, particle.position) + obstacle.plane.distance;
+    const bool hasCrossed = !(distanceBefore <= 0 || distanceAfter > 0);
+    if (!hasCrossed)
+        return true;
+    if (obstacle.response == GrPlaneResponse::Kill)
+        return false;
+
+    // Go back to the point where it met the plane.
+    const f32 fraction = distanceBefore / (distanceBefore - distanceAfter);
+    particle.position = start + (particle.position - start) * fraction;
+    particle.velocity = velocityBefore + (particle.velocity - velocityBefore) * fraction;
+    if (obstacle.response == GrPlaneResponse::Stop) {
+        particle.velocity = particle.acceleration = velocityBefore = {};
+        return true;
+    }
+
+    // Bouncing reverses the part of the velocity that leads into the plane. Sliding removes it, and keeps the particle
+    // on the plane from now on.
+    const bool bounces = obstacle.response == GrPlaneResponse::Bounce && Vec3Dot(normal, particle.velocity) <= 0;
+    if (!bounces)
+        particle.acceleration -= normal * Vec3Dot(normal, particle.acceleration);
+    const auto deflect = [&](const Vec3& velocity) {
+        return (velocity - normal * ((bounces ? 2 : 1) * Vec3Dot(normal, velocity))) * (1 - obstacle.damping);
+    };
+    particle.velocity = deflect(particle.velocity);
+    velocityBefore = deflect(velocityBefore);
+    particle.position += particle.velocity * ((1 - fraction) * seconds);       // the remaining part of the step
+    return true;
+}
+
 // Moves a particle. If it crosses one of the planes, it bounces, slides, stops or disappears there.
 bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     particle.age += seconds;
@@ -123,31 +161,22 @@ bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     Vec3 velocityBefore = particle.velocity;
     particle.position += (particle.velocity + acceleration * (seconds / 2)) * seconds;
     particle.velocity += acceleration * seconds;
-    for (const auto& [plane, response, damping] : planes) {
-        const Vec3& normal = plane.normal;
-        const f32 distanceBefore = Vec3Dot(normal, start) + plane.distance;
-        const f32 distanceAfter = Vec3Dot(normal, particle.position) + plane.distance;
-        if (distanceBefore <= 0 || distanceAfter > 0)   // it hasn't crossed the plane from the front
-            continue;
-        if (response == GrPlaneResponse::Kill)
-            return false;
-        // Go back to the point where it met the plane.
-        const f32 fraction = distanceBefore / (distanceBefore - distanceAfter);
-        particle.position = start + (particle.position - start) * fraction;
-        particle.velocity = velocityBefore + (particle.velocity - velocityBefore) * fraction;
-        if (response == GrPlaneResponse::Stop) {
-            particle.velocity = particle.acceleration = velocityBefore = {};
-            continue;
-        }
-        // A particle that doesn't bounce stays on the plane from now on.
-        const bool bounces = response == GrPlaneResponse::Bounce && Vec3Dot(normal, particle.velocity) <= 0;
-        if (!bounces)
-            particle.acceleration -= normal * Vec3Dot(normal, particle.acceleration);
-        for (Vec3* velocity : {&particle.velocity, &velocityBefore})
-            *velocity = (*velocity - normal * ((bounces ? 2 : 1) * Vec3Dot(normal, *velocity))) * (1 - damping);
-        particle.position += particle.velocity * ((1 - fraction) * seconds);       // the remaining part of the step
-    }
-    return true;
+    return std::ranges::all_of(planes, [&](const GrCloudPlane& plane) {
+        return ReactToPlane(particle, plane, start, velocityBefore, seconds);
+    });
+}
+
+// Creates a particle at a fraction of the emitter's path. Its velocity combines that of the emitter with random ones.
+Particle CGrCloud::CreateParticle(const Emitter& emitter, const EmitterPath& path, f32 fraction) const {
+    Vec3 position = path.PositionAt(fraction);
+    const Vec3 offset = emitter.GetOffset(position);
+    return {.position = position + offset,
+            .velocity = emitter.desc.velocity + path.VelocityAt(fraction) * emitter.desc.pathSpeed.Random() +
+                        offset * emitter.desc.outwardSpeed.Random() + RandomVectorInRange(emitter.desc.randomSpeed),
+            .acceleration = desc.gravity * (1 / emitter.desc.mass.Random()) + desc.push,
+            .age = 0,
+            .lifetime = desc.lifetime.Random(),
+            .rotation = RandomU32() % ROTATION_COUNT};
 }
 
 // Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
@@ -160,6 +189,8 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
         return;
     if (emitter.pendingSeconds > desc.lifetime.max)     // older particles would be gone already
         emitter.pendingSeconds -= std::floor((emitter.pendingSeconds - desc.lifetime.max) / interval) * interval;
+
+    // Find the path since the last time. An emitter that has jumped starts again.
     const f32 span = std::exchange(emitter.secondsSinceEmit, 0);
     const Vec3 current = emitter.matrix.TransformPoint({});
     if (IAgentView::HasJumped(emitter.lastPosition, current, span)) {
@@ -168,27 +199,25 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
     }
     const Vec3 line = current - emitter.lastPosition;
     const EmitterPath path{emitter.lastPosition, line, emitter.lastVelocity * span - line, span};
+
     for (u32 births = u32(emitter.pendingSeconds / interval); births; --births) {
         emitter.pendingSeconds = std::max(emitter.pendingSeconds - interval, 0.0f);
         if (particles.size() >= MAX_VERTICES / 4)
             continue;
-        const f32 fraction = std::max(1 - emitter.pendingSeconds / span, 0.0f);
-        Vec3 position = path.PositionAt(fraction);
-        const Vec3 offset = emitter.GetOffset(position);
-        Particle particle = {.position = position + offset,
-                            .velocity = emitter.desc.velocity +
-                                        path.VelocityAt(fraction) * emitter.desc.pathSpeed.Random() +
-                                        offset * emitter.desc.outwardSpeed.Random() +
-                                        RandomVectorInRange(emitter.desc.randomSpeed),
-                            .acceleration = desc.gravity * (1 / emitter.desc.mass.Random()) + desc.push,
-                            .age = 0,
-                            .lifetime = desc.lifetime.Random(),
-                            .rotation = RandomU32() % ROTATION_COUNT};
-        if (Move(particle, emitter.pendingSeconds))
+        const f32 age = emitter.pendingSeconds;
+        Particle particle = CreateParticle(emitter, path, std::max(1 - age / span, 0.0f));
+        if (Move(particle, age))
             particles.push_back(particle);
     }
     emitter.lastPosition = current;
     emitter.lastVelocity = line * (1 / span);
+}
+
+// Returns the corner of the texture's cell that a particle of this age shows.
+Vec2 CGrCloud::GetCellCorner(f32 age) const {
+    // The first cell also determines with which cell a particle begins.
+    const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * age, 1e9f))) % sheet.count;
+    return {f32(cell % sheet.columns), f32(cell / sheet.columns)};
 }
 
 // Writes a quad or a triangle for each particle. They face the camera, except for flat ones.
@@ -199,33 +228,32 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
     const f32 scale = Vec3Length(Row(world, 0));
     const Vec3 screenRight = Vec3Normalize(Row(view, 0)), screenUp = Vec3Normalize(Row(view, 1));
     const Vec2 cellSize = {1 / f32(sheet.columns), 1 / f32(sheet.rows)};
-    u32 first = 0;
     for (const Particle& particle : particles) {
         const Vec3 centre = world.TransformPoint(particle.position);
         const f32 size = sizes.At(particle.age) * scale;
         Vec3 right = screenRight * size, up = screenUp * size;
         if (desc.isFlat) {
-            const f32 angle = f32(particle.rotation) * TURN / ROTATION_COUNT,
-                      side = size * std::numbers::sqrt2_v<f32> / 2;
+            const f32 angle = f32(particle.rotation) * TURN / ROTATION_COUNT;
+            const f32 side = size * std::numbers::sqrt2_v<f32> / 2;
             right = {side * std::cos(angle), side * std::sin(angle), 0};
             up = {-right.y, right.x, 0};
         }
-        // The first cell also determines with which cell a particle begins.
-        const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * particle.age, 1e9f))) % sheet.count;
-        const Vec2 corner = {f32(cell % sheet.columns), f32(cell / sheet.columns)};
+        const Vec2 cellCorner = GetCellCorner(particle.age);
         const GrColor color = colors.At(particle.age);
         const auto addVertex = [&](f32 u, f32 v) {
-            *vertex++ = {centre + right * (u - 0.5f) + up * (0.5f - v), color, (corner + Vec2{u, v}) * cellSize};
+            *vertex++ = {centre + right * (u - 0.5f) + up * (0.5f - v), color, (cellCorner + Vec2{u, v}) * cellSize};
         };
-        if (!desc.isQuads) {
+        if (desc.isQuads)
+            addVertex(0, 0), addVertex(1, 0), addVertex(1, 1), addVertex(0, 1);
+        else
             addVertex(0.5f, -1), addVertex(1.5f, 1), addVertex(-0.5f, 1);
-            continue;
-        }
-        addVertex(0, 0), addVertex(1, 0), addVertex(1, 1), addVertex(0, 1);
-        for (u32 offset : {0, 1, 3, 3, 1, 2})
-            *index++ = u16(first + offset);
-        first += 4;
     }
+
+    // Only quads have indices, for two triangles each.
+    const u32 quadCount = desc.isQuads ? u32(particles.size()) : 0;
+    for (u32 quad = 0; quad < quadCount; ++quad)
+        for (u32 corner : {0, 1, 3, 3, 1, 2})
+            *index++ = u16(quad * 4 + corner);
 }
 
 bool IsFinite(const Vec3& v) { return std::isfinite(Vec3LengthSq(v)); }

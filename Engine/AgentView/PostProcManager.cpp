@@ -145,33 +145,55 @@ void PostProcManagerSetTintTarget(GrColor color, f32 amount, f32 saturation) {
     SetTarget(s_settings.effects.grade, {amount, saturation}, {amount, saturation});
 }
 
+// Returns the average of the map's tint and that of the effects, weighted by their amounts.
+static Vec3 MixTints(const Vec3& effectTint, f32 effectTintAmount) {
+    const PostProcStyle& map = s_settings.mapStyle;
+    const f32 mapWeight = map.tintAmount * (1 - s_settings.master.current);
+    const f32 effectWeight = effectTintAmount * s_settings.master.current;
+    if (!(mapWeight + effectWeight > 0))
+        return map.tint;
+    return (map.tint * mapWeight + effectTint * effectWeight) * (1 / (mapWeight + effectWeight));
+}
+
 // Advances all effects, and combines them with the map's style.
 void PostProcManagerUpdate(f32 seconds) {
     Effects& effects = s_settings.effects;
+    const PostProcStyle& map = s_settings.mapStyle;
     s_settings.master.Step(seconds);
     if (s_settings.master.current <= INVISIBLE && s_settings.master.target <= 0)
         effects = {};
     else
         s_settings.master.Step(seconds);                // again: the fade takes half of the time that callers pass
+
     if (effects.distortion) {
         effects.distortion->Step(seconds);
         effects.phase += seconds * effects.distortion->current.z;
     }
-    const Vec2 grade =
-        ApplyEffect(Vec2{s_settings.mapStyle.tintAmount, s_settings.mapStyle.saturation}, effects.grade, seconds);
-    Vec3 tint = s_settings.mapStyle.tint;
-    if (effects.tint) {                                 // weight the two tints by their amounts
+    const Vec2 grade = ApplyEffect(Vec2{map.tintAmount, map.saturation}, effects.grade, seconds);
+    Vec3 tint = map.tint;
+    if (effects.tint) {
         effects.tint->Step(seconds);
-        const f32 mapAmount = s_settings.mapStyle.tintAmount * (1 - s_settings.master.current);
-        const f32 effectAmount = effects.grade->current.x * s_settings.master.current;
-        if (mapAmount + effectAmount > 0)
-            tint = (s_settings.mapStyle.tint * mapAmount + effects.tint->current * effectAmount) *
-                   (1 / (mapAmount + effectAmount));
+        tint = MixTints(effects.tint->current, effects.grade->current.x);
     }
-    s_settings.style = {ApplyEffect(s_settings.mapStyle.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
+    s_settings.style = {ApplyEffect(map.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
     s_settings.blur = ApplyEffect(NO_BLUR, effects.blur, seconds);
 }
 
+// Puts the scene, its glow and the other effects on the screen.
+static void DrawCombined(bool isGraded) {
+    using enum PostProcCombine;
+    PostProcCombine mode = s_settings.mode ? Screen : Add;
+    if (isGraded)
+        mode = s_settings.style.tintAmount > 0 ? Tint : Saturate;
+
+    const auto& effect = s_settings.effects.distortion;
+    const Vec3 waves = effect ? effect->current : Vec3{};       // amplitude, frequency, speed
+    const PostProcDistortion distortion = {s_settings.master.current * waves.x, waves.y, s_settings.effects.phase};
+    PostProcDrawGlow();
+    PostProcDrawCombined(mode, s_settings.style, effect ? &distortion : nullptr);
+}
+
+// Draws a frame: the models with the effects, and then the overlays, which the effects don't change.
 void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
     const bool isDebugView = GrDevGetDebugMode(nullptr) > 1;
     const bool hasOverlays = overlays && !overlays->empty(), isBlurred = s_settings.blur.x > INVISIBLE;
@@ -195,19 +217,10 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
         GrDevCopyBackBuffer(nullptr, PostProcGetTarget(POST_TARGET_SCENE));
     }
 
-    // Put the scene, its glow and the other effects on the screen.
-    if (isCombined) {
-        using enum PostProcCombine;
-        const Vec3 waves = s_settings.effects.distortion ? s_settings.effects.distortion->current : Vec3{};
-        const PostProcDistortion distortion = {s_settings.master.current * waves.x, waves.y, s_settings.effects.phase};
-        PostProcDrawGlow();
-        PostProcCombine mode = s_settings.mode ? Screen : Add;
-        if (isGraded)
-            mode = s_settings.style.tintAmount > 0 ? Tint : Saturate;
-        PostProcDrawCombined(mode, s_settings.style, s_settings.effects.distortion ? &distortion : nullptr);
-    } else if (!startsOnScreen) {
+    if (isCombined)
+        DrawCombined(isGraded);
+    else if (!startsOnScreen)
         PostProcDrawCopy();
-    }
     PostProcSetTarget(POST_TARGET_SCREEN, true);
     if (hasOverlays)
         Render(*overlays, PASS_OVERLAYS);
