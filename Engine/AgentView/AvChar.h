@@ -165,6 +165,7 @@ private:
     Sequence ChooseSequence(AnimSlot slot);
     s32 GetSequenceIndex(Sequence sequence) const;
     void RefreshAnimations();
+    void PrepareSlotChange(AnimSlot slot);
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, ChooseSequence(slot)); }
     // If `seconds` is given, the sequence is played at the speed at which it takes that long.
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});

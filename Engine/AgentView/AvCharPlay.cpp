@@ -28,10 +28,8 @@ void CChar::RefreshAnimations() {
         PlaySlot(m_slot, *newSequence);
 }
 
-// Starts a sequence in the role `slot`. Until `m_slot` is set below, it is still the role of the previous sequence.
-void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
-    constexpr f32 maxSpeed = 50;
-    ASSERT(slot < SLOT_NONE);
+// Updates what depends on the flags of the current slot, which is about to be replaced by `slot`.
+void CChar::PrepareSlotChange(AnimSlot slot) {
     const u32 flags = SlotGet(slot).flags;
     // If neither the new nor the previous slot holds the queue, leave `m_holdsQueue` alone: an attack may be holding
     // it.
@@ -46,6 +44,13 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     const bool isMoving = flags & SLOT_IS_MOVING;
     if (isMoving != SlotHas(SLOT_IS_MOVING))
         GhostPlayOnWater(agent, isMoving ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
+}
+
+// Starts a sequence in the role `slot`.
+void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
+    constexpr f32 maxSpeed = 50;
+    ASSERT(slot < SLOT_NONE);
+    PrepareSlotChange(slot);
     if (m_pendingSequence && SlotGet(slot).priority >= SlotGet(m_pendingSequence->slot).priority)
         m_pendingSequence.reset();
 

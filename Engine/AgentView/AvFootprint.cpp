@@ -127,6 +127,13 @@ Vertex MakeVertex(const GrTexturedVertex& corner, const Print& print) {
         return corner;
 }
 
+size_t CountVertices(const Print& print) {
+    size_t count = 0;
+    for (const Polygon& piece : print.pieces)
+        count += piece.size();
+    return count;
+}
+
 // Fills the cell's model with the newest prints that fit, and removes the others.
 template <typename Vertex>
 void Rebuild(Cell& cell) {
@@ -135,12 +142,10 @@ void Rebuild(Cell& cell) {
     Box box;
     size_t keptCount = 0;
     for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++keptCount) {
-        size_t newCount = vertices.size();
-        for (const Polygon& piece : print->pieces)
-            newCount += piece.size();
-        if (newCount > MAX_VERTICES)
+        if (vertices.size() + CountVertices(*print) > MAX_VERTICES)
             break;
         for (const Polygon& piece : print->pieces) {
+            // Divide the piece into triangles that share its first vertex.
             const size_t first = vertices.size();
             for (size_t i = 2; i < piece.size(); ++i)
                 indices.insert(indices.end(), {u16(first), u16(first + i - 1), u16(first + i)});
@@ -214,9 +219,21 @@ PrintLook GetPrintLook(u32 ground) {
     return {group < std::size(depths) ? depths[group] : 1, group == snow ? 1u : 0u};
 }
 
+// Cuts a flat print along the edges of the terrain's triangles, and puts the pieces on the ground.
+std::vector<Polygon> FitToTerrain(Polygon print) {
+    constexpr f32 aboveGround = 1;
+    std::vector<Polygon> pieces;
+    pieces.push_back(std::move(print));
+    for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})
+        CutAlong(pieces, normal);
+    for (Polygon& piece : pieces)
+        for (GrTexturedVertex& vertex : piece)
+            vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
+    return pieces;
+}
+
 // Builds a print that follows the ground.
 Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight, bool isSlim) {
-    constexpr f32 aboveGround = 1;
     // Each row of the texture has two slim and two broad prints. The upper row has the deep ones.
     const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
     const auto [depth, row] = GetPrintLook(MapGetSurfaceKind(point));
@@ -230,19 +247,12 @@ Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight
     // On a slope, the print has the same length as on level ground, so it looks shorter from above.
     const Vec3 ahead = projectOnGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
     const Vec2 along = Flat(ahead) * length, across = Flat(aside) * (length / 2);
-    std::vector<Polygon>& pieces = print.pieces;
-    pieces.resize(1);
+    Polygon outline;
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
         const Vec2 vertex = point.Flat() + across * corner.x + along * corner.y;
-        pieces[0].push_back({{vertex.x, vertex.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
+        outline.push_back({{vertex.x, vertex.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
     }
-    // Cut the print along the edges of the terrain's triangles, so that each piece is flat.
-    for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})
-        CutAlong(pieces, normal);
-    for (Polygon& piece : pieces)
-        for (GrTexturedVertex& vertex : piece)
-            vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
-
+    print.pieces = FitToTerrain(std::move(outline));
     print.tangent = aside * depth;                      // the directions of the texture's coordinates
     print.binormal = -ahead * depth;
     return print;

@@ -116,54 +116,89 @@ u32 AgentViewTargetNearest(u32 mask) {
 u32 AgentViewTargetNext(u32 mask) { return SelectNext(mask, false, AgentViewGetSelection()); }
 u32 AgentViewTargetPrev(u32 mask) { return SelectNext(mask, true, AgentViewGetSelection()); }
 
-// Also marks the agents that the pointer is on as hovered. An agent whose body is hit has precedence over agents of
-// which only another drawn part is hit, such as a weapon. The body is an upright cylinder. Agents between the camera
-// and its subject can only be picked by their drawn parts.
-u32 AgentViewPick(u32 mask, Vec2 screen) {
-    constexpr f32 scorePerRank = 200, minPartScore = 20, defaultMinBodyScore = 500, spread = 0.01f;
+namespace {
+
+// The line from the camera through a point of the screen, as far as the terrain
+struct PointerRay {
+    Vec3 origin, direction;
+    f32 length = VIEW_DISTANCE;
+};
+struct Candidate {
+    const IAgentView::CAgent& view;
+    f32 rank;
+};
+
+// The hit with the lowest score so far. The score is the distance of the hit, plus a penalty for a higher rank.
+struct BestHit {
+    u32 agent = 0;
+    f32 score = NEVER;
+
+    void Add(const Candidate& candidate, f32 distance, f32 minScore, f32 maxScore) {
+        constexpr f32 scorePerRank = 200;
+        const f32 newScore = std::min(maxScore, scorePerRank * candidate.rank + distance);
+        if (newScore > minScore && newScore <= score) {
+            agent = candidate.view.agent;
+            score = newScore;
+        }
+    }
+};
+
+// Returns the visible agents in the categories of `mask`. Also updates which agents are hovered.
+std::vector<Candidate> FindCandidates(u32 mask, const PointerRay& ray) {
     // The tolerance is larger for agents that are already hovered, so that their names don't flicker.
     constexpr f32 hoverTolerance = 0.025f, hoveredTolerance = 0.125f;
-    Vec3 origin, direction;
-    GrTransUnproject(origin, false, screen);
-    GrTransScreenDirection(direction, screen);
-    f32 length = VIEW_DISTANCE;
-    MapIntersectTerrain(origin, direction, length);
-
-    struct Candidate { const IAgentView::CAgent& view; f32 rank; };
     std::vector<Candidate> candidates;
     for (auto& [agent, view] : GetViews()) {
         const std::optional<f32> rank = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
         const f32 tolerance = view->Has(VIEW_HOVERED) ? hoveredTolerance : hoverTolerance;
-        view->SetFlag(VIEW_HOVERED, rank && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
+        view->SetFlag(VIEW_HOVERED,
+                      rank && IsShown() && view->HitCylinder(ray.origin, ray.direction, ray.length, tolerance));
         if (rank)
             candidates.push_back({*view, *rank});
     }
+    return candidates;
+}
 
-    // The score is the distance of the hit, plus a penalty for a higher rank. The lowest score wins.
-    u32 best = 0;
-    f32 bestScore = NEVER;
-    const auto consider = [&](const Candidate& candidate, f32 distance, f32 minScore) {
-        const f32 score = std::min(length, scorePerRank * candidate.rank + distance);
-        if (score > minScore && score <= bestScore) {
-            best = candidate.view.agent;
-            bestScore = score;
-        }
-    };
+// Returns the agent whose body is hit, or 0. The body is an upright cylinder. Agents between the camera and its subject
+// are skipped.
+u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) {
+    constexpr f32 defaultMinScore = 500;
     const auto* focus = FindAgent(AgentViewGetFocusAgent());
-    const f32 minBodyScore = focus ? 0.9f * Vec3Length(focus->Position() - origin) : defaultMinBodyScore;
+    const f32 minScore = focus ? 0.9f * Vec3Length(focus->Position() - ray.origin) : defaultMinScore;
+    BestHit best;
     for (const Candidate& candidate : candidates) {
-        f32 distance = length;
-        if (candidate.view.HitTest(origin, direction, distance))
-            consider(candidate, distance, minBodyScore);
+        f32 distance = ray.length;
+        if (candidate.view.HitTest(ray.origin, ray.direction, distance))
+            best.Add(candidate, distance, minScore, ray.length);
     }
-    if (best)
-        return best;
+    return best.agent;
+}
+
+// Returns the agent of which a drawn part is hit, such as a weapon, or 0.
+u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& ray) {
+    constexpr f32 minScore = 20, spread = 0.01f;
+    BestHit best;
     for (const Candidate& candidate : candidates) {
         for (const auto& model : GetDrawnModels(candidate.view)) {
-            f32 distance = length;
-            if (GrModelIntersectRay(model.get(), origin, direction, spread, distance))
-                consider(candidate, distance, minPartScore);
+            f32 distance = ray.length;
+            if (GrModelIntersectRay(model.get(), ray.origin, ray.direction, spread, distance))
+                best.Add(candidate, distance, minScore, ray.length);
         }
     }
-    return best;
+    return best.agent;
+}
+
+}  // namespace
+
+// Also marks the agents that the pointer is on as hovered. An agent whose body is hit has precedence over agents of
+// which only another drawn part is hit.
+u32 AgentViewPick(u32 mask, Vec2 screen) {
+    PointerRay ray;
+    GrTransUnproject(ray.origin, false, screen);
+    GrTransScreenDirection(ray.direction, screen);
+    MapIntersectTerrain(ray.origin, ray.direction, ray.length);
+
+    const std::vector<Candidate> candidates = FindCandidates(mask, ray);
+    const u32 agent = PickByBody(candidates, ray);
+    return agent ? agent : PickByDrawnPart(candidates, ray);
 }

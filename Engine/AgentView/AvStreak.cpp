@@ -112,10 +112,10 @@ void CStreak::Build() {
                 edge.ends[end], MathRoundU(edge.alpha) << 24, {repeatsPerSegment * f32(edge.index), f32(1 - end)}};
             box.Add(edge.ends[end]);
         }
-        if (i)
-            for (u32 corner : {0, 2, 3, 0, 3, 1})
-                *index++ = u16(2 * (i - 1) + corner);
     }
+    for (u32 segment = 0; segment + 1 < edgeCount; ++segment)       // two triangles each
+        for (u32 corner : {0, 2, 3, 0, 3, 1})
+            *index++ = u16(2 * segment + corner);
     GrDynasetUnlockIndices(m_geometry.get());
     GrDynasetUnlockVertices(m_geometry.get(), drawnCount ? box.min : Vec3{}, drawnCount ? box.max : Vec3{});
     ModelSetUniformScale(m_model.get(), 1);             // updates the model's bounds
