@@ -230,6 +230,12 @@ void AgTrack::OnMotionChanged(const CAgent& agent) {
     RecordMotion(*slot, agent);
 }
 
+// Compares how two nodes move, but not where and when.
+static bool IsSameMotion(const AgHistoryNode& a, const AgHistoryNode& b) {
+    return a.velocity == b.velocity && a.baseSpeed == b.baseSpeed && a.speedFactor == b.speedFactor &&
+           a.facingMode == b.facingMode;
+}
+
 // Adds the motion of the copy that leads to the agent's history, if it has changed or wasn't recorded for a while.
 void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
     constexpr s32 maxAgeMs = 5000, maxIntervalMs = 2500;
@@ -241,12 +247,8 @@ void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
     const bool hasStopped = !agent.IsWalking() && !nodes.empty() && !nodes.back().IsStanding();
     const AgHistoryNode node{now, position, agent.m_velocity, agent.m_baseSpeed, agent.m_speedFactor,
                              agent.m_facingMode, agent.m_followedAgent, agent.Facing()};
-    const auto isSameMotion = [&](const AgHistoryNode& previous) {
-        return previous.velocity == node.velocity && previous.baseSpeed == node.baseSpeed &&
-               previous.speedFactor == node.speedFactor && previous.facingMode == node.facingMode;
-    };
     const bool needsNode = nodes.empty() || IsLater(now, nodes.back().time, maxIntervalMs) ||
-                           target != history.target || !isSameMotion(nodes.back());
+                           target != history.target || !IsSameMotion(nodes.back(), node);
     if (!needsNode && agent.IsWalking())
         return;                                 // still on the recorded path
     if (needsNode) {
@@ -361,24 +363,26 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     if (hasToJump)
         agent.SetPosition(expectedPosition);
 
-    // The server copy walks: walk to the same destination, unless the agent does so already.
-    if (destination.IsSet()) {
-        f32 speedFactor = report.speedFactor;
-        if (isTooFar && !hasToJump)
-            speedFactor *= GetCatchUpFactor(position, expectedPosition, destination);
-        const bool isOnPath = !hasToJump && destination == agent.FinalDestination() &&
-                              speedFactor == agent.m_speedFactor && report.facingMode == agent.m_facingMode;
-        if (isOnPath || destination == (hasToJump ? expectedPosition : position))
-            return;
-        agent.SetSpeedFactor(speedFactor, report.facingMode);
-        agent.WalkTo(destination, report.followedAgent);
-        if (report.facingMode != AG_FACING_UNCHANGED)
-            agent.SetFacing(report.facing, AG_FACING_FORWARD);
+    const bool isServerCopyWalking = destination.IsSet();
+    if (!isServerCopyWalking) {
+        if (!hasToJump)
+            ApproachStandingCopy(agent, expectedPosition, isTooFar, now);
         return;
     }
 
-    if (!hasToJump)
-        ApproachStandingCopy(agent, expectedPosition, isTooFar, now);
+    // Walk to the same destination, unless the agent does so already or is there.
+    f32 speedFactor = report.speedFactor;
+    if (isTooFar && !hasToJump)
+        speedFactor *= GetCatchUpFactor(position, expectedPosition, destination);
+    const bool isOnPath = !hasToJump && destination == agent.FinalDestination() &&
+                          speedFactor == agent.m_speedFactor && report.facingMode == agent.m_facingMode;
+    const bool isAtDestination = destination == (hasToJump ? expectedPosition : position);
+    if (isOnPath || isAtDestination)
+        return;
+    agent.SetSpeedFactor(speedFactor, report.facingMode);
+    agent.WalkTo(destination, report.followedAgent);
+    if (report.facingMode != AG_FACING_UNCHANGED)
+        agent.SetFacing(report.facing, AG_FACING_FORWARD);
 }
 
 // Walks to the position at which the server copy stands. Doesn't correct the player's character by less than half a

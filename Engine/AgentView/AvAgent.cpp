@@ -185,10 +185,17 @@ void CAgent::RefreshLabelMasks() {
     SetFlag(VIEW_LABELLED_NEAR, GetNearLabelMask() && CategoryTest(GetNearLabelMask()));
 }
 
+// Labels with a higher priority are in front.
+s32 CAgent::GetLabelPriority() const {
+    constexpr s32 usual = -6, selected = -5, highlighted = -4;
+    if (Has(VIEW_HIGHLIGHTED))
+        return highlighted;
+    return Has(VIEW_SELECTED) ? selected : usual;
+}
+
 // Shows, changes or hides the agent's label, if anything about it has changed.
 void CAgent::UpdateLabel() {
     constexpr u32 glowEffect = 0x100;                   // a font effect
-    constexpr s32 usualPriority = -6, selectedPriority = -5, highlightedPriority = -4;      // higher ones are in front
     const bool isRequested = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
     const bool isNear = Has(VIEW_LABELLED_NEAR) && Has(VIEW_NEAR) && !Has(VIEW_NO_NEAR_LABEL);
     if (Has(VIEW_HIDDEN) || !(isRequested || isNear)) {
@@ -200,13 +207,9 @@ void CAgent::UpdateLabel() {
     if (!label.name)
         return;
     const bool isStrong = label.isAlwaysStrong || isRequested;
-    s32 priority = usualPriority;
-    if (Has(VIEW_HIGHLIGHTED))
-        priority = highlightedPriority;
-    else if (Has(VIEW_SELECTED))
-        priority = selectedPriority;
     const AtNameRecord record = {
-        .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name, .priority = priority,
+        .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
+        .priority = GetLabelPriority(),
         .nameColor = isRequested ? label.color : label.nearColor, .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowEffect : 0,
         .description = label.description, .descriptionColor = label.descriptionColor};
     SentLabel newLabel = {label.name, label.description ? label.description : u"",

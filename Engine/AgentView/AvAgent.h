@@ -100,6 +100,7 @@ private:
     void QueryGround();
     void PlaceModel();
     void RefreshRing();
+    s32  GetLabelPriority() const;
     void UpdateLabel();
 
     HandlePtr<HModel> m_model;

@@ -110,27 +110,9 @@ void AttachEffect(const CAgent& owner, HModel effect, u32 location) {
     ModelAttach(owner.Model(), location, effect, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
 }
 
-// Shows an effect: attached to its owner, if that was requested and the model names a location, or as a ghost.
-void ShowGhost(const PendingGhost& pending) {
-    constexpr u32 linkBothHands = 0x1D0CF4FE;
-    const CAgent* owner = FindAgent(pending.owner);
-    const Vec3 position = GetStartPosition(pending);
-    const auto create = [&] {
-        return ModelFromFile(pending.file, position,
-                             MODEL_NO_IMPOSTOR | (pending.flags & GHOST_OWN ? MODEL_PRIVATE_SOUNDS : 0u));
-    };
-    HandlePtr<HModel> model = create();
-    if (!model)
-        return;
-    const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
-    const u32 link = ModelGetAttachLocation(model.get()), definitionFlags = ModelGetDefinitionFlags(model.get());
-    if (pending.flags & GHOST_IS_ATTACHED && owner && link && !isBeam) {
-        AttachEffect(*owner, model.get(), link == linkBothHands ? MODEL_AT_LEFT_HAND : link);
-        if (link == linkBothHands)
-            AttachEffect(*owner, create().get(), MODEL_AT_RIGHT_HAND);
-        return;
-    }
-
+// Adds an effect that isn't attached to its owner. It can still follow the owner, and face its target.
+void AddPendingGhost(const PendingGhost& pending, HandlePtr<HModel> model, const Vec3& position, bool isBeam) {
+    const u32 definitionFlags = ModelGetDefinitionFlags(model.get());
     ModelTintTeam(model.get(), 0, pending.teamColor);
     if (pending.scale > 0)
         ModelSetScale(model.get(), pending.scale);
@@ -143,6 +125,32 @@ void ShowGhost(const PendingGhost& pending) {
         ghost.source = pending.owner;
     if (isBeam || definitionFlags & MODEL_FACES_TARGET)
         ghost.target = pending.target;
+}
+
+HandlePtr<HModel> CreateGhostModel(const PendingGhost& pending, const Vec3& position) {
+    const u32 soundFlags = pending.flags & GHOST_OWN ? MODEL_PRIVATE_SOUNDS : 0u;
+    return ModelFromFile(pending.file, position, MODEL_NO_IMPOSTOR | soundFlags);
+}
+
+// Shows an effect: attached to its owner, if that was requested and the model names a location, or as a ghost.
+void ShowGhost(const PendingGhost& pending) {
+    constexpr u32 linkBothHands = 0x1D0CF4FE;
+    const CAgent* owner = FindAgent(pending.owner);
+    const Vec3 position = GetStartPosition(pending);
+    HandlePtr<HModel> model = CreateGhostModel(pending, position);
+    if (!model)
+        return;
+    const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
+    const u32 link = ModelGetAttachLocation(model.get());
+    const bool isAttached = pending.flags & GHOST_IS_ATTACHED && owner && link && !isBeam;
+    if (isAttached && link == linkBothHands) {
+        AttachEffect(*owner, model.get(), MODEL_AT_LEFT_HAND);
+        AttachEffect(*owner, CreateGhostModel(pending, position).get(), MODEL_AT_RIGHT_HAND);
+    } else if (isAttached) {
+        AttachEffect(*owner, model.get(), link);
+    } else {
+        AddPendingGhost(pending, std::move(model), position, isBeam);
+    }
 }
 
 // Returns true if its file and the model of its owner have been loaded.
