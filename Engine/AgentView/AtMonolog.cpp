@@ -63,9 +63,26 @@ void AtMonolog::Place() {
     }
 }
 
+// A line of a grid: its position in the frame, and the texture's coordinate there.
+struct GridLine { f32 position, texture; };
+
+// Creates the rectangles between the lines of a grid, each of two triangles.
+static auto MakeGrid(std::span<const GridLine> columns, std::span<const GridLine> rows) {
+    const u32 rowCount = u32(rows.size());
+    std::vector<GrTexturedVertex> vertices;
+    for (const GridLine& column : columns)
+        for (const GridLine& row : rows)
+            vertices.push_back({{column.position, row.position, 0}, {column.texture, row.texture}});
+    std::vector<u16> indices;
+    for (u32 column = 0; column + 1 < columns.size(); ++column)
+        for (u32 row = 0; row + 1 < rowCount; ++row)
+            for (u32 corner : {0u, rowCount, rowCount + 1, 0u, rowCount + 1, 1u})
+                indices.push_back(u16(column * rowCount + row + corner));
+    return GrPlainGeoset(vertices, indices);
+}
+
 // The borders of the balloon's texture aren't stretched. The tail is in the middle of its lower border.
 void AtMonolog::Draw(const FrameRect& rect) const {
-    struct GridLine { f32 position, texture; };         // in the frame, and the texture's coordinate there
     const GridLine columns[] = {{rect.left, 0},
                                 {rect.left + BORDER, 0.0625f},
                                 {rect.left + m_tail, 0.4375f},
@@ -74,20 +91,8 @@ void AtMonolog::Draw(const FrameRect& rect) const {
                                 {rect.right, 1}};
     const GridLine rows[] = {
         {rect.top, 0}, {rect.top - BORDER, 0.0625f}, {rect.bottom + TAIL_HEIGHT, 0.84375f}, {rect.bottom, 1}};
-    constexpr u32 columnCount = std::size(columns), rowCount = std::size(rows);
-    std::vector<GrTexturedVertex> vertices;
-    std::vector<u16> indices;
-    for (u32 column = 0; column < columnCount; ++column) {
-        for (u32 row = 0; row < rowCount; ++row) {
-            if (column + 1 < columnCount && row + 1 < rowCount)
-                for (u32 corner : {0u, rowCount, rowCount + 1, 0u, rowCount + 1, 1u})
-                    indices.push_back(u16(vertices.size() + corner));
-            vertices.push_back(
-                {{columns[column].position, rows[row].position, 0}, {columns[column].texture, rows[row].texture}});
-        }
-    }
     const auto balloon = GrPlainModel(
-        GrPlainGeoset(vertices, indices).get(),
+        MakeGrid(columns, rows).get(),
         MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);

@@ -192,6 +192,7 @@ private:
     // AvCharLook.cpp
     void BuildComposite();
     void ApplyOverrideItems();
+    void ContinueSlot(f32 seconds, f32 remainingSeconds);
     void ShowComposite();
     void RefreshComposite();
     void RebuildComposite();

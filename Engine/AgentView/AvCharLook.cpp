@@ -136,6 +136,15 @@ void CChar::ApplyOverrideItems() {
     }
 }
 
+// Plays the current slot with the sequence of a new model, from the point at which `remainingSeconds` are left.
+void CChar::ContinueSlot(f32 seconds, f32 remainingSeconds) {
+    PlaySlot(m_slot, ChooseSequence(m_slot), seconds);
+    StartSequence();
+    ModelSetSequenceTime(Model(), (seconds - remainingSeconds) * m_speed);
+    m_triggers.Cancel(TriggerKind::AnimationEnd);
+    m_triggers.Schedule(TriggerKind::AnimationEnd, remainingSeconds);
+}
+
 // Shows the costume or, without one, the character's own composite, with everything that its state adds to it.
 void CChar::ShowComposite() {
     constexpr f32 minScale = 0.05f, maxScale = 20;
@@ -163,11 +172,7 @@ void CChar::ShowComposite() {
     m_sequence = {};
     m_wasDrawn = false;
     if (SlotHas(SLOT_HOLDS_QUEUE)) {
-        PlaySlot(m_slot, ChooseSequence(m_slot), seconds);
-        StartSequence();
-        ModelSetSequenceTime(Model(), (seconds - remainingSeconds) * m_speed);
-        m_triggers.Cancel(TriggerKind::AnimationEnd);
-        m_triggers.Schedule(TriggerKind::AnimationEnd, remainingSeconds);
+        ContinueSlot(seconds, remainingSeconds);
     } else {
         PlaySlot(ChooseIdleSlot());
     }

@@ -31,6 +31,7 @@ struct CGhost {
     f64  endTime = NEVER;
     bool isFading = false;
 
+    void FollowSource(const CAgent& sourceView, const CAgent* targetView);
     void Follow();
 };
 std::map<GhostId, CGhost> s_ghosts;
@@ -56,26 +57,29 @@ void SetBeamEnds(HModel model, const Vec3& start, const Vec3& end) {
     ModelSetEffectParam(model, MODEL_PARAM_LIGHTNING_TO, {end.x, end.y, end.z, 0});
 }
 
-// Moves the ghost to the agent that it follows. If it has a target, a beam is stretched to it, and any other ghost
-// turns to face it.
-void CGhost::Follow() {
+// Moves the ghost to the agent that it follows. A beam is stretched from there to its target.
+void CGhost::FollowSource(const CAgent& sourceView, const CAgent* targetView) {
     constexpr f32 aboveWater = 0.5f;
-    const CAgent *sourceView = FindAgent(source), *targetView = FindAgent(target);
-    if (sourceView) {
-        const u32 link = sourceView->WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
-        position = sourceView->Position();
-        direction = sourceView->Direction();
-        if (link && isBeam && targetView && targetView->WasDrawn()) {
-            SetBeamEnds(model.get(), sourceView->GetAttachPoint(link), targetView->GetAttachPoint(link));
-        } else {
-            if (flags & GHOST_AT_CENTRE)
-                position = sourceView->Centre();
-            if (link)
-                position = LinkPointFind(sourceView->Model(), link).value_or(position);
-        }
-        if (flags & GHOST_ON_WATER)
-            position.z = MapGetWaterHeight() - aboveWater;
+    const u32 link = sourceView.WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
+    position = sourceView.Position();
+    direction = sourceView.Direction();
+    if (link && isBeam && targetView && targetView->WasDrawn()) {
+        SetBeamEnds(model.get(), sourceView.GetAttachPoint(link), targetView->GetAttachPoint(link));
+    } else {
+        if (flags & GHOST_AT_CENTRE)
+            position = sourceView.Centre();
+        if (link)
+            position = LinkPointFind(sourceView.Model(), link).value_or(position);
     }
+    if (flags & GHOST_ON_WATER)
+        position.z = MapGetWaterHeight() - aboveWater;
+}
+
+// Moves the ghost with its source, and turns it to its target, if it has them.
+void CGhost::Follow() {
+    const CAgent *sourceView = FindAgent(source), *targetView = FindAgent(target);
+    if (sourceView)
+        FollowSource(*sourceView, targetView);
     Vec2 toTarget = targetView && !isBeam ? Flat(targetView->Position() - position) : Vec2{};
     if (toTarget.Normalize())
         direction = toTarget;

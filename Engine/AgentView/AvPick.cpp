@@ -50,6 +50,20 @@ u32 FindUnvisited(bool isBackward) {
     return best;
 }
 
+// Adds an agent at the end of the cycle, and returns it. If all have been visited, this is the first one again. Returns
+// 0 if there is none.
+u32 ExtendCycle(bool isBackward) {
+    std::vector<u32>& visited = s_cycle.visited;
+    u32 next = FindUnvisited(isBackward);
+    if (!next && !visited.empty()) {
+        next = Score(visited.front()) ? visited.front() : 0;
+        visited.erase(visited.begin());
+    }
+    if (next)
+        visited.push_back(next);
+    return next;
+}
+
 // Selects the next or the previous agent. Starts from `selected`, if the mask includes it, otherwise from the agent
 // that was visited last.
 u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
@@ -66,19 +80,9 @@ u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
     // To go backward, reverse the list, do the same as forward, and reverse it again.
     if (isBackward)
         std::ranges::reverse(visited);
-    u32 next = 0;
     const auto current = std::ranges::find(visited, s_cycle.current);
-    if (current != visited.end() && current + 1 != visited.end()) {
-        next = current[1];
-    } else {
-        next = FindUnvisited(isBackward);
-        if (!next && !visited.empty()) {                // all agents have been visited: start again
-            next = Score(visited.front()) ? visited.front() : 0;
-            visited.erase(visited.begin());
-        }
-        if (next)
-            visited.push_back(next);
-    }
+    const bool hasNext = current != visited.end() && current + 1 != visited.end();
+    const u32 next = hasNext ? current[1] : ExtendCycle(isBackward);
     if (isBackward)
         std::ranges::reverse(visited);
 

@@ -25,7 +25,9 @@ public:
     u32 GetVertexCount() const override { return u32(bolts.size()) * (desc.segments + 1) * 2; }
     u32 GetIndexCount() const override { return u32(bolts.size()) * desc.segments * 6; }
     void GenerateShape(Bolt& bolt) const;
+    void AdvanceBolts(f32 seconds);
     void Spawn(u32 source, u32 targetMask);
+    void SpawnDue(u32 source, f32 seconds, u32 targetMask);
 
     const GrLightningDesc desc;
     std::vector<Source> sources;
@@ -70,6 +72,30 @@ void CGrLightning::GenerateShape(Bolt& bolt) const {
     bolt.offsets.resize(desc.segments + 2);
     Displace(bolt.offsets, 0, desc.segments + 1);
     bolt.phase = RandomFloat();
+}
+
+// Removes the bolts that are over. From time to time, gives the others a new shape.
+void CGrLightning::AdvanceBolts(f32 seconds) {
+    for (Bolt& bolt : bolts)
+        bolt.age += seconds;
+    std::erase_if(bolts, [](const Bolt& bolt) { return bolt.age > bolt.lifetime; });
+    secondsSinceShaped += seconds;
+    if (secondsSinceShaped * desc.reshapeRate >= 1) {
+        secondsSinceShaped = 0;
+        textureOffset = MINUS_1_TO_1.Random();
+        for (Bolt& bolt : bolts)
+            GenerateShape(bolt);
+    }
+}
+
+// Adds the bolts that a source has emitted in this time.
+void CGrLightning::SpawnDue(u32 source, f32 seconds, u32 targetMask) {
+    f32& pendingSeconds = sources[source].pendingSeconds;
+    pendingSeconds += seconds;
+    while (pendingSeconds > sources[source].interval) {
+        Spawn(source, targetMask);
+        pendingSeconds -= sources[source].interval;
+    }
 }
 
 // Adds a bolt from a source to one of its targets, chosen at random.
@@ -193,26 +219,11 @@ void GrLightningSetColors(HGrLightning handle, std::span<const GrKey<GrColor>> k
 bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {
     CGrLightning& lightning = Get(handle);
     seconds = std::min(seconds, 1.0f);
-    for (Bolt& bolt : lightning.bolts)
-        bolt.age += seconds;
-    std::erase_if(lightning.bolts, [](const Bolt& bolt) { return bolt.age > bolt.lifetime; });
-    lightning.secondsSinceShaped += seconds;
-    if (lightning.secondsSinceShaped * lightning.desc.reshapeRate >= 1) {
-        lightning.secondsSinceShaped = 0;
-        lightning.textureOffset = MINUS_1_TO_1.Random();
-        for (Bolt& bolt : lightning.bolts)
-            lightning.GenerateShape(bolt);
-    }
-    targetMask &= u32((u64(1) << lightning.targets.size()) - 1);        // only targets that exist
+    lightning.AdvanceBolts(seconds);
+    const u32 existingTargets = u32((u64(1) << lightning.targets.size()) - 1);
     for (u32 i = 0; i < lightning.sources.size(); ++i) {
-        if (!(sourceMask >> i & 1))
-            continue;
-        Source& source = lightning.sources[i];
-        source.pendingSeconds += seconds;
-        while (source.pendingSeconds > source.interval) {
-            lightning.Spawn(i, targetMask);
-            source.pendingSeconds -= source.interval;
-        }
+        if (sourceMask >> i & 1)
+            lightning.SpawnDue(i, seconds, targetMask & existingTargets);
     }
 
     IAgentView::Box box;
