@@ -374,8 +374,8 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     f32 speedFactor = report.speedFactor;
     if (isTooFar && !hasToJump)
         speedFactor *= GetCatchUpFactor(position, expectedPosition, destination);
-    const bool isOnPath = !hasToJump && destination == agent.FinalDestination() &&
-                          speedFactor == agent.m_speedFactor && report.facingMode == agent.m_facingMode;
+    const bool isOnPath = !hasToJump && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
+                          report.facingMode == agent.m_facingMode;
     const bool isAtDestination = destination == (hasToJump ? expectedPosition : position);
     if (isOnPath || isAtDestination)
         return;

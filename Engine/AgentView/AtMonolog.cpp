@@ -67,7 +67,7 @@ void AtMonolog::Place() {
 struct GridLine { f32 position, texture; };
 
 // Creates the rectangles between the lines of a grid, each of two triangles.
-static auto MakeGrid(std::span<const GridLine> columns, std::span<const GridLine> rows) {
+auto MakeGrid(std::span<const GridLine> columns, std::span<const GridLine> rows) {
     const u32 rowCount = u32(rows.size());
     std::vector<GrTexturedVertex> vertices;
     for (const GridLine& column : columns)

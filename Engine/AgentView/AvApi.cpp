@@ -150,6 +150,18 @@ void AgentViewShutdown() {
     s_isSecondAttack = false;
 }
 
+// Arrows and trails only move when they are drawn. Discards them if nothing is drawn for a while. Otherwise, those of a
+// whole fight would appear at the same time.
+static void DiscardUndrawn(f32 seconds) {
+    constexpr f32 maxUndrawnSeconds = 1;
+    s_wasUndrawn = s_undrawnSeconds > 0;
+    s_undrawnSeconds += seconds;
+    if (s_undrawnSeconds > maxUndrawnSeconds) {
+        AvStreakShutdown();
+        ProjShutdown();
+    }
+}
+
 void AgentViewTick(f32 elapsedSeconds) {
     // Only whole milliseconds pass. The remaining time is added to the next tick.
     s_remainingSeconds += elapsedSeconds;
@@ -162,15 +174,7 @@ void AgentViewTick(f32 elapsedSeconds) {
     CCharDataAdvance(seconds);
     if (!ManagerExists())
         return;
-    // Arrows and trails only move when they are drawn. Discard them if nothing is drawn for a while. Otherwise, those
-    // of a whole fight would appear at the same time.
-    constexpr f32 maxUndrawnSeconds = 1;
-    s_wasUndrawn = s_undrawnSeconds > 0;
-    s_undrawnSeconds += seconds;
-    if (s_undrawnSeconds > maxUndrawnSeconds) {
-        AvStreakShutdown();
-        ProjShutdown();
-    }
+    DiscardUndrawn(seconds);
     CCharBar::Advance(seconds);
     BattleMusicTick(seconds);
     TriggerTick(seconds);

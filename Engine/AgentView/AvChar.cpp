@@ -222,12 +222,22 @@ bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) co
     return RayHitsCylinder({Flat(Position()), Radius(), top, bottom}, origin, direction, distance);
 }
 
-std::optional<f32> CChar::CategoryTest(u32 mask) const {
+// Returns the flags of all categories that include the character.
+u32 CChar::GetCategories() const {
     constexpr u32 byAllegiance[] = {AV_ALLIES, AV_ANIMALS, AV_ENEMIES, AV_FRIENDS, AV_MINIONS, AV_RESIDENTS};
+    u32 categories = byAllegiance[m_allegiance - CHAR_RELATION_ALLY];
+    if (player)
+        categories |= AV_PLAYERS;
+    if (m_marker)
+        categories |= AV_MARKED;
+    if (Definition().flags & CHAR_HIREABLE)
+        categories |= AV_HIREABLE;
+    return categories;
+}
+
+std::optional<f32> CChar::CategoryTest(u32 mask) const {
     const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
-    const u32 categories = byAllegiance[side] | (player ? u32(AV_PLAYERS) : 0) | (m_marker ? u32(AV_MARKED) : 0) |
-                           (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
-    if (flags & CHAR_UNSELECTABLE || !(mask & categories) || (mask & AV_NO_FOCUS && IsFocus()))
+    if (flags & CHAR_UNSELECTABLE || !(mask & GetCategories()) || (mask & AV_NO_FOCUS && IsFocus()))
         return {};
 
     // Each allegiance has two flags, which exclude its living and its dead characters.

@@ -154,6 +154,7 @@ private:
     Ring  GetRing(bool isStrong) const override;
     const char16_t* Name() const;
     bool IsFemale() const;
+    u32  GetCategories() const;
     void UpdateWater();
     void UpdateMovement();
     void UpdateSounds();

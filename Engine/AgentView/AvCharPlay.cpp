@@ -174,8 +174,8 @@ void CChar::OnAnimationEnd() {
     if (SlotHas(SLOT_IS_MOVING))
         return PlaySlot(m_slot, m_sequence);
     switch (m_slot) {
-    case SLOT_NAMED_LOOP: case SLOT_EMOTE_LOOP:
-        return PlaySlot(m_slot, m_sequence);
+    case SLOT_NAMED_LOOP:
+    case SLOT_EMOTE_LOOP: return PlaySlot(m_slot, m_sequence);
 
     // Repeat the slot, maybe with another sequence.
     case SLOT_REST_2: case SLOT_REST: case SLOT_IDLE: case SLOT_LIE: case SLOT_REACT:

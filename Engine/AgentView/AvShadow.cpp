@@ -157,6 +157,22 @@ void CShadow::SetFade(f32 seconds) {
     m_fadeRate = seconds > 0 ? 1 / seconds : 0;
 }
 
+// Draws the model into the shadow's texture. `seconds` advances the model's animation.
+void CShadow::DrawModel(HModel model, f32 seconds) {
+    static std::vector<HGrModel> parts;
+    parts.clear();
+    ModelRender(model, &parts, seconds, MODEL_DRAW_KEEP_DETAIL | MODEL_DRAW_NO_EFFECTS);
+    Measure(parts);
+    if (m_overlay)
+        Draw(parts);
+}
+
+void CShadow::CreateBlob(HModel model) {
+    const f32 radius = std::min(ModelGetFileVector(model, 1).radius * ModelGetScale(model) * 0.75f, MAX_RADIUS);
+    const HGrTexture blob = s_shadows.blob.get();
+    m_overlay.reset(MapOverlayCreate({&blob, 1}, radius, OVERLAY_FLAGS));
+}
+
 bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds, f32 speed, f32 distance) {
     m_position = position;
     m_fade = std::max(m_fade - m_fadeRate * seconds, 0.0f);
@@ -168,19 +184,10 @@ bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds,
             MapOverlayHide(m_overlay.get());
         return false;
     }
-    // Draw the character into the shadow's texture, or use the blob.
-    if (m_texture) {
-        static std::vector<HGrModel> parts;
-        parts.clear();
-        ModelRender(model, &parts, seconds * speed, MODEL_DRAW_KEEP_DETAIL | MODEL_DRAW_NO_EFFECTS);
-        Measure(parts);
-        if (m_overlay)
-            Draw(parts);
-    } else if (!m_overlay) {
-        const f32 radius = std::min(ModelGetFileVector(model, 1).radius * ModelGetScale(model) * 0.75f, MAX_RADIUS);
-        const HGrTexture blob = s_shadows.blob.get();
-        m_overlay.reset(MapOverlayCreate({&blob, 1}, radius, OVERLAY_FLAGS));
-    }
+    if (m_texture)
+        DrawModel(model, seconds * speed);
+    else if (!m_overlay)
+        CreateBlob(model);
     if (m_overlay) {
         MapOverlayShow(m_overlay.get());
         MapOverlaySetColor(m_overlay.get(), ShadowColor(strength));

@@ -28,6 +28,8 @@ private:
 
     static void AssignTextures(const Vec3& centre, bool isImmediate);
     void SetHasTexture(bool on);
+    void DrawModel(HModel model, f32 seconds);
+    void CreateBlob(HModel model);
     bool UpdateExtent(const Extent& newExtent);
     void Measure(std::span<const HGrModel> parts);
     void Draw(std::span<const HGrModel> parts);
