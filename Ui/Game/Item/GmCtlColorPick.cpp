@@ -29,11 +29,12 @@ public:
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 closeEnough = 0.001f;
         const bool isSelected = CtlQuery(frame, CTL_BTN_IS_CHECKED) || CtlQuery(frame, CTL_BTN_IS_HIGHLIGHTED);
-        const bool isHighlighted = isSelected || FrameIsMouseOver(frame) || FrameHasFocus(frame);
+        const bool shouldBeHighlighted = isSelected || FrameIsMouseOver(frame) || FrameHasFocus(frame);
         FrameShow(Child(CHILD_MARK), isSelected);
-        if (isHighlighted != IsHighlighted()) {
-            m_scale.target = isHighlighted ? 1 : RESTING_SCALE;
-            FrameSetPriority(frame, isHighlighted);
+        const bool wasHighlighted = IsHighlighted();
+        if (shouldBeHighlighted != wasHighlighted) {
+            m_scale.target = shouldBeHighlighted ? 1 : RESTING_SCALE;
+            FrameSetPriority(frame, shouldBeHighlighted);
         }
         if (std::abs(m_scale.current - m_scale.target) > closeEnough) {
             m_scale.Step(tick.smoothed);

@@ -109,6 +109,7 @@ public:
 
 private:
     static constexpr u32 CHILD_DOWNLOAD = 0;
+    static constexpr FrameRect WHOLE_CELL = {0, 0, ITEM_CELL_SIZE.width, ITEM_CELL_SIZE.height};
     struct Art {
         UiMaterial cells = UiMaterialFromFile(ITEM_FILE_CELLS), frames = UiMaterialFromFile(ITEM_FILE_CELL_FRAMES);
         UiMaterial digits = UiMaterialFromFile(DIGITS.file), keys = UiMaterialFromFile(KEYS.file);
@@ -204,44 +205,61 @@ private:
 
     // Draws the cell with its border and, unless it is empty, the item with its markers and its quantity.
     void Draw(const FrameContentMsg& content) {
-        // Draws a part of the image. `rect` is in texels of a cell, which is 52 x 64.
-        const f32 scale = content.height / ITEM_CELL_SIZE.height;
-        const auto draw = [&](const UiMaterial& material, const FrameRect& rect, const Rect& uv, u32 layer,
-                              GrColor color = UI_WHITE) {
-            if (!material || !UiIsBuilding(content, layer))
-                return;
-            UiMesh mesh;
-            mesh.AddRect({rect.left * scale, rect.bottom * scale, rect.right * scale, rect.top * scale}, uv);
-            mesh.Draw(m_frame, material.get(), layer, color);
-        };
-        constexpr FrameRect wholeCell = {0, 0, ITEM_CELL_SIZE.width, ITEM_CELL_SIZE.height};
-
-        const u32 cell = m_flags & ITEM_IMAGE_LIFTED ? CELL_LIFTED : m_flags & ITEM_IMAGE_GREY ? CELL_GREY : CELL_PLAIN;
-        const bool showsRarity = !IsEmpty() && cell == CELL_PLAIN && PrGetFlag(PrFlagShowRarity);
-        if (!(m_flags & (ITEM_IMAGE_ON_BACKDROP | ITEM_IMAGE_BARE)))
-            draw(s_art->cells, wholeCell, CELLS.Uv(cell), LAYER_BACKGROUND, showsRarity ? RarityColor() : UI_WHITE);
-        const u32 border = m_flags & ITEM_IMAGE_GREY     ? BORDER_GREY
-                           : m_flags & ITEM_IMAGE_GHOST  ? BORDER_GHOST
-                           : m_flags & ITEM_IMAGE_TARGET ? BORDER_TARGET
-                                                         : BORDER_PLAIN;
-        draw(s_art->frames, wholeCell, CELLS.Uv(border), LAYER_FRAME);
+        DrawCell(content);
         if (IsEmpty())
             return;
+        const GrColor iconColor = m_flags & ITEM_IMAGE_GHOST ? 0xC0FFFFFF : UI_WHITE;
+        DrawPart(content, CreateIcon(), WHOLE_CELL, ICON.Uv(0), LAYER_ICON, iconColor);
+        DrawMarks(content);
+        if (m_flags & ITEM_IMAGE_COUNT && GetCount() >= 2)
+            DrawCount(content);
+    }
 
-        draw(CreateIcon(), wholeCell, ICON.Uv(0), LAYER_ICON, m_flags & ITEM_IMAGE_GHOST ? 0xC0FFFFFF : UI_WHITE);
-        if (m_flags & ITEM_IMAGE_PROTECTED)
-            draw(s_art->protectedIcon, {20, 0, 52, 32}, UI_WHOLE_TEXTURE, LAYER_MARKS);
-        else if (m_flags & ITEM_IMAGE_IN_USE)
-            draw(s_art->digits, {28, 4, 48, 24}, DIGITS.Uv(DIGIT_IN_USE), LAYER_MARKS);
-        if (const std::optional<u32> key = GmKeyLabelCell(m_key))
-            draw(s_art->keys, {22, -2, 54, 30}, KEYS.Uv(*key), LAYER_MARKS);
-        if (!(m_flags & ITEM_IMAGE_COUNT) || GetCount() < 2)
+    // Draws a part of the image. `rect` is in texels of a cell, which is 52 x 64.
+    void DrawPart(const FrameContentMsg& content, const UiMaterial& material, const FrameRect& rect, const Rect& uv,
+                  u32 layer, GrColor color = UI_WHITE) const {
+        if (!material || !UiIsBuilding(content, layer))
             return;
+        const f32 scale = content.height / ITEM_CELL_SIZE.height;
+        UiMesh mesh;
+        mesh.AddRect({rect.left * scale, rect.bottom * scale, rect.right * scale, rect.top * scale}, uv);
+        mesh.Draw(m_frame, material.get(), layer, color);
+    }
+
+    // Draws the background, which can show the item's rarity, and the border.
+    void DrawCell(const FrameContentMsg& content) const {
+        const u32 cell = m_flags & ITEM_IMAGE_LIFTED ? CELL_LIFTED : m_flags & ITEM_IMAGE_GREY ? CELL_GREY : CELL_PLAIN;
+        const bool showsRarity = !IsEmpty() && cell == CELL_PLAIN && PrGetFlag(PrFlagShowRarity);
+        const GrColor cellColor = showsRarity ? RarityColor() : UI_WHITE;
+        if (!(m_flags & (ITEM_IMAGE_ON_BACKDROP | ITEM_IMAGE_BARE)))
+            DrawPart(content, s_art->cells, WHOLE_CELL, CELLS.Uv(cell), LAYER_BACKGROUND, cellColor);
+        DrawPart(content, s_art->frames, WHOLE_CELL, CELLS.Uv(GetBorder()), LAYER_FRAME);
+    }
+    u32 GetBorder() const {
+        if (m_flags & ITEM_IMAGE_GREY)
+            return BORDER_GREY;
+        if (m_flags & ITEM_IMAGE_GHOST)
+            return BORDER_GHOST;
+        return m_flags & ITEM_IMAGE_TARGET ? BORDER_TARGET : BORDER_PLAIN;
+    }
+
+    // Draws the icons for a protected item or one that is in use, and the key that uses the item.
+    void DrawMarks(const FrameContentMsg& content) const {
+        if (m_flags & ITEM_IMAGE_PROTECTED)
+            DrawPart(content, s_art->protectedIcon, {20, 0, 52, 32}, UI_WHOLE_TEXTURE, LAYER_MARKS);
+        else if (m_flags & ITEM_IMAGE_IN_USE)
+            DrawPart(content, s_art->digits, {28, 4, 48, 24}, DIGITS.Uv(DIGIT_IN_USE), LAYER_MARKS);
+        if (const std::optional<u32> key = GmKeyLabelCell(m_key))
+            DrawPart(content, s_art->keys, {22, -2, 54, 30}, KEYS.Uv(*key), LAYER_MARKS);
+    }
+
+    // Draws the quantity in the top left corner.
+    void DrawCount(const FrameContentMsg& content) const {
         constexpr u32 maxShown = 9999;
         constexpr f32 advance = 12;
         f32 left = 0;
         for (char digit : std::to_string(std::min(GetCount(), maxShown))) {
-            draw(s_art->digits, {left, 40, left + 20, 60}, DIGITS.Uv(u32(digit - '0')), LAYER_COUNT);
+            DrawPart(content, s_art->digits, {left, 40, left + 20, 60}, DIGITS.Uv(u32(digit - '0')), LAYER_COUNT);
             left += advance;
         }
     }

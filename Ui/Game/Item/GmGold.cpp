@@ -204,17 +204,17 @@ public:
     // Changes the amount when the player clicks an arrow or types a number. Enter and Escape release the focus.
     void OnNotify(FrameArg a) {
         const auto& notify = a.Ref<FrameNotify>();
-        if (notify.childId >= CHILD_GOLD_SPINNER) {
-            const s64 step =
-                ItemSpinnerStep(notify) * s64(notify.childId == CHILD_GOLD_SPINNER ? 1 : GOLD_PER_PLATINUM);
-            if (m_amount + step >= 0)
-                ChangeAmount(u32(std::min<s64>(m_amount + step, UINT32_MAX)));
-        } else if (notify.childId <= CHILD_PLATINUM && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            OnTyped(notify);
-        } else if ((notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE) &&
-                   !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // the dialog's buttons handle these keys
+        if (notify.childId == CHILD_GOLD_SPINNER)
+            return AddSteps(ItemSpinnerStep(notify), 1);
+        if (notify.childId == CHILD_PLATINUM_SPINNER)
+            return AddSteps(ItemSpinnerStep(notify), GOLD_PER_PLATINUM);
+        const bool isFromEdit = notify.childId == CHILD_GOLD || notify.childId == CHILD_PLATINUM;
+        if (isFromEdit && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+            return OnTyped(notify);
+        const bool endsTyping = notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE;
+        // In the dialog for an amount, the buttons handle these keys.
+        if (endsTyping && !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc))
             FrameSetFocus(0);
-        }
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
     void FollowGold(FrameArg a) {
@@ -279,6 +279,12 @@ private:
         SetAmount(amount);
         if (m_amount != previousAmount)
             FrameNotifyParent(frame, GOLD_EDIT_NOTIFY_CHANGED, m_amount);
+    }
+    // Changes the amount by `stepCount` times `stepSize`, unless it would become negative.
+    void AddSteps(s64 stepCount, s64 stepSize) {
+        const s64 amount = m_amount + stepCount * stepSize;
+        if (amount >= 0)
+            ChangeAmount(u32(std::min<s64>(amount, UINT32_MAX)));
     }
     // Combines the number that was typed in one box with the amount in the other.
     void OnTyped(const FrameNotify& notify) {

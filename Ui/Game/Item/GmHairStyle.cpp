@@ -99,8 +99,7 @@ u32 WithVisibleHair(u32 appearance) {
 class CHairStyle : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 textApply = 87740, textRandom = 34, textSize = 84438, textOtherSex = 84439, textShowHelm = 84440;
-        constexpr CtlRange sizes = {0, BODY_SIZE_COUNT - 1};
+        constexpr u32 textApply = 87740, textRandom = 34, textOtherSex = 84439, textShowHelm = 84440;
         m_original = m_appearance = m_selectedOptions = StylistGetOwnAppearance();
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(textOtherSex), u"CheckboxGender");
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(textShowHelm), u"CheckboxHelm");
@@ -110,15 +109,8 @@ public:
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
-        for (u32 i = 0; i < std::size(PICKERS); ++i) {
-            AddText(CHILD_LABELS + i, TextEncodeId(PICKERS[i].label), 0, PICKERS[i].labelName);
-            FrameCreate(frame, 0, CHILD_PICKERS + i, GmStylistOptionsProc, DOLL_VIEW_NONE, PICKERS[i].name);
-            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SCROLL_TO_SELECTED);
-        }
-        AddText(CHILD_SIZE_LABEL, TextEncodeId(textSize), CTL_TEXT_MIDDLE, u"ScaleLabel");
-        FrameCreate(frame, 0, CHILD_SIZE, UiSliderProc, {}, u"SizeSlider");
-        Send(CHILD_SIZE, CTL_SLIDER_SET_RANGE, &sizes);
-        Send(CHILD_SIZE, CTL_SLIDER_SET_POS, ToggleSizeOrigin(GetField(m_original, CHAR_SIZE)));
+        AddPickers();
+        AddSizeSlider();
         FrameApplyForm(frame, u"GmView-Hair");
         FillPickers();
         SetAppearance(m_appearance);
@@ -173,6 +165,23 @@ private:
         CHILD_APPLY, CHILD_CANCEL, CHILD_RANDOM = 3, CHILD_PREVIEW, CHILD_LABELS, CHILD_SIZE_LABEL = 9, CHILD_INFO,
         CHILD_COST, CHILD_SEX, CHILD_HELM, CHILD_PICKERS, CHILD_SIZE = 18, CHILD_QUESTION,
     };
+
+    // Adds a label and a list of options for each feature that the player can choose.
+    void AddPickers() {
+        for (u32 i = 0; i < std::size(PICKERS); ++i) {
+            AddText(CHILD_LABELS + i, TextEncodeId(PICKERS[i].label), 0, PICKERS[i].labelName);
+            FrameCreate(frame, 0, CHILD_PICKERS + i, GmStylistOptionsProc, DOLL_VIEW_NONE, PICKERS[i].name);
+            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SCROLL_TO_SELECTED);
+        }
+    }
+    void AddSizeSlider() {
+        constexpr u32 textSize = 84438;
+        constexpr CtlRange sizes = {0, BODY_SIZE_COUNT - 1};
+        AddText(CHILD_SIZE_LABEL, TextEncodeId(textSize), CTL_TEXT_MIDDLE, u"ScaleLabel");
+        FrameCreate(frame, 0, CHILD_SIZE, UiSliderProc, {}, u"SizeSlider");
+        Send(CHILD_SIZE, CTL_SLIDER_SET_RANGE, &sizes);
+        Send(CHILD_SIZE, CTL_SLIDER_SET_POS, ToggleSizeOrigin(GetField(m_original, CHAR_SIZE)));
+    }
 
     // Returns the account feature that pays for the selected change.
     u32 GetPayingFeature() const {

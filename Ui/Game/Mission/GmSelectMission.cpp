@@ -123,13 +123,19 @@ private:
         const f32 lineHeight = FontHeight(), gap = std::ceil(lineHeight / 2);
         placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, 100);
         const FrameRect area = placer.remaining;
-        placer.remaining.bottom = std::min(area.bottom + optionsHeight, area.top);
+        const f32 mapsBottom = std::min(area.bottom + optionsHeight, area.top);
+        placer.remaining = {area.left, mapsBottom, area.right, area.top};
         placer.Place(Child(MAPS), UI_LAYOUT_FILL);
-        placer.remaining = {area.left + gap, area.bottom + gap, area.right, placer.remaining.bottom - lineHeight};
+        placer.remaining = {area.left + gap, area.bottom + gap, area.right, mapsBottom - lineHeight};
+        PlaceMapDetails(placer, gap);
+    }
+    // From the top: the name of the selected map, the options with their label, and the description.
+    void PlaceMapDetails(UiPlacer& placer, f32 gap) const {
+        const f32 rowHeight = FrameGetDesiredSize(Child(OPTIONS), {}).height;
         placer.Place(Child(NAME), UiPlacer::STACK);
         placer.AddGap(MARGINS_LEFT | MARGINS_TOP, gap);
         placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
-                     {MARGINS_HEIGHT_EXACT, 0, FrameGetDesiredSize(Child(OPTIONS), {}).height});
+                     {MARGINS_HEIGHT_EXACT, 0, rowHeight});
         placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(OPTIONS), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP, gap);

@@ -72,15 +72,16 @@ private:
         constexpr f32 minViewHeight = 50, minRowsHeight = 100;
         const f32 width = std::max(FrameGetGeometry(frame).size.width, m_minWidth);
         const f32 height = std::max(FrameGetDesiredSize(frame, {width, 0}).height, minViewHeight);
-        const bool hasOnlyRows = FrameHasProc(Child(BODY), CtlViewProc);
-        const HFrame view = hasOnlyRows ? Child(BODY) : HFrame(Send(BODY, PT_BODY_GET_VIEW));
-        const f32 rowsHeight = view ? FrameGetDesiredSize(view, {width, 0}).height : 0;
-        f32 minHeight = height;
-        if (hasOnlyRows)
-            minHeight = minViewHeight;
-        else if (view)
-            minHeight = height - rowsHeight + minRowsHeight;
-        return {width, height, rowsHeight, minHeight};
+        // The body is either a view that has only the rows, or a page that may contain such a view.
+        if (FrameHasProc(Child(BODY), CtlViewProc)) {
+            const f32 rowsHeight = FrameGetDesiredSize(Child(BODY), {width, 0}).height;
+            return {width, height, rowsHeight, minViewHeight};
+        }
+        const HFrame view = HFrame(Send(BODY, PT_BODY_GET_VIEW));
+        if (!view)
+            return {width, height, 0, height};
+        const f32 rowsHeight = FrameGetDesiredSize(view, {width, 0}).height;
+        return {width, height, rowsHeight, height - rowsHeight + minRowsHeight};
     }
 
     // Gives the window the size that it needs, minus the rows that the player has hidden.
@@ -108,16 +109,10 @@ class CPartyWindow : public CRosterWindow {
 public:
     // The content of the window depends on the situation, and so does whether it can be resized or closed.
     void OnCreate(FrameArg) override {
-        constexpr u32 sizableStyle = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
         constexpr f32 smallWidth = 150;
-        const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-        u32 dialogStyle = UI_DIALOG_TITLE;
-        if (!isOutpost)
-            dialogStyle = sizableStyle | UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE;
-        else if (PtUtilCanFormParty())
-            dialogStyle = sizableStyle;
+        const u32 dialogStyle = GetDialogStyle();
         FrameAddProc(frame, UiCtlDlgProc, dialogStyle);
-        if (isOutpost && !PtUtilCanFormParty())
+        if (!(dialogStyle & UI_DIALOG_SIZE_X))
             m_minWidth = smallWidth;
         if (MsCliIsObserving()) {
             m_state = PT_STATE_OBSERVING;
@@ -158,6 +153,15 @@ public:
     }
 
 private:
+    // Outside outposts, the player can resize and close the window. In an outpost, it can't be closed, and only be resized
+    // if parties can be formed there.
+    static u32 GetDialogStyle() {
+        constexpr u32 sizableStyle = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
+        if (MsCliGetInstanceType() != MS_OUTPOST)
+            return sizableStyle | UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE;
+        return PtUtilCanFormParty() ? sizableStyle : u32(UI_DIALOG_TITLE);
+    }
+
     void Tint(u32 colorIndex) const {
         constexpr u32 alpha = 190;
         FrameSendMessage(frame, UI_MSG_SET_BACKGROUND, colorIndex ? PtUtilGetTeamColor(colorIndex, alpha) : 0);

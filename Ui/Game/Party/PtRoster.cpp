@@ -77,50 +77,70 @@ private:
         return isForMinionRoster == HasStyle(PT_ROSTER_MINIONS) ? group : GROUP_COUNT;
     }
 
+    struct RowList {
+        std::vector<UiRow> rows;
+        std::vector<PtSelection> selectables;       // for the rows that the player can select
+        u32 style;                                  // of all entries
+
+        void AddSelectable(FrameProc procedure, PtSelection::Kind kind, u32 id) {
+            rows.push_back({procedure, id, true, style});
+            selectables.push_back({kind, id});
+        }
+    };
+
     // Lists each player with their heroes, then the henchmen, the groups of companions and the invited parties. Some
     // styles only list one of these.
     void Fill() {
-        const u32 style =
+        const u32 entryStyle =
             FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
             (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
         const bool showsInvitations = IsPlayersParty() && MsCliGetInstanceType() == MS_OUTPOST;
-        std::vector<UiRow> rows;
-        std::vector<PtSelection> selectables;
-        const auto addRow = [&](FrameProc procedure, PtSelection::Kind kind, u32 id) {
-            rows.push_back({procedure, id, true, style});
-            selectables.push_back({kind, id});
-        };
-
+        RowList list = {{}, {}, entryStyle};
         if (HasStyle(PT_ROSTER_INVITATIONS)) {
-            for (u32 party : showsInvitations ? PyCliGetInvitingParties() : std::span<const u32>())
-                addRow(PtPartyEntryProc, PtSelection::INVITED_BY, party);
-            return SetRows(rows, std::move(selectables));
+            if (showsInvitations)
+                AddParties(list, PtSelection::INVITED_BY, PyCliGetInvitingParties());
+        } else if (HasStyle(PT_ROSTER_MINIONS)) {
+            AddCompanions(list);
+        } else {
+            AddMembers(list);
+            AddCompanions(list);
+            if (showsInvitations)
+                AddParties(list, PtSelection::INVITED, PyCliGetInvitedParties());
         }
-        if (!HasStyle(PT_ROSTER_MINIONS)) {
-            for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
-                addRow(PtPlayerProc, PtSelection::PLAYER, player.player);
-                for (const PartyHero& hero : PyCliGetHeroes(m_party))
-                    if (hero.owner == player.player)
-                        addRow(PtHeroProc, PtSelection::HERO, hero.agent);
-                if (player.player == MsCliGetPlayerNumber() && CanAddHero())
-                    rows.push_back({PtHeroAddProc, 0});
-            }
-            for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
-                addRow(PtHenchmanProc, PtSelection::HENCHMAN, henchman.agent);
+        SetRows(list.rows, std::move(list.selectables));
+    }
+
+    static void AddParties(RowList& list, PtSelection::Kind kind, std::span<const u32> parties) {
+        for (u32 party : parties)
+            list.AddSelectable(PtPartyEntryProc, kind, party);
+    }
+
+    // Adds the players, each followed by their heroes, and then the henchmen.
+    void AddMembers(RowList& list) const {
+        for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
+            list.AddSelectable(PtPlayerProc, PtSelection::PLAYER, player.player);
+            for (const PartyHero& hero : PyCliGetHeroes(m_party))
+                if (hero.owner == player.player)
+                    list.AddSelectable(PtHeroProc, PtSelection::HERO, hero.agent);
+            if (player.player == MsCliGetPlayerNumber() && CanAddHero())
+                list.rows.push_back({PtHeroAddProc, 0});
         }
+        for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
+            list.AddSelectable(PtHenchmanProc, PtSelection::HENCHMAN, henchman.agent);
+    }
+
+    // Adds the groups of companions, such as pets. Each group has a title that collapses it.
+    void AddCompanions(RowList& list) const {
         std::vector<u32> groups[GROUP_COUNT + 1];       // the last one isn't shown
         for (u32 agent : PyCliGetPartyAgents(m_party))
             groups[GetGroup(agent)].push_back(agent);
         for (u32 group = 0; group < GROUP_COUNT; ++group) {
+            const bool isOpen = !m_isCollapsed[group];
             if (!groups[group].empty())
-                rows.push_back(UiGroupTitle(group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]));
+                list.rows.push_back(UiGroupTitle(group, TextEncodeId(GROUP_TITLES[group]), isOpen));
             for (u32 agent : groups[group])
-                rows.push_back({PtTeamAgentProc, agent, !m_isCollapsed[group], style});
+                list.rows.push_back({PtTeamAgentProc, agent, isOpen, list.style});
         }
-        if (showsInvitations && !HasStyle(PT_ROSTER_MINIONS))
-            for (u32 party : PyCliGetInvitedParties())
-                addRow(PtPartyEntryProc, PtSelection::INVITED, party);
-        SetRows(rows, std::move(selectables));
     }
 
     // One of the invitations to answer is always selected. When it is removed, the next one is selected.

@@ -151,25 +151,34 @@ private:
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UiPlacer::STACK_WIDE); }
 };
 
+// Removes the marker from the beginning of the text. Returns false if the text doesn't begin with it.
+bool SkipMarker(std::u16string_view& text, std::u16string_view marker) {
+    if (StrCompareNIW(text.data(), marker.data(), marker.size()) != 0)
+        return false;
+    text.remove_prefix(marker.size());
+    return true;
+}
+
+// Removes all markers from the beginning of the text. Returns true if the last one marks a task that is done.
+bool SkipTaskMarkers(std::u16string_view& text) {
+    bool isDone = false;
+    for (;;) {
+        if (SkipMarker(text, u"{s}"))
+            isDone = false;
+        else if (SkipMarker(text, u"{sc}"))
+            isDone = true;
+        else
+            return isDone;
+    }
+}
+
 }  // namespace
 
 std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
     std::vector<QuestTask> tasks;
     std::u16string_view remaining = objective;
-    const auto skipMarker = [&](std::u16string_view marker) {
-        const bool isPresent = StrCompareNIW(remaining.data(), marker.data(), marker.size()) == 0;
-        remaining.remove_prefix(isPresent ? marker.size() : 0);
-        return isPresent;
-    };
     for (;;) {
-        // If there are several markers, the last one applies.
-        bool isDone = false, hasMarker = true;
-        while (hasMarker) {
-            const bool isOpenTask = skipMarker(u"{s}");
-            hasMarker = isOpenTask || skipMarker(u"{sc}");
-            if (hasMarker)
-                isDone = !isOpenTask;
-        }
+        const bool isDone = SkipTaskMarkers(remaining);
         if (remaining.empty())
             return tasks;
         // A task extends to the next marker. The search skips the first character: a brace there is part of the text,
