@@ -306,24 +306,28 @@ private:
         const Vec3 point = points.empty() ? Vec3{} : points[0];
         const Vec3 direction = directions.empty() ? Vec3{0, 1, 0} : directions[0];
 
-        // Some creatures have no head at the usual location. Their models have a marker for the camera instead.
-        constexpr u32 portraitMarker = 2;
         View view = {point + UP * preset.heightAbove, preset.fieldOfView, preset.cameraHeight};
-        f32 height = 0;
-        Vec3 marker;
-        const bool hasMarker = ModelGetMarkerPoint(model, portraitMarker, marker, height);
-        if (hasMarker)
-            view.focus = marker;
         if (preset.isFrontal)
             view.yaw = std::atan2(-direction.y, -direction.x);
-        // Show the whole head. Without a marker, its size is estimated from the height of the model.
+        // Some creatures have no head at the usual location. Their models have a marker for the camera instead.
+        constexpr u32 portraitMarker = 2;
+        f32 markerHeight = 0;
+        Vec3 marker;
+        const bool hasMarker = ModelGetMarkerPoint(model, portraitMarker, marker, markerHeight);
+        if (hasMarker)
+            view.focus = marker;
         if (preset.fieldOfView == FIT_HEAD) {
-            constexpr f32 headSizeFactor = 0.7f;
-            const f32 scale = ModelGetScale(model), modelTop = -scale * ModelGetFileVector(model, 1).top;
-            height = hasMarker ? scale * height : headSizeFactor * std::abs(modelTop - point.z);
-            view.fieldOfView = std::max(2 * std::atan2(height, CAMERA_DISTANCE), NARROW_ANGLE);
+            const f32 headHeight = hasMarker ? ModelGetScale(model) * markerHeight : EstimateHeadHeight(point);
+            view.fieldOfView = std::max(2 * std::atan2(headHeight, CAMERA_DISTANCE), NARROW_ANGLE);
         }
         return view;
+    }
+    // Estimates the height of the head from the distance between `headPoint` and the top of the model.
+    f32 EstimateHeadHeight(const Vec3& headPoint) const {
+        constexpr f32 headSizeFactor = 0.7f;
+        HModel model = m_model.get();
+        const f32 modelTop = -ModelGetScale(model) * ModelGetFileVector(model, 1).top;
+        return headSizeFactor * std::abs(modelTop - headPoint.z);
     }
 
     // Moves the camera to a preset, smoothly or immediately. If the model is still loading, it happens afterwards.
@@ -339,23 +343,29 @@ private:
         // If the player can zoom between the whole body and another preset, a request for DOLL_VIEW_BODY just zooms
         // out, and leaves the camera's other targets alone.
         const bool canZoom = m_zoomPreset != DOLL_VIEW_BODY && m_zoomPreset != DOLL_VIEW_NONE;
-        const bool onlyZoomsOut = m_preset == DOLL_VIEW_BODY && canZoom;
-        if (onlyZoomsOut) {
-            constexpr f32 nearlyZoomedIn = 0.9f;    // a lower zoom stays: the player has set it with the mouse
-            if (m_zoom.target > nearlyZoomedIn)
-                m_zoom.target = 0;
-        } else {
-            m_zoom.target = m_preset == m_zoomPreset;
-            m_fieldOfView.target = m_isNarrow ? NARROW_ANGLE : view->fieldOfView;
-            m_focus.target = view->focus;
-            if (view->yaw) {
-                // Rotate in the shorter direction.
-                m_yaw.current = std::remainder(m_yaw.current, TURN);
-                m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, TURN);
-            }
+        if (m_preset == DOLL_VIEW_BODY && canZoom)
+            ZoomOut();
+        else
+            SetCameraTargets(*view);
+        if (request.isImmediate)
+            FinishCameraMovement();
+    }
+    void ZoomOut() {
+        constexpr f32 nearlyZoomedIn = 0.9f;        // a lower zoom stays: the player has set it with the mouse
+        if (m_zoom.target > nearlyZoomedIn)
+            m_zoom.target = 0;
+    }
+    void SetCameraTargets(const View& view) {
+        m_zoom.target = m_preset == m_zoomPreset;
+        m_fieldOfView.target = m_isNarrow ? NARROW_ANGLE : view.fieldOfView;
+        m_focus.target = view.focus;
+        if (view.yaw) {
+            // Rotate in the shorter direction.
+            m_yaw.current = std::remainder(m_yaw.current, TURN);
+            m_yaw.target = m_yaw.current + std::remainder(*view.yaw - m_yaw.current, TURN);
         }
-        if (!request.isImmediate)
-            return;
+    }
+    void FinishCameraMovement() {
         for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
             value->Set(value->target);
         m_focus.Set(m_focus.target);

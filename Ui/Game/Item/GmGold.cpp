@@ -134,9 +134,7 @@ public:
         CtlTextSetText(Child(CHILD_PLATINUM), TextEncodeNumber(m_amount / GOLD_PER_PLATINUM));
         CtlTextSetText(Child(CHILD_GOLD), TextEncodeNumber(usesPlatinum ? m_amount % GOLD_PER_PLATINUM : m_amount));
 
-        const u64 availableGold =
-            u64(ItCliGetGoldCharacter()) + (HasStyle(GOLD_PRICE_WITH_STORED) ? ItCliGetGoldStorage() : 0);
-        const bool isTooExpensive = HasStyle(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && availableGold < m_amount;
+        const bool isTooExpensive = IsTooExpensive();
         for (u32 id : {CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL}) {
             if (Child(id))
                 Send(id, CTL_TEXT_SET_COLOR, isTooExpensive ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
@@ -162,6 +160,13 @@ private:
 
     static bool IsCoin(u32 id) { return id <= CHILD_PLATINUM_COIN; }
 
+    // Returns true if this is a price that the player can't pay.
+    bool IsTooExpensive() const {
+        u64 availableGold = ItCliGetGoldCharacter();
+        if (HasStyle(GOLD_PRICE_WITH_STORED))
+            availableGold += ItCliGetGoldStorage();
+        return HasStyle(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && availableGold < m_amount;
+    }
     HFrame AddNumber(u32 id) {
         HFrame text = AddText(id, nullptr, SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT);
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, ITEM_TEXT_SHADOW);

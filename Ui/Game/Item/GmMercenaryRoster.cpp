@@ -151,15 +151,18 @@ public:
         FrameShow(Child(CHILD_VOICE), canEnlist);
         Enable(CHILD_ENLIST, canEnlist);
         Enable(CHILD_DISMISS, mercenary);
-        if (mercenary) {
+        if (mercenary)
             ShowMercenary(Child(CHILD_PREVIEW), *mercenary);
-        } else {
-            Send(CHILD_PREVIEW, DOLL_SET_COMPOSITE, nullptr);
-            Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistGetOwnAppearance());
-            constexpr u32 allButWeapons = ~0u << EQUIP_CHEST;
-            StylistDressDoll(Child(CHILD_PREVIEW), allButWeapons, STYLIST_FIELD);
-        }
+        else
+            ShowPlayer();
         StylistFadeIn(Child(CHILD_PREVIEW));
+    }
+    // Shows the player's character in the preview, without weapons.
+    void ShowPlayer() const {
+        constexpr u32 allButWeapons = ~0u << EQUIP_CHEST;
+        Send(CHILD_PREVIEW, DOLL_SET_COMPOSITE, nullptr);
+        Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistGetOwnAppearance());
+        StylistDressDoll(Child(CHILD_PREVIEW), allButWeapons, STYLIST_FIELD);
     }
     // Creates all tiles again, so that those of empty slots show no character.
     void Refresh() {

@@ -225,10 +225,22 @@ private:
         Refresh();
     }
 
+    static constexpr u32 CENTRED = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+
+    // Adds the note that the partner's offer has changed. It is shown over the partner's items.
+    HFrame AddChangeWarning() {
+        constexpr u32 textOfferWasChanged = 40466;
+        const HFrame warning = FrameCreate(frame, CENTRED, CHILD_CHANGED, UiCtlTextShyProc,
+                                           TextEncodeId(textOfferWasChanged), u"TxtWarnModified");
+        FrameAddProc(warning, UiCtlTipProc);
+        FrameSetPriority(warning, 1);
+        UiStyleText(warning, UI_FONT_HEADING, UI_COLOR_WARNING, FONT_OUTLINE);
+        return warning;
+    }
+
     // Replaces the partner's request with the two offers.
     void ShowOffers() {
-        constexpr u32 textAccept = 35, textPartnerOffers = 1104, textYouOffer = 1106, textOfferWasChanged = 40466;
-        constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr u32 textAccept = 35, textPartnerOffers = 1104, textYouOffer = 1106;
         for (u32 id : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW})
             Close(id);
         m_isRequest = false;
@@ -238,17 +250,13 @@ private:
         AddButton(CHILD_ACCEPT, textAccept, SIZES, u"BtnAccept");
         AddText(CHILD_PARTNER_LABEL, WithName(textPartnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
         FrameCreate(frame, SIZES | GOLD_ONE_NUMBER, CHILD_PARTNER_GOLD, GmGoldProc, {}, u"GoldPartner");
-        FrameAddProc(AddText(CHILD_PARTNER_BUSY, nullptr, centred, u"TxtPartnerModifying"), UiCtlTipProc);
-        HFrame changed = FrameCreate(frame, centred, CHILD_CHANGED, UiCtlTextShyProc, TextEncodeId(textOfferWasChanged),
-                                     u"TxtWarnModified");
-        FrameAddProc(changed, UiCtlTipProc);
-        FrameSetPriority(changed, 1);
-        UiStyleText(changed, UI_FONT_HEADING, UI_COLOR_WARNING, FONT_OUTLINE);
+        FrameAddProc(AddText(CHILD_PARTNER_BUSY, nullptr, CENTRED, u"TxtPartnerModifying"), UiCtlTipProc);
+        const HFrame changeWarning = AddChangeWarning();
         AddText(CHILD_LABEL, TextEncodeId(textYouOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
         FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");
         FrameCreate(frame, SIZES, CHILD_CART, GmTradeCartProc, {}, u"CartPlayer");
-        FrameSendMessage(changed, UI_TEXT_SHY_WATCH, CHILD_PARTNER_CART);
+        FrameSendMessage(changeWarning, UI_TEXT_SHY_WATCH, CHILD_PARTNER_CART);
         Refresh();
         FrameUpdateSize(frame);
     }
@@ -270,7 +278,7 @@ private:
 
     // Updates the player's offer, and then the partner's.
     intptr_t Refresh() {
-        constexpr u32 textSubmit = 1107, textChange = 1102, textPartnerChanges = 1105, textPartnerChooses = 73528;
+        constexpr u32 textSubmit = 1107, textChange = 1102;
         if (m_isRequest)
             return 0;
         const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
@@ -283,7 +291,13 @@ private:
             Send(CHILD_GOLD, GOLD_EDIT_SET, m_offer.gold);
         Send(CHILD_CART, TRADE_CART_SET, &m_offer.entries);
         Send(CHILD_CART, TRADE_CART_LOCK, !isEditing);
-
+        RefreshPartnerOffer();
+        Rearrange();
+        return 0;
+    }
+    // Shows the partner's offer, or until there is one, what the partner is doing.
+    void RefreshPartnerOffer() const {
+        constexpr u32 textPartnerChanges = 1105, textPartnerChooses = 73528;
         for (u32 id : {CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
             FrameShow(Child(id), m_partnerHasOffered);
         FrameShow(Child(CHILD_PARTNER_BUSY), !m_partnerHasOffered);
@@ -293,42 +307,49 @@ private:
                                         {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
-        Rearrange();
-        return 0;
     }
+
+    static constexpr f32 HEADING_HEIGHT = 24;
 
     // The partner's offer is above the player's. Until the player agrees to trade, the window only has a question.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 100, rowHeight = 24;
-        constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, rowHeight};
+        constexpr f32 buttonWidth = 100;
         const f32 gap = FontHeight() / 2;
         if (m_isRequest) {
             placer.Place(Child(CHILD_PROMPT), UiPlacer::STACK_WIDE);
             placer.AddGap(MARGINS_TOP, gap);
             return placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
         }
-        // Places a label on the left, and an amount of gold on the right of the same row.
-        const auto placeHeading = [&](u32 label, u32 gold) {
-            UiPlacer labelPlacer = placer;
-            labelPlacer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
-            placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
-        };
-        // The partner's part never becomes smaller. Otherwise the player's slots would move when the partner changes
-        // the offer, and an item that is being dropped could miss them.
-        const f32 partTop = placer.remaining.top;
-        m_partnerHeight = std::max(m_partnerHeight, rowHeight + FrameGetDesiredSize(Child(CHILD_PARTNER_CART),
-                                                                                    placer.remaining.Size()).height);
-        placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
+        const f32 unusedHeight = PlacePartnerOffer(placer);
+        placer.AddGap(MARGINS_TOP, unusedHeight + gap);
+        PlaceHeading(placer, CHILD_LABEL, CHILD_GOLD);
+        placer.Place(Child(CHILD_CART), UiPlacer::STACK);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
+    }
+
+    // Places a label on the left, and an amount of gold on the right of the same row.
+    void PlaceHeading(UiPlacer& placer, u32 label, u32 gold) const {
+        constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, HEADING_HEIGHT};
+        UiPlacer labelPlacer = placer;
+        labelPlacer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
+        placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
+    }
+
+    // Returns the height to leave free below the partner's offer. The space for the offer never becomes smaller.
+    // Otherwise the player's slots would move when the partner changes the offer, and an item that is being dropped
+    // could miss them.
+    f32 PlacePartnerOffer(UiPlacer& placer) {
+        const f32 top = placer.remaining.top;
+        const f32 cartHeight = FrameGetDesiredSize(Child(CHILD_PARTNER_CART), placer.remaining.Size()).height;
+        m_partnerHeight = std::max(m_partnerHeight, HEADING_HEIGHT + cartHeight);
+        PlaceHeading(placer, CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
         placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
         // The note that the offer has changed covers the partner's items.
         UiPlacer overlay = placer;
         const FrameSize cartSize = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         overlay.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cartSize.width, cartSize.height});
-        placer.AddGap(MARGINS_TOP, m_partnerHeight - (partTop - placer.remaining.top) + gap);
-        placeHeading(CHILD_LABEL, CHILD_GOLD);
-        placer.Place(Child(CHILD_CART), UiPlacer::STACK);
-        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
+        return m_partnerHeight - (top - placer.remaining.top);
     }
 
     u32 m_partner = 0;

@@ -159,19 +159,19 @@ public:
     void OnTimer(const FrameTimerMsg&) override { FrameDestroy(frame); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        // Only the first notification code of each child is handled.
-        if (notify.code != FRAME_NOTIFY_USER)
-            return;
-        switch (notify.childId) {
-        case CHILD_TABS: return PrSetInt(PrIntStorageBagPage, notify.a.S32());
-        case CHILD_GOLD:
-            if (notify.a.Ref<FrameDragMsg>().answer)
-                Send(CHILD_WITHDRAW, CTL_BTN_CLICK);
-            return;
-        case CHILD_DEPOSIT: return AskForAmount(true);
-        case CHILD_WITHDRAW: return AskForAmount(false);
-        default: return MoveGold(notify.childId == CHILD_DEPOSIT_AMOUNT, notify.a.U32());    // a prompt for an amount
-        }
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED))
+            PrSetInt(PrIntStorageBagPage, notify.a.S32());
+        else if (isFrom(CHILD_DEPOSIT, CTL_BTN_NOTIFY_CLICK))
+            AskForAmount(true);
+        else if (isFrom(CHILD_WITHDRAW, CTL_BTN_NOTIFY_CLICK))
+            AskForAmount(false);
+        else if (isFrom(CHILD_DEPOSIT_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
+            MoveGold(true, notify.a.U32());
+        else if (isFrom(CHILD_WITHDRAW_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
+            MoveGold(false, notify.a.U32());
+        else if (isFrom(CHILD_GOLD, GOLD_NOTIFY_DRAGGED) && notify.a.Ref<FrameDragMsg>().answer)
+            Send(CHILD_WITHDRAW, CTL_BTN_CLICK);    // the player dropped the gold on a window that accepts it
     }
 
     void OnDragOver(FrameArg a) {

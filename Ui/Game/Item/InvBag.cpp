@@ -57,30 +57,37 @@ void UseKit(HFrame slot, u32 kit) {
     ItemPlaySound(ITEM_SOUND_TAKE_KIT);
 }
 
+// Equips the item on the character whose equipment is open, or else on the player's.
+void EquipItem(u32 item) {
+    EquipRequest request = {item, CharCliGetOwnAgentId()};
+    FrameBroadcastMessage(UI_MSG_QUERY_EQUIPMENT_AGENT, {}, &request.agent);
+    FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
+}
+
+// Lets the player choose the item to dye.
+void UseDye(HFrame slot, const ItemInfo& dye) {
+    ColorTransform cursorColor;
+    if (!ConstColorIsDefault(dye.color, dye.flags))
+        cursorColor = ConstItemColorTransform(dye.color, dye.flags, dye.dyeMaterial);
+    BeginUse(slot, GM_DRAG_USE_DYE, ITEM_FILE_CURSOR_DYE, cursorColor);
+    ItemPlaySound(ITEM_SOUND_TAKE_DYE);
+}
+
 // Called when the player double clicks an item.
 void UseItem(HFrame slot, u32 item) {
     const ItemInfo info = ItCliGetItemInfo(item);
     if (!(info.flags & ITEM_USABLE)) {
-        if (ItCliIsItemEquippable(item)) {
-            // Equip the character whose equipment is open, or else the player's.
-            EquipRequest request = {item, CharCliGetOwnAgentId()};
-            FrameBroadcastMessage(UI_MSG_QUERY_EQUIPMENT_AGENT, {}, &request.agent);
-            FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
-        } else if (info.type == ITEM_TYPE_CONTAINER) {
+        if (ItCliIsItemEquippable(item))
+            EquipItem(item);
+        else if (info.type == ITEM_TYPE_CONTAINER)
             ItCliEquipBag(item, BAG_FIRST_FREE);
-        }
         return;
     }
     switch (info.type) {
     case ITEM_TYPE_UPGRADE: return BeginUse(slot, GM_DRAG_USE_UPGRADE, ITEM_FILE_CURSOR_TOOL);
     case ITEM_TYPE_APPLIED: return BeginUse(slot, GM_DRAG_USE, ITEM_FILE_CURSOR_DYE);
     case ITEM_TYPE_KIT: return UseKit(slot, item);
-    case ITEM_TYPE_DYE:
-        BeginUse(slot, GM_DRAG_USE_DYE, ITEM_FILE_CURSOR_DYE,
-                 ConstColorIsDefault(info.color, info.flags)
-                     ? ColorTransform{}
-                     : ConstItemColorTransform(info.color, info.flags, info.dyeMaterial));
-        return ItemPlaySound(ITEM_SOUND_TAKE_DYE);
+    case ITEM_TYPE_DYE: return UseDye(slot, info);
     case ITEM_TYPE_USABLE:
     case ITEM_TYPE_SCROLL:
     case ITEM_TYPE_PRESENT:

@@ -123,16 +123,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, textSalvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_WARNING_ICON, UiCtlInstance<CSheetImage>, &warning);
-        // The rows are the parts that can be removed from the item, and the materials that it is made of.
-        HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
-                                  CtlFrameListSelectProc);
-        for (u32 row = 0; row < ROW_MATERIALS; ++row) {
-            if (m_offer.components[row])
-                CtlFrameListAddItem(list, SIZES, row, SalvageRowProc, m_offer.components[row]);
-        }
-        if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered))
-            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc,
-                                ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
+        AddRows();
         const u32 heading = IsStack() ? textOfStack : HasComponents() ? textWithParts : textWithoutParts;
         const char16_t* name = ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL);
         UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemFormatText(heading, name)));
@@ -168,10 +159,25 @@ private:
         CHILD_ROWS,
         CHILD_WARNING_ICON
     };
+
     static constexpr u32 ROW_MATERIALS = 3;
 
     bool IsStack() const { return ItCliGetItemQuantity(m_offer.target) > 1; }
     bool HasComponents() const { return std::ranges::max(m_offer.components); }
+
+    // Lists the parts that can be removed from the item, and the materials that it is made of.
+    void AddRows() {
+        const u32 target = m_offer.target;
+        HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
+                                  CtlFrameListSelectProc);
+        for (u32 row = 0; row < ROW_MATERIALS; ++row) {
+            if (m_offer.components[row])
+                CtlFrameListAddItem(list, SIZES, row, SalvageRowProc, m_offer.components[row]);
+        }
+        if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered))
+            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc,
+                                ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
+    }
 
     // From the top: the heading, what can be salvaged, a description of the risk, and the buttons.
     void Arrange(UiPlacer& placer) override {

@@ -170,26 +170,29 @@ private:
             if (FrameIsShown(list))
                 columns[side].push_back(list);
         }
-        const f32 width = std::max(placer.remaining.Width() - gap, 0.f) / 2;
-        for (u32 side : {LEFT, RIGHT}) {
-            UiPlacer column = placer;
-            column.AddGap(side == LEFT ? MARGINS_RIGHT : MARGINS_LEFT, width + gap);
-            // The dyes are in one row below the left column.
-            if (side == LEFT) {
-                constexpr u32 bottomRow = MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
-                const f32 dyeHeight = std::min(width / std::size(DYES), 32.f);
-                const FrameSize dyes =
-                    column.Place(Child(CHILD_DYES), bottomRow, {MARGINS_HEIGHT_EXACT, 0, dyeHeight});
-                if (dyes.height)
-                    column.AddGap(MARGINS_BOTTOM, gap / 2);
-            }
-            // The lists of a column share its height evenly, with a gap between them.
-            const f32 count = f32(columns[side].size()),
-                      height = (column.remaining.Height() + gap / 2) / count - gap / 2;
-            for (HFrame list : columns[side]) {
-                column.Place(list, UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::max(height, 0.f)});
-                column.AddGap(MARGINS_TOP, gap / 2);
-            }
+        const f32 columnWidth = std::max(placer.remaining.Width() - gap, 0.f) / 2;
+        UiPlacer left = placer, right = placer;
+        left.AddGap(MARGINS_RIGHT, columnWidth + gap);
+        PlaceDyes(left, columnWidth);
+        PlaceLists(left, columns[LEFT]);
+        right.AddGap(MARGINS_LEFT, columnWidth + gap);
+        PlaceLists(right, columns[RIGHT]);
+    }
+    // Places the dyes in one row at the bottom of the column.
+    void PlaceDyes(UiPlacer& column, f32 columnWidth) const {
+        constexpr u32 bottomRow = MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+        const f32 dyeHeight = std::min(columnWidth / std::size(DYES), 32.f);
+        const FrameSize dyes = column.Place(Child(CHILD_DYES), bottomRow, {MARGINS_HEIGHT_EXACT, 0, dyeHeight});
+        if (dyes.height)
+            column.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
+    }
+    // Places lists below each other. They share the column's height evenly, with a gap between them.
+    void PlaceLists(UiPlacer& column, std::span<const HFrame> lists) const {
+        const f32 gap = FontHeight() / 2;
+        const f32 height = (column.remaining.Height() + gap) / f32(lists.size()) - gap;
+        for (HFrame list : lists) {
+            column.Place(list, UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::max(height, 0.f)});
+            column.AddGap(MARGINS_TOP, gap);
         }
     }
 

@@ -45,21 +45,8 @@ public:
     }
     // Shows the item or upgrade. Without an id, the entry shows the worn item, or that there is no upgrade.
     void Refresh() {
-        constexpr u32 textNone = 410;
         constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
-        ItemImageSetRecord image = {0, 0, ITEM_IMAGE_OF_ITEM};
-        ItemTexts texts = {TextEncodeId(textNone)};
-        if (Id() && m_record.isUpgrade) {
-            const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
-            image = {0, Id(), ITEM_IMAGE_OF_PVP_UPGRADE};
-            texts = {upgrade.name, upgrade.description};
-        } else if (Id()) {
-            image = {0, Id(), ITEM_IMAGE_OF_PVP_ITEM};
-            texts = ItCliGetPvpItemName(Id(), 0);
-        } else if (const u32 worn = GetWornItem()) {
-            image = {0, worn, ITEM_IMAGE_OF_ITEM};
-            texts = ItCliGetItemNameEx(worn, 0);
-        }
+        const auto [image, texts] = GetContent();
         CtlTextSetText(Child(CHILD_NAME), texts.name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), texts.description);
         FrameShow(Child(CHILD_DESCRIPTION), texts.description);
@@ -68,10 +55,12 @@ public:
         Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
              ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
         UiStyleText(Child(CHILD_NAME), UI_FONT_BODY, IsLocked() ? lockedName : UI_COLOR_LABEL);
-        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY,
-                    IsLocked()           ? UI_COLOR_GREY
-                    : IsRequirementMet() ? UI_COLOR_TEXT
-                                         : unmet);
+        GrColor descriptionColor = UI_COLOR_TEXT;
+        if (IsLocked())
+            descriptionColor = UI_COLOR_GREY;
+        else if (!IsRequirementMet())
+            descriptionColor = unmet;
+        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, descriptionColor);
         FrameEnable(frame, !IsLocked());
     }
     static constexpr UiMessage<CEntry> MESSAGES[] = {{PVP_ENTRY_GET_ORDER, &CEntry::GetOrder},
@@ -85,6 +74,22 @@ private:
     u32 GetWornItem() const {
         return m_record.isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
     }
+
+    // What the entry shows.
+    struct Content { ItemImageSetRecord image; ItemTexts texts; };
+    Content GetContent() const {
+        constexpr u32 textNone = 410;
+        if (Id() && m_record.isUpgrade) {
+            const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
+            return {{0, Id(), ITEM_IMAGE_OF_PVP_UPGRADE}, {upgrade.name, upgrade.description}};
+        }
+        if (Id())
+            return {{0, Id(), ITEM_IMAGE_OF_PVP_ITEM}, ItCliGetPvpItemName(Id(), 0)};
+        if (const u32 worn = GetWornItem())
+            return {{0, worn, ITEM_IMAGE_OF_ITEM}, ItCliGetItemNameEx(worn, 0)};
+        return {{0, 0, ITEM_IMAGE_OF_ITEM}, {TextEncodeId(textNone)}};
+    }
+
     bool IsLocked() const { return m_record.isUpgrade && Id() && PvpItemIntIsLocked(Id()); }
     // Returns true if the agent has the attribute rank that the item requires.
     bool IsRequirementMet() const {

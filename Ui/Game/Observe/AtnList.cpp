@@ -79,23 +79,8 @@ public:
     }
     // Shows the texts that apply to the tournament. Without a tournament, all are hidden.
     intptr_t Refresh(FrameArg, FrameArg) {
-        enum : u32 {
-            TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
-        };
-        const char16_t* texts[CHILD_COUNT] = {};
-        if (const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr) {
-            texts[TITLE] = AtnGetTitle(*tournament);
-            if (tournament->scheduleText != TextIdNone)
-                texts[SCHEDULE] = FormatArenas(*tournament);
-            texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(*tournament)}});
-            texts[KIND] =
-                TextEncodeIdArgs(tournament->kind ? TEXT_MONTHLY : TEXT_DAILY,
-                                 {{TextNum1, tournament->kindNumbers[0]}, {TextNum2, tournament->kindNumbers[1]}});
-            if (tournament->extraNumber)
-                texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, tournament->extraNumber}});
-            texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, tournament->namedNumber},
-                                                     {TextCoded1, AtnGetFeeName(*tournament)}});
-        }
+        const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
+        const Texts texts = tournament ? FormatTexts(*tournament) : Texts();
         for (u32 id = 0; id < CHILD_COUNT; ++id) {
             FrameShow(Child(id), texts[id]);
             if (texts[id])
@@ -109,6 +94,25 @@ public:
 
 private:
     enum : u32 { TITLE, SCHEDULE, STATE, KIND, EXTRA, FEE, CHILD_COUNT };
+    using Texts = std::array<const char16_t*, CHILD_COUNT>;         // null: the text doesn't apply
+
+    static Texts FormatTexts(const MsCliTournamentRecord& tournament) {
+        enum : u32 {
+            TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
+        };
+        Texts texts = {};
+        texts[TITLE] = AtnGetTitle(tournament);
+        if (tournament.scheduleText != TextIdNone)
+            texts[SCHEDULE] = FormatArenas(tournament);
+        texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(tournament)}});
+        texts[KIND] = TextEncodeIdArgs(tournament.kind ? TEXT_MONTHLY : TEXT_DAILY,
+                                       {{TextNum1, tournament.kindNumbers[0]}, {TextNum2, tournament.kindNumbers[1]}});
+        if (tournament.extraNumber)
+            texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, tournament.extraNumber}});
+        texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, tournament.namedNumber},
+                                                 {TextCoded1, AtnGetFeeName(tournament)}});
+        return texts;
+    }
 
     void Arrange(UiPlacer& placer) override {
         for (u32 id = 0; id < CHILD_COUNT; ++id)

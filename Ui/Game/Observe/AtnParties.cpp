@@ -103,32 +103,14 @@ class CPartyRow : public CUiPage {
 public:
     // Adds a text for each column. Before the first round, parties only have a name.
     void OnCreate(FrameArg param) override {
-        enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
-        static constexpr u32 statusTexts[] = {0,     61760, 61761, 61762, 61763, 63121, 63126,
-                                              61764, 61765, 63123, 63122, 0,     63125, 63247};
         const auto& row = param.Ref<const PartyRow>();
-        const MsCliTournamentParty& party = row.party;
-        // In the elimination rounds, the results of the first rounds are grey.
-        const bool isGrey = row.stage == STAGE_ELIMINATION && row.group == GROUP_ALL;
-        const auto addText = [&](u32 column, const char16_t* text) {
-            UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
-                        isGrey ? UI_COLOR_GREY : UI_COLOR_TEXT);
-        };
         m_entry = row.entry;
+        // In the elimination rounds, the results of the first rounds are grey.
+        m_isGrey = row.stage == STAGE_ELIMINATION && row.group == GROUP_ALL;
         UiIgnoreMouse(frame);
-        addText(COLUMN_NAME, FormatName(party, row.stage));
-        if (row.stage == STAGE_ENTRIES)
-            return;
-        // The first figures are for the list of active parties, the second ones for all other lists.
-        const u32 figuresIndex = row.group == GROUP_ACTIVE ? 0 : 1;
-        const auto [wins, losses, draws, byes, thousandths, points] = party.figures[figuresIndex];
-        const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
-        addText(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
-        addText(COLUMN_RESULTS,
-                TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
-        addText(COLUMN_SCORE, TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
-        const u32 status = party.status < std::size(statusTexts) ? statusTexts[party.status] : 0;
-        addText(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);
+        AddColumn(COLUMN_NAME, FormatName(row.party, row.stage));
+        if (row.stage != STAGE_ENTRIES)
+            AddResults(row.party, row.group);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         UiCtlMeasureRow(frame, measure);
@@ -152,6 +134,30 @@ public:
 private:
     static constexpr f32 PAIR_GAP = 2;
 
+    void AddColumn(u32 column, const char16_t* text) {
+        UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
+                    m_isGrey ? UI_COLOR_GREY : UI_COLOR_TEXT);
+    }
+    void AddResults(const MsCliTournamentParty& party, Group group) {
+        enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
+        // The first figures are for the list of active parties, the second ones for all other lists.
+        const u32 figuresIndex = group == GROUP_ACTIVE ? 0 : 1;
+        const auto [wins, losses, draws, byes, thousandths, points] = party.figures[figuresIndex];
+        const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
+        AddColumn(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
+        AddColumn(COLUMN_RESULTS,
+                  TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
+        AddColumn(COLUMN_SCORE, TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
+        AddColumn(COLUMN_STATUS, GetStatusText(party.status));
+    }
+    // Returns null if there is no text for the status.
+    static const char16_t* GetStatusText(u32 status) {
+        static constexpr u32 texts[] = {0,     61760, 61761, 61762, 61763, 63121, 63126,
+                                        61764, 61765, 63123, 63122, 0,     63125, 63247};
+        const u32 text = status < std::size(texts) ? texts[status] : 0;
+        return text ? TextEncodeId(text) : nullptr;
+    }
+
     static const char16_t* FormatName(const MsCliTournamentParty& party, Stage stage) {
         enum : u32 { TEXT_WITH_TAG = 2654, TEXT_SEEDED = 61757, TEXT_UNSEEDED = 64873 };
         const char16_t* name = party.tag.empty()
@@ -168,6 +174,7 @@ private:
     }
 
     AtnListEntry m_entry = {};
+    bool m_isGrey = false;
 };
 intptr_t AtnPartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
 
@@ -362,22 +369,25 @@ private:
     std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;      // their number, the stage, and the player's round
 };
 
+// Returns true if the party and its opponent are a pair: each is the other's opponent, and they haven't both withdrawn.
+bool IsInPair(const MsCliTournamentParties& parties, u32 index) {
+    constexpr u32 statusWithdrawn = 5;
+    const u32 opponent = parties[index].opponent;
+    if (opponent >= parties.size() || opponent == index || parties[opponent].opponent != index)
+        return false;
+    return parties[index].status != statusWithdrawn || parties[opponent].status != statusWithdrawn;
+}
+
 }  // namespace
 
 std::vector<AtnListEntry> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs) {
-    constexpr u32 statusWithdrawn = 5;
     std::vector<AtnListEntry> pairs, unpaired;
     std::vector<bool> isPlaced(parties.size());
     for (u32 index = 0; index < parties.size(); ++index) {
-        const MsCliTournamentParty& party = parties[index];
-        if (isPlaced[index] || (onlyActive && !party.isActive))
+        if (isPlaced[index] || (onlyActive && !parties[index].isActive))
             continue;
-        // Two parties are a pair if each is the other's opponent, unless both have withdrawn.
-        const u32 opponent = party.opponent;
-        const bool isPair =
-            opponent < parties.size() && opponent != index && parties[opponent].opponent == index &&
-            (party.status != statusWithdrawn || parties[opponent].status != statusWithdrawn);
-        if (inPairs && isPair) {
+        if (inPairs && IsInPair(parties, index)) {
+            const u32 opponent = parties[index].opponent;
             const bool isOdd = pairs.size() / 2 % 2;
             pairs.push_back({index, AtnListEntry::FIRST_OF_PAIR, isOdd});
             pairs.push_back({opponent, AtnListEntry::SECOND_OF_PAIR, isOdd});

@@ -188,14 +188,14 @@ private:
 
     // Lists the battles that are available here, sorted by their type.
     void UpdateList() {
-        std::vector<const MapParty*> parties;
-        for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
-            if (FindBattleInfo(party) && party->id != UI_NO_ROW)
-                parties.push_back(party);
-        std::ranges::stable_sort(parties, {}, [](const MapParty* party) { return FindBattleInfo(party)->order; });
+        std::vector<const MapParty*> battles;
+        for (u32 cursor = 0; const MapParty* battle = PyCliNextMapParty(cursor);)
+            if (FindBattleInfo(battle) && battle->id != UI_NO_ROW)
+                battles.push_back(battle);
+        std::ranges::stable_sort(battles, {}, [](const MapParty* battle) { return FindBattleInfo(battle)->order; });
         std::vector<UiRow> rows;
-        for (const MapParty* party : parties)
-            rows.push_back({PtBattleGuideEntryProc, party->id, true, 0, party});
+        for (const MapParty* battle : battles)
+            rows.push_back({PtBattleGuideEntryProc, battle->id, true, 0, battle});
         const HFrame list = GetList(CHILD_LIST);
         UiListSetRows(list, {});                  // recreates the entries, because their texts may have changed
         UiListSetRows(list, rows);

@@ -61,35 +61,42 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // An arrow next to the window, for a party member who has called a target. The arrow of the newest call also shows the
 // key for targeting the same agent. The user data consists of these flags, and is also the cell of the image.
 enum : u32 { ASSIST_AT_RIGHT = 0x1, ASSIST_NEWEST = 0x2 };
-intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+
+// Sets the button's text to the key for the called target.
+void UpdateAssistKey(HFrame button) {
+    u32 cursor = 0, key = 0;
+    const bool isBound = FrameKeyMapFind(GM_KEY_CALLED_TARGET, &cursor, &key);
+    CtlBtnSetText(button, isBound ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
+}
+
+// The arrow is larger while the pointer is over it.
+void DrawAssistArrow(HFrame button, const FrameDrawPartMsg& part) {
     constexpr UiSheet arrows = {PT_FILE_ASSIST, {64, 32}, {32, 16}};
+    const Vec2 growth = Vec2{part.rect.Width(), part.rect.Height()} * (FrameIsMouseOver(button) ? 0.1f : 0);
+    const FrameRect rect = {part.rect.left - growth.x, part.rect.bottom - growth.y, part.rect.right + growth.x,
+                            part.rect.top + growth.y};
+    arrows.Draw(button, rect, FrameGetUserData(button).U32(), part.layer);
+}
+
+void DrawAssistKey(const FrameMsg& msg, FrameDrawMsg label) {
+    constexpr u32 maxLength = 2;                        // longer names don't fit on the arrow
+    const u32 flags = FrameGetUserData(msg.frame).U32();
+    label.rect = flags & ASSIST_AT_RIGHT ? FrameRect{12, 0, 32, 16} : FrameRect{0, 0, 20, 16};
+    if (flags & ASSIST_NEWEST && StrLenW(label.text) <= maxLength)
+        CtlDrawLabel(msg, label, UI_WHITE);
+}
+
+intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
         return 0;
     switch (msg.message) {
-    case FRAME_MSG_CREATE: FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP); [[fallthrough]];
-    case FRAME_MSG_KEY_MAP: {
-        u32 cursor = 0, key = 0;
-        const bool isBound = FrameKeyMapFind(GM_KEY_CALLED_TARGET, &cursor, &key);
-        CtlBtnSetText(msg.frame, isBound ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
+    case FRAME_MSG_CREATE:
+        FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP);
+        UpdateAssistKey(msg.frame);
         break;
-    }
-    case FRAME_MSG_DRAW_PART: {
-        const auto& part = a.Ref<FrameDrawPartMsg>();
-        const Vec2 growth = Vec2{part.rect.Width(), part.rect.Height()} * (FrameIsMouseOver(msg.frame) ? 0.1f : 0);
-        const FrameRect rect = {part.rect.left - growth.x, part.rect.bottom - growth.y, part.rect.right + growth.x,
-                                part.rect.top + growth.y};
-        arrows.Draw(msg.frame, rect, FrameGetUserData(msg.frame).U32(), part.layer);
-        return 0;
-    }
-    case CTL_BTN_LABEL: {
-        const u32 cell = FrameGetUserData(msg.frame).U32();
-        FrameDrawMsg label = a.Ref<FrameDrawMsg>();
-        label.rect = cell & ASSIST_AT_RIGHT ? FrameRect{12, 0, 32, 16} : FrameRect{0, 0, 20, 16};
-        // Longer key names don't fit on the arrow.
-        if (cell & ASSIST_NEWEST && StrLenW(label.text) <= 2)
-            CtlDrawLabel(msg, label, UI_WHITE);
-        return 0;
-    }
+    case FRAME_MSG_KEY_MAP: UpdateAssistKey(msg.frame); break;
+    case FRAME_MSG_DRAW_PART: DrawAssistArrow(msg.frame, a.Ref<FrameDrawPartMsg>()); return 0;
+    case CTL_BTN_LABEL: DrawAssistKey(msg, a.Ref<FrameDrawMsg>()); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -249,6 +256,13 @@ private:
         PlaceAssistArrow();
     }
 
+    // Returns the right edge of the view that has the row, relative to the row. The scroll bar is next to the row.
+    f32 GetViewRight() const {
+        HFrame view = frame;
+        while (FrameGetParent(view) && !FrameHasProc(view, CtlViewProc))
+            view = FrameGetParent(view);
+        return FrameMapPoint(view, {FrameGetGeometry(view).size.width, 0}, frame).x;
+    }
     // Places the arrow on the side of the window that faces the middle of the screen.
     void PlaceAssistArrow() const {
         constexpr FrameSize arrowSize = {32, 16};
@@ -262,11 +276,7 @@ private:
         const bool isNewest = !calls.empty() && calls.front().player == m_member.id;
         FrameSetUserData(arrow, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
         const FrameSize rowSize = FrameGetGeometry(frame).size;
-        HFrame view = frame;                        // whose scroll bar may be between the row and the arrow
-        while (FrameGetParent(view) && !FrameHasProc(view, CtlViewProc))
-            view = FrameGetParent(view);
-        const f32 viewRight = FrameMapPoint(view, {FrameGetGeometry(view).size.width, 0}, frame).x;
-        const f32 x = isAtRight ? std::max(rowSize.width, viewRight) + distance : -arrowSize.width - distance;
+        const f32 x = isAtRight ? std::max(rowSize.width, GetViewRight()) + distance : -arrowSize.width - distance;
         FrameSetRect(arrow, {x, (rowSize.height - arrowSize.height) / 2}, arrowSize);
         FrameInvalidate(arrow);
     }

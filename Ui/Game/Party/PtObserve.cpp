@@ -52,25 +52,15 @@ public:
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr f32 selectedGrowth = 4, border = 2;
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const bool isSelected = IsState(CTL_BTN_IS_CHECKED), isPressed = IsState(CTL_BTN_IS_HIGHLIGHTED);
-        const f32 growth = isSelected ? selectedGrowth : 0;
+        const f32 growth = IsState(CTL_BTN_IS_CHECKED) ? selectedGrowth : 0;
         const FrameRect rect = {part.rect.left - growth, part.rect.bottom - growth, part.rect.right + growth,
                                 part.rect.top + growth};
         const FrameRect inside = {rect.left + border, rect.bottom + border, rect.right - border, rect.top - border};
-        u32 cell = CELL_PLAIN;
-        if (!m_background)                              // the button for another window
-            cell = isPressed ? CELL_NEW_WINDOW_PRESSED : CELL_NEW_WINDOW;
-        else if (isSelected)
-            cell = CELL_SELECTED;
-        else if (isPressed)
-            cell = CELL_PRESSED;
-        else if (FrameIsMouseOver(frame))
-            cell = CELL_HOVERED;
         if (m_background)
             UiTabardDrawUpright(frame, inside, m_background.get(), part.layer);
         if (m_emblem)
             UiTabardDrawUpright(frame, inside, m_emblem.get(), part.layer);
-        TEAM_FRAMES.Draw(frame, rect, cell, part.layer);
+        TEAM_FRAMES.Draw(frame, rect, GetBorderCell(), part.layer);
         UiDrawButtonHover(frame, rect, part.layer);
         return 0;
     }
@@ -78,6 +68,17 @@ public:
 
 private:
     bool IsState(u32 message) const { return FrameSendMessage(frame, message) != 0; }
+    // Returns the cell of TEAM_FRAMES for the state of the button.
+    u32 GetBorderCell() const {
+        const bool isPressed = IsState(CTL_BTN_IS_HIGHLIGHTED);
+        if (!m_background)                              // the button for another window
+            return isPressed ? CELL_NEW_WINDOW_PRESSED : CELL_NEW_WINDOW;
+        if (IsState(CTL_BTN_IS_CHECKED))
+            return CELL_SELECTED;
+        if (isPressed)
+            return CELL_PRESSED;
+        return FrameIsMouseOver(frame) ? CELL_HOVERED : CELL_PLAIN;
+    }
 
     UiMaterial m_background, m_emblem;
 };

@@ -60,19 +60,25 @@ private:
                CharCliGetHeroCount() < std::min(u32(PtUtilGetHeroesByProfession().size()), GM_HERO_SLOTS);
     }
 
+    bool IsMember(u32 agent) const {
+        return PyCliFindHero(m_party, agent) || PyCliFindHenchman(m_party, agent) ||
+               PyCliFindMemberByAgent(m_party, agent);
+    }
+
     // Returns GROUP_COUNT if this roster doesn't show the agent in a group.
     Group GetGroup(u32 agent) const {
         constexpr u32 importantFlag = 0x400;
         const u32 flags = CharCliIsKnownCharacter(agent) ? CharCliGetKnownCharacterDefinition(agent).flags : 0;
-        PetData pet;
-        const Group group = CharCliFindPet(agent, pet) ? PETS
-                            : flags & CHAR_SPIRIT      ? SPIRITS
-                            : flags & CHAR_MINION      ? MINIONS
-                                                       : OTHERS;
-        const bool isMember = PyCliFindHero(m_party, agent) || PyCliFindHenchman(m_party, agent) ||
-                              PyCliFindMemberByAgent(m_party, agent);
-        if (isMember || (HasStyle(PT_ROSTER_BRIEF) && !(flags & importantFlag)))
+        if (IsMember(agent) || (HasStyle(PT_ROSTER_BRIEF) && !(flags & importantFlag)))
             return GROUP_COUNT;
+        PetData pet;
+        Group group = OTHERS;
+        if (CharCliFindPet(agent, pet))
+            group = PETS;
+        else if (flags & CHAR_SPIRIT)
+            group = SPIRITS;
+        else if (flags & CHAR_MINION)
+            group = MINIONS;
         const bool isForMinionRoster = group == MINIONS || group == SPIRITS;
         return isForMinionRoster == HasStyle(PT_ROSTER_MINIONS) ? group : GROUP_COUNT;
     }

@@ -193,21 +193,23 @@ private:
             return {{ADD_HENCHMAN, !isMember}, {KICK, isMember}};
         }
         const PartySearchRecord* listing = page == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
-        if (!listing)
-            return {};
-        // What remains are the listings of parties: the player's own, and those of others.
-        if (selected == PyCliSearchGetOwnId())
+        return listing ? GetListingButtons(*listing) : std::vector<ButtonState>();
+    }
+    // Returns the buttons for a party's listing. Only leaders can send, withdraw and answer requests.
+    static std::vector<ButtonState> GetListingButtons(const PartySearchRecord& listing) {
+        if (listing.id == PyCliSearchGetOwnId())
             return {{WHISPER, !PyCliIsLeader()}};
-        std::vector<ButtonState> buttons = {{WHISPER, true}, {REPORT, listing->district == MsCliGetDistrictNumber()}};
-        const bool wouldFit = PtUtilGetPartySize(PARTY_OWN) + listing->size <= PtUtilGetMapPartyLimit();
-        const bool hasSent = PyCliSearchHasSent(selected), hasReceived = PyCliSearchHasReceived(selected);
-        if (PyCliIsLeader() && hasReceived && !hasSent)
+        std::vector<ButtonState> buttons = {{WHISPER, true}, {REPORT, listing.district == MsCliGetDistrictNumber()}};
+        if (!PyCliIsLeader())
+            return buttons;
+        const bool wouldFit = PtUtilGetPartySize(PARTY_OWN) + listing.size <= PtUtilGetMapPartyLimit();
+        const bool hasSent = PyCliSearchHasSent(listing.id), hasReceived = PyCliSearchHasReceived(listing.id);
+        if (!hasSent && !hasReceived)
+            buttons.push_back({JOIN, wouldFit});
+        else if (!hasSent)
             buttons.insert(buttons.end(), {{ACCEPT, wouldFit}, {DECLINE, true}});
-        else if (PyCliIsLeader() && !hasReceived) {
-            buttons.push_back({JOIN, wouldFit && !hasSent});
-            if (hasSent)
-                buttons.push_back({WITHDRAW, true});
-        }
+        else if (!hasReceived)
+            buttons.insert(buttons.end(), {{JOIN, false}, {WITHDRAW, true}});
         return buttons;
     }
 
@@ -263,37 +265,46 @@ private:
         }
     }
 
+    static constexpr f32 GAP = 8;                   // between children
+
     // From the top: the status, how the party is advertised, the pages, and the buttons.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 100, lineHeight = 32, categoryWidth = 130, gap = 8;
+        constexpr f32 lineHeight = 32;
         placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_TOP, GAP);
         if (IsShown(ADVERTISE)) {
             UiPlacer line = placer;
             placer.AddGap(MARGINS_TOP, lineHeight);
             line.remaining.bottom = placer.remaining.top;
-            line.Place(Child(ADVERTISE), UiPlacer::ROW);
-            line.AddGap(MARGINS_LEFT, gap);
-            line.Place(Child(CATEGORY), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, categoryWidth});
-            line.AddGap(MARGINS_LEFT, gap);
-            line.Place(Child(DESCRIPTION), ROW_REST);
-            placer.AddGap(MARGINS_TOP, gap);
+            PlaceAdvert(line);
+            placer.AddGap(MARGINS_TOP, GAP);
         }
         if (placer.Place(Child(ALL_LANGUAGES), UiPlacer::STACK).height > 0)
-            placer.AddGap(MARGINS_TOP, gap);
-
-        UiPlacer row = placer;
+            placer.AddGap(MARGINS_TOP, GAP);
+        placer.AddGap(MARGINS_BOTTOM, PlaceBottomRow(placer) + GAP);
+        placer.Place(Child(PAGES), FILL);
+    }
+    void PlaceAdvert(UiPlacer& line) const {
+        constexpr f32 categoryWidth = 130;
+        line.Place(Child(ADVERTISE), UiPlacer::ROW);
+        line.AddGap(MARGINS_LEFT, GAP);
+        line.Place(Child(CATEGORY), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, categoryWidth});
+        line.AddGap(MARGINS_LEFT, GAP);
+        line.Place(Child(DESCRIPTION), ROW_REST);
+    }
+    // Places the buttons that are shown, and returns the height of the row.
+    f32 PlaceBottomRow(UiPlacer row) const {
+        constexpr f32 buttonWidth = 100;
         f32 height = 0;
         // "Withdraw" and "Decline" are last, so that they don't appear where "Join" was: a second click would hit them.
         for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, ACCEPT, WITHDRAW, DECLINE}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =
                 row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, buttonWidth});
-            row.AddGap(side, size.width > 0 ? gap : 0);
+            row.AddGap(side, size.width > 0 ? GAP : 0);
             height = std::max(height, size.height);
         }
-        placer.AddGap(MARGINS_BOTTOM, height + gap);
-        placer.Place(Child(PAGES), FILL);
+        return height;
     }
 };
 

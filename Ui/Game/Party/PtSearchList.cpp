@@ -364,39 +364,57 @@ private:
                listing.language != MsCliGetDistrictLanguage();
     }
 
-    // Fills the list, and returns the id of the first visible listing, or 0.
-    u32 Fill() {
-        enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
-        std::vector<const PartySearchRecord*> listings[PARTY_SEARCH_CATEGORIES];
-        u32 totalCounts[PARTY_SEARCH_CATEGORIES] = {};
+    struct Category {
+        std::vector<const PartySearchRecord*> listings;     // without those that are filtered
+        u32 totalCount = 0;
+    };
+    using Categories = std::array<Category, PARTY_SEARCH_CATEGORIES>;
+
+    // Returns the listings of each category. Those with requests come first.
+    static Categories GetCategories() {
+        Categories categories;
         for (u32 cursor = 0; const PartySearchRecord* listing = PyCliSearchNextRecord(cursor);) {
-            ++totalCounts[listing->category];
+            Category& category = categories[listing->category];
+            ++category.totalCount;
             if (!IsFiltered(*listing))
-                listings[listing->category].push_back(listing);
+                category.listings.push_back(listing);
         }
-        std::vector<UiRow> rows;
-        u32 firstListing = 0;
-        for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
-            const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[category]);
-            // Listings with requests come first.
-            std::ranges::stable_sort(listings[category], {}, [](const PartySearchRecord* listing) {
+        for (Category& category : categories) {
+            std::ranges::stable_sort(category.listings, {}, [](const PartySearchRecord* listing) {
                 return std::pair(BOTH - GetRequest(listing->id), listing->orderKey);
             });
-            const u32 count = u32(listings[category].size());
-            const u32 totalCount = totalCounts[category];
-            const TextArg name = {TextCoded1, TextEncodeId(PtUtilSearchCategoryText(category))};
-            if (count) {
-                const char16_t* title = TextEncodeIdArgs(count < totalCount ? SOME_SHOWN : ALL_SHOWN,
-                                                         {name, {TextNum1, count}, {TextNum2, totalCount}});
-                rows.push_back(UiGroupTitle(category, title, isOpen));
-            }
-            for (const PartySearchRecord* listing : listings[category])
+        }
+        return categories;
+    }
+
+    // Returns the name of the category with the number of its listings.
+    static const char16_t* GetCategoryTitle(u32 id, const Category& category) {
+        enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
+        const u32 shownCount = u32(category.listings.size());
+        return TextEncodeIdArgs(shownCount < category.totalCount ? SOME_SHOWN : ALL_SHOWN,
+                                {{TextCoded1, TextEncodeId(PtUtilSearchCategoryText(id))},
+                                 {TextNum1, shownCount},
+                                 {TextNum2, category.totalCount}});
+    }
+
+    // Fills the list, and returns the id of the first visible listing, or 0.
+    u32 Fill() {
+        const Categories categories = GetCategories();
+        std::vector<UiRow> rows;
+        u32 firstVisible = 0;
+        for (u32 id : PT_SEARCH_CATEGORY_ORDER) {
+            const Category& category = categories[id];
+            if (category.listings.empty())
+                continue;
+            const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[id]);
+            rows.push_back(UiGroupTitle(id, GetCategoryTitle(id, category), isOpen));
+            for (const PartySearchRecord* listing : category.listings)
                 rows.push_back({ListingRowProc, listing->id, isOpen});
-            if (count && isOpen && !firstListing)
-                firstListing = listings[category].front()->id;
+            if (isOpen && !firstVisible)
+                firstVisible = category.listings.front()->id;
         }
         UiListSetRows(GetList(LIST), rows);
-        return firstListing;
+        return firstVisible;
     }
 
     void Arrange(UiPlacer& placer) override {

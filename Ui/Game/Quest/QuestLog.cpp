@@ -226,31 +226,14 @@ private:
 
     // Fills the list before the next frame is drawn, because many quests and their texts can arrive at the same time.
     void FillLater() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
-    // Sorts the rows into their groups, removes empty groups, and updates the list.
+    // Removes empty groups, and updates the list.
     void Fill() {
         std::erase_if(m_groups, [this](const auto& group) {
             return std::ranges::none_of(m_rows, [&](const auto& row) { return row.second.group == group.first; });
         });
-        // The rows are sorted by these members, in this order.
-        struct SortedRow {
-            u32 groupRank;
-            std::u16string_view groupTitle;
-            u32 groupId;
-            bool isListedLater;
-            std::u16string_view name;
-            u32 row;
-            auto operator<=>(const SortedRow&) const = default;
-        };
-        std::vector<SortedRow> sortedRows;
-        for (const auto& [row, entry] : m_rows) {
-            const Group& group = m_groups.at(entry.group);
-            const bool isListedLater = !(GetFlags(row) & QUEST_LISTED_FIRST);
-            sortedRows.push_back({group.rank, group.displayedTitle, group.id, isListedLater, entry.name, row});
-        }
-        std::ranges::sort(sortedRows);
         std::vector<UiRow> rows;
         const Group* previousGroup = nullptr;
-        for (const SortedRow& sorted : sortedRows) {
+        for (const SortedRow& sorted : GetSortedRows()) {
             const Group& group = m_groups.at(sorted.groupId);
             const bool isOpen = !s_collapsedGroups.contains(group.GetListId());
             if (&group != previousGroup)
@@ -260,6 +243,27 @@ private:
         }
         UiListSetRows(GetList(CHILD_LIST), rows);
         UiListSelect(GetList(CHILD_LIST), m_selectedRow, m_detailsRow);
+    }
+
+    // The rows are sorted by these members, in this order.
+    struct SortedRow {
+        u32 groupRank;
+        std::u16string_view groupTitle;
+        u32 groupId;
+        bool isListedLater;
+        std::u16string_view name;
+        u32 row;
+        auto operator<=>(const SortedRow&) const = default;
+    };
+    std::vector<SortedRow> GetSortedRows() const {
+        std::vector<SortedRow> sortedRows;
+        for (const auto& [row, entry] : m_rows) {
+            const Group& group = m_groups.at(entry.group);
+            const bool isListedLater = !(GetFlags(row) & QUEST_LISTED_FIRST);
+            sortedRows.push_back({group.rank, group.displayedTitle, group.id, isListedLater, entry.name, row});
+        }
+        std::ranges::sort(sortedRows);
+        return sortedRows;
     }
 
     // Selects a row and shows its details.

@@ -99,17 +99,10 @@ public:
     // Places the bar next to the icon. If there is no space, the bar is above or below the icon, on the side that faces
     // the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 minAspectRatio = 1.2f;        // at which the bar is next to the icon
         const f32 iconSize = Child(ICON) ? std::min(size.width, size.height) : 0;
         const FramePoint icon = {0, size.height - iconSize};
-        f32 barWidth = iconSize, barHeight = FrameGetDesiredSize(Child(BAR), {}).height;
-        FramePoint bar = {0, m_isInLowerHalf ? size.height : icon.y - barHeight};
-        if (size.width >= minAspectRatio * size.height) {
-            barHeight = std::min(barHeight, size.height);
-            bar = {iconSize, (size.height - barHeight) / 2};
-            barWidth = size.width - iconSize;
-        }
-        FrameSetRect(Child(BAR), bar, {barWidth, barHeight});
+        const auto [bar, barSize] = GetBarPlacement(size, iconSize);
+        FrameSetRect(Child(BAR), bar, barSize);
         CtlForEachChild(frame, [&](HFrame child) {
             if (child != Child(BAR))
                 FrameSetRect(child, icon, {iconSize, iconSize});
@@ -117,10 +110,23 @@ public:
         if (Child(ICON))
             FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                                      FRAME_TIP_LEFT | (m_isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
-                                     {bar.x - icon.x, bar.y - icon.y + (m_isInLowerHalf ? barHeight : 0)});
+                                     {bar.x - icon.x, bar.y - icon.y + (m_isInLowerHalf ? barSize.height : 0)});
     }
 
 private:
+    struct Placement { FramePoint position; FrameSize size; };
+    // Returns where the bar is. If the frame isn't wide enough, it is outside the frame.
+    Placement GetBarPlacement(const FrameClientSizeMsg& client, f32 iconSize) const {
+        constexpr f32 minAspectRatio = 1.2f;        // of a wide frame
+        const f32 desiredHeight = FrameGetDesiredSize(Child(BAR), {}).height;
+        if (client.width >= minAspectRatio * client.height) {
+            const f32 height = std::min(desiredHeight, client.height);
+            return {{iconSize, (client.height - height) / 2}, {client.width - iconSize, height}};
+        }
+        const f32 bottom = m_isInLowerHalf ? client.height : client.height - iconSize - desiredHeight;
+        return {{0, bottom}, {iconSize, desiredHeight}};
+    }
+
     void SetSkill(u32 skill) {
         if (m_skill == skill)
             return;

@@ -153,6 +153,14 @@ private:
              TextEncodeIdArgs(TEXT_ATTRIBUTE_POINTS, {{TextNum1, freePoints}, {TextNum2, totalPoints}}));
     }
 
+    // Names one profession, or two if `secondary` isn't 0. For a hero, also says which sex the hero has.
+    static const char16_t* FormatProfessions(u32 primary, u32 secondary, const HeroData* hero) {
+        const char16_t* text = GmSkProfessionText(primary);
+        if (secondary)
+            text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS,
+                                    {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
+        return hero ? TextAppendId(text, hero->option ? TEXT_FEMALE : TEXT_MALE) : text;
+    }
     // Lists the primary profession in combination with each available secondary one.
     void UpdateProfessions() {
         const HFrame list = Child(PROFESSIONS);
@@ -165,13 +173,7 @@ private:
             const bool isAvailable = candidate && candidate != primary && availableBits >> candidate & 1;
             if (!isAvailable && candidate != secondary)
                 continue;
-            const char16_t* text = GmSkProfessionText(primary);
-            if (candidate)
-                text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS,
-                                        {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(candidate)}});
-            if (heroData)
-                text = TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE);
-            CtlDropListAddItem(list, text, candidate);
+            CtlDropListAddItem(list, FormatProfessions(primary, candidate, heroData), candidate);
         }
         CtlDropListSelectValue(list, secondary);
         FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlQuery(list, CTL_DROP_LIST_GET_COUNT) > 1);

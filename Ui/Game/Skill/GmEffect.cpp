@@ -91,22 +91,9 @@ public:
     // the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.Size());
-        const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;            // a single line has all icons
-        // The sides of a tooltip: inwards is away from the nearest corner of the screen, outwards is the opposite.
-        const u32 inwardX = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
-                  outwardX = m_corner.isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT;
-        const u32 inwardY = m_corner.isBottom ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM,
-                  outwardY = m_corner.isBottom ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP;
         for (u32 i = 0; i < m_icons.size(); ++i) {
-            Vec2 offset = Vec2{f32(i % iconsPerLine), f32(i / iconsPerLine)} * grid.cell;
-            if (grid.isTall)
-                std::swap(offset.x, offset.y);
-            FrameSetRect(m_icons[i].frame,
-                         {m_corner.isRight ? size.width - grid.cell - offset.x : offset.x,
-                          m_corner.isBottom ? offset.y : size.height - grid.cell - offset.y},
-                         {grid.cell, grid.cell});
-            FrameSetTooltipPlacement(m_icons[i].frame, inwardX | inwardY,
-                                     grid.isTall ? outwardX | inwardY : inwardX | outwardY, {});
+            FrameSetRect(m_icons[i].frame, GetIconPosition(i, grid, size), {grid.cell, grid.cell});
+            PlaceTooltip(m_icons[i].frame, grid.isTall);
         }
     }
     // Unless the size is fixed, the frame asks for as little of its longer side as possible: the icons then fill the
@@ -135,6 +122,24 @@ private:
         f32  cell;
         u32  along, across;                         // numbers of cells that fit along the longer and the shorter side
     };
+
+    FramePoint GetIconPosition(u32 index, const Grid& grid, const FrameClientSizeMsg& client) const {
+        const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;            // a single line has all icons
+        // The distance from the corner where the first icon is.
+        Vec2 offset = Vec2{f32(index % iconsPerLine), f32(index / iconsPerLine)} * grid.cell;
+        if (grid.isTall)
+            std::swap(offset.x, offset.y);
+        return {m_corner.isRight ? client.width - grid.cell - offset.x : offset.x,
+                m_corner.isBottom ? offset.y : client.height - grid.cell - offset.y};
+    }
+    void PlaceTooltip(HFrame icon, bool isGridTall) const {
+        // Inwards is away from the nearest corner of the screen, outwards is the opposite.
+        const u32 inwardX = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
+        const u32 outwardX = m_corner.isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT;
+        const u32 inwardY = m_corner.isBottom ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM;
+        const u32 outwardY = m_corner.isBottom ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP;
+        FrameSetTooltipPlacement(icon, inwardX | inwardY, isGridTall ? outwardX | inwardY : inwardX | outwardY, {});
+    }
 
     Grid GetGrid(FrameSize size) const {
         const auto [shorter, longer] = std::minmax(size.width, size.height);

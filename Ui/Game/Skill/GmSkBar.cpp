@@ -98,25 +98,10 @@ public:
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case SLOT_SET_AGENT: SetAgent(a.U32()); return;
-        case FRAME_MSG_MOUSE_OVER_CHANGED: {
-            // The slots of this bar are highlighted together, because they all open the skills window.
-            if (!HasStyle(SK_BAR_OPENS_DECK))
-                return;
-            const HFrame hovered = a.Ref<FrameMouseOverMsg>().frame, bar = FrameGetParent(frame);
-            return void(Send(IMAGE, SK_IMAGE_SET_HOVER, hovered && (hovered == bar || FrameContains(bar, hovered))));
-        }
+        case FRAME_MSG_MOUSE_OVER_CHANGED: HighlightWithBar(a.Ref<FrameMouseOverMsg>().frame); return;
         case FRAME_MSG_DRAG_MOVE: GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); return;
-        case FRAME_MSG_DRAG_END:
-            FrameClearCursor(frame);
-            FrameDetachFromCursor();
-            if (a.Ref<FrameDragMsg>().answer == GM_DROP_REMOVE)
-                CharCliSkillbarChangeSlot(m_agent, m_slot, 0, 0);
-            return;
-        case FRAME_MSG_DRAG_OVER: {
-            const bool canDrop = CanDrop(a.Ref<FrameDragMsg>());
-            *a.Ref<FrameDragMsg>().accept = canDrop ? GM_DROP_MOVE : GM_DROP_REFUSE;
-            return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, canDrop));
-        }
+        case FRAME_MSG_DRAG_END: OnDragEnd(a.Ref<FrameDragMsg>()); return;
+        case FRAME_MSG_DRAG_OVER: OnDragOver(a.Ref<FrameDragMsg>()); return;
         case FRAME_MSG_DROP:
             Drop(a.Ref<FrameDragMsg>());
             return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, false));
@@ -176,6 +161,26 @@ private:
     template <typename Event>
     bool ConcernsSkill(const Event& event) const {
         return event.agent == m_agent && event.skill == m_held.skill && event.copy == m_held.copy;
+    }
+
+    // If a click opens the skills window, all slots of the bar are highlighted together.
+    void HighlightWithBar(HFrame hovered) const {
+        if (!HasStyle(SK_BAR_OPENS_DECK))
+            return;
+        const HFrame bar = FrameGetParent(frame);
+        Send(IMAGE, SK_IMAGE_SET_HOVER, hovered && (hovered == bar || FrameContains(bar, hovered)));
+    }
+    // Removes the skill from the bar if the player has dropped it outside.
+    void OnDragEnd(const FrameDragMsg& drag) const {
+        FrameClearCursor(frame);
+        FrameDetachFromCursor();
+        if (drag.answer == GM_DROP_REMOVE)
+            CharCliSkillbarChangeSlot(m_agent, m_slot, 0, 0);
+    }
+    void OnDragOver(const FrameDragMsg& drag) const {
+        const bool canDrop = CanDrop(drag);
+        *drag.accept = canDrop ? GM_DROP_MOVE : GM_DROP_REFUSE;
+        Send(IMAGE, SK_IMAGE_SET_SELECTED, canDrop);
     }
 
     // Updates the slot if the event is about its skill.

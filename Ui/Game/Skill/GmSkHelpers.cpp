@@ -135,6 +135,28 @@ u32 ChooseTarget(u32 targetKind, u32 player) {
     return AgentViewIsLive(selected) ? selected : 0;        // the server reports what is wrong with the target
 }
 
+bool IsForbiddenOnMap(const SkillRecord& skill, const MapRecord& map) {
+    constexpr u32 arena = 1, maxCharacterLevel = 20;
+    if (skill.flags & SKILL_LIMITED && map.flags & MAP_PVP)
+        return true;
+    return skill.flags & SKILL_ELITE && map.kind == arena && map.maxLevel != maxCharacterLevel;
+}
+
+// The skill must be in the sealed deck. Elite skills must also be from the character's primary profession.
+bool IsAllowedBySealedDeck(u32 baseSkill, u32 seed) {
+    const SkillRecord& record = ConstSkillGet(baseSkill);
+    if (record.flags & SKILL_ELITE && record.profession != CharCliGetPrimaryProfession(CharCliGetOwnAgentId()))
+        return false;
+    return GmSkIsInSealedDeck(baseSkill, seed);
+}
+
+// Returns true if the account owns the skill's campaign, or if the skill belongs to no campaign.
+bool HasCampaignOfSkill(const SkillRecord& skill) {
+    const bool usesPvpCampaigns = MsCliGetStateBit0() || CharCliIsOwnFlag800();
+    const u32 campaigns = usesPvpCampaigns ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
+    return !skill.chapter || campaigns >> skill.chapter % 32 & 1;
+}
+
 }  // namespace
 
 u32 GmSkGetSkillRank(u32 skill, u32 agent) {
@@ -149,33 +171,24 @@ u32 GmSkGetSkillRank(u32 skill, u32 agent) {
     // A skill reaches its full strength at half of the title's ranks.
     const TitleEntry& title = CharCliGetTitleEntry(record.title);
     const u64 rank = CharCliGetTitleTrack(title.track).rank;
-    return title.value ? u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / title.value)) : 0;
+    const u32 highestRank = title.value;
+    return highestRank ? u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / highestRank)) : 0;
 }
 
 // Returns whether the player may use the skill on this map: the map's rules must allow it, and the account must own its
 // campaign. An empty slot counts as available.
 bool GmSkIsSkillAvailable(u32 skill) {
-    constexpr u32 arena = 1, maxCharacterLevel = 20;
     if (!skill)
         return true;
     const SkillRecord& record = ConstSkillGet(skill);
-    const MapRecord& map = GetCurrentMap();
-    if ((record.flags & SKILL_LIMITED && map.flags & MAP_PVP) ||
-        (record.flags & SKILL_ELITE && map.kind == arena && map.maxLevel != maxCharacterLevel))
+    if (IsForbiddenOnMap(record, GetCurrentMap()))
         return false;
     if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))
         return true;
-    // In a sealed deck, elite skills must also be from the character's primary profession.
-    if (const u32 seed = PrGetInt(PrIntSealedSeed); seed && ConstSealedDeckIsSealedMap(MsCliGetMapId())) {
-        const SkillRecord& base = ConstSkillGet(GmSkGetBase(skill));
-        if (base.flags & SKILL_ELITE && base.profession != CharCliGetPrimaryProfession(CharCliGetOwnAgentId()))
-            return false;
-        return GmSkIsInSealedDeck(GmSkGetBase(skill), seed);
-    }
-    // `chapter` is 0 for skills that belong to no campaign.
-    const bool usesPvpCampaigns = MsCliGetStateBit0() || CharCliIsOwnFlag800();
-    const u32 campaigns = usesPvpCampaigns ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
-    return !record.chapter || campaigns >> record.chapter % 32 & 1;
+    const u32 sealedDeckSeed = PrGetInt(PrIntSealedSeed);
+    if (sealedDeckSeed && ConstSealedDeckIsSealedMap(MsCliGetMapId()))
+        return IsAllowedBySealedDeck(GmSkGetBase(skill), sealedDeckSeed);
+    return HasCampaignOfSkill(record);
 }
 
 bool GmSkIsInSealedDeck(u32 skill, u32 seed) {

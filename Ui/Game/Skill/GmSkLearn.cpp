@@ -209,9 +209,6 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class Place : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr const char16_t* iconNames[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3",
-                                                               u"SkillIcon4", u"SkillIcon5", u"SkillIcon6",
-                                                               u"SkillIcon7", u"SkillIcon8"};
         struct Texts { u32 gained, noFreeSlot, equip, cancel; };
         constexpr Texts unlockedTexts = {871, 872, 874, 875}, temporaryTexts = {56176, 56177, 56175, UI_TEXT_CANCEL};
         constexpr u32 textTitle = 870, textLater = 873;
@@ -227,9 +224,7 @@ public:
         Send(CARD, SK_CARD_SET_SKILL, skill);
         AddText(NO_ROOM, TextEncodeId(texts.noFreeSlot), 0, u"TxtNoRoom");
         UiIgnoreMouse(FrameCreate(frame, 0, BORDER, UiWindowFrameProc, {}, u"IconBorder"));
-        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
-            FrameSetTooltipPlacement(FrameCreate(frame, 0, FIRST_ICON + slot, HoverIconProc, {}, iconNames[slot]),
-                                     FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {-4, -4});
+        AddBarIcons();
         FrameSendMessage(FrameCreate(frame, FRAME_STYLE_HIDDEN, NEW_ICON, GmCtlSkImageProc), SK_IMAGE_SET_SKILL, skill);
         if (offer.isUnlocked)
             AddText(LATER, TextEncodeId(textLater), 0, u"TxtLater");
@@ -253,6 +248,16 @@ public:
 private:
     enum : u32 { TITLE, GAINED, CARD, NO_ROOM, LATER, EQUIP, CANCEL, BORDER, NEW_ICON, FIRST_ICON };
     static constexpr u32 NO_SLOT = ~0u;
+
+    void AddBarIcons() {
+        constexpr const char16_t* names[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3", u"SkillIcon4",
+                                                           u"SkillIcon5", u"SkillIcon6", u"SkillIcon7", u"SkillIcon8"};
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+            const HFrame icon = FrameCreate(frame, 0, FIRST_ICON + slot, HoverIconProc, {}, names[slot]);
+            FrameSetTooltipPlacement(icon, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                                     {-4, -4});
+        }
+    }
 
     void ShowBar() {
         const u32 player = CharCliGetOwnAgentId();

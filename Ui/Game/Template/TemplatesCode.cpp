@@ -40,12 +40,7 @@ public:
             if (m_template.kind != TEMPLATE_INVALID)
                 ShowCaptured();
         } else {
-            if (params.name && *params.name) {
-                Send(SUMMARY, SUMMARY_SET_TITLE, TextEncodePlain(params.name));
-                CtlEditSetText(Child(NAME), params.name);
-            }
-            CtlEditSetText(Child(CODE), params.code ? params.code : u"");
-            Decode();
+            ShowReceived(params);
         }
         Update();
     }
@@ -112,6 +107,15 @@ private:
         placer.totalSize.width = std::max(placer.totalSize.width, labelWidth + gap + editWidth);
     }
 
+    // Shows a template that the player has opened, for example from the chat.
+    void ShowReceived(const TemplateCodeMsg& received) {
+        if (received.name && *received.name) {
+            Send(SUMMARY, SUMMARY_SET_TITLE, TextEncodePlain(received.name));
+            CtlEditSetText(Child(NAME), received.name);
+        }
+        CtlEditSetText(Child(CODE), received.code ? received.code : u"");
+        Decode();
+    }
     void ShowCaptured() {
         m_isValid = true;
         CtlEditSetText(Child(CODE), TemplatesEncode(m_template).c_str());

@@ -164,29 +164,37 @@ private:
         TemplateListItem newSelection;
         m_isRefilling = true;
         Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
-        const auto addEntry = [&](const TemplateListItem& item, const EntryRecord& record) {
+        for (const auto& [item, record] : GetEntries()) {
             CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), EntryProc, &record);
             if (item.isTemplate == selected.isTemplate && (item.id == selected.id || record.name == name))
                 newSelection = item;
-        };
-        if (m_path.size() > 1)
-            addEntry({0, false}, {EntryRecord::UP, u".."});
-        for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, m_path.c_str(), id);) {
-            const std::u16string path = AcctCliTemplateGetFolderName(id);
-            addEntry({id, false}, {EntryRecord::FOLDER, path.substr(path.rfind(u'\\') + 1)});
         }
-        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);)
-            addEntry({id},
-                     {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
         Select(newSelection);
         m_isRefilling = false;
-
-        char16_t root[TEMPLATE_PATH_SIZE];
-        AcctCliTemplateGetFolderPath(m_kind, root);
-        CtlTextSetLiteral(Child(PATH), OsPathForDisplay((root + m_path).c_str()).c_str());
+        ShowPath();
         // The selected template may also just have a new id.
         if (ToChildId(newSelection) != ToChildId(selected))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
+    }
+    // Returns what is in the current folder: the link to the parent folder, the folders and the templates.
+    std::vector<std::pair<TemplateListItem, EntryRecord>> GetEntries() const {
+        std::vector<std::pair<TemplateListItem, EntryRecord>> entries;
+        if (m_path.size() > 1)
+            entries.push_back({{0, false}, {EntryRecord::UP, u".."}});
+        for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, m_path.c_str(), id);) {
+            const std::u16string path = AcctCliTemplateGetFolderName(id);
+            entries.push_back({{id, false}, {EntryRecord::FOLDER, path.substr(path.rfind(u'\\') + 1)}});
+        }
+        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);) {
+            const auto rank = IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE;
+            entries.push_back({{id, true}, {rank, AcctCliTemplateGetName(id), m_agent}});
+        }
+        return entries;
+    }
+    void ShowPath() const {
+        char16_t root[TEMPLATE_PATH_SIZE];
+        AcctCliTemplateGetFolderPath(m_kind, root);
+        CtlTextSetLiteral(Child(PATH), OsPathForDisplay((root + m_path).c_str()).c_str());
     }
     bool IsUsable(u32 id) const {
         AnyTemplate stored;

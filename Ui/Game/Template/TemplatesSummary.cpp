@@ -104,6 +104,20 @@ private:
     static constexpr u32 ROWS = 1 + EquipmentTemplate::MAX_UPGRADES;
     static constexpr u32 IconId(u32 column, u32 row) { return FIRST_ICON + column * ROWS + row; }
 
+    // Places the icons, unless the page is only measured. Returns the size of all icons together.
+    FrameSize PlaceIcons(const UiPlacer& placer, FrameSize icon) const {
+        FrameSize totalSize;
+        for (u32 column = 0; Child(IconId(column, 0)); ++column) {
+            for (u32 row = 0; row < ROWS && Child(IconId(column, row)); ++row) {
+                totalSize = {f32(column + 1) * icon.width, std::max(totalSize.height, f32(row + 1) * icon.height)};
+                if (!placer.isMeasuring)
+                    FrameSetRect(Child(IconId(column, row)),
+                                 {f32(column) * icon.width, placer.remaining.top - f32(row + 1) * icon.height}, icon);
+            }
+        }
+        return totalSize;
+    }
+
     // The texts are above the icons. In a tooltip about skills, the icons determine the width.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 2, tipIconSize = 32, maxIconSize = 48, equipmentTipWidth = 400;
@@ -118,14 +132,7 @@ private:
         for (u32 line : {TITLE, PROFESSIONS, ATTRIBUTES, NOTICE})
             if (placer.Place(Child(line), UiPlacer::STACK).height)
                 placer.AddGap(MARGINS_TOP, gap);
-        FrameSize iconsSize;
-        for (u32 column = 0; Child(IconId(column, 0)); ++column)
-            for (u32 row = 0; row < ROWS && Child(IconId(column, row)); ++row) {
-                iconsSize = {f32(column + 1) * icon.width, std::max(iconsSize.height, f32(row + 1) * icon.height)};
-                if (!placer.isMeasuring)
-                    FrameSetRect(Child(IconId(column, row)),
-                                 {f32(column) * icon.width, placer.remaining.top - f32(row + 1) * icon.height}, icon);
-            }
+        const FrameSize iconsSize = PlaceIcons(placer, icon);
         placer.totalSize.width = std::max(placer.totalSize.width, iconsSize.width);
         placer.AddGap(MARGINS_TOP, iconsSize.height);
         if (Child(CODE) && FrameIsShown(Child(CODE))) {

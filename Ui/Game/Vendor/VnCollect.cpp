@@ -94,22 +94,25 @@ private:
         AddOrder(wasSent, reward, amounts);
     }
 
-    // From the top: what the collector wants, the rewards, the selected reward, and the buttons.
-    void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 8, paneHeight = 104, minListHeight = 90;
+    // Places the wanted number, a sample of the item and the explanation next to each other. Returns their height.
+    f32 PlaceHead(UiPlacer head) const {
+        constexpr f32 gap = 8;
         constexpr u32 toTheRight = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
-        constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
-        // The wanted number, a sample of the item and the explanation are next to each other.
-        UiPlacer head = placer;
         if (m_sample) {
             head.Place(Child(CHILD_WANTED), toTheRight, {MARGINS_HEIGHT_EXACT, 0, ITEM_SLOT_SIZE.height});
             head.AddGap(MARGINS_LEFT, gap / 2);
-            head.Place(Child(CHILD_SAMPLE), toTheRight,
-                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
+            head.Place(Child(CHILD_SAMPLE), toTheRight, ExactSize(ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height));
             head.AddGap(MARGINS_LEFT, gap);
         }
         const f32 textHeight = head.Place(Child(CHILD_HELP), UiPlacer::STACK_WIDE).height;
-        placer.AddGap(MARGINS_TOP, std::max(textHeight, m_sample ? ITEM_SLOT_SIZE.height : 0) + gap);
+        return std::max(textHeight, m_sample ? ITEM_SLOT_SIZE.height : 0);
+    }
+
+    // From the top: what the collector wants, the rewards, the selected reward, and the buttons.
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 gap = 8, paneHeight = 104, minListHeight = 90;
+        constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+        placer.AddGap(MARGINS_TOP, PlaceHead(placer) + gap);
         placer.PlaceButtons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, VENDOR_BUTTON_WIDTH);
         placer.Place(Child(CHILD_SHORTFALL), MARGINS_RIGHT | atBottom);
         placer.AddGap(MARGINS_BOTTOM, gap);

@@ -209,22 +209,24 @@ public:
     }
 
 private:
+    // Returns the stacks that have the materials for `quantity` items.
+    static std::vector<VnAmount> ChooseStacks(const Recipe& recipe, u8 quantity, bool useFewestStacks) {
+        std::vector<VnAmount> amounts;
+        for (const Recipe::Need& need : recipe.materials)
+            std::ranges::copy(VnStacks::OfMaterial(need.material).Choose(need.count * quantity, useFewestStacks),
+                              std::back_inserter(amounts));
+        return amounts;
+    }
+
     // The request contains whole stacks, but the crafter only takes what is needed. If the smallest stacks are too many
     // for one request, uses as few stacks as possible.
     void MakeDeal() override {
         const u32 item = GetSelectedItem();
         const u8 quantity = u8(GetQuantity());
         const Recipe recipe(item);
-        const auto chooseStacks = [&](bool useFewestStacks) {
-            std::vector<VnAmount> amounts;
-            for (const Recipe::Need& need : recipe.materials)
-                std::ranges::copy(VnStacks::OfMaterial(need.material).Choose(need.count * quantity, useFewestStacks),
-                                  std::back_inserter(amounts));
-            return amounts;
-        };
-        std::vector<VnAmount> materials = chooseStacks(false);
+        std::vector<VnAmount> materials = ChooseStacks(recipe, quantity, false);
         if (materials.size() > TRADE_MAX_ITEMS)
-            materials = chooseStacks(true);
+            materials = ChooseStacks(recipe, quantity, true);
         std::vector<u32> stacks;
         std::ranges::transform(materials, std::back_inserter(stacks), &VnAmount::item);
         if (stacks.size() > TRADE_MAX_ITEMS)

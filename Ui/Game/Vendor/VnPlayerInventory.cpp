@@ -24,29 +24,32 @@ const char16_t* GetBagName(u32 bag) {
     return ItCliBuildItemName(ItCliGetBagItemId(bag), ITEM_NAME_QUANTITY);
 }
 
-// A check button with the image of a bag. The frame's id is the bag.
-intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr f32 size = 32;
+// Draws the image of the bag for the state of its button. The frame's id is the bag.
+void DrawBagButton(HFrame button, const FrameDrawPartMsg& part) {
     constexpr UiSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
     constexpr UiSheet hover = {ITEM_FILE_BAG_BUTTON_HIGHLIGHTED, {32, 32}, {32, 32}, UiSheet::GLOW};
     enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATE_COUNT };
+    const u32 bag = FrameGetChildId(button);
+    const u32 image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;     // the equipment pack looks like bag 0
+    u32 state = OFF_PRESSED;                        // also if the button is disabled
+    if (FrameIsEnabled(button))
+        state = (CtlQuery(button, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED) != 0);
+    sheet.Draw(button, part.rect, image * STATE_COUNT + state, u32(part.layer));
+    if (FrameIsMouseOver(button))
+        hover.Draw(button, part.rect, 0, u32(part.layer));
+}
+
+// A check button with the image of a bag.
+intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr f32 size = 32;
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {size, size}; return 0;
     case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {size, size, 0}; return 0;
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_DRAW_PART:
-        if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == CTL_BTN_PART_MARK) {
-            const u32 bag = FrameGetChildId(msg.frame);
-            const u32 image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;     // the equipment pack looks like bag 0
-            u32 state = OFF_PRESSED;                // also if the button is disabled
-            if (FrameIsEnabled(msg.frame))
-                state = (CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) +
-                        (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0);
-            sheet.Draw(msg.frame, part.rect, image * STATE_COUNT + state, u32(part.layer));
-            if (FrameIsMouseOver(msg.frame))
-                hover.Draw(msg.frame, part.rect, 0, u32(part.layer));
-        }
+        if (a.Ref<FrameDrawPartMsg>().part == CTL_BTN_PART_MARK)
+            DrawBagButton(msg.frame, a.Ref<FrameDrawPartMsg>());
         return 0;
     }
     return FrameDefaultProc(msg, a, b);

@@ -65,44 +65,54 @@ void CVnUnlockPage::UpdatePrice() {
     FrameInvalidateLayout(frame);
 }
 
+constexpr u32 FROM_BOTTOM = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+
 // The filters are above the list. Below it are the details, the summary, the cost and the buttons.
 void CVnUnlockPage::Arrange(UiPlacer& placer) {
-    constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
     placer.Place(Child(HELP), UiPlacer::STACK);
     placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
     placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
     placer.AddGap(MARGINS_TOP, 4);
+    placer.AddGap(MARGINS_TOP, PlaceFilters(placer) + m_settings->gapBelowFilters);
+    placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
+    // Always reserve the space for what a click shows. Otherwise, the row would move, and the second click of a double
+    // click would miss it.
+    UiPlacer(placer).Place(Child(COST), FROM_BOTTOM | MARGINS_RIGHT);
+    placer.AddGap(MARGINS_BOTTOM, FontHeight() + 5);
+    if (placer.isMeasuring)
+        return;
+    PlacePanes(placer);
+    placer.Place(Child(LIST), UI_LAYOUT_FILL);
+}
 
-    UiPlacer row = placer;
+f32 CVnUnlockPage::PlaceFilters(UiPlacer row) const {
     f32 rowHeight = 0;
     for (u32 id = FIRST_FILTER; Child(id); ++id) {
         rowHeight = row.Place(Child(id), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
         row.AddGap(MARGINS_LEFT, 4);
     }
-    placer.AddGap(MARGINS_TOP, rowHeight + m_settings->gapBelowFilters);
-    placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
-    // Always reserve the space for what a click shows. Otherwise, the row would move, and the second click of a double
-    // click would miss it.
-    UiPlacer(placer).Place(Child(COST), fromBottom | MARGINS_RIGHT);
-    placer.AddGap(MARGINS_BOTTOM, FontHeight() + 5);
-    if (placer.isMeasuring)
-        return;
+    return rowHeight;
+}
 
-    // If there isn't enough space for the list, the panes are hidden, the summary first.
+// Places the summary at the bottom, and the details above it. If there isn't enough space for the list, the panes are
+// hidden, the summary first.
+void CVnUnlockPage::PlacePanes(UiPlacer& placer) const {
+    const FrameSize available = placer.remaining.Size();
     const auto getHeight = [&](u32 id, f32 gap) {
-        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
         return Child(id) ? FrameGetDesiredSize(Child(id), available).height + gap : 0;
     };
-    const f32 availableHeight = placer.remaining.Height() - m_settings->minListHeight;
-    const f32 summaryHeight = VnHasFreeUnlocks() ? getHeight(SUMMARY, 2) : 0, detailHeight = getHeight(DETAIL, 8);
-    const struct { u32 id; f32 height; bool fits, hasContent; } panes[] = {
-        {SUMMARY, summaryHeight, summaryHeight + detailHeight <= availableHeight, summaryHeight > 0},
-        {DETAIL, detailHeight, detailHeight <= availableHeight, Send(DETAIL, VN_ITEM_GET) != 0},
+    const f32 availableHeight = available.height - m_settings->minListHeight;
+    const f32 summaryHeight = VnHasFreeUnlocks() ? getHeight(SUMMARY, 2) : 0;
+    const f32 detailHeight = getHeight(DETAIL, 8);
+    const bool summaryFits = summaryHeight + detailHeight <= availableHeight;
+    const bool detailFits = detailHeight <= availableHeight;
+    const bool hasDetail = Send(DETAIL, VN_ITEM_GET) != 0;
+
+    const auto placePane = [&](u32 id, bool isShown, f32 reservedHeight) {
+        Show(id, isShown);
+        UiPlacer(placer).Place(Child(id), FROM_BOTTOM | MARGINS_FULL_WIDTH);
+        placer.AddGap(MARGINS_BOTTOM, reservedHeight);
     };
-    for (const auto& [id, height, fits, hasContent] : panes) {
-        Show(id, fits && hasContent);
-        UiPlacer(placer).Place(Child(id), fromBottom | MARGINS_FULL_WIDTH);
-        placer.AddGap(MARGINS_BOTTOM, fits ? height : 0);
-    }
-    placer.Place(Child(LIST), UI_LAYOUT_FILL);
+    placePane(SUMMARY, summaryFits && summaryHeight > 0, summaryFits ? summaryHeight : 0);
+    placePane(DETAIL, detailFits && hasDetail, detailFits ? detailHeight : 0);
 }

@@ -41,6 +41,8 @@ protected:
 
 private:
     void Arrange(UiPlacer& placer) override;
+    f32  PlaceFilters(UiPlacer row) const;          // returns their height
+    void PlacePanes(UiPlacer& placer) const;
 
     const Settings* m_settings = nullptr;
     VnRequest m_request;
