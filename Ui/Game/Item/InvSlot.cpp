@@ -34,14 +34,17 @@ s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     constexpr u32 unsalvageableTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
                                           ITEM_TYPE_SCROLL};
     const ItemInfo& info = ItCliGetItemInfo(item);
-    if (info.flags & ITEM_PVP || std::ranges::count(unsalvageableTypes, info.type) ||
-        ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
+    if (info.flags & ITEM_PVP || std::ranges::count(unsalvageableTypes, info.type))
         return GM_DROP_REFUSE;
-    const bool isIdentified = !(info.flags & ITEM_UNIDENTIFIED), hasUpgrades = info.flags & UPGRADE_CLASSES;
-    if (!InvCanSalvageMaterials(kit, item) && !(hasUpgrades && isIdentified))
+    if (ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
+        return GM_DROP_REFUSE;
+    const bool hasUpgrades = info.flags & UPGRADE_CLASSES;
+    const bool canRemoveUpgrades = hasUpgrades && !(info.flags & ITEM_UNIDENTIFIED);
+    if (!InvCanSalvageMaterials(kit, item) && !canRemoveUpgrades)
         return GM_DROP_REFUSE;
     const bool hasParts = hasUpgrades || info.flags & (ITEM_RARE | ITEM_UNCOMMON);
-    return hasParts && ItCliGetKitKind(kit) != KIT_PLAIN_SALVAGE ? GM_DROP_SALVAGE_PARTS : GM_DROP_SALVAGE;
+    const bool isForParts = ItCliGetKitKind(kit) != KIT_PLAIN_SALVAGE;
+    return hasParts && isForParts ? GM_DROP_SALVAGE_PARTS : GM_DROP_SALVAGE;
 }
 
 namespace {

@@ -136,18 +136,17 @@ public:
     // Places the counters from the nearest corner of the screen inwards.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const bool isVertical = client.width <= client.height;
-        FramePoint offset = {};
+        FramePoint offset = {};                     // of the next counter, from the corner
         for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index) {
             const HFrame counter = Child(index);
             if (!counter)
                 continue;
             FrameSendMessage(counter, COUNTER_SET_VERTICAL, isVertical);
-            const FrameSize size =
-                FrameGetDesiredSize(counter, isVertical ? FrameSize{0, client.height} : FrameSize{client.width, 0});
-            FrameSetRect(counter,
-                         {m_isLeft ? offset.x : client.width - offset.x - size.width,
-                          m_isBottom ? offset.y : client.height - offset.y - size.height},
-                         size);
+            const FrameSize available = isVertical ? FrameSize{0, client.height} : FrameSize{client.width, 0};
+            const FrameSize size = FrameGetDesiredSize(counter, available);
+            const f32 x = m_isLeft ? offset.x : client.width - offset.x - size.width;
+            const f32 y = m_isBottom ? offset.y : client.height - offset.y - size.height;
+            FrameSetRect(counter, {x, y}, size);
             offset += isVertical ? Vec2{size.width + 2, 0} : Vec2{0, size.height + 3};
         }
     }

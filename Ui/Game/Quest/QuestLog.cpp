@@ -121,12 +121,7 @@ public:
         const bool hasMission = CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE;
         if (hasMission)
             AddRow(ROW_MISSION);
-        // Select what the compass leads to: the active quest, or else the mission.
-        const CurrentQuest active = CharCliGetCurrentQuest();
-        if (active.quest && (active.point.IsSet() || !hasMission))
-            Select(active.quest);
-        else
-            Select(hasMission ? ROW_MISSION : UI_NO_ROW);
+        Select(GetInitialRow(hasMission));
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -212,6 +207,14 @@ private:
 
     void RequestTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
     void RequestName(u32 row) { FrameTextSetKeyed(frame, GetName(row), row); }
+
+    // Returns the row for what the compass leads to: the active quest, or else the mission.
+    static u32 GetInitialRow(bool hasMission) {
+        const CurrentQuest active = CharCliGetCurrentQuest();
+        if (active.quest && (active.point.IsSet() || !hasMission))
+            return active.quest;
+        return hasMission ? ROW_MISSION : UI_NO_ROW;
+    }
 
     // Adds or updates a row. Quests of the same category are in one group.
     void AddRow(u32 row) {

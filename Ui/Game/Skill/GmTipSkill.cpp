@@ -75,19 +75,22 @@ private:
         placer.Place(Child(DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
+    // Adds a paragraph about how to suppress the skill, or how to allow it again.
+    const char16_t* AppendHint(const char16_t* text) const {
+        constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680;
+        const u32 hint = m_tip.hint == SKILL_TIP_HOW_TO_SUPPRESS ? textHowToSuppress : textHowToAllow;
+        // If no key is bound, the text has the name of the command instead.
+        const u32 key = SkFindKey(GM_KEY_SUPPRESS);
+        const char16_t* keyName = ConstKeyGetName(key < EvtKeyCount ? key : GM_KEY_SUPPRESS);
+        return TextAppendIdArgs(TextAppendId(text, textParagraph), hint, {{TextCoded1, keyName}});
+    }
     // Shows the skill's description. For a hero's skill, it also says how to suppress or allow it.
     void Describe() {
-        constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680;
         const u32 agent = m_tip.mode == SKILL_TIP_AGENT_RANK ? m_tip.agent : 0;
         const char16_t* text = m_tip.mode == SKILL_TIP_GIVEN_RANK ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
                                                                   : GmSkGetDescriptionFor(m_tip.skill, agent);
-        if (m_tip.hint != SKILL_TIP_NO_HINT) {
-            // If no key is bound, the text has the name of the command instead.
-            const u32 key = SkFindKey(GM_KEY_SUPPRESS);
-            text = TextAppendIdArgs(TextAppendId(text, textParagraph),
-                                    m_tip.hint == SKILL_TIP_HOW_TO_SUPPRESS ? textHowToSuppress : textHowToAllow,
-                                    {{TextCoded1, ConstKeyGetName(key < EvtKeyCount ? key : GM_KEY_SUPPRESS)}});
-        }
+        if (m_tip.hint != SKILL_TIP_NO_HINT)
+            text = AppendHint(text);
         CtlTextMlSetText(Child(DESCRIPTION), text);
     }
 

@@ -30,10 +30,14 @@ TemplateVerdict TemplatesCheckSkills(u32 agent, const SkillTemplate& source) {
     if (agent != CharCliGetOwnAgentId() || !AcctTemplateUsesSecondary(source))
         return verdict;
     const u32 campaignBit = 1u << ConstCharGetProfessionChapter(verdict.secondary);
-    const u32 missingCampaigns = (MsCliGetChapterMask() & campaignBit ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN)) |
-                                 (MsCliGetPvpCampaignMask() & campaignBit ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN_PVP));
+    u32 missingCampaigns = 0;
+    if (!(MsCliGetChapterMask() & campaignBit))
+        missingCampaigns |= TEMPLATE_PROBLEM_CAMPAIGN;
+    if (!(MsCliGetPvpCampaignMask() & campaignBit))
+        missingCampaigns |= TEMPLATE_PROBLEM_CAMPAIGN_PVP;
     // Only one of the two reasons applies to this character, but the text for the player mentions both.
-    if (missingCampaigns & (CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN))
+    const u32 problemForCharacter = CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN;
+    if (missingCampaigns & problemForCharacter)
         verdict.problems |= missingCampaigns;
     if (!(CharCliGetProfessionBits(agent) >> verdict.secondary & 1))
         verdict.problems |= TEMPLATE_PROBLEM_SECONDARY;

@@ -50,7 +50,8 @@ private:
     void Fill() {
         const bool hasKind = m_kind < TEMPLATE_KINDS;
         for (const auto& [command, text, windows] : ENTRIES) {
-            if ((command != MANAGE && !hasKind) || (command <= SAVE && !m_agent))
+            const bool needsKind = command != MANAGE, needsAgent = command <= SAVE;
+            if ((needsKind && !hasKind) || (needsAgent && !m_agent))
                 continue;
             u32 isOpen = 0;
             FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, windows[hasKind ? m_kind : 0], &isOpen);

@@ -86,9 +86,10 @@ public:
     void OnCreate(FrameArg) override { CreateText(CtlTextMlProc); }
 
 private:
-    // Builds the sentence from its end: the last two uses are joined first, then the others are added one by one.
+    enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };        // texts
+
+    // Lists the features that the account has, and how often each can be used.
     void UpdateText() override {
-        enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };
         std::vector<const char16_t*> texts;         // from the end of the sentence to its start
         for (u32 feature = 0; feature < UI_FEATURE_KIND_COUNT; ++feature) {
             if (const u32 uses = UiAccountFeatureGetCount(feature)) {
@@ -96,6 +97,11 @@ private:
                 texts.push_back(feature == FindPayingFeature(m_price.type) ? GmSkColorText(u"@Quest", text) : text);
             }
         }
+        CtlTextMlSetText(Child(TEXT), ItemFormatText(SENTENCE, JoinTexts(texts)));
+    }
+    // Joins the texts to a list such as "a, b and c", from its end: the last two are joined first, then the others are
+    // added one by one. `texts` begins with the last one.
+    static const char16_t* JoinTexts(std::span<const char16_t* const> texts) {
         const char16_t* list = texts.empty() ? TextEncodeId(UI_TEXT_EMPTY) : texts[0];
         for (size_t i = 1; i < texts.size(); ++i) {
             u32 joint = i == 1 ? LAST_TWO : ONE_MORE;
@@ -103,7 +109,7 @@ private:
                 joint = ONLY_TWO;
             list = TextEncodeIdArgs(joint, {{TextCoded1, texts[i]}, {TextCoded2, list}});
         }
-        CtlTextMlSetText(Child(TEXT), ItemFormatText(SENTENCE, list));
+        return list;
     }
 };
 
