@@ -62,10 +62,10 @@ f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
     return exitX > 0 ? m + c / exitX : slope;
 }
 
-// Returns the slope of a line of sight that begins at `lookAt` and passes over the terrain. This is `slope` itself if the
-// terrain doesn't block it. `profile` has the terrain's points from the target to the camera.
-// All of this is calculated in the vertical plane through the target: x is the distance from the target, and y is the
-// change of z. A higher position has a lower z, so a line that rises more has a lower slope.
+// Returns the slope of a line of sight that begins at `lookAt` and passes over the terrain. This is `slope` itself if
+// the terrain doesn't block it. `profile` has the terrain's points from the target to the camera. All of this is
+// calculated in the vertical plane through the target: x is the distance from the target, and y is the change of z. A
+// higher position has a lower z, so a line that rises more has a lower slope.
 f32 FindClearSlope(const std::vector<Vec3>& profile, const Vec3& lookAt, f32 distance, f32 slope) {
     constexpr f32 clearance = 40;               // above the terrain, at the camera; it decreases towards the target
     constexpr f32 ignored = 25;                 // terrain closer to the target is under the character

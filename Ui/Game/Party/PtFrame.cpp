@@ -153,8 +153,8 @@ public:
     }
 
 private:
-    // Outside outposts, the player can resize and close the window. In an outpost, it can't be closed, and it can only be
-    // resized if parties can be formed there.
+    // Outside outposts, the player can resize and close the window. In an outpost, it can't be closed, and it can only
+    // be resized if parties can be formed there.
     static u32 GetDialogStyle() {
         constexpr u32 sizableStyle = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
         if (MsCliGetInstanceType() != MS_OUTPOST)
