@@ -16,7 +16,7 @@ public:
     void Fill(const HostRect& rect, u32 rgb);
     // A box with rounded corners and a border of one unit.
     void Box(const HostRect& rect, f32 radius, u32 rgb, u32 borderRgb);
-    // One line of text, vertically centred and clipped to the rectangle.
+    // Draws a line of text, vertically centred and clipped to the rectangle.
     void Text(const HostRect& rect, HostFont* font, u32 rgb, std::u16string_view text, Align align = Left);
     void TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_view text);
 

@@ -632,13 +632,13 @@ void CollectMemory(Dump& dump, const HostContext& context) {
         dump.AddRange(dump.threads[i].base, dump.threads[i].base + PAGE);
     }
     AddLibraries(dump);
-    // What the registers point to.
+    // Add the memory that the registers point to.
     for (const u64 value :
          {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
         dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
     for (const u64 value : context.r)
         dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
-    // What the values on the stack point to, if they are valid addresses outside the stack.
+    // Add the memory that values on the stack point to, if they are valid addresses outside the stack.
     const u64 stackEnd = FindStackEnd(context.sp);
     for (u64 page = context.sp & ~(PAGE - 1); page < stackEnd && dump.rangeCount < MAX_RANGES; page += PAGE) {
         u64 values[PAGE / 8];

@@ -674,7 +674,8 @@ void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         s_held[knownKey - KEYS] = isDown;
 
     state.modifiers = event.keysym.mod;
-    // What the X server has reported for this event. If it hasn't reported anything, assume the key's usual code.
+    // The key that the X server has reported for this event. If it hasn't reported anything, assume the key's usual
+    // code.
     std::optional<HostServerKey> serverKey = std::exchange(state.serverKey, {});
     if (isDown && !serverKey && HostOnX11() && GetKeyServer().IsAvailable())
         serverKey = {key.serverKey, GetKeyServer().MakeState(state.modifiers)};

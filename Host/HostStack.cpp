@@ -47,7 +47,7 @@ struct Row {
     s64 savedAt[REGISTERS] = {};                      // where a register is stored, relative to the CFA; 0: not stored
 };
 
-// What the functions of an object file have in common.
+// The unwind data that the functions of an object file share.
 struct CommonEntry {
     u64 codeFactor = 1;
     s64 dataFactor = -8;

@@ -17,7 +17,7 @@ namespace {
 constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, DARK = 0x1A1410, GREY = 0x6A6258, GREEN = 0x7CD070, RED = 0xE06050;
 using enum ArtEmblem;
 
-// One cell of a sheet. Positions are relative to its middle.
+// A canvas for one cell of a sheet. Positions are relative to the cell's middle.
 struct Cell : ArtCanvas {
     using ArtCanvas::ArtCanvas;
     ArtPoint ToCell(f32 x, f32 y) const { return {f32(width) / 2 + x, f32(height) / 2 + y}; }

@@ -400,7 +400,7 @@ void ContentAddObjects(std::vector<ContentFile>& files) {
     for (const auto& [file, color] : celebrations)
         add(file, MakeCelebration(color));
 
-    // What professions hold during their emotes
+    // The props that professions hold during their emotes
     constexpr u32 props[] = {144776, 144779, 144780, 144781, 144782, 175337, 175338, 175343, 275021, 275022};
     for (u32 i = 0; i < std::size(props); ++i)
         add(props[i],

@@ -64,7 +64,7 @@ void AddCrossed(ModelMesh& mesh, f32 width, f32 low, f32 high) {
     }
 }
 
-// What the map needs to know about a model.
+// The sizes and collision shapes of a model, which the map needs.
 struct CollisionFile {
     std::vector<ModelBounds> bounds;              // type 0: the whole model; 1: {a plant's trunk, its treetop}
     ModelCollisionShapes cameraBlockers;

@@ -4,7 +4,7 @@
 #include "Practice/WorldPictures.h"
 #include "Practice/World.h"
 
-// What the practice maps look like: their ground, light and water, and the positions of props.
+// The appearance of the practice maps: their ground, light and water, and the positions of props.
 
 constexpr f32 WORLD_HALF = 3072;                  // half of a map's side
 constexpr Rect WORLD_RECT = {-WORLD_HALF, -WORLD_HALF, WORLD_HALF, WORLD_HALF};

@@ -21,7 +21,7 @@ public:
                          TextEncodeIdArgs(textWithSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, remaining}}));
         if (remaining)
             return FrameSetTimer(frame, remaining, 1);
-        // Nobody has answered in time, which means No. The parent may already close the dialog.
+        // The player hasn't answered in time, which means No. The parent may already close the dialog.
         FrameNotifyParent(frame, DLG_MSG_NOTIFY_NO);
         if (FrameIsValid(frame))
             FrameDestroy(frame);

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-// What the current commit is waiting for.
+// The step of the current commit, named after what it is waiting for.
 enum class CommitState {
     Idle,               // nothing: there is no commit
     Tables,             // the new tables have to reach the disk

@@ -298,7 +298,7 @@ Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) 
     file.isSlow = conversion & DnBloatIsSlow;
     const bool isPostponed = file.isSlow && mode.isThrottled;
     if (isPostponed && !isAwaited) {
-        // It may be postponed for a long time, so don't keep the file in memory.
+        // Storing the file may be postponed for a long time, so don't keep it in memory.
         if (!wasStored)
             StoreAsReceived(file);
         file.data = file.compressed = {};

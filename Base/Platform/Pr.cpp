@@ -443,7 +443,8 @@ void PrSetChatFilterLevel(u32 level) {
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     constexpr u32 capTextureTargets = 0x100, capShaders = 0x8000, capPostProcess = 0x800000;
     u32 caps = 0, videoMemory = 0;
-    // What the graphics card can do at a steady frame rate, from 0 to 2. Without a card, that is only the lowest level.
+    // The quality that the graphics card can draw at a steady frame rate, from 0 to 2. Software rendering gets the
+    // lowest.
     s32 effectQuality = HostD3dIsSoftware() ? 0 : 1, sceneQuality = effectQuality;
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);

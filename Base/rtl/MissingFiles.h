@@ -4,10 +4,10 @@
 #include <functional>
 #include <vector>
 
-// What a missing file is needed for. Files are downloaded in this order: those that the game can't continue without,
-// those that the player has just requested (the newest first), the world around the player, and sounds. If a file is
-// missing in several places, the most urgent use decides. Priorities below these are for files that nothing is waiting
-// for.
+// The purpose for which a missing file is needed. Files are downloaded in this order: those that the game can't
+// continue without, those that the player has just requested (the newest first), the world around the player, and
+// sounds. If a file is missing in several places, the most urgent use decides. Priorities below these are for files
+// that nothing is waiting for.
 enum FileUse : u32 { FILE_USE_SOUND = 2, FILE_USE_WORLD, FILE_USE_REQUESTED, FILE_USE_REQUIRED = 0x8000'0000 };
 
 // Content files that are missing in the default archive. Code that shows a placeholder for a missing file is notified

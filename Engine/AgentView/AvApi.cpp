@@ -65,7 +65,7 @@ void Command(u32 agent, void (View::*operation)(Params...), Args&&... args) {
         (view->*operation)(std::forward<Args>(args)...);
 }
 
-// What the following effects wait for
+// The action that the following effects wait for
 enum EffectWait { WAIT_FOR_THIS, WAIT_AS_BEFORE, WAIT_FOR_NOTHING };
 void QueueAction(u32 agent, EffectWait wait, const ActionChar& action) {
     CChar* view = Find<CChar>(agent);

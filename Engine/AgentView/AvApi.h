@@ -71,7 +71,7 @@ Vec3 AgentViewGetVelocity(u32 agent);
 f32  AgentViewGetHeight(u32 agent);
 void AgentViewSetAlpha(u32 agent, u32 alpha);
 
-// What the camera follows, what the player has selected, and which names are shown. 0 means no agent.
+// The target of the camera, the player's selection, and the names that are shown. 0 means no agent.
 void AgentViewSetFocusAgent(u32 agent);
 void AgentViewSetFocusPoint(u32 marker);
 u32  AgentViewGetFocusAgent();

@@ -34,7 +34,8 @@ enum WeaponType : u32 {
 };
 enum Hand : u32 { MAIN_HAND, OFF_HAND, HAND_COUNT };
 
-// What models are attached to a character for. Those from LINK_BOTH_HANDS on replace the items in its hands.
+// The purposes of models that are attached to a character. Those from LINK_BOTH_HANDS on replace the items in its
+// hands.
 enum LinkKind {
     LINK_ARROW, LINK_AURA, LINK_PLAYER_MARK, LINK_MARKER, LINK_EMOTE_PROPS, LINK_STATE_PROP,
     LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,

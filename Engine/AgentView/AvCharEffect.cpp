@@ -30,7 +30,7 @@ u32 RandomBodyPart() {
     return parts[RandomU32() % std::size(parts)];
 }
 
-// What the character walks on. These are values of MapGetSurfaceKind.
+// The types of ground that a character walks on, as returned by MapGetSurfaceKind.
 enum Ground : u32 {
     GROUND_UNKNOWN = 0, GROUND_SOIL = 4, GROUND_STONE = 12, GROUND_MUD = 24, GROUND_WATER = 32, GROUND_DEEP_WATER = 36,
     GROUND_SAND = 44, GROUND_SNOW = 48,
@@ -309,7 +309,7 @@ void CChar::ChangeState(u32 state) {
     else if (hasEnded(AV_STATE_RESTING_2))
         play(SLOT_REST_2_END);
 
-    // What a character holds depends on these flags.
+    // The items in the character's hands depend on these flags.
     if ((oldState ^ state) & (AV_STATE_TRANSFORMED | AV_STATE_WEAPONS_AWAY | AV_STATE_DEAD))
         RefreshHands();
 

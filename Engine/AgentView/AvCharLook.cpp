@@ -52,7 +52,7 @@ Weapon GetWeapon(u32 type) {
     return found != std::end(WEAPONS) ? *found : Weapon{type};
 }
 
-// What a character has in its hands and how it holds them
+// The items in a character's hands, and how they are held
 struct HandLook {
     HandProp props[HAND_COUNT];
     Stance stance;

@@ -20,7 +20,7 @@
 // settings are applied for the first time, and exists until the context is destroyed. New settings only reset it, and
 // so does restoring a lost device. Devices of Direct3D 8 have the same interface (Engine/Dx8).
 
-// What has changed since settings were last applied. GrChange has the same bits.
+// Flags for the settings that have changed since they were last applied. GrChange has the same bits.
 enum Dx9Changes : u32 {
     DX9_CHANGE_FRAME_LIMIT = 0x10,
     DX9_CHANGE_GAMMA = 0x20,

@@ -20,7 +20,7 @@ struct MixSource {
     f32 weight;                                   // all weights add up to 1
 };
 // The environments that apply at a position. Some settings of clouds, sky and water can't be mixed, such as textures.
-// They are taken from the environment with the largest weight.
+// Those settings are taken from the environment with the largest weight.
 struct Mixture {
     std::vector<MixSource> sources;
     const EnvRecord *clouds, *sky, *water;

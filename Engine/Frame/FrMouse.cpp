@@ -302,7 +302,7 @@ bool AcceptPress(EvtMouse& event, const CFrame* frame) {
 
     const bool isQuick = s32(pressedMs - previous.pressedMs) < s32(FrDoubleClickMs);
     const bool isSameFrame = id == previous.frame;
-    // One of several quick presses on a button is enough, but a long series isn't ignored completely.
+    // Quick presses after the first one are ignored, but a long series isn't ignored completely.
     const bool wasJustAccepted = s32(pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs);
     if (IgnoresDoubleClicks(frame) && isQuick && isSameFrame && wasJustAccepted) {
         click.acceptedMs = previous.acceptedMs;

@@ -42,7 +42,7 @@ struct FrameTextLine {
     u32 consumed;                           // including the space or line feed at the end of the line
     FrameRect rect;
 };
-// What a layout call returns. Null members are ignored.
+// The results of a layout call. Null members are ignored.
 struct FrameTextOut {
     FrameRect* bounds = nullptr;
     u32* consumed = nullptr;

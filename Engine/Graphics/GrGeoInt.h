@@ -3,7 +3,7 @@
 #include "Engine/Graphics/GrId.h"
 #include "Engine/Graphics/GrRef.h"
 
-// What a part of a model draws: a geoset, or geometry that generates its vertices for each frame.
+// The geometry of a part of a model: a geoset, or an object that generates its vertices for each frame.
 class CGrGeometry : public CGrIdObject {
 public:
     using CGrIdObject::CGrIdObject;

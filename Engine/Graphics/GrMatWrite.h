@@ -56,7 +56,7 @@ enum Dx9PassFlags : u32 {
     DX9_PASS_TRANSFORMS = 0x800,
 };
 
-// What a vertex shader calculates from the lights.
+// The values that a vertex shader calculates from the lights.
 enum Dx9ShaderOutputs : u32 {
     DX9_OUT_COLOR = 0x1,
     DX9_OUT_SECOND_COLOR = 0x2,       // ambient light and all but the first directional light

@@ -245,7 +245,7 @@ private:
         return isLast;
     }
 
-    // What a record does for its layer.
+    // The parts of a layer's work that a record does.
     enum RecordContent : u32 { NOTHING = 0, TEXTURE = 1, COMBINE = 2 };
 
     const u32      m_layerCount;

@@ -32,7 +32,7 @@ enum : u32 {
     TRANSFORMS_END = 0x20,
 };
 
-// What a transform does with a run of blocks.
+// The operations of a transform on a run of blocks.
 enum Symbol : u8 { LEAVE, SET_VALUE, SET_ZERO };
 
 constexpr u32 MAX_RUN = 18;

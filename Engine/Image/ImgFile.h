@@ -6,7 +6,7 @@
 
 template <typename T> class TArray;
 
-// What the readers and writers of image files have in common.
+// The types that all readers and writers of image files share.
 //
 // A reader consists of a probe and a decoder. The probe accepts any data. It returns whether the data is a file of its
 // type that can be decoded, and describes the image. The decoder fills levels that were allocated for this image. If

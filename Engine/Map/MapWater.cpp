@@ -202,7 +202,7 @@ GrMatWritePass CreatePass(const std::string& shader) {
     constexpr u32 position = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
     GrMatWritePass pass;
     pass.stages = {stage(BUMPS, D3DTADDRESS_WRAP), stage(REFLECTION, D3DTADDRESS_CLAMP), stage(BASE, D3DTADDRESS_WRAP)};
-    // One entry for each texture, and a fourth one that only carries the position for the fog.
+    // There is an entry for each texture, and a fourth one that only carries the position for the fog.
     pass.words = {position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
                   position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_THREE};
     pass.flags = DX9_PASS_TRANSFORMS;

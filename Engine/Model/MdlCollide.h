@@ -25,7 +25,7 @@ struct ModelCollisionData {
 // Adds the contents of the stream to `out`.
 void ModelReadCollisionData(HFile file, ModelCollisionData& out);
 
-// What a collision shape blocks.
+// Flags that say what a collision shape blocks, and when.
 enum ModelShapeFlags : u32 {
     MODEL_SHAPE_ONLY_IN_STATE_1 = 0x1,            // only blocks while the prop is in this state
     MODEL_SHAPE_ONLY_IN_STATE_2 = 0x2,

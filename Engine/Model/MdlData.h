@@ -229,7 +229,7 @@ struct MdlCloth {
     std::vector<MdlClothRefine> refines;
 };
 
-// What a visibility group can show or hide.
+// The types of objects that a visibility group can show or hide.
 enum MdlTargetKind : u32 {
     MDL_TARGET_GEOSET = 0,
     MDL_TARGET_LIGHT = 1,

@@ -34,7 +34,7 @@ struct PathSegment {
     }
 };
 
-// One side of a seam, where two planes meet.
+// A portal: one side of a seam, where two planes meet.
 struct PathPortalRecord {
     enum Sides : u8 { FROM_LEFT = 0x1, FROM_RIGHT = 0x2 };      // if only one is set, routes pass only from that side
     u16 otherPlane, number;

@@ -20,8 +20,8 @@ namespace IPath {
 constexpr u32 FILE_SIGNATURE = 0xEEFE704C, FILE_VERSION = 12;
 enum FileTag : u8 { TAG_SEEDS = 7, TAG_MAPS = 8, TAG_PROPS = 12, TAG_OBSTACLES = 13, TAG_CHECKSUM = 14, TAG_END = 255 };
 
-// One plane. Each list is a part with its own tag. The first part contains the lengths of the lists. All indices are
-// relative to this plane.
+// The data of a plane. Each list is a part with its own tag. The first part contains the lengths of the lists. All
+// indices are relative to this plane.
 struct PathFileMap {
     enum Tag : u8 {                               // in the order of the file
         COUNTS = 0, SEEDS = 11, VERTICES = 1, TRAPEZOIDS = 2, ROOT_KIND = 3, SEGMENT_NODES = 4, POINT_NODES = 5,
@@ -39,7 +39,7 @@ struct PathFileMap {
     static constexpr u32 KIND_SHIFT = 30;
     struct SegmentNode { u32 start, end, children[2]; };        // vertices; right and left of the segment's direction
     struct PointNode { u32 vertex, above, below; };
-    // One side of a seam. The other side is the portal with the same number on the other plane.
+    // A portal is one side of a seam. The other side is the portal with the same number on the other plane.
     struct [[gnu::packed]] Portal {
         static constexpr u8 CLOSED = 0x4;
         u16 count, first;                         // the range in `portalLists`

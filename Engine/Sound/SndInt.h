@@ -2,7 +2,7 @@
 #include "Base/rtl/PriQ.h"
 #include "Engine/Sound/SndDev.h"
 
-// What the modules of the sound engine share. Other folders don't use it.
+// Types and functions that the modules of the sound engine share. Other folders don't use this header.
 
 struct SndQualityRow {
     u32 maxDecodes;                     // files that are decoded at the same time, except loops, music and speech

@@ -32,11 +32,11 @@ struct TrnChunk {
     std::optional<TrnMesh> mesh;
     bool isMeshQueued = false;
 
-    // What has been built, but isn't shown yet
+    // Objects that have been built, but aren't shown yet
     TrnDetailed<HGrGeoset>   newGeoset;
     TrnDetailed<HGrMaterial> newMaterial;
 
-    // What is shown
+    // Objects that are shown
     TrnDetailed<HGrModel>  model;
     HandlePtr<HGrGeoset>   geoset;
     std::optional<TrnMesh> shownMesh;

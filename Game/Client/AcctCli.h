@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// What the game server has sent about the account: its features, its promotions, and what it has unlocked for all
+// The account's data from the game server: its features, its promotions, and what it has unlocked for all
 // characters.
 
 // The client broadcasts these events after changes, like those in ChCliEvent.h.

@@ -60,7 +60,7 @@ struct Quest {
     std::optional<u32> deselectedMs;                // when the player selected another quest instead
 };
 
-// What the server has changed about an agent. Fields that are 0 or unset use the agent's definition.
+// The properties of an agent that the server has changed. Fields that are 0 or unset use the agent's definition.
 struct AgentOverrides {
     u32 model = 0;
     u32 pieces[CHAR_PIECES] = {};

@@ -2,7 +2,7 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/MapPoint.h"
 
-// What the server has sent about maps: explored areas, available maps, markers and objectives. The end of this file
+// The server's data about maps: explored areas, available maps, markers and objectives. The end of this file
 // also has agents for hire, the account's record, and counts such as that of defeated enemies.
 
 // The explored cells of the continent, row by row, with the first cell of each word in its lowest bit. A cell is 32

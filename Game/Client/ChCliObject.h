@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-// What the character client stores about each character agent. For the player's character, it also controls the
+// The character client's record of a character agent. For the player's character, it also controls the
 // movement: it walks along the paths that the map finds, and turns to where the player looks.
 
 enum CombatFlag : u32 { COMBAT_ACTIVE = 0x4, COMBAT_DEAD = 0x10, COMBAT_IMMOBILE = 0x100 };

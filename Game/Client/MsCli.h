@@ -26,7 +26,7 @@ bool MsCliIsObserving();
 u32  MsCliGetMarker();                          // identifies the server's world in a character's summary
 void MsCliGetServerAddress(HostAddress* out);   // zeros: none
 
-// What the account can play. Each campaign has a bit.
+// Masks of the campaigns that the account can play.
 u32  MsCliGetChapterMask();
 u32  MsCliGetPvpCampaignMask();                 // campaigns whose professions and items PvP characters can use
 bool MsCliCanCreatePvm();

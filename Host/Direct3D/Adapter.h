@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// What the graphics driver supports. It is checked once, with a hidden window.
+// The features of the graphics driver, which are checked once, with a hidden window.
 struct Adapter {
     bool usable = false;                     // an OpenGL 3.3 context with all required functions can be created
     std::string name;

@@ -83,7 +83,7 @@ u32 FormatRows(const FormatInfo& format, u32 height);        // rows of pixels o
 // Returns a new id for a resource, starting at 1. Unlike the names of OpenGL objects, ids are never used again.
 u64 NewResourceId();
 
-// What 2D and cube textures have in common. The pixels are stored in memory, by OpenGL, or both. The copy in memory is
+// The base class of 2D and cube textures. The pixels are stored in memory, by OpenGL, or both. The copy in memory is
 // freed after the first upload. If the texture is locked again, the pixels are read back, and the copy stays.
 class Texture {
 public:
@@ -392,7 +392,7 @@ public:
 
 private:
     friend struct StateEffects;
-    // What has changed since the last draw.
+    // Flags for the state that has changed since the last draw.
     enum : u32 { DirtyTarget = 1, DirtyViewport = 2, DirtyBlend = 4, DirtyDepth = 8, DirtyRaster = 0x10,
                  DirtyMask = 0x20, DirtyStencil = 0x40, DirtyVertex = 0x80, DirtyFragment = 0x100,
                  DirtyTextures = 0x200, DirtySamplers = 0x400, DirtyAll = 0x7FF };

@@ -2,7 +2,7 @@
 #include "Host/Direct3D/Adapter.h"
 #include "Host/Direct3D/Core.h"
 
-// What the devices of Direct3D 8 and 9 have in common: the functions with the same name and arguments, and the checks
+// The shared part of the devices of Direct3D 8 and 9: the functions with the same name and arguments, and the checks
 // before an object is created.
 
 // Returns the result that a test has requested for the next calls of a method (HostD3dFail), or D3D_OK.
@@ -209,7 +209,7 @@ private:
     u32 m_references = 1;
 };
 
-// What IDirect3D8 and IDirect3D9 have in common: they describe the adapter and create devices.
+// The base class of IDirect3D8 and IDirect3D9, which describe the adapter and create devices.
 template <typename Interface>
 class DeviceFactory : public RefCounted<Interface> {
 public:

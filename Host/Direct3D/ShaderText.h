@@ -185,7 +185,7 @@ struct FragmentKey {
 //   bits 20 to 29   its two arguments
 u32 PackStage(u32 colorOp, u32 colorArg1, u32 colorArg2, u32 alphaOp, u32 alphaArg1, u32 alphaArg2);
 
-// What a fragment program reads.
+// The inputs that a fragment program reads.
 struct FragmentInputs {
     u32 links = 0;                   // Link... bits
     u32 units = 0;                   // a bit for each texture unit

@@ -3,7 +3,7 @@
 
 namespace {
 
-// What an operation reads: its two arguments, and the texture, which some formulas use even if it isn't an argument.
+// The inputs of an operation: its two arguments, and the texture, which some formulas use even if it isn't an argument.
 enum : u32 { UsesFirst = 1, UsesSecond = 2, UsesTexture = 4 };
 
 struct Operation { u32 op; u32 uses; const char* formula; };

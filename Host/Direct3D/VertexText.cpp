@@ -43,7 +43,7 @@ std::string VertexLinksText(u32 outputs) {
 
 namespace {
 
-// What a shader reads and writes.
+// The registers that a shader reads and writes.
 struct RegisterUse {
     u32  inputs = 0;                     // a bit for each input register that is read
     u32  outputs = LinkColor0 | LinkFog;

@@ -10,7 +10,7 @@
 const char16_t* DiagGetLogName();
 void DiagRunDialog(const char16_t* logPath);        // returns when the player has closed it
 
-// What the tests try to reach. A name can end with a colon and a port.
+// The addresses that the tests try to reach. A name can end with a colon and a port.
 struct DiagTargets {
     std::u16string addressService;                  // a web page whose body is the client's public address
     std::vector<std::u16string> servers;

@@ -370,7 +370,7 @@ void OnAddresses(void*, const char16_t*, u32 count, const HostAddress* addresses
     --s_liveObjects;
 }
 
-// What the event context stores for each connected link.
+// The event context's record of a connected link.
 struct Binding {
     GcLinkCallback callback;
     LinkPtr link;                                   // null in a replay

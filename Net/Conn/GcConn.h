@@ -37,7 +37,7 @@ struct GcHeaderStart {
     u32 one = 1;
 };
 
-// What happens to a link: either just ConnectFailed, or Connected and finally Closed and Freed.
+// An event of a link: either just ConnectFailed, or Connected and finally Closed and Freed.
 struct GcLinkEvent {
     enum Code { ConnectFailed, Connected, Data, Closed, Freed } code;
     u32 linkId = 0;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the portal has issued for a login.
+// The data that the portal has issued for a login.
 struct GcLoginTicket {
     char16_t accountName[64], characterName[20];
     bool hasNoCharacter;                    // the login screen provided no character's name

@@ -26,7 +26,7 @@ enum GcRequestType : u16 {
 
 enum class GcServer : u32 { Game = 0, Auth = 3 };
 
-// What the auth server sends about an account that logs in. The data is only valid during the call.
+// The auth server's data about an account that logs in. The data is only valid during the call.
 struct GcLoginReply {
     u32 region, valueB;
     u64 contentMask, featureMask;

@@ -22,7 +22,7 @@ namespace {
 enum Requirement : u32 {
     // The command is only listed if these conditions are met.
     LISTED_IN_COMBAT = 0x1, LISTED_IN_OUTPOST = 0x2, LISTED_FOR_OBSERVERS = 0x4, LISTED_FOR_PLAYERS = 0x8,
-    // It is only enabled if these are met.
+    // The command is only enabled if these conditions are met.
     NEEDS_OUTPOST = 0x10, NEEDS_CHARACTER = 0x20, NEEDS_MISSION_MAP = 0x40, NEEDS_PARTIES = 0x80, NEEDS_SCORES = 0x100,
     NEEDS_OWN_ITEMS = 0x200,
 };

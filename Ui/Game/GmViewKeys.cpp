@@ -18,7 +18,7 @@
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/Template/Templates.h"
 
-// What the game's keys do. GmCommand.h has the commands.
+// The functions that the game's keys run. GmCommand.h has the commands.
 
 namespace {
 

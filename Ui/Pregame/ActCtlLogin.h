@@ -12,7 +12,7 @@ struct ActLoginPrefill {
     const char16_t *account = u"", *character = u"";
 };
 
-// What the player has typed. The destructor wipes it from memory.
+// The login data that the player has typed. The destructor wipes it from memory.
 struct LoginCredentials {
     char16_t account[64] = {}, password[102] = {}, character[20] = {};
     ~LoginCredentials() { explicit_bzero(this, sizeof *this); }

@@ -36,7 +36,7 @@ enum : u32 { ACT_PAGE_NOTIFY_COMPLETE = 6, ACT_PAGE_NOTIFY_INCOMPLETE = 7 };
 intptr_t ActEdContentProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 ACT_CONTENT_NOTIFY_STORE = 6;       // the player wants to open the store
 
-// What kind of account the player has, and what it has bought.
+// The type of the player's account, and the products that it has bought.
 enum ActAccountKind : u32 {                       // of GcGetAccountKind; Kelder and Ventaro are operators
     ACT_ACCOUNT_KELDER = 4, ACT_ACCOUNT_VENTARO = 8, ACT_ACCOUNT_KELDER_2 = 9, ACT_ACCOUNT_KELDER_3 = 13,
     ACT_ACCOUNT_BILLED_BY_TIME = 10, ACT_ACCOUNT_BILLED_BY_TIME_2 = 12,

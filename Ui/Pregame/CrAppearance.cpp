@@ -30,7 +30,8 @@ void PlaceCell(HFrame frame, u32 index, f32 size) {
     FrameSetRect(frame, centre + Vec2{0, picker.height - TITLE_HEIGHT} - Vec2{size, size} * 0.5f, {size, size});
 }
 
-// One option: a doll with a border, which grows while it is selected or under the pointer. Create parameter: its index.
+// An option of the appearance: a doll with a border, which grows while it is selected or under the pointer. Create
+// parameter: its index.
 class CCell : public CUiPage {
 public:
     enum : u32 { SET_SELECTED = 78, SET_VISIBLE };    // a: whether it is selected, or visible

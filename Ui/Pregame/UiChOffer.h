@@ -11,7 +11,7 @@ struct UiOffer {
     u32 inset;                                    // columns to hide on both sides
     bool isPromotion = false, isTall = false;
 };
-// What the account has: masks from GcAccount.h, and the number of products of each type.
+// The content of the account: masks from GcAccount.h, and the number of products of each type.
 struct UiOfferAccount {
     u64 contentMask, featureMask;
     std::function<u32(u16 product)> getProductCount;

@@ -492,7 +492,7 @@ TEST_F(AgentTest, PlayersCharacterQuicklyReachesItsServerPosition) {
     EXPECT_LE(speedChanges, 3u);
     server.Send(MSG_AGENT_REMOVED, 1u);
 
-    // It starts from its current position.
+    // The agent starts from its current position.
     AddAgent(1, 1000, 1000);
     AgMoveTo(1, {1080, 1000, 0}, 1, AG_FACING_FORWARD, 0);
     AdvanceTime(1000);

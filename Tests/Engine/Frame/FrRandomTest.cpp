@@ -156,7 +156,7 @@ void Chaos::DoRandomAction() {
     }
 }
 
-// What the director frame has recorded: a hash of the state of all frames after each drawn frame, and the number of
+// The director frame's recording: a hash of the state of all frames after each drawn frame, and the number of
 // differences from the recording that is replayed.
 struct Director {
     std::vector<size_t> stateHashes;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// One line with an agent's professions, level and name. It updates automatically.
+// A line with an agent's professions, level and name, which updates automatically.
 intptr_t GmAgentNameLabelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style

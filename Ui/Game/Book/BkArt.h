@@ -4,7 +4,7 @@
 
 #include <utility>
 
-// What all books use: images, sounds, fonts and controls.
+// The images, sounds, fonts and controls that all books use.
 
 enum BookFile : u32 {
     // 256 x 512, of which a page uses the upper 450 rows. The band is half as wide.

@@ -217,7 +217,8 @@ public:
         if (title.nextStart == NO_NEXT_RANK)
             return TextEncodeIdArgs(textHighest,
                                     {{TextCoded1, GetTrackName(title.track)}, {TextCoded2, GetTitleName(m_title)}});
-        // What the next rank needs and, if the current one can't be worn yet, the first rank that can.
+        // The tooltip has the requirements of the next rank and, if the current one can't be worn yet, the first that
+        // can.
         const char16_t* text =
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
                                 {{TextCoded1, GetTrackName(title.nextTrack)},

@@ -5,7 +5,7 @@
 
 #include <deque>
 
-// What the party draws on the compass: strokes that fade, and pings. Positions are on the map.
+// The party's drawings on the compass: strokes that fade, and pings. Positions are on the map.
 class CompassCanvas {
 public:
     static constexpr GrColor PING_COLOR = 0xFFFF0000;

@@ -4,7 +4,7 @@
 // The guild window: members, news, invitations and alliance. For a player without a guild, it only shows invitations.
 intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// What the window restores the next time it is opened.
+// The state that the window restores the next time it is opened.
 struct GuildContext {
     u32 selectedPage = 0;
     u32 collapsedAllianceCategories = 0;            // one bit for each GuildAllianceKind

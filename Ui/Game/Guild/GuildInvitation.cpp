@@ -73,7 +73,7 @@ public:
     }
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        // It takes a while until an accepted invitation takes effect. Until then, no other one in this list can be
+        // An accepted invitation takes effect after a while. Until then, no other one in this list can be
         // accepted.
         const auto* answer = event == UI_MSG_GUILD_RESULT ? a.Ptr<const GuildResultMsg>() : nullptr;
         if (answer && answer->result != GUILD_DONE) {

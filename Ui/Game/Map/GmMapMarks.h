@@ -6,7 +6,7 @@
 
 #include <functional>
 
-// What both the compass and the map window show of the current map. Positions are in the map's units.
+// The parts of the current map that both the compass and the map window show. Positions are in the map's units.
 
 constexpr u32 MARKER_ALWAYS = 0x1, MARKER_ON_COMPASS = 0x2;       // flags of MapMarker
 // Returns the server's markers that have these flags. Markers in unexplored areas also need MARKER_ALWAYS.

@@ -149,7 +149,7 @@ private:
         }
     }
 
-    // One of the invitations to answer is always selected. When it is removed, the next one is selected.
+    // There is always a selected invitation, if there are any to answer. When it is removed, the next one is selected.
     void SetRows(std::span<const UiRow> rows, std::vector<PtSelection> selectables) {
         UiListSetRows(Child(LIST), rows);
         const size_t previousIndex = size_t(std::ranges::find(m_selectables, m_selection) - m_selectables.begin());

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// One of a skill's costs or times: a number with an icon. Create parameter: SkStat.
+// A cost or time of a skill: a number with an icon. Create parameter: SkStat.
 intptr_t GmCtlSkStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum SkStatKind : u32 {

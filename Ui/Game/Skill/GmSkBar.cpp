@@ -133,7 +133,7 @@ public:
         const bool hasKey = HasStyle(SK_BAR_USABLE) && IsPlayer();
         Send(IMAGE, SK_IMAGE_SET_KEY, hasKey ? SkFindKey(GM_KEY_SKILL + m_slot) : EvtKeyCount);
     }
-    // What a click does depends on the keys that are held, and on the purpose of this bar.
+    // The effect of a click depends on the keys that are held, and on the purpose of this bar.
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         constexpr u32 announceBuild = 9;
         if (mouse.button != EvtButtonLeft || !m_agent)

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What a crafter needs for one piece of an item.
+// The materials, gold and skill points that a crafter needs for one piece of an item.
 struct Recipe {
     explicit Recipe(u32 item) {
         if (ItCliGetItemBaseId(item) == ITEM_NO_RECIPE)
