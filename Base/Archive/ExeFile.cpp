@@ -795,13 +795,12 @@ static bool IsBefore(const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
     return a.smallestId != b.smallestId ? a.smallestId < b.smallestId : a.stream < b.stream;
 }
 
-// Returns true if a sorted list of streams contains a newer version of the stream's file.
+// Returns true if a list of streams, sorted by file, contains a newer version of the stream's file.
 static bool HasNewerVersion(const TArray<ArchiveStreamInfo>& existing, const ArchiveStreamInfo& stream) {
-    auto counterpart = std::lower_bound(existing.begin(), existing.end(), stream, IsBefore);
-    for (; counterpart != existing.end() && counterpart->smallestId == stream.smallestId; ++counterpart)
-        if (counterpart->largestId > stream.largestId)
-            return true;
-    return false;
+    const auto counterparts = std::ranges::equal_range(existing, stream.smallestId, {}, &ArchiveStreamInfo::smallestId);
+    return std::ranges::any_of(counterparts, [&](const ArchiveStreamInfo& counterpart) {
+        return counterpart.largestId > stream.largestId;
+    });
 }
 
 // Marks the streams to copy and returns the sum of their sizes. A file is copied completely or not at all, since its

@@ -420,7 +420,7 @@ TEST_F(ExeFileTest, CopiesFilesThatTheDestinationLacks) {
     WriteStream(source, 1, 0, MakeText(5000));
     WriteStream(source, 1, 2, "second stream");
     ExeFileLinkId(source, 1001, 1);             // version 1001 of file 1
-    WriteStream(source, 2, 0, "old");
+    WriteStream(source, 2, 1, "old");           // even if the streams have other numbers
     ExeFileLinkId(source, 1002, 2);
     WriteStream(source, 3, 0, "same");
     ExeFileLinkId(source, 1003, 3);
