@@ -114,6 +114,7 @@ private:
     bool OnKeyDown(const FrameKeyMsg& key);
     bool HandleShortcut(const FrameKeyMsg& key);
     void MoveCaret(CaretPosition position, bool isSelecting);
+    void SelectAll();
     void PassOnKey(u32 notification, const FrameKeyMsg& key);
     void Copy() const;
     void Paste();
@@ -436,8 +437,7 @@ bool CtlEdit::HandleShortcut(const FrameKeyMsg& key) {
     const bool isLatin = letter >= u'A' && letter <= u'Z';
     switch (isLatin ? letter : key.code - EvtKeyA + 'A') {
     case 'A':
-        m_anchor = 0;
-        m_caret = m_text.size();
+        SelectAll();
         ScrollToCaret();
         return true;
     case 'C': Copy(); return true;
@@ -457,6 +457,12 @@ void CtlEdit::MoveCaret(CaretPosition position, bool isSelecting) {
     if (!isSelecting)
         m_anchor = position.index;
     ScrollToCaret();
+}
+
+void CtlEdit::SelectAll() {
+    m_anchor = 0;
+    m_caret = m_text.size();
+    m_isAtLineEnd = false;
 }
 
 // Notifies the owner of a key, then passes it on to the dialog. If neither handles Escape, the box gives up the focus,
@@ -501,10 +507,8 @@ void CtlEdit::Paste() {
 }
 
 void CtlEdit::OnFocusChanged(bool hasFocus) {
-    if (hasFocus && HasStyle(CTL_EDIT_SELECT_ON_FOCUS) && !m_isPressed) {
-        m_anchor = 0;
-        m_caret = m_text.size();
-    }
+    if (hasFocus && HasStyle(CTL_EDIT_SELECT_ON_FOCUS) && !m_isPressed)
+        SelectAll();
     m_composition.clear();
     EnableInputMethod(hasFocus);
     UpdateCapsTip();

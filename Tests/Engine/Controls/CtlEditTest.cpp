@@ -230,6 +230,8 @@ TEST_F(CtlEditTest, CaretStaysOnItsLine) {
             checkCaret("home", false);
             PressKey(EvtKeyEnd);
             checkCaret("end", true);
+            PressKey(EvtKeyA, EvtKeyControl);
+            EXPECT_EQ(getCaret().line, lineCount - 1) << "select all in " << StrToUtf8(text.c_str());
         }
     }
 }
