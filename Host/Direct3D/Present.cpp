@@ -103,6 +103,8 @@ static bool IsLinear(const D3DGAMMARAMP& ramp) {
 }
 
 void Core::Present() {
+    if (!m_backBuffer.Get())                    // a reset has failed
+        return;
     UseContext();
     s32 width = 0, height = 0;
     SDL_GL_GetDrawableSize(m_window, &width, &height);

@@ -157,6 +157,18 @@ TEST(Direct3D, ResetReportsAndKeepsUnreleasedResources) {
     EXPECT_EQ(scene.ReadPixels(target).GetPixel(0, 0), 0xFF123456u);
 }
 
+TEST(Direct3D, SurvivesFailedReset) {
+    Scene scene;
+    const u32 width = std::exchange(scene.setup.BackBufferWidth, 1'000'000);
+    EXPECT_EQ(scene.device->Reset(&scene.setup), D3DERR_OUTOFVIDEOMEMORY);
+    scene.AcceptPreviousErrors();
+    HostD3dPresentAgain(scene.window);          // a dialog uncovers the window
+    scene.setup.BackBufferWidth = width;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    scene.Clear(0xFF123456);
+    EXPECT_EQ(scene.ReadPixels().GetPixel(0, 0), 0xFF123456u);
+}
+
 TEST(Direct3D, ReleasedTextureStaysBound) {
     Scene scene;
     {

@@ -58,6 +58,9 @@ public:
         EXPECT_EQ(GlErrorCount(), m_errors);
     }
 
+    // Any other OpenGL error fails the test.
+    void AcceptPreviousErrors() { m_errors = GlErrorCount(); }
+
     void Clear(D3DCOLOR color) {
         EXPECT_OK(device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, color, 1, 0));
     }
