@@ -22,16 +22,13 @@ GuildContext s_context;
 class CNavigation : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr struct { u32 label; FrameProc procedure; } pages[] = {
-            {535, GuildRosterProc}, {536, GuildStatusProc}, {534, GuildInvitationsProc}, {533, GuildAllianceProc}};
         const u32 selectedPage = s_context.selectedPage;    // adding pages changes s_context
         Add(TITLE, UiCtlHeadingProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, {}, u"TxtGuild");
-        const u32 travel = GuildIsInOwnHall() ? GUILD_TEXT_LEAVE_HALL : GUILD_TEXT_TO_HALL;
-        FrameSetPriority(AddButton(TRAVEL, travel, 0, u"BtnTravel"), 1);
-        FrameSetMouseFlags(AddMarkup(STATUS, nullptr, 0, u"TxtStatus"), 0, ~0u);
-        FrameCreate(frame, 0, PAGES, UiPageTabProc, {}, u"Pages");
-        for (u32 key = 0; key < std::size(pages); ++key)
-            CtlPageAdd(Child(PAGES), TextEncodeId(pages[key].label), 0, key, pages[key].procedure);
+        const u32 travelLabel = GuildIsInOwnHall() ? GUILD_TEXT_LEAVE_HALL : GUILD_TEXT_TO_HALL;
+        const HFrame travelButton = AddButton(TRAVEL, travelLabel, 0, u"BtnTravel");
+        FrameSetPriority(travelButton, 1);
+        UiIgnoreMouse(AddMarkup(STATUS, nullptr, 0, u"TxtStatus"));
+        AddPages();
         Send(PAGES, CTL_PAGE_SELECT, selectedPage);
         FrameApplyForm(frame, u"GuildNav");
         Refresh();
@@ -41,32 +38,56 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == PAGES && notify.code == CTL_PAGE_NOTIFY_CHANGED)
             s_context.selectedPage = notify.a.U32();
-        if (notify.childId != TRAVEL || notify.code != CTL_BTN_NOTIFY_CLICK)
-            return;
-        constexpr f32 retrySeconds = 3;             // a refusal isn't reported
-        Enable(TRAVEL, false);
-        FrameSetTimer(frame, 0, retrySeconds);
-        const GuildKey hall = GuCliGetOwnHallLocation();
-        if (GuildIsInOwnHall())
-            FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);    // to the last outpost
-        else
-            FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+        else if (notify.childId == TRAVEL && notify.code == CTL_BTN_NOTIFY_CLICK)
+            Travel();
     }
 
 private:
     enum : u32 { TITLE, STATUS, TRAVEL, PAGES };
 
+    void AddPages() {
+        enum : u32 { TEXT_ALLIANCE = 533, TEXT_INVITATIONS = 534, TEXT_ROSTER = 535, TEXT_STATUS = 536 };
+        constexpr struct { u32 label; FrameProc procedure; } pages[] = {
+            {TEXT_ROSTER, GuildRosterProc},
+            {TEXT_STATUS, GuildStatusProc},
+            {TEXT_INVITATIONS, GuildInvitationsProc},
+            {TEXT_ALLIANCE, GuildAllianceProc},
+        };
+        FrameCreate(frame, 0, PAGES, UiPageTabProc, {}, u"Pages");
+        for (u32 key = 0; key < std::size(pages); ++key)
+            CtlPageAdd(Child(PAGES), TextEncodeId(pages[key].label), 0, key, pages[key].procedure);
+    }
+
+    // Takes the player to the guild hall or, from there, back to the last outpost. The server doesn't report a refusal,
+    // so the button is enabled again after a while.
+    void Travel() const {
+        constexpr f32 retrySeconds = 3;
+        Enable(TRAVEL, false);
+        FrameSetTimer(frame, 0, retrySeconds);
+        const GuildKey hall = GuCliGetOwnHallLocation();
+        if (GuildIsInOwnHall())
+            FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
+        else
+            FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+    }
+
+    // Describes the guild, and enables the button if the player can travel to its hall.
     void Refresh() {
         enum : u32 { TEXT_SUMMARY = 31242, TEXT_NONE = 537 };
-        const GuildRecord guild = GuCliFindGuild(0) ? *GuCliFindGuild(0) : GuildRecord();
+        const GuildRecord* found = GuCliFindGuild(GUILD_OWN);
+        const GuildRecord guild = found ? *found : GuildRecord();
         const auto [faction, points] = GuCliGetAllianceFaction();
         Enable(TRAVEL, GuildCanTravel() && guild.featureLevel >= GUILD_LEVEL_HALL);
         CtlTextSetText(Child(TITLE), GuildFormatTitle(guild.name, guild.tag));
-        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(TEXT_SUMMARY, {
-            {TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
-            {TextCoded1, TextEncodeId(UiApiGetRegionTextId(s32(guild.region)))},
-            {TextCoded2, guild.ladderRank ? TextEncodeNumber(guild.ladderRank) : TextEncodeId(TEXT_NONE)},
-            {TextCoded3, TextEncodeId(faction < GUILD_NO_FACTION ? ConstCharGetFactionName(faction) : TEXT_NONE)}}));
+
+        const u32 factionText = faction < GUILD_NO_FACTION ? ConstCharGetFactionName(faction) : TEXT_NONE;
+        const TextArg region = {TextCoded1, TextEncodeId(UiApiGetRegionTextId(s32(guild.region)))};
+        const TextArg rank = {TextCoded2,
+                              guild.ladderRank ? TextEncodeNumber(guild.ladderRank) : TextEncodeId(TEXT_NONE)};
+        const char16_t* summary = TextEncodeIdArgs(
+            TEXT_SUMMARY, {{TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
+                           region, rank, {TextCoded3, TextEncodeId(factionText)}});
+        CtlTextMlSetText(Child(STATUS), summary);
     }
 
 public:
@@ -113,7 +134,7 @@ intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialo
 GuildContext& GuildContextGet() { return s_context; }
 void GuildContextReset() { s_context = {}; }
 
-bool GuildIsInOwnHall() { return MsCliGetMapType() == MAP_KIND_GUILD_HALL && !GuCliIsGuildFlag4Set(0); }
+bool GuildIsInOwnHall() { return MsCliGetMapType() == MAP_KIND_GUILD_HALL && !GuCliIsGuildFlag4Set(GUILD_OWN); }
 
 bool GuildCanTravel() {
     constexpr u32 beginnersWorld = 1;
@@ -146,6 +167,9 @@ bool GuildSaveToggledGroup(const FrameNotify& notify, u32& collapsed) {
     bool isOpen;
     if (!UiListIsGroupToggled(notify, group, isOpen))
         return false;
-    collapsed = isOpen ? collapsed & ~(1u << group) : collapsed | 1u << group;
+    if (isOpen)
+        collapsed &= ~(1u << group);
+    else
+        collapsed |= 1u << group;
     return true;
 }

@@ -9,7 +9,10 @@
 
 namespace {
 
-const char16_t* GetGuildNameOrEmpty(u32 guild) { return GuCliGetGuildName(guild) ? GuCliGetGuildName(guild) : u""; }
+const char16_t* GetGuildNameOrEmpty(u32 guild) {
+    const char16_t* name = GuCliGetGuildName(guild);
+    return name ? name : u"";
+}
 
 constexpr u32 ROW_SET = 66;                         // a: GuildAllianceEntry
 
@@ -26,11 +29,11 @@ public:
     void ShowEntry(FrameArg a) {
         enum : u32 { TEXT_JOINED = 566, TEXT_INVITED = 31678, TEXT_POINTS = 34456 };
         const auto& entry = a.Ref<const GuildAllianceEntry>();
+        const u32 factionPoints = GuCliGetGuildFaction(entry.guild).amount;
+        const u32 dateText = entry.kind == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED;
         CtlTextSetText(Child(TITLE), GuildFormatTitle(GuCliGetGuildName(entry.guild), GuCliGetGuildTag(entry.guild)));
-        CtlTextSetText(Child(FACTION),
-                       TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, GuCliGetGuildFaction(entry.guild).amount}}));
-        CtlTextSetText(Child(DATE), TextEncodeIdArgs(entry.kind == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED,
-                                                     {{TextCoded1, GuildFormatDate(entry.date)}}));
+        CtlTextSetText(Child(FACTION), TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, factionPoints}}));
+        CtlTextSetText(Child(DATE), TextEncodeIdArgs(dateText, {{TextCoded1, GuildFormatDate(entry.date)}}));
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
@@ -56,11 +59,7 @@ public:
             AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL, SIZES);
         if (GuildCanTravel())
             AddButton(TRAVEL, TEXT_TRAVEL, SIZES);
-        // Select the first guild that is visible.
-        const std::vector<UiRow> rows = UpdateList();
-        for (const UiRow& row : rows)
-            if (row.procedure == AllyProc && row.isShown)
-                return CtlFrameListSelectItem(GetList(LIST), row.id);
+        SelectFirstVisibleGuild(UpdateList());
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnGetInsets(FrameRect& insets) override { insets = {4, 4, 4, 4}; }
@@ -78,30 +77,50 @@ public:
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST) {
-            if (GuildSaveToggledGroup(notify, GuildContextGet().collapsedAllianceCategories))
-                UpdateList();
-            else if (UiListIsDoubleClick(notify))
-                Send(IsShown(LEAVE_HALL) ? LEAVE_HALL : TRAVEL, CTL_BTN_CLICK);
-            else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
-                UpdateButtons();
-        } else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            // After leaving an alliance, the message to the player names the leading guild.
-            const u32 namedGuild =
-                m_questionTransaction == GUILD_TX_LEAVE_ALLIANCE ? GuCliGetAllianceLeader() : m_questionGuild;
-            if (GuCliGetAllianceKind(m_questionGuild) != GUILD_ALLY_NONE)
-                m_pendingTransaction =
-                    GuildTransactionStart(m_questionTransaction, GetGuildNameOrEmpty(namedGuild), m_questionGuild);
-            UpdateButtons();
-        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.childId == LIST)
+            OnListNotify(notify);
+        else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+            SendConfirmedRequest();
+        else if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnButton(notify.childId);
-        }
     }
 
 private:
     enum : u32 { LIST, TABARD, INVITATIONS, REMOVE, LEAVE, LEAVE_HALL, CANCEL, TRAVEL, QUESTION };
 
     u32 GetSelectedGuild() const { return UiListGetSelected(GetList(LIST)); }
+
+    void SelectFirstVisibleGuild(const std::vector<UiRow>& rows) const {
+        for (const UiRow& row : rows) {
+            if (row.procedure == AllyProc && row.isShown) {
+                CtlFrameListSelectItem(GetList(LIST), row.id);
+                return;
+            }
+        }
+    }
+
+    // A double click on a guild travels there.
+    void OnListNotify(const FrameNotify& notify) {
+        if (GuildSaveToggledGroup(notify, GuildContextGet().collapsedAllianceCategories))
+            UpdateList();
+        else if (UiListIsDoubleClick(notify))
+            Send(IsShown(LEAVE_HALL) ? LEAVE_HALL : TRAVEL, CTL_BTN_CLICK);
+        else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
+            UpdateButtons();
+    }
+
+    // Called when the player has answered the question with yes. The guild may have left the alliance since it was
+    // asked.
+    void SendConfirmedRequest() {
+        if (GuCliGetAllianceKind(m_questionGuild) != GUILD_ALLY_NONE) {
+            // After leaving an alliance, the message to the player names the leading guild.
+            const bool isLeaving = m_questionTransaction == GUILD_TX_LEAVE_ALLIANCE;
+            const u32 namedGuild = isLeaving ? GuCliGetAllianceLeader() : m_questionGuild;
+            m_pendingTransaction =
+                GuildTransactionStart(m_questionTransaction, GetGuildNameOrEmpty(namedGuild), m_questionGuild);
+        }
+        UpdateButtons();
+    }
 
     using EntriesByKind = std::map<u32, std::vector<GuildAllianceEntry>>;
 
@@ -112,17 +131,24 @@ private:
         return entriesByKind;
     }
 
-    // Adds the title and the rows of a group. Without entries, only the leader sees the group in which guilds are
-    // invited. The entries are sorted by the guilds' names.
+    static bool IsExpanded(u32 kind) { return !(GuildContextGet().collapsedAllianceCategories >> kind & 1); }
+
+    // Returns a group's title, which also says how many guilds there are if there is more than one.
+    static const char16_t* FormatGroupTitle(u32 title, u32 guildCount) {
+        if (guildCount <= 1)
+            return TextEncodeId(title);
+        return TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextCoded1, TextEncodeId(title)}, {TextNum1, guildCount}});
+    }
+
+    // Adds the title and the rows of a group. An empty group is only visible if the player can invite guilds into it.
+    // The entries are sorted by the guilds' names.
     static void AddGroup(std::vector<UiRow>& rows, u32 kind, u32 title, std::vector<GuildAllianceEntry>& entries) {
         const bool hasInviteRow = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
-        if (entries.empty() && !(hasInviteRow && GuCliIsAllianceLeader()))
+        const bool canInvite = hasInviteRow && GuCliIsAllianceLeader();
+        if (entries.empty() && !canInvite)
             return;
-        const bool isExpanded = !(GuildContextGet().collapsedAllianceCategories >> kind & 1);
-        const u32 count = u32(entries.size());
-        const char16_t* titleWithCount =
-            TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
-        rows.push_back(UiGroupTitle(kind, count > 1 ? titleWithCount : TextEncodeId(title), isExpanded));
+        const bool isExpanded = IsExpanded(kind);
+        rows.push_back(UiGroupTitle(kind, FormatGroupTitle(title, u32(entries.size())), isExpanded));
         if (hasInviteRow)
             rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isExpanded});
         std::ranges::stable_sort(entries, {},
@@ -159,41 +185,70 @@ private:
             Add(INVITATIONS, GuildInvitationListProc, 0, u32(GUILD_INVITE_ALLIANCE));
     }
 
-    // The buttons depend on the selected guild. None is enabled while a request is pending.
+    // Shows the buttons that suit the selected guild. None is enabled while a request is pending.
     void UpdateButtons() const {
-        const u32 guild = GetSelectedGuild(), kind = guild ? GuCliGetAllianceKind(guild) : GUILD_ALLY_NONE;
-        const bool isOwnGuild = guild && guild == GuCliGetOwnGuildIndex(), isInvited = kind == GUILD_ALLY_INVITED;
-        auto updateButton = [&](u32 id, bool isShown, bool isAvailable = true) {
-            Show(id, isShown);
-            Enable(id, isShown && isAvailable && guild && !m_pendingTransaction);
-        };
-        updateButton(REMOVE, GuCliIsAllianceLeader() && !isOwnGuild && !isInvited);
-        updateButton(LEAVE, isOwnGuild && GuCliGetOwnRank() == GUILD_RANK_LEADER, kind != GUILD_ALLY_LEADING);
-        updateButton(LEAVE_HALL, isOwnGuild);
-        updateButton(CANCEL, GuCliIsAllianceLeader() && isInvited);
-        updateButton(TRAVEL, !IsShown(LEAVE_HALL), !isInvited && GuCliGetGuildFeatureLevel(guild) >= GUILD_LEVEL_HALL);
+        const u32 guild = GetSelectedGuild();
+        const u32 kind = guild ? GuCliGetAllianceKind(guild) : GUILD_ALLY_NONE;
+        const bool isOwnGuild = guild && guild == GuCliGetOwnGuildIndex();
+        const bool isInvited = kind == GUILD_ALLY_INVITED;
+
+        const bool showsRemove = GuCliIsAllianceLeader() && !isOwnGuild && !isInvited;
+        UpdateButton(REMOVE, showsRemove);
+
+        const bool showsLeave = isOwnGuild && GuCliGetOwnRank() == GUILD_RANK_LEADER;
+        const bool canLeave = kind != GUILD_ALLY_LEADING;
+        UpdateButton(LEAVE, showsLeave, canLeave);
+
+        UpdateButton(LEAVE_HALL, isOwnGuild);
+
+        const bool showsCancel = GuCliIsAllianceLeader() && isInvited;
+        UpdateButton(CANCEL, showsCancel);
+
+        // While the button to leave the player's guild hall is visible, it takes the place of the one to travel.
+        const bool canTravel = !isInvited && GuCliGetGuildFeatureLevel(guild) >= GUILD_LEVEL_HALL;
+        UpdateButton(TRAVEL, !IsShown(LEAVE_HALL), canTravel);
         Rearrange();
     }
+    void UpdateButton(u32 id, bool isShown, bool isAvailable = true) const {
+        Show(id, isShown);
+        Enable(id, isShown && isAvailable && GetSelectedGuild() && !m_pendingTransaction);
+    }
 
-    // Asks for confirmation before a change of the alliance. OnChildNotify gets the answer.
+    // Handles a click. Changes of the alliance have to be confirmed, travelling doesn't.
     void OnButton(u32 id) {
         enum : u32 { ASK_LEAVE = 597, ASK_REMOVE = 612, ASK_CANCEL = 1850 };
-        auto confirm = [&](u32 transaction, u32 question) {
-            m_questionTransaction = transaction;
-            m_questionGuild = GetSelectedGuild();
-            Ask(QUESTION, TextEncodeIdArgs(question, {{TextStr1, GetGuildNameOrEmpty(m_questionGuild)}}));
-        };
         switch (id) {
-        case REMOVE: return confirm(GUILD_TX_REMOVE_GUILD, ASK_REMOVE);
-        case LEAVE: return confirm(GUILD_TX_LEAVE_ALLIANCE, ASK_LEAVE);
-        case CANCEL: return confirm(GUILD_TX_CANCEL_GUILD_INVITE, ASK_CANCEL);
+        case REMOVE: return AskToConfirm(GUILD_TX_REMOVE_GUILD, ASK_REMOVE);
+        case LEAVE: return AskToConfirm(GUILD_TX_LEAVE_ALLIANCE, ASK_LEAVE);
+        case CANCEL: return AskToConfirm(GUILD_TX_CANCEL_GUILD_INVITE, ASK_CANCEL);
         case LEAVE_HALL: return FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
-        case TRAVEL:
-            if (const GuildKey* location = GuCliGetAllianceEntryLocation(GetSelectedGuild())) {
-                const GuildKey hall = *location;
-                FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
-            }
+        case TRAVEL: return TravelToSelectedGuild();
         }
+    }
+
+    // SendConfirmedRequest is called if the player agrees.
+    void AskToConfirm(u32 transaction, u32 question) {
+        m_questionTransaction = transaction;
+        m_questionGuild = GetSelectedGuild();
+        Ask(QUESTION, TextEncodeIdArgs(question, {{TextStr1, GetGuildNameOrEmpty(m_questionGuild)}}));
+    }
+
+    void TravelToSelectedGuild() const {
+        const GuildKey* location = GuCliGetAllianceEntryLocation(GetSelectedGuild());
+        if (!location)
+            return;
+        const GuildKey hall = *location;            // a copy, as the alliance may change while the message is handled
+        FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+    }
+
+    // Returns the visible buttons, from the right. There are never more than three; unused elements are 0.
+    std::array<HFrame, 3> GetVisibleButtons() const {
+        std::array<HFrame, 3> buttons = {};
+        u32 count = 0;
+        for (u32 id : {CANCEL, REMOVE, LEAVE, LEAVE_HALL, TRAVEL})
+            if (IsShown(id) && count < buttons.size())
+                buttons[count++] = Child(id);
+        return buttons;
     }
 
     // Pending invitations are at the top, the tabard is at the right, and the buttons are at the bottom.
@@ -203,14 +258,11 @@ private:
             placer.Place(Child(INVITATIONS), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, invitationsHeight});
             placer.AddGap(MARGINS_TOP, gap);
         }
-        auto getIfShown = [&](u32 id) { return IsShown(id) ? Child(id) : 0; };
-        std::vector<HFrame> buttons = {getIfShown(CANCEL), getIfShown(REMOVE), getIfShown(LEAVE),
-                                       getIfShown(LEAVE_HALL), getIfShown(TRAVEL)};
-        // Moves the visible buttons to the front. There are never more than three.
-        std::ranges::stable_partition(buttons, [](HFrame button) { return button != 0; });
-        placer.PlaceButtons({buttons[0], buttons[1], buttons[2]}, buttonWidth);
+        const auto [right, middle, left] = GetVisibleButtons();
+        placer.PlaceButtons({right, middle, left}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, gap);
-        if (placer.Place(Child(TABARD), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).width > 0)
+        const FrameSize tabardSize = placer.Place(Child(TABARD), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH);
+        if (tabardSize.width > 0)
             placer.AddGap(MARGINS_RIGHT, gap);
         placer.Place(Child(LIST), FILL);
     }

@@ -38,7 +38,7 @@ public:
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, INVITER, TIME };
 
-    // Guests can visit for a limited time. It is shown in hours, or in minutes during the last one.
+    // Guests can visit for a limited time. It is shown in hours (rounded up), or in minutes during the last one.
     void UpdateRemainingTime() const {
         enum : u32 { GUEST_MINUTES = 480, TEXT_HOURS = 519, TEXT_MINUTES = 520 };
         constexpr f32 refreshSeconds = 30;
@@ -47,9 +47,11 @@ private:
             return;
         const u64 elapsed = u64(invitation->minutesElapsed) + (TimeGetMs() - invitation->receivedMs) / 60'000;
         const u32 minutesLeft = GUEST_MINUTES - u32(std::min<u64>(elapsed, GUEST_MINUTES));
-        CtlTextSetText(Child(TIME), minutesLeft >= 60
-                                        ? TextEncodeIdArgs(TEXT_HOURS, {{TextNum1, (minutesLeft + 59) / 60}})
-                                        : TextEncodeIdArgs(TEXT_MINUTES, {{TextNum1, minutesLeft}}));
+        const u32 hoursLeft = (minutesLeft + 59) / 60;
+        if (minutesLeft >= 60)
+            CtlTextSetText(Child(TIME), TextEncodeIdArgs(TEXT_HOURS, {{TextNum1, hoursLeft}}));
+        else
+            CtlTextSetText(Child(TIME), TextEncodeIdArgs(TEXT_MINUTES, {{TextNum1, minutesLeft}}));
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 
@@ -73,19 +75,18 @@ public:
     }
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        // An accepted invitation takes effect after a while. Until then, no other one in this list can be
-        // accepted.
-        const auto* answer = event == UI_MSG_GUILD_RESULT ? a.Ptr<const GuildResultMsg>() : nullptr;
-        if (answer && answer->result != GUILD_DONE) {
-            std::erase_if(m_pendingTransactions,
-                          [=](const auto& entry) { return entry.second == answer->transaction; });
-            if (m_acceptTransaction == answer->transaction)
-                m_acceptTransaction = 0;
-        }
-        if (event == UI_MSG_GUILD_INVITATION_REMOVED)
+        switch (event) {
+        case UI_MSG_GUILD_RESULT:
+            OnResult(a.Ref<const GuildResultMsg>());
+            break;
+        case UI_MSG_GUILD_INVITATION_REMOVED:
             m_pendingTransactions.erase(a.U32());    // a new invitation may reuse its index
-        if (event == UI_MSG_ALLIANCE_ADDED && a.Ref<GuildAllianceEntry>().guild == GuCliGetOwnGuildIndex())
-            m_acceptTransaction = 0;                // the guild has joined the alliance, or left it again
+            break;
+        case UI_MSG_ALLIANCE_ADDED:
+            if (a.Ref<GuildAllianceEntry>().guild == GuCliGetOwnGuildIndex())
+                m_acceptTransaction = 0;            // the guild has joined the alliance, or left it again
+            break;
+        }
         UpdateList();
     }
     static constexpr UiMessage<CInvitationList> MESSAGES[] = {
@@ -94,17 +95,28 @@ public:
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && UiListIsDoubleClick(notify))
-            Send(ACCEPT, CTL_BTN_CLICK);
-        else if (notify.childId == LIST &&
-                 (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED))
-            UpdateButtons();
-        else if ((notify.childId == ACCEPT || notify.childId == DECLINE) && notify.code == CTL_BTN_NOTIFY_CLICK)
-            Answer(notify.childId == ACCEPT);
+        if (notify.childId == LIST) {
+            if (UiListIsDoubleClick(notify))
+                Send(ACCEPT, CTL_BTN_CLICK);
+            else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
+                UpdateButtons();
+        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
+            if (notify.childId == ACCEPT || notify.childId == DECLINE)
+                Answer(notify.childId == ACCEPT);
+        }
     }
 
 private:
     enum : u32 { HEADER, LIST, ACCEPT, DECLINE };
+
+    // After a failure, the player can answer the invitation again.
+    void OnResult(const GuildResultMsg& answer) {
+        if (answer.result == GUILD_DONE)
+            return;
+        std::erase_if(m_pendingTransactions, [&](const auto& entry) { return entry.second == answer.transaction; });
+        if (m_acceptTransaction == answer.transaction)
+            m_acceptTransaction = 0;
+    }
 
     const GuildInvitation* GetSelectedInvitation() const {
         u32 index;
@@ -116,13 +128,15 @@ private:
         for (u32 cursor = 0; const GuildInvitation* invitation = GuCliNextInvitation(cursor);)
             if (invitation->kind == m_kind)
                 rows.push_back({InvitationProc, invitation->index});
-        u32 previousIndex = 0, newIndex = 0;
-        const bool hadSelected = CtlFrameListGetSelection(GetList(LIST), &previousIndex);
-        UiListSetRows(GetList(LIST), rows);
+        const HFrame list = GetList(LIST);
+        u32 previousIndex = 0;
+        const bool hadSelection = CtlFrameListGetSelection(list, &previousIndex);
+        UiListSetRows(list, rows);
         // If the selected invitation has been removed, the list selects its neighbour. Clear that selection: a click
         // that was meant for the old invitation would answer the new one.
-        if (hadSelected && CtlFrameListGetSelection(GetList(LIST), &newIndex) && newIndex != previousIndex)
-            CtlFrameListClearSelection(GetList(LIST));
+        u32 newIndex = 0;
+        if (hadSelection && CtlFrameListGetSelection(list, &newIndex) && newIndex != previousIndex)
+            CtlFrameListClearSelection(list);
         UpdateButtons();
     }
 
@@ -132,31 +146,30 @@ private:
         const bool canDecide = m_kind == GUILD_INVITE_MEMBER ||
                                (m_kind == GUILD_INVITE_ALLIANCE && GuCliGetOwnRank() == GUILD_RANK_LEADER);
         const bool canAccept = canDecide || (m_kind == GUILD_INVITE_GUEST && GuildCanTravel());
-        const bool isUnanswered =
-            GetSelectedInvitation() && !m_pendingTransactions.contains(GetSelectedInvitation()->index);
+        const GuildInvitation* selected = GetSelectedInvitation();
+        const bool isUnanswered = selected && !m_pendingTransactions.contains(selected->index);
         Show(ACCEPT, canAccept);
         Show(DECLINE, canDecide);
         Enable(ACCEPT, canAccept && isUnanswered && !m_acceptTransaction);
         Enable(DECLINE, canDecide && isUnanswered);
-        const char16_t* form = u"GuildInvitationList";
         if (canDecide)
-            form = u"GuildInvitationList-AcceptDecline";
+            FrameApplyForm(frame, u"GuildInvitationList-AcceptDecline");
         else if (canAccept)
-            form = u"GuildInvitationList-Accept";
-        FrameApplyForm(frame, form);
+            FrameApplyForm(frame, u"GuildInvitationList-Accept");
+        else
+            FrameApplyForm(frame, u"GuildInvitationList");
     }
 
-    // Accepts or declines the selected invitation. Accepting a guest invitation takes the player to the guild hall.
+    // Accepts or declines the selected invitation.
     void Answer(bool isAccepted) {
         if (!GetSelectedInvitation())
             return;
         const GuildInvitation invitation = *GetSelectedInvitation();
+        // An invitation to visit as a guest can only be accepted. That takes the player to the guild hall.
         if (m_kind == GUILD_INVITE_GUEST)
             return FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &invitation.key);
-        u32 request = isAccepted ? GUILD_TX_ACCEPT_ALLIANCE_INVITE : GUILD_TX_DECLINE_INVITE;
-        if (m_kind == GUILD_INVITE_MEMBER)
-            request = isAccepted ? GUILD_TX_ACCEPT_MEMBER_INVITE : GUILD_TX_DECLINE_MEMBER_INVITE;
-        const u32 transaction = GuildTransactionStart(request, invitation.guildName, invitation.index);
+        const u32 transaction =
+            GuildTransactionStart(GetAnswerRequest(isAccepted), invitation.guildName, invitation.index);
         if (transaction) {
             m_pendingTransactions[invitation.index] = transaction;
             if (isAccepted)
@@ -164,9 +177,16 @@ private:
         }
         UpdateButtons();
     }
+    GuildTransactionKind GetAnswerRequest(bool isAccepted) const {
+        if (m_kind == GUILD_INVITE_MEMBER)
+            return isAccepted ? GUILD_TX_ACCEPT_MEMBER_INVITE : GUILD_TX_DECLINE_MEMBER_INVITE;
+        return isAccepted ? GUILD_TX_ACCEPT_ALLIANCE_INVITE : GUILD_TX_DECLINE_INVITE;
+    }
 
     u32 m_kind = 0;
-    u32 m_acceptTransaction = 0;                    // the pending one that accepts an invitation; 0: none
+    // The transaction that accepts an invitation, or 0. It takes effect after a while. Until then, no other invitation
+    // in this list can be accepted.
+    u32 m_acceptTransaction = 0;
     std::map<u32, u32> m_pendingTransactions;       // by the invitation's index
 };
 
@@ -190,9 +210,12 @@ class CInviteEdit : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_terms = &TERMS[param.U32()];
-        FrameEnable(Add(INVITE, UiCtlBtnProc, CTL_BTN_BACKGROUND, TextEncodePlain(u"+"), u"BtnInvite"), false);
+        const HFrame inviteButton =
+            Add(INVITE, UiCtlBtnProc, CTL_BTN_BACKGROUND, TextEncodePlain(u"+"), u"BtnInvite");
+        FrameEnable(inviteButton, false);
         AddEdit(EDIT, m_terms->capacity, CTL_EDIT_INPUT_METHODS, u"EditInvite");
-        FrameSendMessage(Add(PRICE, GmGoldProc, GOLD_LEFT | GOLD_PRICE, {}, u"Gold"), GOLD_SET, m_terms->cost);
+        const HFrame price = Add(PRICE, GmGoldProc, GOLD_LEFT | GOLD_PRICE, {}, u"Gold");
+        FrameSendMessage(price, GOLD_SET, m_terms->cost);
         FrameApplyForm(frame, u"GuildInviteEdit");
         UiIgnoreMouse(frame);
     }
@@ -221,46 +244,65 @@ private:
 
     // Asks for confirmation or, if the player can't pay, shows how much gold is missing.
     void Confirm() {
-        const std::u16string name = CtlEditGetText(Child(EDIT));
-        auto text = [&](u32 id, u32 gold) {
-            return TextEncodeIdArgs(id, {{TextCoded1, ItCliFormatGold(gold, false)}, {TextStr2, name.c_str()}});
-        };
         Close(NOTICE);
-        if (const u32 carriedGold = ItCliGetGoldCharacter(); carriedGold < m_terms->cost)
-            UiMessageBoxCreate(frame, NOTICE, text(m_terms->notEnoughGoldText, m_terms->cost - carriedGold));
+        const u32 carriedGold = ItCliGetGoldCharacter();
+        if (carriedGold < m_terms->cost)
+            UiMessageBoxCreate(frame, NOTICE, FormatTerms(m_terms->notEnoughGoldText, m_terms->cost - carriedGold));
         else
-            Ask(QUESTION, text(m_terms->question, m_terms->cost));
+            Ask(QUESTION, FormatTerms(m_terms->question, m_terms->cost));
+    }
+    // Inserts an amount of gold and the name that the player has typed.
+    const char16_t* FormatTerms(u32 text, u32 gold) const {
+        const std::u16string name = CtlEditGetText(Child(EDIT));
+        return TextEncodeIdArgs(text, {{TextCoded1, ItCliFormatGold(gold, false)}, {TextStr2, name.c_str()}});
     }
 
     const Terms* m_terms = nullptr;
 };
 intptr_t InviteEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CInviteEdit>(msg, a, b); }
 
-// Explains how to invite, or why the player can't.
 struct Hint {
-    u32  text;
-    bool canInvite = false;
+    u32  text;                                      // explains how to invite, or why the player can't
+    bool canInvite;
 };
-Hint GetInviteHint(u32 kind) {
+
+Hint Allow(u32 text) { return {.text = text, .canInvite = true}; }
+Hint Refuse(u32 text) { return {.text = text, .canInvite = false}; }
+
+Hint GetMemberInviteHint() {
+    enum : u32 { TEXT_INVITE_PLAYER = 516, TEXT_ONLY_OFFICERS = 36693 };
+    if (GuCliGetOwnRank() < GUILD_RANK_OFFICER)
+        return Refuse(TEXT_ONLY_OFFICERS);
+    return Allow(TEXT_INVITE_PLAYER);
+}
+Hint GetGuestInviteHint() {
+    enum : u32 { TEXT_INVITE_GUEST = 515, TEXT_ONLY_OFFICERS = 36694, TEXT_NEEDS_HALL = 36695 };
+    if (GuCliGetOwnRank() < GUILD_RANK_OFFICER)
+        return Refuse(TEXT_ONLY_OFFICERS);
+    if (GuCliGetGuildFeatureLevel(GUILD_OWN) < GUILD_LEVEL_HALL)
+        return Refuse(TEXT_NEEDS_HALL);
+    return Allow(TEXT_INVITE_GUEST);
+}
+Hint GetAllianceInviteHint() {
     enum : u32 {
-        INVITE_GUILD = 514, INVITE_GUEST = 515, INVITE_PLAYER = 516, NEEDS_FACTION = 33162,
-        ONLY_LEADER_INVITES_GUILDS = 33164, NEEDS_CAPE = 33165, ONLY_OFFICERS_INVITE_PLAYERS = 36693,
-        ONLY_OFFICERS_INVITE_GUESTS = 36694, NEEDS_HALL = 36695,
+        TEXT_INVITE_GUILD = 514, TEXT_NEEDS_FACTION = 33162, TEXT_ONLY_LEADER = 33164, TEXT_NEEDS_CAPE = 33165,
     };
-    const bool isOfficer = GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
-    const u32 level = GuCliGetGuildFeatureLevel(0);
-    if (kind == GUILD_INVITE_MEMBER)
-        return isOfficer ? Hint{INVITE_PLAYER, true} : Hint{ONLY_OFFICERS_INVITE_PLAYERS};
-    if (kind == GUILD_INVITE_GUEST) {
-        if (!isOfficer)
-            return {ONLY_OFFICERS_INVITE_GUESTS};
-        return level < GUILD_LEVEL_HALL ? Hint{NEEDS_HALL} : Hint{INVITE_GUEST, true};
-    }
     if (!GuCliIsAllianceLeader())
-        return {ONLY_LEADER_INVITES_GUILDS};
-    if (level < GUILD_LEVEL_TABARD)
-        return {NEEDS_CAPE};
-    return GuCliGetGuildFaction(0).faction == GUILD_NO_FACTION ? Hint{NEEDS_FACTION} : Hint{INVITE_GUILD, true};
+        return Refuse(TEXT_ONLY_LEADER);
+    if (GuCliGetGuildFeatureLevel(GUILD_OWN) < GUILD_LEVEL_TABARD)
+        return Refuse(TEXT_NEEDS_CAPE);
+    if (GuCliGetGuildFaction(GUILD_OWN).faction == GUILD_NO_FACTION)
+        return Refuse(TEXT_NEEDS_FACTION);
+    return Allow(TEXT_INVITE_GUILD);
+}
+
+// Returns what the player needs to know about this type of invitation.
+Hint GetInviteHint(u32 kind) {
+    switch (kind) {
+    case GUILD_INVITE_MEMBER: return GetMemberInviteHint();
+    case GUILD_INVITE_GUEST: return GetGuestInviteHint();
+    default: return GetAllianceInviteHint();
+    }
 }
 
 class CInviteRow : public CUiPage {

@@ -22,6 +22,7 @@ enum : u32 { GUILD_TEXT_TO_HALL = 511, GUILD_TEXT_LEAVE_HALL = 512, GUILD_TEXT_W
 bool GuildIsInOwnHall();                            // the hall of the player's guild
 bool GuildCanTravel();                              // false in the beginners' world
 const char16_t* GuildFormatTitle(const char16_t* name, const char16_t* tag);        // either name may be null
+constexpr u32 GUILD_OWN = 0;                        // the player's guild, for functions of GuCli.h
 const char16_t* GuildFormatDate(u32 packedDate);
 void GuildShowTabard(HFrame view, u32 guild);       // hides the view if the guild is 0 or has no tabard
 

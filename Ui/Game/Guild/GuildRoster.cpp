@@ -63,37 +63,56 @@ private:
 
     // Updates the lines, and hides those that have no content.
     void Refresh() {
-        enum : u32 { TEXT_INVITED_ON = 553, TEXT_JOINED_ON = 554, TEXT_INVITED_BY = 555, TEXT_STATUS = 557,
-                     TEXT_ACCOUNT = 559, TEXT_STATUS_SINCE = 38395 };
         constexpr f32 refreshSeconds = 30;
         const GuildMember* member = GuCliFindMember(m_id);
         if (!member)
             return;
+        SetLine(HEADING, TextEncodePlain(member->displayName));
+        SetLine(ACCOUNT, FormatAccount(*member));
+        SetLine(DATE, FormatDate(*member));
+        SetLine(INVITER, FormatInviter(*member));
         const bool isMember = member->rank >= GUILD_RANK_MEMBER;
-        auto setLine = [&](u32 id, bool isShown, const char16_t* text) {
-            if (isShown)
-                CtlTextSetText(Child(id), text);
-            Show(id, isShown);
-        };
-        setLine(HEADING, true, TextEncodePlain(member->displayName));
-        setLine(ACCOUNT, Name(member->name) != member->displayName,
-                TextEncodeIdArgs(TEXT_ACCOUNT, {{TextStr1, member->name}}));
-        setLine(DATE, true,
-                TextEncodeIdArgs(isMember ? TEXT_JOINED_ON : TEXT_INVITED_ON,
-                                 {{TextCoded1, GuildFormatDate(member->joined)}}));
-        setLine(INVITER, *member->inviter, TextEncodeIdArgs(TEXT_INVITED_BY, {{TextStr1, member->inviter}}));
-        setLine(TITLE, isMember && *member->title, member->title);
-        setLine(STATUS, isMember,
-                TextEncodeIdArgs(member->minutesOffline ? TEXT_STATUS_SINCE : TEXT_STATUS,
-                                 {{TextCoded1, GetStatusText(*member)},
-                                  {TextCoded2, ConstTimeFormatDurationUnit(GetSecondsOffline(*member))}}));
+        const bool hasTitle = *member->title;
+        SetLine(TITLE, isMember && hasTitle ? member->title : nullptr);
+        SetLine(STATUS, isMember ? FormatStatus(*member) : nullptr);
         FrameSetTimer(frame, 0, refreshSeconds);
+    }
+    void SetLine(u32 id, const char16_t* textOrNull) const {
+        if (textOrNull)
+            CtlTextSetText(Child(id), textOrNull);
+        Show(id, textOrNull);
+    }
+
+    // Returns the name that identifies the member, or null if the character being played has the same name.
+    static const char16_t* FormatAccount(const GuildMember& member) {
+        constexpr u32 textAccount = 559;
+        const bool hasOtherName = Name(member.name) != member.displayName;
+        return hasOtherName ? TextEncodeIdArgs(textAccount, {{TextStr1, member.name}}) : nullptr;
+    }
+    static const char16_t* FormatDate(const GuildMember& member) {
+        enum : u32 { TEXT_INVITED_ON = 553, TEXT_JOINED_ON = 554 };
+        const u32 text = member.rank >= GUILD_RANK_MEMBER ? TEXT_JOINED_ON : TEXT_INVITED_ON;
+        return TextEncodeIdArgs(text, {{TextCoded1, GuildFormatDate(member.joined)}});
+    }
+    static const char16_t* FormatInviter(const GuildMember& member) {
+        constexpr u32 textInvitedBy = 555;
+        return *member.inviter ? TextEncodeIdArgs(textInvitedBy, {{TextStr1, member.inviter}}) : nullptr;
+    }
+    static const char16_t* FormatStatus(const GuildMember& member) {
+        enum : u32 { TEXT_STATUS = 557, TEXT_STATUS_SINCE = 38395 };
+        const char16_t* duration = ConstTimeFormatDurationUnit(GetSecondsOffline(member));
+        return TextEncodeIdArgs(member.minutesOffline ? TEXT_STATUS_SINCE : TEXT_STATUS,
+                                {{TextCoded1, GetStatusText(member)}, {TextCoded2, duration}});
     }
 
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 lineGap = 2;
         for (u32 id = HEADING; id < LINES; ++id) {
             placer.Place(Child(id), UiPlacer::STACK);
-            placer.AddGap(MARGINS_TOP, id == ACCOUNT ? FontHeight() / 2 : IsShown(id) ? 2 : 0);
+            if (id == ACCOUNT)
+                placer.AddGap(MARGINS_TOP, FontHeight() / 2);
+            else if (IsShown(id))
+                placer.AddGap(MARGINS_TOP, lineGap);
         }
     }
 
@@ -116,43 +135,67 @@ struct Command {
     u32 question = 0;                               // 0: disabled, except for WHISPER
 };
 
+// The player leads the alliance, and other guilds are in it.
+bool HasAlliesToLead() {
+    if (!GuCliIsAllianceLeader())
+        return false;
+    for (u32 cursor = 0; const GuildAllianceEntry* ally = GuCliNextAllianceEntry(cursor);)
+        if (ally->guild != GuCliGetOwnGuildIndex())
+            return true;
+    return false;
+}
+
 // Returns the commands in the player's own row: to leave the guild or, for the leader, to disband it. The leader can
 // only do that when no other members or allies are left.
 std::vector<Command> GetOwnCommands() {
     enum : u32 { TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_HAS_MEMBERS = 641, TEXT_HAS_ALLIES = 1852 };
+    enum : u32 { ASK_LEAVE = 614, ASK_DISBAND = 640 };
     const u32 rank = GuCliGetOwnRank();
     if (rank < GUILD_RANK_MEMBER)
         return {};
     if (rank < GUILD_RANK_LEADER)
-        return {{GUILD_TX_LEAVE, TEXT_LEAVE, 614}};
-    for (u32 cursor = 0; const GuildAllianceEntry* ally = GuCliNextAllianceEntry(cursor);)
-        if (GuCliIsAllianceLeader() && ally->guild != GuCliGetOwnGuildIndex())
-            return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_HAS_ALLIES}};
+        return {{GUILD_TX_LEAVE, TEXT_LEAVE, ASK_LEAVE}};
+    if (HasAlliesToLead())
+        return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_HAS_ALLIES}};
     if (GuCliCountFullMembers() > 1)
         return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_HAS_MEMBERS}};
-    return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_DISBAND, 640}};
+    return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_DISBAND, ASK_DISBAND}};
 }
 
 // Returns the commands that the player's rank allows for a member.
 std::vector<Command> GetCommands(const GuildMember& member) {
+    enum : u32 {
+        TEXT_WHISPER = 443, TEXT_CANCEL_INVITATION = 548, TEXT_DEMOTE = 560, TEXT_MAKE_LEADER = 561, TEXT_KICK = 562,
+        TEXT_REMOVE_GUEST = 563, TEXT_PROMOTE = 568,
+    };
+    enum : u32 {
+        ASK_DEMOTE = 608, ASK_MAKE_LEADER = 609, ASK_REMOVE_GUEST = 611, ASK_KICK = 613, ASK_PROMOTE = 615,
+        ASK_CANCEL_INVITATION = 616,
+    };
     if (IsPlayer(member))
         return GetOwnCommands();
-    const u32 ownRank = GuCliGetOwnRank(), rank = member.rank;
-    const bool isOfficer = ownRank >= GUILD_RANK_OFFICER, isLeader = ownRank == GUILD_RANK_LEADER;
-    // Each command, after the condition for offering it.
-    const std::pair<bool, Command> candidates[] = {
-        {IsOnline(member), {WHISPER, 443}},
-        {isOfficer && rank == GUILD_RANK_INVITED, {GUILD_TX_CANCEL_MEMBER_INVITE, 548, 616}},
-        {isOfficer && rank == GUILD_RANK_MEMBER, {GUILD_TX_PROMOTE, 568, 615}},
-        {isOfficer && rank == GUILD_RANK_GUEST, {GUILD_TX_REMOVE_GUEST, 563, 611}},
-        {isOfficer && rank >= GUILD_RANK_MEMBER && rank < ownRank, {GUILD_TX_KICK, 562, 613}},
-        {isLeader && rank >= GUILD_RANK_MEMBER, {GUILD_TX_MAKE_LEADER, 561, 609}},
-        {isLeader && rank == GUILD_RANK_OFFICER, {GUILD_TX_DEMOTE, 560, 608}},
-    };
+
+    const u32 ownRank = GuCliGetOwnRank();
+    const u32 rank = member.rank;
     std::vector<Command> commands;
-    for (const auto& [isOffered, command] : candidates)
-        if (isOffered)
-            commands.push_back(command);
+    if (IsOnline(member))
+        commands.push_back({WHISPER, TEXT_WHISPER});
+    if (ownRank >= GUILD_RANK_OFFICER) {
+        if (rank == GUILD_RANK_INVITED)
+            commands.push_back({GUILD_TX_CANCEL_MEMBER_INVITE, TEXT_CANCEL_INVITATION, ASK_CANCEL_INVITATION});
+        if (rank == GUILD_RANK_MEMBER)
+            commands.push_back({GUILD_TX_PROMOTE, TEXT_PROMOTE, ASK_PROMOTE});
+        if (rank == GUILD_RANK_GUEST)
+            commands.push_back({GUILD_TX_REMOVE_GUEST, TEXT_REMOVE_GUEST, ASK_REMOVE_GUEST});
+        if (rank >= GUILD_RANK_MEMBER && rank < ownRank)
+            commands.push_back({GUILD_TX_KICK, TEXT_KICK, ASK_KICK});
+    }
+    if (ownRank == GUILD_RANK_LEADER) {
+        if (rank >= GUILD_RANK_MEMBER)
+            commands.push_back({GUILD_TX_MAKE_LEADER, TEXT_MAKE_LEADER, ASK_MAKE_LEADER});
+        if (rank == GUILD_RANK_OFFICER)
+            commands.push_back({GUILD_TX_DEMOTE, TEXT_DEMOTE, ASK_DEMOTE});
+    }
     return commands;
 }
 
@@ -186,9 +229,10 @@ public:
         if (!member)
             return;
         const bool showsTime = !IsOnline(*member) && member->minutesOffline;
+        const char16_t* status =
+            showsTime ? ConstTimeFormatDurationUnit(GetSecondsOffline(*member)) : GetStatusText(*member);
         CtlTextSetText(Child(NAME), TextEncodePlain(member->displayName));
-        CtlTextSetText(Child(STATUS),
-                       showsTime ? ConstTimeFormatDurationUnit(GetSecondsOffline(*member)) : GetStatusText(*member));
+        CtlTextSetText(Child(STATUS), status);
         for (u32 id : {NAME, STATUS})
             Send(id, CTL_TEXT_SET_COLOR, IsOnline(*member) ? &UI_COLOR_SELECTED : &UI_COLOR_GREY);
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
@@ -200,14 +244,12 @@ public:
         const GuildMember* member = GuCliFindMember(m_memberId);
         if (!member)
             return;
-        if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            const bool isLeaving = m_questionCommand == GUILD_TX_LEAVE || m_questionCommand == GUILD_TX_LEAVE_AS_LEADER;
-            GuildTransactionStart(m_questionCommand, isLeaving ? GuCliGetGuildName(0) : member->name);
-        } else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_FILL) {
+        if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+            SendConfirmedRequest(*member);
+        else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_FILL)
             FillMenu(*member);
-        } else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_CHOSEN) {
+        else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_CHOSEN)
             RunCommand(*member, notify.a.U32());
-        }
     }
 
 private:
@@ -215,12 +257,13 @@ private:
 
     // Inserts the member's name into a text, or the guild's name if the member is the player.
     static const char16_t* InsertName(const GuildMember& member, u32 text) {
-        const char16_t* name = IsPlayer(member) ? GuCliGetGuildName(0) : member.displayName;
+        const char16_t* name = IsPlayer(member) ? GuCliGetGuildName(GUILD_OWN) : member.displayName;
         return TextEncodeIdArgs(text, {{TextStr1, name ? name : u""}});
     }
 
     void Whisper() const {
-        if (const GuildMember* member = GuCliFindMember(m_memberId); member && IsOnline(*member))
+        const GuildMember* member = GuCliFindMember(m_memberId);
+        if (member && IsOnline(*member))
             FrameBroadcastMessage(UI_MSG_WHISPER_TO, member->displayName);
     }
 
@@ -228,20 +271,31 @@ private:
         const std::vector<Command> commands = GetCommands(member);
         for (const Command& command : commands) {
             const UiDropMenuItem item = {command.id, InsertName(member, command.label)};
-            Send(MENU, command.question || command.id == WHISPER ? UI_MENU_ADD : UI_MENU_ADD_DISABLED, &item);
+            const bool isEnabled = command.question || command.id == WHISPER;
+            Send(MENU, isEnabled ? UI_MENU_ADD : UI_MENU_ADD_DISABLED, &item);
             if (command.id == WHISPER && commands.size() > 1)
                 Send(MENU, UI_MENU_ADD_SEPARATOR);
         }
     }
 
+    // Whispers immediately, or asks the player to confirm any other command. The member's rank may have changed since
+    // the menu was opened.
     void RunCommand(const GuildMember& member, u32 id) {
         if (id == WHISPER)
             return Whisper();
-        for (const Command& command : GetCommands(member))
+        for (const Command& command : GetCommands(member)) {
             if (command.id == id && command.question) {
                 m_questionCommand = id;
                 Ask(QUESTION, InsertName(member, command.question));
             }
+        }
+    }
+
+    // Called when the player has confirmed the command. The message about the result names the member or, if the player
+    // leaves, the guild.
+    void SendConfirmedRequest(const GuildMember& member) const {
+        const bool isLeaving = m_questionCommand == GUILD_TX_LEAVE || m_questionCommand == GUILD_TX_LEAVE_AS_LEADER;
+        GuildTransactionStart(m_questionCommand, isLeaving ? GuCliGetGuildName(GUILD_OWN) : member.name);
     }
 
     // The menu, the name and, at the right, the status.
@@ -258,9 +312,10 @@ private:
 };
 intptr_t MemberProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMember>(msg, a, b); }
 
+constexpr u32 INVITES_NOBODY = GUILD_INVITE_KINDS;
 constexpr struct Group {
     u32 rank, title;
-    u32 invites = GUILD_INVITE_KINDS;               // the type of invitation that can be sent here, if any
+    u32 invites = INVITES_NOBODY;                   // the GuildInviteKind that can be sent here
 } GROUPS[] = {
     {GUILD_RANK_LEADER, 36697},
     {GUILD_RANK_OFFICER, 36699},
@@ -271,15 +326,16 @@ constexpr struct Group {
 using Members = std::vector<const GuildMember*>;
 
 const char16_t* FormatGroupTitle(const Group& group, const Members& members) {
-    constexpr u32 onlineAndTotal = 35880;
-    const TextArg title = {TextCoded1, TextEncodeId(group.title)};
+    constexpr u32 textOnlineAndTotal = 35880;
     const u32 count = u32(members.size());
     if (group.rank == GUILD_RANK_LEADER || !count)
         return TextEncodeId(group.title);
+    const TextArg title = {TextCoded1, TextEncodeId(group.title)};
     if (group.rank == GUILD_RANK_INVITED)
         return TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {title, {TextNum1, count}});
-    const u32 online = u32(std::ranges::count_if(members, [](const GuildMember* member) { return IsOnline(*member); }));
-    return TextEncodeIdArgs(onlineAndTotal, {title, {TextNum1, online}, {TextNum2, count}});
+    const auto isOnline = [](const GuildMember* member) { return IsOnline(*member); };
+    const u32 onlineCount = u32(std::ranges::count_if(members, isOnline));
+    return TextEncodeIdArgs(textOnlineAndTotal, {title, {TextNum1, onlineCount}, {TextNum2, count}});
 }
 
 class CRoster : public CUiPage {
@@ -334,7 +390,7 @@ private:
 
     // Adds the title and the rows of a group. Without members, a group is only visible if the player can invite some.
     static void AddGroup(std::vector<UiRow>& rows, const Group& group, Members& members) {
-        const bool hasInviteRow = group.invites != GUILD_INVITE_KINDS && !MsCliIsObserving();
+        const bool hasInviteRow = group.invites != INVITES_NOBODY && !MsCliIsObserving();
         const bool canInvite = hasInviteRow && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
         if (members.empty() && !canInvite)
             return;

@@ -18,16 +18,16 @@ intptr_t MotdBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CMotd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 title = 580, capacity = 256;
-        UiStyleText(AddLine(TITLE, TextEncodeId(title), 0, u"TxtTitle"), UI_FONT_HEADING);
-        enum : u32 { TEXT_EDIT = 18, TEXT_SUBMIT = 23, TEXT_CANCEL = 24 };
+        enum : u32 { TEXT_TITLE = 580, TEXT_EDIT = 18, TEXT_SUBMIT = 23, TEXT_CANCEL = 24 };
+        constexpr u32 maxMessageLength = 256;
+        UiStyleText(AddLine(TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), UI_FONT_HEADING);
         AddButton(EDIT, TEXT_EDIT, 0, u"BtnEdit");
         AddButton(SUBMIT, TEXT_SUBMIT, 0, u"BtnSubmit");
         AddButton(CANCEL, TEXT_CANCEL, 0, u"BtnCancel");
-        FrameAddProc(FrameCreate(frame, CTL_EDIT_MULTILINE | CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {},
-                                 u"EditMessage"),
-                     MotdBoxProc);
-        Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
+        const HFrame message = FrameCreate(frame, CTL_EDIT_MULTILINE | CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass,
+                                           {}, u"EditMessage");
+        FrameAddProc(message, MotdBoxProc);
+        Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, maxMessageLength);
         AddLine(AUTHOR, nullptr, CTL_TEXT_RIGHT, u"TxtAuthor");
         FrameApplyForm(frame, u"GuildMotd");
         SetEditing(false);
@@ -63,26 +63,35 @@ private:
 
     // Shows the stored message, either to be read or to be edited. Discards what the player has typed.
     void SetEditing(bool isEditing) {
-        enum : u32 { TEXT_EDITING = 578, TEXT_AUTHOR = 579 };
-        const std::u16string author = GuCliGetMotdAuthor();
         m_isEditing = isEditing;
         CtlEditSetText(Child(MESSAGE), GuCliGetMotd().c_str());
-        for (u32 id : {EDIT, CANCEL, SUBMIT}) {
-            Show(id, CanEdit());
-            Enable(id, CanEdit() && isEditing == (id != EDIT));
-        }
+        UpdateButton(EDIT, !isEditing);
+        UpdateButton(CANCEL, isEditing);
+        UpdateButton(SUBMIT, isEditing);
         Send(MESSAGE, CTL_EDIT_SET_READ_ONLY, !isEditing);
-        const char16_t* footer;
-        if (isEditing)
-            footer = TextEncodeId(TEXT_EDITING);
-        else if (author.empty())
-            footer = TextEncodeId(UI_TEXT_EMPTY);
-        else
-            footer = TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author.c_str()}});
-        CtlTextSetText(Child(AUTHOR), footer);
+        CtlTextSetText(Child(AUTHOR), FormatFooter());
         // Move the keyboard focus to the message, or back to the game.
-        if (isEditing || FrameHasFocus(Child(MESSAGE)))
-            FrameSetFocus(isEditing ? Child(MESSAGE) : 0);
+        if (isEditing)
+            FrameSetFocus(Child(MESSAGE));
+        else if (FrameHasFocus(Child(MESSAGE)))
+            FrameSetFocus(0);
+    }
+
+    // The buttons are only visible to players who can edit the message.
+    void UpdateButton(u32 id, bool isUsable) const {
+        Show(id, CanEdit());
+        Enable(id, CanEdit() && isUsable);
+    }
+
+    // Returns the line below the message: how to edit it, or who wrote it.
+    const char16_t* FormatFooter() const {
+        enum : u32 { TEXT_EDITING = 578, TEXT_AUTHOR = 579 };
+        if (m_isEditing)
+            return TextEncodeId(TEXT_EDITING);
+        const std::u16string author = GuCliGetMotdAuthor();
+        if (author.empty())
+            return TextEncodeId(UI_TEXT_EMPTY);
+        return TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author.c_str()}});
     }
 
     bool m_isEditing = false;

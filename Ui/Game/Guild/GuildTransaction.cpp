@@ -78,6 +78,7 @@ const char16_t* FormatFailure(const Transaction& transaction, u32 result) {
 
 }  // namespace
 
+// Each type of request passes on the name, the index or neither: see KINDS.
 u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
     ASSERT(kind && kind < GUILD_TX_END);
     const u32 id = ++s_lastId;

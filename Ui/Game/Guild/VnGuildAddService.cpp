@@ -16,8 +16,12 @@
 
 namespace {
 
-// Indexed by the service, from 1. The text after the name is the description.
-constexpr struct { u32 name, icon; } SERVICES[] = {
+// Indexed by the service, from 1.
+constexpr struct Service {
+    u32 name, icon;
+
+    constexpr u32 GetDescription() const { return name + 1; }       // it is the text after the name
+} SERVICES[] = {
     {},       {986, 0},  {988, 1},  {990, 2},   {992, 3},    {994, 4},    {996, 5},    {998, 6},
     {1000, 7}, {1002, 8}, {1004, 9}, {1006, 10}, {79112, 13}, {79114, 11}, {79116, 12},
 };
@@ -27,16 +31,17 @@ const char16_t* GetServiceName(u32 service) { return TextEncodeId(SERVICES[servi
 // A row of the list, or the panel that describes the selected service.
 class CEntry : public CUiPage {
 public:
-    enum : u32 { DETAIL = 0x400 };                  // style
+    enum : u32 { DETAIL = 0x400 };                  // style: the panel, with large icon and description
     enum : u32 { SET_SERVICE = 66 };                // a: the service, b: whether the guild has it
 
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_OWNED = 981, OWNED_FONT = 4 };
-        FrameShow(AddIcon(ICON, {{VN_FILE_SERVICE_ICONS, {256, 256}, {64, 64}}}), false);
-        UiStyleText(AddText(TITLE, nullptr, CTL_TEXT_MIDDLE), HasStyle(DETAIL) ? UI_FONT_LABEL : UI_FONT_BODY, {},
-                    FONT_SHADOW_SOFT);
+        const HFrame icon = AddIcon(ICON, {{VN_FILE_SERVICE_ICONS, {256, 256}, {64, 64}}});
+        FrameShow(icon, false);
+        const u32 titleFont = HasStyle(DETAIL) ? UI_FONT_LABEL : UI_FONT_BODY;
+        UiStyleText(AddText(TITLE, nullptr, CTL_TEXT_MIDDLE), titleFont, {}, FONT_SHADOW_SOFT);
         UiStyleText(AddLine(OWNED, TextEncodeId(TEXT_OWNED)), OWNED_FONT);
-        FrameSetMouseFlags(Add(PRICE, GmGoldProc, GOLD_PRICE), 0, ~0u);
+        UiIgnoreMouse(Add(PRICE, GmGoldProc, GOLD_PRICE));
         Show(OWNED, false);
         Show(PRICE, false);
         const CtlContent text = {0, CtlTextProc};
@@ -59,7 +64,7 @@ public:
         Send(PRICE, GOLD_SET, ConstGuildGetServiceCost(service));
         if (HasStyle(DETAIL) && service != m_service) {
             m_service = service;
-            CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(SERVICES[service].name + 1));
+            CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(SERVICES[service].GetDescription()));
             CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
         }
         Show(ICON, true);
@@ -72,7 +77,9 @@ private:
     enum : u32 { TITLE = UI_ROW_TEXT, ICON, OWNED, PRICE, DESCRIPTION };
     static constexpr f32 SMALL_ICON = 24, LARGE_ICON = 64;
 
+    // The icon, the title and the price are in one row. In the panel, the description is below them.
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 sideGap = 4, iconGap = 6;
         const f32 iconSize = HasStyle(DETAIL) ? LARGE_ICON : SMALL_ICON;
         UiPlacer titleRow = placer;
         if (HasStyle(DETAIL)) {
@@ -80,9 +87,9 @@ private:
             placer.AddGap(MARGINS_TOP, iconSize + FontHeight() / 2);
             placer.Place(Child(DESCRIPTION), FILL);
         }
-        titleRow.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+        titleRow.AddGap(MARGINS_LEFT | MARGINS_RIGHT, sideGap);
         titleRow.Place(Child(ICON), UiPlacer::ROW, ExactSize(iconSize, iconSize));
-        titleRow.AddGap(MARGINS_LEFT, 6);
+        titleRow.AddGap(MARGINS_LEFT, iconGap);
         titleRow.Place(Child(OWNED), ROW_RIGHT);
         titleRow.Place(Child(PRICE), ROW_RIGHT, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         titleRow.Place(Child(TITLE), FILL);
@@ -99,15 +106,16 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_BUY = 982, TEXT_HELP = 985 };
         const auto& offer = param.Ref<const VendorOffer>();
-        const u32 offeredServices = offer.values[0];
+        const u32 offeredServices = offer.values[0];        // one bit for each service, like m_ownedServices
         m_ownedServices = offer.values[1];
         AddText(HELP, TextEncodeId(TEXT_HELP), SIZES);
-        FrameSetTooltipPlacement(AddButton(BUY, TEXT_BUY, SIZES), FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
+        const HFrame buyButton = AddButton(BUY, TEXT_BUY, SIZES);
+        FrameSetTooltipPlacement(buyButton, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
         Add(DETAIL, UiCtlInstance<CEntry>, CEntry::DETAIL);
         const HFrame list =
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
-        for (u32 service = 1; service < std::size(SERVICES); ++service)
+        for (u32 service = NO_SERVICE + 1; service < std::size(SERVICES); ++service)
             if (offeredServices >> service & 1)
                 UpdateEntry(CtlFrameListAddItem(list, 0, service, RowProc), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);
@@ -132,18 +140,14 @@ public:
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        } else if (notify.childId == BUY && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            // CharCliSendRequest58 buys the service.
-            m_orderedService = GetSelectedService();
-            m_request.Sent(CharCliSendRequest58(ConstGuildGetServiceCost(m_orderedService), m_orderedService, {}));
-            Refresh();
-        } else if (notify.childId == LIST && UiListIsDoubleClick(notify)) {
+        else if (notify.childId == BUY && notify.code == CTL_BTN_NOTIFY_CLICK)
+            BuySelectedService();
+        else if (notify.childId == LIST && UiListIsDoubleClick(notify))
             Send(BUY, CTL_BTN_CLICK);
-        } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+        else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
             Refresh();
-        }
     }
 
 private:
@@ -151,6 +155,13 @@ private:
 
     u32  GetSelectedService() const { return UiListGetSelected(GetList(LIST)); }
     bool IsOwned(u32 service) const { return m_ownedServices >> service & 1; }
+
+    void BuySelectedService() {
+        m_orderedService = GetSelectedService();
+        const u32 price = ConstGuildGetServiceCost(m_orderedService);
+        m_request.Sent(CharCliSendRequest58(price, m_orderedService, {}));      // buys the service
+        Refresh();
+    }
     void UpdateEntry(HFrame entry, u32 service) const {
         FrameSendMessage(entry, CEntry::SET_SERVICE, service, IsOwned(service));
     }

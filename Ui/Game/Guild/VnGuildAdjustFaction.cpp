@@ -17,14 +17,19 @@ namespace {
 
 constexpr u32 DONATION = 5000;                      // faction points
 
+// Whether the player can donate and, if not, the first reason.
+enum DonationStatus : u32 {
+    ENOUGH_POINTS, OTHER_FACTION_IS_LEADING, FEW_POINTS, OTHER_ALLIANCE, HALF_THE_POINTS, NO_GUILD, STATUS_COUNT,
+};
+
 constexpr struct Faction {
     u32 counter;
-    // Texts. The first one explains the donation; the other six are the possible states.
-    u32 requirement, enoughPoints, otherIsLeading, fewPoints, otherAlliance, halfThePoints, noGuild;
-    u32 title, question;                            // of the document
+    u32 requirementText;                            // explains the donation
+    u32 statusTexts[STATUS_COUNT];
+    u32 titleText, questionText;                    // of the document
 } FACTIONS[] = {
-    {COUNTER_FACTION_1, 1012, 1011, 1013, 1014, 1015, 1016, 1017, 1021, 1020},
-    {COUNTER_FACTION_2, 1018, 31190, 31191, 31192, 31193, 31194, 31195, 1022, 1019},
+    {COUNTER_FACTION_1, 1012, {1011, 1013, 1014, 1015, 1016, 1017}, 1021, 1020},
+    {COUNTER_FACTION_2, 1018, {31190, 31191, 31192, 31193, 31194, 31195}, 1022, 1019},
 };
 
 // A document that the player signs by typing the character's name. Passes the notifications of that edit box on to its
@@ -60,20 +65,15 @@ private:
 class CDonation : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
         m_faction = param.Ref<const VendorOffer>().values[0];
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
-        if (m_faction >= std::size(FACTIONS))
+        const bool isFactionKnown = m_faction < std::size(FACTIONS);
+        if (!isFactionKnown)
             return;
-        const char16_t* requirement =
-            TextEncodeIdArgs(GetFaction().requirement, {{TextNum1, DONATION}, {TextNum2, DONATION}});
-        UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
-        AddMarkup(STATUS, nullptr);
-        FrameAddProc(Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(GetFaction().title)), UiWindowFrameProc,
-                     UI_FRAME_PANEL);
-        AddButton(GIVE, TEXT_GIVE, SIZES);
+        AddDonationControls();
         m_request.Listen(frame, VENDOR_GUILD_FACTION, NOTICE, 0);
         Refresh();
+        // The texts contain the player's name, which has to be decoded. OnTextReady gets the result.
         if (const char16_t* name = CharCliGetPlayerName(MsCliGetPlayerNumber()))
             FrameTextSetKeyed(frame, name, 0);
     }
@@ -96,17 +96,14 @@ public:
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        } else if (notify.childId == GIVE && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            constexpr u32 unused = 0;
-            m_request.Sent(CharCliSendRequest59(unused, m_faction, DONATION));      // donates the points
+        else if (notify.childId == GIVE && notify.code == CTL_BTN_NOTIFY_CLICK)
+            Donate();
+        else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_CHANGED)
             UpdateGiveButton();
-        } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            UpdateGiveButton();
-        } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_ENTER) {
+        else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_ENTER)
             Send(GIVE, CTL_BTN_CLICK);
-        }
     }
 
 private:
@@ -114,36 +111,64 @@ private:
 
     const Faction& GetFaction() const { return FACTIONS[m_faction]; }
 
-    // Returns the text for the first reason against a donation or, if there is none, for the player's points.
-    u32 GetStatusText() const {
-        // CharCliCompareCounters13 returns the faction for which the player has more points.
-        const u32 leadingFaction = CharCliCompareCounters13(), points = CharCliGetCounter(GetFaction().counter);
+    void AddDonationControls() {
+        enum : u32 { TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
+        // This text mentions the amount twice.
+        const char16_t* requirement =
+            TextEncodeIdArgs(GetFaction().requirementText, {{TextNum1, DONATION}, {TextNum2, DONATION}});
+        UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
+        AddMarkup(STATUS, nullptr);
+        const HFrame deed = Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(GetFaction().titleText));
+        FrameAddProc(deed, UiWindowFrameProc, UI_FRAME_PANEL);
+        AddButton(GIVE, TEXT_GIVE, SIZES);
+    }
+
+    void Donate() {
+        constexpr u32 unused = 0;
+        m_request.Sent(CharCliSendRequest59(unused, m_faction, DONATION));      // donates the points
+        UpdateGiveButton();
+    }
+
+    DonationStatus GetStatus() const {
+        const u32 leadingFaction = CharCliCompareCounters13();      // for which the player has more points
         if (leadingFaction != GUILD_NO_FACTION && leadingFaction != m_faction)
-            return GetFaction().otherIsLeading;
+            return OTHER_FACTION_IS_LEADING;
         if (!GuCliGetOwnGuildIndex())
-            return GetFaction().noGuild;
+            return NO_GUILD;
         if (GuCliGetAllianceFaction().faction != m_faction)
-            return GetFaction().otherAlliance;
+            return OTHER_ALLIANCE;
+        const u32 points = CharCliGetCounter(GetFaction().counter);
         if (points >= DONATION)
-            return GetFaction().enoughPoints;
-        return points >= DONATION / 2 ? GetFaction().halfThePoints : GetFaction().fewPoints;
+            return ENOUGH_POINTS;
+        return points >= DONATION / 2 ? HALF_THE_POINTS : FEW_POINTS;
+    }
+
+    // Returns the name of the guild that leads the alliance. A guild without an alliance leads itself.
+    static const char16_t* GetLeadingGuildName() {
+        const u32 leader = GuCliGetAllianceLeader();
+        const char16_t* name = GuCliGetGuildName(leader ? leader : GuCliGetOwnGuildIndex());
+        return name ? name : u"";
     }
 
     // Shows whether the player can donate. The document and the button are only visible if that is possible.
     void Refresh() const {
-        const u32 status = GetStatusText(), leader = GuCliGetAllianceLeader();
-        // A guild without an alliance has no leading guild.
-        const char16_t* guild = GuCliGetGuildName(leader ? leader : GuCliGetOwnGuildIndex());
-        const TextArg player = {TextStr1, m_name}, alliance = {TextStr2, guild ? guild : u""};
-        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(status, {{TextNum1, GuCliGetAllianceFaction().amount},
-                                                                  {TextNum2, CharCliGetCounter(GetFaction().counter)},
-                                                                  {TextNum3, DONATION}, player, alliance}));
+        const DonationStatus status = GetStatus();
+        const TextArg alliancePoints = {TextNum1, GuCliGetAllianceFaction().amount};
+        const TextArg playerPoints = {TextNum2, CharCliGetCounter(GetFaction().counter)};
+        const TextArg player = {TextStr1, m_name};
+        const TextArg leadingGuild = {TextStr2, GetLeadingGuildName()};
+        const char16_t* statusText =
+            TextEncodeIdArgs(GetFaction().statusTexts[status],
+                             {alliancePoints, playerPoints, {TextNum3, DONATION}, player, leadingGuild});
+        CtlTextMlSetText(Child(STATUS), statusText);
         CtlTextMlSetText(FrameGetChild(Child(DEED), CDeed::QUESTION),
-                         TextEncodeIdArgs(GetFaction().question, {player, alliance}));
-        Show(REQUIREMENT, status == GetFaction().enoughPoints || status == GetFaction().halfThePoints ||
-                              status == GetFaction().fewPoints);
-        for (u32 id : {DEED, GIVE})
-            Show(id, status == GetFaction().enoughPoints);
+                         TextEncodeIdArgs(GetFaction().questionText, {player, leadingGuild}));
+
+        const bool canDonate = status == ENOUGH_POINTS;
+        const bool onlyNeedsPoints = status == HALF_THE_POINTS || status == FEW_POINTS;
+        Show(REQUIREMENT, canDonate || onlyNeedsPoints);
+        Show(DEED, canDonate);
+        Show(GIVE, canDonate);
         UpdateGiveButton();
     }
 
@@ -151,7 +176,8 @@ private:
     void UpdateGiveButton() const {
         const bool isReady = IsShown(GIVE) && !m_request.IsPending();
         Enable(DEED, isReady);
-        Enable(GIVE, isReady && *m_name && CtlEditGetText(FrameGetChild(Child(DEED), CDeed::SIGNATURE)) == m_name);
+        const bool isSigned = *m_name && CtlEditGetText(FrameGetChild(Child(DEED), CDeed::SIGNATURE)) == m_name;
+        Enable(GIVE, isReady && isSigned);
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -13,6 +13,7 @@
 #include "Item/ItCliEvent.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/GmCtlColorPick.h"
 #include "Ui/Game/Item/GmDoll.h"
@@ -157,6 +158,7 @@ intptr_t EmblemPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 // Steps through the cuts of the cloth, and through the patterns of each cut. The design stores the cut as `background`.
+// The functions of ConstGuild.h call a cut a pattern, and a pattern a tabard file.
 class CPatternPicker : public CPicker {
 public:
     void OnCreate(FrameArg param) override {
@@ -173,13 +175,20 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LABEL || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        // All patterns of all cuts are numbered in one sequence. A step back is written as a large step forwards, so
-        // that the number doesn't fall below 0.
-        const u32 patternsPerCut = ConstGuildGetTabardFileCount(), cutCount = ConstGuildGetPatternCount();
+        // All patterns of all cuts are numbered in one sequence. After the last one comes the first.
+        const u32 patternsPerCut = ConstGuildGetTabardFileCount();
+        const u32 cutCount = ConstGuildGetPatternCount();
         const u32 total = patternsPerCut * cutCount;
-        const u32 steps[] = {total - patternsPerCut, total - 1, 1, patternsPerCut};       // by button
         const u32 current = m_design->background * patternsPerCut + m_design->pattern;
-        const u32 next = (current + steps[notify.childId]) % total;
+        u32 next = current;
+        switch (notify.childId) {
+        // A step back is written as a large step forwards, so that the number doesn't fall below 0.
+        case PREVIOUS_CUT: next += total - patternsPerCut; break;
+        case PREVIOUS: next += total - 1; break;
+        case NEXT: next += 1; break;
+        case NEXT_CUT: next += patternsPerCut; break;
+        }
+        next %= total;
         m_design->background = next / patternsPerCut;
         m_design->pattern = next % patternsPerCut;
         NotifyChanged();
@@ -195,52 +204,61 @@ intptr_t PatternPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CColorPicker : public CPicker {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 rows = 4;
+        enum : u32 { TEXT_EMBLEM = 1029, TEXT_BACKGROUND = 1030, TEXT_PATTERN = 1031 };
         m_design = &param.Ref<GuildTabard>();
-        Add(EMBLEM, UiCtlBtnProc, CTL_BTN_RADIO | CTL_BTN_CHECKED, TextEncodeId(1029), u"BtnEmblem");
-        Add(BACKGROUND, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(1030), u"BtnBackground");
-        Add(PATTERN, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(1031), u"BtnPattern");
+        Add(EMBLEM, UiCtlBtnProc, CTL_BTN_RADIO | CTL_BTN_CHECKED, TextEncodeId(TEXT_EMBLEM), u"BtnEmblem");
+        Add(BACKGROUND, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(TEXT_BACKGROUND), u"BtnBackground");
+        Add(PATTERN, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(TEXT_PATTERN), u"BtnPattern");
         const auto colors = GetPalette();
-        const ColorPickCreateRecord palette = {colors.data(), COLOR_PICK_CAPE, false,
-                                               COLOR_COUNT, rows, COLOR_PICK_NONE};
+        const ColorPickCreateRecord palette = {
+            .colors = colors.data(),
+            .mode = COLOR_PICK_CAPE,
+            .isFirstBlank = false,
+            .count = COLOR_COUNT,
+            .rows = 4,
+            .selected = COLOR_PICK_NONE,
+        };
         Add(PALETTE, GmCtlColorPickProc, 0, &palette, u"ColorPick");
         const CtlRange range = {0, SHADE_COUNT - 1};
-        FrameSendMessage(Add(SHADE, UiSliderProc, 0, {}, u"Brightness"), CTL_SLIDER_SET_RANGE, &range);
+        const HFrame shadeSlider = Add(SHADE, UiSliderProc, 0, {}, u"Brightness");
+        FrameSendMessage(shadeSlider, CTL_SLIDER_SET_RANGE, &range);
         FrameApplyForm(frame, u"VnGuildTabardColor");
     }
 
     // The player selects a part of the design, and then its colour and shade.
     void OnChildNotify(const FrameNotify& notify) override {
-        TabardColor color = GetCurrentColor();
-        if (notify.childId <= PATTERN && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_target = notify.childId;
-            return Refresh();
+        const bool isPart = notify.childId == BACKGROUND || notify.childId == EMBLEM || notify.childId == PATTERN;
+        const bool isSliderMoved = notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE;
+        if (isPart && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            m_selectedPart = notify.childId;
+            Refresh();
+        } else if (notify.childId == PALETTE && notify.code == COLOR_PICK_NOTIFY_CHOSEN) {
+            SetCurrentColor({notify.a.U32(), GetCurrentColor().shade});
+        } else if (notify.childId == SHADE && isSliderMoved) {
+            SetCurrentColor({GetCurrentColor().color, notify.a.U32()});
         }
-        if (notify.childId == PALETTE && notify.code == COLOR_PICK_NOTIFY_CHOSEN)
-            color.color = notify.a.U32();
-        else if (notify.childId == SHADE &&
-                 (notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE))
-            color.shade = notify.a.U32();
-        const u32 packed = ConstColorPackTabard(color);
-        if (packed == GetTargetColor())
-            return;
-        GetTargetColor() = packed;
-        UpdatePalette();
-        NotifyChanged();
     }
 
 private:
     enum : u32 { BACKGROUND, EMBLEM, PATTERN, SHADE, PALETTE };
 
-    // Returns the colour in the design that the player is changing.
-    u32& GetTargetColor() const {
-        switch (m_target) {
+    // The colour in the design that the player is changing.
+    u32& CurrentPackedColor() const {
+        switch (m_selectedPart) {
         case BACKGROUND: return m_design->backgroundColor;
         case EMBLEM: return m_design->symbolColor;
         default: return m_design->patternColor;
         }
     }
-    TabardColor GetCurrentColor() const { return ConstColorUnpackTabard(GetTargetColor()); }
+    TabardColor GetCurrentColor() const { return ConstColorUnpackTabard(CurrentPackedColor()); }
+    void SetCurrentColor(const TabardColor& color) {
+        const u32 packed = ConstColorPackTabard(color);
+        if (packed == CurrentPackedColor())
+            return;
+        CurrentPackedColor() = packed;
+        UpdatePalette();
+        NotifyChanged();
+    }
 
     std::array<u32, COLOR_COUNT> GetPalette() const {
         std::array<u32, COLOR_COUNT> colors;
@@ -258,7 +276,7 @@ private:
         UpdatePalette();
     }
 
-    u32 m_target = EMBLEM;
+    u32 m_selectedPart = EMBLEM;
 
 public:
     static constexpr UiMessage<CColorPicker> MESSAGES[] = {{REFRESH, &CColorPicker::Refresh}};
@@ -291,49 +309,70 @@ public:
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
-        case COLOR: case EMBLEM: case PATTERN: return UpdateDoll();
+        case COLOR: case EMBLEM: case PATTERN: return UpdateDoll();     // a picker has changed the design
         case ZOOM: return SetZoom(!m_isZoomed);
         case RANDOM: return RandomizeDesign();
         case CANCEL: return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
-        case ACCEPT:
-            // CharCliSendRequest62 buys the cape.
-            m_request.Sent(CharCliSendRequest62(m_price, std::bit_cast<CapeDesign>(m_design)));
-            return UpdateAcceptButton();
+        case ACCEPT: return BuyCape();
         }
     }
 
 private:
     enum : u32 { HELP, DOLL, COLOR, EMBLEM, PATTERN, ZOOM, ACCEPT, RANDOM, CANCEL, PRICE, NOTICE };
-    // OnChildNotify treats changes in the pickers like clicks.
+    // Pickers report changes with the code of a click, and OnChildNotify relies on that.
     static_assert(u32(CPicker::NOTIFY_CHANGED) == CTL_BTN_NOTIFY_CLICK);
 
     // Creates the controls for the design or, for a player without a guild, only a text.
     void Build() {
-        enum : u32 { TEXT_RANDOM = 34, TEXT_ACCEPT = 35, TEXT_HELP = 1027, TEXT_NO_GUILD = 1037 };
+        constexpr u32 textNoGuild = 1037;
         FrameDestroyChildren(frame);
         AddButton(CANCEL, VENDOR_TEXT_EXIT, 0, u"BtnCancel");
-        if (!GuCliGetOwnGuildIndex()) {
-            AddText(HELP, TextEncodeId(TEXT_NO_GUILD), CTL_TEXT_BOTTOM, u"TxtHelp");
-            return FrameApplyForm(frame, u"VnGuildTabard-Empty");
-        }
-        const GuildTabard* current = GuCliGetGuildTabard(0);
+        if (GuCliGetOwnGuildIndex())
+            return BuildDesigner();
+        AddText(HELP, TextEncodeId(textNoGuild), CTL_TEXT_BOTTOM, u"TxtHelp");
+        FrameApplyForm(frame, u"VnGuildTabard-Empty");
+    }
+
+    // The player begins with the guild's design or, if it has none, with a random one.
+    void BuildDesigner() {
+        const GuildTabard* current = GuCliGetGuildTabard(GUILD_OWN);
         m_design = current ? *current : GuildTabard();
-        UiStyleText(AddText(HELP, TextEncodeId(TEXT_HELP), CTL_TEXT_BOTTOM, u"TxtHelp"), UI_FONT_HEADING);
-        FrameSetPriority(FrameCreate(frame, 0, DOLL, GmAgentDollProc, {}, u"Doll"), -1);
-        Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
-        SetZoom(false);
-        FrameSetDoubleClicks(AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom"), FRAME_DOUBLE_CLICKS_IGNORE);
+        AddDoll();
         FrameCreate(frame, 0, COLOR, ColorPickerProc, &m_design, u"ColorPicker");
         FrameCreate(frame, 0, PATTERN, PatternPickerProc, &m_design, u"PatternPicker");
         FrameCreate(frame, 0, EMBLEM, EmblemPickerProc, &m_design, u"EmblemPicker");
-        FrameSendMessage(FrameCreate(frame, GOLD_PRICE, PRICE, GmGoldProc, {}, u"Gold"), GOLD_SET, m_price);
-        AddButton(ACCEPT, TEXT_ACCEPT, 0, u"BtnAccept");
-        FrameSetDoubleClicks(AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom"), FRAME_DOUBLE_CLICKS_ACCEPT);
+        AddPriceAndButtons();
         if (current)
             RefreshAll();
         else
             RandomizeDesign();
         FrameApplyForm(frame, u"VnGuildTabard-Full");
+    }
+
+    void AddDoll() {
+        constexpr u32 textHelp = 1027;
+        UiStyleText(AddText(HELP, TextEncodeId(textHelp), CTL_TEXT_BOTTOM, u"TxtHelp"), UI_FONT_HEADING);
+        const HFrame doll = FrameCreate(frame, 0, DOLL, GmAgentDollProc, {}, u"Doll");
+        FrameSetPriority(doll, -1);                 // behind the other controls
+        Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
+        SetZoom(false);
+        const HFrame zoomButton = AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom");
+        FrameSetDoubleClicks(zoomButton, FRAME_DOUBLE_CLICKS_IGNORE);
+    }
+
+    void AddPriceAndButtons() {
+        enum : u32 { TEXT_RANDOM = 34, TEXT_ACCEPT = 35 };
+        const HFrame price = FrameCreate(frame, GOLD_PRICE, PRICE, GmGoldProc, {}, u"Gold");
+        FrameSendMessage(price, GOLD_SET, m_price);
+        AddButton(ACCEPT, TEXT_ACCEPT, 0, u"BtnAccept");
+        const HFrame randomButton = AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom");
+        FrameSetDoubleClicks(randomButton, FRAME_DOUBLE_CLICKS_ACCEPT);
+    }
+
+    void BuyCape() {
+        // CharCliSendRequest62 buys the cape.
+        m_request.Sent(CharCliSendRequest62(m_price, std::bit_cast<CapeDesign>(m_design)));
+        UpdateAcceptButton();
     }
 
     void SetZoom(bool isZoomed) {
@@ -345,8 +384,11 @@ private:
     void RandomizeDesign() {
         for (u32* color : {&m_design.backgroundColor, &m_design.symbolColor, &m_design.patternColor})
             *color = ConstColorPackTabard({RandomU32() % COLOR_COUNT, RandomU32() % SHADE_COUNT});
-        const u32 emblemCount = ConstGuildGetEmblemCount(), emblem = RandomU32() % emblemCount;
-        m_design.symbol = emblem == m_design.symbol ? (emblem + 1) % emblemCount : emblem;      // always another one
+        const u32 emblemCount = ConstGuildGetEmblemCount();
+        u32 emblem = RandomU32() % emblemCount;
+        if (emblem == m_design.symbol)
+            emblem = (emblem + 1) % emblemCount;    // always another one
+        m_design.symbol = emblem;
         m_design.background = RandomU32() % ConstGuildGetPatternCount();
         m_design.pattern = RandomU32() % ConstGuildGetTabardFileCount();
         RefreshAll();
@@ -362,11 +404,13 @@ private:
         UpdateAcceptButton();
     }
 
+    // Only the leader of a guild can buy a cape, and only one with another design.
     void UpdateAcceptButton() const {
-        const GuildTabard* current = GuCliGetGuildTabard(0);
+        const GuildTabard* current = GuCliGetGuildTabard(GUILD_OWN);
         const bool isNew = !current || std::memcmp(current, &m_design, sizeof m_design) != 0;
-        Enable(ACCEPT, isNew && !m_request.IsPending() && ItCliGetGoldCharacter() >= m_price &&
-                           GuCliGetOwnRank() >= GUILD_RANK_LEADER);
+        const bool isAllowed = GuCliGetOwnRank() >= GUILD_RANK_LEADER;
+        const bool canPay = ItCliGetGoldCharacter() >= m_price;
+        Enable(ACCEPT, isNew && isAllowed && canPay && !m_request.IsPending());
     }
 
     u32 m_price = 0;
