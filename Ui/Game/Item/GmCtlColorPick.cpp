@@ -19,9 +19,10 @@ constexpr u32 SWATCH_SET_COLOR = 75;                // a: ColorTransform, or nul
 class CSwatch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        HFrame mark = FrameCreate(frame, FRAME_STYLE_HIDDEN | FRAME_STYLE_FILL, CHILD_MARK, UiCtlAnimSelectionProc);
+        const HFrame mark =
+            FrameCreate(frame, FRAME_STYLE_HIDDEN | FRAME_STYLE_FILL, CHILD_MARK, UiCtlAnimSelectionProc);
         FrameSetPriority(mark, 2);
-        FrameSetMouseFlags(mark, 0, ~0u);
+        UiIgnoreMouse(mark);
         RegisterMessages({FRAME_MSG_TICK});
     }
 
@@ -42,28 +43,21 @@ public:
         }
     }
 
+    // Draws the colour and its frame in the middle, in their current size.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        const f32 x = content.width * (1 - m_scale.current) / 2, y = content.height * (1 - m_scale.current) / 2;
-        const FrameRect square = {x, y, content.width - x, content.height - y};
+        const f32 sideMargin = content.width * (1 - m_scale.current) / 2;
+        const f32 topMargin = content.height * (1 - m_scale.current) / 2;
+        const FrameRect square = {sideMargin, topMargin, content.width - sideMargin, content.height - topMargin};
         if (m_color && UiIsBuilding(content, 0))
             FrameAddImageQuad(frame, square, m_color.get(), {1, 1}, {0, 0}, 0);
         if (UiIsBuilding(content, 1))
             SWATCH_SHEET.Draw(frame, square, IsHighlighted() ? CELL_FRAME_BRIGHT : CELL_FRAME, 1);
     }
 
-    // Creates the swatch's image: a plain cell of the sheet, tinted with the new colour.
     intptr_t SetColor(FrameArg a, FrameArg) {
         m_color.reset();
-        if (const auto* color = a.Ptr<const ColorTransform>()) {
-            constexpr u32 fullSizeOnly = 0x30, writable = 0x20;
-            const HandlePtr<HGrTexture> sheet(GrTextureCreateFromFile(FileIdToName(SWATCH_SHEET.file), fullSizeOnly));
-            const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, SWATCH_SHEET.cell, 0, writable));
-            GrTextureBlt(swatch.get(), {0, 0}, sheet.get(),
-                         {CELL_COLOR * CELL_SIDE, 0, (CELL_COLOR + 1) * CELL_SIDE, CELL_SIDE}, 0, 0);
-            GrTextureAdjust(swatch.get(), color->brightness, color->contrast, color->hue, color->saturation,
-                            color->lightness);
-            m_color = UiMaterialFromTexture(swatch.get());
-        }
+        if (const auto* color = a.Ptr<const ColorTransform>())
+            m_color = CreateColor(*color);
         FrameInvalidate(frame);
         return 0;
     }
@@ -77,6 +71,17 @@ private:
     static constexpr u32 CHILD_MARK = 0;
     static constexpr f32 RESTING_SCALE = 0.85f;
     bool IsHighlighted() const { return m_scale.target == 1; }
+
+    // Copies the plain cell of the sheet, and tints the copy.
+    static UiMaterial CreateColor(const ColorTransform& color) {
+        constexpr u32 fullSizeOnly = 0x30, singleLevel = 0x20;       // texture flags
+        constexpr GrRectU plainCell = {CELL_COLOR * CELL_SIDE, 0, (CELL_COLOR + 1) * CELL_SIDE, CELL_SIDE};
+        const HandlePtr<HGrTexture> sheet(GrTextureCreateFromFile(FileIdToName(SWATCH_SHEET.file), fullSizeOnly));
+        const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, SWATCH_SHEET.cell, 0, singleLevel));
+        GrTextureBlt(swatch.get(), {0, 0}, sheet.get(), plainCell, 0, 0);
+        GrTextureAdjust(swatch.get(), color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
+        return UiMaterialFromTexture(swatch.get());
+    }
 
     UiMaterial m_color;
     SmoothedValue<f32> m_scale = {0.075f, RESTING_SCALE, RESTING_SCALE};
@@ -108,10 +113,14 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         if (size.width <= 0 || size.height <= 0 || !m_settings.count)
             return;
-        const u32 rows = std::max(m_settings.rows, 1u), columns = (m_settings.count + rows - 1) / rows;
-        const f32 side = std::min(size.width / f32(columns), size.height);
-        for (u32 i = 0; i < m_settings.count; ++i)
-            FrameSetRect(Child(i), {side * f32(i % columns), size.height - side * f32(i / columns + 1)}, {side, side});
+        const u32 rowCount = std::max(m_settings.rows, 1u);
+        const u32 columnCount = (m_settings.count + rowCount - 1) / rowCount;
+        const f32 side = std::min(size.width / f32(columnCount), size.height);
+        for (u32 i = 0; i < m_settings.count; ++i) {
+            const u32 column = i % columnCount;
+            const u32 row = i / columnCount;
+            FrameSetRect(Child(i), {side * f32(column), size.height - side * f32(row + 1)}, {side, side});
+        }
     }
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_settings.selected); }
@@ -124,10 +133,9 @@ public:
         const auto& record = a.Ref<ColorPickSetRecord>();
         m_settings.selected = record.selected;
         for (u32 i = 0; i < m_settings.count; ++i) {
-            const ColorTransform color = m_settings.mode == COLOR_PICK_CAPE
-                                             ? ConstColorTabardByteTransform(record.colors[i])
-                                             : ConstItemColorTransform(record.colors[i], ITEM_IS_DYED, 0);
-            Send(i, SWATCH_SET_COLOR, i == 0 && m_settings.isFirstBlank ? nullptr : &color);
+            const ColorTransform color = GetTransform(record.colors[i]);
+            const bool isBlank = i == 0 && m_settings.isFirstBlank;
+            Send(i, SWATCH_SET_COLOR, isBlank ? nullptr : &color);
             Send(i, CTL_BTN_SET_CHECKED, i == record.selected);
         }
     }
@@ -136,6 +144,12 @@ public:
                                                          {COLOR_PICK_SET_COLORS, &CColorPick::SetColors}};
 
 private:
+    ColorTransform GetTransform(u32 color) const {
+        if (m_settings.mode == COLOR_PICK_CAPE)
+            return ConstColorTabardByteTransform(color);
+        return ConstItemColorTransform(color, ITEM_IS_DYED, 0);
+    }
+
     ColorPickCreateRecord m_settings = {};          // `colors` is only valid in OnCreate
 };
 

@@ -33,7 +33,7 @@ class CDownloadOverlay : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         m_file = param.U32();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameSetPriority(frame, 1);
         FrameSetTimer(frame, 0, POLL_SECONDS);
     }
@@ -67,14 +67,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
-        case FRAME_MSG_CREATE:
-            for (u32 event : {u32(UI_MSG_ITEM_CHANGED), UI_MSG_ITEM_ICON_CHANGED, u32(PrMessageFlag)})
-                FrameRegisterMessage(m_frame, event);
-            if (const auto* record = a.Ref<FrameArg>().Ptr<const ItemImageCreateRecord>()) {
-                m_flags = record->flags;
-                Set({record->variant, record->item, record->source});
-            }
-            break;
+        case FRAME_MSG_CREATE: OnCreate(a.Ref<FrameArg>()); break;
         case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = m_desiredSize; return 0;
         case UI_MSG_ITEM_CHANGED: OnItemChanged(a.Ref<ItemMsg>().item); break;
@@ -110,6 +103,17 @@ public:
 private:
     static constexpr u32 CHILD_DOWNLOAD = 0;
     static constexpr FrameRect WHOLE_CELL = {0, 0, ITEM_CELL_SIZE.width, ITEM_CELL_SIZE.height};
+
+    void OnCreate(FrameArg param) {
+        FrameRegisterMessage(m_frame, UI_MSG_ITEM_CHANGED);
+        FrameRegisterMessage(m_frame, UI_MSG_ITEM_ICON_CHANGED);
+        FrameRegisterMessage(m_frame, PrMessageFlag);
+        if (const auto* record = param.Ptr<const ItemImageCreateRecord>()) {
+            m_flags = record->flags;
+            Set({record->variant, record->item, record->source});
+        }
+    }
+
     struct Art {
         UiMaterial cells = UiMaterialFromFile(ITEM_FILE_CELLS), frames = UiMaterialFromFile(ITEM_FILE_CELL_FRAMES);
         UiMaterial digits = UiMaterialFromFile(DIGITS.file), keys = UiMaterialFromFile(KEYS.file);
@@ -163,20 +167,34 @@ private:
     void UpdateTooltip() {
         if (m_flags & (ITEM_IMAGE_GHOST | ITEM_IMAGE_NO_TIP))
             return;
-        const TipItemRecord record = {m_shown.item};
-        const TipItemCountRecord countRecord = {m_shown.item, u32(m_count)};
-        if (m_shown.item && !ShowsRealItem())
-            FrameSetTooltip(m_frame, 0, m_shown.source == ITEM_IMAGE_OF_PVP_ITEM ? GmTipPvpItemProc : GmTipPvpModProc,
-                            &record, sizeof record);
-        else if (m_shown.item && m_count != ITEM_IMAGE_ACTUAL_COUNT)
-            FrameSetTooltip(m_frame, TIP_ITEM_FOR_OWNER, GmTipItemCountProc, &countRecord, sizeof countRecord);
+        if (!m_shown.item || ShowsRealItem())
+            SetItemTooltip();
         else
-            GmTipItemSet(m_frame, m_shown.item);
+            SetPvpTooltip();
         PlaceTooltip();
     }
-    void PlaceTooltip() {
-        if (m_shown.item && !(m_flags & (ITEM_IMAGE_GHOST | ITEM_IMAGE_NO_TIP)))
-            (m_flags & ITEM_IMAGE_TIP_LEFT ? ItemTipAtLeft : ItemTipAtRight)(m_frame);
+    void SetItemTooltip() const {
+        const bool hasOwnersCount = m_count != ITEM_IMAGE_ACTUAL_COUNT;
+        if (m_shown.item && hasOwnersCount) {
+            const TipItemCountRecord record = {m_shown.item, u32(m_count)};
+            FrameSetTooltip(m_frame, TIP_ITEM_FOR_OWNER, GmTipItemCountProc, &record, sizeof record);
+        } else {
+            GmTipItemSet(m_frame, m_shown.item);
+        }
+    }
+    // For a PvP item or upgrade that the player could create.
+    void SetPvpTooltip() const {
+        const TipItemRecord record = {m_shown.item};
+        const FrameProc tooltip = m_shown.source == ITEM_IMAGE_OF_PVP_ITEM ? GmTipPvpItemProc : GmTipPvpModProc;
+        FrameSetTooltip(m_frame, 0, tooltip, &record, sizeof record);
+    }
+    void PlaceTooltip() const {
+        if (!m_shown.item || m_flags & (ITEM_IMAGE_GHOST | ITEM_IMAGE_NO_TIP))
+            return;
+        if (m_flags & ITEM_IMAGE_TIP_LEFT)
+            ItemTipAtLeft(m_frame);
+        else
+            ItemTipAtRight(m_frame);
     }
 
     // Returns the colour of the cell's background.
@@ -228,12 +246,18 @@ private:
 
     // Draws the background, which can show the item's rarity, and the border.
     void DrawCell(const FrameContentMsg& content) const {
-        const u32 cell = m_flags & ITEM_IMAGE_LIFTED ? CELL_LIFTED : m_flags & ITEM_IMAGE_GREY ? CELL_GREY : CELL_PLAIN;
+        const u32 cell = GetBackground();
         const bool showsRarity = !IsEmpty() && cell == CELL_PLAIN && PrGetFlag(PrFlagShowRarity);
         const GrColor cellColor = showsRarity ? RarityColor() : UI_WHITE;
-        if (!(m_flags & (ITEM_IMAGE_ON_BACKDROP | ITEM_IMAGE_BARE)))
+        const bool hasBackground = !(m_flags & (ITEM_IMAGE_ON_BACKDROP | ITEM_IMAGE_BARE));
+        if (hasBackground)
             DrawPart(content, s_art->cells, WHOLE_CELL, CELLS.Uv(cell), LAYER_BACKGROUND, cellColor);
         DrawPart(content, s_art->frames, WHOLE_CELL, CELLS.Uv(GetBorder()), LAYER_FRAME);
+    }
+    u32 GetBackground() const {
+        if (m_flags & ITEM_IMAGE_LIFTED)
+            return CELL_LIFTED;
+        return m_flags & ITEM_IMAGE_GREY ? CELL_GREY : CELL_PLAIN;
     }
     u32 GetBorder() const {
         if (m_flags & ITEM_IMAGE_GREY)

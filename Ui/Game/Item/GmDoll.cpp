@@ -72,23 +72,19 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_SELF_DRAW: Draw(a.Ref<FrameSelfDrawMsg>().seconds); return 0;
-        case FRAME_MSG_MOUSE_DOWN:
-            if (const u32 button = a.Ref<FrameMouseMsg>().button; m_canRotate && button <= 2)
-                FrameCaptureMouseButton(button);
-            FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_DOWN, a);
-            break;
+        case FRAME_MSG_MOUSE_DOWN: OnMouseDown(a); break;
         case FRAME_MSG_MOUSE_OVER: FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_OVER, a); break;
         case FRAME_MSG_MOUSE_RELATIVE: OnMouseDragged(a.Ref<FrameMouseMsg>()); return 0;
-        case FRAME_MSG_MOUSE_WHEEL: ZoomBy(f32(s32(a.Ref<FrameMouseMsg>().button))); return 0;
+        case FRAME_MSG_MOUSE_WHEEL: OnMouseWheel(a.Ref<FrameMouseMsg>()); return 0;
 
         case DOLL_PAUSE: m_pause = a.Ref<f32>(); return 0;
-        case DOLL_SET_GLOW:
-            ASSERT(m_glow);
-            m_glow->SetColor(a.Ref<DollGlow>().color, a.Ref<DollGlow>().isImmediate);
+        case DOLL_SET_GLOW: SetGlow(a.Ref<DollGlow>()); return 0;
+        case DOLL_SET_COMPOSITE:
+            m_isNarrow = false;
+            SetComposite(a.Ptr<std::remove_pointer_t<HComposite>>());
             return 0;
         case DOLL_SET_COMPOSITE_NARROW:
-        case DOLL_SET_COMPOSITE:
-            m_isNarrow = msg.message == DOLL_SET_COMPOSITE_NARROW;
+            m_isNarrow = true;
             SetComposite(a.Ptr<std::remove_pointer_t<HComposite>>());
             return 0;
         case DOLL_SET_SLOT: SetSlot(a.Ref<DollSlot>()); return 0;
@@ -109,48 +105,65 @@ public:
     }
 
 private:
+    void SetGlow(const DollGlow& glow) {
+        ASSERT(m_glow);
+        m_glow->SetColor(glow.color, glow.isImmediate);
+    }
+
     // The character
 
     // Handles the messages that change the doll's own character. Creates the character if there is none yet.
     void ChangeOwnCharacter(u32 message, FrameArg a) {
-        if (message == DOLL_SET_APPEARANCE)
-            return SetAppearance(a.U32());
+        if (message == DOLL_SET_APPEARANCE) {
+            SetAppearance(a.U32());                 // this creates a character itself
+            return;
+        }
         if (!m_composite)
             CreateOwnCharacter();
         switch (message) {
-        case DOLL_HIDE_PARTS:
-            if (m_hiddenParts != a.U32()) {
-                m_hiddenParts = a.U32();
-                UpdateHiddenParts();
-            }
-            break;
+        case DOLL_HIDE_PARTS: HideParts(a.U32()); break;
         case DOLL_SET_CAPE:
             m_cape = a ? std::optional(a.Ref<CompositeEmblemDesign>()) : std::nullopt;
-            return UpdateCape();
+            UpdateCape();
+            break;
         case DOLL_SET_CAPE_COLOR:
             m_capeColor = a.U32();
-            return UpdateCape();
-        case DOLL_SET_PIECE:
-            if (const auto& piece = a.Ref<DollPiece>(); m_composite && CompositeIsItem(piece.composite))
-                CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.dyeMaterial);
+            UpdateCape();
+            break;
+        case DOLL_SET_PIECE: SetPiece(a.Ref<DollPiece>()); break;
         }
+    }
+    void HideParts(u32 hiddenParts) {
+        if (m_hiddenParts == hiddenParts)
+            return;
+        m_hiddenParts = hiddenParts;
+        UpdateHiddenParts();
+    }
+    void SetPiece(const DollPiece& piece) {
+        if (m_composite && CompositeIsItem(piece.composite))
+            CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.dyeMaterial);
     }
 
     // Creates the doll's own character with its appearance, cape and items. The previous model stays visible until the
     // new one is loaded.
     void CreateOwnCharacter() {
-        const u32 flags = COMPOSITE_FULL_DETAIL | COMPOSITE_LOADED_ITEMS_ONLY |
-                          (m_style & DOLL_SECOND_SKELETON ? u32(COMPOSITE_SECOND_SKELETON) : 0);
-        const u32 appearance = m_appearance ? m_appearance : CharCliPackAppearance(CHAR_PROFESSION, 1);
+        u32 flags = COMPOSITE_FULL_DETAIL | COMPOSITE_LOADED_ITEMS_ONLY;
+        if (m_style & DOLL_SECOND_SKELETON)
+            flags |= COMPOSITE_SECOND_SKELETON;
+        const CompositeResolution resolution = m_style & DOLL_HALF_RESOLUTION ? COMPOSITE_HALF : COMPOSITE_FULL;
+        constexpr u32 firstProfession = 1;
+        const u32 defaultAppearance = CharCliPackAppearance(CHAR_PROFESSION, firstProfession);
+        const u32 appearance = m_appearance ? m_appearance : defaultAppearance;
         HModel model = nullptr;
         f32 scale = 1;
-        m_composite.reset(CompositePlayerCreate(flags, m_style & DOLL_HALF_RESOLUTION ? COMPOSITE_HALF : COMPOSITE_FULL,
-                                                appearance, {}, &model, &scale));
+        m_composite.reset(CompositePlayerCreate(flags, resolution, appearance, {}, &model, &scale));
         if (IsLoaded())
             m_previousModel = std::move(m_model);
         m_model.reset(model);
-        if (!m_model)
-            return m_composite.reset();
+        if (!m_model) {
+            m_composite.reset();
+            return;
+        }
         ModelIsolate(model);
         ModelSetScale(model, scale);
         SetAlpha(m_alpha);
@@ -180,17 +193,20 @@ private:
 
     // Changes the current character if possible, and otherwise creates a new one.
     void SetAppearance(u32 appearance) {
-        const u32 previousAppearance = std::exchange(m_appearance, appearance);
-        const auto hasChanged = [=](u32 field) {
-            return CharCliUnpackAppearance(field, previousAppearance) != CharCliUnpackAppearance(field, appearance);
-        };
+        const u32 previousAppearance = m_appearance;
+        m_appearance = appearance;
         f32 scale = 1;
         if (m_composite && appearance && CompositePlayerSetAppearance(m_composite.get(), appearance, &scale))
             ScaleModel(scale);
         else
             CreateOwnCharacter();
+
+        const auto hasChanged = [=](u32 field) {
+            return CharCliUnpackAppearance(field, previousAppearance) != CharCliUnpackAppearance(field, appearance);
+        };
+        const bool hasOnlyNewSize = hasChanged(CHAR_SIZE) && !hasChanged(CHAR_PROFESSION);
         // The camera's target depends on the character's size.
-        if (IsLoaded() && hasChanged(CHAR_SIZE) && !hasChanged(CHAR_PROFESSION)) {
+        if (IsLoaded() && hasOnlyNewSize) {
             Pose();
             AimForZoom();
         }
@@ -199,15 +215,15 @@ private:
     void ScaleModel(f32 defaultScale) {
         const ModelExtent size = ModelGetFileVector(m_model.get(), m_isNarrow);
         const f32 height = size.top - size.bottom;
-        ModelSetScale(m_model.get(),
-                      m_style & DOLL_SAME_HEIGHT && height > 0 ? STANDARD_HEIGHT / height : defaultScale);
+        const bool hasStandardHeight = m_style & DOLL_SAME_HEIGHT && height > 0;
+        ModelSetScale(m_model.get(), hasStandardHeight ? STANDARD_HEIGHT / height : defaultScale);
     }
 
     void UpdateHiddenParts() {
         constexpr u32 allParts = 0xFFFF;
+        const u32 visibleParts = ~m_hiddenParts & allParts;
         if (m_composite)
-            CompositePlayerSetVisibility(m_composite.get(), ~m_hiddenParts & allParts, allParts,
-                                         ~m_hiddenParts & allParts, allParts);
+            CompositePlayerSetVisibility(m_composite.get(), visibleParts, allParts, visibleParts, allParts);
     }
 
     void UpdateCape() {
@@ -230,20 +246,28 @@ private:
         UpdateSlot(change.slot);
     }
 
-    // Shows on the model what the character wears in the slot.
+    // Shows on the model what the character wears in the slot. `flags` are added to those for hidden clothes.
     void UpdateSlot(u32 slot, u32 flags = 0) {
         if (!m_model || m_style & DOLL_FROZEN)
             return;
-        u32 items[COMPOSITE_SLOTS] = {};
+        u32 items[COMPOSITE_SLOTS] = {};            // both hands are always set together, so all items are needed
         for (u32 i = 0; i < COMPOSITE_SLOTS; ++i) {
             // The composite of another window keeps its armour, and only gets weapons.
-            if (ItCliItemExists(m_items[i]) && (!m_isExternal || GmItemHasWeaponSlot(1u << i)))
+            const bool canWear = !m_isExternal || GmItemHasWeaponSlot(1u << i);
+            if (ItCliItemExists(m_items[i]) && canWear)
                 items[i] = m_items[i];
         }
-        flags |= (m_display & DOLL_NO_HEAD ? u32(UI_CHAR_MODEL_HIDE_HELM) : 0) |
-                 (m_display & DOLL_NO_COSTUME ? u32(UI_CHAR_MODEL_HIDE_COSTUME) : 0) |
-                 (m_display & DOLL_NO_COSTUME_HEAD ? u32(UI_CHAR_MODEL_HIDE_HEAD_COSTUME) : 0);
-        UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, flags);
+        UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, flags | GetHideFlags());
+    }
+    u32 GetHideFlags() const {
+        u32 flags = 0;
+        if (m_display & DOLL_NO_HEAD)
+            flags |= UI_CHAR_MODEL_HIDE_HELM;
+        if (m_display & DOLL_NO_COSTUME)
+            flags |= UI_CHAR_MODEL_HIDE_COSTUME;
+        if (m_display & DOLL_NO_COSTUME_HEAD)
+            flags |= UI_CHAR_MODEL_HIDE_HEAD_COSTUME;
+        return flags;
     }
 
     // Dresses the character from the start, after it was replaced.
@@ -266,11 +290,12 @@ private:
         const u32 changed = previousDisplay ^ m_display;
         if (changed & DOLL_NO_CAPE)
             UpdateCape();
-        for (auto [flag, slot] : {std::pair{DOLL_NO_HEAD, EQUIP_HEAD}, {DOLL_NO_COSTUME, EQUIP_COSTUME},
-                                  {DOLL_NO_COSTUME_HEAD, EQUIP_COSTUME_HEAD}}) {
-            if (changed & flag)
-                UpdateSlot(slot);
-        }
+        if (changed & DOLL_NO_HEAD)
+            UpdateSlot(EQUIP_HEAD);
+        if (changed & DOLL_NO_COSTUME)
+            UpdateSlot(EQUIP_COSTUME);
+        if (changed & DOLL_NO_COSTUME_HEAD)
+            UpdateSlot(EQUIP_COSTUME_HEAD);
     }
 
     void SetAlpha(f32 alpha) {
@@ -297,37 +322,52 @@ private:
     std::optional<View> FindView(u32 index) {
         if (!IsLoaded() || index >= DOLL_VIEW_NONE)
             return {};
-        HModel model = m_model.get();
-        if (!ModelIsPosed(model))
+        if (!ModelIsPosed(m_model.get()))
             Pose();
         const Preset& preset = PRESETS[index];
-        std::vector<Vec3> points, directions;
-        ModelFindLocations(model, preset.location, points, &directions);
-        const Vec3 point = points.empty() ? Vec3{} : points[0];
-        const Vec3 direction = directions.empty() ? Vec3{0, 1, 0} : directions[0];
-
-        View view = {point + UP * preset.heightAbove, preset.fieldOfView, preset.cameraHeight};
+        const Location location = FindLocation(preset.location);
+        View view = {location.point + UP * preset.heightAbove, preset.fieldOfView, preset.cameraHeight};
         if (preset.isFrontal)
-            view.yaw = std::atan2(-direction.y, -direction.x);
-        // Some creatures have no head at the usual location. Their models have a marker for the camera instead.
-        constexpr u32 portraitMarker = 2;
-        f32 markerHeight = 0;
-        Vec3 marker;
-        const bool hasMarker = ModelGetMarkerPoint(model, portraitMarker, marker, markerHeight);
-        if (hasMarker)
-            view.focus = marker;
-        if (preset.fieldOfView == FIT_HEAD) {
-            const f32 headHeight = hasMarker ? ModelGetScale(model) * markerHeight : EstimateHeadHeight(point);
-            view.fieldOfView = std::max(2 * std::atan2(headHeight, CAMERA_DISTANCE), NARROW_ANGLE);
-        }
+            view.yaw = std::atan2(-location.direction.y, -location.direction.x);
+        const std::optional<PortraitMarker> marker = FindPortraitMarker();
+        if (marker)
+            view.focus = marker->position;
+        if (preset.fieldOfView == FIT_HEAD)
+            view.fieldOfView = GetHeadAngle(marker ? marker->height : EstimateHeadHeight(location.point));
         return view;
     }
+
+    struct Location { Vec3 point, direction; };
+    Location FindLocation(u32 location) const {
+        std::vector<Vec3> points, directions;
+        ModelFindLocations(m_model.get(), location, points, &directions);
+        return {
+            .point = points.empty() ? Vec3{} : points[0],
+            .direction = directions.empty() ? Vec3{0, 1, 0} : directions[0],
+        };
+    }
+
+    // Some creatures have no head at the usual location. Their models have a marker for the camera instead.
+    struct PortraitMarker { Vec3 position; f32 height; };
+    std::optional<PortraitMarker> FindPortraitMarker() const {
+        constexpr u32 portraitMarker = 2;
+        Vec3 position;
+        f32 height = 0;                             // before the model is scaled
+        if (!ModelGetMarkerPoint(m_model.get(), portraitMarker, position, height))
+            return {};
+        return PortraitMarker{position, ModelGetScale(m_model.get()) * height};
+    }
+
     // Estimates the height of the head from the distance between `headPoint` and the top of the model.
     f32 EstimateHeadHeight(const Vec3& headPoint) const {
         constexpr f32 headSizeFactor = 0.7f;
         HModel model = m_model.get();
         const f32 modelTop = -ModelGetScale(model) * ModelGetFileVector(model, 1).top;
         return headSizeFactor * std::abs(modelTop - headPoint.z);
+    }
+    // Returns the field of view in which the head fills the picture.
+    static f32 GetHeadAngle(f32 headHeight) {
+        return std::max(2 * std::atan2(headHeight, CAMERA_DISTANCE), NARROW_ANGLE);
     }
 
     // Moves the camera to a preset, smoothly or immediately. If the model is still loading, it happens afterwards.
@@ -393,9 +433,23 @@ private:
     }
     // Doesn't change whether the doll accepts drops: its owner decides that.
     void UpdateMouseFlags() {
-        const u32 flags = FRAME_MOUSE_DEFAULT | (m_canRotate ? u32(FRAME_MOUSE_RIGHT) : 0) |
-                          (m_zoomPreset != DOLL_VIEW_NONE ? FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL : 0);
+        u32 flags = FRAME_MOUSE_DEFAULT;
+        if (m_canRotate)
+            flags |= FRAME_MOUSE_RIGHT;
+        if (m_zoomPreset != DOLL_VIEW_NONE)
+            flags |= FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
         FrameSetMouseFlags(m_frame, flags, ~(flags | FRAME_MOUSE_DROP));
+    }
+    void OnMouseDown(FrameArg a) {
+        const u32 button = a.Ref<FrameMouseMsg>().button;
+        const bool isDragButton = button <= EvtButtonRight;         // left, middle or right
+        if (m_canRotate && isDragButton)
+            FrameCaptureMouseButton(button);
+        FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_DOWN, a);
+    }
+    void OnMouseWheel(const FrameMouseMsg& wheel) {
+        const s32 wheelDelta = s32(wheel.button);
+        ZoomBy(f32(wheelDelta));
     }
     void OnMouseDragged(const FrameMouseMsg& motion) {
         constexpr f32 radiansPerUnit = 0.002f;
@@ -437,16 +491,19 @@ private:
     // Makes the lights shine from the direction of the camera.
     void AimLights() {
         constexpr f32 gain = 1.5f;
-        const f32 intensityScale = ModelGetAltMaterials() ? 0.5f : 1;
+        const f32 intensityScale = ModelGetAltMaterials() ? 0.5f : 1;       // the alternative materials are brighter
         for (size_t i = 0; i < std::size(LIGHTS); ++i) {
             const Light& light = LIGHTS[i];
-            const f32 yaw = m_yaw.current - light.yaw, horizontal = std::cos(light.pitch);
-            GrLightSetDiffuse(m_lights[i].get(), light.color, intensityScale * light.intensity * gain);
-            GrLightSetAmbient(m_lights[i].get(), light.ambientColor, intensityScale * light.ambientIntensity);
-            GrLightSetDirection(m_lights[i].get(),
-                                {-std::cos(yaw) * horizontal, -std::sin(yaw) * horizontal, std::sin(light.pitch)},
-                                false);
+            HGrLight target = m_lights[i].get();
+            GrLightSetDiffuse(target, light.color, intensityScale * light.intensity * gain);
+            GrLightSetAmbient(target, light.ambientColor, intensityScale * light.ambientIntensity);
+            GrLightSetDirection(target, GetLightDirection(m_yaw.current - light.yaw, light.pitch), false);
         }
+    }
+    // Returns the direction in which a light shines. With a positive pitch, it comes from above: z points down.
+    static Vec3 GetLightDirection(f32 yaw, f32 pitch) {
+        const f32 horizontal = std::cos(pitch);
+        return {-std::cos(yaw) * horizontal, -std::sin(yaw) * horizontal, std::sin(pitch)};
     }
 
     // Draws the disc and the character over it, without the fog of the game world.
@@ -467,31 +524,45 @@ private:
         GrDevPopFog(nullptr);
     }
 
-    // The camera looks down on the whole character. While it zooms in, it moves to the height of the focus.
     void DrawCharacter(f32 seconds) {
-        constexpr f32 lookDown = 7 * PI / 180;
-        const Vec3 forward = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0}, focus = m_focus.current;
-        const Vec3 highCamera =
-            focus - forward * (CAMERA_DISTANCE * std::cos(lookDown)) + UP * (CAMERA_DISTANCE * std::sin(lookDown));
-        const Vec3 levelCamera = focus - forward * CAMERA_DISTANCE - UP * m_cameraHeight;
-        const Vec3 camera = highCamera + (levelCamera - highCamera) * m_zoom.current;
+        const Vec3 camera = GetCameraPosition();
+        const Vec3 focus = m_focus.current;
         GrTransIdentity(GR_TRANS_PROJECTION);
         GrTransIdentity(GR_TRANS_VIEW);
         GrTransLookAt(GR_TRANS_VIEW, camera, focus, UP);
         FrameSetPerspective(m_frame, 0, m_fieldOfView.current, FAR_DISTANCE);
         ModelPushView();
         ModelViewChanged(camera, Vec3Normalize(focus - camera));
+        RenderModel(seconds);
+        ModelPopView();
+    }
+
+    // The camera looks down on the whole character. While it zooms in, it moves to the height of the focus.
+    Vec3 GetCameraPosition() const {
+        constexpr f32 lookDown = 7 * PI / 180;
+        const Vec3 focus = m_focus.current;
+        const Vec3 forward = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0};
+        const Vec3 highCamera =
+            focus - forward * (CAMERA_DISTANCE * std::cos(lookDown)) + UP * (CAMERA_DISTANCE * std::sin(lookDown));
+        const Vec3 levelCamera = focus - forward * CAMERA_DISTANCE - UP * m_cameraHeight;
+        return highCamera + (levelCamera - highCamera) * m_zoom.current;
+    }
+
+    // Renders the model with the doll's own lights. The previous model is used until the new one is loaded.
+    void RenderModel(f32 seconds) {
+        constexpr u32 drawNothing = ~0u;
         std::vector<HGrModel> models;
         if (IsLoaded())
             m_previousModel.reset();
-        if (m_hiddenParts != ~0u)
-            ModelRender((m_previousModel ? m_previousModel : m_model).get(), &models, seconds, 0);
-        if (const u32 count = u32(models.size())) {
-            GrModelsCaptureView(count, models.data());
-            GrModelsSetLightZone(count, models.data(), m_zone.get());
-            GrDevRenderModels(nullptr, count, models.data(), 0);
-        }
-        ModelPopView();
+        const HModel model = m_previousModel ? m_previousModel.get() : m_model.get();
+        if (m_hiddenParts != drawNothing)
+            ModelRender(model, &models, seconds, 0);
+        const u32 count = u32(models.size());
+        if (!count)
+            return;
+        GrModelsCaptureView(count, models.data());
+        GrModelsSetLightZone(count, models.data(), m_zone.get());
+        GrDevRenderModels(nullptr, count, models.data(), 0);
     }
 
     const HFrame m_frame;
@@ -514,7 +585,8 @@ private:
     SmoothedValue<f32> m_fieldOfView = {0.25f, WIDE_ANGLE, WIDE_ANGLE}, m_yaw = {0.25f, PI / 2, PI / 2},
                        m_zoom = {0.5f};
     f32 m_cameraHeight = 0;
-    u32 m_preset = DOLL_VIEW_NONE, m_zoomPreset = DOLL_VIEW_NONE;
+    u32 m_preset = DOLL_VIEW_NONE;                  // what the camera shows
+    u32 m_zoomPreset = DOLL_VIEW_NONE;              // what the player can zoom in to
     std::optional<DollFocus> m_pendingFocus;        // applied when the model is loaded
     bool m_canRotate = true, m_isNarrow = false;
 };

@@ -38,6 +38,22 @@ GrColor GetDisplayColor(u32 mix) {
     return Color32{mixed.blue, mixed.green, mixed.red, 255}.Argb();
 }
 
+// Returns the view that shows an equipment slot, or DOLL_VIEW_NONE for an item that can't be worn.
+DollPreset GetViewOfSlot(u32 slot) {
+    switch (slot) {
+    case EQUIP_MAIN_HAND: return DOLL_VIEW_MAIN_HAND;
+    case EQUIP_OFF_HAND: return DOLL_VIEW_OFF_HAND;
+    case EQUIP_CHEST: return DOLL_VIEW_CHEST;
+    case EQUIP_LEGS: return DOLL_VIEW_LEGS;
+    case EQUIP_HEAD: return DOLL_VIEW_HEAD;
+    case EQUIP_BOOTS: return DOLL_VIEW_BOOTS;
+    case EQUIP_GLOVES: return DOLL_VIEW_GLOVES;
+    case EQUIP_COSTUME: return DOLL_VIEW_CHEST;
+    case EQUIP_COSTUME_HEAD: return DOLL_VIEW_HEAD;
+    }
+    return DOLL_VIEW_NONE;
+}
+
 // Returns a mask of the slots whose items hide the item in this slot.
 u32 GetCoveringSlots(u32 slot) {
     const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
@@ -135,14 +151,16 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        const bool isDyeSlot = notify.childId >= CHILD_DYES && notify.childId < CHILD_DYES + DYE_SLOTS;
         if (notify.childId == CHILD_PREVIEW && notify.code == NOTIFY_ITEM) {
             m_target = notify.a.U32();
             Refresh();
-        } else if (notify.childId - CHILD_DYES < DYE_SLOTS && notify.code == NOTIFY_ITEM) {
+        } else if (isDyeSlot && notify.code == NOTIFY_ITEM) {
             SetDye(notify.childId - CHILD_DYES, notify.a.U32());
-        } else if (notify.childId <= CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            if (notify.childId == CHILD_APPLY)
-                Apply();
+        } else if (notify.childId == CHILD_APPLY && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            Apply();
+            FrameDestroy(frame);
+        } else if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameDestroy(frame);
         }
     }
@@ -181,49 +199,55 @@ private:
         return mix & 0xFFFF;
     }
 
+    // A plain dye has a single colour. Each colour takes 4 bits.
+    static bool IsMixedDye(u32 dye) { return ItCliGetItemDye(dye) > 15; }
+
     // Returns the text that says why the dyes can't be applied, or 0 if they can.
     u32 GetWarning() const {
-        constexpr u32 textNoItem = 56451, textNoDye = 56450, textMixedWithPlain = 56400, textSameColorTwice = 56453,
-                      textAlreadyThisColor = 56452;
-        // Returns true if any slot has a mixed dye or, if `isMixed` is false, a plain one. Each colour takes 4 bits, so
-        // the value of a plain dye is at most 15.
-        const auto hasDye = [this](bool isMixed) {
-            return std::ranges::any_of(m_dyes, [=](u32 dye) { return dye && (ItCliGetItemDye(dye) > 15) == isMixed; });
+        enum : u32 {
+            TEXT_MIXED_WITH_PLAIN = 56400, TEXT_NO_DYE = 56450, TEXT_NO_ITEM = 56451, TEXT_ALREADY_THIS_COLOR = 56452,
+            TEXT_SAME_COLOR_TWICE = 56453,
         };
-        const std::vector<u32> colors = UnpackColors(GetMix());
         if (!ItCliItemExists(m_target))
-            return textNoItem;
+            return TEXT_NO_ITEM;
+        const std::vector<u32> colors = UnpackColors(GetMix());
         if (colors.empty())
-            return textNoDye;
-        if (hasDye(true) && hasDye(false))
-            return textMixedWithPlain;
-        if (colors.size() > 1 && std::ranges::min(colors) == std::ranges::max(colors))
-            return textSameColorTwice;
+            return TEXT_NO_DYE;
+        const bool hasMixedDye = std::ranges::any_of(m_dyes, [](u32 dye) { return dye && IsMixedDye(dye); });
+        const bool hasPlainDye = std::ranges::any_of(m_dyes, [](u32 dye) { return dye && !IsMixedDye(dye); });
+        if (hasMixedDye && hasPlainDye)
+            return TEXT_MIXED_WITH_PLAIN;
+        const bool areColorsEqual = std::ranges::min(colors) == std::ranges::max(colors);
+        if (colors.size() > 1 && areColorsEqual)
+            return TEXT_SAME_COLOR_TWICE;
         const ItemInfo& target = ItCliGetItemInfo(m_target);
         const bool isUnchanged =
             target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, UnpackColors(target.color));
-        return isUnchanged ? textAlreadyThisColor : 0;
+        return isUnchanged ? TEXT_ALREADY_THIS_COLOR : 0;
     }
 
     // Shows the dyes, the warning and, if there is an item to dye, its new colour.
     void Refresh() {
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             ShowDye(Child(CHILD_DYES + slot), m_dyes[slot]);
-        CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(GetWarning() ? GetWarning() : UI_TEXT_EMPTY));
-        Enable(CHILD_APPLY, !GetWarning());
+        const u32 warning = GetWarning();
+        CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(warning ? warning : UI_TEXT_EMPTY));
+        Enable(CHILD_APPLY, !warning);
+        ShowPreview();
+    }
 
-        // The view for each equipment slot.
-        constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,
-                                   DOLL_VIEW_HEAD,      DOLL_VIEW_BOOTS,    DOLL_VIEW_GLOVES, DOLL_VIEW_CHEST,
-                                   DOLL_VIEW_HEAD};
-        const DollSlot dyedSlot = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), GetMix()};
+    // Shows the player's character with the dyed item, which must not be hidden by other items.
+    void ShowPreview() const {
         const DollGlow glow = {GetDisplayColor(GetMix())};
+        const u32 equipSlot = ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type);
         Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
-        StylistDressDoll(Child(CHILD_PREVIEW), ~GetCoveringSlots(dyedSlot.slot), STYLIST_TOWN);
-        if (dyedSlot.slot >= std::size(presets))
+        StylistDressDoll(Child(CHILD_PREVIEW), ~GetCoveringSlots(equipSlot), STYLIST_TOWN);
+        const DollPreset view = GetViewOfSlot(equipSlot);
+        if (view == DOLL_VIEW_NONE)
             return;
-        const DollMouse mouse = {true, true, presets[dyedSlot.slot]};
-        const DollFocus focus = {presets[dyedSlot.slot], false};
+        const DollSlot dyedSlot = {.item = m_target, .slot = equipSlot, .dye = GetMix()};
+        const DollMouse mouse = {.canRotate = true, .showsCursor = true, .zoomPreset = view};
+        const DollFocus focus = {.preset = view, .isImmediate = false};
         Send(CHILD_PREVIEW, DOLL_SET_SLOT, &dyedSlot);
         Send(CHILD_PREVIEW, DOLL_SET_MOUSE, &mouse);
         Send(CHILD_PREVIEW, DOLL_FOCUS, &focus);
@@ -235,7 +259,10 @@ private:
         const char16_t* names = nullptr;
         for (u32 color : UnpackColors(ItCliGetItemDye(dye))) {
             const u32 name = ConstItemGetDyeColorName(color);
-            names = names ? TextAppendId(TextAppendId(names, textComma), name) : TextEncodeId(name);
+            if (names)
+                names = TextAppendId(TextAppendId(names, textComma), name);
+            else
+                names = TextEncodeId(name);
         }
         if (!names)
             return FrameClearTooltip(slot);

@@ -91,6 +91,7 @@ public:
         UiIgnoreMouse(frame);
         AddNumber(CHILD_PLATINUM);
         AddNumber(CHILD_GOLD);
+        // If the window shows the player's own gold, it can be dragged from the coins.
         const u32 dragStyle = HasStyle(GOLD_NO_DRAG) ? 0 : FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED);
         FrameCreate(frame, dragStyle, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM);
         FrameCreate(frame, dragStyle, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD);
@@ -100,7 +101,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId <= CHILD_PLATINUM_COIN && notify.code == GOLD_NOTIFY_DRAGGED)
+        if (IsCoin(notify.childId) && notify.code == GOLD_NOTIFY_DRAGGED)
             FrameNotifyParent(frame, GOLD_NOTIFY_DRAGGED, notify.a);
     }
 
@@ -143,9 +144,11 @@ public:
         return 0;
     }
     intptr_t OnGoldChanged(FrameArg = {}, FrameArg = {}) {
-        return SetAmount(HasStyle(GOLD_CARRIED)  ? ItCliGetGoldCharacter()
-                         : HasStyle(GOLD_STORED) ? ItCliGetGoldStorage()
-                                                 : m_amount);
+        if (HasStyle(GOLD_CARRIED))
+            return SetAmount(ItCliGetGoldCharacter());
+        if (HasStyle(GOLD_STORED))
+            return SetAmount(ItCliGetGoldStorage());
+        return SetAmount(m_amount);                 // the player may be able to pay it now
     }
     static constexpr UiMessage<CGold> MESSAGES[] = {{GOLD_SET, &CGold::SetAmount},
                                                     {UI_MSG_GOLD_CHANGED, &CGold::OnGoldChanged},
@@ -190,15 +193,15 @@ private:
 class CGoldEdit : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 platinumDigits = 4, goldDigits = 3;
-        UiEditAcceptOnlyDigits(AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat"));
-        UiEditAcceptOnlyDigits(AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold"));
+        constexpr u32 platinumDigits = 4, goldDigits = 3, terminator = 1;
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_PLATINUM, platinumDigits + terminator, 0, u"EditPlat"));
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_GOLD, goldDigits + terminator, 0, u"EditGold"));
         ItemAddSpinner(frame, CHILD_GOLD_SPINNER, u"SpinGold");
         ItemAddSpinner(frame, CHILD_PLATINUM_SPINNER, u"SpinPlat");
         FrameCreate(frame, 0, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD, u"IconGold");
         FrameCreate(frame, 0, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM, u"IconPlat");
         FrameApplyForm(frame, u"GmGoldEdit");
-        ShowAmount(true);
+        ShowAmount(FILL_EMPTY_BOXES);
         FollowGold(true);
     }
     void OnEnable(bool enabled) override {
@@ -209,29 +212,25 @@ public:
     // Changes the amount when the player clicks an arrow or types a number. Enter and Escape release the focus.
     void OnNotify(FrameArg a) {
         const auto& notify = a.Ref<FrameNotify>();
-        if (notify.childId == CHILD_GOLD_SPINNER)
-            return AddSteps(ItemSpinnerStep(notify), 1);
-        if (notify.childId == CHILD_PLATINUM_SPINNER)
-            return AddSteps(ItemSpinnerStep(notify), GOLD_PER_PLATINUM);
-        const bool isFromEdit = notify.childId == CHILD_GOLD || notify.childId == CHILD_PLATINUM;
-        if (isFromEdit && notify.code == CTL_EDIT_NOTIFY_CHANGED)
-            return OnTyped(notify);
-        const bool endsTyping = notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE;
-        // In the dialog for an amount, the buttons handle these keys.
-        if (endsTyping && !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc))
-            FrameSetFocus(0);
+        switch (notify.childId) {
+        case CHILD_GOLD_SPINNER: return AddSteps(ItemSpinnerStep(notify), 1);
+        case CHILD_PLATINUM_SPINNER: return AddSteps(ItemSpinnerStep(notify), GOLD_PER_PLATINUM);
+        case CHILD_GOLD:
+        case CHILD_PLATINUM: return OnEditNotify(notify);
+        }
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
-    void FollowGold(FrameArg a) {
-        m_followsGold = a && FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
+    void FollowGold(FrameArg isFollowing) {
+        const bool hasLimit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
+        m_followsGold = isFollowing && hasLimit;
         OnGoldChanged();
     }
     // Called when the player's gold has changed, or to begin following it. Each notification may destroy this frame.
     void OnGoldChanged() {
-        const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT)    ? GmGoldMaxDeposit()
-                          : FrameTestStyle(frame, GOLD_EDIT_WITHDRAW) ? GmGoldMaxWithdraw()
-                                                                      : ItCliGetGoldCharacter();
-        if (!m_followsGold || limit == m_limit)
+        if (!m_followsGold)
+            return;
+        const u32 limit = GetAvailableGold();
+        if (limit == m_limit)
             return;
         m_limit = limit;
         ChangeAmount(m_amount);
@@ -244,7 +243,7 @@ public:
     intptr_t GetLimit(FrameArg, FrameArg b) { return CtlAnswer(b, m_limit); }
     void SetAmount(FrameArg a) {
         m_amount = Clamp(a.U32());
-        ShowAmount(false);
+        ShowAmount(KEEP_EMPTY_BOXES);
     }
     void SetToLimit() { SetAmount(m_limit); }
     void SetLimit(FrameArg a) { m_limit = a.U32(); SetAmount(m_amount); }
@@ -270,13 +269,35 @@ private:
 
     u32 Clamp(u32 amount) const { return std::max(std::min(amount, m_limit), m_minimum); }
 
-    // Shows the amount in both boxes. A box that the player has emptied only gets a 0 if `fillsEmptyBoxes` is set.
-    void ShowAmount(bool fillsEmptyBoxes) {
-        for (auto [id, number] : {std::pair{CHILD_PLATINUM, m_amount / GOLD_PER_PLATINUM},
-                                  {CHILD_GOLD, m_amount % GOLD_PER_PLATINUM}}) {
-            if (fillsEmptyBoxes || number || Send(id, CTL_EDIT_GET_LENGTH))
-                ItemEditSetNumber(Child(id), number);
-        }
+    // Returns the limit according to the frame's style.
+    u32 GetAvailableGold() const {
+        if (FrameTestStyle(frame, GOLD_EDIT_DEPOSIT))
+            return GmGoldMaxDeposit();
+        if (FrameTestStyle(frame, GOLD_EDIT_WITHDRAW))
+            return GmGoldMaxWithdraw();
+        return ItCliGetGoldCharacter();
+    }
+
+    void OnEditNotify(const FrameNotify& notify) {
+        if (notify.code == CTL_EDIT_NOTIFY_CHANGED)
+            return OnTyped(notify);
+        const bool endsTyping = notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE;
+        // In the dialog for an amount, the buttons handle these keys.
+        const bool isInDialog = FrameHasProc(FrameGetParent(frame), GmGoldSplitProc);
+        if (endsTyping && !isInDialog)
+            FrameSetFocus(0);
+    }
+
+    // Shows the amount in both boxes. A box that the player has emptied stays empty instead of getting a 0, or not.
+    enum EmptyBoxes { KEEP_EMPTY_BOXES, FILL_EMPTY_BOXES };
+    void ShowAmount(EmptyBoxes emptyBoxes) {
+        ShowNumber(CHILD_PLATINUM, m_amount / GOLD_PER_PLATINUM, emptyBoxes);
+        ShowNumber(CHILD_GOLD, m_amount % GOLD_PER_PLATINUM, emptyBoxes);
+    }
+    void ShowNumber(u32 id, u32 number, EmptyBoxes emptyBoxes) {
+        const bool isEmpty = !Send(id, CTL_EDIT_GET_LENGTH);
+        if (number || !isEmpty || emptyBoxes == FILL_EMPTY_BOXES)
+            ItemEditSetNumber(Child(id), number);
     }
     // Sets the amount, and notifies the parent if it is different.
     void ChangeAmount(u32 amount) {
@@ -293,13 +314,15 @@ private:
     }
     // Combines the number that was typed in one box with the amount in the other.
     void OnTyped(const FrameNotify& notify) {
-        const u64 number = ItemEditGetNumber(notify.frame), gold = m_amount % GOLD_PER_PLATINUM;
+        const u64 number = ItemEditGetNumber(notify.frame);
+        const u64 gold = m_amount % GOLD_PER_PLATINUM;
+        const u64 platinumAsGold = m_amount - gold;
         const u64 amount =
-            notify.childId == CHILD_PLATINUM ? number * GOLD_PER_PLATINUM + gold : m_amount - gold + number;
+            notify.childId == CHILD_PLATINUM ? number * GOLD_PER_PLATINUM + gold : platinumAsGold + number;
         if (Clamp(u32(amount)) == amount)
             ChangeAmount(u32(amount));
         else
-            ShowAmount(true);                       // undoes what was typed
+            ShowAmount(FILL_EMPTY_BOXES);           // undoes what was typed
     }
 
     u32 m_amount = 0, m_limit = 0, m_minimum = 0;
@@ -311,9 +334,10 @@ public:
     void OnCreate(FrameArg param) override {
         const auto& texts = param.Ref<GoldSplitRecord>();
         AddText(CHILD_PROMPT, texts.prompt, 0, u"TxtPrompt");
-        AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
-        CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"),
-                      texts.ok);
+        AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");      // gets its text when the limit is known
+        const HFrame okButton =
+            AddButton(CHILD_OK, UI_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk");
+        CtlBtnSetText(okButton, texts.ok);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         const u32 limitStyle = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW);
         FrameCreate(frame, limitStyle ? limitStyle : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");

@@ -41,26 +41,26 @@ constexpr struct Picker {
     {CHAR_SKIN_COLOR, 84437, u"SkinColorPicker", u"SkinColorLabel", 32},
 };
 
-// Returns the number of options of all campaigns together.
-u32 CountCampaignOptions(u32 appearance, u32 field) {
-    constexpr u32 campaigns = 3;
+// Returns the number of faces of all campaigns together.
+u32 CountFaces(u32 profession, u32 sex) {
+    constexpr u32 campaigns = 3;                    // each has faces of its own
     u32 count = 0;
     for (u32 campaign = 0; campaign < campaigns; ++campaign)
-        count += ConstCharGetAppearanceCount(field, campaign, GetField(appearance, CHAR_PROFESSION),
-                                             GetField(appearance, CHAR_SEX));
+        count += ConstCharGetAppearanceCount(CHAR_FACE, campaign, profession, sex);
     return count;
 }
 // Returns how many options there are for the character's profession and sex.
 u32 CountOptions(u32 appearance, const Picker& picker) {
     const u32 profession = GetField(appearance, CHAR_PROFESSION);
+    const u32 sex = GetField(appearance, CHAR_SEX);
     if (!profession || profession >= PROFESSION_COUNT)
         return 0;
-    u32 count;
+    u32 count = 0;
     switch (picker.field) {
-    case CHAR_HAIR_STYLE: count = ConstCharGetHairStyleTotal(profession, GetField(appearance, CHAR_SEX)); break;
+    case CHAR_HAIR_STYLE: count = ConstCharGetHairStyleTotal(profession, sex); break;
     case CHAR_HAIR_COLOR: count = ConstCharGetHairColorTotal(profession); break;
     case CHAR_SKIN_COLOR: count = ConstCharGetSkinColorTotal(profession); break;
-    default: count = CountCampaignOptions(appearance, CHAR_FACE);
+    case CHAR_FACE: count = CountFaces(profession, sex); break;
     }
     return std::min(picker.maxOptions, count);
 }
@@ -72,27 +72,38 @@ constexpr u64 HairStyles(std::initializer_list<u32> styles) {
         mask |= u64(1) << style;
     return mask;
 }
+
+// Hairstyles with too little hair to show its colour, and the one that is shown instead.
+struct BaldStyles {
+    u32 profession, sex;
+    u64 styles;                                     // a mask
+    u32 replacement;
+
+    bool Contain(u32 appearance) const {
+        const bool isSameBody = profession == GetField(appearance, CHAR_PROFESSION) &&
+                                sex == GetField(appearance, CHAR_SEX);
+        return isSameBody && styles >> GetField(appearance, CHAR_HAIR_STYLE) & 1;
+    }
+};
+constexpr BaldStyles BALD_STYLES[] = {
+    {1, 0, HairStyles({0, 1, 21}), 3},
+    {1, 1, HairStyles({20}), 10},
+    {2, 0, HairStyles({17, 20}), 4},
+    {2, 1, HairStyles({22}), 2},
+    {3, 0, HairStyles({0, 4, 5, 6, 7, 8, 17, 18, 19}), 3},
+    {3, 1, HairStyles({4}), 3},
+    {4, 0, HairStyles({19}), 15},
+    {8, 0, HairStyles({2}), 3},
+    {9, 0, HairStyles({3}), 2},
+    {10, 0, HairStyles({1}), 0},
+    {10, 1, HairStyles({6}), 3},
+};
+
 // Returns the appearance with another hairstyle if the current one has too little hair to show its colour.
 u32 WithVisibleHair(u32 appearance) {
-    // `styles` are the hairstyles with too little hair.
-    constexpr struct { u32 profession, sex; u64 styles; u32 replacement; } rows[] = {
-        {1, 0, HairStyles({0, 1, 21}), 3},
-        {1, 1, HairStyles({20}), 10},
-        {2, 0, HairStyles({17, 20}), 4},
-        {2, 1, HairStyles({22}), 2},
-        {3, 0, HairStyles({0, 4, 5, 6, 7, 8, 17, 18, 19}), 3},
-        {3, 1, HairStyles({4}), 3},
-        {4, 0, HairStyles({19}), 15},
-        {8, 0, HairStyles({2}), 3},
-        {9, 0, HairStyles({3}), 2},
-        {10, 0, HairStyles({1}), 0},
-        {10, 1, HairStyles({6}), 3},
-    };
-    for (const auto& row : rows) {
-        if (row.profession == GetField(appearance, CHAR_PROFESSION) && row.sex == GetField(appearance, CHAR_SEX) &&
-            row.styles >> GetField(appearance, CHAR_HAIR_STYLE) & 1)
-            return WithField(appearance, CHAR_HAIR_STYLE, row.replacement);
-    }
+    for (const BaldStyles& baldStyles : BALD_STYLES)
+        if (baldStyles.Contain(appearance))
+            return WithField(appearance, CHAR_HAIR_STYLE, baldStyles.replacement);
     return appearance;
 }
 
@@ -100,12 +111,15 @@ class CHairStyle : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textApply = 87740, textRandom = 34, textOtherSex = 84439, textShowHelm = 84440;
-        m_original = m_appearance = m_selectedOptions = StylistGetOwnAppearance();
+        m_original = StylistGetOwnAppearance();
+        m_appearance = m_original;
+        m_selectedOptions = m_original;
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(textOtherSex), u"CheckboxGender");
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(textShowHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, textApply, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
-        FrameSetDoubleClicks(AddButton(CHILD_RANDOM, textRandom, 0, u"Random"), FRAME_DOUBLE_CLICKS_ACCEPT);
+        const HFrame randomButton = AddButton(CHILD_RANDOM, textRandom, 0, u"Random");
+        FrameSetDoubleClicks(randomButton, FRAME_DOUBLE_CLICKS_ACCEPT);
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
@@ -118,13 +132,15 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (const u32 picker = notify.childId - CHILD_PICKERS; picker < std::size(PICKERS)) {
+        const bool isPicker = notify.childId >= CHILD_PICKERS && notify.childId < CHILD_PICKERS + std::size(PICKERS);
+        const bool isSliderMoved = notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE;
+        if (isPicker) {
             if (notify.code == STYLIST_OPTIONS_NOTIFY_CLICK)
-                SelectOption(PICKERS[picker].field, notify.a.U32());
-        } else if (notify.childId == CHILD_SIZE && notify.code >= CTL_SLIDER_NOTIFY_MOVE) {
-            SelectOption(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), false);
+                SelectOption(PICKERS[notify.childId - CHILD_PICKERS].field, notify.a.U32());
+        } else if (notify.childId == CHILD_SIZE && isSliderMoved) {
+            SelectOption(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), SHOW_AT_ONCE);
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
-            CharCliSendRequest90(m_appearance);
+            CharCliSendRequest90(m_appearance);     // changes the appearance
             ItemPlaySound(VENDOR_SOUND_BOUGHT);
             FrameDestroy(frame);
         } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -137,11 +153,15 @@ public:
         bool isDone = true;
         for (u32 i = 0; i < std::size(PICKERS); ++i) {
             const u32 count = CountOptions(m_pickerAppearance, PICKERS[i]);
-            if (m_shownOptionCount < count)
-                ShowOption(i, (GetField(m_pickerAppearance, PICKERS[i].field) + m_shownOptionCount) % count);
-            isDone &= m_shownOptionCount + 1 >= count;
+            const u32 selected = GetField(m_pickerAppearance, PICKERS[i].field);
+            if (m_dollsPerPicker < count) {
+                const u32 nextOption = (selected + m_dollsPerPicker) % count;
+                ShowOption(i, nextOption);
+            }
+            if (m_dollsPerPicker + 1 < count)
+                isDone = false;
         }
-        ++m_shownOptionCount;
+        ++m_dollsPerPicker;
         if (isDone)
             FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
     }
@@ -149,10 +169,11 @@ public:
     void OnEquipmentChanged() { SetAppearance(m_appearance); }
     void ShowAvailableUses() {
         constexpr u32 textUsesLeft = 87540, textNoUses = 87739;
-        const u32 appearanceUses = AcctCliGetFeatureAvailable(FEATURE_NEW_APPEARANCE),
-                  bodyUses = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
-        CtlTextMlSetText(Child(CHILD_INFO), TextEncodeIdArgs(appearanceUses || bodyUses ? textUsesLeft : textNoUses,
-                                                             {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
+        const u32 appearanceUses = AcctCliGetFeatureAvailable(FEATURE_NEW_APPEARANCE);
+        const u32 bodyUses = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
+        const u32 text = appearanceUses || bodyUses ? textUsesLeft : textNoUses;
+        CtlTextMlSetText(Child(CHILD_INFO),
+                         TextEncodeIdArgs(text, {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
         ShowCost();
     }
     static constexpr UiMessage<CHairStyle> MESSAGES[] = {
@@ -192,19 +213,22 @@ private:
     }
 
     void OnClick(u32 child) {
-        constexpr u32 textConfirmAppearance = 87543, textConfirmBody = 87544, textNoUseLeft = 87741;
         switch (child) {
         case CHILD_CANCEL: return FrameDestroy(frame);
-        case CHILD_HELM: return SetAppearance(m_appearance);
+        case CHILD_HELM: return SetAppearance(m_appearance);        // dresses the doll again, with or without the helm
         case CHILD_SEX: return ChangeSex();
         case CHILD_RANDOM: return SelectRandomOptions();
-        case CHILD_APPLY:
-            if (!AcctCliGetFeatureAvailable(GetPayingFeature()))
-                UiAsk(frame, CHILD_QUESTION, TextEncodeId(textNoUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
-            else
-                Ask(CHILD_QUESTION, TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textConfirmAppearance
-                                                                                              : textConfirmBody));
+        case CHILD_APPLY: return AskToApply();
         }
+    }
+    // Asks the player to confirm the change, or explains that the account can't pay for it.
+    void AskToApply() {
+        enum : u32 { TEXT_NO_USE_LEFT = 87741, ASK_NEW_APPEARANCE = 87543, ASK_NEW_BODY = 87544 };
+        const u32 feature = GetPayingFeature();
+        if (!AcctCliGetFeatureAvailable(feature))
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(TEXT_NO_USE_LEFT), UI_ASK_OK | FRAME_STYLE_MODAL);
+        else
+            Ask(CHILD_QUESTION, TextEncodeId(feature == FEATURE_NEW_APPEARANCE ? ASK_NEW_APPEARANCE : ASK_NEW_BODY));
     }
 
     // Changes to the sex that the checkbox selects. It may have fewer options: the last one then replaces those that it
@@ -213,9 +237,11 @@ private:
         const bool isOtherSex = Send(CHILD_SEX, CTL_BTN_IS_CHECKED);
         m_appearance = WithField(m_selectedOptions, CHAR_SEX, GetField(m_original, CHAR_SEX) ^ u32(isOtherSex));
         for (const Picker& picker : PICKERS) {
-            if (const u32 count = CountOptions(m_appearance, picker))
-                m_appearance =
-                    WithField(m_appearance, picker.field, std::min(GetField(m_appearance, picker.field), count - 1));
+            const u32 count = CountOptions(m_appearance, picker);
+            if (!count)
+                continue;
+            const u32 option = std::min(GetField(m_appearance, picker.field), count - 1);
+            m_appearance = WithField(m_appearance, picker.field, option);
         }
         FillPickers();
         SetAppearance(m_appearance);
@@ -234,7 +260,7 @@ private:
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, CountOptions(m_appearance, PICKERS[i]));
         m_pickerAppearance = m_appearance;
-        m_shownOptionCount = 0;
+        m_dollsPerPicker = 0;
         RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
 
@@ -244,43 +270,51 @@ private:
         const HFrame tile = HFrame(Send(CHILD_PICKERS + picker, STYLIST_OPTIONS_GET_TILE, option));
         const u32 field = PICKERS[picker].field;
         const u32 originalWithSex = WithField(m_original, CHAR_SEX, GetField(m_appearance, CHAR_SEX));
-        const u32 appearance = WithField(originalWithSex, field, option);
-        FrameSendMessage(tile, DOLL_SET_APPEARANCE,
-                         field == CHAR_HAIR_COLOR ? WithVisibleHair(appearance) : appearance);
+        u32 appearance = WithField(originalWithSex, field, option);
+        if (field == CHAR_HAIR_COLOR)
+            appearance = WithVisibleHair(appearance);
+        FrameSendMessage(tile, DOLL_SET_APPEARANCE, appearance);
         FrameSendMessage(tile, DOLL_FOCUS, &portrait);
         StylistFadeIn(tile);
     }
 
-    void SelectOption(u32 field, u32 value, bool fades = true) {
+    // The doll fades in after a change, except while the player drags the slider for the size.
+    enum Transition { FADE_IN, SHOW_AT_ONCE };
+
+    void SelectOption(u32 field, u32 value, Transition transition = FADE_IN) {
         m_selectedOptions = WithField(m_selectedOptions, field, value);
-        SetAppearance(WithField(m_appearance, field, value), fades);
+        SetAppearance(WithField(m_appearance, field, value), transition);
     }
     // Shows the new appearance and its cost. Without a change, there is nothing to apply or to pay.
-    void SetAppearance(u32 appearance, bool fades = true) {
+    void SetAppearance(u32 appearance, Transition transition = FADE_IN) {
         m_appearance = appearance;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SELECT, GetField(appearance, PICKERS[i].field));
-        constexpr u32 headSlots = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;
-        StylistDressDoll(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~headSlots, STYLIST_TOWN);
+        StylistDressDoll(Child(CHILD_PREVIEW), GetShownSlots(), STYLIST_TOWN);
         Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, appearance);
-        if (fades)
+        if (transition == FADE_IN)
             StylistFadeIn(Child(CHILD_PREVIEW));
         ShowCost();
         FrameShow(Child(CHILD_COST), appearance != m_original);
         Enable(CHILD_APPLY, appearance != m_original);
     }
+    // The doll only wears something on its head if the player has ticked that checkbox.
+    u32 GetShownSlots() const {
+        constexpr u32 allSlots = ~0u;
+        constexpr u32 headSlots = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;
+        return Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? allSlots : ~headSlots;
+    }
     void ShowCost() {
         constexpr u32 textCostsNewAppearance = 87541, textCostsNewBody = 87542;
-        CtlTextMlSetText(
-            Child(CHILD_COST),
-            TextEncodeId(GetPayingFeature() == FEATURE_NEW_APPEARANCE ? textCostsNewAppearance : textCostsNewBody));
+        const bool costsAppearance = GetPayingFeature() == FEATURE_NEW_APPEARANCE;
+        CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(costsAppearance ? textCostsNewAppearance : textCostsNewBody));
     }
 
     u32 m_original = 0;                             // the character's appearance when the window was opened
     u32 m_appearance = 0;                           // the new appearance
     u32 m_selectedOptions = 0;                      // the same, but with options that the new sex doesn't have
     u32 m_pickerAppearance = 0;                     // the new appearance when the pickers were filled
-    u32 m_shownOptionCount = 0;                     // the number of dolls in each picker
+    u32 m_dollsPerPicker = 0;                       // created so far; pickers with fewer options are already complete
 };
 
 }  // namespace

@@ -87,12 +87,17 @@ u32 GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     ASSERT(bag < BAG_INDEX_NONE);
     const ItemAsBag asBag = ItCliGetItemAsBag(item);
     if (asBag.itemCount)
-        return asBag.itemCount;
-    if (const u32 wornSlot = ItCliGetItemEquipSlot(item); wornSlot != EQUIP_NONE)
+        return asBag.itemCount;                     // it is a bag that contains items, and can't be moved
+
+    const u32 wornSlot = ItCliGetItemEquipSlot(item);
+    const bool isWorn = wornSlot != EQUIP_NONE;
+    const bool isBag = asBag.bag != BAG_INDEX_NONE;
+    const bool isWholeStack = quantity == ItCliGetItemQuantity(item);
+    if (isWorn)
         GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(item)), wornSlot, bag, slot);
-    else if (asBag.bag != BAG_INDEX_NONE)
+    else if (isBag)
         ItCliPlaceBag(item, bag, slot);
-    else if (quantity == ItCliGetItemQuantity(item))
+    else if (isWholeStack)
         ItCliMoveItem(item, bag, slot);
     else
         ItCliSplitItem(item, quantity, bag, slot);
@@ -101,6 +106,7 @@ u32 GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
 
 bool GmDyeCanDye(u32 item) {
     const ItemInfo& info = ItCliGetItemInfo(item);
-    return !(info.flags & ITEM_NO_DYE) && info.type != ITEM_TYPE_DYE && ItCliHasInventory() &&
-           ItCliGetItemOwner(item) == ItCliGetInventoryAgent();
+    const bool takesDye = !(info.flags & ITEM_NO_DYE) && info.type != ITEM_TYPE_DYE;
+    const bool isPlayers = ItCliHasInventory() && ItCliGetItemOwner(item) == ItCliGetInventoryAgent();
+    return takesDye && isPlayers;
 }

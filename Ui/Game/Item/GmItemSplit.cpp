@@ -9,14 +9,15 @@ namespace {
 class CItemSplit : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 maxDigits = 6;
+        constexpr u32 maxDigits = 6, terminator = 1;
         const auto& record = param.Ref<ItemSplitRecord>();
         m_item = record.item;
         AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
-        UiEditAcceptOnlyDigits(AddEdit(CHILD_EDIT, maxDigits + 1, 0, u"EditValue"));
+        UiEditAcceptOnlyDigits(AddEdit(CHILD_EDIT, maxDigits + terminator, 0, u"EditValue"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
-        CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
-        AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
+        const HFrame okButton = AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk");
+        CtlBtnSetText(okButton, record.ok);
+        AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");      // OnStackChanged sets its text
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         for (u32 id : {CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL})
             FrameSetProcFlags(Child(id), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
@@ -28,17 +29,12 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (!Child(CHILD_CANCEL))                   // the edit box sends notifications while it is created
             return;
-        if (notify.childId == CHILD_SPINNER) {
-            // A step below 1 or above the size of the stack has no effect.
-            const s64 newQuantity = s64(m_quantity) + ItemSpinnerStep(notify);
-            if (newQuantity >= 1 && newQuantity <= StackSize())
-                SetQuantity(u32(newQuantity));
-        } else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            const u32 typed = ItemEditGetNumber(notify.frame);
-            SetQuantity(typed <= StackSize() ? typed : m_quantity);
-        } else if (notify.childId >= CHILD_OK && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.childId == CHILD_SPINNER)
+            AddStep(ItemSpinnerStep(notify));
+        else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+            OnTyped(ItemEditGetNumber(notify.frame));
+        else if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnClick(notify.childId);
-        }
     }
 
     void OnItemChanged(FrameArg a) {
@@ -61,6 +57,15 @@ private:
 
     u32 StackSize() const { return ItCliGetItemQuantity(m_item); }
 
+    // A step below 1 or above the size of the stack has no effect.
+    void AddStep(s32 step) {
+        const s64 newQuantity = s64(m_quantity) + step;
+        if (newQuantity >= 1 && newQuantity <= StackSize())
+            SetQuantity(u32(newQuantity));
+    }
+    // Replaces a number that is too large with the previous one.
+    void OnTyped(u32 number) { SetQuantity(number <= StackSize() ? number : m_quantity); }
+
     void OnStackChanged() {
         constexpr u32 textAllItems = 962;
         CtlBtnSetText(Child(CHILD_MAXIMUM), TextEncodeIdArgs(textAllItems, {{TextNum1, StackSize()}}));
@@ -79,7 +84,7 @@ private:
         switch (button) {
         case CHILD_OK: return Finish(ITEM_SPLIT_NOTIFY_CHOSEN, &result);
         case CHILD_CANCEL: return FrameDestroy(frame);
-        default:
+        case CHILD_MAXIMUM:
             SetQuantity(StackSize());
             FrameSetFocus(Child(CHILD_EDIT));
         }

@@ -37,16 +37,20 @@ const HeroData* FindMercenary(u32 slot) {
 
 // Shows a mercenary's character with its armour.
 void ShowMercenary(HFrame doll, const HeroData& hero) {
-    constexpr u32 defaultDyeMaterial = 43;
+    constexpr u32 defaultDyeMaterial = 43, noSlots = 0;
     FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);        // removes the pieces of the previous mercenary
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, hero.custom);
-    StylistDressDoll(doll, 0, STYLIST_FIELD);
+    StylistDressDoll(doll, noSlots, STYLIST_FIELD);             // removes the items of the player's character
     for (u32 i = 0; i < HERO_PIECES; ++i) {
         // Each value has the piece in its lower half and the dye's material in its upper half.
-        const u32 composite = hero.pieces[i] & 0xFFFF, dyeMaterial = hero.pieces[i] >> 16;
-        const DollPiece piece = {composite, dyeMaterial ? dyeMaterial : defaultDyeMaterial,
-                                 hero.colors[i]};
-        if (piece.composite)
+        const u32 composite = hero.pieces[i] & 0xFFFF;
+        const u32 dyeMaterial = hero.pieces[i] >> 16;
+        const DollPiece piece = {
+            .composite = composite,
+            .dyeMaterial = dyeMaterial ? dyeMaterial : defaultDyeMaterial,
+            .color = hero.colors[i],
+        };
+        if (composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }
 }
@@ -110,43 +114,26 @@ public:
         Refresh();
     }
 
-    // Handles the buttons, the list of mercenaries and the question before a dismissal.
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
-            return notify.childId == child && notify.code == code;
-        };
-        const HeroData* mercenary = FindMercenary(m_selectedSlot);
-        if (isFrom(CHILD_CANCEL)) {
-            FrameDestroy(frame);
-        } else if (isFrom(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CLICK)) {
+        if (notify.childId == CHILD_PICKER && notify.code == STYLIST_OPTIONS_NOTIFY_CLICK) {
             m_selectedSlot = notify.a.U32();
             ShowSelected();
-        } else if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
-            // The first voice follows the last one.
-            m_voice = u32(s32(m_voice + std::size(VOICES)) + ItemSpinnerStep(notify)) % std::size(VOICES);
-            CtlTextMlSetText(Child(CHILD_VOICE), TextEncodeId(VOICES[m_voice]));
-        } else if (isFrom(CHILD_ENLIST)) {
-            CharCliMercenarySet(ConstCharGetMercenaryHero(m_selectedSlot), m_voice);
-        } else if (isFrom(CHILD_DISMISS) && mercenary) {
-            FrameAddProc(FrameCreate(frame, 0, CHILD_QUESTION, NameConfirmProc, mercenary->name), UiCtlDlgProc);
-        } else if (isFrom(CHILD_QUESTION, NAME_CONFIRM_NOTIFY_CONFIRMED)) {
+        } else if (notify.childId == CHILD_SPINNER) {
+            StepVoice(ItemSpinnerStep(notify));
+        } else if (notify.childId == CHILD_QUESTION && notify.code == NAME_CONFIRM_NOTIFY_CONFIRMED) {
             CharCliMercenaryClear(ConstCharGetMercenaryHero(m_selectedSlot));
+        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
+            OnClick(notify.childId);
         }
     }
 
     // Shows the mercenary in the selected slot. For an empty slot, shows the player's character, which can be enlisted
     // there.
     void ShowSelected() {
-        constexpr u32 textAlreadyEnlisted = 93733, textIsFree = 93734;
         const HeroData* mercenary = m_slotCount ? FindMercenary(m_selectedSlot) : nullptr;
         const bool canEnlist = m_slotCount && !mercenary && !IsPlayerEnlisted();
         Send(CHILD_PICKER, STYLIST_OPTIONS_SELECT, m_selectedSlot);
-        const char16_t* info = TextEncodeId(UI_TEXT_EMPTY);
-        if (mercenary)
-            info = TextEncodePlain(mercenary->name);
-        else if (m_slotCount)
-            info = TextEncodeId(canEnlist ? textIsFree : textAlreadyEnlisted);
-        CtlTextMlSetText(Child(CHILD_INFO), info);
+        CtlTextMlSetText(Child(CHILD_INFO), GetInfoText(mercenary, canEnlist));
         FrameShow(Child(CHILD_SPINNER), canEnlist);
         FrameShow(Child(CHILD_VOICE), canEnlist);
         Enable(CHILD_ENLIST, canEnlist);
@@ -156,6 +143,14 @@ public:
         else
             ShowPlayer();
         StylistFadeIn(Child(CHILD_PREVIEW));
+    }
+    const char16_t* GetInfoText(const HeroData* mercenary, bool canEnlist) const {
+        constexpr u32 textAlreadyEnlisted = 93733, textIsFree = 93734;
+        if (mercenary)
+            return TextEncodePlain(mercenary->name);
+        if (!m_slotCount)                           // the account hasn't bought any
+            return TextEncodeId(UI_TEXT_EMPTY);
+        return TextEncodeId(canEnlist ? textIsFree : textAlreadyEnlisted);
     }
     // Shows the player's character in the preview, without weapons.
     void ShowPlayer() const {
@@ -192,6 +187,31 @@ private:
         CHILD_DISMISS, CHILD_CANCEL, CHILD_ENLIST, CHILD_PREVIEW, CHILD_SPINNER, CHILD_VOICE, CHILD_INFO, CHILD_PICKER,
         CHILD_QUESTION,
     };
+
+    void OnClick(u32 button) {
+        const u32 hero = ConstCharGetMercenaryHero(m_selectedSlot);
+        switch (button) {
+        case CHILD_CANCEL: return FrameDestroy(frame);
+        case CHILD_ENLIST: return CharCliMercenarySet(hero, m_voice);
+        case CHILD_DISMISS: return AskToDismiss();
+        }
+    }
+    void AskToDismiss() {
+        const HeroData* mercenary = FindMercenary(m_selectedSlot);
+        if (!mercenary)
+            return;
+        const HFrame question = FrameCreate(frame, 0, CHILD_QUESTION, NameConfirmProc, mercenary->name);
+        FrameAddProc(question, UiCtlDlgProc);
+    }
+
+    // Selects the next or the previous voice. The first one follows the last one.
+    void StepVoice(s32 step) {
+        if (!step)
+            return;
+        constexpr s32 voiceCount = std::size(VOICES);
+        m_voice = u32((s32(m_voice) + voiceCount + step) % voiceCount);
+        CtlTextMlSetText(Child(CHILD_VOICE), TextEncodeId(VOICES[m_voice]));
+    }
 
     // Returns true if a mercenary has the name of the player's character.
     bool IsPlayerEnlisted() const {

@@ -18,11 +18,12 @@ class CPortrait : public CUiCtl {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;
+        if (!UiIsBuilding(content, layer))
+            return;
         const f32 margin = m_isSelected ? 2 : 0;
-        if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame, {-margin, -margin, content.width + margin, content.height + margin},
-                              FileIdToName(m_isSelected ? ITEM_FILE_TILE_SELECTED : ITEM_FILE_TILE_FRAME), {32, 32},
-                              UI_ART_BLEND, UI_ART_TEXTURE, layer);
+        const FrameRect border = {-margin, -margin, content.width + margin, content.height + margin};
+        const u32 image = m_isSelected ? ITEM_FILE_TILE_SELECTED : ITEM_FILE_TILE_FRAME;
+        FrameAddNineSlice(frame, border, FileIdToName(image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
     void OnTimer(const FrameTimerMsg& timer) override { SetAlpha(m_alpha + timer.seconds / FADE_SECONDS); }
 
@@ -88,7 +89,8 @@ public:
         }
     }
     void Select(FrameArg a) {
-        const u32 previous = std::exchange(m_selected, a.U32());
+        const u32 previous = m_selected;
+        m_selected = a.U32();
         for (u32 index : {previous, m_selected}) {
             if (index < m_count)
                 FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_SET_SELECTED, index == m_selected);
@@ -129,18 +131,25 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
 
 void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
 
+// The player can hide a costume and its head separately in each area. Returns true for all other slots.
+static bool IsSlotVisible(u32 slot, StylistArea area) {
+    enum : u32 { COSTUME_IN_FIELD = 4, COSTUME_IN_TOWN = 5, HEAD_IN_FIELD = 6, HEAD_IN_TOWN = 7 };
+    const bool isInField = area == STYLIST_FIELD;
+    if (slot == EQUIP_COSTUME)
+        return CharCliIsEquipVisible(isInField ? COSTUME_IN_FIELD : COSTUME_IN_TOWN);
+    if (slot == EQUIP_COSTUME_HEAD)
+        return CharCliIsEquipVisible(isInField ? HEAD_IN_FIELD : HEAD_IN_TOWN);
+    return true;
+}
+
 // Dresses the doll in what the player's character wears in the slots of `slotMask`, except for hidden costumes.
 void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area) {
-    constexpr u32 firstCostumeFlag = 4, firstCostumeHeadFlag = 6;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
-        bool isShown;
-        const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown);
-        if (slot >= EQUIP_COSTUME) {
-            // The player can hide costumes separately in each area.
-            const u32 firstFlag = slot == EQUIP_COSTUME ? firstCostumeFlag : firstCostumeHeadFlag;
-            isShown &= CharCliIsEquipVisible(firstFlag + area);
-        }
-        const DollSlot worn = {isShown && slotMask >> slot & 1 ? item : 0, slot};
+        bool isItemShown;
+        const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isItemShown);
+        const bool isRequested = slotMask >> slot & 1;
+        const bool isWorn = isRequested && isItemShown && IsSlotVisible(slot, area);
+        const DollSlot worn = {isWorn ? item : 0, slot};
         FrameSendMessage(doll, DOLL_SET_SLOT, &worn);
     }
 }

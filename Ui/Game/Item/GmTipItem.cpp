@@ -30,16 +30,17 @@ protected:
     virtual void Fill() = 0;
     virtual bool ShowsItem(u32 item) const { return false; }
 
-    void SetText(u32 id, const char16_t* text) {
+    void SetText(u32 id, const char16_t* textOrNull) {
         if (!Child(id))
-            FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc), 0, ~0u);
-        CtlTextMlSetText(Child(id), text ? text : TextEncodeId(UI_TEXT_EMPTY));
-        FrameShow(Child(id), text);
+            UiIgnoreMouse(FrameCreate(frame, SIZES, id, CtlTextMlProc));
+        CtlTextMlSetText(Child(id), textOrNull ? textOrNull : TextEncodeId(UI_TEXT_EMPTY));
+        FrameShow(Child(id), textOrNull);
     }
     void SetBlock(ItemTexts texts, u32 bodyId = CHILD_BODY) {
+        const u32 titleId = bodyId + 1;
         SetText(bodyId, texts.description);
-        SetText(bodyId + 1, texts.name);
-        FrameSetFont(Child(bodyId + 1), UI_FONT_LABEL);
+        SetText(titleId, texts.name);
+        FrameSetFont(Child(titleId), UI_FONT_LABEL);
     }
     ItemTexts GetTexts(u32 item, u32 flags, u32 count = 0) const {
         const u32 owner = FrameTestStyle(frame, TIP_ITEM_FOR_OWNER) ? GmItemGetItemsAgent(ItCliGetItemOwner(item)) : 0;
@@ -50,20 +51,24 @@ protected:
     FrameArg m_record;                              // valid as long as the tooltip is open
 
 private:
-    // Stacks the blocks, each with its title above its text.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 maxWidth = 400, titleGap = 5;
+        constexpr f32 maxWidth = 400;
         placer.remaining.right = std::min(placer.remaining.right, maxWidth);
-        for (u32 body : {CHILD_BODY, CHILD_SECOND_BODY}) {
-            const u32 title = body + 1;
-            if (!Child(body))
-                break;
-            if (body == CHILD_SECOND_BODY)
-                placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / (Child(CHILD_SECOND_TITLE) ? 2 : 1));
-            if (placer.Place(Child(title), UiPlacer::STACK).height && FrameIsShown(Child(body)))
-                placer.AddGap(MARGINS_TOP, titleGap);
-            placer.Place(Child(body), UiPlacer::STACK);
-        }
+        PlaceBlock(placer, CHILD_TITLE, CHILD_BODY);
+        if (!Child(CHILD_SECOND_BODY))
+            return;
+        // A second block without a title is set off by a whole line.
+        const f32 lineHeight = FrameGetFontHeight(frame);
+        placer.AddGap(MARGINS_TOP, Child(CHILD_SECOND_TITLE) ? lineHeight / 2 : lineHeight);
+        PlaceBlock(placer, CHILD_SECOND_TITLE, CHILD_SECOND_BODY);
+    }
+    // Places a title above its text. Either of them may be hidden.
+    void PlaceBlock(UiPlacer& placer, u32 title, u32 body) const {
+        constexpr f32 titleGap = 5;
+        const bool hasTitle = placer.Place(Child(title), UiPlacer::STACK).height != 0;
+        if (hasTitle && FrameIsShown(Child(body)))
+            placer.AddGap(MARGINS_TOP, titleGap);
+        placer.Place(Child(body), UiPlacer::STACK);
     }
 };
 
@@ -101,14 +106,16 @@ private:
 class CUnitTip : public CCountTip {
     void Fill() override {
         constexpr u32 textEnoughForBatches = 1060, textTooFew = 1061;
-        const auto [item, batchSize, flags] = Record();
+        const u32 item = Record().item;
+        const u32 batchSize = Record().count;
+        const u32 nameFlags = Record().nameFlags;
         ASSERT(batchSize);
-        SetBlock(GetTexts(item, flags));
-        const TextArg name = {TextCoded1, ItCliBuildItemName(item, flags)};
-        const u32 batches = ItCliGetItemQuantity(item) / batchSize;
-        if (batches)
+        SetBlock(GetTexts(item, nameFlags));
+        const TextArg name = {TextCoded1, ItCliBuildItemName(item, nameFlags)};
+        const u32 batchCount = ItCliGetItemQuantity(item) / batchSize;
+        if (batchCount)
             SetText(CHILD_SECOND_BODY,
-                    TextEncodeIdArgs(textEnoughForBatches, {name, {TextNum1, batches}, {TextNum2, batchSize}}));
+                    TextEncodeIdArgs(textEnoughForBatches, {name, {TextNum1, batchCount}, {TextNum2, batchSize}}));
         else
             SetText(CHILD_SECOND_BODY, TextEncodeIdArgs(textTooFew, {name, {TextNum1, batchSize}}));
     }
@@ -127,8 +134,8 @@ class CMaterialTip : public CTip {
     void Fill() override {
         constexpr u32 isCommon = 0x1, textCommon = 2458, textRare = 2457;
         const u32 material = m_record.Ref<u32>();
-        SetBlock({ItCliGetMaterialName(material),
-                  TextEncodeId(ConstItemGetKind(material).flags & isCommon ? textCommon : textRare)});
+        const u32 rarityText = ConstItemGetKind(material).flags & isCommon ? textCommon : textRare;
+        SetBlock({ItCliGetMaterialName(material), TextEncodeId(rarityText)});
     }
 };
 

@@ -29,34 +29,44 @@ const char16_t* DescribeOffer(const TradeOffer& offer) {
     return offer.gold ? AppendText(list, TEXT_COMMA, ItCliFormatGold(offer.gold, false)) : list;
 }
 
+// Appends a paragraph, after an empty line unless it is the first one.
+const char16_t* AppendParagraph(const char16_t* textOrNull, const char16_t* paragraph) {
+    if (!textOrNull)
+        return paragraph;
+    return AppendText(TextAppendId(textOrNull, TEXT_NEW_LINE), TEXT_NEW_LINE, paragraph);
+}
+
 // Returns a question about items that the player may not be able to use, or null if there are none.
 const char16_t* GetWarning(const TradeOffer& offer) {
     constexpr u32 textCustomizedItems = 1110, textMarkedItems = 77619, textAcceptAnyway = 77620;
-    const char16_t *customized = nullptr, *marked = nullptr, *warning = TextEncodeId(textAcceptAnyway);
+    const char16_t* customizedItems = nullptr;
+    const char16_t* markedItems = nullptr;
     for (const TradeEntry& entry : offer.entries) {
         const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_COLOR);
         if (ItCliGetItemInfo(entry.item).flags & ITEM_MARKED)
-            marked = AppendText(marked, TEXT_NEW_LINE, name);
+            markedItems = AppendText(markedItems, TEXT_NEW_LINE, name);
         else if (ItCliIsItemCustomized(entry.item))
-            customized = AppendText(customized, TEXT_NEW_LINE, name);
+            customizedItems = AppendText(customizedItems, TEXT_NEW_LINE, name);
     }
-    for (auto [text, list] : {std::pair{textMarkedItems, marked}, {textCustomizedItems, customized}}) {
-        if (list) {
-            // Put the list and an empty line before the question.
-            const char16_t* paragraph = TextAppendId(ItemFormatText(text, list), TEXT_NEW_LINE);
-            warning = AppendText(paragraph, TEXT_NEW_LINE, warning);
-        }
-    }
-    return customized || marked ? warning : nullptr;
+    if (!customizedItems && !markedItems)
+        return nullptr;
+    const char16_t* warning = nullptr;
+    if (customizedItems)
+        warning = AppendParagraph(warning, ItemFormatText(textCustomizedItems, customizedItems));
+    if (markedItems)
+        warning = AppendParagraph(warning, ItemFormatText(textMarkedItems, markedItems));
+    return AppendParagraph(warning, TextEncodeId(textAcceptAnyway));
 }
 
 class CTrade : public CUiPage {
 public:
+    // If the partner asks to trade, the window begins with that question. Otherwise it shows the offers immediately.
     void OnCreate(FrameArg param) override {
         constexpr u32 textTitle = 1099, textWantsToTrade = 1108, textView = 1109, textDecline = 19;
         const auto& trade = param.Ref<TradeBegunMsg>();
         m_partner = trade.partner;
-        const char16_t *name = CharCliGetPlayerName(m_partner), *plainName = CharCliGetPlayerPlainName(m_partner);
+        const char16_t* name = CharCliGetPlayerName(m_partner);
+        const char16_t* plainName = CharCliGetPlayerPlainName(m_partner);
         m_name = name ? name : TextEncodeId(TEXT_UNKNOWN);
         m_plainName = plainName ? plainName : u"";
         FrameSetTitle(frame, WithName(textTitle));
@@ -74,37 +84,14 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
-            return notify.childId == child && notify.code == code;
-        };
-        if (isFrom(CHILD_CANCEL) || isFrom(CHILD_DECLINE)) {
-            FrameClose(frame);
-        } else if (isFrom(CHILD_VIEW)) {
-            ShowOffers();
-            FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
-        } else if (isFrom(CHILD_MODIFY)) {
-            m_isSubmitted = !m_isSubmitted;
-            m_offer.gold = u32(Send(CHILD_GOLD, GOLD_EDIT_GET));
-            SendNextRequest();
-        } else if (isFrom(CHILD_ACCEPT)) {
-            if (const char16_t* warning = GetWarning(TrdCliGetPartnerOffer()))
-                Ask(CHILD_WARNING, warning);
-            else
-                Accept();
-        } else if (isFrom(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
+        if (notify.childId == CHILD_CART)
+            OnCartNotify(notify);
+        else if (notify.childId == CHILD_GOLD && notify.code == GOLD_EDIT_NOTIFY_CHANGED)
+            OnGoldChanged(notify.a.U32());
+        else if (notify.childId == CHILD_WARNING && notify.code == DLG_MSG_NOTIFY_YES)
             Accept();
-        } else if (isFrom(CHILD_CART, TRADE_CART_NOTIFY_ADD)) {
-            const auto& [item, quantity] = notify.a.Ref<TradeEntry>();
-            m_offer.entries.push_back({item, std::min<u32>(quantity, UINT8_MAX)});      // the server gets it as a byte
-            SendNextRequest();
-        } else if (isFrom(CHILD_CART, TRADE_CART_NOTIFY_REMOVE) && !TrdCliIsLocked()) {
-            std::erase_if(m_offer.entries, [&](const TradeEntry& entry) { return entry.item == notify.a.U32(); });
-            m_isSubmitted = false;                  // items can only be removed from an offer that isn't submitted
-            SendNextRequest();
-        } else if (isFrom(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED) && notify.a.U32() < m_offer.gold) {
-            m_isSubmitted = false;                  // the player no longer has the offered gold
-            SendNextRequest();
-        }
+        else if (notify.code == CTL_BTN_NOTIFY_CLICK)
+            OnClick(notify.childId);
     }
 
     intptr_t Agree(FrameArg, FrameArg) { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
@@ -203,22 +190,71 @@ private:
         return m_isSubmitted && IsConfirmed() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&
                m_partnerHasOffered && !m_isPartnerOfferNew;
     }
+
+    void OnClick(u32 button) {
+        switch (button) {
+        case CHILD_CANCEL:
+        case CHILD_DECLINE:
+            FrameClose(frame);
+            return;
+        case CHILD_VIEW:
+            ShowOffers();
+            FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
+            return;
+        case CHILD_MODIFY: return SubmitOrRetractOffer();
+        case CHILD_ACCEPT:
+            if (const char16_t* warning = GetWarning(TrdCliGetPartnerOffer()))
+                Ask(CHILD_WARNING, warning);
+            else
+                Accept();
+            return;
+        }
+    }
+
+    // These functions change the offer in the window. SendNextRequest then brings it to the server.
+    void SubmitOrRetractOffer() {
+        m_isSubmitted = !m_isSubmitted;
+        m_offer.gold = u32(Send(CHILD_GOLD, GOLD_EDIT_GET));
+        SendNextRequest();
+    }
+    void OnCartNotify(const FrameNotify& notify) {
+        if (notify.code == TRADE_CART_NOTIFY_ADD)
+            AddEntry(notify.a.Ref<TradeEntry>());
+        else if (notify.code == TRADE_CART_NOTIFY_REMOVE && !TrdCliIsLocked())
+            RemoveItem(notify.a.U32());
+    }
+    void AddEntry(const TradeEntry& entry) {
+        constexpr u32 maxQuantity = UINT8_MAX;      // the server gets it as a byte
+        m_offer.entries.push_back({entry.item, std::min<u32>(entry.quantity, maxQuantity)});
+        SendNextRequest();
+    }
+    void RemoveItem(u32 item) {
+        std::erase_if(m_offer.entries, [&](const TradeEntry& entry) { return entry.item == item; });
+        m_isSubmitted = false;                      // items can only be removed from an offer that isn't submitted
+        SendNextRequest();
+    }
+    void OnGoldChanged(u32 gold) {
+        if (gold >= m_offer.gold)
+            return;
+        m_isSubmitted = false;                      // the player no longer has the offered gold
+        SendNextRequest();
+    }
+
     // The server handles one change at a time. Sends the next request that brings the offer on the server closer to the
-    // one in the window.
+    // one in the window: first takes back what is no longer in the window, then adds what is missing.
     void SendNextRequest() {
-        const TradeOffer& confirmed = TrdCliGetOwnOffer();
-        // The first entries that differ: `removed` is no longer in the window, and `added` isn't on the server yet.
-        const auto [removed, added] = std::ranges::mismatch(confirmed.entries, m_offer.entries);
+        const std::vector<TradeEntry>& confirmedEntries = TrdCliGetOwnOffer().entries;
+        const auto [firstRemoved, firstAdded] = std::ranges::mismatch(confirmedEntries, m_offer.entries);
         if (TrdCliHasSubmitted() && !IsConfirmed()) {
             // An offer must be retracted before it can change, and an acceptance before that.
             if (TrdCliHasAccepted())
                 TrdCliRetractAccept();
             else
                 TrdCliRetractOffer();
-        } else if (removed != confirmed.entries.end()) {
-            TrdCliRemoveItem(removed->item);
-        } else if (added != m_offer.entries.end()) {
-            TrdCliAddItem(added->item, added->quantity);
+        } else if (firstRemoved != confirmedEntries.end()) {
+            TrdCliRemoveItem(firstRemoved->item);
+        } else if (firstAdded != m_offer.entries.end()) {
+            TrdCliAddItem(firstAdded->item, firstAdded->quantity);
         } else if (m_isSubmitted && !TrdCliHasSubmitted()) {
             TrdCliSubmitOffer(m_offer.gold);
         }
@@ -228,37 +264,47 @@ private:
     static constexpr u32 CENTRED = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
 
     // Adds the note that the partner's offer has changed. It is shown over the partner's items.
-    HFrame AddChangeWarning() {
+    void AddChangeWarning() {
         constexpr u32 textOfferWasChanged = 40466;
         const HFrame warning = FrameCreate(frame, CENTRED, CHILD_CHANGED, UiCtlTextShyProc,
                                            TextEncodeId(textOfferWasChanged), u"TxtWarnModified");
         FrameAddProc(warning, UiCtlTipProc);
         FrameSetPriority(warning, 1);
         UiStyleText(warning, UI_FONT_HEADING, UI_COLOR_WARNING, FONT_OUTLINE);
-        return warning;
     }
 
     // Replaces the partner's request with the two offers.
     void ShowOffers() {
-        constexpr u32 textAccept = 35, textPartnerOffers = 1104, textYouOffer = 1106;
         for (u32 id : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW})
             Close(id);
         m_isRequest = false;
         TrdCliSetPartnerName(m_plainName.c_str());
-        AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");
+        AddOfferButtons();
+        AddPartnerTexts();
+        AddOwnTexts();
+        FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");
+        FrameCreate(frame, SIZES, CHILD_CART, GmTradeCartProc, {}, u"CartPlayer");
+        Send(CHILD_CHANGED, UI_TEXT_SHY_WATCH, CHILD_PARTNER_CART);
+        Refresh();
+        FrameUpdateSize(frame);
+    }
+    void AddOfferButtons() {
+        constexpr u32 textAccept = 35;
+        AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");        // Refresh sets its text
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES, u"BtnCancel");
         AddButton(CHILD_ACCEPT, textAccept, SIZES, u"BtnAccept");
+    }
+    void AddPartnerTexts() {
+        constexpr u32 textPartnerOffers = 1104;
         AddText(CHILD_PARTNER_LABEL, WithName(textPartnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
         FrameCreate(frame, SIZES | GOLD_ONE_NUMBER, CHILD_PARTNER_GOLD, GmGoldProc, {}, u"GoldPartner");
         FrameAddProc(AddText(CHILD_PARTNER_BUSY, nullptr, CENTRED, u"TxtPartnerModifying"), UiCtlTipProc);
-        const HFrame changeWarning = AddChangeWarning();
+        AddChangeWarning();
+    }
+    void AddOwnTexts() {
+        constexpr u32 textYouOffer = 1106;
         AddText(CHILD_LABEL, TextEncodeId(textYouOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
-        FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");
-        FrameCreate(frame, SIZES, CHILD_CART, GmTradeCartProc, {}, u"CartPlayer");
-        FrameSendMessage(changeWarning, UI_TEXT_SHY_WATCH, CHILD_PARTNER_CART);
-        Refresh();
-        FrameUpdateSize(frame);
     }
 
     intptr_t EndTrade(u32 sound) {
@@ -297,16 +343,19 @@ private:
     }
     // Shows the partner's offer, or until there is one, what the partner is doing.
     void RefreshPartnerOffer() const {
-        constexpr u32 textPartnerChanges = 1105, textPartnerChooses = 73528;
         for (u32 id : {CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
             FrameShow(Child(id), m_partnerHasOffered);
         FrameShow(Child(CHILD_PARTNER_BUSY), !m_partnerHasOffered);
         FrameShow(Child(CHILD_CHANGED), m_partnerHasOffered && m_partnerHasChanged);
-        CtlTextSetText(Child(CHILD_PARTNER_BUSY),
-                       TextEncodeIdArgs(m_partnerHasChanged ? textPartnerChanges : textPartnerChooses,
-                                        {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
+        CtlTextSetText(Child(CHILD_PARTNER_BUSY), GetPartnerBusyText());
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
+    }
+    // The partner is choosing the first offer, or changes one that the player has already seen.
+    const char16_t* GetPartnerBusyText() const {
+        constexpr u32 textPartnerChanges = 1105, textPartnerChooses = 73528;
+        return TextEncodeIdArgs(m_partnerHasChanged ? textPartnerChanges : textPartnerChooses,
+                                {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}});
     }
 
     static constexpr f32 HEADING_HEIGHT = 24;
@@ -320,7 +369,7 @@ private:
             placer.AddGap(MARGINS_TOP, gap);
             return placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
         }
-        const f32 unusedHeight = PlacePartnerOffer(placer);
+        const f32 unusedHeight = PlacePartnerOffer(placer);         // keeps the player's slots in their place
         placer.AddGap(MARGINS_TOP, unusedHeight + gap);
         PlaceHeading(placer, CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);
@@ -349,14 +398,15 @@ private:
         const FrameSize cartSize = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         overlay.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cartSize.width, cartSize.height});
-        return m_partnerHeight - (top - placer.remaining.top);
+        const f32 usedHeight = top - placer.remaining.top;
+        return m_partnerHeight - usedHeight;
     }
 
     u32 m_partner = 0;
     std::u16string m_name, m_plainName;             // stored, because the partner may leave
     TradeOffer m_offer;                             // the player's offer in the window, perhaps not confirmed yet
     bool m_isSubmitted = false;
-    u32 m_partnerStatus = 0;
+    u32 m_partnerStatus = 0;                        // a number in the text that says what the partner is doing
     bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isPartnerOfferNew = false;
     bool m_isRequest = true;                        // the partner asks for a trade, and the player hasn't agreed yet
     f32  m_partnerHeight = 0;

@@ -101,9 +101,12 @@ public:
 
     intptr_t OnNotify(FrameArg a, FrameArg) {
         const auto& notify = a.Ref<FrameNotify>();
-        if (notify.childId == CHILD_PROMPT && notify.code == ITEM_SPLIT_NOTIFY_CHOSEN)
-            return Add({notify.a.Ref<ItemSplitResult>().item, notify.a.Ref<ItemSplitResult>().quantity});
-        if (notify.childId >= TRADE_OFFER_SLOTS)
+        if (notify.childId == CHILD_PROMPT && notify.code == ITEM_SPLIT_NOTIFY_CHOSEN) {
+            const auto& chosen = notify.a.Ref<ItemSplitResult>();
+            return Add({chosen.item, chosen.quantity});
+        }
+        const bool isSlot = notify.childId < TRADE_OFFER_SLOTS;
+        if (!isSlot)
             return 0;
         switch (notify.code) {
         case SLOT_QUERY_LOCKED: return m_isLocked;
@@ -159,18 +162,23 @@ private:
         placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_MIN, rowWidth, lineHeight});
         placer.AddGap(MARGINS_TOP, lineHeight / 2);
-        if (!placer.isMeasuring) {
-            for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
-                placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        }
+        // The width of the row has already been added, so the slots aren't measured.
+        if (!placer.isMeasuring)
+            PlaceSlots(placer);
         placer.AddGap(MARGINS_TOP, ITEM_CELL_SIZE.height);
+    }
+    void PlaceSlots(UiPlacer& placer) const {
+        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
+            placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }
 
     bool Contains(u32 item) const { return std::ranges::count(m_entries, item, &TradeEntry::item); }
     static bool IsCarried(u32 item) { return ItCliIsItemPlaced(item) && ItCliGetItemBagIndex(item) < BAG_CARRIED; }
     bool CanAdd(u32 item) const {
-        return !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS && !Contains(item) && IsCarried(item) &&
-               !(ItCliGetItemInfo(item).flags & ITEM_BOUND) && ItCliGetItemAsBag(item).bag == BAG_INDEX_NONE;
+        const bool hasSpace = !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS;
+        const bool isBound = ItCliGetItemInfo(item).flags & ITEM_BOUND;
+        const bool isBag = ItCliGetItemAsBag(item).bag != BAG_INDEX_NONE;
+        return hasSpace && !Contains(item) && IsCarried(item) && !isBound && !isBag;
     }
     intptr_t OnDropped(u32 item) {
         constexpr u32 textOffer = 1097, textHowMany = 1098;
