@@ -21,6 +21,7 @@ public:
         FrameCreate(frame, SIZES, CHILD_EQUIPMENT, InvEquipmentProc);
         FrameCreate(frame, SIZES, CHILD_DIVIDER, UiCtlGroupSeparatorProc);
         FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc);
+        // While the first four bags have a window of their own, this one only shows the equipment pack.
         if (AreAllBagsOpen())
             ShowBag(BAG_EQUIPMENT_PACK);
         else
@@ -31,7 +32,10 @@ public:
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
-        if (const u32 bag = key.code - GM_KEY_BAG; bag < INV_HOTKEY_BAG_COUNT && ItCliGetBagItemId(bag))
+        if (key.code < GM_KEY_BAG)
+            return;
+        const u32 bag = key.code - GM_KEY_BAG;
+        if (bag < INV_HOTKEY_BAG_COUNT && ItCliGetBagItemId(bag))
             OpenBag(bag);
     }
 
@@ -40,14 +44,23 @@ public:
             return;
         switch (notify.childId) {
         case CHILD_BAGS:
-            return notify.code == INV_BAGS_NOTIFY_CLICK ? OpenBag(notify.a.U32()) : ShowBagForDrop(notify.a.U32());
-        case CHILD_ROSTER: return ShowCharacter(notify.a.U32());
+            if (notify.code == INV_BAGS_NOTIFY_CLICK)
+                OpenBag(notify.a.U32());
+            else                                    // INV_BAGS_NOTIFY_DRAG_HOVER
+                ShowBagForDrop(notify.a.U32());
+            break;
+        case CHILD_ROSTER: ShowCharacter(notify.a.U32()); break;
         case CHILD_EQUIPMENT:
-            FrameNotifyParent(frame, notify.code == INV_EQUIPMENT_NOTIFY_WEAPON_SETS ? INV_NOTIFY_TOGGLE_WEAPON_SETS
-                                                                                     : INV_NOTIFY_OPEN_PVP_ITEMS);
-            return;
+            if (notify.code == INV_EQUIPMENT_NOTIFY_WEAPON_SETS)
+                FrameNotifyParent(frame, INV_NOTIFY_TOGGLE_WEAPON_SETS);
+            else                                    // INV_EQUIPMENT_NOTIFY_PVP_ITEMS
+                FrameNotifyParent(frame, INV_NOTIFY_OPEN_PVP_ITEMS);
+            break;
         default:                                    // a bag
-            return notify.code == INV_BAG_NOTIFY_DRAG_ENDED ? CloseOtherBags() : FrameUpdateSize(frame);
+            if (notify.code == INV_BAG_NOTIFY_DRAG_ENDED)
+                CloseOtherBags();
+            else                                    // INV_BAG_NOTIFY_RESIZED
+                FrameUpdateSize(frame);
         }
     }
 
@@ -60,8 +73,9 @@ public:
         return m_openBag != BAG_INDEX_NONE ? ShowBag(BAG_EQUIPMENT_PACK) : 0;
     }
     intptr_t ShowPreferredBag(FrameArg = {}, FrameArg = {}) {
-        const u32 bag = u32(PrGetInt(PrIntInventoryBag)) - 1;
-        return bag < BAG_CARRIED ? ShowBag(bag) : 0;
+        const s32 storedBag = PrGetInt(PrIntInventoryBag);          // the bag's index + 1, or 0 for none
+        const bool hasStoredBag = storedBag >= 1 && storedBag <= s32(BAG_CARRIED);
+        return hasStoredBag ? ShowBag(u32(storedBag) - 1) : 0;
     }
     intptr_t OnShowBag(FrameArg a, FrameArg) { return AreAllBagsOpen() ? 0 : ShowBag(a.U32()); }
     intptr_t OnToggleBag(FrameArg a, FrameArg) {
@@ -89,17 +103,19 @@ private:
     // The equipment and the bags form a column. The open bag is below it if there is enough space, and beside it
     // otherwise.
     void Arrange(UiPlacer& placer) override {
-        const f32 right = placer.remaining.right, top = placer.remaining.top;
+        constexpr f32 dividerGap = 2, bagsGap = 5;
+        const f32 right = placer.remaining.right;
+        const f32 top = placer.remaining.top;
         const f32 columnWidth = std::max(FrameGetDesiredSize(Child(CHILD_BAGS), {}).width,
                                          FrameGetDesiredSize(Child(CHILD_EQUIPMENT), {}).width);
         placer.remaining.right = std::min(right, columnWidth);
         placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK_CENTRED);
-        placer.AddGap(MARGINS_TOP, 2);
+        placer.AddGap(MARGINS_TOP, dividerGap);
         placer.Place(Child(CHILD_DIVIDER), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_EQUIPMENT), UiPlacer::STACK_WIDE);
-        placer.AddGap(MARGINS_TOP, 5);
+        placer.AddGap(MARGINS_TOP, bagsGap);
         placer.Place(Child(CHILD_BAGS), UiPlacer::STACK_WIDE);
-        placer.remaining.right = right;
+        placer.remaining.right = right;             // the open bag may be wider than the column
         if (m_openBag != BAG_INDEX_NONE)
             ArrangeOpenBag(placer, columnWidth, top);
     }
@@ -131,9 +147,10 @@ private:
         constexpr u32 textInventory = 849, textInventoryOf = 51772;
         Send(CHILD_EQUIPMENT, INV_EQUIPMENT_SET_AGENT, agent);
         const char16_t* title = TextEncodeId(textInventory);
-        FrameSetTitle(frame, agent ? TextEncodeIdArgs(textInventoryOf,
-                                                      {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}})
-                                   : title);
+        if (agent)
+            title = TextEncodeIdArgs(textInventoryOf,
+                                     {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
+        FrameSetTitle(frame, title);
     }
 
     // Called when the player clicks a bag or presses its hotkey. The window with all bags has the first four, so
@@ -149,9 +166,11 @@ private:
     void ShowBagForDrop(u32 bag) {
         if (bag == m_openBag || !ItCliGetBagItemId(bag) || AreAllBagsOpen())
             return;
-        const u32 previousBag = std::exchange(m_openBag, BAG_INDEX_NONE);
-        if (previousBag != BAG_INDEX_NONE)
+        if (m_openBag != BAG_INDEX_NONE) {
+            const u32 previousBag = m_openBag;
+            m_openBag = BAG_INDEX_NONE;             // otherwise ShowBag would close it
             FrameShow(Child(previousBag), false);
+        }
         ShowBag(bag);
     }
     void CloseOtherBags() {
@@ -167,18 +186,22 @@ private:
             return 0;
         if (m_openBag != BAG_INDEX_NONE)
             Close(m_openBag);
-        m_openBag = bag < BAG_CARRIED && ItCliGetBagItemId(bag) ? bag : BAG_INDEX_NONE;
+        const bool exists = bag < BAG_CARRIED && ItCliGetBagItemId(bag);
+        m_openBag = exists ? bag : BAG_INDEX_NONE;
         Send(CHILD_BAGS, INV_BAGS_SET_OPEN, m_openBag);
-        if (m_openBag != BAG_INDEX_NONE) {
-            FrameShow(Child(bag) ? Child(bag) : FrameCreate(frame, SIZES, bag, InvBagProc, bag), true);
-            FrameNotifyParent(frame, INV_NOTIFY_BAG_OPENED, bag);
-            // Remember the bag for the next time, unless all bags are open: this window then only shows the equipment
-            // pack.
-            if (!AreAllBagsOpen())
-                PrSetInt(PrIntInventoryBag, s32(bag + 1));
-        }
+        if (exists)
+            ShowContents(bag);
         Rearrange();
         return 0;
+    }
+    void ShowContents(u32 bag) {
+        if (!Child(bag))
+            FrameCreate(frame, SIZES, bag, InvBagProc, bag);
+        FrameShow(Child(bag), true);
+        FrameNotifyParent(frame, INV_NOTIFY_BAG_OPENED, bag);
+        // Remember the bag for the next time, unless all bags are open: this window then only shows the equipment pack.
+        if (!AreAllBagsOpen())
+            PrSetInt(PrIntInventoryBag, s32(bag + 1));
     }
 
     u32 m_openBag = BAG_INDEX_NONE;

@@ -26,7 +26,8 @@ public:
         m_slotCount = ItCliGetBagSize(BAG_AUXILIARY);
         for (u32 slot = 0; slot < m_slotCount; ++slot)
             FrameSendMessage(FrameCreate(frame, 0, slot + 1, InvSlotProc), INV_SLOT_SET_FLAGS, INV_SLOT_COUNT);
-        FrameSetProcFlags(AddButton(CHILD_ACCEPT, textAcceptAll, 0, u"AcceptAll"), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        const HFrame acceptButton = AddButton(CHILD_ACCEPT, textAcceptAll, 0, u"AcceptAll");
+        FrameSetProcFlags(acceptButton, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"Inventory-Aux");
         Refresh();
     }
@@ -38,9 +39,9 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr u32 columns = 4;
         for (u32 slot = 0; slot < m_slotCount; ++slot) {
+            const f32 left = INV_SLOT_PITCH.width * f32(slot % columns);
             const f32 top = size.height - INV_SLOT_PITCH.height * f32(slot / columns);
-            FrameSetRect(Child(slot + 1), {INV_SLOT_PITCH.width * f32(slot % columns), top - ITEM_SLOT_SIZE.height},
-                         ITEM_SLOT_SIZE);
+            FrameSetRect(Child(slot + 1), {left, top - ITEM_SLOT_SIZE.height}, ITEM_SLOT_SIZE);
         }
     }
 
@@ -75,8 +76,9 @@ constexpr FrameSize TAB_SIZE = {43, 32};
 // Returns the number of panes that belong to the account's campaigns, plus those that were bought.
 u32 CountOwnedPanes() {
     constexpr u32 boughtPanes = 100, maxByCampaigns = 4, maxBought = 9;
-    return std::min(u32(std::popcount(MsCliGetChapterMask() >> 1)) + 1, maxByCampaigns) +
-           std::min(AcctCliGetFeatureTotal(boughtPanes), maxBought);
+    const u32 campaignCount = u32(std::popcount(MsCliGetChapterMask() >> 1));
+    const u32 panesByCampaigns = std::min(campaignCount + 1, maxByCampaigns);
+    return panesByCampaigns + std::min(AcctCliGetFeatureTotal(boughtPanes), maxBought);
 }
 
 // Added to a tab: draws an icon in place of the label. An item that is dropped on the tab is moved to its page.
@@ -88,10 +90,11 @@ public:
         constexpr u32 layer = 5;
         constexpr UiSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
         constexpr f32 leftEdge = 10, bottomEdge = 4;    // moves the icon, which has transparent edges
+        if (!UiIsBuilding(content, layer))
+            return;
         const f32 side = std::min(content.width, content.height);
-        if (UiIsBuilding(content, layer))
-            sheet.Draw(frame, {leftEdge, -bottomEdge, leftEdge + side, side - bottomEdge}, TAB_ICONS[m_icon].cell,
-                       layer);
+        const FrameRect rect = {leftEdge, -bottomEdge, leftEdge + side, side - bottomEdge};
+        sheet.Draw(frame, rect, TAB_ICONS[m_icon].cell, layer);
     }
     // Opens the page when an item has been dragged over the tab for a while.
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
@@ -105,8 +108,7 @@ public:
     intptr_t GetInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        if (drag.kind == GM_DRAG_ITEM &&
-            (m_icon != TAB_MATERIALS || ItCliGetMaterialKind(GmItemGetDragged(drag)) != ITEM_NO_MATERIAL))
+        if (drag.kind == GM_DRAG_ITEM && Accepts(GmItemGetDragged(drag)))
             *drag.accept = GM_DROP_REMOVE;
         return 0;
     }
@@ -118,7 +120,8 @@ public:
         return 0;
     }
     intptr_t OnDrop(FrameArg a, FrameArg) {
-        const InvDrop drop = {GmItemGetDragged(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
+        const auto& drag = a.Ref<FrameDragMsg>();
+        const InvDrop drop = {GmItemGetDragged(drag), GmItemIsSplitDrag(drag)};
         FrameKillTimer(frame, 0);
         // The page asks for the quantity, so it must be visible.
         if (drop.isSplit)
@@ -133,6 +136,11 @@ public:
     };
 
 private:
+    // The page for materials takes nothing else.
+    bool Accepts(u32 item) const {
+        return m_icon != TAB_MATERIALS || ItCliGetMaterialKind(item) != ITEM_NO_MATERIAL;
+    }
+
     u32 m_icon = 0;
 };
 
@@ -145,9 +153,8 @@ public:
         m_hasExtraPane = flags & hasExtraPane;
         AddTabs();
         FrameAddProc(FrameCreate(frame, SIZES | GOLD_STORED, CHILD_GOLD, GmGoldProc), UiWindowFrameProc);
-        for (HFrame button :
-             {AddButton(CHILD_DEPOSIT, textDeposit, SIZES), AddButton(CHILD_WITHDRAW, textWithdraw, SIZES)})
-            FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        AddSlimButton(CHILD_DEPOSIT, textDeposit);
+        AddSlimButton(CHILD_WITHDRAW, textWithdraw);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UpdateButtons();
         if (!ItCliGetStoragePaneCount()) {
@@ -163,13 +170,13 @@ public:
         if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED))
             PrSetInt(PrIntStorageBagPage, notify.a.S32());
         else if (isFrom(CHILD_DEPOSIT, CTL_BTN_NOTIFY_CLICK))
-            AskForAmount(true);
+            AskForAmount(DEPOSIT);
         else if (isFrom(CHILD_WITHDRAW, CTL_BTN_NOTIFY_CLICK))
-            AskForAmount(false);
+            AskForAmount(WITHDRAW);
         else if (isFrom(CHILD_DEPOSIT_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
-            MoveGold(true, notify.a.U32());
+            MoveGold(DEPOSIT, notify.a.U32());
         else if (isFrom(CHILD_WITHDRAW_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
-            MoveGold(false, notify.a.U32());
+            MoveGold(WITHDRAW, notify.a.U32());
         else if (isFrom(CHILD_GOLD, GOLD_NOTIFY_DRAGGED) && notify.a.Ref<FrameDragMsg>().answer)
             Send(CHILD_WITHDRAW, CTL_BTN_CLICK);    // the player dropped the gold on a window that accepts it
     }
@@ -187,11 +194,12 @@ public:
     // updates itself.
     void OnBagsChanged(u32 message, FrameArg a, FrameArg) {
         const auto& [inventory, bag, otherBag] = a.Ref<BagMsg>();
-        const bool isPane =
-            bag - BAG_STORAGE < MAX_PANES || (message == UI_MSG_BAGS_EXCHANGED && otherBag - BAG_STORAGE < MAX_PANES);
+        const bool concernsPane = IsPane(bag) || (message == UI_MSG_BAGS_EXCHANGED && IsPane(otherBag));
+        if (inventory != ItCliGetInventoryAgent() || !concernsPane)
+            return;
         const bool isAlreadyShown =
             message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
-        if (inventory == ItCliGetInventoryAgent() && isPane && !isAlreadyShown)
+        if (!isAlreadyShown)
             RecreateTabs();
     }
     void RecreateTabs() {
@@ -213,6 +221,12 @@ public:
 private:
     enum : u32 { CHILD_TABS, CHILD_GOLD, CHILD_DEPOSIT, CHILD_WITHDRAW, CHILD_DEPOSIT_AMOUNT, CHILD_WITHDRAW_AMOUNT };
 
+    static bool IsPane(u32 bag) { return bag >= BAG_STORAGE && bag < BAG_STORAGE + MAX_PANES; }
+
+    void AddSlimButton(u32 id, u32 text) {
+        FrameSetProcFlags(AddButton(id, text, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+    }
+
     void Arrange(UiPlacer& placer) override {
         constexpr f32 tabsInARow = 5.5f;
         const f32 lineHeight = FontHeight();
@@ -224,61 +238,79 @@ private:
         placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MAX, tabsInARow * TAB_SIZE.width});
     }
 
-    // Adds a tab for each pane of the storage and one for the materials. Panes that the account doesn't own are locked.
+    // Adds a tab for each pane and one for the materials. There are always MAX_PANES tabs. Those that the server doesn't
+    // know, or that the account doesn't own, are locked.
     void AddTabs() {
         FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
-        const u32 ownedCount = CountOwnedPanes(), paneCount = std::min(ItCliGetStoragePaneCount(), MAX_PANES);
+        const u32 ownedCount = CountOwnedPanes();
+        const u32 usableCount = m_hasExtraPane ? ownedCount + 1 : ownedCount;
+        const u32 knownCount = std::min(ItCliGetStoragePaneCount(), MAX_PANES);
         for (u32 pane = 0; pane < MAX_PANES; ++pane) {
-            if (pane < paneCount && !ItCliGetBagSize(BAG_STORAGE + pane))
+            const bool isKnown = pane < knownCount;
+            if (isKnown && !ItCliGetBagSize(BAG_STORAGE + pane))
                 continue;                           // without slots: the tab is added when the pane gets some
-            // The extra pane is inserted after the owned ones, and moves the icons of the others by one.
-            u32 icon = pane;
-            if (m_hasExtraPane && pane >= ownedCount)
-                icon = pane == ownedCount ? ICON_EXTRA_PANE : pane - 1;
-            const bool isUnlocked = pane < paneCount && pane < ownedCount + m_hasExtraPane;
-            AddTab(pane, icon, isUnlocked ? InvBagProc : nullptr, BAG_STORAGE + pane);
+            const bool isUnlocked = isKnown && pane < usableCount;
+            AddTab(pane, GetPaneIcon(pane, ownedCount), isUnlocked ? InvBagProc : nullptr, BAG_STORAGE + pane);
         }
         if (m_hasMaterials)
             AddTab(TAB_MATERIALS, TAB_MATERIALS, InvElementBagProc, BAG_MATERIALS);
     }
+    // The extra pane is inserted after the owned ones, and moves the icons of the others by one.
+    u32 GetPaneIcon(u32 pane, u32 ownedCount) const {
+        if (!m_hasExtraPane || pane < ownedCount)
+            return pane;
+        return pane == ownedCount ? ICON_EXTRA_PANE : pane - 1;
+    }
+
     // A tab without a page procedure is locked.
     void AddTab(u32 key, u32 icon, FrameProc pageProc, u32 bag) {
         constexpr u32 textStorage = 18434;
         const bool isOnlyPane = !m_hasMaterials && ItCliGetStoragePaneCount() <= 1;
-        const HFrame page =
-            CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_NO_PANEL, key, pageProc, bag);
+        const u32 style = isOnlyPane ? 0 : u32(INV_BAG_NO_PANEL);
+        const HFrame page = CtlPageAdd(Child(CHILD_TABS), nullptr, style, key, pageProc, bag);
         if (page && isOnlyPane)
             FrameSetTitle(page, TextEncodeId(textStorage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);
         FrameAddProc(tab, UiCtlInstance<CStorageTab>);
         FrameSendMessage(tab, TAB_SET_ICON, icon);
+        const bool wasSelectedLastTime = s32(key) == PrGetInt(PrIntStorageBagPage);
         if (!pageProc)
             FrameSetAlpha(tab, 0.5f);
-        else if (s32(key) == PrGetInt(PrIntStorageBagPage))
+        else if (wasSelectedLastTime)
             Send(CHILD_TABS, CTL_PAGE_SELECT, key);
     }
 
-    static u32 GetMaxAmount(bool isDeposit) { return isDeposit ? GmGoldMaxDeposit() : GmGoldMaxWithdraw(); }
+    enum Transfer { DEPOSIT, WITHDRAW };            // gold, from or to the player's character
 
-    void AskForAmount(bool isDeposit) {
-        constexpr u32 textDepositOk = 797, textDepositPrompt = 798, textWithdrawOk = 800, textWithdrawPrompt = 801;
-        if (GetMaxAmount(isDeposit) <= 1)           // there is nothing to choose
-            return MoveGold(isDeposit, 1);
-        const GoldSplitRecord texts = {TextEncodeId(isDeposit ? textDepositPrompt : textWithdrawPrompt),
-                                       TextEncodeId(isDeposit ? textDepositOk : textWithdrawOk)};
-        FrameAddProc(FrameCreate(frame, isDeposit ? GOLD_EDIT_DEPOSIT : GOLD_EDIT_WITHDRAW,
-                                 isDeposit ? CHILD_DEPOSIT_AMOUNT : CHILD_WITHDRAW_AMOUNT, GmGoldSplitProc, &texts),
-                     UiCtlDlgProc);
+    static u32 GetMaxAmount(Transfer transfer) {
+        return transfer == DEPOSIT ? GmGoldMaxDeposit() : GmGoldMaxWithdraw();
+    }
+
+    void AskForAmount(Transfer transfer) {
+        enum : u32 { TEXT_DEPOSIT = 797, ASK_DEPOSIT = 798, TEXT_WITHDRAW = 800, ASK_WITHDRAW = 801 };
+        if (GetMaxAmount(transfer) <= 1)            // there is nothing to choose
+            return MoveGold(transfer, 1);
+        HFrame question;
+        if (transfer == DEPOSIT) {
+            const GoldSplitRecord texts = {TextEncodeId(ASK_DEPOSIT), TextEncodeId(TEXT_DEPOSIT)};
+            question = FrameCreate(frame, GOLD_EDIT_DEPOSIT, CHILD_DEPOSIT_AMOUNT, GmGoldSplitProc, &texts);
+        } else {
+            const GoldSplitRecord texts = {TextEncodeId(ASK_WITHDRAW), TextEncodeId(TEXT_WITHDRAW)};
+            question = FrameCreate(frame, GOLD_EDIT_WITHDRAW, CHILD_WITHDRAW_AMOUNT, GmGoldSplitProc, &texts);
+        }
+        FrameAddProc(question, UiCtlDlgProc);
     }
     // The player may have less gold now than when the question was asked.
-    static void MoveGold(bool isDeposit, u32 requestedAmount) {
-        const s64 amount = std::min(requestedAmount, GetMaxAmount(isDeposit)),
-                  storedChange = isDeposit ? amount : -amount;
-        if (amount)
-            ItCliSetGold(u32(ItCliGetGoldCharacter() - storedChange), u32(ItCliGetGoldStorage() + storedChange));
+    static void MoveGold(Transfer transfer, u32 requestedAmount) {
+        const s64 amount = std::min(requestedAmount, GetMaxAmount(transfer));
+        if (!amount)
+            return;
+        const s64 storedChange = transfer == DEPOSIT ? amount : -amount;
+        ItCliSetGold(u32(ItCliGetGoldCharacter() - storedChange), u32(ItCliGetGoldStorage() + storedChange));
     }
 
-    bool m_hasMaterials = false, m_hasExtraPane = false;
+    bool m_hasMaterials = false;
+    bool m_hasExtraPane = false;                    // a pane that the account doesn't own, but can use here
 };
 
 }  // namespace

@@ -25,25 +25,27 @@ void InvBagAddPanel(HFrame view) {
 
 void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
     constexpr u32 layer = 7;
-    if (FrameTestStyle(view, FRAME_STYLE_WINDOW | u32(INV_BAG_JOINED)) == FRAME_STYLE_WINDOW &&
-        UiIsBuilding(content, layer))
+    const bool isSeparateWindow = FrameTestStyle(view, FRAME_STYLE_WINDOW) && !FrameTestStyle(view, INV_BAG_JOINED);
+    if (isSeparateWindow && UiIsBuilding(content, layer))
         FrameAddNineSlice(view, content.client, FileIdToName(ITEM_FILE_BAG_FRAME), {32, 32}, UI_ART_BLEND,
                           UI_ART_TEXTURE, layer);
 }
 
 namespace {
 
-// Lets the player click what the slot's item is to be used on. The pointer shows the image, if there is one.
+// Lets the player click what the slot's item is to be used on. The pointer shows the image, unless `imageFile` is 0.
 void BeginUse(HFrame slot, u32 kind, u32 imageFile, const ColorTransform& color = {}) {
-    constexpr u32 privateCopy = 0x44;
-    const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy)
-                                                : nullptr);
+    constexpr u32 privateCopy = 0x44;               // texture flags
+    HandlePtr<HGrTexture> image;
+    if (imageFile)
+        image.reset(GrTextureCreateFromFile(FileIdToName(imageFile), privateCopy));
     if (color != ColorTransform{})
         GrTextureAdjust(image.get(), color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
     const InvUseDrag use = {kind, image.get()};
     FrameSendMessage(slot, INV_SLOT_BEGIN_USE, &use);
 }
 
+// Lets the player choose an item for the kit, or uses the kit at once if it needs none.
 void UseKit(HFrame slot, u32 kit) {
     switch (ItCliGetKitKind(kit)) {
     case ITEM_NO_KIT: return;
@@ -96,6 +98,9 @@ void UseItem(HFrame slot, u32 item) {
     }
 }
 
+// The height of a joined bag whose slots all fit into the last row of the previous one.
+constexpr f32 NO_ROWS_HEIGHT = 1;
+
 // The child id of a slot is the slot's number.
 class CBag : public CUiPage {
 public:
@@ -119,59 +124,65 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         const u32 slot = notify.childId;
         switch (notify.code) {
-        case INV_SLOT_NOTIFY_BOOK_PAGE:
-            return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag,
-                                       slot);
-        case INV_SLOT_NOTIFY_DOUBLE_CLICK:
-            return UseItem(notify.frame, u32(CtlQuery(notify.frame, ITEM_IMAGE_GET_ITEM)));
-        case INV_SLOT_NOTIFY_DROP:
-            return GmItemRequestMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
-        case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
+        case INV_SLOT_NOTIFY_BOOK_PAGE: {
+            const auto& page = notify.a.Ref<BookPageDrag>();
+            ItCliPlaceBookEntry(page.book, page.pageIndex, m_bag, slot);
+            break;
+        }
+        case INV_SLOT_NOTIFY_DOUBLE_CLICK: {
+            const u32 item = u32(CtlQuery(notify.frame, ITEM_IMAGE_GET_ITEM));
+            UseItem(notify.frame, item);
+            break;
+        }
+        case INV_SLOT_NOTIFY_DROP: {
+            const auto& drop = notify.a.Ref<InvDrop>();
+            GmItemRequestMove(drop.item, m_bag, slot, drop.isSplit);
+            break;
+        }
+        case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED); break;
         }
     }
 
     // Joined bags share one grid, so the first slot of this bag may be in the middle of a row.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.width);
-        f32 margin = MARGIN;
-        if (IsJoined())
-            margin = grid.firstColumn ? 0 : MARGIN / 2;
-        // If the first row is shared with the previous bag, it is above this frame.
-        const f32 firstRowBottom = size.height - margin - (grid.firstColumn ? 0 : ITEM_SLOT_SIZE.height);
+        const f32 firstRowBottom = GetFirstRowBottom(grid, size.height);
         for (u32 slot = 0; slot < m_slotCount; ++slot) {
             const u32 cell = grid.firstColumn + slot;
-            FrameSetRect(Child(slot), {MARGIN + INV_SLOT_PITCH.width * f32(cell % grid.columns),
-                                       firstRowBottom - INV_SLOT_PITCH.height * f32(cell / grid.columns)},
-                         ITEM_SLOT_SIZE);
+            const f32 left = MARGIN + INV_SLOT_PITCH.width * f32(cell % grid.columns);
+            const f32 bottom = firstRowBottom - INV_SLOT_PITCH.height * f32(cell / grid.columns);
+            FrameSetRect(Child(slot), {left, bottom}, ITEM_SLOT_SIZE);
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 margins = 6;
         const Grid grid = GetGrid(measure.width);
-        // If the first row is shared with the previous bag, it is part of that bag's height.
-        const u32 rows = (grid.firstColumn + m_slotCount + grid.columns - 1) / grid.columns - (grid.firstColumn != 0);
-        // A height of 1 means that the bag needs no row of its own.
-        *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins,
-                         rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};
+        u32 rowCount = (grid.firstColumn + m_slotCount + grid.columns - 1) / grid.columns;
+        if (grid.SharesFirstRow())
+            --rowCount;                             // that row is part of the previous bag's height
+        f32 height = NO_ROWS_HEIGHT;
+        if (rowCount)
+            height = INV_SLOT_PITCH.height * f32(rowCount) + (IsJoined() ? 0 : margins);
+        *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins, height};
     }
 
     // Updates all slots, and creates or closes some of them if the size of the bag has changed.
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
-        for (; m_slotCount > items.size(); --m_slotCount)
+        while (m_slotCount > items.size()) {
             Close(m_slotCount - 1);
-        for (; m_slotCount < items.size(); ++m_slotCount)
+            --m_slotCount;
+        }
+        while (m_slotCount < items.size()) {
             FrameCreate(frame, 0, m_slotCount, InvSlotProc);
+            ++m_slotCount;
+        }
         for (u32 slot = 0; slot < m_slotCount; ++slot) {
             const u32 item = items[slot];
-            u32 flags = INV_SLOT_TAKES_EMPTY_BAG | INV_SLOT_TAKES_ITEM | INV_SLOT_NO_SWAP_WITH_WORN | INV_SLOT_COUNT;
-            if (ItCliGetItemWeaponSets(item))
-                flags |= INV_SLOT_IN_USE;
-            if (ItCliGetItemExtraFlags(item))
-                flags |= INV_SLOT_PROTECTED;
+            const bool isOffered = std::ranges::count(TrdCliGetOwnOffer().entries, item, &TradeEntry::item);
             Send(slot, INV_SLOT_SET_ITEM, item);
-            Send(slot, INV_SLOT_SET_FLAGS, flags);
-            Send(slot, INV_SLOT_SET_OFFERED, std::ranges::count(TrdCliGetOwnOffer().entries, item, &TradeEntry::item));
+            Send(slot, INV_SLOT_SET_FLAGS, GetSlotFlags(item));
+            Send(slot, INV_SLOT_SET_OFFERED, isOffered);
         }
     }
     intptr_t OnResized(FrameArg a, FrameArg) {
@@ -207,7 +218,26 @@ private:
     struct Grid {
         u32 columns;
         u32 firstColumn;                            // the slots before it in the first row belong to previous bags
+
+        bool SharesFirstRow() const { return firstColumn != 0; }
     };
+
+    // Returns the lower edge of the slots in the first row.
+    f32 GetFirstRowBottom(const Grid& grid, f32 frameHeight) const {
+        if (grid.SharesFirstRow())
+            return frameHeight;                     // that row is above this frame, in the previous bag's
+        const f32 margin = IsJoined() ? MARGIN / 2 : MARGIN;
+        return frameHeight - margin - ITEM_SLOT_SIZE.height;
+    }
+
+    static u32 GetSlotFlags(u32 item) {
+        u32 flags = INV_SLOT_TAKES_EMPTY_BAG | INV_SLOT_TAKES_ITEM | INV_SLOT_NO_SWAP_WITH_WORN | INV_SLOT_COUNT;
+        if (ItCliGetItemWeaponSets(item))
+            flags |= INV_SLOT_IN_USE;
+        if (ItCliGetItemExtraFlags(item))
+            flags |= INV_SLOT_PROTECTED;
+        return flags;
+    }
 
     bool IsJoined() const { return FrameTestStyle(frame, INV_BAG_JOINED); }
     bool IsThisBag(const BagMsg& event) const {
@@ -238,11 +268,13 @@ FrameSize ArrangeBags(HFrame list, FrameSize availableSize, bool isMeasuring) {
     CtlForEachChild(list, [&](HFrame bag) {
         const bool isJoined = FrameTestStyle(bag, INV_BAG_JOINED);
         const FrameSize size = FrameGetDesiredSize(bag, {availableSize.width, 0});
-        const f32 top = totalSize.height + (totalSize.height > 0 && !isJoined ? gap : 0);
+        const bool hasGapAbove = totalSize.height > 0 && !isJoined;
+        const f32 top = hasGapAbove ? totalSize.height + gap : totalSize.height;
         if (!isMeasuring)
             FrameSetRect(bag, {0, availableSize.height - top - size.height}, {availableSize.width, size.height});
-        // A bag that fits into the last row of the previous one needs no space.
-        totalSize = {std::max(totalSize.width, size.width), top + (isJoined && size.height <= 1 ? 0 : size.height)};
+        const bool needsNoSpace = isJoined && size.height <= NO_ROWS_HEIGHT;
+        totalSize.width = std::max(totalSize.width, size.width);
+        totalSize.height = needsNoSpace ? top : top + size.height;
     });
     return totalSize;
 }
@@ -252,21 +284,24 @@ FrameSize MeasureBags(HFrame list, FrameSize available) { return ArrangeBags(lis
 class CAllBags : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 linesPerStep = 2;
+        constexpr u32 linesPerStep = 2;             // of the scroll bar
+        constexpr FrameSize16 minSize = {240, 200}, maxSize = {665, 765};
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         const CtlContent list = {0, CtlFrameListProc};
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list);
         Send(CHILD_VIEW, CTL_VIEW_SET_STEP, linesPerStep);
         Send(CHILD_VIEW, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(LayOutBags));
         Send(CHILD_VIEW, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureBags));
-        FrameSetDefSize(frame, {240, 200});
-        FrameSetMaxSize(frame, {665, 765});
+        FrameSetDefSize(frame, minSize);
+        FrameSetMaxSize(frame, maxSize);
         Rebuild();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_VIEW, measure); }
 
     intptr_t Rebuild(FrameArg = {}, FrameArg = {}) {
-        const u32 style = INV_BAG_FIT_COLUMNS | (PrGetFlag(PrFlagJoinBags) ? INV_BAG_NO_PANEL | INV_BAG_JOINED : 0);
+        u32 style = INV_BAG_FIT_COLUMNS;
+        if (PrGetFlag(PrFlagJoinBags))
+            style |= INV_BAG_NO_PANEL | INV_BAG_JOINED;
         Send(CHILD_VIEW, CTL_FRAME_LIST_CLEAR);
         for (u32 bag = 0; bag < BAG_EQUIPMENT_PACK; ++bag) {
             if (ItCliGetBagId(bag))

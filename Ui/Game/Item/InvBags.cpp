@@ -59,24 +59,36 @@ private:
     u32 m_item = 0;                                 // the item in the question
 };
 
+// Called when a carried bag is dropped on the slot of another one.
+void DropBagOnSlot(u32 slot, const ItemAsBag& droppedBag, u32 bagItem) {
+    const bool isSlotFree = !ItCliGetBagItemId(slot);
+    const bool isEmpty = !droppedBag.itemCount;
+    if (isSlotFree || !isEmpty)
+        ItCliMoveBag(droppedBag.bag, slot);         // to the free slot, or exchanges the two bags
+    else
+        ItCliPlaceBag(bagItem, slot);               // puts the empty bag into the other one
+}
+
 // Called when an item or a bag is dropped on the slot of a carried bag.
-void DropOnBag(u32 bag, const InvDrop& drop) {
-    const bool isSlotFree = !ItCliGetBagItemId(bag);
+void DropOnSlot(u32 slot, const InvDrop& drop) {
     const ItemAsBag droppedBag = ItCliGetItemAsBag(drop.item);
     const bool isCarriedBag = droppedBag.bag != BAG_INDEX_NONE;
-    const u32 wornSlot = ItCliGetItemEquipSlot(drop.item);
-    if (isCarriedBag && (droppedBag.itemCount || isSlotFree))
-        ItCliMoveBag(droppedBag.bag, bag);          // to the free slot, or exchanges the two bags
-    else if (isCarriedBag)
-        ItCliPlaceBag(drop.item, bag);              // puts the empty bag into the other one
-    else if (isSlotFree && ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
-        ItCliEquipBag(drop.item, bag);
-    else if (isSlotFree)
+    if (isCarriedBag)
+        return DropBagOnSlot(slot, droppedBag, drop.item);
+
+    // A free slot only takes a bag that the player doesn't use yet.
+    const bool isSlotFree = !ItCliGetBagItemId(slot);
+    if (isSlotFree) {
+        if (ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
+            ItCliEquipBag(drop.item, slot);
         return;
-    else if (wornSlot != EQUIP_NONE)
-        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(drop.item)), wornSlot, bag, BAG_ANY_SLOT);
+    }
+
+    const u32 wornSlot = ItCliGetItemEquipSlot(drop.item);
+    if (wornSlot != EQUIP_NONE)
+        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(drop.item)), wornSlot, slot, BAG_ANY_SLOT);
     else
-        GmItemRequestMove(drop.item, bag, BAG_ANY_SLOT, drop.isSplit);
+        GmItemRequestMove(drop.item, slot, BAG_ANY_SLOT, drop.isSplit);
 }
 
 // The child id of a slot is the index of its bag.
@@ -106,7 +118,7 @@ public:
         else if (notify.code == INV_SLOT_NOTIFY_DRAG_HOVER)
             FrameNotifyParent(frame, INV_BAGS_NOTIFY_DRAG_HOVER, notify.childId);
         else if (notify.code == INV_SLOT_NOTIFY_DROP)
-            DropOnBag(notify.childId, notify.a.Ref<InvDrop>());
+            DropOnSlot(notify.childId, notify.a.Ref<InvDrop>());
     }
 
     void SetOpen(FrameArg a) {

@@ -55,9 +55,7 @@ public:
         if (!UiIsBuilding(content, layer))
             return;
         const FrameRect square = {content.width - content.height, 0, content.width, content.height};
-        const MaterialImages& images = m_isHighlighted ? m_images->highlighted
-                                       : m_item        ? m_images->available
-                                                       : m_images->missing;
+        const MaterialImages& images = GetImages();
         UiMesh background, icon;
         background.AddRect(square);
         background.Draw(frame, images.background.get(), layer);
@@ -82,24 +80,21 @@ public:
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
     void SetHighlighted(FrameArg a) {
-        if (m_isHighlighted != bool(a)) {
-            m_isHighlighted = bool(a);
-            Update();
-        }
+        if (m_isHighlighted == bool(a))
+            return;
+        m_isHighlighted = bool(a);
+        Update();
     }
     // Shows the material's item, or the empty slot if `a` is 0.
     void SetItem(FrameArg a) {
-        const u32 previousItem = std::exchange(m_item, a.U32());
-        if (previousItem != m_item || !FrameHasTooltip(frame)) {
+        const u32 previousItem = m_item;
+        m_item = a.U32();
+        const bool isFirstCall = !FrameHasTooltip(frame);       // an empty slot has a tooltip, too
+        if (m_item != previousItem || isFirstCall) {
             const bool isLost = !ItCliGetItemOwner(previousItem);
             if (isLost && m_dragSource.EndDrag())       // an item that no longer exists can't be dragged
                 FrameDragCancel();
-            const u32 material = FrameGetChildId(frame);
-            if (m_item)
-                GmTipItemSet(frame, m_item);
-            else
-                FrameSetTooltip(frame, 0, GmTipMaterialProc, &material, sizeof material);
-            ItemTipAtRight(frame);
+            SetTooltip();
             GmItemShowGrabCursor(frame, m_item);
         }
         Update();
@@ -112,8 +107,28 @@ public:
 private:
     static constexpr u32 CHILD_COUNT = 1;
 
+    const MaterialImages& GetImages() const {
+        if (m_isHighlighted)
+            return m_images->highlighted;
+        return m_item ? m_images->available : m_images->missing;
+    }
+    GrColor GetCountColor() const {
+        if (m_isHighlighted)
+            return UI_WHITE;
+        return m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
+    }
+
+    void SetTooltip() const {
+        const u32 material = FrameGetChildId(frame);
+        if (m_item)
+            GmTipItemSet(frame, m_item);
+        else
+            FrameSetTooltip(frame, 0, GmTipMaterialProc, &material, sizeof material);
+        ItemTipAtRight(frame);
+    }
+
     void Update() {
-        const GrColor color = m_isHighlighted ? UI_WHITE : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
+        const GrColor color = GetCountColor();
         CtlTextSetText(Child(CHILD_COUNT), TextEncodeNumber(ItCliGetItemQuantity(m_item)));
         Send(CHILD_COUNT, CTL_TEXT_SET_COLOR, &color);
         FrameInvalidate(frame);
@@ -147,13 +162,17 @@ public:
             FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        constexpr FrameSize slotSize = {60, 16};
         for (u32 i = 0; i < m_materials.size(); ++i) {
-            FrameSetRect(Child(m_materials[i]), {MARGIN + PITCH.width * f32(i % COLUMNS),
-                                                 size.height - PITCH.height * f32(i / COLUMNS + 1)}, {60, 16});
+            const f32 left = MARGIN + PITCH.width * f32(i % COLUMNS);
+            const f32 bottom = size.height - PITCH.height * f32(i / COLUMNS + 1);
+            FrameSetRect(Child(m_materials[i]), {left, bottom}, slotSize);
         }
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {208, MARGIN + PITCH.height * f32((m_materials.size() + COLUMNS - 1) / COLUMNS)};
+        constexpr f32 width = 208;
+        const size_t rowCount = (m_materials.size() + COLUMNS - 1) / COLUMNS;
+        *measure.size = {width, MARGIN + PITCH.height * f32(rowCount)};
     }
 
     intptr_t OnDragOver(FrameArg a, FrameArg) {

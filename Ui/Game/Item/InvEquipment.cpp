@@ -31,43 +31,32 @@ constexpr struct { const char16_t* name; u32 image; } SLOTS[EQUIP_NONE] = {
 class CEquipment : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 textWeaponSets = 1160, textPvpItems = 50515, textTemplates = 54245;
-        constexpr const char16_t* visibilityNames[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
-        const bool isPvp = CharCliIsOwnFlag800();
+        constexpr u32 textWeaponSets = 1160, textPvpItems = 50515;
+        const bool isPvpCharacter = CharCliIsOwnFlag800();
         UiIgnoreMouse(frame);
-        Add(CHILD_BACKGROUND, 0, CtlImgProc, u"Background");
-        Add(CHILD_DOLL, 1, GmAgentDollProc, u"Doll");
-        for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-            FrameSendMessage(Add(CHILD_SLOTS + slot, 2, InvSlotProc, SLOTS[slot].name), INV_SLOT_SET_EQUIP_MASK,
-                             1u << slot);
-        Add(CHILD_CAPE, 2, InvSlotProc, u"Cape");
-        for (u32 piece = 0; piece < std::size(visibilityNames); ++piece)
-            Add(CHILD_VISIBILITY + piece, 3, InvVisibilityStatusProc, visibilityNames[piece], 0, piece);
-        HFrame menu =
-            Add(CHILD_TEMPLATES, 3, TemplatesStorageMenuProc, u"SaveLoad", isPvp ? 0 : u32(FRAME_STYLE_HIDDEN));
-        FrameSendMessage(menu, TEMPLATE_MENU_SET_KIND, TEMPLATE_EQUIPMENT);
-        UiTipSetText(menu, TextEncodeId(textTemplates));
-        ItemTipAtLeft(menu);
-        if (isPvp && MsCliGetInstanceType() == MS_OUTPOST)
+        Add(CHILD_BACKGROUND, AT_THE_BACK, CtlImgProc, u"Background");
+        Add(CHILD_DOLL, ABOVE_BACKGROUND, GmAgentDollProc, u"Doll");
+        AddSlots();
+        AddVisibilityMenus();
+        AddTemplatesMenu(isPvpCharacter);
+        if (isPvpCharacter && MsCliGetInstanceType() == MS_OUTPOST)
             AddSlimButton(CHILD_PVP_ITEMS, textPvpItems, u"PvpItem");
         AddSlimButton(CHILD_WEAPON_SETS, textWeaponSets, u"ConfigEquipSets");
-        FrameAddProc(Add(CHILD_GOLD, 5, GmGoldProc, u"Gold", GOLD_CARRIED | GOLD_LEFT), UiWindowFrameProc);
+        const HFrame gold = Add(CHILD_GOLD, ABOVE_BUTTONS, GmGoldProc, u"Gold", GOLD_CARRIED | GOLD_LEFT);
+        FrameAddProc(gold, UiWindowFrameProc);
         FrameApplyForm(frame, u"Inventory-Equipment");
         RefreshSlots();
         RefreshCape();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const u32 slot = notify.childId - CHILD_SLOTS;
-        if (slot < EQUIP_NONE && notify.code == INV_SLOT_NOTIFY_EQUIP) {
-            const EquipRequest request = {notify.a.U32(), m_agent};
-            if (request.item != ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot))
-                FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
-        } else if (notify.childId == CHILD_WEAPON_SETS && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        const bool isSlot = notify.childId >= CHILD_SLOTS && notify.childId < CHILD_SLOTS + u32(EQUIP_NONE);
+        if (isSlot && notify.code == INV_SLOT_NOTIFY_EQUIP)
+            RequestEquip(notify.childId - CHILD_SLOTS, notify.a.U32());
+        else if (notify.childId == CHILD_WEAPON_SETS && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_WEAPON_SETS);
-        } else if (notify.childId == CHILD_PVP_ITEMS && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        else if (notify.childId == CHILD_PVP_ITEMS && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_PVP_ITEMS);
-        }
     }
 
     // Shows the equipment of another character.
@@ -94,17 +83,23 @@ public:
     // Shows what the character wears. Items that the player has hidden are grey.
     void RefreshSlots() {
         for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
-            bool isShown;
-            const u32 item = ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot, &isShown);
-            u32 flags = item && !isShown ? u32(INV_SLOT_GREY) : 0;
-            if (GmItemHasWeaponSlot(1u << slot))
-                flags |= INV_SLOT_TIP_LEFT;
-            else if (!ShowsPlayer())
-                flags |= INV_SLOT_FIXED;            // a hero's armour can't be changed
+            bool isVisible;
+            const u32 item = ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot, &isVisible);
+            const bool isHidden = item && !isVisible;
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_ITEM, item);
-            Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, GetSlotFlags(slot, isHidden));
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_IMAGE, item ? INV_IMAGE_WORN : SLOTS[slot].image);
         }
+    }
+    u32 GetSlotFlags(u32 slot, bool isHidden) const {
+        u32 flags = 0;
+        if (isHidden)
+            flags |= INV_SLOT_GREY;
+        if (GmItemHasWeaponSlot(1u << slot))
+            flags |= INV_SLOT_TIP_LEFT;
+        else if (!ShowsPlayer())
+            flags |= INV_SLOT_FIXED;                // a hero's armour can't be changed
+        return flags;
     }
     void RefreshCape() {
         constexpr u32 levelForCape = 20, textWearsCape = 804, textNoCape = 805;
@@ -141,14 +136,50 @@ private:
 
     bool ShowsPlayer() const { return m_agent == CharCliGetOwnAgentId(); }
 
-    HFrame Add(u32 id, s32 priority, FrameProc procedure, const char16_t* name, u32 style = 0, FrameArg param = {}) {
+    // From the back to the front.
+    enum Priority : s32 {
+        AT_THE_BACK, ABOVE_BACKGROUND, ABOVE_DOLL, ABOVE_SLOTS, ABOVE_MENUS, ABOVE_BUTTONS,
+    };
+    HFrame Add(u32 id, Priority priority, FrameProc procedure, const char16_t* name, u32 style = 0,
+               FrameArg param = {}) {
         HFrame child = FrameCreate(frame, style, id, procedure, param, name);
         FrameSetPriority(child, priority);
         return child;
     }
     void AddSlimButton(u32 id, u32 text, const char16_t* name) {
-        FrameSetProcFlags(Add(id, 4, UiCtlBtnProc, name, CTL_BTN_BACKGROUND, TextEncodeId(text)), UiCtlBtnProc,
-                          UI_BUTTON_SLIM, 0);
+        const HFrame button = Add(id, ABOVE_MENUS, UiCtlBtnProc, name, CTL_BTN_BACKGROUND, TextEncodeId(text));
+        FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+    }
+    void AddSlots() {
+        for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
+            const HFrame child = Add(CHILD_SLOTS + slot, ABOVE_DOLL, InvSlotProc, SLOTS[slot].name);
+            FrameSendMessage(child, INV_SLOT_SET_EQUIP_MASK, 1u << slot);
+        }
+        Add(CHILD_CAPE, ABOVE_DOLL, InvSlotProc, u"Cape");
+    }
+    // Adds a menu for each InvVisiblePiece.
+    void AddVisibilityMenus() {
+        constexpr const char16_t* names[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
+        for (u32 piece = 0; piece < std::size(names); ++piece)
+            Add(CHILD_VISIBILITY + piece, ABOVE_SLOTS, InvVisibilityStatusProc, names[piece], 0, piece);
+    }
+    // Only PvP characters can load and save equipment.
+    void AddTemplatesMenu(bool isPvpCharacter) {
+        constexpr u32 textTemplates = 54245;
+        const u32 style = isPvpCharacter ? 0 : u32(FRAME_STYLE_HIDDEN);
+        const HFrame menu = Add(CHILD_TEMPLATES, ABOVE_SLOTS, TemplatesStorageMenuProc, u"SaveLoad", style);
+        FrameSendMessage(menu, TEMPLATE_MENU_SET_KIND, TEMPLATE_EQUIPMENT);
+        UiTipSetText(menu, TextEncodeId(textTemplates));
+        ItemTipAtLeft(menu);
+    }
+
+    // Called when the player has dropped an item on a slot.
+    void RequestEquip(u32 slot, u32 item) const {
+        const bool isAlreadyWorn = item == ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot);
+        if (isAlreadyWorn)
+            return;
+        const EquipRequest request = {item, m_agent};
+        FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
     }
 
     u32 m_agent = 0;

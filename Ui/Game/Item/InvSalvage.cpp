@@ -23,7 +23,7 @@ class CSheetImage : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         m_image = param.Ref<SheetCell>();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 side = std::min(content.width, content.height), bottom = (content.height - side) / 2;
@@ -47,20 +47,12 @@ intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CSalvageRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 textForMaterials = 44176;
-        constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
         const u32 item = param.U32();
         m_hasItem = item;
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_BACKGROUND, SelectedBackgroundProc));
-        const ItemImageCreateRecord image = {ITEM_IMAGE_NO_TIP, 0, item};
-        if (item)
-            FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
-        else
-            FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CSheetImage>, &materials);
+        AddImage(item);
         FrameSetPriority(Child(CHILD_IMAGE), 1);    // above the background
-        const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
-        const ItemTexts texts =
-            isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(textForMaterials)};
+        const ItemTexts texts = GetTexts(item);
         FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, texts.name)), UI_FONT_LABEL);
         if (texts.description)
             UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, texts.description));
@@ -81,6 +73,23 @@ private:
     enum : u32 {                                    // UI_ROW_TEXT would change its colour when selected
         CHILD_BACKGROUND = UI_ROW_TEXT + 1, CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME,
     };
+
+    // Adds the item's image or, for 0, the icon for materials.
+    void AddImage(u32 item) {
+        constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
+        const ItemImageCreateRecord image = {.flags = ITEM_IMAGE_NO_TIP, .item = item};
+        if (item)
+            UiIgnoreMouse(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image));
+        else
+            FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CSheetImage>, &materials);
+    }
+    static ItemTexts GetTexts(u32 item) {
+        constexpr u32 textForMaterials = 44176;
+        const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
+        if (isComponent)
+            return ItCliGetItemNameEx(item, ITEM_NAME_COLOR);
+        return {TextEncodeId(textForMaterials)};
+    }
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
@@ -113,20 +122,18 @@ u32 GetDestroyChance(u32 kit) {
 class CSalvage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 textSalvage = 38526, textOfStack = 50580, textWithParts = 38527, textWithoutParts = 51162;
+        constexpr u32 textSalvage = 38526;
         constexpr SheetCell warning = {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 0};
         m_offer = param.Ref<InvSalvageRecord>();
-        const u32 target = m_offer.target, wornSlot = ItCliGetItemEquipSlot(target);
-        const bool isHeroArmor = wornSlot != EQUIP_NONE && wornSlot >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
         // Hero armour can't be destroyed, so its window doesn't need a description of the risk.
-        FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);
+        const HFrame description = UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr));
+        FrameShow(description, !IsHeroArmor(m_offer.target));
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, textSalvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_WARNING_ICON, UiCtlInstance<CSheetImage>, &warning);
         AddRows();
-        const u32 heading = IsStack() ? textOfStack : HasComponents() ? textWithParts : textWithoutParts;
         const char16_t* name = ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL);
-        UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemFormatText(heading, name)));
+        UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemFormatText(GetHeading(), name)));
     }
     void OnQueryClose(u32&) override { ItCliCancelSalvage(); }
 
@@ -165,23 +172,39 @@ private:
     bool IsStack() const { return ItCliGetItemQuantity(m_offer.target) > 1; }
     bool HasComponents() const { return std::ranges::max(m_offer.components); }
 
+    u32 GetHeading() const {
+        enum : u32 { TEXT_WITH_PARTS = 38527, TEXT_OF_STACK = 50580, TEXT_WITHOUT_PARTS = 51162 };
+        if (IsStack())
+            return TEXT_OF_STACK;
+        return HasComponents() ? TEXT_WITH_PARTS : TEXT_WITHOUT_PARTS;
+    }
+
+    // Returns true for armour that is worn, but not by the player's character.
+    static bool IsHeroArmor(u32 item) {
+        const u32 wornSlot = ItCliGetItemEquipSlot(item);
+        const bool isWornArmor = wornSlot != EQUIP_NONE && wornSlot >= EQUIP_CHEST;      // the hands come before it
+        const bool isPlayers = ItCliIsItemPlaced(item);
+        return isWornArmor && !isPlayers;
+    }
+
     // Lists the parts that can be removed from the item, and the materials that it is made of.
     void AddRows() {
-        const u32 target = m_offer.target;
         HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
                                   CtlFrameListSelectProc);
         for (u32 row = 0; row < ROW_MATERIALS; ++row) {
             if (m_offer.components[row])
                 CtlFrameListAddItem(list, SIZES, row, SalvageRowProc, m_offer.components[row]);
         }
-        if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered))
-            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc,
-                                ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
+        if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered)) {
+            const bool canStack = ItCliGetItemInfo(m_offer.target).flags & ITEM_STACKS;
+            const u32 shownItem = canStack ? m_offer.target : 0;    // 0: the icon for materials
+            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc, shownItem);
+        }
     }
 
     // From the top: the heading, what can be salvaged, a description of the risk, and the buttons.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 100, iconSize = 32;
+        constexpr f32 buttonWidth = 100;
         const f32 gap = FontHeight() / 2;
         if (placer.isMeasuring) {
             placer.totalSize.width = TEXT_WIDTH;
@@ -193,23 +216,33 @@ private:
         placer.AddGap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_ROWS), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
-        if (!placer.isMeasuring &&
-            placer.Place(Child(CHILD_WARNING_ICON), AT_TOP_LEFT, {EXACT, iconSize, iconSize}).width)
+        // The size doesn't depend on the icon, which is only visible for some of the rows.
+        if (!placer.isMeasuring)
+            PlaceWarningIcon(placer, gap);
+        const f32 minDescriptionHeight = 7 * gap;
+        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_MIN, 0, minDescriptionHeight});
+    }
+    void PlaceWarningIcon(UiPlacer& placer, f32 gap) const {
+        constexpr f32 iconSize = 32;
+        const FrameSize size = placer.Place(Child(CHILD_WARNING_ICON), AT_TOP_LEFT, {EXACT, iconSize, iconSize});
+        if (size.width)
             placer.AddGap(MARGINS_LEFT, gap);
-        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_MIN, 0, 7 * gap});
     }
 
     void OnRowSelected(u32 row) {
-        constexpr u32 textDestroysIt = 52136, textMayDestroy = 38528;
         m_selectedRow = row;
-        const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
-        CtlTextMlSetText(Child(CHILD_DESCRIPTION),
-                         row == ROW_MATERIALS
-                             ? TextEncodeId(textDestroysIt)
-                             : TextEncodeIdArgs(textMayDestroy, {{TextNum1, GetDestroyChance(m_offer.kit)}, name}));
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION), DescribeRisk(row));
         FrameShow(Child(CHILD_WARNING_ICON), row == ROW_MATERIALS);
         Enable(CHILD_SALVAGE, true);
         FrameInvalidateLayout(frame);
+    }
+    const char16_t* DescribeRisk(u32 row) const {
+        constexpr u32 textDestroysIt = 52136, textMayDestroy = 38528;
+        if (row == ROW_MATERIALS)
+            return TextEncodeId(textDestroysIt);
+        const TextArg chance = {TextNum1, GetDestroyChance(m_offer.kit)};
+        const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
+        return TextEncodeIdArgs(textMayDestroy, {chance, name});
     }
 
     // Salvages what the player has selected. If the item's parts would be lost, asks for confirmation first.
@@ -239,17 +272,10 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 textQuestion = 52391, textUpgrade = 39909;
         m_upgrade = param.Ref<InvUpgradeRecord>();
-        const InvUpgradeRecord& record = m_upgrade;
-        const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
-        const char16_t* target = ItCliBuildItemName(record.target, ITEM_NAME_COLOR);
-        UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
-                                TextEncodeIdArgs(textQuestion, {{TextCoded1, component}, {TextCoded2, target}})));
-        const ItemImageCreateRecord image = {0, 0, record.result};
-        FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
-        const char16_t* resultName = ItCliBuildItemName(record.result, ITEM_NAME_COLOR);
-        FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, resultName)), UI_FONT_LABEL);
-        const char16_t* description = ItCliGetItemName(record.result, ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED);
-        UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, description));
+        const TextArg component = {TextCoded1, ItCliBuildItemName(m_upgrade.component, ITEM_NAME_COLOR)};
+        const TextArg target = {TextCoded2, ItCliBuildItemName(m_upgrade.target, ITEM_NAME_COLOR)};
+        UiIgnoreMouse(AddMarkup(CHILD_QUESTION, TextEncodeIdArgs(textQuestion, {component, target})));
+        AddResult(m_upgrade.result);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES);
         AddButton(CHILD_UPGRADE, textUpgrade, SIZES);
     }
@@ -271,6 +297,17 @@ public:
 
 private:
     enum : u32 { CHILD_CANCEL, CHILD_UPGRADE, CHILD_QUESTION, CHILD_DESCRIPTION, CHILD_IMAGE, CHILD_NAME };
+
+    // Adds the image, the name and the description of the upgraded item.
+    void AddResult(u32 item) {
+        const ItemImageCreateRecord image = {.item = item};
+        FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
+        const char16_t* name = ItCliBuildItemName(item, ITEM_NAME_COLOR);
+        FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, name)), UI_FONT_LABEL);
+        // In spite of its name, this function returns the description.
+        const char16_t* description = ItCliGetItemName(item, ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED);
+        UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, description));
+    }
 
     // The question is above the upgraded item.
     void Arrange(UiPlacer& placer) override {

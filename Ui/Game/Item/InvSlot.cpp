@@ -13,13 +13,16 @@
 
 constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
 
+// The sheets show the clothes of each sex.
 void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 image) {
     constexpr u32 side = 256, columns = 5, rows = 4;
     constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
     CompositePlayerData player;
     const bool isSex1 = CompositePlayerGetData(nullptr, player) && CharCliUnpackAppearance(CHAR_SEX, player.appearance);
-    FrameAddTextureQuad(frame, rect, FileIdToName(isSex1 ? ITEM_FILE_SLOTS_1 : ITEM_FILE_SLOTS_0), {side, side},
-                        {f32(image % columns) * cell.width, f32(image / columns) * cell.height}, cell, UI_ART_BLEND,
+    const u32 sheet = isSex1 ? ITEM_FILE_SLOTS_1 : ITEM_FILE_SLOTS_0;
+    const f32 left = f32(image % columns) * cell.width;
+    const f32 top = f32(image / columns) * cell.height;
+    FrameAddTextureQuad(frame, rect, FileIdToName(sheet), {side, side}, {left, top}, cell, UI_ART_BLEND,
                         UI_ART_TEXTURE, 0);
 }
 
@@ -34,17 +37,23 @@ s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     constexpr u32 unsalvageableTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
                                           ITEM_TYPE_SCROLL};
     const ItemInfo& info = ItCliGetItemInfo(item);
-    if (info.flags & ITEM_PVP || std::ranges::count(unsalvageableTypes, info.type))
+    if (info.flags & ITEM_PVP)
         return GM_DROP_REFUSE;
-    if (ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
+    if (std::ranges::count(unsalvageableTypes, info.type))
         return GM_DROP_REFUSE;
+    const bool isUpgrade = ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE;
+    if (isUpgrade)
+        return GM_DROP_REFUSE;
+
     const bool hasUpgrades = info.flags & UPGRADE_CLASSES;
     const bool canRemoveUpgrades = hasUpgrades && !(info.flags & ITEM_UNIDENTIFIED);
     if (!InvCanSalvageMaterials(kit, item) && !canRemoveUpgrades)
         return GM_DROP_REFUSE;
-    const bool hasParts = hasUpgrades || info.flags & (ITEM_RARE | ITEM_UNCOMMON);
+
+    // Rare and uncommon items may have parts that aren't known yet.
+    const bool mayHaveParts = hasUpgrades || info.flags & (ITEM_RARE | ITEM_UNCOMMON);
     const bool isForParts = ItCliGetKitKind(kit) != KIT_PLAIN_SALVAGE;
-    return hasParts && isForParts ? GM_DROP_SALVAGE_PARTS : GM_DROP_SALVAGE;
+    return mayHaveParts && isForParts ? GM_DROP_SALVAGE_PARTS : GM_DROP_SALVAGE;
 }
 
 namespace {
@@ -62,16 +71,17 @@ u32 GetUpgradeGrade(u32 component) {
 
 // Prefixes and suffixes have their own sounds, which depend on the type of weapon that they fit.
 u32 GetUpgradeSound(u32 component, u32 grade) {
-    constexpr struct { u32 weaponType, prefix, suffix; } sounds[] = {
+    constexpr struct { u32 weaponType, prefixSound, suffixSound; } rows[] = {
         {ITEM_TYPE_AXE, 144763, 144764},    {ITEM_TYPE_BOW, 144765, 144766},
         {ITEM_TYPE_HAMMER, 144767, 144768}, {ITEM_TYPE_STAFF, 144769, 144770},
         {ITEM_TYPE_SWORD, 144771, 144772},  {ITEM_TYPE_DAGGERS, 144771, 144772},
         {ITEM_TYPE_SCYTHE, 144770, 144770}, {ITEM_TYPE_SPEAR, 144770, 144770},
     };
-    for (const auto& row : sounds) {
-        if (row.weaponType == ItCliGetUpgradeKind(component) && grade <= GRADE_SUFFIX)
-            return grade == GRADE_PREFIX ? row.prefix : row.suffix;
-    }
+    if (grade != GRADE_PREFIX && grade != GRADE_SUFFIX)
+        return ITEM_SOUND_UPGRADE;
+    for (const auto& row : rows)
+        if (row.weaponType == ItCliGetUpgradeKind(component))
+            return grade == GRADE_PREFIX ? row.prefixSound : row.suffixSound;
     return ITEM_SOUND_UPGRADE;
 }
 
@@ -117,8 +127,8 @@ public:
     void OnMouseMove(const FrameMouseMsg& move) override {
         if (!m_dragSource.IsDragStart(move) || !m_item || m_flags & INV_SLOT_FIXED)
             return;
-        m_dragSource.BeginDrag(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM,
-                               m_item);
+        const bool isBag = ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER;
+        m_dragSource.BeginDrag(frame, isBag ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
         SetAndUpdate(m_draggedItem, m_item);
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
@@ -141,18 +151,11 @@ public:
     // Changes the pointer to show what dropping the object here would do.
     intptr_t OnDragMove(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        if (drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG)
-            return GmItemShowDropCursor(frame, drag.answer), 0;
-        const u32 cursor = drag.kind != GM_DRAG_USE_SALVAGE_KIT  ? ITEM_FILE_CURSOR_USE
-                           : drag.answer == GM_DROP_SALVAGE_PARTS ? ITEM_FILE_CURSOR_SALVAGE_PARTS
-                                                                  : ITEM_FILE_CURSOR_TOOL;
-        FrameClearCursor(frame);
-        FrameSetCursorByName(frame, FileIdToName(cursor), {});
-        // These images replace the one above, at the same hotspot.
-        if (!drag.answer)
-            FrameSetCursorName(frame, FileIdToName(ITEM_FILE_CURSOR_NO));
-        else if (m_useImage)
-            FrameSetCursorModel(frame, m_useImage.get());
+        const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
+        if (isMoved)
+            GmItemShowDropCursor(frame, drag.answer);
+        else
+            ShowUseCursor(drag);
         return 0;
     }
     intptr_t OnDragEnd(FrameArg, FrameArg) {
@@ -167,9 +170,12 @@ public:
         *drag.accept = GetDropAnswer(drag);
         return SetAndUpdate(m_isTarget, *drag.accept != GM_DROP_REFUSE);
     }
+    // `a` is true when the drag enters the slot, and false when it leaves.
     intptr_t OnDropTarget(FrameArg a, FrameArg) {
-        if (a)
-            return FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS), 0;
+        if (a) {
+            FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
+            return 0;
+        }
         FrameKillTimer(frame, 0);
         return SetAndUpdate(m_isTarget, false);
     }
@@ -225,6 +231,21 @@ public:
     };
 
 private:
+    void ShowUseCursor(const FrameDragMsg& drag) {
+        FrameClearCursor(frame);
+        FrameSetCursorByName(frame, FileIdToName(GetUseCursor(drag)), {});
+        // These images replace the one above, at the same hotspot.
+        if (!drag.answer)
+            FrameSetCursorName(frame, FileIdToName(ITEM_FILE_CURSOR_NO));
+        else if (m_useImage)
+            FrameSetCursorModel(frame, m_useImage.get());
+    }
+    static u32 GetUseCursor(const FrameDragMsg& drag) {
+        if (drag.kind != GM_DRAG_USE_SALVAGE_KIT)
+            return ITEM_FILE_CURSOR_USE;
+        return drag.answer == GM_DROP_SALVAGE_PARTS ? ITEM_FILE_CURSOR_SALVAGE_PARTS : ITEM_FILE_CURSOR_TOOL;
+    }
+
     bool IsLifted() const { return (m_draggedItem && m_draggedItem == m_item) || m_isOffered; }
     // Returns true if the image is also shown behind an item.
     bool IsBackdrop() const { return m_image == INV_IMAGE_OPEN || m_image == INV_IMAGE_WORN; }
@@ -242,21 +263,24 @@ private:
     // Sets the flags of the item's image, which depend on the state of the slot.
     void UpdateImage() {
         u32 imageFlags = 0;
-        for (auto [flag, imageFlag] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT},
-                                       {INV_SLOT_IN_USE, ITEM_IMAGE_IN_USE},
-                                       {INV_SLOT_PROTECTED, ITEM_IMAGE_PROTECTED},
-                                       {INV_SLOT_TIP_LEFT, ITEM_IMAGE_TIP_LEFT}}) {
-            if (m_flags & flag)
-                imageFlags |= imageFlag;
-        }
+        if (m_flags & INV_SLOT_COUNT)
+            imageFlags |= ITEM_IMAGE_COUNT;
+        if (m_flags & INV_SLOT_IN_USE)
+            imageFlags |= ITEM_IMAGE_IN_USE;
+        if (m_flags & INV_SLOT_PROTECTED)
+            imageFlags |= ITEM_IMAGE_PROTECTED;
+        if (m_flags & INV_SLOT_TIP_LEFT)
+            imageFlags |= ITEM_IMAGE_TIP_LEFT;
         if (m_isTarget)
             imageFlags |= ITEM_IMAGE_TARGET;
+
+        const bool isEmptyWithImage = !m_item && m_image != INV_IMAGE_NONE;
         if (IsLifted())
             imageFlags |= ITEM_IMAGE_LIFTED;
         else if (m_flags & INV_SLOT_GREY)
             imageFlags |= ITEM_IMAGE_BARE | ITEM_IMAGE_GREY;
-        else if (IsBackdrop() || (!m_item && m_image != INV_IMAGE_NONE))
-            imageFlags |= ITEM_IMAGE_ON_BACKDROP;
+        else if (IsBackdrop() || isEmptyWithImage)
+            imageFlags |= ITEM_IMAGE_ON_BACKDROP;   // the slot's own image takes the place of the cell background
         FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, imageFlags);
     }
 
@@ -297,15 +321,20 @@ private:
     }
     s32 GetMoveAnswer(const FrameDragMsg& drag) const {
         const u32 item = GmItemGetDragged(drag);
-        const bool fitsEquipSlot =
-            drag.kind == GM_DRAG_ITEM && ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask;
-        if (fitsEquipSlot && !(m_flags & INV_SLOT_FIXED))
+        if (drag.kind == GM_DRAG_ITEM && CanEquipHere(item))
             return GM_DROP_EQUIP;
         if (item == m_item || !AcceptsMove(drag.kind, item))
             return GetRefusal();
-        // For these two reasons, even a slot with a bag refuses the item completely.
-        const bool isRefused = IsRefusedByPack(item) || (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item));
-        return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        // In these two cases, holding the item over a bag to open it wouldn't help: GetRefusal() isn't the answer.
+        if (IsRefusedByPack(item))
+            return GM_DROP_REFUSE;
+        if (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item))
+            return GM_DROP_REFUSE;
+        return GM_DROP_MOVE;
+    }
+    bool CanEquipHere(u32 item) const {
+        const bool fitsEquipSlot = ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask;
+        return fitsEquipSlot && !(m_flags & INV_SLOT_FIXED);
     }
     s32 GetUseAnswer(const FrameDragMsg& drag) const {
         const u32 usedItem = GmItemGetDragged(drag);
@@ -315,29 +344,37 @@ private:
     }
     // Whole stacks can swap their slots. A part of a stack needs an empty slot, or a stack of the same item.
     bool AcceptsPartOfStack(u32 item) const {
-        const ItemInfo &dropped = ItCliGetItemInfo(item), &current = ItCliGetItemInfo(m_item);
-        return !m_item || ItCliGetItemQuantity(item) == 1 ||
-               (current.flags & ITEM_STACKS && current.model == dropped.model && current.type == dropped.type &&
-                current.color == dropped.color);
+        if (!m_item || ItCliGetItemQuantity(item) == 1)
+            return true;
+        const ItemInfo& dropped = ItCliGetItemInfo(item);
+        const ItemInfo& current = ItCliGetItemInfo(m_item);
+        const bool isSameItem =
+            current.model == dropped.model && current.type == dropped.type && current.color == dropped.color;
+        return current.flags & ITEM_STACKS && isSameItem;
     }
     // Returns true if the slot takes this type of item. `kind` is GM_DRAG_ITEM or GM_DRAG_BAG.
     bool AcceptsMove(u32 kind, u32 item) const {
         if (kind == GM_DRAG_BAG)
             return m_flags & (ItCliGetItemAsBag(item).itemCount ? INV_SLOT_TAKES_FULL_BAG : INV_SLOT_TAKES_EMPTY_BAG);
         const bool wouldSwapWorn = m_item && ItCliGetItemEquipSlot(item) != EQUIP_NONE;
-        return m_flags & INV_SLOT_TAKES_ITEM && !(wouldSwapWorn && m_flags & INV_SLOT_NO_SWAP_WITH_WORN);
+        if (wouldSwapWorn && m_flags & INV_SLOT_NO_SWAP_WITH_WORN)
+            return false;
+        return m_flags & INV_SLOT_TAKES_ITEM;
     }
     s32 GetUseOnItemAnswer(u32 kind, u32 usedItem) const {
         switch (kind) {
-        case GM_DRAG_USE_UPGRADE: {
-            const bool fitsClass = !(ItCliGetItemInfo(usedItem).flags & ITEM_INSCRIPTION) ||
-                                   ItCliGetItemInfo(m_item).flags & ITEM_TAKES_INSCRIPTION;
-            return fitsClass && ItCliCanApplyUpgrade(usedItem, m_item) ? GM_DROP_UPGRADE : GM_DROP_REFUSE;
-        }
+        case GM_DRAG_USE_UPGRADE: return CanUpgradeWith(usedItem) ? GM_DROP_UPGRADE : GM_DROP_REFUSE;
         case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSE;
         case GM_DRAG_USE_KIT: return GM_DROP_KIT;
-        default: return InvGetSalvageDropAnswer(usedItem, m_item);
+        default: return InvGetSalvageDropAnswer(usedItem, m_item);      // GM_DRAG_USE_SALVAGE_KIT
         }
+    }
+    bool CanUpgradeWith(u32 upgrade) const {
+        const bool isInscription = ItCliGetItemInfo(upgrade).flags & ITEM_INSCRIPTION;
+        const bool takesInscriptions = ItCliGetItemInfo(m_item).flags & ITEM_TAKES_INSCRIPTION;
+        if (isInscription && !takesInscriptions)
+            return false;
+        return ItCliCanApplyUpgrade(upgrade, m_item);
     }
 
     u32 m_item = 0;

@@ -21,9 +21,13 @@ constexpr struct { u32 title, choices[CHOICE_COUNT]; } TEXTS[] = {
     {89053, {89054, 813, 814, 816}},
 };
 
-u32 GetMask(u32 piece) { return 0b11u << 2 * piece; }
+// Each piece has two bits of the value, beginning with the lowest ones.
+u32 GetShift(u32 piece) { return 2 * piece; }
+u32 GetMask(u32 piece) { return 0b11u << GetShift(piece); }
+// Returns the index of the current choice.
 u32 GetChoice(u32 piece) {
-    return u32(std::ranges::find(CHOICE_BITS, CharCliGetEquipVisibility() >> 2 * piece & 0b11) - CHOICE_BITS);
+    const u32 bits = CharCliGetEquipVisibility() >> GetShift(piece) & 0b11;
+    return u32(std::ranges::find(CHOICE_BITS, bits) - CHOICE_BITS);
 }
 
 class CVisibilityTip : public UiTipObject {
@@ -41,26 +45,34 @@ private:
     const u32 m_piece;
 };
 
-// Draws the menu's button, and the icon of each entry. FrameDrawPartMsg::state is the index of the choice whose icon is
-// drawn.
-intptr_t IconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+constexpr FrameSize ICON_SIZE = {24, 24};
+
+// Draws a part of the menu's button, or the icon of an entry. FrameDrawPartMsg::state is the index of the choice whose
+// icon is drawn.
+void DrawPart(HFrame frame, const FrameDrawPartMsg& part) {
     constexpr UiSheet icons = {ITEM_FILE_VISIBILITY, {128, 64}, {24, 24}};
     constexpr UiSheet button = {ITEM_FILE_VISIBILITY_BUTTON, {64, 32}, {24, 24}};
+    enum : u32 { BUTTON_CLOSED, BUTTON_OPEN };
+    const u32 layer = u32(part.layer);
+    const u32 firstIcon = 2 * u32(part.state);      // each choice has two icons: for the closed and the open menu
+    switch (part.part) {
+    case UI_MENU_PART_CLOSED: button.Draw(frame, part.rect, BUTTON_CLOSED, layer); break;
+    case UI_MENU_PART_OPEN: button.Draw(frame, part.rect, BUTTON_OPEN, layer); break;
+    case UI_MENU_PART_HIGHLIGHT: UI_SHEET_BUTTON_GLOW.Draw(frame, part.rect, 0, layer); break;
+    case UI_MENU_PART_ICON_CLOSED: icons.Draw(frame, part.rect, firstIcon, layer); break;
+    case UI_MENU_PART_ICON_OPEN: icons.Draw(frame, part.rect, firstIcon + 1, layer); break;
+    }
+}
+
+// The procedure of the menu's button and of the entries' icons.
+intptr_t IconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
-    if (msg.message == FRAME_MSG_MEASURE)
-        return *a.Ref<FrameMeasureMsg>().size = {24, 24}, 0;
-    if (msg.message != FRAME_MSG_DRAW_PART)
-        return FrameDefaultProc(msg, a, b);
-    const auto& part = a.Ref<FrameDrawPartMsg>();
-    const u32 layer = u32(part.layer);
-    if (part.part == UI_MENU_PART_OPEN || part.part == UI_MENU_PART_CLOSED)
-        button.Draw(msg.frame, part.rect, part.part == UI_MENU_PART_OPEN, layer);
-    else if (part.part == UI_MENU_PART_HIGHLIGHT)
-        UI_SHEET_BUTTON_GLOW.Draw(msg.frame, part.rect, 0, layer);
-    else if (part.part == UI_MENU_PART_ICON_OPEN || part.part == UI_MENU_PART_ICON_CLOSED)
-        icons.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_ICON_OPEN), layer);
-    return 0;
+    switch (msg.message) {
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = ICON_SIZE; return 0;
+    case FRAME_MSG_DRAW_PART: DrawPart(msg.frame, a.Ref<FrameDrawPartMsg>()); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
 }
 
 class CVisibility : public CUiPage {
@@ -72,20 +84,28 @@ public:
         UiTipSetObject(HFrame(Send(CHILD_MENU, UI_MENU_GET_BUTTON)), {UiTipMake<CVisibilityTip>, m_piece});
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() != GetChoice(m_piece))
-            CharCliSendEquipVisibility(CHOICE_BITS[notify.a.U32()] << 2 * m_piece, GetMask(m_piece));
-        if (notify.code != UI_MENU_NOTIFY_FILL)
-            return;
-        for (u32 choice = 0; choice < CHOICE_COUNT; ++choice) {
-            const UiDropMenuItem entry = {choice, TextEncodeId(TEXTS[m_piece].choices[choice]), IconProc, choice};
-            Send(CHILD_MENU, UI_MENU_ADD, &entry);
-        }
+        if (notify.code == UI_MENU_NOTIFY_CHOSEN)
+            Choose(notify.a.U32());
+        else if (notify.code == UI_MENU_NOTIFY_FILL)
+            FillMenu();
     }
     intptr_t OnChanged(FrameArg, FrameArg) { return Send(CHILD_MENU, UI_MENU_SET_STATE, GetChoice(m_piece)); }
     static constexpr UiMessage<CVisibility> MESSAGES[] = {{UI_MSG_EQUIP_VISIBILITY, &CVisibility::OnChanged}};
 
 private:
     static constexpr u32 CHILD_MENU = 0;
+
+    void Choose(u32 choice) const {
+        if (choice != GetChoice(m_piece))
+            CharCliSendEquipVisibility(CHOICE_BITS[choice] << GetShift(m_piece), GetMask(m_piece));
+    }
+    void FillMenu() const {
+        for (u32 choice = 0; choice < CHOICE_COUNT; ++choice) {
+            const UiDropMenuItem entry = {choice, TextEncodeId(TEXTS[m_piece].choices[choice]), IconProc, choice};
+            Send(CHILD_MENU, UI_MENU_ADD, &entry);
+        }
+    }
+
     u32 m_piece = INV_PIECE_CAPE;
 };
 

@@ -44,18 +44,20 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 
 u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
+// Places the image at the left and the two texts to the right of it, and then moves `placer` below them.
 void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer textPlacer = placer;
     textPlacer.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
     textPlacer.AddGap(MARGINS_LEFT, gap);
-    textPlacer.totalSize = {};
+    textPlacer.totalSize = {};                      // from here on, only measures the texts
     textPlacer.Place(name, UiPlacer::STACK);
     textPlacer.AddGap(MARGINS_TOP, gap);
     textPlacer.Place(description, UiPlacer::STACK);
-    placer.totalSize.width =
-        std::max(placer.totalSize.width, placer.remaining.left + size.width + gap + textPlacer.totalSize.width);
-    placer.AddGap(MARGINS_TOP, std::max(size.height, textPlacer.totalSize.height));
+    const FrameSize textSize = textPlacer.totalSize;
+    const f32 rowWidth = placer.remaining.left + size.width + gap + textSize.width;
+    placer.totalSize.width = std::max(placer.totalSize.width, rowWidth);
+    placer.AddGap(MARGINS_TOP, std::max(size.height, textSize.height));
 }
 
 void ItemListArrangeAsRow(HFrame list) {
@@ -71,7 +73,8 @@ bool ItemDragSource::IsDragStart(const FrameMouseMsg& mouse) const {
 bool ItemDragSource::OnMouseUp(const FrameMouseMsg& mouse) {
     if (mouse.button != EvtButtonLeft)
         return false;
-    const bool wasPressed = std::exchange(m_pressPosition, {}).has_value();
+    const bool wasPressed = m_pressPosition.has_value();
+    m_pressPosition.reset();
     return wasPressed && mouse.inside;
 }
 
@@ -88,8 +91,9 @@ HFrame ItemDragSource::BeginDrag(HFrame source, u32 kind, u32 item, FrameSize si
 }
 
 bool ItemDragSource::EndDrag() {
-    if (!std::exchange(m_isDragging, false))
+    if (!m_isDragging)
         return false;
+    m_isDragging = false;
     FrameDetachFromCursor();
     return true;
 }

@@ -11,22 +11,23 @@ class CConfirmRemoval : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 textConfirm = 32;
-        // By MarpRemovalRecord::kind
-        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779};
         const auto& record = param.Ref<MarpRemovalRecord>();
-        ASSERT(record.kind < std::size(questions) && questions[record.kind] != TextIdNone);
         m_item = record.item;
-        for (HFrame button : {AddButton(CHILD_CONFIRM, textConfirm, SIZES | CTL_BTN_DEFAULT),
-                              AddButton(CHILD_DECLINE, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
-            FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
+        const u32 question = GetQuestion(record.kind);
+        AddWideButton(CHILD_CONFIRM, textConfirm, CTL_BTN_DEFAULT);
+        AddWideButton(CHILD_DECLINE, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
-                    ItemFormatText(questions[record.kind], ItCliBuildItemName(m_item, ITEM_NAME_ALL)));
+                    ItemFormatText(question, ItCliBuildItemName(m_item, ITEM_NAME_ALL)));
         HandleDialogKeys();
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, MARP_NOTIFY_DECLINED, m_item); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_QUESTION && notify.code == CTL_BTN_NOTIFY_CLICK)
-            Finish(notify.childId == CHILD_CONFIRM ? MARP_NOTIFY_CONFIRMED : MARP_NOTIFY_DECLINED, m_item);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        if (notify.childId == CHILD_CONFIRM)
+            Finish(MARP_NOTIFY_CONFIRMED, m_item);
+        else if (notify.childId == CHILD_DECLINE)
+            Finish(MARP_NOTIFY_DECLINED, m_item);
     }
 
     void OnCreated() { FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE); }
@@ -48,6 +49,16 @@ public:
 
 private:
     enum : u32 { CHILD_CONFIRM, CHILD_DECLINE, CHILD_QUESTION };
+
+    // `kind` is that of the MarpRemovalRecord. There is no question for 1.
+    static u32 GetQuestion(u32 kind) {
+        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779};
+        ASSERT(kind < std::size(questions) && questions[kind] != TextIdNone);
+        return questions[kind];
+    }
+    void AddWideButton(u32 id, u32 text, u32 style) {
+        FrameSetProcFlags(AddButton(id, text, SIZES | style), UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
+    }
 
     // The question is as wide as the buttons.
     void Arrange(UiPlacer& placer) override {
