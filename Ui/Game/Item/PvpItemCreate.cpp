@@ -54,7 +54,10 @@ class CPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textTitle = 50506;
-        constexpr ColorPickCreateRecord dyes = {DYES, COLOR_PICK_DYES, false, std::size(DYES), 1, 0};
+        constexpr ColorPickCreateRecord dyes = {
+            .colors = DYES, .mode = COLOR_PICK_DYES, .isFirstBlank = false, .count = std::size(DYES), .rows = 1,
+            .selected = 0,
+        };
         AddText(CHILD_TITLE, TextEncodeId(textTitle), FRAME_STYLE_RELAYOUT_PARENT);
         FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i)
@@ -62,19 +65,17 @@ public:
         FrameCreate(frame, 0, CHILD_DYES, GmCtlColorPickProc, &dyes);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {640, 400}; }
-    // Called when an item, an upgrade or a dye is selected.
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
-            return;
-        const bool wasClicked = notify.childId != CHILD_DYES && notify.b;
-        m_hasPlayerChoice |= wasClicked;
-        const u32 item = notify.a.U32();
-        // Show the upgrades that fit the selected item. Item 0 is what the agent wears.
-        if (notify.childId == CHILD_ITEMS && item == 0)
-            ListWornUpgrades();
-        else if (notify.childId == CHILD_ITEMS && item != PVP_LIST_NOTHING)
-            ListUpgrades(ConstItemPvpGetItem(item).itemType, {});
-        FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
+        if (notify.childId == CHILD_DYES) {
+            if (notify.code == COLOR_PICK_NOTIFY_CHOSEN)
+                FrameNotifyParent(frame, PAGE_NOTIFY_DYE, notify.a);
+        } else if (notify.childId != CHILD_TITLE && notify.code == PVP_LIST_NOTIFY_SELECTED) {
+            if (notify.b)
+                m_hasPlayerChoice = true;
+            if (notify.childId == CHILD_ITEMS)
+                OnItemSelected(notify.a.U32());
+            FrameNotifyParent(frame, PAGE_NOTIFY_CHOICE, notify.a);
+        }
     }
 
     void SetAgent(FrameArg a) {
@@ -82,7 +83,8 @@ public:
         m_agent = a.U32();
         m_hasPlayerChoice = false;
         const bool isHeroArmor = Kind() >= PVP_KIND_FIRST_ARMOR && m_agent != CharCliGetOwnAgentId();
-        const bool isUndyed = Slot() == EQUIP_HEAD && std::ranges::count(withoutHeadDyes, GetProfession(m_agent));
+        const bool isHeadUndyed = std::ranges::count(withoutHeadDyes, GetProfession(m_agent));
+        const bool isUndyed = Slot() == EQUIP_HEAD && isHeadUndyed;
         FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
         FrameInvalidateLayout(frame);
     }
@@ -93,14 +95,18 @@ public:
             return 0;
         const PvpListFilter filter = MakeFilter(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
+
         const auto wornItem = GetTemplateItem();
         const u32 type = wornItem.item ? ConstItemPvpGetItem(wornItem.item).itemType : KINDS[Kind()].itemType;
-        // The agent wears nothing that this page could create.
-        if (wornItem.slot != Slot() || (wornItem.item && !PvpItemKindAccepts(Kind(), type)))
-            return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
+        const bool wearsNothing = wornItem.slot != Slot();
+        const bool isForOtherPage = wornItem.item && !PvpItemKindAccepts(Kind(), type);
+        if (wearsNothing || isForOtherPage)
+            return Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN);
+
         ListUpgrades(type, {wornItem.upgrades, wornItem.upgradeCount});
-        return Send(CHILD_ITEMS, PVP_LIST_SELECT,
-                    PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot())) ? 0 : wornItem.item);
+        // An irreplaceable item isn't in the list, except as the worn one.
+        const bool isIrreplaceable = PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot()));
+        return Send(CHILD_ITEMS, PVP_LIST_SELECT, isIrreplaceable ? PVP_LIST_WORN : wornItem.item);
     }
     void OnItemRequested() { m_hasPlayerChoice = false; }
     void GetChoice(FrameArg a) {
@@ -129,7 +135,16 @@ private:
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
 
-    // Returns the worn item from the server's equipment template, or one with the slot EQUIP_NONE if it isn't in there.
+    // Shows the upgrades that fit the selected item.
+    void OnItemSelected(u32 item) {
+        if (item == PVP_LIST_WORN)
+            ListWornUpgrades();
+        else if (item != PVP_LIST_NOTHING)
+            ListUpgrades(ConstItemPvpGetItem(item).itemType, {});
+    }
+
+    // Returns how the worn item was created, according to the server's equipment template. If the item isn't in there,
+    // the result has the slot EQUIP_NONE.
     EquipmentTemplate::Item GetTemplateItem() const {
         EquipmentTemplate equipment;
         ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
@@ -140,48 +155,61 @@ private:
     // Lists the upgrades that fit the worn item, and selects those that it has.
     void ListWornUpgrades() {
         const auto wornItem = GetTemplateItem();
-        ListUpgrades(ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type, {wornItem.upgrades, wornItem.upgradeCount});
+        const u32 type = ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type;
+        ListUpgrades(type, {wornItem.upgrades, wornItem.upgradeCount});
     }
-    // Lists the upgrades that fit an item type, and selects the current ones.
+    // Lists the upgrades that fit an item type, and selects the current ones. In the other lists, keeps what the player
+    // has selected.
     void ListUpgrades(u32 itemType, std::span<const u32> currentUpgrades) {
         const PvpListFilter filter = MakeFilter(itemType);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             const u32 list = CHILD_UPGRADES + i;
             Send(list, PVP_LIST_SET_FILTER, &filter);
             FrameShow(Child(list), Send(list, PVP_LIST_HAS_ENTRIES));
-            const auto current = std::ranges::find_if(
-                currentUpgrades, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
-            Send(list, PVP_LIST_SELECT, current != currentUpgrades.end() ? *current : GetSelectedId(list));
+            const std::optional<u32> current = FindUpgrade(currentUpgrades, UPGRADE_CLASSES[i]);
+            Send(list, PVP_LIST_SELECT, current ? *current : GetSelectedId(list));
         }
         FrameInvalidateLayout(frame);
     }
+    static std::optional<u32> FindUpgrade(std::span<const u32> upgrades, u32 upgradeClass) {
+        for (u32 upgrade : upgrades)
+            if (ConstItemPvpGetMod(upgrade).flags & upgradeClass)
+                return upgrade;
+        return {};
+    }
 
-    // Two columns. The left one has the items, the third list of upgrades and the dyes, the right one the first two
-    // lists of upgrades.
+    // Two columns. The left one has the items, the third visible list of upgrades and the dyes. The right one has the
+    // first two visible lists of upgrades.
     void Arrange(UiPlacer& placer) override {
+        constexpr u32 maxRightLists = 2;
         const f32 gap = FontHeight();
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, gap / 2);
-        enum : u32 { LEFT, RIGHT };
-        std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
+        std::vector<HFrame> leftLists = {Child(CHILD_ITEMS)};
+        std::vector<HFrame> rightLists;
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
-            HFrame list = Child(CHILD_UPGRADES + i);
-            const u32 side = columns[RIGHT].size() < 2 ? RIGHT : LEFT;
-            if (FrameIsShown(list))
-                columns[side].push_back(list);
+            const HFrame list = Child(CHILD_UPGRADES + i);
+            if (!FrameIsShown(list))
+                continue;
+            if (rightLists.size() < maxRightLists)
+                rightLists.push_back(list);
+            else
+                leftLists.push_back(list);
         }
         const f32 columnWidth = std::max(placer.remaining.Width() - gap, 0.f) / 2;
-        UiPlacer left = placer, right = placer;
+        UiPlacer left = placer;
         left.AddGap(MARGINS_RIGHT, columnWidth + gap);
         PlaceDyes(left, columnWidth);
-        PlaceLists(left, columns[LEFT]);
+        PlaceLists(left, leftLists);
+        UiPlacer right = placer;
         right.AddGap(MARGINS_LEFT, columnWidth + gap);
-        PlaceLists(right, columns[RIGHT]);
+        PlaceLists(right, rightLists);
     }
     // Places the dyes in one row at the bottom of the column.
     void PlaceDyes(UiPlacer& column, f32 columnWidth) const {
         constexpr u32 bottomRow = MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
-        const f32 dyeHeight = std::min(columnWidth / std::size(DYES), 32.f);
+        constexpr f32 maxHeight = 32;
+        const f32 dyeHeight = std::min(columnWidth / std::size(DYES), maxHeight);
         const FrameSize dyes = column.Place(Child(CHILD_DYES), bottomRow, {MARGINS_HEIGHT_EXACT, 0, dyeHeight});
         if (dyes.height)
             column.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
@@ -202,9 +230,11 @@ private:
 
 class CPvpItemCreate : public CUiPage {
 public:
+    // Only PvP characters can create items. For all others, the window stays empty.
     void OnCreate(FrameArg) override {
         constexpr u32 textEquip = 50504, textAlwaysEquipped = 70165;
-        if (!CharCliIsOwnFlag800())
+        const bool isPvpCharacter = CharCliIsOwnFlag800();
+        if (!isPvpCharacter)
             return;
         FrameSetPriority(FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc), 1);
         HFrame tabs = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TABS, UiPageTabProc);
@@ -222,12 +252,13 @@ public:
             return;
         if (isFrom(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
             SetAgent(notify.a.U32());
-        else if (isFrom(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK) || isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
-            CreateItem(notify.childId == CHILD_QUESTION);
-        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) && notify.a.Ref<CtlPageNotify>().code == PAGE_NOTIFY_DYE)
-            SelectDyeOnOtherPages(notify.a.Ref<CtlPageNotify>());
-        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) ||
-                 isFrom(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
+        else if (isFrom(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK))
+            CreateItem(false);
+        else if (isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
+            CreateItem(true);
+        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE))
+            OnPageNotify(notify.a.Ref<CtlPageNotify>());
+        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) || isFrom(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
             UpdateButtons();
     }
 
@@ -272,7 +303,7 @@ private:
         const f32 gap = FontHeight() / 2;
         placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, gap);
-        UiPlacer bottom = placer;
+        UiPlacer bottom = placer;                   // the check box and the note are to the left of the button
         bottom.AddGap(MARGINS_LEFT | MARGINS_BOTTOM, gap);
         for (u32 id : {CHILD_EQUIP, CHILD_NOTE})
             bottom.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM);
@@ -285,16 +316,26 @@ private:
     void SetAgent(u32 agent) {
         m_agent = agent;
         ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
-        const u32 mainHand = GetWornItem(agent, EQUIP_MAIN_HAND),
-                  heldItem = mainHand ? mainHand : GetWornItem(agent, EQUIP_OFF_HAND);
-        u32 firstPage = PVP_KIND_FIRST_ARMOR;
-        for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind) {
+        for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             FrameSendMessage(Page(kind), PAGE_SET_AGENT, agent);
-            if (PvpItemKindAccepts(kind, ItCliGetItemInfo(heldItem).type))
-                firstPage = kind;
-        }
-        Send(CHILD_TABS, CTL_PAGE_SELECT, firstPage);
+        const u32 mainHand = GetWornItem(agent, EQUIP_MAIN_HAND);
+        const u32 heldItem = mainHand ? mainHand : GetWornItem(agent, EQUIP_OFF_HAND);
+        Send(CHILD_TABS, CTL_PAGE_SELECT, FindPageFor(heldItem));
         UpdateButtons();
+    }
+    // With nothing in the hands, returns the first page for armour.
+    static u32 FindPageFor(u32 heldItem) {
+        for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
+            if (PvpItemKindAccepts(kind, ItCliGetItemInfo(heldItem).type))
+                return kind;
+        return PVP_KIND_FIRST_ARMOR;
+    }
+
+    void OnPageNotify(const CtlPageNotify& notify) {
+        if (notify.code == PAGE_NOTIFY_DYE)
+            SelectDyeOnOtherPages(notify);
+        else
+            UpdateButtons();
     }
     // When the player picks a dye on the open page, selects it on all other pages.
     void SelectDyeOnOtherPages(const CtlPageNotify& picked) {
@@ -315,23 +356,32 @@ private:
 
     // Requests the item from the server, unless that would replace an item that the player might want to keep.
     void CreateItem(bool isConfirmed) {
-        constexpr u32 textReplacesOwnItem = 55532, textCannotReplace = 70164;
+        constexpr u32 textCannotReplace = 70164;
         const Choice choice = CurrentChoice();
         // The check box is hidden if the item is always equipped.
         const bool isEquipped = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
-        const u32 slot = isEquipped ? KINDS[CurrentKind()].slot : EQUIP_NONE, wornItem = GetWornItem(m_agent, slot);
-        if (wornItem && !isConfirmed && !(ItCliGetItemInfo(wornItem).flags & ITEM_PVP)) {
-            m_itemToReplace = wornItem;
-            Ask(CHILD_QUESTION, TextEncodeId(textReplacesOwnItem));
-            Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
-        } else if (PvpItemIsIrreplaceable(wornItem) && choice.item) {
+        const u32 slot = isEquipped ? KINDS[CurrentKind()].slot : EQUIP_NONE;
+        const u32 replacedItem = GetWornItem(m_agent, slot);
+        const bool isFoundItem = replacedItem && !(ItCliGetItemInfo(replacedItem).flags & ITEM_PVP);
+        const bool wouldLoseItem = choice.item && PvpItemIsIrreplaceable(replacedItem);
+        if (isFoundItem && !isConfirmed)
+            AskToReplace(replacedItem);
+        else if (wouldLoseItem)
             UiAsk(frame, CHILD_NOTICE, TextEncodeId(textCannotReplace), UI_ASK_OK | FRAME_STYLE_MODAL);
-        } else {
-            ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
-                                 isEquipped ? 0 : PVP_ITEM_NOT_EQUIPPED);
-            FrameSendMessage(Page(CurrentKind()), PAGE_ITEM_REQUESTED);
-            Enable(CHILD_CREATE, false);
-        }
+        else
+            RequestItem(choice, slot);
+    }
+    void AskToReplace(u32 wornItem) {
+        constexpr u32 textReplacesOwnItem = 55532;
+        m_itemToReplace = wornItem;
+        Ask(CHILD_QUESTION, TextEncodeId(textReplacesOwnItem));
+        Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
+    }
+    void RequestItem(const Choice& choice, u32 slot) {
+        const u32 flags = slot == EQUIP_NONE ? u32(PVP_ITEM_NOT_EQUIPPED) : 0;
+        ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot, flags);
+        FrameSendMessage(Page(CurrentKind()), PAGE_ITEM_REQUESTED);
+        Enable(CHILD_CREATE, false);
     }
 
     u32 m_agent = 0;

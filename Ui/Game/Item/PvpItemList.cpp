@@ -16,6 +16,7 @@ bool PvpItemKindAccepts(u32 kind, u32 itemType) {
                                         ITEM_TYPE_SCYTHE};
     constexpr u32 oneHandedWeapons[] = {ITEM_TYPE_AXE, ITEM_TYPE_ROD, ITEM_TYPE_SWORD, ITEM_TYPE_THROWN,
                                         ITEM_TYPE_SPEAR};
+    // In the order of the kinds from PVP_KIND_FIRST_ARMOR on.
     constexpr u32 armor[] = {ITEM_TYPE_HEAD, ITEM_TYPE_CHEST, ITEM_TYPE_GLOVES, ITEM_TYPE_LEGS, ITEM_TYPE_BOOTS};
     switch (kind) {
     case PVP_KIND_TWO_HANDED: return std::ranges::count(twoHandedWeapons, itemType);
@@ -25,7 +26,10 @@ bool PvpItemKindAccepts(u32 kind, u32 itemType) {
     }
 }
 
-bool PvpItemIsIrreplaceable(u32 item) { return !(~ItCliGetItemInfo(item).flags & (ITEM_PVP | ITEM_UNIQUE)); }
+bool PvpItemIsIrreplaceable(u32 item) {
+    const u32 flags = ItCliGetItemInfo(item).flags;
+    return flags & ITEM_PVP && flags & ITEM_UNIQUE;
+}
 
 namespace {
 
@@ -42,24 +46,22 @@ public:
         CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsAfter);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_VIEW && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
-            notify.a.Ref<CtlItemNotify>().code == CTL_ITEM_NOTIFY_CLICK)
-            Select(notify.a.Ref<CtlItemNotify>().id, true);
+        if (notify.childId != CHILD_VIEW || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return;
+        const auto& entry = notify.a.Ref<CtlItemNotify>();
+        if (entry.code == CTL_ITEM_NOTIFY_CLICK)
+            Select(entry.id, true);
     }
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
     intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
     intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
-    // Lists what passes the new filter, below a title that names it.
+    // Lists what passes the new filter.
     intptr_t SetFilter(FrameArg a, FrameArg) {
-        constexpr u32 textItems = 394, textUpgradesOf = 54505;
         if (m_filter == a.Ref<PvpListFilter>())
             return 0;
         m_filter = a.Ref<PvpListFilter>();
-        const u32 label = ListsItems() ? textItems : GmApiUnlockTextId(m_filter.itemType, m_class);
-        CtlTextSetText(Child(CHILD_TITLE),
-                       ListsItems() ? TextEncodeId(textItems) : ItemFormatText(textUpgradesOf, TextEncodeId(label)));
-        FrameShow(Child(CHILD_TITLE), label != TextIdNone);
+        ShowTitle();
         Fill();
         FrameInvalidateLayout(frame);
         return 0;
@@ -68,12 +70,14 @@ public:
     void Refresh() {
         CtlForEachChild(List(), [](HFrame entry) { FrameSendMessage(entry, PVP_ENTRY_REFRESH); });
         FrameSendMessage(List(), CTL_FRAME_LIST_SORT);
-        if (ListsItems() && Entry(0)) {
+        if (ListsItems() && Entry(PVP_LIST_WORN)) {
             // The worn item only needs an entry of its own if the player couldn't create it.
-            const u32 worn = ItCliGetEquippedItem(GmItemGetAgentItems(m_filter.agent), m_filter.slot);
-            const CtlFrameListShow show = {0, worn && (PvpItemIsIrreplaceable(worn) || IsHeroArmor())};
+            const u32 wornItem = ItCliGetEquippedItem(GmItemGetAgentItems(m_filter.agent), m_filter.slot);
+            const bool needsEntry = wornItem && (PvpItemIsIrreplaceable(wornItem) || IsHeroArmor());
+            const CtlFrameListShow show = {PVP_LIST_WORN, needsEntry};
             FrameSendMessage(List(), CTL_FRAME_LIST_SHOW, &show);
         }
+        // Selects another entry if the current one can't be selected any more.
         if (m_selected != PVP_LIST_NOTHING && !CanSelect(m_selected))
             Select(m_selected, false);
     }
@@ -96,52 +100,80 @@ private:
     HFrame Entry(u32 id) const { return CtlFrameListGetItem(List(), id); }
     bool CanSelect(u32 id) const { return Entry(id) && FrameIsShown(Entry(id)) && FrameIsEnabled(Entry(id)); }
 
+    // Names the type of upgrade. Some have no name, and then there is no title.
+    void ShowTitle() {
+        constexpr u32 textItems = 394, textUpgradesOf = 54505;
+        if (ListsItems()) {
+            CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(textItems));
+            FrameShow(Child(CHILD_TITLE), true);
+            return;
+        }
+        const u32 upgradeName = GmApiUnlockTextId(m_filter.itemType, m_class);
+        CtlTextSetText(Child(CHILD_TITLE), ItemFormatText(textUpgradesOf, TextEncodeId(upgradeName)));
+        FrameShow(Child(CHILD_TITLE), upgradeName != TextIdNone);
+    }
+
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(CHILD_TITLE), UiPlacer::STACK).height)
             placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
-    // Returns true if the list offers this item or upgrade to the agent.
-    bool IsEligible(u32 id) const {
-        const auto isOffered = [this](const auto& record) {
-            return record.modelFile && record.flags & m_class && PvpCampaignIsAllowed(record.campaign) &&
-                   (record.profession == PVP_ANY_PROFESSION || record.profession == m_filter.profession);
-        };
+    // `record` is a PvpItem or a PvpUpgrade.
+    template <typename Record>
+    bool IsOffered(const Record& record) const {
+        const bool suitsAgent =
+            record.profession == PVP_ANY_PROFESSION || record.profession == m_filter.profession;
+        return record.modelFile && record.flags & m_class && PvpCampaignIsAllowed(record.campaign) && suitsAgent;
+    }
+    bool IsItemListed(u32 id) const {
+        const PvpItem& item = ConstItemPvpGetItem(id);
+        return !IsHeroArmor() && IsOffered(item) && PvpItemKindAccepts(m_filter.kind, item.itemType);
+    }
+    bool IsUpgradeListed(u32 id) const {
         constexpr u32 neverListed = 0x1;
-        if (ListsItems())
-            return !IsHeroArmor() && isOffered(ConstItemPvpGetItem(id)) &&
-                   PvpItemKindAccepts(m_filter.kind, ConstItemPvpGetItem(id).itemType);
         const PvpUpgrade& upgrade = ConstItemPvpGetMod(id);
-        return isOffered(upgrade) && !(upgrade.flags & neverListed) &&
+        return IsOffered(upgrade) && !(upgrade.flags & neverListed) &&
                ItCliUpgradeFits(upgrade.itemType, m_filter.itemType);
     }
     void Fill() {
         const PvpEntryRecord record = {!ListsItems(), m_filter.agent, m_filter.slot};
         m_selected = PVP_LIST_NOTHING;
         FrameSendMessage(List(), CTL_FRAME_LIST_CLEAR);
-        for (u32 id = 1; id < (ListsItems() ? PVP_ITEMS : PVP_UPGRADES); ++id) {
-            if (IsEligible(id))
+        const u32 end = ListsItems() ? PVP_ITEMS : PVP_UPGRADES;
+        for (u32 id = 1; id < end; ++id) {
+            const bool isListed = ListsItems() ? IsItemListed(id) : IsUpgradeListed(id);
+            if (isListed)
                 CtlFrameListAddItem(List(), SIZES, id, PvpItemEntryProc, &record);
         }
+        // Add the entry for the worn item or, if there are upgrades, the one for no upgrade.
         if (ListsItems() || !CtlFrameListIsEmpty(List()))
-            CtlFrameListAddItem(List(), SIZES, 0, PvpItemEntryProc, &record);
+            CtlFrameListAddItem(List(), SIZES, PVP_LIST_WORN, PvpItemEntryProc, &record);
         Refresh();
     }
 
     // Selects an entry, or the first visible one if that entry can't be selected.
     void Select(u32 requestedId, bool isClick) {
-        u32 id = requestedId;
-        if (!CanSelect(id) && !CtlFrameListGetAdjacentVisible(List(), CTL_FIRST, 0, nullptr, &id))
-            id = PVP_LIST_NOTHING;
-        const u32 previousId = std::exchange(m_selected, id);
+        const u32 previousId = m_selected;
+        const u32 id = FindSelectable(requestedId);
+        m_selected = id;
         CtlViewFollow(Entry(id));
-        for (u32 changed : {previousId, id}) {
-            if (HFrame entry = Entry(changed))
-                FrameSendMessage(entry, changed == id ? CTL_ITEM_SELECTED : CTL_ITEM_DESELECTED);
-        }
-        if (id != previousId && (isClick || id != requestedId))
+        if (previousId != id && Entry(previousId))
+            FrameSendMessage(Entry(previousId), CTL_ITEM_DESELECTED);
+        if (Entry(id))
+            FrameSendMessage(Entry(id), CTL_ITEM_SELECTED);
+        // The owner already knows about a selection that it has requested itself.
+        const bool isExpected = !isClick && id == requestedId;
+        if (id != previousId && !isExpected)
             FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id, isClick);
+    }
+    // Returns PVP_LIST_NOTHING if the list has no visible entries.
+    u32 FindSelectable(u32 requestedId) const {
+        if (CanSelect(requestedId))
+            return requestedId;
+        u32 firstId;
+        const bool hasEntries = CtlFrameListGetAdjacentVisible(List(), CTL_FIRST, 0, nullptr, &firstId);
+        return hasEntries ? firstId : PVP_LIST_NOTHING;
     }
 
     u32 m_class = PVP_LIST_ITEMS;

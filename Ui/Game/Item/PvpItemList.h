@@ -7,6 +7,7 @@
 intptr_t PvpItemListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 PVP_LIST_ITEMS = ~0u, PVP_LIST_NOTHING = ~0u;
+constexpr u32 PVP_LIST_WORN = 0;                    // id of the entry for the item that is worn now
 
 // The kinds of equipment. Each has a page in the window.
 enum PvpKind : u32 {

@@ -24,7 +24,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_record = param.Ref<PvpEntryRecord>();
         const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
-        FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
+        UiIgnoreMouse(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image));
         AddText(CHILD_NAME, nullptr, SIZES);
         AddText(CHILD_DESCRIPTION, nullptr, SIZES);
         Refresh();
@@ -34,33 +34,25 @@ public:
             ItemPlaySound(ITEM_SOUND_CHOOSE);
     }
 
-    // The upper 32 bits of the sort key are 1 for entries that come last: locked upgrades, and all items except those
-    // with a requirement that the agent meets.
+    // Returns a sort key whose upper 32 bits are 1 for entries that come last.
     intptr_t GetOrder(FrameArg, FrameArg) {
-        u32 attribute, rank;
-        const bool comesLast =
-            m_record.isUpgrade ? IsLocked()
-                               : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
-        return intptr_t(comesLast) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
+        const u32 position = m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id();
+        return intptr_t(ComesLast()) << 32 | position;
     }
     // Shows the item or upgrade. Without an id, the entry shows the worn item, or that there is no upgrade.
     void Refresh() {
-        constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
         const auto [image, texts] = GetContent();
         CtlTextSetText(Child(CHILD_NAME), texts.name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), texts.description);
         FrameShow(Child(CHILD_DESCRIPTION), texts.description);
 
-        Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
-        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
-             ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
-        UiStyleText(Child(CHILD_NAME), UI_FONT_BODY, IsLocked() ? lockedName : UI_COLOR_LABEL);
-        GrColor descriptionColor = UI_COLOR_TEXT;
+        u32 imageFlags = ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP;
         if (IsLocked())
-            descriptionColor = UI_COLOR_GREY;
-        else if (!IsRequirementMet())
-            descriptionColor = unmet;
-        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, descriptionColor);
+            imageFlags |= ITEM_IMAGE_LOCKED;
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, imageFlags);
+        UiStyleText(Child(CHILD_NAME), UI_FONT_BODY, GetNameColor());
+        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, GetDescriptionColor());
         FrameEnable(frame, !IsLocked());
     }
     static constexpr UiMessage<CEntry> MESSAGES[] = {{PVP_ENTRY_GET_ORDER, &CEntry::GetOrder},
@@ -70,6 +62,26 @@ private:
     enum : u32 { CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_NAME, CHILD_DESCRIPTION };
 
     u32 Id() const { return FrameGetChildId(frame); }
+
+    // Locked upgrades come last, and all items except those with a requirement that the agent meets.
+    bool ComesLast() const {
+        if (m_record.isUpgrade)
+            return IsLocked();
+        u32 attribute, rank;
+        const bool hasRequirement = Id() && ItCliGetPvpItemRequirement(Id(), &attribute, &rank);
+        return Id() && !(hasRequirement && IsRequirementMet());
+    }
+    GrColor GetNameColor() const {
+        constexpr GrColor lightGrey = 0xFFB4B4B4;
+        return IsLocked() ? lightGrey : UI_COLOR_LABEL;
+    }
+    GrColor GetDescriptionColor() const {
+        constexpr GrColor lightGrey = 0xFFACACAC;
+        if (IsLocked())
+            return UI_COLOR_GREY;
+        return IsRequirementMet() ? UI_COLOR_TEXT : lightGrey;
+    }
+
     // The entry without an id shows this item. For upgrades, returns 0.
     u32 GetWornItem() const {
         return m_record.isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
@@ -81,13 +93,13 @@ private:
         constexpr u32 textNone = 410;
         if (Id() && m_record.isUpgrade) {
             const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
-            return {{0, Id(), ITEM_IMAGE_OF_PVP_UPGRADE}, {upgrade.name, upgrade.description}};
+            return {{.item = Id(), .source = ITEM_IMAGE_OF_PVP_UPGRADE}, {upgrade.name, upgrade.description}};
         }
         if (Id())
-            return {{0, Id(), ITEM_IMAGE_OF_PVP_ITEM}, ItCliGetPvpItemName(Id(), 0)};
-        if (const u32 worn = GetWornItem())
-            return {{0, worn, ITEM_IMAGE_OF_ITEM}, ItCliGetItemNameEx(worn, 0)};
-        return {{0, 0, ITEM_IMAGE_OF_ITEM}, {TextEncodeId(textNone)}};
+            return {{.item = Id(), .source = ITEM_IMAGE_OF_PVP_ITEM}, ItCliGetPvpItemName(Id(), 0)};
+        if (const u32 wornItem = GetWornItem())
+            return {{.item = wornItem, .source = ITEM_IMAGE_OF_ITEM}, ItCliGetItemNameEx(wornItem, 0)};
+        return {{.item = 0, .source = ITEM_IMAGE_OF_ITEM}, {TextEncodeId(textNone)}};
     }
 
     bool IsLocked() const { return m_record.isUpgrade && Id() && PvpItemIntIsLocked(Id()); }

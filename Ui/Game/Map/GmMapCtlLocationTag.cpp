@@ -55,27 +55,46 @@ UiMaterial MakeEmblemMaterial(u32 map, bool isHovered) {
     return UiMaterialFromTexture(texture.get());
 }
 
-LayerSprite MakeSprite(const TagLayer& layer, u32 map) {
-    const bool isHovered = layer.cell;            // only for layers that don't have an image from a file
-    if (layer.kind == TagLayer::PLACEHOLDER) {
-        const GrColor color = isHovered ? 0xFFFF00FF : 0xFFB000B0;
-        return {.material = UiMaterialFromColor(color), .size = {64, 64}, .visible = {64, 64}, .anchor = {32, 32}};
-    }
-    if (layer.kind == TagLayer::GUILD_EMBLEM)     // emblems are stored rotated by 90 degrees
-        return {.material = MakeEmblemMaterial(map, isHovered),
-                .size = {24, 24},
-                .visible = {24, 24},
-                .anchor = {12, 12},
-                .angle = PI / 2};
+LayerSprite MakePlaceholder(bool isHovered) {
+    const GrColor color = isHovered ? 0xFFFF00FF : 0xFFB000B0;
+    return {.material = UiMaterialFromColor(color), .size = {64, 64}, .visible = {64, 64}, .anchor = {32, 32}};
+}
+
+LayerSprite MakeEmblem(u32 map, bool isHovered) {
+    return {
+        .material = MakeEmblemMaterial(map, isHovered),
+        .size = {24, 24},
+        .visible = {24, 24},
+        .anchor = {12, 12},
+        .angle = PI / 2,                          // emblems are stored rotated by 90 degrees
+    };
+}
+
+// Makes a cell of an image file.
+LayerSprite MakeImage(const TagLayer& layer, u32 map) {
     const TagImage image = LocationTagGetImage(layer.image);
-    return {.material = layer.kind == TagLayer::GUILD_COLOR
-                            ? MakeSideColorMaterial(image.file, map)
-                            : UiMaterialFromFile(image.file, image.isGlow ? UI_BLEND_ADD : UI_BLEND_OVER),
-            .size = ToVec(image.cell),
-            .visible = ToVec(image.visible),
-            .anchor = {f32(image.anchorX), f32(image.anchorY)},
-            .uv = UiSheet{image.file, image.texture, image.cell}.Uv(layer.cell),
-            .pulses = layer.pulses};
+    UiMaterial material;
+    if (layer.kind == TagLayer::GUILD_COLOR)
+        material = MakeSideColorMaterial(image.file, map);
+    else
+        material = UiMaterialFromFile(image.file, image.isGlow ? UI_BLEND_ADD : UI_BLEND_OVER);
+    return {
+        .material = std::move(material),
+        .size = ToVec(image.cell),
+        .visible = ToVec(image.visible),
+        .anchor = {f32(image.anchorX), f32(image.anchorY)},
+        .uv = UiSheet{image.file, image.texture, image.cell}.Uv(layer.cell),
+        .pulses = layer.pulses,
+    };
+}
+
+LayerSprite MakeSprite(const TagLayer& layer, u32 map) {
+    const bool isHovered = layer.cell != 0;       // holds for the two types of layer that have no cells
+    switch (layer.kind) {
+    case TagLayer::PLACEHOLDER: return MakePlaceholder(isHovered);
+    case TagLayer::GUILD_EMBLEM: return MakeEmblem(map, isHovered);
+    default: return MakeImage(layer, map);
+    }
 }
 
 class CTagIcon : public CUiPage {
@@ -110,12 +129,14 @@ public:
         const f32 pulseOpacity = GetPulseOpacity();
         const Vec2 centre = FrameSnapPointToPixel({content.width / 2, content.height / 2});
         for (const LayerSprite& sprite : m_sprites) {
+            if (!sprite.material)
+                continue;
+            const Vec2 lowerLeft = centre - sprite.anchor;
+            const Vec2 halfSize = sprite.size * 0.5f;
             UiMesh mesh;
-            mesh.AddSprite(centre - sprite.anchor + sprite.size * 0.5f, sprite.size * 0.5f, sprite.angle,
-                           sprite.uv);
-            if (sprite.material)
-                mesh.Draw(frame, sprite.material.get(), layer,
-                          UiApplyOpacity(UI_WHITE, sprite.pulses ? pulseOpacity : 1));
+            mesh.AddSprite(lowerLeft + halfSize, halfSize, sprite.angle, sprite.uv);
+            const f32 opacity = sprite.pulses ? pulseOpacity : 1;
+            mesh.Draw(frame, sprite.material.get(), layer, UiApplyOpacity(UI_WHITE, opacity));
         }
     }
 
@@ -202,9 +223,12 @@ public:
     }
     // Leaves as much space above the icon as the name needs below it, so that the icon is in the centre.
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const FrameSize label = GetChildSize(CHILD_LABEL), icon = GetChildSize(CHILD_ICON);
-        *measure.size = Child(CHILD_ICON) ? FrameSize{std::max(icon.width, label.width), icon.height + 2 * label.height}
-                                          : label;
+        const FrameSize label = GetChildSize(CHILD_LABEL);
+        const FrameSize icon = GetChildSize(CHILD_ICON);
+        if (Child(CHILD_ICON))
+            *measure.size = {std::max(icon.width, label.width), icon.height + 2 * label.height};
+        else
+            *measure.size = label;
     }
 
     intptr_t SetOverview(FrameArg a, FrameArg) {
@@ -216,19 +240,22 @@ public:
     // Adds or removes the icon. In hard mode, areas whose enemies can all be defeated have an icon, even if they have
     // none in normal mode.
     void UpdateIcon() {
-        const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
-        const bool isHardMode = PyCliGetPartyMode();
-        const bool canBeCleared =
-            record.kind == MAP_KIND_EXPLORABLE_AREA && record.flags & MAP_CAN_BE_CLEARED && isHardMode;
-        if (!state.hasIcon && !canBeCleared) {
+        if (!state.hasIcon && !HasHardModeIcon()) {
             Close(CHILD_ICON);
-        } else if (!Child(CHILD_ICON)) {
-            HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, TagIconProc, m_map);
-            FrameSendMessage(icon, LOCATION_TAG_SET_OVERVIEW, m_isOverview);
-            if (state.hasIcon && !state.hasLabel)
-                UiTipSetText(icon, GetName());
+            return;
         }
+        if (Child(CHILD_ICON))
+            return;
+        HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, TagIconProc, m_map);
+        FrameSendMessage(icon, LOCATION_TAG_SET_OVERVIEW, m_isOverview);
+        if (state.hasIcon && !state.hasLabel)
+            UiTipSetText(icon, GetName());        // the name isn't visible otherwise
+    }
+    bool HasHardModeIcon() const {
+        const MapRecord& record = ConstMissionGet(m_map);
+        const bool isHardMode = PyCliGetPartyMode();
+        return isHardMode && record.kind == MAP_KIND_EXPLORABLE_AREA && record.flags & MAP_CAN_BE_CLEARED;
     }
     void UpdateLabelColor() {
         constexpr GrColor questColor = 0xFF00FF00;

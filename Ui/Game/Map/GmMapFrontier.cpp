@@ -17,27 +17,41 @@ struct Sample {
     f32 field;                                    // positive in the side's territory
 };
 
+// The influence of a town at a point, and by how much it decreases per pixel.
+struct Influence { f32 value, slope; };
+Influence GetInfluence(f32 distance) {
+    constexpr f32 outerSlope = 1 / (INNER / FALLOFF + 1) / (OUTER - INNER);       // from the value at INNER down to 0
+    if (distance >= INNER)
+        return {(OUTER - distance) * outerSlope, outerSlope};
+    const f32 value = 1 / (distance / FALLOFF + 1);
+    return {value, value * value / FALLOFF};
+}
+
 // Adds up the influence of all towns at a position. The field compares both sides: it is positive where the player's
 // side has more influence, and 0 on the border. The gradient points in the direction in which it grows.
 Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 position) {
-    constexpr f32 slope = 1 / (INNER / FALLOFF + 1) / (OUTER - INNER);
     struct { f32 value = 0; Vec2 gradient; } ownInfluence, otherInfluence;
     for (const MapFrontierSource& source : sources) {
         const Vec2 offset = position - source.position;
         const f32 distance = Vec2Length(offset);
         if (distance >= OUTER)
             continue;
-        const f32 falloff = 1 / (distance / FALLOFF + 1);
-        auto& influence = source.side == side ? ownInfluence : otherInfluence;
-        influence.value += distance < INNER ? falloff : (OUTER - distance) * slope;
+        const Influence influence = GetInfluence(distance);
+        auto& total = source.side == side ? ownInfluence : otherInfluence;
+        total.value += influence.value;
         if (distance > 0)
-            influence.gradient -= offset * ((distance < INNER ? falloff * falloff / FALLOFF : slope) / distance);
+            total.gradient -= offset * (influence.slope / distance);
     }
     // 1 / (influence + 1) is between 0 and 1, however many towns there are. The gradient is an approximation: only its
     // direction matters.
-    const f32 ownScale = 1 / (ownInfluence.value + 1), otherScale = 1 / (otherInfluence.value + 1);
-    return {{position, ownInfluence.gradient * ownScale - otherInfluence.gradient * otherScale, otherInfluence.value},
-            otherScale - ownScale};
+    const f32 ownScale = 1 / (ownInfluence.value + 1);
+    const f32 otherScale = 1 / (otherInfluence.value + 1);
+    const MapFrontierPoint point = {
+        .position = position,
+        .inward = ownInfluence.gradient * ownScale - otherInfluence.gradient * otherScale,
+        .otherInfluence = otherInfluence.value,
+    };
+    return {.point = point, .field = otherScale - ownScale};
 }
 
 // A point where the border crosses an edge of the sample grid. The neighbours are the previous and the next point of
@@ -49,6 +63,14 @@ struct Node {
 };
 constexpr u32 NO_NODE = ~0u;
 
+MapFrontierPoint Interpolate(const MapFrontierPoint& a, const MapFrontierPoint& b, f32 t) {
+    return {
+        .position = a.position + (b.position - a.position) * t,
+        .inward = a.inward + (b.inward - a.inward) * t,
+        .otherInfluence = std::lerp(a.otherInfluence, b.otherInfluence, t),
+    };
+}
+
 // Adds the point where the border crosses the line between two samples, and returns its index. Returns NO_NODE if the
 // border doesn't cross it. Without towns of the other side nearby, there is no border.
 u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
@@ -57,10 +79,8 @@ u32 AddCrossing(std::vector<Node>& nodes, const Sample& a, const Sample& b) {
     };
     if (!isBorder(a, b) && !isBorder(b, a))
         return NO_NODE;
-    const f32 t = a.field / (a.field - b.field);
-    nodes.push_back({{a.point.position + (b.point.position - a.point.position) * t,
-                      a.point.inward + (b.point.inward - a.point.inward) * t,
-                      std::lerp(a.point.otherInfluence, b.point.otherInfluence, t)}, {}});
+    const f32 t = a.field / (a.field - b.field);  // where the field is 0, from 0 at `a` to 1 at `b`
+    nodes.push_back({Interpolate(a.point, b.point, t), {}});
     return u32(nodes.size() - 1);
 }
 
@@ -75,6 +95,21 @@ void JoinCrossings(std::vector<Node>& nodes, std::vector<u32> crossings) {
     }
 }
 
+struct Bounds { Vec2 minimum, maximum; };
+Bounds GetBounds(std::span<const MapFrontierSource> sources) {
+    Bounds bounds = {sources[0].position, sources[0].position};
+    for (const MapFrontierSource& source : sources) {
+        const Vec2 position = source.position;
+        bounds.minimum = {std::min(bounds.minimum.x, position.x), std::min(bounds.minimum.y, position.y)};
+        bounds.maximum = {std::max(bounds.maximum.x, position.x), std::max(bounds.maximum.y, position.y)};
+    }
+    return bounds;
+}
+// Returns how many samples it takes to cover the towns and the area that they influence, in one direction.
+u32 CountSamples(f32 minimum, f32 maximum) {
+    return u32(std::ceil((maximum - minimum + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
+}
+
 // Marching squares: in each cell of the grid, the crossings on its edges are joined in pairs. The newest sample is the
 // lower right corner of a cell:
 //
@@ -83,14 +118,12 @@ void JoinCrossings(std::vector<Node>& nodes, std::vector<u32> crossings) {
 //           left                                 right
 //             |                                    |
 //    currentRow[column - 1] --- lower --- sample
+//
+// The samples in the first row and in the first column have no cell yet, so some of these edges are missing.
 std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 side) {
-    Vec2 minimum = sources[0].position, maximum = minimum;
-    for (const auto [unused, position] : sources) {
-        minimum = {std::min(minimum.x, position.x), std::min(minimum.y, position.y)};
-        maximum = {std::max(maximum.x, position.x), std::max(maximum.y, position.y)};
-    }
-    const u32 columns = u32(std::ceil((maximum.x - minimum.x + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
-    const u32 rows = u32(std::ceil((maximum.y - minimum.y + 2 * OUTER) / SAMPLE_DISTANCE)) + 1;
+    const auto [minimum, maximum] = GetBounds(sources);
+    const u32 columns = CountSamples(minimum.x, maximum.x);
+    const u32 rows = CountSamples(minimum.y, maximum.y);
     std::vector<Node> nodes;
     std::vector<Sample> previousRow(columns), currentRow(columns);
     std::vector<u32> upper(columns, NO_NODE);     // crossings on the cells' upper edges
@@ -99,33 +132,79 @@ std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 
         for (u32 column = 0; column < columns; ++column) {
             const Vec2 offset = {f32(column) * SAMPLE_DISTANCE - OUTER, f32(row) * SAMPLE_DISTANCE - OUTER};
             const Sample sample = TakeSample(sources, side, minimum + offset);
-            const u32 right = row ? AddCrossing(nodes, previousRow[column], sample) : NO_NODE;
-            const u32 lower = column ? AddCrossing(nodes, currentRow[column - 1], sample) : NO_NODE;
+            u32 right = NO_NODE;
+            if (row > 0)
+                right = AddCrossing(nodes, previousRow[column], sample);
+            u32 lower = NO_NODE;
+            if (column > 0)
+                lower = AddCrossing(nodes, currentRow[column - 1], sample);
             JoinCrossings(nodes, {left, upper[column], right, lower});
             currentRow[column] = sample;
-            left = right;
-            upper[column] = lower;                // it is the upper edge of the next row's cell
+            left = right;                         // of the next cell in this row
+            upper[column] = lower;                // of the cell in the next row
         }
         std::swap(previousRow, currentRow);
     }
     return nodes;
 }
 
-// Returns the line that starts at this node.
+u32 FindUnusedNeighbour(const std::vector<Node>& nodes, const Node& node) {
+    for (u32 neighbour : node.neighbours)
+        if (!nodes[neighbour].isUsed)
+            return neighbour;
+    return NO_NODE;
+}
+
+// Returns the line that starts at this node. The first node of an open line has a single neighbour: see
+// MapFrontierTrace.
 MapFrontierLine FollowLine(std::vector<Node>& nodes, u32 first) {
     MapFrontierLine line;
-    for (u32 current = first; current != NO_NODE;) {
+    u32 current = first;
+    while (current != NO_NODE) {
         Node& node = nodes[current];
         node.isUsed = true;
         line.push_back(node.point);
-        const auto nextNode =
-            std::ranges::find_if(node.neighbours, [&](u32 neighbour) { return !nodes[neighbour].isUsed; });
-        current = nextNode == node.neighbours.end() ? NO_NODE : *nextNode;
+        current = FindUnusedNeighbour(nodes, node);
     }
     const bool isClosed = nodes[first].neighbours.size() == 2;
     if (isClosed)
         line.push_back(line.front());
     return line;
+}
+
+// The two ends of the band's cross-section at a point of the line.
+struct CrossSection { UiVertex inner, outer; };
+CrossSection MakeCrossSection(const MapFrontierPoint& point) {
+    Vec2 inward = point.inward;
+    inward.Normalize();
+    const f32 opacity = (point.otherInfluence - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW);
+    const GrColor color = UiApplyOpacity(UI_WHITE, opacity);
+    return {
+        .inner = {point.position, {0, 0}, color},
+        .outer = {point.position - inward * BAND_WIDTH, {0, 1}, color},
+    };
+}
+// Returns the distance between the middles of two cross-sections. The sum of its ends is twice the middle.
+f32 GetDistance(const CrossSection& a, const CrossSection& b) {
+    return Vec2Length(b.inner.at + b.outer.at - a.inner.at - a.outer.at) / 2;
+}
+
+void AddBand(UiMesh& mesh, const MapFrontierLine& line) {
+    constexpr f32 textureLength = 2 * BAND_WIDTH;
+    CrossSection previous;
+    for (size_t i = 0; i < line.size(); ++i) {
+        CrossSection current = MakeCrossSection(line[i]);
+        if (i > 0) {
+            const f32 u = previous.inner.uv.x + GetDistance(previous, current) / textureLength;
+            current.inner.uv.x = u;
+            current.outer.uv.x = u;
+            const u32 alpha = (current.inner.color | previous.inner.color) >> 24;
+            const bool isVisible = alpha != 0;    // one of the ends isn't transparent
+            if (isVisible)
+                mesh.AddQuad(previous.inner, previous.outer, current.outer, current.inner);
+        }
+        previous = current;
+    }
 }
 
 }  // namespace
@@ -143,28 +222,9 @@ std::vector<MapFrontierLine> MapFrontierTrace(std::span<const MapFrontierSource>
 }
 
 UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines) {
-    constexpr f32 textureLength = 2 * BAND_WIDTH;
     UiMesh mesh;
-    for (const MapFrontierLine& line : lines) {
-        UiVertex previousInner, previousOuter;
-        for (const MapFrontierPoint& point : line) {
-            Vec2 inward = point.inward;
-            inward.Normalize();
-            const Vec2 outerPosition = point.position - inward * BAND_WIDTH;
-            const bool isFirst = &point == line.data();
-            const f32 length = Vec2Length(point.position + outerPosition - previousInner.at - previousOuter.at) / 2;
-            // `u` is the distance along the line, measured in the middle of the band.
-            const f32 u = isFirst ? 0 : previousInner.uv.x + length / textureLength;
-            const GrColor color =
-                UiApplyOpacity(UI_WHITE, (point.otherInfluence - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
-            const UiVertex inner = {point.position, {u, 0}, color}, outer = {outerPosition, {u, 1}, color};
-            const bool isVisible = (color | previousInner.color) >> 24;     // one of the ends isn't transparent
-            if (!isFirst && isVisible)
-                mesh.AddQuad(previousInner, previousOuter, outer, inner);
-            previousInner = inner;
-            previousOuter = outer;
-        }
-    }
+    for (const MapFrontierLine& line : lines)
+        AddBand(mesh, line);
     return mesh;
 }
 

@@ -48,10 +48,11 @@ std::optional<Vec2> MapPointToPosition(const MapPoint& point) {
 
 Vec2 MapWorldToContinent(const MapRectangle& mission, Vec2 point) {
     const Vec2 corner = {f32(mission.left), f32(mission.top)};
+    if (MapRectIsEmpty(mission))
+        return corner;
     const Rect map = MapGetRect();
-    return MapRectIsEmpty(mission)
-               ? corner
-               : corner + Vec2{point.x - map.left, map.bottom - point.y} * (1 / MAP_UNITS_PER_PIXEL);
+    const Vec2 offset = {point.x - map.left, map.bottom - point.y};
+    return corner + offset * (1 / MAP_UNITS_PER_PIXEL);
 }
 
 Vec2 MapContinentToWorld(const MapRectangle& mission, Vec2 pixel) {
@@ -100,8 +101,9 @@ MapRectangle MapGetImageRect() {
 
 Vec2 MapWorldAnchor(u32 map) {
     const MapRecord& record = ConstMissionGet(map);
-    return MapHasIcon(record) ? Vec2{f32(record.iconX), f32(record.iconY)}
-                              : MapRectCentre(MapRectToFloat(MapGetMissionRect(map)));
+    if (MapHasIcon(record))
+        return {f32(record.iconX), f32(record.iconY)};
+    return MapRectCentre(MapRectToFloat(MapGetMissionRect(map)));
 }
 
 std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {
@@ -145,12 +147,19 @@ std::vector<u32> MapGetOutpostList(u32 world) {
     if (MsCliIsObserving())
         return {};
     // PvP characters can only travel to the lobby. Others can only travel there if they can also travel to an outpost.
-    const bool isPvp = CharCliIsOwnFlag800();
-    std::vector<u32> maps = isPvp ? std::vector<u32>() : GetUnlockedMainOutposts();
-    const bool canTravelToLobby = isPvp ? world != lobbyWorld : !maps.empty();
+    std::vector<u32> maps;
+    bool canTravelToLobby;
+    const bool isPvpCharacter = CharCliIsOwnFlag800();
+    if (isPvpCharacter) {
+        canTravelToLobby = world != lobbyWorld;
+    } else {
+        maps = GetUnlockedMainOutposts();
+        canTravelToLobby = !maps.empty();
+    }
     const u32 lobby = ConstMissionGetGroup(0).outpost;
     if (lobby != MAP_NONE && canTravelToLobby)
         maps.push_back(lobby);
+    // The harbour is only reached by way of another map on its continent.
     auto isOnHarbourContinent = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };
     if (IsUnlocked(harbour) && std::ranges::any_of(maps, isOnHarbourContinent))
         maps.push_back(harbour);
@@ -174,11 +183,14 @@ u32 MapFollowRedirect(u32 map) {
 }
 
 MapLocationState MapGetLocationState(u32 map) {
-    constexpr u32 unlisted = 14, dungeon = 17, landmark = 18;
-    map = MapFollowRedirect(map);
-    const MapRecord& record = ConstMissionGet(map);
-    const bool isKnown = !(record.flags & MAP_HIDDEN) && (record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(map));
-    const bool hasIcon = isKnown && MapHasIcon(record), hasQuest = map == MapGetActiveQuestMap();
+    constexpr u32 unlisted = 14, dungeon = 17, landmark = 18;     // types of location that have no MAP_KIND_ name
+    const u32 shownMap = MapFollowRedirect(map);
+    const MapRecord& record = ConstMissionGet(shownMap);
+    const bool isUnlocked = record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(shownMap);
+    const bool isKnown = isUnlocked && !(record.flags & MAP_HIDDEN);
+    const bool hasIcon = isKnown && MapHasIcon(record);
+    // The active quest labels its location even before the player has been there.
+    const bool hasQuest = shownMap == MapGetActiveQuestMap();
     switch (record.kind) {
     case MAP_KIND_EXPLORABLE_AREA: return {.hasLabel = isKnown || hasQuest};
     case unlisted: return {};

@@ -22,6 +22,9 @@ constexpr Rect MapRectAround(Vec2 centre, Vec2 size) { return Rect::FromPosSize(
 constexpr bool MapRectContains(const Rect& r, Vec2 p) {
     return p.x >= r.left && p.x < r.right && p.y >= r.top && p.y < r.bottom;
 }
+constexpr bool MapRectsOverlap(const Rect& a, const Rect& b) {
+    return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+}
 // Returns the centre nearest to `wanted` at which a view of that size stays within the limits. In a direction in which
 // the view doesn't fit, returns the centre of the limits.
 Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits);

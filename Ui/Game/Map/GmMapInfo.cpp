@@ -23,35 +23,43 @@ namespace {
 // The tabard of the guild that holds the location, with a border.
 intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 9;
+    constexpr FrameRect borderInsets = {8, 5, 8, 8};
     if (UiCtlAnswerBase(msg, a, UiTabardViewProc))
         return 0;
+    if (msg.message == FRAME_MSG_GET_INSETS) {
+        b.Ref<FrameRect>() = borderInsets;
+        return 0;
+    }
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer))
         FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().frame, FileIdToName(MAP_FILE_TABARD_FRAME), {32, 32},
                           UI_ART_BLEND, UI_ART_TEXTURE, layer);
-    if (msg.message != FRAME_MSG_GET_INSETS)
-        return FrameDefaultProc(msg, a, b);
-    b.Ref<FrameRect>() = {8, 5, 8, 8};
-    return 0;
+    return FrameDefaultProc(msg, a, b);           // which draws the tabard
+}
+
+// Returns which guild holds a location, and how the guild's faction is doing.
+const char16_t* FormatHolder(const GuildHallRecord* holder) {
+    enum : u32 {
+        TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_GUILD = 510, TEXT_HELD_BY = 692, TEXT_NOT_HELD = 693,
+        TEXT_FACTION_STANDING = 694,
+    };
+    constexpr u32 factionCount = 2;
+    if (!holder)
+        return TextEncodeId(TEXT_NOT_HELD);
+    const char16_t* guild = TextEncodeIdArgs(TEXT_GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
+    const u32 faction = holder->faction < factionCount ? ConstCharGetFactionName(holder->faction) : TEXT_UNKNOWN;
+    const char16_t* text = TextAppendId(TextEncodeIdArgs(TEXT_HELD_BY, {{TextCoded1, guild}}), TEXT_NEW_LINE);
+    return TextAppendIdArgs(text, TEXT_FACTION_STANDING,
+                            {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
 }
 
 // Returns the description of a location. For one that guilds can hold, it begins with the current holder.
 const char16_t* FormatDescription(const MapRecord& map, const GuildHallRecord* holder) {
-    enum : u32 {
-        TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_PARAGRAPH = 7, TEXT_GUILD = 510, TEXT_HELD_BY = 692,
-        TEXT_NOT_HELD = 693, TEXT_FACTION_STANDING = 694,
-    };
+    enum : u32 { TEXT_NEW_LINE = 2, TEXT_PARAGRAPH = 7 };
     const u32 description = map.description == TextIdNone ? TEXT_NEW_LINE : map.description;
-    if (!map.hallLevel)
+    const bool canBeHeld = map.hallLevel;
+    if (!canBeHeld)
         return TextEncodeId(description);
-    const char16_t* text = TextEncodeId(TEXT_NOT_HELD);
-    if (holder) {
-        const char16_t* guild = TextEncodeIdArgs(TEXT_GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
-        const u32 faction = holder->faction < 2 ? ConstCharGetFactionName(holder->faction) : TEXT_UNKNOWN;
-        text = TextAppendId(TextEncodeIdArgs(TEXT_HELD_BY, {{TextCoded1, guild}}), TEXT_NEW_LINE);
-        text = TextAppendIdArgs(text, TEXT_FACTION_STANDING,
-                                {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
-    }
-    return TextAppendId(TextAppendId(text, TEXT_PARAGRAPH), description);
+    return TextAppendId(TextAppendId(FormatHolder(holder), TEXT_PARAGRAPH), description);
 }
 
 class CMapInfo : public CUiPage {
@@ -66,19 +74,21 @@ public:
         if (record.kind != MAP_KIND_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
         FrameCreate(frame, 0, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgThumb");
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc, {}, u"TabardAlliance"), 2);
+        const HFrame tabard = FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc, {}, u"TabardAlliance");
+        FrameSetPriority(tabard, 2);              // it covers a corner of the image
         const CtlContent description = {0, CtlTextMlProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description, u"TxtDesc");
-        FrameSetFont(AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES, u"TxtTitle"), UI_FONT_HEADING);
+        const HFrame title = AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES, u"TxtTitle");
+        FrameSetFont(title, UI_FONT_HEADING);
         SetDestination(location.map);
         if (record.flags & MAP_PORT)
             AddPorts(record.world);
-        const char16_t* form = u"GmMapInfo";
+        ApplyForm(GetForm(record));
+    }
+    static const char16_t* GetForm(const MapRecord& record) {
         if (record.kind == MAP_KIND_GUILD_HALL)
-            form = u"GmMapInfo-GuildHall";
-        else if (record.flags & MAP_PORT)
-            form = u"GmMapInfo-UsingPortList";
-        ApplyForm(form);
+            return u"GmMapInfo-GuildHall";
+        return record.flags & MAP_PORT ? u"GmMapInfo-UsingPortList" : u"GmMapInfo";
     }
     void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
 
@@ -99,8 +109,9 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 height = 250;
         if (!HasForm())
-            *measure.size = {Child(CHILD_PORTS) ? WIDTH + PORTS_WIDTH + GAP : WIDTH, 250};
+            *measure.size = {Child(CHILD_PORTS) ? WIDTH + PORTS_WIDTH + GAP : WIDTH, height};
     }
 
     // Shows the selected destination. A port itself can't be selected, only the destinations in its list.
@@ -130,18 +141,21 @@ private:
     };
     static constexpr f32 WIDTH = 380, PORTS_WIDTH = 180, GAP = 8;
 
+    // Adds the list of destinations that a port leads to.
     void AddPorts(u32 world) {
         constexpr u32 textDestinations = 697;
-        FrameSetFont(
-            AddText(CHILD_PORTS_TITLE, TextEncodeId(textDestinations), CTL_TEXT_SINGLE_LINE | SIZES, u"TxtPorts"),
-            UI_FONT_HEADING);
+        const HFrame title =
+            AddText(CHILD_PORTS_TITLE, TextEncodeId(textDestinations), CTL_TEXT_SINGLE_LINE | SIZES, u"TxtPorts");
+        FrameSetFont(title, UI_FONT_HEADING);
         const HFrame list = AddList(CHILD_PORTS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST, u"ListPorts");
         for (u32 map : MapGetOutpostList(world))
             if (ConstMissionGet(map).world != world)
                 CtlFrameListAddItem(list, CTL_SELECTABLE_CENTRE, map, UiSelectableTextProc,
                                     TextEncodeId(ConstMissionGet(map).name));
-        if (u32 map; CtlFrameListGetSelection(list, &map))
-            SetDestination(map);
+        // The list has selected its first entry.
+        u32 selectedMap;
+        if (CtlFrameListGetSelection(list, &selectedMap))
+            SetDestination(selectedMap);
     }
 
     void SetDestination(u32 map) {
@@ -152,23 +166,28 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        if (Child(CHILD_PORTS)) {
-            UiPlacer ports({PORTS_WIDTH, placer.remaining.Height()}, false);
-            ports.Place(Child(CHILD_PORTS_TITLE), UiPlacer::STACK_WIDE);
-            ports.AddGap(MARGINS_TOP, GAP);
-            ports.Place(Child(CHILD_PORTS), UI_LAYOUT_FILL);
-            placer.AddGap(MARGINS_LEFT, PORTS_WIDTH + GAP);
-        }
+        constexpr f32 buttonWidth = 100;
+        constexpr FrameSize tabardSize = {44, 70};
+        if (Child(CHILD_PORTS))
+            PlacePorts(placer);
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, GAP);
-        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_TRAVEL)}, 100);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_TRAVEL)}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, GAP / 2);
         placer.Place(Child(CHILD_DISTRICT), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.AddGap(MARGINS_BOTTOM, GAP);
-        FrameSetRect(Child(CHILD_TABARD), placer.remaining.Corner(), {44, 70});
+        FrameSetRect(Child(CHILD_TABARD), placer.remaining.Corner(), tabardSize);
         placer.Place(Child(CHILD_IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, GAP);
         placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
+    }
+    // The list has a column of its own at the left.
+    void PlacePorts(UiPlacer& placer) const {
+        UiPlacer column({PORTS_WIDTH, placer.remaining.Height()}, false);
+        column.Place(Child(CHILD_PORTS_TITLE), UiPlacer::STACK_WIDE);
+        column.AddGap(MARGINS_TOP, GAP);
+        column.Place(Child(CHILD_PORTS), UI_LAYOUT_FILL);
+        placer.AddGap(MARGINS_LEFT, PORTS_WIDTH + GAP);
     }
 
     UiLocation m_destination = {MAP_NONE};

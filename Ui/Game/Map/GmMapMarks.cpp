@@ -41,9 +41,11 @@ Vec2 GetAgentPosition(u32 agent) {
 
 }  // namespace
 
+// Returns the markers that have all of these flags and are visible: the player has explored that place, or it is always
+// shown.
 std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags) {
     const bool showsAll = MapIsLocalMapMode();
-    const MapRectangle mission = MapGetImageRect();
+    const MapRectangle imageRect = MapGetImageRect();
     std::vector<MapMarker> shown;
     MapMarker marker;
     for (u32 cursor = 0; CharCliNextMarker(cursor, marker);) {
@@ -51,7 +53,7 @@ std::vector<MapMarker> MapGetShownMarkers(u32 requiredFlags) {
         if (!position || (marker.flags & requiredFlags) != requiredFlags)
             continue;
         const bool isAlwaysShown = showsAll || marker.flags & MARKER_ALWAYS;
-        if (isAlwaysShown || MapIsExplored(MapWorldToContinent(mission, *position)))
+        if (isAlwaysShown || MapIsExplored(MapWorldToContinent(imageRect, *position)))
             shown.push_back(marker);
     }
     return shown;
@@ -125,7 +127,10 @@ bool MapHasCompanions() {
 }
 
 Rect MapGetFlagCell(u32 flag, bool isOnMarker) {
-    return MapArtCell((flag < 4 ? flag : 1) + (isOnMarker ? 4 : 0), 4, 2, 32);
+    constexpr u32 flagCount = 4, columns = 4, rows = 2, cellSize = 32;
+    const u32 column = flag < flagCount ? flag : 1;
+    const u32 firstCell = isOnMarker ? columns : 0;               // the second row is for flags on markers
+    return MapArtCell(firstCell + column, columns, rows, cellSize);
 }
 
 MapQuestMark::MapQuestMark() {
@@ -145,34 +150,50 @@ bool MapQuestMark::Update() {
     return *this != previous;
 }
 
+constexpr size_t BYTES_PER_PIXEL = 4;
+
 MapPixels MapLoadPixels(u32 fileId) {
+    if (!FileIsId(fileId))
+        return {};
     ImgMipChain image = nullptr;
     ImgFormat format;
+    u32 levelCount;
     MapPixels pixels;
-    u32 levels;
-    if (!FileIsId(fileId) || !GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &pixels.size, &levels))
+    if (!GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &pixels.size, &levelCount))
         return {};
-    pixels.argb.resize(size_t(pixels.size.width) * pixels.size.height * 4);
+    // Convert the largest level.
+    pixels.argb.resize(size_t(pixels.size.width) * pixels.size.height * BYTES_PER_PIXEL);
     u8* const target = pixels.argb.data();
     GrImageBlt(&target, nullptr, IMG_ARGB_8888, image, nullptr, format, pixels.size, 1, 0);
     GrImageFree(image);
     return pixels;
 }
 
+// Returns a larger image with the original in its upper left corner. The rest is transparent.
+static MapPixels PadImage(const MapPixels& source, const ImgSize& paddedSize) {
+    const size_t sourcePitch = source.size.width * BYTES_PER_PIXEL;
+    const size_t paddedPitch = paddedSize.width * BYTES_PER_PIXEL;
+    MapPixels padded;
+    padded.size = paddedSize;
+    padded.argb.resize(paddedPitch * paddedSize.height);
+    for (size_t row = 0; row < source.size.height; ++row)
+        std::copy_n(&source.argb[row * sourcePitch], sourcePitch, &padded.argb[row * paddedPitch]);
+    return padded;
+}
+
 MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing) {
-    constexpr u32 maxSize = 4096, textureFlags = 0x30;
+    constexpr u32 maxSize = 4096;
+    constexpr u32 fullSizeOnly = 0x30;            // texture flags
     if (FileIsId(fileId) && !UiIsFileAvailable(fileId))
         missing.Add(fileId, FILE_USE_REQUESTED);
-    const auto [size, source] = MapLoadPixels(fileId);
-    if (source.empty() || size.width > maxSize || size.height > maxSize)
+    const MapPixels image = MapLoadPixels(fileId);
+    const ImgSize size = image.size;
+    if (image.argb.empty() || size.width > maxSize || size.height > maxSize)
         return {};
-    // The texture's sides have to be powers of two. The image is in its upper left corner.
-    const ImgSize padded = {std::bit_ceil(size.width), std::bit_ceil(size.height)};
-    std::vector<u8> pixels(size_t(padded.width) * padded.height * 4);
-    for (size_t row = 0; row < size.height; ++row)
-        std::copy_n(&source[row * size.width * 4], size.width * 4, &pixels[row * padded.width * 4]);
-    const u8* level = pixels.data();
-    const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded, 1, textureFlags));
+    // The texture's sides have to be powers of two.
+    const MapPixels padded = PadImage(image, {std::bit_ceil(size.width), std::bit_ceil(size.height)});
+    const u8* level = padded.argb.data();
+    const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded.size, 1, fullSizeOnly));
     return {UiMaterialSet::Make(texture.get()), {f32(size.width), f32(size.height)},
-            {f32(padded.width), f32(padded.height)}};
+            {f32(padded.size.width), f32(padded.size.height)}};
 }

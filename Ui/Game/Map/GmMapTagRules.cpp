@@ -42,13 +42,22 @@ constexpr struct { u32 file, layout, flags = 0; } IMAGES[TAG_IMAGE_COUNT] = {
     {284007, 21, SINGLE}, {284009, 21, SINGLE}, {284011, 21, SINGLE}, {284013, 21}, {329779, 19}, {329778, 20},
 };
 
+// The indices of single images in IMAGES.
+enum TagImageIndex : u32 {
+    IMAGE_PINS = 1, IMAGE_PIN_GLOWS = 2, IMAGE_PORT = 3, IMAGE_SMALL_PORT = 4,
+    IMAGE_GATEWAY = 25, IMAGE_GATEWAY_GLOW = 26, IMAGE_SMALL_GATEWAY = 27, IMAGE_SMALL_GATEWAY_GLOW = 28,
+    IMAGE_PLAIN_GATEWAY = 45, IMAGE_SMALL_PLAIN_GATEWAY = 46,
+    IMAGE_DUNGEON = 47, IMAGE_LANDMARK = 48, IMAGE_AREA_TO_CLEAR = 49,
+    IMAGE_HARD_MISSION_COMPLETE = 55, IMAGE_HARD_DUNGEON = 56, IMAGE_HARD_LANDMARK = 57,
+};
+
 // The images of a mission: the background, the first of the stars for the player's success, and the glow of a mission
 // that is still to be done.
 struct MissionImages {
     u32 background, firstStar, glow;
 };
-constexpr MissionImages HARD_MISSION = {50, 52, 51};
-constexpr u32 HARD_MISSION_COMPLETE = 55;
+constexpr MissionImages HARD_MISSION = {.background = 50, .firstStar = 52, .glow = 51};
+constexpr u32 MAX_STARS = 3;
 
 // Types of location that only have names here. The others are called MAP_KIND_...
 enum LocationKind : u32 {
@@ -64,15 +73,23 @@ struct WorldStyle {
 // Returns the images of the locations on a continent.
 const WorldStyle& GetWorldStyle(u32 world) {
     static const WorldStyle standard = {
-        {{ARENA_1, 11}, {ARENA_12, 11}, {MAP_KIND_CHALLENGES, 11}, {MAP_KIND_GUILD_HALL, 0}, {OUTPOST, 12},
-         {CHALLENGE, 5}, {TOWN, 13}, {MAP_KIND_INTERNATIONAL, 6}},
-        {7, 9, 8}};
+        .imageByKind = {{ARENA_1, 11}, {ARENA_12, 11}, {MAP_KIND_CHALLENGES, 11}, {MAP_KIND_GUILD_HALL, 0},
+                        {OUTPOST, 12}, {CHALLENGE, 5}, {TOWN, 13}, {MAP_KIND_INTERNATIONAL, 6}},
+        .mission = {.background = 7, .firstStar = 9, .glow = 8},
+    };
     static const WorldStyle world2 = {
-        {{ARENA_1, 21}, {ARENA_12, 21}, {MAP_KIND_CHALLENGES, 21}, {MISSION_7, 15}, {MISSION_9, 15}, {OUTPOST, 22},
-         {TOWN, 23}},
-        {16, 18, 17}};
-    static const WorldStyle world4 = {{{ARENA_1, 34}, {MISSION_9, 29}, {OUTPOST, 35}, {TOWN, 36}}, {30, 31, 24}};
-    static const WorldStyle world5 = {{{MISSION_8, 37}, {MISSION_9, 38}, {OUTPOST, 43}, {TOWN, 44}}, {39, 40, 24}};
+        .imageByKind = {{ARENA_1, 21}, {ARENA_12, 21}, {MAP_KIND_CHALLENGES, 21}, {MISSION_7, 15}, {MISSION_9, 15},
+                        {OUTPOST, 22}, {TOWN, 23}},
+        .mission = {.background = 16, .firstStar = 18, .glow = 17},
+    };
+    static const WorldStyle world4 = {
+        .imageByKind = {{ARENA_1, 34}, {MISSION_9, 29}, {OUTPOST, 35}, {TOWN, 36}},
+        .mission = {.background = 30, .firstStar = 31, .glow = 24},
+    };
+    static const WorldStyle world5 = {
+        .imageByKind = {{MISSION_8, 37}, {MISSION_9, 38}, {OUTPOST, 43}, {TOWN, 44}},
+        .mission = {.background = 39, .firstStar = 40, .glow = 24},
+    };
     switch (world) {
     case 2: return world2;
     case 4: return world4;
@@ -85,19 +102,19 @@ class LayerBuilder {
 public:
     explicit LayerBuilder(const TagFacts& facts) : m_facts(facts) {}
 
-    std::vector<TagLayer> Build() && {
-        constexpr u32 LAST_WORLD = 5, portImage = 3;
+    std::vector<TagLayer> Build() {
+        constexpr u32 lastWorld = 5;
         if (m_facts.flags & MAP_REDIRECTS)
             AddGateway();
-        else if (m_facts.world > LAST_WORLD)
+        else if (m_facts.world > lastWorld)
             AddPlaceholder();
         else if (m_facts.flags & MAP_PORT)
-            Add(portImage + m_facts.isOverview);
+            Add(m_facts.isOverview ? IMAGE_SMALL_PORT : IMAGE_PORT);
         else if (m_facts.isOverview)
             AddPin();
         else
             AddDetail();
-        return std::move(m_layers);
+        return m_layers;
     }
 
 private:
@@ -107,100 +124,141 @@ private:
     }
     void AddPlaceholder() { m_layers.push_back({TagLayer::PLACEHOLDER, 0, m_facts.isHovered}); }
     void AddGuild() {
-        if (m_facts.isContested)
-            for (TagLayer::Kind kind : {TagLayer::GUILD_COLOR, TagLayer::GUILD_EMBLEM})
-                m_layers.push_back({kind, TAG_GUILD_IMAGE, m_facts.isHovered});
+        if (!m_facts.isContested)
+            return;
+        m_layers.push_back({TagLayer::GUILD_COLOR, TAG_GUILD_IMAGE, m_facts.isHovered});
+        m_layers.push_back({TagLayer::GUILD_EMBLEM, TAG_GUILD_IMAGE, m_facts.isHovered});
     }
 
     // Returns true if missions show up to three stars. Elsewhere, the mission and its bonus have an image each.
     bool UsesStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
-    u32  GetStars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
+    // The mission is worth two stars, and its bonus one.
+    u32 GetStars() const {
+        u32 stars = 0;
+        if (m_facts.isDone)
+            stars += 2;
+        if (m_facts.hasBonus)
+            stars += 1;
+        return stars;
+    }
     bool IsMission() const {
         return m_facts.kind == MAP_KIND_MISSION || (m_facts.world == 2 && m_facts.kind == MISSION_6);
     }
+    // Returns true for a mission that is still to be done. Only some continents highlight these.
     bool IsHighlighted() const {
-        return IsMission() && (UsesStars() ? !GetStars() : m_facts.world == 0 && !m_facts.isDone);
+        if (!IsMission())
+            return false;
+        if (UsesStars())
+            return GetStars() == 0;
+        return m_facts.world == 0 && !m_facts.isDone;
     }
 
     void AddGateway() {
-        constexpr u32 background = 25, glow = 26, singleImage = 45;               // each followed by the small version
-        constexpr u32 glowingGateways[] = {374, 383}, firstPlainGateway = 756, lastPlainGateway = 758;
-        const u32 map = m_facts.map, isSmall = m_facts.isOverview;
-        if (std::ranges::count(glowingGateways, map)) {
-            AddCell(background + 2 * isSmall, 0);
-            Add(glow + 2 * isSmall);
-        } else if (map >= firstPlainGateway && map <= lastPlainGateway) {
-            Add(singleImage + isSmall);
+        constexpr u32 glowingGateways[] = {374, 383}, firstPlainGateway = 756, lastPlainGateway = 758;       // maps
+        const bool isGlowing = std::ranges::count(glowingGateways, m_facts.map);
+        const bool isPlain = m_facts.map >= firstPlainGateway && m_facts.map <= lastPlainGateway;
+        if (isGlowing) {
+            AddCell(m_facts.isOverview ? IMAGE_SMALL_GATEWAY : IMAGE_GATEWAY, 0);
+            Add(m_facts.isOverview ? IMAGE_SMALL_GATEWAY_GLOW : IMAGE_GATEWAY_GLOW);
+        } else if (isPlain) {
+            Add(m_facts.isOverview ? IMAGE_SMALL_PLAIN_GATEWAY : IMAGE_PLAIN_GATEWAY);
         } else {
             AddPlaceholder();
         }
     }
 
-    // When zoomed out, a location is a pin. There are five different pins each for missions, towns and arenas.
+    // When zoomed out, a location is a pin. There are five different pins each for missions, towns and arenas. The
+    // map's number selects one of them, so a location always has the same pin.
     void AddPin() {
-        constexpr u32 pins = 1, glows = 2;
-        u32 cell = m_facts.map % 5;
+        constexpr u32 pinsPerKind = 5;
+        enum : u32 { FIRST_MISSION = 0, FIRST_TOWN = 5, FIRST_ARENA = 10, GUILD_HALL = 15 };        // cells
+        const u32 variant = m_facts.map % pinsPerKind;
+        u32 cell;
         switch (m_facts.kind) {
-        case MAP_KIND_MISSION: case MISSION_6: case MISSION_7: case MISSION_9: break;
-        case TOWN: case MAP_KIND_INTERNATIONAL: cell += 5; break;
-        case ARENA_1: case ARENA_12: case MAP_KIND_CHALLENGES: cell += 10; break;
-        case MAP_KIND_GUILD_HALL: cell = 15; break;
+        case MAP_KIND_MISSION: case MISSION_6: case MISSION_7: case MISSION_9: cell = FIRST_MISSION + variant; break;
+        case TOWN: case MAP_KIND_INTERNATIONAL: cell = FIRST_TOWN + variant; break;
+        case ARENA_1: case ARENA_12: case MAP_KIND_CHALLENGES: cell = FIRST_ARENA + variant; break;
+        case MAP_KIND_GUILD_HALL: cell = GUILD_HALL; break;
         default: return;
         }
-        AddCell(pins, cell);
+        AddCell(IMAGE_PINS, cell);
         if (IsHighlighted())
-            AddCell(glows, cell, true);
+            AddCell(IMAGE_PIN_GLOWS, cell, true);
     }
 
     // Adds the images for a location when the map is zoomed in.
     void AddDetail() {
-        constexpr u32 areaToClear = 49;
         const WorldStyle& style = GetWorldStyle(m_facts.world);
-        const u32 kind = m_facts.kind;
-        if (const auto image = style.imageByKind.find(kind); image != style.imageByKind.end()) {
-            Add(image->second);
-            if (kind != ARENA_1 && kind != ARENA_12 && kind != MAP_KIND_CHALLENGES)
-                AddGuild();
-        } else if (IsMission()) {
-            if (UsesStars())
-                AddStarredMission(style.mission);
-            else
-                AddMissionWithBonus(style.mission);
-        } else if (kind == MAP_KIND_EXPLORABLE_AREA) {
-            if (m_facts.isHard)
-                AddCell(areaToClear, !m_facts.isCleared);
-        } else if ((kind == DUNGEON && !UsesStars()) || (kind == LANDMARK && m_facts.world != 5)) {
-            const u32 dungeonImage = m_facts.isHard ? 56 : 47, landmarkImage = dungeonImage + 1;
-            AddCell(kind == DUNGEON ? dungeonImage : landmarkImage, m_facts.isDone);
-        } else {
+        const auto image = style.imageByKind.find(m_facts.kind);
+        if (image != style.imageByKind.end())
+            return AddSingleImage(image->second);
+        if (IsMission())
+            return AddMission(style.mission);
+        // Continents without an image for dungeons or landmarks show the placeholder.
+        const bool hasDungeons = !UsesStars();
+        const bool hasLandmarks = m_facts.world != 5;
+        if (m_facts.kind == MAP_KIND_EXPLORABLE_AREA)
+            AddAreaToClear();
+        else if (m_facts.kind == DUNGEON && hasDungeons)
+            AddCell(m_facts.isHard ? IMAGE_HARD_DUNGEON : IMAGE_DUNGEON, m_facts.isDone);
+        else if (m_facts.kind == LANDMARK && hasLandmarks)
+            AddCell(m_facts.isHard ? IMAGE_HARD_LANDMARK : IMAGE_LANDMARK, m_facts.isDone);
+        else
             AddPlaceholder();
-        }
+    }
+    // Guilds can't hold arenas.
+    void AddSingleImage(u32 image) {
+        Add(image);
+        const u32 kind = m_facts.kind;
+        const bool isArena = kind == ARENA_1 || kind == ARENA_12 || kind == MAP_KIND_CHALLENGES;
+        if (!isArena)
+            AddGuild();
+    }
+    // Only hard mode shows whether all enemies of an area have been defeated.
+    void AddAreaToClear() {
+        if (m_facts.isHard)
+            AddCell(IMAGE_AREA_TO_CLEAR, !m_facts.isCleared);
     }
 
+    const MissionImages& GetMissionImages(const MissionImages& normalImages) const {
+        return m_facts.isHard ? HARD_MISSION : normalImages;
+    }
+    u32 GetMissionBackground(const MissionImages& normalImages) const {
+        const bool isHardComplete = m_facts.isHard && GetStars() == MAX_STARS;
+        return isHardComplete ? u32(IMAGE_HARD_MISSION_COMPLETE) : GetMissionImages(normalImages).background;
+    }
+
+    void AddMission(const MissionImages& normalImages) {
+        if (UsesStars())
+            AddStarredMission(normalImages);
+        else
+            AddMissionWithBonus(normalImages);
+    }
     // Adds the images of the bonus and of the mission first: the background image is drawn over them.
     void AddMissionWithBonus(const MissionImages& normalImages) {
-        const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
+        const MissionImages& images = GetMissionImages(normalImages);
+        const u32 missionImage = images.firstStar, bonusImage = images.firstStar + 1;
         if (m_facts.hasBonus)
-            AddCell(images.firstStar + 1, 0);
+            AddCell(bonusImage, 0);
         if (m_facts.isDone)
-            AddCell(images.firstStar, 0);
-        Add(m_facts.isHard && GetStars() == 3 ? HARD_MISSION_COMPLETE : images.background);
+            AddCell(missionImage, 0);
+        Add(GetMissionBackground(normalImages));
         if (IsHighlighted())
             AddCell(images.glow, 0, true);
     }
 
     // In hard mode, the background is in front of the stars.
     void AddStarredMission(const MissionImages& normalImages) {
-        const MissionImages& images = m_facts.isHard ? HARD_MISSION : normalImages;
+        const MissionImages& images = GetMissionImages(normalImages);
         if (!m_facts.isHard)
-            Add(images.background);
+            Add(GetMissionBackground(normalImages));
         AddGuild();
         for (u32 star = 0; star < GetStars(); ++star)
             AddCell(images.firstStar + star, 0);
         if (IsHighlighted())
             AddCell(images.glow, 0, true);
         if (m_facts.isHard)
-            Add(GetStars() == 3 ? HARD_MISSION_COMPLETE : images.background);
+            Add(GetMissionBackground(normalImages));
     }
 
     const TagFacts& m_facts;
@@ -213,16 +271,33 @@ TagImage LocationTagGetImage(u32 image) {
     ASSERT(image < TAG_IMAGE_COUNT);
     const auto [file, layoutIndex, flags] = IMAGES[image];
     const Layout& layout = LAYOUTS[layoutIndex];
-    return {file, flags & SINGLE ? layout.cell : layout.texture, layout.cell, layout.visible, layout.anchorX,
-            layout.anchorY, bool(flags & GLOW)};
+    return {
+        .file = file,
+        .texture = flags & SINGLE ? layout.cell : layout.texture,
+        .cell = layout.cell,
+        .visible = layout.visible,
+        .anchorX = layout.anchorX,
+        .anchorY = layout.anchorY,
+        .isGlow = bool(flags & GLOW),
+    };
 }
 
 TagFacts LocationTagGetFacts(u32 map) {
+    enum : u32 { HAS_BONUS = 0x1, IS_DONE = 0x2 };
     const MapRecord& record = ConstMissionGet(map);
     const bool isHard = PyCliGetPartyMode();
-    const u32 stars = isHard ? CharCliGetIdStateB(map) : CharCliGetIdStateA(map);
-    return {map, record.world, record.flags, GmApiMapCategory(map), MapGetGuildMapState(map) != MAP_NO_FRONTIER, isHard,
-            bool(stars & 2), bool(stars & 1), CharCliGetFlagSet().Get(map)};
+    const u32 progress = isHard ? CharCliGetIdStateB(map) : CharCliGetIdStateA(map);
+    return {
+        .map = map,
+        .world = record.world,
+        .flags = record.flags,
+        .kind = GmApiMapCategory(map),
+        .isContested = MapGetGuildMapState(map) != MAP_NO_FRONTIER,
+        .isHard = isHard,
+        .isDone = bool(progress & IS_DONE),
+        .hasBonus = bool(progress & HAS_BONUS),
+        .isCleared = CharCliGetFlagSet().Get(map),
+    };
 }
 
 std::vector<TagLayer> LocationTagBuildLayers(const TagFacts& facts) { return LayerBuilder(facts).Build(); }

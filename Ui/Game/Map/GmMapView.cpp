@@ -16,10 +16,6 @@ namespace {
 
 constexpr f32 TILE_UNLOAD_SECONDS = 10, TILE_FADE_SECONDS = 0.25f;
 
-bool AreOverlapping(const Rect& a, const Rect& b) {
-    return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
-}
-
 Rect GetCellRect(u32 column, u32 row, Vec2 size) { return Rect::FromPosSize(Vec2{f32(column), f32(row)} * size, size); }
 Vec2 GetImageSize(const WorldRecord& world) { return Vec2{f32(world.tiles.columns), f32(world.tiles.rows)} * MAP_TILE; }
 
@@ -35,35 +31,78 @@ void AddArea(UiMesh& mesh, const Rect& area, const Rect& uv, GrColor color = UI_
     mesh.AddRect({area.left, area.bottom, area.right, area.top}, uv, color);
 }
 
+constexpr u32 RAMP_STEPS = 256;
+struct Texel { u8 blue, green, red, alpha; };
+
+// Returns a texel on the diagonal of an image, which has RAMP_STEPS steps.
+Texel GetDiagonalTexel(const MapPixels& image, u32 step) {
+    const size_t column = step * image.size.width / RAMP_STEPS;
+    const size_t row = step * image.size.height / RAMP_STEPS;
+    const u8* bytes = &image.argb[4 * (row * image.size.width + column)];
+    return {bytes[0], bytes[1], bytes[2], bytes[3]};
+}
+
 // Returns the opacities with which the explored area fades out at its edge. They are on the diagonal of an image: in
 // its alpha channel, or as its brightness if it is opaque.
 std::vector<f32> LoadExploredRamp() {
-    constexpr u32 steps = 256;
     if (!FileArchiveHasStream(nullptr, MAP_FILE_EXPLORED_RAMP, 0))
         return {};
-    const auto [size, pixels] = MapLoadPixels(MAP_FILE_EXPLORED_RAMP);
-    std::vector<f32> alpha, brightness;
-    for (u32 i = 0; i < steps && !pixels.empty(); ++i) {
-        const u8* texel = &pixels[4 * (size_t(i * size.height / steps) * size.width + i * size.width / steps)];
-        alpha.push_back(f32(texel[3]) / 255);
-        brightness.push_back(f32(std::max({texel[0], texel[1], texel[2]})) / 255);
+    const MapPixels image = MapLoadPixels(MAP_FILE_EXPLORED_RAMP);
+    if (image.argb.empty())
+        return {};
+    bool isOpaque = true;
+    for (u32 step = 0; step < RAMP_STEPS; ++step)
+        if (GetDiagonalTexel(image, step).alpha < 255)
+            isOpaque = false;
+    std::vector<f32> ramp;
+    for (u32 step = 0; step < RAMP_STEPS; ++step) {
+        const Texel texel = GetDiagonalTexel(image, step);
+        const u8 brightness = std::max({texel.blue, texel.green, texel.red});
+        ramp.push_back(f32(isOpaque ? brightness : texel.alpha) / 255);
     }
-    return std::ranges::any_of(alpha, [](f32 a) { return a < 1; }) ? alpha : brightness;
+    return ramp;
 }
 
-// Adds a cell at the edge of the explored area, as quads that are small enough to follow the ramp. `fractions` is how
-// much is explored around each corner.
-void AddRampedCell(UiMesh& mesh, const UiVertex (&corners)[4], const f32 (&fractions)[4], std::span<const f32> ramp) {
+// The corners of a rectangle of cells. Their opacity says how much is explored around them.
+struct CellCorners {
+    UiVertex topLeft, bottomLeft, bottomRight, topRight;
+
+    bool IsOpaque() const {
+        return (topLeft.color & bottomLeft.color & bottomRight.color & topRight.color) == UI_WHITE;
+    }
+    bool IsVisible() const {
+        const GrColor combined = topLeft.color | bottomLeft.color | bottomRight.color | topRight.color;
+        const u32 alpha = combined >> 24;
+        return alpha != 0;
+    }
+
+    // Interpolates between a value of the four corners. `s` goes from 0 at the left to 1 at the right, and `t` from 0
+    // at the top to 1 at the bottom.
+    template <typename GetValue>
+    auto Interpolate(GetValue getValue, f32 s, f32 t) const {
+        const auto left = getValue(topLeft) * (1 - t) + getValue(bottomLeft) * t;
+        const auto right = getValue(topRight) * (1 - t) + getValue(bottomRight) * t;
+        return left * (1 - s) + right * s;
+    }
+};
+
+// Returns a point of a cell at the edge of the explored area, with the opacity that the ramp has there.
+UiVertex GetRampedVertex(const CellCorners& corners, std::span<const f32> ramp, f32 s, f32 t) {
+    const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
+    const f32 exploredFraction = corners.Interpolate(getOpacity, s, t);
+    const f32 opacity = ramp[size_t(exploredFraction * f32(ramp.size() - 1))];
+    return {
+        .at = corners.Interpolate([](const UiVertex& vertex) { return vertex.at; }, s, t),
+        .uv = corners.Interpolate([](const UiVertex& vertex) { return vertex.uv; }, s, t),
+        .color = UiApplyOpacity(UI_WHITE, opacity),
+    };
+}
+
+// Adds a cell at the edge of the explored area, as quads that are small enough to follow the ramp.
+void AddRampedCell(UiMesh& mesh, const CellCorners& corners, std::span<const f32> ramp) {
     constexpr u32 divisions = 4;
     const auto getVertex = [&](u32 column, u32 row) {
-        const f32 s = f32(column) / divisions, t = f32(row) / divisions;
-        const auto interpolate = [=](const auto& a, const auto& b, const auto& c, const auto& d) {
-            return (a * (1 - t) + b * t) * (1 - s) + (d * (1 - t) + c * t) * s;
-        };
-        const f32 fraction = interpolate(fractions[0], fractions[1], fractions[2], fractions[3]);
-        return UiVertex{interpolate(corners[0].at, corners[1].at, corners[2].at, corners[3].at),
-                        interpolate(corners[0].uv, corners[1].uv, corners[2].uv, corners[3].uv),
-                        UiApplyOpacity(UI_WHITE, ramp[size_t(fraction * f32(ramp.size() - 1))])};
+        return GetRampedVertex(corners, ramp, f32(column) / divisions, f32(row) / divisions);
     };
     for (u32 row = 0; row < divisions; ++row)
         for (u32 column = 0; column < divisions; ++column)
@@ -81,29 +120,41 @@ UiVertex GetExploredCorner(const Rect& rect, s32 column, s32 row) {
             UiApplyOpacity(UI_WHITE, f32(exploredCount) / 4)};
 }
 
+// Returns true if the left edge of a cell is completely explored.
+bool IsEdgeOpaque(const Rect& rect, s32 column, s32 row) {
+    const GrColor upper = GetExploredCorner(rect, column, row).color;
+    const GrColor lower = GetExploredCorner(rect, column, row + 1).color;
+    return (upper & lower) == UI_WHITE;
+}
+
+// Returns the column after a cell. If the cell is opaque, also skips the opaque ones that follow it.
+s32 FindEndOfRun(const Rect& rect, s32 column, s32 row) {
+    const s32 endColumn = s32(rect.right / MAP_CELL);
+    s32 nextColumn = column + 1;
+    const bool isOpaque = IsEdgeOpaque(rect, column, row) && IsEdgeOpaque(rect, nextColumn, row);
+    if (!isOpaque)
+        return nextColumn;
+    while (nextColumn < endColumn && IsEdgeOpaque(rect, nextColumn + 1, row))
+        ++nextColumn;
+    return nextColumn;
+}
+
 // Adds the explored part of a row of cells. Opaque cells next to each other are merged.
 void AddExploredRow(UiMesh& mesh, const Rect& rect, s32 row, std::span<const f32> ramp) {
-    const auto isEdgeOpaque = [&](s32 column) {
-        const GrColor upper = GetExploredCorner(rect, column, row).color;
-        const GrColor lower = GetExploredCorner(rect, column, row + 1).color;
-        return (upper & lower) == UI_WHITE;
-    };
-    const auto getOpacity = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
     const s32 endColumn = s32(rect.right / MAP_CELL);
-    for (s32 column = s32(rect.left / MAP_CELL); column < endColumn;) {
-        s32 nextColumn = column + 1;
-        if (isEdgeOpaque(column) && isEdgeOpaque(nextColumn))
-            while (nextColumn < endColumn && isEdgeOpaque(nextColumn + 1))
-                ++nextColumn;
-        // The corners, counter-clockwise from the top left.
-        const UiVertex a = GetExploredCorner(rect, column, row), b = GetExploredCorner(rect, column, row + 1);
-        const UiVertex c = GetExploredCorner(rect, nextColumn, row + 1), d = GetExploredCorner(rect, nextColumn, row);
-        const bool isOpaque = (a.color & b.color & c.color & d.color) == UI_WHITE;
-        const bool isVisible = (a.color | b.color | c.color | d.color) >> 24;
-        if (!isOpaque && !ramp.empty())
-            AddRampedCell(mesh, {a, b, c, d}, {getOpacity(a), getOpacity(b), getOpacity(c), getOpacity(d)}, ramp);
-        else if (isVisible)
-            mesh.AddQuad(a, b, c, d);
+    s32 column = s32(rect.left / MAP_CELL);
+    while (column < endColumn) {
+        const s32 nextColumn = FindEndOfRun(rect, column, row);
+        const CellCorners corners = {
+            .topLeft = GetExploredCorner(rect, column, row),
+            .bottomLeft = GetExploredCorner(rect, column, row + 1),
+            .bottomRight = GetExploredCorner(rect, nextColumn, row + 1),
+            .topRight = GetExploredCorner(rect, nextColumn, row),
+        };
+        if (!corners.IsOpaque() && !ramp.empty())
+            AddRampedCell(mesh, corners, ramp);
+        else if (corners.IsVisible())
+            mesh.AddQuad(corners.topLeft, corners.bottomLeft, corners.bottomRight, corners.topRight);
         column = nextColumn;
     }
 }
@@ -148,11 +199,17 @@ void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& 
     mesh.Draw(frame, materials.White(), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
+// The shadow consists of a triangle for each side of the frame that the tip is beyond. Both have a corner at the tip,
+// and another at the corner of the frame that is closest to it.
 void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) {
-    if (!(content.layers & 1))
+    const bool isBuildingBackground = content.layers & 1;
+    if (!isBuildingBackground)
         return;
+    constexpr f32 leftInset = 5, bottomInset = 4, rightInset = 4, topOverhang = 3;
+    constexpr GrColor shadow = 0x60000000;
     const FrameRect& outer = content.frame;
-    const FrameRect inner = {outer.left + 5, outer.bottom + 4, outer.right - 4, outer.top + 3};   // the visible border
+    const FrameRect inner = {outer.left + leftInset, outer.bottom + bottomInset, outer.right - rightInset,
+                             outer.top + topOverhang};            // the visible border
     const Vec2 tipInFrame = FrameMapPoint(FrameGetParent(frame), tip, frame);
     const bool isRight = tipInFrame.x >= (outer.left + outer.right) / 2;
     const bool isAbove = tipInFrame.y >= (outer.bottom + outer.top) / 2;
@@ -163,12 +220,11 @@ void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) 
         const UiVertex triangle[] = {{tipInFrame, {}}, {nearCorner, {}}, {otherCorner, {}}};
         mesh.AddFan(triangle);
     };
-    // A triangle for each side of the frame that the tip is beyond.
     if (tipInFrame.y < inner.bottom || tipInFrame.y > inner.top)
         addTriangle({farCorner.x, nearCorner.y});
     if (tipInFrame.x < inner.left || tipInFrame.x > inner.right)
         addTriangle({nearCorner.x, farCorner.y});
-    mesh.Draw(frame, UiMaterialFromColor(0x60000000).get(), 0);
+    mesh.Draw(frame, UiMaterialFromColor(shadow).get(), 0);
 }
 
 MapView::MapView(u32 world, bool hasClouds)
@@ -217,12 +273,15 @@ void MapView::StepTiles(f32 seconds, const Rect& detailedPart) {
     for (u32 row = 0; row < grid.rows; ++row)
         for (u32 column = 0; column < grid.columns; ++column) {
             const Rect rect = GetCellRect(column, row, {MAP_TILE, MAP_TILE});
-            if (!AreOverlapping(rect, detailedPart))
+            if (!MapRectsOverlap(rect, detailedPart))
                 continue;
             const auto [found, isNew] = m_tiles.try_emplace({column, row});
             ImagePart& tile = found->second;
-            if (isNew)
-                tile = {rect, OpenImage(ConstWorldMapGetTileName(m_world, column, row)), {}, 0, f32(areFirstTiles)};
+            if (isNew) {
+                tile.rect = rect;
+                tile.material = OpenImage(ConstWorldMapGetTileName(m_world, column, row));
+                tile.opacity = areFirstTiles ? 1 : 0;
+            }
             tile.lastUse = m_time;
             if (tile.material && GrMaterialIsReady(tile.material.get()))
                 tile.opacity = std::min(tile.opacity + seconds / TILE_FADE_SECONDS, 1.f);
@@ -232,29 +291,46 @@ void MapView::StepTiles(f32 seconds, const Rect& detailedPart) {
 // Draws the parts of the map from bottom to top.
 void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     DrawBase(frame, viewport);
-    if (detail > 0)
+    if (detail > 0) {
+        const f32 tileOpacity = std::pow(detail, 0.25f);          // rises quickly when the player zooms in
         for (auto& [position, tile] : m_tiles)
-            DrawImagePart(frame, viewport, tile, std::pow(detail, 0.25f), m_ramp);
+            DrawImagePart(frame, viewport, tile, tileOpacity, m_ramp);
+    }
     if (detail < 1)
         for (ImagePart& part : m_overview)
             DrawImagePart(frame, viewport, part, 1 - detail);
-    for (u32 side = 0; side < std::size(m_frontiers); ++side)
-        if (!m_frontiers[side].IsEmpty())
-            m_frontiers[side].Draw(
-                frame, m_materials.File(side ? MAP_FILE_FRONTIER_1 : MAP_FILE_FRONTIER_0, UI_BLEND_OVER, UI_REPEAT),
-                MAP_LAYER, UI_WHITE, viewport.GetTransform());
-    constexpr f32 grainLength = 192, cloudLength = 12 * MAP_TILE;
-    DrawPattern(frame, viewport, MAP_FILE_GRAIN, UI_BLEND_DARKEN, grainLength, 0, detail);
-    if (m_hasClouds) {
-        const f32 cloudOpacity = std::clamp(1 - (detail - 0.75f) * 5, 0.f, 1.f);
-        DrawPattern(frame, viewport, MAP_FILE_CLOUD_SHADOWS, UI_BLEND_DARKEN, cloudLength / 3, 0.01f, detail);
-        DrawPattern(frame, viewport, MAP_FILE_CLOUDS, UI_BLEND_OVER, cloudLength, 0.01f, cloudOpacity);
-        DrawPattern(frame, viewport, MAP_FILE_HIGH_CLOUDS, UI_BLEND_OVER, cloudLength / 1.5f, 0.005f, cloudOpacity);
-    }
+    DrawFrontiers(frame, viewport);
+    constexpr f32 grainLength = 192, noDrift = 0;
+    DrawPattern(frame, viewport, MAP_FILE_GRAIN, UI_BLEND_DARKEN, grainLength, noDrift, detail);
+    if (m_hasClouds)
+        DrawClouds(frame, viewport, detail);
     if (showsTrail)
         DrawTrail(frame, viewport, detail);
-    const bool isOnContinent = AreOverlapping(limits, MapRectToFloat(MapGetWorldRect(m_world)));
-    MapDrawEdgeBand(frame, m_materials, viewport, GetBaseRect(), isOnContinent ? 85 : 16);
+    constexpr f32 continentEdge = 85, caveEdge = 16;              // widths
+    const bool isOnContinent = MapRectsOverlap(limits, MapRectToFloat(MapGetWorldRect(m_world)));
+    MapDrawEdgeBand(frame, m_materials, viewport, GetBaseRect(), isOnContinent ? continentEdge : caveEdge);
+}
+
+void MapView::DrawFrontiers(HFrame frame, const MapViewport& viewport) {
+    constexpr GmMapFile files[] = {MAP_FILE_FRONTIER_0, MAP_FILE_FRONTIER_1};
+    for (u32 side = 0; side < std::size(m_frontiers); ++side) {
+        if (m_frontiers[side].IsEmpty())
+            continue;
+        const HGrMaterial material = m_materials.File(files[side], UI_BLEND_OVER, UI_REPEAT);
+        m_frontiers[side].Draw(frame, material, MAP_LAYER, UI_WHITE, viewport.GetTransform());
+    }
+}
+
+// Draws two layers of clouds and their shadows on the ground. The high clouds drift more slowly. When the player zooms
+// in, the clouds only disappear at the end.
+void MapView::DrawClouds(HFrame frame, const MapViewport& viewport, f32 detail) {
+    constexpr f32 length = 12 * MAP_TILE, shadowLength = length / 3, highLength = length / 1.5f;
+    constexpr f32 speed = 0.01f, highSpeed = 0.005f;
+    constexpr f32 fadeBegin = 0.75f, fadeRate = 5;
+    const f32 opacity = std::clamp(1 - (detail - fadeBegin) * fadeRate, 0.f, 1.f);
+    DrawPattern(frame, viewport, MAP_FILE_CLOUD_SHADOWS, UI_BLEND_DARKEN, shadowLength, speed, detail);
+    DrawPattern(frame, viewport, MAP_FILE_CLOUDS, UI_BLEND_OVER, length, speed, opacity);
+    DrawPattern(frame, viewport, MAP_FILE_HIGH_CLOUDS, UI_BLEND_OVER, highLength, highSpeed, opacity);
 }
 
 // Returns the limits without the margin that the coarse image doesn't cover. Adjacent parts of it share a row of
@@ -275,13 +351,14 @@ void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
     background.Draw(frame, m_materials.White(), MAP_LAYER);
     const WorldRecord& world = ConstWorldGet(m_world);
     const f32 texels = f32(world.tileSize), halfTexel = 0.5f / texels;
+    // Each part repeats a row of texels of the previous one, so it adds one less than it has.
     const f32 partSize = GetImageSize(world).x / f32(world.bases.columns) * (texels - 1) / texels;
     for (u32 row = 0; row < world.bases.rows; ++row)
         for (u32 column = 0; column < world.bases.columns; ++column) {
             const Rect rect = GetCellRect(column, row, {partSize, partSize});
-            const FileStreamName name = AreOverlapping(rect, viewport.visible)
-                                            ? ConstWorldMapGetBaseName(m_world, column, row)
-                                            : FileStreamName{};
+            if (!MapRectsOverlap(rect, viewport.visible))
+                continue;
+            const FileStreamName name = ConstWorldMapGetBaseName(m_world, column, row);
             if (!*name.text)
                 continue;
             UiMesh mesh;
@@ -292,7 +369,7 @@ void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
 
 void MapView::DrawImagePart(HFrame frame, const MapViewport& viewport, ImagePart& part, f32 opacity,
                             std::span<const f32> ramp) const {
-    if (!part.material || !AreOverlapping(part.rect, viewport.visible))
+    if (!part.material || !MapRectsOverlap(part.rect, viewport.visible))
         return;
     if (!part.mesh) {
         // Exploration data with a different size is for another continent.
@@ -311,27 +388,32 @@ void MapView::DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, U
         return;
     const Rect& visible = viewport.visible;
     const f32 drift = f32(std::fmod(m_time * speed, 1));
-    const u32 value = u32(strength * 255);
+    const Rect uv = Rect::FromPosSize(Vec2{visible.left / length - drift, visible.top / length + drift},
+                                      visible.GetSize() * (1 / length));
+    GrColor color = UiApplyOpacity(UI_WHITE, strength);
+    if (blend == UI_BLEND_DARKEN)
+        color = u32(strength * 255) * 0x01010101;         // this blend mode needs it in all four channels
     UiMesh mesh;
-    AddArea(mesh, visible, Rect::FromPosSize(Vec2{visible.left / length - drift, visible.top / length + drift},
-                                             visible.GetSize() * (1 / length)),
-            blend == UI_BLEND_DARKEN ? value * 0x01010101 : UiApplyOpacity(UI_WHITE, strength));
+    AddArea(mesh, visible, uv, color);
     mesh.Draw(frame, m_materials.File(file, blend, UI_REPEAT), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
 // Draws a footprint in each cell through which the player has walked.
 void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) {
     constexpr f32 radius = 4, cell = AvTrailGrid::CELL;
+    constexpr u32 maxCoordinate = 63;             // the position in a cell has 6 bits for each coordinate
     const AvTrailGrid grid = AgentViewGetFootprintGrid();
     const Rect map = MapGetRect();
     UiMesh mesh;
     for (u32 i = 0; i < grid.cells.size(); ++i) {
         const u16 packedPosition = grid.cells[i];
-        // The position in the cell has 6 bits for each coordinate.
-        const Vec2 position = {map.left + (f32(i % grid.columns) + f32(packedPosition & 63) / 63) * cell,
-                               map.top + (f32(i / grid.columns) + f32(packedPosition >> 6 & 63) / 63) * cell};
-        if (packedPosition)
-            mesh.AddSprite(MapWorldToContinent(mission, position), {radius, radius}, 0);
+        if (!packedPosition)
+            continue;
+        const u32 x = packedPosition & maxCoordinate, y = packedPosition >> 6 & maxCoordinate;
+        const f32 column = f32(i % grid.columns) + f32(x) / maxCoordinate;
+        const f32 row = f32(i / grid.columns) + f32(y) / maxCoordinate;
+        const Vec2 position = {map.left + column * cell, map.top + row * cell};
+        mesh.AddSprite(MapWorldToContinent(mission, position), {radius, radius}, 0);
     }
     mesh.Draw(frame, m_materials.File(MAP_FILE_FOOTPRINT), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity),
               viewport.GetTransform());
@@ -340,26 +422,35 @@ void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) 
 // When zoomed in, an arrow shows the way out of the map, if there is one. Otherwise, a star spins over the objective.
 void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 detail) {
     constexpr f32 radius = 12;                    // in units of the frame
-    constexpr f32 fadeDistance = 36;              // in pixels of the continent; fades out near the player
-    const bool showsExit = m_exit && detail == 1;
+    constexpr f32 turnSeconds = 16;               // in which the star spins once
+    const bool isZoomedIn = detail == 1;
+    const bool showsExit = m_exit && isZoomedIn;
     const std::optional<Vec2> position = showsExit ? m_exit : m_objective;
     if (!position)
         return;
-    f32 angle = -f32(std::fmod(m_time, 16)) * PI / 8;
-    if (showsExit) {
-        // Points out of the map, or from the player to the exit if that is the opposite direction.
-        const Vec2 outward = *position - MapRectCentre(MapRectToFloat(mission));
-        const Vec2 toExit = *position - player.value_or(*position);
-        const Vec2 direction = Vec2Dot(toExit, outward) < 0 ? toExit : outward;
-        angle = std::atan2(-direction.y, direction.x);
-    }
+    const f32 starAngle = -f32(std::fmod(m_time, turnSeconds)) * PI / (turnSeconds / 2);
+    const f32 angle = showsExit ? GetExitAngle(*position) : starAngle;
     UiMesh mesh;
     mesh.AddSprite(viewport.ToFrame(*position), {radius, radius}, angle,
                    showsExit ? MAP_QUEST_ARROW : MAP_QUEST_MARKER);
-    f32 opacity = 1;
-    if (detail > 0 && detail < 1)
-        opacity = 1 - detail;
-    else if (detail == 1 && player)
-        opacity = Vec2Length(*position - *player) / fadeDistance;
+    const f32 opacity = GetQuestMarkerOpacity(*position, detail);
     mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity));
+}
+
+// The arrow points out of the map, or from the player to the exit if that is the opposite direction.
+f32 MapView::GetExitAngle(Vec2 exit) const {
+    const Vec2 outward = exit - MapRectCentre(MapRectToFloat(mission));
+    const Vec2 fromPlayer = exit - player.value_or(exit);
+    const Vec2 direction = Vec2Dot(fromPlayer, outward) < 0 ? fromPlayer : outward;
+    return std::atan2(-direction.y, direction.x);
+}
+
+// The marker fades out while the player zooms in, and appears again at the end, unless the player is near it.
+f32 MapView::GetQuestMarkerOpacity(Vec2 position, f32 detail) const {
+    constexpr f32 fadeDistance = 36;              // in pixels of the continent
+    if (detail > 0 && detail < 1)
+        return 1 - detail;
+    if (detail == 1 && player)
+        return Vec2Length(position - *player) / fadeDistance;
+    return 1;
 }

@@ -65,9 +65,13 @@ private:
     void StepTiles(f32 seconds, const Rect& detailedPart);
     void DrawBase(HFrame frame, const MapViewport& viewport);
     Rect GetBaseRect() const;
+    void DrawFrontiers(HFrame frame, const MapViewport& viewport);
+    void DrawClouds(HFrame frame, const MapViewport& viewport, f32 detail);
     void DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed,
                      f32 strength);
     void DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity);
+    f32  GetExitAngle(Vec2 exit) const;
+    f32  GetQuestMarkerOpacity(Vec2 position, f32 detail) const;
 
     const u32 m_world;
     const bool m_hasClouds;

@@ -30,27 +30,12 @@ constexpr f32 DOT_RADIUS = 7, MARKER_CLICK_RADIUS = 13, ICON_RADIUS = 16;    // 
 class MapWindow : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { TEXT_TITLE = 699, TEXT_TITLE_WITH_NAME = 55784 };
-        const MapRecord& map = MapGetCurrentRecord();
-        FrameSetTitle(frame, map.name == TextIdNone
-                                   ? TextEncodeId(TEXT_TITLE)
-                                   : TextEncodeIdArgs(TEXT_TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TEXT_TITLE)},
-                                                                             {TextCoded2, TextEncodeId(map.name)}}));
+        FrameSetTitle(frame, GetTitle());
         if (MapIsLocalMapMode()) {
-            m_localImage = MapLoadLocalImage(map.localImage, m_missing);
+            m_localImage = MapLoadLocalImage(MapGetCurrentRecord().localImage, m_missing);
             GmContextGet().mapZoom = LOCAL_ZOOM;
         } else {
-            // Maps such as caves are next to the continent on its image. Then only the map itself is shown.
-            const Rect world = MapRectToFloat(MapGetWorldRect(map.world));
-            const bool isOnContinent = m_limits.left < world.right && m_limits.top < world.bottom &&
-                                       m_limits.right > world.left && m_limits.bottom > world.top;
-            if (isOnContinent)
-                m_limits = world;
-            m_continent.emplace(map.world, false);
-            m_continent->limits = m_limits;
-            m_continent->mission = m_mission;
-            m_continent->showsTrail = MapShowsTrail();
-            SetQuestMarker();
+            CreateContinent();
         }
         m_followedPoint = GetFollowedPoint();
         FrameSetContentOffset(frame, {});       // clips the map to the frame
@@ -62,26 +47,18 @@ public:
         SetCentre(m_isPlaced ? m_requestedCentre : m_followedPoint, true);
         m_isPlaced = true;
     }
-    // An observer's map only moves when the followed point is near its edge. A player's map keeps the player in the
-    // centre.
     void OnRender(f32 seconds) override {
-        const bool isObserving = MsCliIsObserving();
+        constexpr f32 noticeableDistance = 0.02f;
         m_followedPoint = GetFollowedPoint();
-        const bool hasMoved = Vec2Length(m_followedPoint - m_lastMovePoint) > 0.02f;
+        const bool hasMoved = Vec2Length(m_followedPoint - m_lastMovePoint) > noticeableDistance;
         if (hasMoved)
             m_lastMovePoint = m_followedPoint;
         m_followDelay = std::max(m_followDelay - seconds, 0.f);
         m_centre.Step(seconds);
-        if (m_dragPoint) {
-            constexpr f32 observerDelay = 6, playerDelay = 1;       // in seconds, after the end of the drag
-            if (isObserving || hasMoved)
-                m_followDelay = isObserving ? observerDelay : playerDelay;
-        } else if (m_followDelay == 0) {
-            const f32 margin = std::min(GetViewSize().x, GetViewSize().y) / 4;
-            const Rect innerRect = MapRectAround(m_centre.current, GetViewSize() - Vec2{margin, margin});
-            if (isObserving ? !MapRectContains(innerRect, m_followedPoint) : hasMoved)
-                SetCentre(m_followedPoint, false);
-        }
+        if (MsCliIsObserving())
+            FollowForObserver();
+        else if (hasMoved)
+            FollowPlayer();
         if (m_continent && HasSize()) {
             m_continent->player = m_followedPoint;
             m_continent->Step(seconds, GetViewport().visible);
@@ -99,21 +76,18 @@ public:
     void OnMouseDown(const FrameMouseMsg& press) override {
         constexpr u32 jumpKeys = EvtModControl | EvtModShift;
         const bool isDeveloper = MsCliHasMapFlag4();
-        if (isDeveloper && (press.modifiers & jumpKeys) == jumpKeys)            // moves the character to this point
-            return CharCliSendMapPoint({ToPosition(press.Point()).x, ToPosition(press.Point()).y});
-        const Hit hit = FindHit(press.Point());
-        if (hit.agent) {
-            m_isFocusFromClick = true;
-            const u32 requestKind =
-                press.doubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK) : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
-            const SelectRequestMsg request = {requestKind, hit.agent};
-            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
-        } else if (!hit.marker) {
-            m_dragPoint = press.Point();
-            FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
-        } else if (MsCliIsObserving()) {
-            CharCliSendRequest73(hit.marker);    // the camera shows the marker
+        if (isDeveloper && (press.modifiers & jumpKeys) == jumpKeys) {
+            const Vec2 position = ToPosition(press.Point());
+            CharCliSendMapPoint({position.x, position.y});      // moves the character there
+            return;
         }
+        const Hit hit = FindHit(press.Point());
+        if (hit.agent)
+            SelectAgent(hit.agent, press.doubleClick);
+        else if (!hit.marker)
+            BeginDrag(press.Point());
+        else if (MsCliIsObserving())
+            CharCliSendRequest73(hit.marker);    // the camera shows the marker
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
         if (!HasSize())
@@ -135,9 +109,10 @@ public:
     }
     void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
-        if (drag.kind == GM_DRAG_COMPASS_FLAG)
-            *drag.accept =
-                MapRectContains(MapGetRect(), ToPosition({drag.x, drag.y})) ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
+        if (drag.kind != GM_DRAG_COMPASS_FLAG)
+            return;
+        const bool isOnMap = MapRectContains(MapGetRect(), ToPosition({drag.x, drag.y}));
+        *drag.accept = isOnMap ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     }
     void OnDrop(FrameArg a) {
         const Vec2 position = ToPosition({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y});
@@ -178,10 +153,61 @@ public:
     };
 
 private:
+    static const char16_t* GetTitle() {
+        enum : u32 { TEXT_TITLE = 699, TEXT_TITLE_WITH_NAME = 55784 };
+        const char16_t* title = TextEncodeId(TEXT_TITLE);
+        const u32 mapName = MapGetCurrentRecord().name;
+        if (mapName == TextIdNone)
+            return title;
+        return TextEncodeIdArgs(TEXT_TITLE_WITH_NAME, {{TextCoded1, title}, {TextCoded2, TextEncodeId(mapName)}});
+    }
+
+    void CreateContinent() {
+        const u32 world = MapGetCurrentRecord().world;
+        // Maps such as caves are next to the continent on its image. Then only the map itself is shown.
+        const Rect worldRect = MapRectToFloat(MapGetWorldRect(world));
+        const bool isOnContinent = MapRectsOverlap(m_limits, worldRect);
+        if (isOnContinent)
+            m_limits = worldRect;
+        constexpr bool hasClouds = false;
+        m_continent.emplace(world, hasClouds);
+        m_continent->limits = m_limits;
+        m_continent->mission = m_mission;
+        m_continent->showsTrail = MapShowsTrail();
+        SetQuestMarker();
+    }
     void SetQuestMarker() {
-        if (m_continent)
-            m_continent->SetQuestMarker({},
-                                        m_quest.position ? std::optional(ToPixel(*m_quest.position)) : std::nullopt);
+        if (!m_continent)
+            return;
+        std::optional<Vec2> objective;
+        if (m_quest.position)
+            objective = ToPixel(*m_quest.position);
+        m_continent->SetQuestMarker({}, objective);
+    }
+
+    // Following the player or, for observers, what the camera follows. After a drag, the map stays for a while.
+
+    // An observer's map only moves when the followed point is near its edge.
+    void FollowForObserver() {
+        constexpr f32 delaySeconds = 6;
+        if (m_dragPoint) {
+            m_followDelay = delaySeconds;
+            return;
+        }
+        if (m_followDelay > 0)
+            return;
+        const f32 margin = std::min(GetViewSize().x, GetViewSize().y) / 4;
+        const Rect innerRect = MapRectAround(m_centre.current, GetViewSize() - Vec2{margin, margin});
+        if (!MapRectContains(innerRect, m_followedPoint))
+            SetCentre(m_followedPoint, false);
+    }
+    // Called when the player has moved. Keeps the player in the centre.
+    void FollowPlayer() {
+        constexpr f32 delaySeconds = 1;
+        if (m_dragPoint)
+            m_followDelay = delaySeconds;
+        else if (m_followDelay == 0)
+            SetCentre(m_followedPoint, false);
     }
 
     // The visible part of the map
@@ -215,25 +241,22 @@ private:
         SetCentre(m_requestedCentre, true);
     }
 
+    // Draws everything from bottom to top.
     void Draw() {
+        constexpr f32 fullDetail = 1;
         const MapViewport viewport = GetViewport();
+        const std::vector<MapMarker> markers = MapGetShownMarkers();
         if (m_continent)
-            m_continent->Draw(frame, viewport, 1);
+            m_continent->Draw(frame, viewport, fullDetail);
         else
             DrawLocalImage(viewport);
-        const std::vector<MapMarker> markers = MapGetShownMarkers();
         DrawFlags(markers);
-        for (const MapMarker& marker : markers) {
-            if (marker.number == AgentViewGetFocusPointId())
-                DrawIcon(m_materials.File(MAP_FILE_MARKER_GLOW, UI_BLEND_ADD), ToFrame(marker.point.Flat()));
-            if (marker.iconFile)
-                DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint), ToFrame(marker.point.Flat()));
-        }
+        DrawMarkers(markers);
         if (MsCliIsObserving())
             MapDrawAgentDots(frame, m_materials, MAP_LAYER, DOT_RADIUS, AgentViewGetFocusAgent(),
                              [&](Vec2 position) { return ToFrame(position); });
         if (m_continent)
-            m_continent->DrawQuestMarker(frame, viewport, 1);
+            m_continent->DrawQuestMarker(frame, viewport, fullDetail);
         if (!MapRectIsEmpty(m_mission))
             DrawArrow();
     }
@@ -245,25 +268,39 @@ private:
     }
 
     void DrawLocalImage(const MapViewport& viewport) {
+        constexpr f32 edgeWidth = 32;
         UiMesh mesh;
         mesh.AddRect({0, m_localImage.textureSize.y, m_localImage.textureSize.x, 0});
         if (m_localImage.material)
             mesh.Draw(frame, m_localImage.material.get(), MAP_LAYER, UI_WHITE, viewport.GetTransform());
-        MapDrawEdgeBand(frame, m_materials, viewport, m_limits, 32);
+        MapDrawEdgeBand(frame, m_materials, viewport, m_limits, edgeWidth);
     }
 
-    // Draws the flags that have images of their own: that of the party and those of the first three heroes.
+    // The marker that the camera follows has a glow behind its icon.
+    void DrawMarkers(std::span<const MapMarker> markers) {
+        for (const MapMarker& marker : markers) {
+            const FramePoint centre = ToFrame(marker.point.Flat());
+            if (marker.number == AgentViewGetFocusPointId())
+                DrawIcon(m_materials.File(MAP_FILE_MARKER_GLOW, UI_BLEND_ADD), centre);
+            if (marker.iconFile)
+                DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint), centre);
+        }
+    }
+
+    // Draws the flags that have images of their own: that of the party and those of the first three heroes. A flag on a
+    // marker has another image than one on the ground.
     void DrawFlags(std::span<const MapMarker> markers) {
         constexpr u32 flagCount = 4;
-        constexpr f32 markerRadius = 384;
-        for (u32 flag = 0; flag < flagCount; ++flag)
-            if (const std::optional<Vec2> position = MapPointToPosition(MapGetFlag(flag))) {
-                auto isNear = [&](const MapMarker& marker) {
-                    return Vec2Length(marker.point.Flat() - *position) < markerRadius;
-                };
-                DrawIcon(m_materials.File(MAP_FILE_FLAGS), ToFrame(*position),
-                         MapGetFlagCell(flag, std::ranges::any_of(markers, isNear)));
-            }
+        constexpr f32 markerRadius = 384;         // in units of the map
+        for (u32 flag = 0; flag < flagCount; ++flag) {
+            const std::optional<Vec2> position = MapPointToPosition(MapGetFlag(flag));
+            if (!position)
+                continue;
+            const bool isOnMarker = std::ranges::any_of(markers, [&](const MapMarker& marker) {
+                return Vec2Length(marker.point.Flat() - *position) < markerRadius;
+            });
+            DrawIcon(m_materials.File(MAP_FILE_FLAGS), ToFrame(*position), MapGetFlagCell(flag, isOnMarker));
+        }
     }
 
     void DrawArrow() {
@@ -317,12 +354,25 @@ private:
         return closestMarker;
     }
 
+    void SelectAgent(u32 agent, bool isDoubleClick) {
+        m_isFocusFromClick = true;
+        const u32 requestKind =
+            isDoubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK) : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
+        const SelectRequestMsg request = {requestKind, agent};
+        FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+    }
+
+    void BeginDrag(FramePoint point) {
+        m_dragPoint = point;
+        FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
+    }
+    // The left button moves the map, and the middle one zooms.
     void Drag(const FrameMouseMsg& move) {
         const FramePoint previousPoint = *m_dragPoint;
         m_dragPoint = move.Point();
         if (move.held & 1u << EvtButtonLeft) {
-            SetCentre(m_centre.current + GetViewport().FromFrame(previousPoint) - GetViewport().FromFrame(move.Point()),
-                      true);
+            const MapViewport viewport = GetViewport();
+            SetCentre(m_centre.current + viewport.FromFrame(previousPoint) - viewport.FromFrame(move.Point()), true);
             m_requestedCentre = m_centre.target;  // the limits may have stopped the drag
         } else if (move.held & 1u << EvtButtonMiddle) {
             Zoom((move.y - previousPoint.y) / m_size.height / 2);

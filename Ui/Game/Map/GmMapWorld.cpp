@@ -59,21 +59,11 @@ public:
     void OnCreate(FrameArg world) override {
         FrameSetHideWithUi(frame, false);
         m_world = std::min(world.U32(), WORLD_COUNT - 1);
-        m_view.emplace(m_world, true);
-        constexpr f32 maxSizeWithoutOverview = 2048;            // a smaller continent can't be zoomed out
-        const Vec2 size = m_view->limits.GetSize();
-        m_hasOverview = std::max(size.x, size.y) > maxSizeWithoutOverview;
-        if (!MsCliIsObserving()) {
-            m_view->mission = MapGetContinentRect();
-            m_view->showsTrail = MapShowsTrail();
-        }
-
-        // Begin at the player's position or, without one, with the whole continent.
-        m_view->player = GetPlayerPosition();
-        m_requestedCentre = m_view->player.value_or(MapRectCentre(m_view->limits));
-        m_centre.Set(m_requestedCentre);
+        CreateView();
+        StartAtPlayer();
         CreateChildren();
         HandleDialogKeys();
+        // Begin with the player's surroundings or, without a player, with the whole continent.
         EnterState(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
 
@@ -120,15 +110,20 @@ public:
             UpdateTags();
             PlaceTags();
         }
-        const Rect detailed = MapRectAround(m_centre.current, {m_size.width, m_size.height});
-        m_view->Step(tick.smoothed, m_detail > 0 ? std::optional(detailed) : std::nullopt);
-        UpdatePlayerMarker();
+        std::optional<Rect> detailedPart;         // empty while the whole continent is shown: that needs no tiles
+        if (m_detail > 0)
+            detailedPart = MapRectAround(m_centre.current, {m_size.width, m_size.height});
+        m_view->Step(tick.smoothed, detailedPart);
+        PlacePlayerMarker();
+        PlaceMissionMap();
         FrameInvalidateLayers(frame, 1u << MAP_LAYER);
     }
 
-    // When zoomed out, a click zooms in. When zoomed in, dragging moves the map, and a click zooms out.
+    // When zoomed out, a click zooms in. When zoomed in, both buttons can drag the map, and a click with the left one
+    // zooms out. OnMouseMove, OnMouseUp or the timer find out whether the left button was clicked.
     void OnMouseDown(const FrameMouseMsg& press) override {
-        m_pointer = m_pressPoint = press.Point();
+        m_pointer = press.Point();
+        m_pressPoint = press.Point();
         if (m_state == State::Overview && press.button == EvtButtonLeft) {
             MoveTo(GetViewport().FromFrame(press.Point()), true);
             EnterState(State::ZoomingIn);
@@ -140,7 +135,10 @@ public:
         }
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
-        if (m_state == State::Detail && move.held & 1u << EvtButtonLeft && Vec2Length(move.Point() - m_pressPoint) >= 3)
+        constexpr f32 minDragDistance = 3;
+        const bool isLeftHeld = move.held & 1u << EvtButtonLeft;
+        const bool isDrag = isLeftHeld && Vec2Length(move.Point() - m_pressPoint) >= minDragDistance;
+        if (m_state == State::Detail && isDrag)
             EnterState(State::Dragging);
         if (m_state == State::Dragging)
             MoveTo(m_centre.current + GetViewport().FromFrame(m_pointer) - GetViewport().FromFrame(move.Point()), true);
@@ -168,27 +166,21 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId >= CHILD_TAG) {
-            const u32 map = notify.childId - CHILD_TAG;
-            if (notify.code >= FRAME_NOTIFY_USER && MapGetLocationState(map).canTravel)
-                OnTagClicked(map, notify.code == LOCATION_TAG_NOTIFY_DOUBLE_CLICK);
-        } else if (notify.childId == CHILD_MISSION_MAP && notify.code == FRAME_NOTIFY_CLOSE) {
+        if (notify.childId >= CHILD_TAG)
+            OnTagNotify(notify.childId - CHILD_TAG, notify.code);
+        else if (notify.childId == CHILD_MISSION_MAP && notify.code == FRAME_NOTIFY_CLOSE)
             PrSetFlag(PrFlagShowsMissionMap, 0);
-        } else if (notify.childId == CHILD_INFO && notify.code == MAP_INFO_NOTIFY_TRAVEL) {
+        else if (notify.childId == CHILD_INFO && notify.code == MAP_INFO_NOTIFY_TRAVEL)
             Travel(notify.a.Ref<const UiLocation>());
-        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
-            switch (notify.childId) {
-            case CHILD_CLOSE: FrameNotifyParent(frame, MAP_WORLD_NOTIFY_CLOSE); break;
-            case CHILD_LEAVE_HALL: FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER); break;
-            case CHILD_MISSION_BUTTON: ToggleMissionMap(); break;
-            }
-        }
+        else if (notify.code == CTL_BTN_NOTIFY_CLICK)
+            OnButton(notify.childId);
     }
 
     intptr_t SetShown(FrameArg a, FrameArg) {
-        if (!a)
-            Close(CHILD_INFO);
-        return FrameSetMouseFlags(frame, a ? MOUSE_FLAGS : 0, a ? 0 : MOUSE_FLAGS);
+        if (a)
+            return FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
+        Close(CHILD_INFO);
+        return FrameSetMouseFlags(frame, 0, MOUSE_FLAGS);
     }
     void OnExploredChanged() { m_view->RefreshExplored(); }
     void OnFrontierChanged() { m_view->RebuildFrontier(); }
@@ -216,19 +208,31 @@ private:
     };
     enum : u32 { TIMER_CLOSE, TIMER_HOLD };
     static constexpr u32 MOUSE_FLAGS = FRAME_MOUSE_DEFAULT | FRAME_MOUSE_RIGHT;
+    enum Priority : s32 { ABOVE_TAGS = 1, ABOVE_MAP = 2 };
+
+    void CreateView() {
+        constexpr bool hasClouds = true;
+        m_view.emplace(m_world, hasClouds);
+        constexpr f32 maxSizeWithoutOverview = 2048;            // a smaller continent can't be zoomed out
+        const Vec2 size = m_view->limits.GetSize();
+        m_hasOverview = std::max(size.x, size.y) > maxSizeWithoutOverview;
+        if (!MsCliIsObserving()) {
+            m_view->mission = MapGetContinentRect();
+            m_view->showsTrail = MapShowsTrail();
+        }
+    }
+    void StartAtPlayer() {
+        m_view->player = GetPlayerPosition();
+        m_requestedCentre = m_view->player.value_or(MapRectCentre(m_view->limits));
+        m_centre.Set(m_requestedCentre);
+    }
 
     void CreateChildren() {
-        enum : u32 {
-            TEXT_NEW_LINE = 2, TEXT_CLOSE = 40, TEXT_LEAVE_HALL = 512, TEXT_YOU_ARE_IN = 688, TEXT_OBSERVING = 689,
-            TEXT_HOW_TO = 698, TEXT_MISSION_MAP = 699,
-        };
+        enum : u32 { TEXT_CLOSE = 40, TEXT_LEAVE_HALL = 512, TEXT_MISSION_MAP = 699 };
         const MapRecord& map = MapGetCurrentRecord();
-        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc), 1);
-        const char16_t* locationText = MsCliIsObserving() || map.name == TextIdNone
-                                           ? TextEncodeId(TEXT_OBSERVING)
-                                           : TextEncodeIdArgs(TEXT_YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
-        HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(locationText, TEXT_NEW_LINE), TEXT_HOW_TO),
-                               CTL_TEXT_CENTRE | SIZES);
+        const HFrame playerMarker = FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc);
+        FrameSetPriority(playerMarker, ABOVE_TAGS);
+        HFrame title = AddText(CHILD_TITLE, GetTitleText(map), CTL_TEXT_CENTRE | SIZES);
         FrameAddProc(title, UiCtlTipProc);
         FrameSetFont(title, UI_FONT_HEADING);
         AddButton(CHILD_CLOSE, TEXT_CLOSE, CTL_BTN_CANCEL | SIZES);
@@ -238,7 +242,17 @@ private:
             AddButton(CHILD_MISSION_BUTTON, TEXT_MISSION_MAP, SIZES);
         for (u32 id : {CHILD_TITLE, CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON})
             if (Child(id))
-                FrameSetPriority(Child(id), 2);
+                FrameSetPriority(Child(id), ABOVE_MAP);
+    }
+    // Says where the player is, and how to use the map.
+    static const char16_t* GetTitleText(const MapRecord& map) {
+        enum : u32 { TEXT_NEW_LINE = 2, TEXT_YOU_ARE_IN = 688, TEXT_OBSERVING = 689, TEXT_HOW_TO = 698 };
+        const bool isKnown = !MsCliIsObserving() && map.name != TextIdNone;
+        const char16_t* text = TextEncodeId(TEXT_OBSERVING);
+        if (isKnown)
+            text = TextEncodeIdArgs(TEXT_YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
+        text = TextAppendId(text, TEXT_NEW_LINE);
+        return TextAppendId(text, TEXT_HOW_TO);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -247,11 +261,23 @@ private:
         const FrameRect whole = placer.remaining;
         placer.Place(Child(CHILD_MISSION_BUTTON), MARGINS_LEFT | MARGINS_BOTTOM, {MARGINS_WIDTH_MIN, buttonWidth});
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_LEAVE_HALL)}, buttonWidth);
-        const f32 buttonsWidth = (Child(CHILD_LEAVE_HALL) ? 2 : 1) * (buttonWidth + 2 * margin);
-        if (FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width <= whole.Width() - 2 * buttonsWidth)
-            placer.remaining = whole;             // the title fits between the buttons
+        // If there is enough space between the buttons, the title is in the same row. Otherwise, it is above them.
+        const f32 buttonCount = Child(CHILD_LEAVE_HALL) ? 2 : 1;
+        const f32 buttonsWidth = buttonCount * (buttonWidth + 2 * margin);
+        const f32 titleWidth = FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width;
+        const bool titleFitsBetween = titleWidth <= whole.Width() - 2 * buttonsWidth;
+        if (titleFitsBetween)
+            placer.remaining = whole;
         placer.Place(Child(CHILD_TITLE), MARGINS_BOTTOM | MARGINS_CENTRE);
         PlaceTags();
+    }
+
+    void OnButton(u32 id) {
+        switch (id) {
+        case CHILD_CLOSE: FrameNotifyParent(frame, MAP_WORLD_NOTIFY_CLOSE); break;
+        case CHILD_LEAVE_HALL: FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER); break;       // to the last outpost
+        case CHILD_MISSION_BUTTON: ToggleMissionMap(); break;
+        }
     }
 
     // The visible part of the map
@@ -278,11 +304,14 @@ private:
         FrameKillTimer(frame, TIMER_HOLD);
         if (state != State::Detail)
             Close(CHILD_INFO);
-        if (state == State::Detail || state == State::Overview) {
-            m_detail = state == State::Detail;
-            m_tagsAreSmall = state == State::Overview;
-            m_tagOpacity = 1;
+        // While zooming, Zoom() changes these values instead.
+        const bool isAtRest = state == State::Detail || state == State::Overview;
+        if (isAtRest) {
+            const bool isZoomedIn = state == State::Detail;
+            m_detail = isZoomedIn ? 1 : 0;
             m_playerOpacity = m_detail;
+            m_tagOpacity = 1;
+            m_tagsAreSmall = !isZoomedIn;
         }
         for (u32 id : {CHILD_MISSION_MAP, CHILD_MISSION_BUTTON})
             if (Child(id))
@@ -309,46 +338,56 @@ private:
         const bool isZoomingIn = m_state == State::ZoomingIn;
         if (m_progress >= 1)
             return EnterState(isZoomingIn ? State::Detail : State::Overview);
-        // Starts and ends slowly.
+        // From 0 when zoomed out to 1 when zoomed in. The detail starts and ends slowly.
         const f32 zoom = isZoomingIn ? m_progress : 1 - m_progress;
         m_detail = zoom * zoom * (3 - 2 * zoom);
-        m_tagsAreSmall = zoom < 0.6f;
-        m_playerOpacity = std::max((zoom - 0.8f) / 0.2f, 0.f);
-        m_tagOpacity = std::max(1 - zoom / 0.4f, m_playerOpacity);
+        // Small tags are visible below 0.4, and large ones above 0.8, like the player's marker.
+        constexpr f32 smallTagsEnd = 0.4f, sizeChange = 0.6f, largeTagsBegin = 0.8f, largeTagsFade = 0.2f;
+        m_tagsAreSmall = zoom < sizeChange;
+        m_playerOpacity = std::max((zoom - largeTagsBegin) / largeTagsFade, 0.f);
+        m_tagOpacity = std::max(1 - zoom / smallTagsEnd, m_playerOpacity);
     }
 
     // Returns true for maps such as caves, which are below the continent on its image.
     bool IsBelowContinent() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
 
-    // Returns where the player's character is on the continent. On a map that is next to the continent, it is at the
+    // Returns where the player's character is on the continent. On a map that is below the continent, it is at the
     // map's icon.
     std::optional<Vec2> GetPlayerPosition() const {
         if (MsCliIsObserving() || MsCliGetMapId() == MAP_NONE)
             return {};
-        const u32 agent = CharCliGetOwnAgentId();
-        if (!IsBelowContinent() && !AgentViewGetKind(agent))
-            return {};
-        const Vec3 agentPosition = AgentViewGetPosition(agent);
-        const Vec2 position = IsBelowContinent()
-                                  ? MapWorldAnchor(MsCliGetMapId())
-                                  : MapWorldToContinent(m_view->mission, {agentPosition.x, agentPosition.y});
-        return position.x && position.y ? std::optional(position) : std::nullopt;
+        Vec2 position;
+        if (IsBelowContinent()) {
+            position = MapWorldAnchor(MsCliGetMapId());
+        } else {
+            const u32 agent = CharCliGetOwnAgentId();
+            if (!AgentViewGetKind(agent))
+                return {};
+            const Vec3 agentPosition = AgentViewGetPosition(agent);
+            position = MapWorldToContinent(m_view->mission, {agentPosition.x, agentPosition.y});
+        }
+        const bool isKnown = position.x && position.y;
+        return isKnown ? std::optional(position) : std::nullopt;
     }
 
-    // Places the player's arrow and, if it is open, the window with the current map. Both move with the continent.
-    void UpdatePlayerMarker() {
+    // The player's arrow moves with the continent. The window with the current map has an arrow of its own.
+    void PlacePlayerMarker() const {
         constexpr f32 markerSize = 32;
-        HFrame marker = Child(CHILD_PLAYER), missionMap = Child(CHILD_MISSION_MAP);
-        const MapViewport viewport = GetViewport();
+        const HFrame marker = Child(CHILD_PLAYER);
         const bool hasPosition = m_view->player && !MapRectIsEmpty(m_view->mission);
-        const bool isMissionMapShown = missionMap && FrameIsShown(missionMap);
-        FrameShow(marker, hasPosition && !isMissionMapShown);
+        FrameShow(marker, hasPosition && !IsShown(CHILD_MISSION_MAP));
         FrameSetAlpha(marker, m_playerOpacity);
         if (m_view->player)
-            FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{markerSize, markerSize} * 0.5f,
+            FrameSetRect(marker, GetViewport().ToFrame(*m_view->player) - Vec2{markerSize, markerSize} * 0.5f,
                          {markerSize, markerSize});
+    }
+
+    // If it is open, the window with the current map moves with the continent, too.
+    void PlaceMissionMap() const {
+        const HFrame missionMap = Child(CHILD_MISSION_MAP);
         if (!missionMap)
             return;
+        const MapViewport viewport = GetViewport();
         const FramePoint icon = viewport.ToFrame(MapWorldAnchor(MsCliGetMapId()));
         const Rect rect = GetMissionMapRect();
         FrameSendMessage(missionMap, MAP_WINDOW_SET_ANCHOR, &icon);
@@ -357,13 +396,15 @@ private:
 
     // The mission map is next to its icon, towards the centre of the continent.
     Rect GetMissionMapRect() const {
-        const Vec2 size = MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL), icon = MapWorldAnchor(MsCliGetMapId());
+        const Vec2 size = MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL);
+        const Vec2 icon = MapWorldAnchor(MsCliGetMapId());
         const Vec2 centre = MapRectCentre(m_view->limits);
-        const auto moveTowardsCentre = [](f32 iconPosition, f32 centrePosition, f32 mapSize) {
-            return iconPosition >= centrePosition ? iconPosition - mapSize - ICON_GAP : iconPosition + ICON_GAP;
-        };
-        const Vec2 corner = {moveTowardsCentre(icon.x, centre.x, size.x), moveTowardsCentre(icon.y, centre.y, size.y)};
-        return Rect::FromPosSize(corner, size);
+        return Rect::FromPosSize({PlaceTowards(centre.x, icon.x, size.x), PlaceTowards(centre.y, icon.y, size.y)},
+                                 size);
+    }
+    // Returns the lower coordinate of a window with this size. It is beside the icon, on the side where the centre is.
+    static f32 PlaceTowards(f32 centre, f32 icon, f32 windowSize) {
+        return icon >= centre ? icon - windowSize - ICON_GAP : icon + ICON_GAP;
     }
 
     // Opens or closes the window with the current map, which is next to its icon. Scrolls there if it isn't visible.
@@ -374,7 +415,7 @@ private:
             return Close(CHILD_MISSION_MAP);
         HFrame window = FrameCreate(frame, MAP_WINDOW_EMBEDDED, CHILD_MISSION_MAP, MapWindowProc);
         FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE | UI_DIALOG_SILENT);
-        FrameSetPriority(window, 1);
+        FrameSetPriority(window, ABOVE_TAGS);
         const Vec2 centre = MapRectCentre(GetMissionMapRect());
         if (HasSize() && !MapRectContains(GetViewport().visible, centre))
             MoveTo(centre, false);
@@ -407,28 +448,35 @@ private:
             return false;
         if (record.kind == MAP_KIND_GUILD_HALL)
             return map == GuCliGetHallMapId();
-        const bool showsOnlyHall = m_world == lobbyWorld && !CharCliIsOwnFlag800() && !hasOutposts;
+        // In the lobby's world, characters who can't travel to any outpost can't travel to the lobby either, and only
+        // see their guild hall.
+        const bool isPvpCharacter = CharCliIsOwnFlag800();
+        const bool showsOnlyHall = m_world == lobbyWorld && !isPvpCharacter && !hasOutposts;
         return !showsOnlyHall;
     }
 
     // Creates the tags of the locations in the visible part of the map, updates them, and removes the others.
     void UpdateTags() {
+        constexpr Vec2 maxTagSize = {400, 200};   // part of a tag may be visible if its location isn't
         const MapViewport viewport = GetViewport();
-        const Vec2 margin = Vec2{400, 200} * viewport.Scale();    // part of a tag may be visible if its location isn't
+        const Vec2 margin = maxTagSize * viewport.Scale();
         const Rect taggedRect = MapRectAround(MapRectCentre(viewport.visible), viewport.visible.GetSize() + margin);
         const bool hasOutposts = !MapGetOutpostList(m_world).empty();
         for (u32 map : MapGetWorldMaps(m_world)) {
-            HFrame tag = Child(CHILD_TAG + map);
-            if (!HasTag(map, hasOutposts) || !MapRectContains(taggedRect, MapWorldAnchor(map))) {
-                FrameDestroy(tag);
-                continue;
-            }
-            if (!tag)
-                tag = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TAG + map, LocationTagProc, map);
-            FrameSendMessage(tag, LOCATION_TAG_SET_OVERVIEW, m_tagsAreSmall);
-            FrameEnable(tag, m_state == State::Detail || m_state == State::Overview);
-            FrameSetAlpha(tag, m_tagOpacity);
+            const bool isVisible = HasTag(map, hasOutposts) && MapRectContains(taggedRect, MapWorldAnchor(map));
+            if (isVisible)
+                ShowTag(map);
+            else
+                FrameDestroy(Child(CHILD_TAG + map));           // accepts tags that don't exist
         }
+    }
+    void ShowTag(u32 map) {
+        HFrame tag = Child(CHILD_TAG + map);
+        if (!tag)
+            tag = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TAG + map, LocationTagProc, map);
+        FrameSendMessage(tag, LOCATION_TAG_SET_OVERVIEW, m_tagsAreSmall);
+        FrameEnable(tag, m_state == State::Detail || m_state == State::Overview);
+        FrameSetAlpha(tag, m_tagOpacity);
     }
 
     // Centres each tag on its location.
@@ -441,25 +489,40 @@ private:
             if (id < CHILD_TAG)
                 return;
             const FrameSize size = FrameGetDesiredSize(child, m_size);
-            FrameSetRect(child, viewport.ToFrame(MapWorldAnchor(id - CHILD_TAG)) - Vec2{size.width, size.height} * 0.5f,
-                         size);
+            const FramePoint centre = viewport.ToFrame(MapWorldAnchor(id - CHILD_TAG));
+            FrameSetRect(child, centre - Vec2{size.width, size.height} * 0.5f, size);
         });
     }
 
-    // Shows information about a location, or travels there after a double click.
-    void OnTagClicked(u32 map, bool isDouble) {
-        if (isDouble && !(ConstMissionGet(map).flags & MAP_PORT)) {
-            UiLocation destination = {map};
-            UiApiGetDistrict(map, &destination.region, &destination.language);
-            return Travel(destination);
-        }
+    // A click on a tag shows information about the location, and a double click travels there. A port has several
+    // destinations, so the player has to choose one.
+    void OnTagNotify(u32 map, u32 code) {
+        const bool isClick = code >= FRAME_NOTIFY_USER;
+        if (!isClick || !MapGetLocationState(map).canTravel)
+            return;
+        const bool isPort = ConstMissionGet(map).flags & MAP_PORT;
+        if (code != LOCATION_TAG_NOTIFY_DOUBLE_CLICK || isPort)
+            return ShowInfo(map);
+        UiLocation destination = {map};
+        UiApiGetDistrict(map, &destination.region, &destination.language);
+        Travel(destination);
+    }
+    // The information is beside the location's icon, towards the centre of the window.
+    void ShowInfo(u32 map) {
         Close(CHILD_INFO);
-        const MapInfoLocation location = {map, GetViewport().ToFrame(MapWorldAnchor(map))};
+        const FramePoint icon = GetViewport().ToFrame(MapWorldAnchor(map));
+        const MapInfoLocation location = {map, icon};
         HFrame info = FrameCreate(frame, 0, CHILD_INFO, MapInfoProc, &location);
         const FrameSize size = FrameGetDesiredSize(info, m_size);
-        const FramePoint icon = location.icon;
-        FrameSetRect(info, {icon.x >= m_size.width / 2 ? icon.x - ICON_GAP - size.width : icon.x + ICON_GAP,
-                            icon.y >= m_size.height / 2 ? icon.y - ICON_GAP - size.height : icon.y + ICON_GAP}, size);
+        FrameSetRect(info, GetInfoPosition(icon, size), size);
+    }
+    FramePoint GetInfoPosition(FramePoint icon, FrameSize size) const {
+        FramePoint lowerLeft = {icon.x + ICON_GAP, icon.y + ICON_GAP};
+        if (icon.x >= m_size.width / 2)
+            lowerLeft.x = icon.x - ICON_GAP - size.width;
+        if (icon.y >= m_size.height / 2)
+            lowerLeft.y = icon.y - ICON_GAP - size.height;
+        return lowerLeft;
     }
 
     void Travel(UiLocation destination) {

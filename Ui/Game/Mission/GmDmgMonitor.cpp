@@ -35,22 +35,21 @@ public:
 
     // The icon is on the side that is nearer to the edge of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr f32 minNameWidth = 100;
+        constexpr f32 minNameWidth = 100, minCountWidth = 25;
         const f32 lineHeight = FontHeight();
-        const bool isRight = FrameMapPoint(frame, {client.width, 0}, 0).x > 0.75f * FrameGetScreenSize().width;
-        const u32 side = isRight ? MARGINS_RIGHT : MARGINS_LEFT;
+        const bool isAtRightEdge = IsAtRightEdge(client);
+        const u32 side = isAtRightEdge ? MARGINS_RIGHT : MARGINS_LEFT;
         UiPlacer placer(client.Size(), false);
         placer.AddGap(MARGINS_BOTTOM, lineHeight / 2);
         placer.Place(Child(ICON), side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ICON_SIZE, ICON_SIZE});
         placer.AddGap(side, lineHeight / 2);
-        placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, 25});
+        placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, minCountWidth});
         placer.AddGap(side, FrameIsShown(Child(COUNT)) ? lineHeight : 0);
         FrameShow(Child(NAME), placer.remaining.Width() >= minNameWidth);
         placer.Place(Child(NAME), side | MARGINS_CENTRE);
         if (Child(ICON))
-            FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_TOP | (isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
-                                     FRAME_TIP_TOP | (isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT), {});
+            PlaceTooltip(isAtRightEdge);
     }
 
     // Shows the skill and how often it has hit.
@@ -70,23 +69,45 @@ public:
 private:
     enum : u32 { ICON, NAME, COUNT };
 
+    // Returns true if the right end of this row is in the last quarter of the screen.
+    bool IsAtRightEdge(const FrameClientSizeMsg& client) const {
+        const f32 rightEnd = FrameMapPoint(frame, {client.width, 0}, 0).x;
+        return rightEnd > 0.75f * FrameGetScreenSize().width;
+    }
+    // Places the tooltip beside the icon, away from the edge of the screen.
+    void PlaceTooltip(bool isAtRightEdge) const {
+        constexpr u32 left = FRAME_TIP_TOP | FRAME_TIP_LEFT, right = FRAME_TIP_TOP | FRAME_TIP_RIGHT;
+        if (isAtRightEdge)
+            FrameSetTooltipPlacement(Child(ICON), left, right, {});
+        else
+            FrameSetTooltipPlacement(Child(ICON), right, left, {});
+    }
+
     // Creates the icon again. For a moment, the new icon is larger than usual.
     void ShowIcon(u32 skill) {
-        constexpr FrameRect unit = {0, 0, 1, 1};
+        // The keys of each track are {seconds since the previous key, curve, value}.
         static constexpr FloaterKey<f32> opacity[] = {{0, FLOATER_HOLD, 1}};
         static constexpr FloaterKey<Vec2> position[] = {{0, FLOATER_HOLD, {ICON_SIZE / 2, ICON_SIZE / 2}}};
         static constexpr FloaterKey<f32> scale[] = {
             {0, FLOATER_HOLD, 8}, {0.05f, FLOATER_SLOW_START, 48}, {0.1f, FLOATER_SLOW_START, ICON_SIZE}};
+        const HandlePtr<HGrModel> model = MakeSkillModel(skill);
+        const FloaterParams params = {model.get(), UNIT_SQUARE, {1, 1}, opacity, position, scale};
+        Close(ICON);
+        const HFrame icon = FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &params);
+        FrameSetMouseFlags(icon, FRAME_MOUSE_HOVER, ~FRAME_MOUSE_HOVER);        // has a tooltip, but ignores clicks
+        GmTipSkillSet(icon, {skill});
+    }
+
+    static constexpr FrameRect UNIT_SQUARE = {0, 0, 1, 1};
+
+    // Draws the skill's image, and makes a square with it.
+    HandlePtr<HGrModel> MakeSkillModel(u32 skill) const {
+        constexpr u32 cell = 0;
+        UiIconDrawSkill(m_images.get(), cell, skill, 0);
         FrameSize extent;
         Vec2 origin;
-        UiIconDrawSkill(m_images.get(), 0, skill, 0);
-        const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_images.get(), 0, extent, origin));
-        const HandlePtr<HGrModel> model(SkImageMakeQuadModel(unit, material.get(), origin, extent));
-        const FloaterParams params = {model.get(), unit, {1, 1}, opacity, position, scale};
-        Close(ICON);
-        FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &params), FRAME_MOUSE_HOVER,
-                           ~FRAME_MOUSE_HOVER);
-        GmTipSkillSet(Child(ICON), {skill});
+        const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_images.get(), cell, extent, origin));
+        return HandlePtr<HGrModel>(SkImageMakeQuadModel(UNIT_SQUARE, material.get(), origin, extent));
     }
 
     HandlePtr<HFrameImageList> m_images;
@@ -99,6 +120,7 @@ public:
         RegisterMessages({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+    // Each row has the same height. Rows that don't fit any more are closed.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const f32 height = FontHeight() / 2 + ICON_SIZE;
         const u32 count = u32(std::max(client.height, 0.0f) / height);
@@ -112,21 +134,16 @@ public:
 
     // Fades rows out after a while. While the player is dead, all rows stay, so that the player can read them.
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr f32 shownSeconds = 4.75f, fadeSeconds = 0.25f;
+        constexpr f32 shownSeconds = 4.75f;
         for (u32 i = 0; i < m_rows.size(); ++i) {
             Row& row = m_rows[i];
             row.age += tick.smoothed;
-            if (!row.hits.skill || row.age <= shownSeconds)
+            const bool isOld = !row.IsFree() && row.age > shownSeconds;
+            if (!isOld)
                 continue;
-            if (Send(i, CEntry::IS_HOVERED) || IsPlayerDead())
-                continue;
-            const f32 alpha = FrameGetAlpha(Child(i)) - tick.smoothed / fadeSeconds;
-            if (alpha > 0) {
-                FrameSetAlpha(Child(i), alpha);
-            } else {
-                row = {};
-                Close(i);
-            }
+            const bool isBeingRead = Send(i, CEntry::IS_HOVERED) || IsPlayerDead();
+            if (!isBeingRead)
+                FadeOut(i, tick.smoothed);
         }
     }
 
@@ -138,18 +155,17 @@ public:
         GmHelpGuideNoteSkill(skill);
         if (m_rows.empty())
             return 0;
-        // Use the skill's row if there is one, or else a free one, or else the oldest.
-        const auto getSkill = [](const Row& row) { return row.hits.skill; };
-        auto row = std::ranges::find(m_rows, skill, getSkill);
-        if (row == m_rows.end())
-            row = std::ranges::find(m_rows, 0u, getSkill);
-        if (row == m_rows.end())
-            row = std::ranges::max_element(m_rows, {}, &Row::age);
-        *row = {{skill, row->hits.skill == skill ? row->hits.count + 1 : 1}};
+        const u32 index = FindRowFor(skill);
+        Row& row = m_rows[index];
+        if (row.hits.skill != skill)
+            row.hits = {skill, 0};
+        ++row.hits.count;
+        row.age = 0;
 
-        const u32 id = u32(row - m_rows.begin());
-        FrameSetAlpha(Child(id) ? Child(id) : FrameCreate(frame, 0, id, UiCtlInstance<CEntry>), 1);
-        Send(id, CEntry::SHOW_HITS, &row->hits);
+        if (!Child(index))
+            FrameCreate(frame, 0, index, UiCtlInstance<CEntry>);
+        FrameSetAlpha(Child(index), 1);
+        Send(index, CEntry::SHOW_HITS, &row.hits);
         FrameInvalidateLayout(frame);
         return 0;
     }
@@ -163,7 +179,33 @@ private:
     struct Row {
         Hits hits = {};                         // skill 0: the row is free and has no child
         f32  age = 0;
+
+        bool IsFree() const { return !hits.skill; }
     };
+
+    // Returns the skill's row if there is one, or else a free one, or else the oldest.
+    u32 FindRowFor(u32 skill) const {
+        for (u32 i = 0; i < m_rows.size(); ++i)
+            if (m_rows[i].hits.skill == skill)
+                return i;
+        for (u32 i = 0; i < m_rows.size(); ++i)
+            if (m_rows[i].IsFree())
+                return i;
+        return u32(std::ranges::max_element(m_rows, {}, &Row::age) - m_rows.begin());
+    }
+
+    // Continues to fade a row out. At the end, the row becomes free.
+    void FadeOut(u32 index, f32 seconds) {
+        constexpr f32 fadeSeconds = 0.25f;
+        const f32 alpha = FrameGetAlpha(Child(index)) - seconds / fadeSeconds;
+        if (alpha > 0) {
+            FrameSetAlpha(Child(index), alpha);
+        } else {
+            m_rows[index] = {};
+            Close(index);
+        }
+    }
+
     std::vector<Row> m_rows;                    // as many as fit
 };
 
