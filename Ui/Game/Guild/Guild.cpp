@@ -73,21 +73,26 @@ private:
 
     // Describes the guild, and enables the button if the player can travel to its hall.
     void Refresh() {
-        enum : u32 { TEXT_SUMMARY = 31242, TEXT_NONE = 537 };
         const GuildRecord* found = GuCliFindGuild(GUILD_OWN);
         const GuildRecord guild = found ? *found : GuildRecord();
-        const auto [faction, points] = GuCliGetAllianceFaction();
         Enable(TRAVEL, GuildCanTravel() && guild.featureLevel >= GUILD_LEVEL_HALL);
         CtlTextSetText(Child(TITLE), GuildFormatTitle(guild.name, guild.tag));
-
-        const u32 factionText = faction < GUILD_NO_FACTION ? ConstCharGetFactionName(faction) : TEXT_NONE;
-        const TextArg region = {TextCoded1, TextEncodeId(UiApiGetRegionTextId(s32(guild.region)))};
-        const TextArg rank = {TextCoded2,
-                              guild.ladderRank ? TextEncodeNumber(guild.ladderRank) : TextEncodeId(TEXT_NONE)};
-        const char16_t* summary = TextEncodeIdArgs(
-            TEXT_SUMMARY, {{TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
-                           region, rank, {TextCoded3, TextEncodeId(factionText)}});
-        CtlTextMlSetText(Child(STATUS), summary);
+        CtlTextMlSetText(Child(STATUS), FormatSummary(guild));
+    }
+    static const char16_t* FormatSummary(const GuildRecord& guild) {
+        enum : u32 { TEXT_SUMMARY = 31242, TEXT_NONE = 537 };
+        const auto [faction, factionPoints] = GuCliGetAllianceFaction();
+        const u32 region = UiApiGetRegionTextId(s32(guild.region));
+        const char16_t* rank = guild.ladderRank ? TextEncodeNumber(guild.ladderRank) : TextEncodeId(TEXT_NONE);
+        const u32 factionName = faction < GUILD_NO_FACTION ? ConstCharGetFactionName(faction) : TEXT_NONE;
+        return TextEncodeIdArgs(TEXT_SUMMARY, {
+                                                  {TextNum1, guild.rating},
+                                                  {TextNum2, factionPoints},
+                                                  {TextNum3, guild.tournamentPoints},
+                                                  {TextCoded1, TextEncodeId(region)},
+                                                  {TextCoded2, rank},
+                                                  {TextCoded3, TextEncodeId(factionName)},
+                                              });
     }
 
 public:

@@ -162,40 +162,41 @@ std::vector<Command> GetOwnCommands() {
     return {{GUILD_TX_LEAVE_AS_LEADER, TEXT_DISBAND, ASK_DISBAND}};
 }
 
+void AddOfficerCommands(std::vector<Command>& commands, u32 ownRank, u32 rank) {
+    enum : u32 {
+        TEXT_CANCEL_INVITATION = 548, TEXT_KICK = 562, TEXT_REMOVE_GUEST = 563, TEXT_PROMOTE = 568,
+        ASK_REMOVE_GUEST = 611, ASK_KICK = 613, ASK_PROMOTE = 615, ASK_CANCEL_INVITATION = 616,
+    };
+    if (rank == GUILD_RANK_INVITED)
+        commands.push_back({GUILD_TX_CANCEL_MEMBER_INVITE, TEXT_CANCEL_INVITATION, ASK_CANCEL_INVITATION});
+    if (rank == GUILD_RANK_MEMBER)
+        commands.push_back({GUILD_TX_PROMOTE, TEXT_PROMOTE, ASK_PROMOTE});
+    if (rank == GUILD_RANK_GUEST)
+        commands.push_back({GUILD_TX_REMOVE_GUEST, TEXT_REMOVE_GUEST, ASK_REMOVE_GUEST});
+    if (rank >= GUILD_RANK_MEMBER && rank < ownRank)
+        commands.push_back({GUILD_TX_KICK, TEXT_KICK, ASK_KICK});
+}
+void AddLeaderCommands(std::vector<Command>& commands, u32 rank) {
+    enum : u32 { TEXT_DEMOTE = 560, TEXT_MAKE_LEADER = 561, ASK_DEMOTE = 608, ASK_MAKE_LEADER = 609 };
+    if (rank >= GUILD_RANK_MEMBER)
+        commands.push_back({GUILD_TX_MAKE_LEADER, TEXT_MAKE_LEADER, ASK_MAKE_LEADER});
+    if (rank == GUILD_RANK_OFFICER)
+        commands.push_back({GUILD_TX_DEMOTE, TEXT_DEMOTE, ASK_DEMOTE});
+}
+
 // Returns the commands that the player's rank allows for a member.
 std::vector<Command> GetCommands(const GuildMember& member) {
-    enum : u32 {
-        TEXT_WHISPER = 443, TEXT_CANCEL_INVITATION = 548, TEXT_DEMOTE = 560, TEXT_MAKE_LEADER = 561, TEXT_KICK = 562,
-        TEXT_REMOVE_GUEST = 563, TEXT_PROMOTE = 568,
-    };
-    enum : u32 {
-        ASK_DEMOTE = 608, ASK_MAKE_LEADER = 609, ASK_REMOVE_GUEST = 611, ASK_KICK = 613, ASK_PROMOTE = 615,
-        ASK_CANCEL_INVITATION = 616,
-    };
+    constexpr u32 textWhisper = 443;
     if (IsPlayer(member))
         return GetOwnCommands();
-
-    const u32 ownRank = GuCliGetOwnRank();
-    const u32 rank = member.rank;
     std::vector<Command> commands;
     if (IsOnline(member))
-        commands.push_back({WHISPER, TEXT_WHISPER});
-    if (ownRank >= GUILD_RANK_OFFICER) {
-        if (rank == GUILD_RANK_INVITED)
-            commands.push_back({GUILD_TX_CANCEL_MEMBER_INVITE, TEXT_CANCEL_INVITATION, ASK_CANCEL_INVITATION});
-        if (rank == GUILD_RANK_MEMBER)
-            commands.push_back({GUILD_TX_PROMOTE, TEXT_PROMOTE, ASK_PROMOTE});
-        if (rank == GUILD_RANK_GUEST)
-            commands.push_back({GUILD_TX_REMOVE_GUEST, TEXT_REMOVE_GUEST, ASK_REMOVE_GUEST});
-        if (rank >= GUILD_RANK_MEMBER && rank < ownRank)
-            commands.push_back({GUILD_TX_KICK, TEXT_KICK, ASK_KICK});
-    }
-    if (ownRank == GUILD_RANK_LEADER) {
-        if (rank >= GUILD_RANK_MEMBER)
-            commands.push_back({GUILD_TX_MAKE_LEADER, TEXT_MAKE_LEADER, ASK_MAKE_LEADER});
-        if (rank == GUILD_RANK_OFFICER)
-            commands.push_back({GUILD_TX_DEMOTE, TEXT_DEMOTE, ASK_DEMOTE});
-    }
+        commands.push_back({WHISPER, textWhisper});
+    const u32 ownRank = GuCliGetOwnRank();
+    if (ownRank >= GUILD_RANK_OFFICER)
+        AddOfficerCommands(commands, ownRank, member.rank);
+    if (ownRank == GUILD_RANK_LEADER)
+        AddLeaderCommands(commands, member.rank);
     return commands;
 }
 

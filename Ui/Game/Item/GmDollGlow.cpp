@@ -9,8 +9,8 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Game/Item/ItemArt.h"
 
-// Creates a disc with a layer of rays and two layers of clouds, which Draw moves at different speeds.
-GmDollGlow::GmDollGlow() {
+// Makes a material with a layer of rays and two layers of clouds.
+static HandlePtr<HGrMaterial> MakeMaterial() {
     constexpr u32 fullSizeOnly = 0x30;              // texture flags
     const HandlePtr<HGrTexture> rays(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_RAYS), fullSizeOnly));
     const HandlePtr<HGrTexture> clouds(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_CLOUDS), fullSizeOnly));
@@ -24,11 +24,15 @@ GmDollGlow::GmDollGlow() {
     const u32 layerFlags[layerCount] = {raysFlags, GR_LAYER_TRANSFORMED, GR_LAYER_TRANSFORMED};
     const s32 textureArrays[layerCount] = {0, 0, 0};
     const s32 transforms[layerCount] = {-1, 0, 1};  // slots of GrModelSetTexTransform; -1: doesn't move
-    const HandlePtr<HGrMaterial> material(GrMaterialCreate(layerCount, textures, blendModes, layerFlags, textureArrays,
-                                                           transforms, GR_MATERIAL_FLAT, 0));
+    return HandlePtr<HGrMaterial>(
+        GrMaterialCreate(layerCount, textures, blendModes, layerFlags, textureArrays, transforms, GR_MATERIAL_FLAT, 0));
+}
 
+// Creates a disc, on which Draw moves the clouds at different speeds.
+GmDollGlow::GmDollGlow() {
     constexpr u32 segments = 32, wholeTexture = 1;
     constexpr f32 radius = 184.3687f;
+    const HandlePtr<HGrMaterial> material = MakeMaterial();
     m_model.reset(GrModelCreateDisc({0, 0, 0}, segments, radius, wholeTexture, material.get()));
     GrModelSetLayer(m_model.get(), GR_LAYER_UI);
 }

@@ -80,8 +80,8 @@ struct BaldStyles {
     u32 replacement;
 
     bool Contain(u32 appearance) const {
-        const bool isSameBody = profession == GetField(appearance, CHAR_PROFESSION) &&
-                                sex == GetField(appearance, CHAR_SEX);
+        const bool isSameBody =
+            profession == GetField(appearance, CHAR_PROFESSION) && sex == GetField(appearance, CHAR_SEX);
         return isSameBody && styles >> GetField(appearance, CHAR_HAIR_STYLE) & 1;
     }
 };

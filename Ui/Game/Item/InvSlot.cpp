@@ -325,7 +325,7 @@ private:
             return GM_DROP_EQUIP;
         if (item == m_item || !AcceptsMove(drag.kind, item))
             return GetRefusal();
-        // In these two cases, holding the item over a bag to open it wouldn't help: GetRefusal() isn't the answer.
+        // For these two reasons, even a slot with a bag refuses the item completely.
         if (IsRefusedByPack(item))
             return GM_DROP_REFUSE;
         if (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item))

@@ -100,11 +100,8 @@ public:
         } else if (notify.childId == CHILD_DISTRICT && notify.code == UI_DISTRICT_NOTIFY_CHOSEN) {
             const auto& location = notify.a.Ref<const UiLocation>();
             m_destination = {m_destination.map, location.region, location.language, location.district};
-        } else if (notify.childId == CHILD_PORTS && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
-            SetDestination(notify.a.U32());
-        } else if (notify.childId == CHILD_PORTS && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
-                   notify.a.Ref<CtlItemNotify>().code == CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK) {
-            Send(CHILD_TRAVEL, CTL_BTN_CLICK);
+        } else if (notify.childId == CHILD_PORTS) {
+            OnPortsNotify(notify);
         }
     }
 
@@ -118,13 +115,14 @@ public:
     intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
         const MapRecord& record = ConstMissionGet(m_destination.map);
         const GuildHallRecord* holder = record.hallLevel ? GuCliFindHallRecord(m_destination.map) : nullptr;
+        const bool isPort = record.flags & MAP_PORT;
         if (Child(CHILD_DISTRICT)) {
-            const UiLocation location = {MapFollowRedirect(m_destination.map), m_destination.region,
-                                         m_destination.language, m_destination.district};
+            UiLocation location = m_destination;
+            location.map = MapFollowRedirect(m_destination.map);
             Send(CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &location);
-            Enable(CHILD_DISTRICT, !(record.flags & MAP_PORT));
+            Enable(CHILD_DISTRICT, !isPort);
         }
-        Enable(CHILD_TRAVEL, !(record.flags & MAP_PORT));
+        Enable(CHILD_TRAVEL, !isPort);
         Send(CHILD_IMAGE, UI_MAP_IMAGE_SET, m_destination.map);
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(record.name));
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), FormatDescription(record, holder));
@@ -140,6 +138,17 @@ private:
         CHILD_PORTS_TITLE, CHILD_TITLE,
     };
     static constexpr f32 WIDTH = 380, PORTS_WIDTH = 180, GAP = 8;
+
+    // A double click on a destination travels there.
+    void OnPortsNotify(const FrameNotify& notify) {
+        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+            SetDestination(notify.a.U32());
+        } else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+            const auto& item = notify.a.Ref<CtlItemNotify>();
+            if (item.code == CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK)
+                Send(CHILD_TRAVEL, CTL_BTN_CLICK);
+        }
+    }
 
     // Adds the list of destinations that a port leads to.
     void AddPorts(u32 world) {

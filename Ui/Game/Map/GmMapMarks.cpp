@@ -39,6 +39,14 @@ Vec2 GetAgentPosition(u32 agent) {
     return {position.x, position.y};
 }
 
+GrColor GetDotColor(u32 agent, bool isDimmed) {
+    constexpr GrColor opaque = 0xFF000000;
+    GrColor color = AgentViewGetAllegianceColor(agent, false);
+    if (isDimmed)                                 // halve the brightness of red, green and blue
+        color = color >> 1 & 0x7F7F7F;
+    return opaque | color;
+}
+
 }  // namespace
 
 // Returns the markers that have all of these flags and are visible: the player has explored that place, or it is always
@@ -79,6 +87,7 @@ std::optional<Vec2> MapGetCameraDirection(bool canLookBehind) {
 void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 radius, u32 ringedAgent,
                       const std::function<std::optional<Vec2>(Vec2)>& toFrame) {
     constexpr GrColor ringColor = 0xFFFFFF00;
+    constexpr f32 ringScale = 1.5f;
     UiMesh dots, ring;
     std::vector<u32> agents;
     for (const DotPass& pass : DOT_PASSES) {
@@ -89,12 +98,10 @@ void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 rad
             const std::optional<Vec2> centre = toFrame(GetAgentPosition(agent));
             if (!centre)
                 continue;
-            GrColor color = AgentViewGetAllegianceColor(agent, false);
-            if (pass.isDimmed)                    // dead characters: halve the brightness of red, green and blue
-                color = color >> 1 & 0x7F7F7F;
-            dots.AddSprite(*centre, {radius, radius}, 0, cell, 0xFF000000 | color);
-            if (agent == ringedAgent && ring.IsEmpty())
-                ring.AddSprite(*centre, Vec2{radius, radius} * 1.5f, 0, cell, ringColor);
+            dots.AddSprite(*centre, {radius, radius}, 0, cell, GetDotColor(agent, pass.isDimmed));
+            const bool needsRing = agent == ringedAgent && ring.IsEmpty();
+            if (needsRing)
+                ring.AddSprite(*centre, Vec2{radius, radius} * ringScale, 0, cell, ringColor);
         }
     }
     dots.Draw(frame, materials.File(MAP_FILE_DOTS), layer);

@@ -171,6 +171,30 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
     return mesh;
 }
 
+// The corners of a rectangle on the map, counter-clockwise from the top left.
+using RectCorners = std::array<UiVertex, 4>;
+RectCorners GetCorners(const Rect& rect, GrColor color) {
+    return {{
+        {{rect.left, rect.top}, {}, color},
+        {{rect.left, rect.bottom}, {}, color},
+        {{rect.right, rect.bottom}, {}, color},
+        {{rect.right, rect.top}, {}, color},
+    }};
+}
+// Fills the space between two rectangles with a gradient between their colours.
+void AddGradient(UiMesh& mesh, const RectCorners& outer, const RectCorners& inner) {
+    for (size_t i = 0; i < outer.size(); ++i) {
+        const size_t next = (i + 1) % outer.size();
+        mesh.AddQuad(outer[i], outer[next], inner[next], inner[i]);
+    }
+}
+
+// Returns the visible border of a dialog, which isn't exactly that of its frame.
+FrameRect GetVisibleBorder(const FrameRect& frame) {
+    constexpr f32 leftInset = 5, bottomInset = 4, rightInset = 4, topOverhang = 3;
+    return {frame.left + leftInset, frame.bottom + bottomInset, frame.right - rightInset, frame.top + topOverhang};
+}
+
 }  // namespace
 
 void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits,
@@ -178,24 +202,12 @@ void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& 
     constexpr GrColor transparent = 0;
     const Rect& visible = viewport.visible;
     width = std::min({width, limits.GetSize().x / 2, limits.GetSize().y / 2});
-    // The space between neighbouring rectangles is filled with a gradient between their colours.
-    const struct { Rect rect; GrColor color; } rings[] = {
-        {{std::min(visible.left, limits.left), std::min(visible.top, limits.top), std::max(visible.right, limits.right),
-          std::max(visible.bottom, limits.bottom)}, UI_BLACK},
-        {limits, UI_BLACK},
-        {{limits.left + width, limits.top + width, limits.right - width, limits.bottom - width}, transparent},
-    };
-    // Returns a corner of a rectangle, counted counter-clockwise from the top left. Corner 4 is the first one again.
-    auto getCorner = [&](u32 ring, u32 i) {
-        const Rect& rect = rings[ring].rect;
-        return UiVertex{
-            {i % 4 < 2 ? rect.left : rect.right, (i + 1) % 4 < 2 ? rect.top : rect.bottom}, {}, rings[ring].color};
-    };
+    const Rect everything = {std::min(visible.left, limits.left), std::min(visible.top, limits.top),
+                             std::max(visible.right, limits.right), std::max(visible.bottom, limits.bottom)};
+    const Rect clear = {limits.left + width, limits.top + width, limits.right - width, limits.bottom - width};
     UiMesh mesh;
-    for (u32 ring = 0; ring < 2; ++ring)
-        for (u32 i = 0; i < 4; ++i)
-            mesh.AddQuad(getCorner(ring, i), getCorner(ring, i + 1), getCorner(ring + 1, i + 1),
-                         getCorner(ring + 1, i));
+    AddGradient(mesh, GetCorners(everything, UI_BLACK), GetCorners(limits, UI_BLACK));
+    AddGradient(mesh, GetCorners(limits, UI_BLACK), GetCorners(clear, transparent));
     mesh.Draw(frame, materials.White(), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
@@ -205,24 +217,24 @@ void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) 
     const bool isBuildingBackground = content.layers & 1;
     if (!isBuildingBackground)
         return;
-    constexpr f32 leftInset = 5, bottomInset = 4, rightInset = 4, topOverhang = 3;
     constexpr GrColor shadow = 0x60000000;
     const FrameRect& outer = content.frame;
-    const FrameRect inner = {outer.left + leftInset, outer.bottom + bottomInset, outer.right - rightInset,
-                             outer.top + topOverhang};            // the visible border
+    const FrameRect border = GetVisibleBorder(outer);
     const Vec2 tipInFrame = FrameMapPoint(FrameGetParent(frame), tip, frame);
-    const bool isRight = tipInFrame.x >= (outer.left + outer.right) / 2;
-    const bool isAbove = tipInFrame.y >= (outer.bottom + outer.top) / 2;
-    const Vec2 nearCorner = {isRight ? inner.right : inner.left, isAbove ? inner.top : inner.bottom};
-    const Vec2 farCorner = {isRight ? inner.left : inner.right, isAbove ? inner.bottom : inner.top};
+    Vec2 nearCorner = {border.left, border.bottom};
+    Vec2 farCorner = {border.right, border.top};
+    if (tipInFrame.x >= (outer.left + outer.right) / 2)
+        std::swap(nearCorner.x, farCorner.x);
+    if (tipInFrame.y >= (outer.bottom + outer.top) / 2)
+        std::swap(nearCorner.y, farCorner.y);
     UiMesh mesh;
     auto addTriangle = [&](Vec2 otherCorner) {
         const UiVertex triangle[] = {{tipInFrame, {}}, {nearCorner, {}}, {otherCorner, {}}};
         mesh.AddFan(triangle);
     };
-    if (tipInFrame.y < inner.bottom || tipInFrame.y > inner.top)
+    if (tipInFrame.y < border.bottom || tipInFrame.y > border.top)
         addTriangle({farCorner.x, nearCorner.y});
-    if (tipInFrame.x < inner.left || tipInFrame.x > inner.right)
+    if (tipInFrame.x < border.left || tipInFrame.x > border.right)
         addTriangle({nearCorner.x, farCorner.y});
     mesh.Draw(frame, UiMaterialFromColor(shadow).get(), 0);
 }
@@ -236,14 +248,19 @@ MapView::MapView(u32 world, bool hasClouds)
     if (m_ramp.empty())
         m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP, FILE_USE_REQUESTED);
     RebuildFrontier();
-    if (!hasClouds)                               // the map is never zoomed out
-        return;
-    const WorldRecord& record = ConstWorldGet(world);
+    if (hasClouds)                                // otherwise, the map is never zoomed out
+        CreateOverview();
+}
+
+void MapView::CreateOverview() {
+    const WorldRecord& record = ConstWorldGet(m_world);
     const Vec2 size = GetImageSize(record) / Vec2{f32(record.fogs.columns), f32(record.fogs.rows)};
     for (u32 row = 0; row < record.fogs.rows; ++row)
         for (u32 column = 0; column < record.fogs.columns; ++column)
-            m_overview.push_back(
-                {GetCellRect(column, row, size), OpenImage(ConstWorldMapGetFogName(world, column, row)), {}});
+            m_overview.push_back({
+                .rect = GetCellRect(column, row, size),
+                .material = OpenImage(ConstWorldMapGetFogName(m_world, column, row)),
+            });
 }
 
 void MapView::RebuildFrontier() {
@@ -290,6 +307,9 @@ void MapView::StepTiles(f32 seconds, const Rect& detailedPart) {
 
 // Draws the parts of the map from bottom to top.
 void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
+    UiMesh background;
+    background.AddRect({0, 0, viewport.size.width, viewport.size.height}, UI_WHOLE_TEXTURE, UI_BLACK);
+    background.Draw(frame, m_materials.White(), MAP_LAYER);
     DrawBase(frame, viewport);
     if (detail > 0) {
         const f32 tileOpacity = std::pow(detail, 0.25f);          // rises quickly when the player zooms in
@@ -346,9 +366,6 @@ Rect MapView::GetBaseRect() const {
 
 // Draws the coarse image. Adjacent parts share a row of texels, so that there are no visible seams.
 void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
-    UiMesh background;
-    background.AddRect({0, 0, viewport.size.width, viewport.size.height}, UI_WHOLE_TEXTURE, UI_BLACK);
-    background.Draw(frame, m_materials.White(), MAP_LAYER);
     const WorldRecord& world = ConstWorldGet(m_world);
     const f32 texels = f32(world.tileSize), halfTexel = 0.5f / texels;
     // Each part repeats a row of texels of the previous one, so it adds one less than it has.
@@ -424,16 +441,16 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     constexpr f32 radius = 12;                    // in units of the frame
     constexpr f32 turnSeconds = 16;               // in which the star spins once
     const bool isZoomedIn = detail == 1;
-    const bool showsExit = m_exit && isZoomedIn;
-    const std::optional<Vec2> position = showsExit ? m_exit : m_objective;
-    if (!position)
+    struct { Vec2 position; Rect uv; f32 angle; } sprite;
+    if (m_exit && isZoomedIn)
+        sprite = {*m_exit, MAP_QUEST_ARROW, GetExitAngle(*m_exit)};
+    else if (m_objective)
+        sprite = {*m_objective, MAP_QUEST_MARKER, -f32(std::fmod(m_time, turnSeconds)) * PI / (turnSeconds / 2)};
+    else
         return;
-    const f32 starAngle = -f32(std::fmod(m_time, turnSeconds)) * PI / (turnSeconds / 2);
-    const f32 angle = showsExit ? GetExitAngle(*position) : starAngle;
     UiMesh mesh;
-    mesh.AddSprite(viewport.ToFrame(*position), {radius, radius}, angle,
-                   showsExit ? MAP_QUEST_ARROW : MAP_QUEST_MARKER);
-    const f32 opacity = GetQuestMarkerOpacity(*position, detail);
+    mesh.AddSprite(viewport.ToFrame(sprite.position), {radius, radius}, sprite.angle, sprite.uv);
+    const f32 opacity = GetQuestMarkerOpacity(sprite.position, detail);
     mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity));
 }
 

@@ -62,6 +62,7 @@ private:
     };
     void DrawImagePart(HFrame frame, const MapViewport& viewport, ImagePart& part, f32 opacity,
                        std::span<const f32> ramp = {}) const;
+    void CreateOverview();
     void StepTiles(f32 seconds, const Rect& detailedPart);
     void DrawBase(HFrame frame, const MapViewport& viewport);
     Rect GetBaseRect() const;

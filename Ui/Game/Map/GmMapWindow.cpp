@@ -303,15 +303,20 @@ private:
         }
     }
 
+    // Draws an arrow for the player or, for observers, the camera. It points in the direction of the view.
     void DrawArrow() {
         constexpr f32 offset = 4.5f;              // from the position to the centre of the arrow's image
         const bool isObserving = MsCliIsObserving();
-        const Vec3 camera = GmCamGetView().eye;
         const Vec2 direction = MapGetCameraDirection(isObserving).value_or(Vec2{0, 1});
-        const FramePoint position =
-            isObserving ? ToFrame({camera.x, camera.y}) : GetViewport().ToFrame(m_followedPoint);
-        DrawIcon(m_materials.File(isObserving ? MAP_FILE_OBSERVER : MAP_FILE_PLAYER), position + direction * offset,
-                 UI_WHOLE_TEXTURE, std::atan2(-direction.x, direction.y));
+        const f32 angle = std::atan2(-direction.x, direction.y);
+        if (isObserving) {
+            const Vec3 camera = GmCamGetView().eye;
+            const FramePoint position = ToFrame({camera.x, camera.y});
+            DrawIcon(m_materials.File(MAP_FILE_OBSERVER), position + direction * offset, UI_WHOLE_TEXTURE, angle);
+        } else {
+            const FramePoint position = GetViewport().ToFrame(m_followedPoint);
+            DrawIcon(m_materials.File(MAP_FILE_PLAYER), position + direction * offset, UI_WHOLE_TEXTURE, angle);
+        }
     }
 
     struct Hit {
