@@ -19,128 +19,177 @@ auto RoundedBox(f32 width, f32 height, f32 inset, f32 radius) {
     };
 }
 
-void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color& color) {
-    // The functions below take positions in the icon's square, from 0 to 1.
-    auto toCanvas = [&](f32 x, f32 y) { return Point{corner.x + x * size, corner.y + y * size}; };
-    const f32 thickness = std::max(1.5f, size / 9);
-    auto line = [&](f32 fromX, f32 fromY, f32 toX, f32 toY) {
-        canvas.Line(color, toCanvas(fromX, fromY), toCanvas(toX, toY), thickness);
-    };
-    auto triangle = [&](Point a, Point b, Point c) {
-        canvas.Polygon(color, {toCanvas(a.x, a.y), toCanvas(b.x, b.y), toCanvas(c.x, c.y)});
-    };
-    auto frame = [&] {
-        line(.2f, .2f, .8f, .2f);
-        line(.8f, .2f, .8f, .8f);
-        line(.8f, .8f, .2f, .8f);
-        line(.2f, .8f, .2f, .2f);
-    };
-    auto dot = [&](f32 x, f32 y) { canvas.Line(color, toCanvas(x, y), toCanvas(x, y), thickness * 1.2f); };
-    auto disc = [&](f32 diameter) { canvas.Line(color, toCanvas(.5f, .5f), toCanvas(.5f, .5f), size * diameter); };
-    auto circle = [&](f32 radius, f32 lineWidth) {
-        canvas.Fill(color, [&, centre = toCanvas(.5f, .5f)](f32 x, f32 y) {
-            return std::abs(std::hypot(x - centre.x, y - centre.y) - size * radius) - lineWidth / 2;
+// Draws the lines and shapes of an icon. Positions and radii are fractions of the icon's side, from its upper left
+// corner.
+class IconPen {
+public:
+    IconPen(Canvas& canvas, Point corner, f32 size, const Color& color)
+        : m_canvas(canvas), m_corner(corner), m_size(size), m_color(color), m_thickness(std::max(1.5f, size / 9)) {}
+
+    void Line(Point from, Point to) { m_canvas.Line(m_color, ToCanvas(from), ToCanvas(to), m_thickness); }
+    void Dot(Point centre) {
+        m_canvas.Line(m_color, ToCanvas(centre), ToCanvas(centre), m_thickness * 1.2f);
+    }
+    void Triangle(Point a, Point b, Point c) { m_canvas.Polygon(m_color, {ToCanvas(a), ToCanvas(b), ToCanvas(c)}); }
+    void Tick() {
+        Line({.3f, .5f}, {.45f, .66f});
+        Line({.45f, .66f}, {.72f, .32f});
+    }
+    void Frame() {
+        Line({.2f, .2f}, {.8f, .2f});
+        Line({.8f, .2f}, {.8f, .8f});
+        Line({.8f, .8f}, {.2f, .8f});
+        Line({.2f, .8f}, {.2f, .2f});
+    }
+
+    // The round shapes have the same centre as the icon.
+    void Disc(f32 radius) { m_canvas.Line(m_color, ToCanvas(MIDDLE), ToCanvas(MIDDLE), m_size * 2 * radius); }
+    void Circle(f32 radius) { DrawRing(radius, m_thickness); }
+    void ThinCircle(f32 radius) { DrawRing(radius, m_thickness / 1.5f); }
+
+private:
+    static constexpr Point MIDDLE = {.5f, .5f};
+
+    Point ToCanvas(Point point) const { return {m_corner.x + point.x * m_size, m_corner.y + point.y * m_size}; }
+    void DrawRing(f32 radius, f32 lineWidth) {
+        const Point centre = ToCanvas(MIDDLE);
+        m_canvas.Fill(m_color, [&](f32 x, f32 y) {
+            return std::abs(std::hypot(x - centre.x, y - centre.y) - m_size * radius) - lineWidth / 2;
         });
-    };
-    auto ring = [&] { circle(.36f, thickness / 1.5f); };
+    }
+
+    Canvas& m_canvas;
+    const Point m_corner;
+    const f32 m_size;
+    const Color m_color;
+    const f32 m_thickness;
+};
+
+void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color& color) {
+    constexpr f32 signRadius = .36f;              // of the circle around i, ? and !
+    IconPen pen(canvas, corner, size, color);
     switch (icon) {
     case ArtIcon::None: break;
     case ArtIcon::Info:
-        ring();
-        dot(.5f, .33f);
-        line(.5f, .48f, .5f, .68f);
+        pen.ThinCircle(signRadius);
+        pen.Dot({.5f, .33f});
+        pen.Line({.5f, .48f}, {.5f, .68f});
         break;
     case ArtIcon::Question:
-        ring();
-        dot(.5f, .7f);
-        line(.41f, .37f, .5f, .31f);
-        line(.5f, .31f, .58f, .4f);
-        line(.58f, .4f, .5f, .5f);
-        line(.5f, .5f, .5f, .56f);
+        pen.ThinCircle(signRadius);
+        pen.Dot({.5f, .7f});
+        pen.Line({.41f, .37f}, {.5f, .31f});
+        pen.Line({.5f, .31f}, {.58f, .4f});
+        pen.Line({.58f, .4f}, {.5f, .5f});
+        pen.Line({.5f, .5f}, {.5f, .56f});
         break;
     case ArtIcon::Warning:
-        ring();
-        line(.5f, .3f, .5f, .54f);
-        dot(.5f, .69f);
+        pen.ThinCircle(signRadius);
+        pen.Line({.5f, .3f}, {.5f, .54f});
+        pen.Dot({.5f, .69f});
         break;
     case ArtIcon::Cross:
-        line(.28f, .28f, .72f, .72f);
-        line(.72f, .28f, .28f, .72f);
+        pen.Line({.28f, .28f}, {.72f, .72f});
+        pen.Line({.72f, .28f}, {.28f, .72f});
         break;
-    case ArtIcon::Close:
-        line(.28f, .09f, .72f, .53f);
-        line(.72f, .09f, .28f, .53f);
+    case ArtIcon::Close:                          // higher than Cross, to be level with a window's title
+        pen.Line({.28f, .09f}, {.72f, .53f});
+        pen.Line({.72f, .09f}, {.28f, .53f});
         break;
-    case ArtIcon::Up: triangle({.5f, .28f}, {.78f, .68f}, {.22f, .68f}); break;
-    case ArtIcon::Down: triangle({.22f, .32f}, {.78f, .32f}, {.5f, .72f}); break;
-    case ArtIcon::Left: triangle({.28f, .5f}, {.68f, .22f}, {.68f, .78f}); break;
-    case ArtIcon::Right: triangle({.32f, .22f}, {.72f, .5f}, {.32f, .78f}); break;
-    case ArtIcon::TickedBox: frame(); [[fallthrough]];
-    case ArtIcon::Tick:
-        line(.3f, .5f, .45f, .66f);
-        line(.45f, .66f, .72f, .32f);
+    case ArtIcon::Up: pen.Triangle({.5f, .28f}, {.78f, .68f}, {.22f, .68f}); break;
+    case ArtIcon::Down: pen.Triangle({.22f, .32f}, {.78f, .32f}, {.5f, .72f}); break;
+    case ArtIcon::Left: pen.Triangle({.28f, .5f}, {.68f, .22f}, {.68f, .78f}); break;
+    case ArtIcon::Right: pen.Triangle({.32f, .22f}, {.72f, .5f}, {.32f, .78f}); break;
+    case ArtIcon::Tick: pen.Tick(); break;
+    case ArtIcon::Box: pen.Frame(); break;
+    case ArtIcon::TickedBox:
+        pen.Frame();
+        pen.Tick();
         break;
-    case ArtIcon::Box: frame(); break;
-    case ArtIcon::SelectedCircle: disc(.36f); [[fallthrough]];
-    case ArtIcon::Circle: circle(.33f, thickness); break;
-    case ArtIcon::Dot: disc(.4f); break;
-    case ArtIcon::Minimise: line(.28f, .7f, .72f, .7f); break;
+    case ArtIcon::Circle: pen.Circle(.33f); break;
+    case ArtIcon::SelectedCircle:
+        pen.Disc(.18f);
+        pen.Circle(.33f);
+        break;
+    case ArtIcon::Dot: pen.Disc(.2f); break;
+    case ArtIcon::Minimise: pen.Line({.28f, .7f}, {.72f, .7f}); break;
     case ArtIcon::Restore:
-        line(.3f, .4f, .7f, .4f);
-        frame();
+        pen.Line({.3f, .4f}, {.7f, .4f});
+        pen.Frame();
         break;
     }
+}
+
+// Fills a rounded box that keeps `inset` pixels from the canvas's edges.
+void FillBox(Canvas& canvas, const Color& color, f32 inset, f32 radius) {
+    canvas.Fill(color, RoundedBox(f32(canvas.width), f32(canvas.height), inset, radius));
+}
+
+// Draws a line of one pixel around such a box.
+void DrawOutline(Canvas& canvas, const Color& color, f32 inset, f32 radius) {
+    const auto getBoxDistance = RoundedBox(f32(canvas.width), f32(canvas.height), inset, radius);
+    canvas.Fill(color, [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y)) - .5f; });
+}
+
+// Draws a box with a coloured edge and a dark line around it.
+void DrawFramedBox(Canvas& canvas, u32 face, u32 edge, f32 radius) {
+    FillBox(canvas, Rgb(INK, .9f), 0, radius + 1);
+    FillBox(canvas, Rgb(edge), 1, radius);
+    FillBox(canvas, Rgb(face), 2, radius - 1);
+}
+
+// Draws a button that is brighter in its upper half.
+void DrawButton(Canvas& canvas, u32 face, u32 edge, f32 radius) {
+    DrawFramedBox(canvas, face, edge, radius);
+    const f32 middle = f32(canvas.height) / 2;
+    const auto getFaceDistance = RoundedBox(f32(canvas.width), f32(canvas.height), 2, radius - 1);
+    canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) { return std::max(getFaceDistance(x, y), y - middle); });
+}
+
+// Draws a panel that is translucent inside its frame.
+void DrawPanel(Canvas& canvas, u32 edge, f32 opacity, f32 radius) {
+    constexpr u32 frameWidth = 4;
+    DrawFramedBox(canvas, DARK, edge, radius);
+    for (u32 y = frameWidth; y < canvas.height - frameWidth; ++y)
+        for (u32 x = frameWidth; x < canvas.width - frameWidth; ++x) {
+            f32& alpha = canvas.pixels[y * canvas.width + x].a;
+            alpha = std::min(alpha, opacity);
+        }
 }
 
 }  // namespace
 
+// Draws a box that fills its canvas. Only panels and buttons can have an icon.
 static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
     Canvas canvas(width, height);
+    const f32 radius = f32(std::min(width, height)) / 8;
+    switch (style) {
+    case ArtBox::Highlight:
+        FillBox(canvas, Rgb(GLOW, .16f), 1, radius);
+        DrawOutline(canvas, Rgb(GLOW, .8f), 1.5f, radius);
+        return canvas;
+    case ArtBox::Mark:
+        FillBox(canvas, Rgb(GLOW, .16f), 2, radius);
+        DrawOutline(canvas, Rgb(GLOW, .8f), 2.5f, radius);
+        return canvas;
+    case ArtBox::Hover: FillBox(canvas, Rgb(GLOW, .16f), 2, radius); return canvas;
+    case ArtBox::Edge: DrawOutline(canvas, Rgb(EDGE), 1, radius); return canvas;
+    case ArtBox::Glow:
+        std::ranges::fill(canvas.pixels, Rgb(0x808080));
+        FillBox(canvas, Rgb(0xA89E90), 1, radius);
+        return canvas;
+    case ArtBox::Panel: DrawPanel(canvas, EDGE, .98f, radius); break;
+    case ArtBox::Veil: DrawPanel(canvas, EDGE, .6f, radius); break;
+    case ArtBox::Field: DrawPanel(canvas, LIGHT, .98f, radius); break;
+    case ArtBox::Raised: DrawButton(canvas, 0x4A3626, 0xB4946A, radius); break;
+    case ArtBox::Pressed: DrawButton(canvas, 0x6B4F33, LIGHT, radius); break;
+    }
     const f32 w = f32(width), h = f32(height);
-    const f32 radius = std::min(w, h) / 8;
-    if (style == ArtBox::Highlight || style == ArtBox::Mark || style == ArtBox::Hover) {
-        const f32 inset = style == ArtBox::Highlight ? 1 : 2;
-        canvas.Fill(Rgb(GLOW, .16f), RoundedBox(w, h, inset, radius));
-        if (style != ArtBox::Hover)
-            canvas.Fill(Rgb(GLOW, .8f),
-                        [&](f32 x, f32 y) { return std::abs(RoundedBox(w, h, inset + .5f, radius)(x, y)) - .5f; });
-        return canvas;
-    }
-    if (style == ArtBox::Edge) {
-        canvas.Fill(Rgb(EDGE), [&](f32 x, f32 y) { return std::abs(RoundedBox(w, h, 1, radius)(x, y)) - .5f; });
-        return canvas;
-    }
-    if (style == ArtBox::Glow) {
-        canvas.Fill(Rgb(0x808080), [](f32, f32) { return -1.f; });
-        canvas.Fill(Rgb(0xA89E90), RoundedBox(w, h, 1, radius));
-        return canvas;
-    }
-    const bool isButton = style == ArtBox::Raised || style == ArtBox::Pressed;
-    u32 face = DARK, edge = EDGE;                 // of Panel and Veil
-    if (style == ArtBox::Field)
-        edge = LIGHT;
-    if (style == ArtBox::Raised)
-        face = 0x4A3626, edge = 0xB4946A;
-    if (style == ArtBox::Pressed)
-        face = 0x6B4F33, edge = LIGHT;
-    canvas.Fill(Rgb(INK, .9f), RoundedBox(w, h, 0, radius + 1));
-    canvas.Fill(Rgb(edge), RoundedBox(w, h, 1, radius));
-    canvas.Fill(Rgb(face), RoundedBox(w, h, 2, radius - 1));
-    // Buttons are brighter in their upper half. Panels are slightly transparent.
-    if (isButton)
-        canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
-            return std::max(RoundedBox(w, h, 2, radius - 1)(x, y), y - h / 2);
-        });
-    else
-        for (u32 y = 4; y < height - 4; ++y)
-            for (u32 x = 4; x < width - 4; ++x) {
-                f32& alpha = canvas.pixels[y * width + x].a;
-                alpha = std::min(alpha, style == ArtBox::Veil ? .6f : .98f);
-            }
-    const f32 size = h * .6f;
-    DrawIcon(canvas, icon, {w - h / 2 - size, (h - size) / 2}, size, Rgb(LIGHT));
+    const f32 iconSize = h * .6f;
+    DrawIcon(canvas, icon, {w - h / 2 - iconSize, (h - iconSize) / 2}, iconSize, Rgb(LIGHT));
     return canvas;
 }
+
 
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon, u32 emptyRows) {
     const Canvas box = DrawBox(width, height - emptyRows, style, icon);
@@ -170,14 +219,18 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtC
 }
 
 ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filledColumns, bool isTranslucent) {
+    const f32 fillOpacity = isTranslucent ? .4f : 1;
+    const f32 emptyOpacity = isTranslucent ? 0 : .7f;
+    const Color baseColor = Rgb(color);
     Canvas canvas(width, height);
     for (u32 y = 0; y < height; ++y) {
+        // Brightest at 30% of the height, like a rounded tube that is lit from above.
         const f32 brightness = 1.15f - .6f * std::abs(f32(y) / f32(height) - .3f);
-        Color fillColor = Rgb(color);
-        fillColor = {std::min(fillColor.r * brightness, 1.f), std::min(fillColor.g * brightness, 1.f),
-                     std::min(fillColor.b * brightness, 1.f), isTranslucent ? .4f : 1.f};
-        std::fill_n(canvas.pixels.begin() + y * width, width, Rgb(INK, isTranslucent ? 0 : .7f));
-        std::fill_n(canvas.pixels.begin() + y * width, filledColumns, fillColor);
+        const Color fillColor = {std::min(baseColor.r * brightness, 1.f), std::min(baseColor.g * brightness, 1.f),
+                                 std::min(baseColor.b * brightness, 1.f), fillOpacity};
+        const auto row = canvas.pixels.begin() + y * width;
+        std::fill_n(row, width, Rgb(INK, emptyOpacity));
+        std::fill_n(row, filledColumns, fillColor);
     }
     return canvas.ToTga();
 }
@@ -210,55 +263,84 @@ static std::vector<f32> DrawWord(u32 width, u32 height, u32 top, std::string_vie
     return opacities;
 }
 
+// Draws a line with a stud at its inner end, on both sides of the word.
+static void DrawLogoOrnaments(Canvas& canvas, f32 wordWidth) {
+    constexpr f32 wordMargin = 20, edgeMargin = 8;
+    const Point middle = {f32(canvas.width) / 2, f32(canvas.height) / 2};
+    for (f32 side : {-1.f, 1.f}) {
+        const Point inner = {middle.x + side * (wordWidth / 2 + wordMargin), middle.y};
+        const Point outer = {middle.x + side * (middle.x - edgeMargin), middle.y};
+        canvas.Line(Rgb(EDGE), inner, outer, 2);
+        canvas.Line(Rgb(LIGHT), inner, inner, 8);
+    }
+}
+
+// Returns the opacity of the letters' outline at a pixel. The nearest pixel of a letter counts most.
+// `getLetterOpacity(x, y)` returns the opacity of the letters themselves.
+template <typename GetLetterOpacity>
+static f32 GetOutlineOpacity(s32 x, s32 y, GetLetterOpacity getLetterOpacity) {
+    constexpr s32 outlineWidth = 3;
+    constexpr f32 strength = 1.6f;
+    f32 opacity = 0;
+    for (s32 dy = -outlineWidth; dy <= outlineWidth; ++dy)
+        for (s32 dx = -outlineWidth; dx <= outlineWidth; ++dx) {
+            const f32 nearness = 1 - std::hypot(f32(dx), f32(dy)) / (outlineWidth + 2);
+            opacity = std::max(opacity, getLetterOpacity(x + dx, y + dy) * nearness);
+        }
+    return std::min(opacity * strength, 1.f);
+}
+
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
     constexpr u32 fontHeight = 52;
     const u32 top = (height - fontHeight) / 2;
     u32 wordWidth = 0;
     const std::vector<f32> opacities = DrawWord(width, height, top, word, glyphs, wordWidth);
     const s32 left = (s32(width) - s32(wordWidth)) / 2;
-    auto getOpacity = [&](s32 x, s32 y) {
-        x -= left;
-        return x < 0 || y < 0 || x >= s32(width) || y >= s32(height) ? 0.f : opacities[size_t(y) * width + size_t(x)];
+    const auto getLetterOpacity = [&](s32 x, s32 y) {
+        const s32 column = x - left;
+        if (column < 0 || y < 0 || column >= s32(width) || y >= s32(height))
+            return 0.f;
+        return opacities[size_t(y) * width + size_t(column)];
     };
 
     Canvas canvas(width, height);
-    const f32 middle = f32(height) / 2, halfWordWidth = f32(wordWidth) / 2;
-    for (f32 side : {-1.f, 1.f}) {                // a line with a stud at its inner end
-        const f32 inner = f32(width) / 2 + side * (halfWordWidth + 20),
-                  outer = f32(width) / 2 + side * (f32(width) / 2 - 8);
-        canvas.Line(Rgb(EDGE), {inner, middle}, {outer, middle}, 2);
-        canvas.Line(Rgb(LIGHT), {inner, middle}, {inner, middle}, 8);
-    }
-    constexpr s32 outlineWidth = 3;
-    for (s32 y = 0; y < s32(height); ++y)
+    DrawLogoOrnaments(canvas, f32(wordWidth));
+    const Color ink = Rgb(INK);
+    for (s32 y = 0; y < s32(height); ++y) {
+        // The gold gets darker towards the bottom of the letters.
+        const f32 depth = std::clamp((f32(y) - f32(top)) / fontHeight, 0.f, 1.f);
+        const Color gold = {1 - .28f * depth, .93f - .4f * depth, .74f - .5f * depth, 1};
         for (s32 x = 0; x < s32(width); ++x) {
-            f32 outline = 0;
-            for (s32 dy = -outlineWidth; dy <= outlineWidth; ++dy)
-                for (s32 dx = -outlineWidth; dx <= outlineWidth; ++dx)
-                    outline = std::max(
-                        outline, getOpacity(x + dx, y + dy) * (1 - std::hypot(f32(dx), f32(dy)) / (outlineWidth + 2)));
-            if (outline <= 0)
+            const f32 outlineOpacity = GetOutlineOpacity(x, y, getLetterOpacity);
+            if (outlineOpacity <= 0)
                 continue;
-            const f32 depth = std::clamp((f32(y) - f32(top)) / fontHeight, 0.f, 1.f), opacity = getOpacity(x, y);
-            const Color gold = {1 - .28f * depth, .93f - .4f * depth, .74f - .5f * depth, 1}, ink = Rgb(INK);
-            auto mix = [&](f32 from, f32 to) { return from + (to - from) * opacity; };
-            canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b),
-                                                            std::min(outline * 1.6f, 1.f)};
+            const f32 letterOpacity = getLetterOpacity(x, y);
+            const auto mix = [&](f32 from, f32 to) { return from + (to - from) * letterOpacity; };
+            canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g),
+                                                            mix(ink.b, gold.b), outlineOpacity};
         }
+    }
     return canvas.ToTga();
 }
 
+// Draws an arrow whose tip, the pointer's hot spot, is in the upper left corner.
 ArtFile ArtDrawPointer(u32 size, u32 color) {
     Canvas canvas(size, size);
-    const f32 scale = f32(size) / 32;
-    // Draws the head and the shaft of the arrow. The tip is the hot spot.
-    auto draw = [&](const Color& paint, f32 border) {
-        canvas.Polygon(paint, {{-border, -1.5f * border}, {15 * scale + 2 * border, 15 * scale + border},
-                               {-border, 21 * scale + 2 * border}});
-        canvas.Polygon(paint, {{4 * scale - border, 14 * scale}, {8 * scale + border, 13 * scale},
-                               {13 * scale + border, 24 * scale + border}, {9 * scale - border, 26 * scale + border}});
+    const f32 scale = f32(size) / 32;             // the corners below are in a square of 32 x 32
+    // `border` moves the corners outwards, further at the sharp ones.
+    const auto drawArrow = [&](const Color& paint, f32 border) {
+        const std::vector<Point> head = {{-border, -1.5f * border},
+                                         {15 * scale + 2 * border, 15 * scale + border},
+                                         {-border, 21 * scale + 2 * border}};
+        const std::vector<Point> shaft = {{4 * scale - border, 14 * scale},
+                                          {8 * scale + border, 13 * scale},
+                                          {13 * scale + border, 24 * scale + border},
+                                          {9 * scale - border, 26 * scale + border}};
+        canvas.Polygon(paint, head);
+        canvas.Polygon(paint, shaft);
     };
-    draw(Rgb(INK), 1.5f);
-    draw(Rgb(color), 0);
+    drawArrow(Rgb(INK), 1.5f);
+    drawArrow(Rgb(color), 0);
     return canvas.ToTga();
 }
+

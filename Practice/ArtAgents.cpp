@@ -24,10 +24,10 @@ f32 SmoothBump(f32 position, f32 middle, f32 halfWidth) {
     return t * t * (3 - 2 * t);
 }
 
-// Returns the distance from the box, negative inside it.
+// Returns the distance from a rounded box, negative inside it.
 f32 GetBoxDistance(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
-    const f32 dx = std::max(left + radius - x, x - right + radius),
-              dy = std::max(top + radius - y, y - bottom + radius);
+    const f32 dx = std::max(left + radius - x, x - right + radius);
+    const f32 dy = std::max(top + radius - y, y - bottom + radius);
     return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - radius;
 }
 
@@ -35,17 +35,20 @@ f32 GetBoxDistance(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 r
 ArtFile DrawBar() {
     enum Strip : u32 { FULL, FULL_HIGHLIGHTED, EMPTY, RIGHT_END, STRIPS };
     constexpr u32 greys[STRIPS] = {0xE0E0E0, 0xFFFFFF, 0x303030, 0x303030};
-    ArtCanvas canvas(256, 128);
+    constexpr u32 stripHeight = 32;
+    constexpr f32 border = 6, shadowHeight = 11;
+    ArtCanvas canvas(256, STRIPS * stripHeight);
     for (u32 strip = 0; strip < STRIPS; ++strip) {
-        const f32 top = f32(strip * 32);
-        const auto box = [top](f32 inset, f32 below = 0) {
-            return [=](f32 x, f32 y) {
-                return GetBoxDistance(x, y, inset, top + inset + below, 256 - inset, top + 32 - inset, 3);
-            };
+        const f32 top = f32(strip * stripHeight);
+        // Fills the strip up to `inset` pixels from its edges, except for its first rows.
+        const auto fill = [&](const ArtColor& color, f32 inset, f32 emptyRows = 0) {
+            canvas.Fill(color, [=](f32 x, f32 y) {
+                return GetBoxDistance(x, y, inset, top + inset + emptyRows, 256 - inset, top + stripHeight - inset, 3);
+            });
         };
-        canvas.Fill(ArtRgb(0x000000, 0.85f), box(0));
-        canvas.Fill(ArtRgb(greys[strip], 0.9f), box(6));
-        canvas.Fill(ArtRgb(0x000000, 0.25f), box(6, 11));
+        fill(ArtRgb(0x000000, 0.85f), 0);
+        fill(ArtRgb(greys[strip], 0.9f), border);
+        fill(ArtRgb(0x000000, 0.25f), border, shadowHeight);    // darkens the lower half
     }
     return canvas.ToTga();
 }
@@ -57,9 +60,13 @@ ArtFile DrawPointer() {
     return canvas.ToTga();
 }
 
-// Returns the depth of a footprint, from 0 to 1, at a point of the texture. The texture has 4 x 2 footprints.
+// Returns the depth of a footprint, from 0 to 1, at a point of the texture. The texture has 4 x 2 footprints, and those
+// in its left half are wider.
 f32 GetFootprintDepth(f32 x, f32 y) {
-    const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
+    const f32 width = x < 0 ? 0.8f : 0.65f;
+    // The position within the footprint, from -1 to 1. The toes are at the top.
+    const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1;
+    const f32 v = std::fmod(y + 1, 1.0f) * 2 - 1;
     const f32 sole = SmoothBump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
     const f32 heel = SmoothBump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
     return std::min(2 * (sole + heel), 1.0f);
@@ -84,16 +91,23 @@ ArtFile DrawFootprintBumps() {
     });
 }
 
+// Returns the distance from the tail of a speech balloon: a triangle that points down, with its tip at (32, 63). It
+// begins at y = 50 and is at most 8 pixels wide.
+f32 GetTailDistance(f32 x, f32 y) {
+    const f32 fromAxis = std::fabs(x - 32);
+    const f32 fromSide = (fromAxis - (63 - y) * 0.55f) * 0.87f;
+    const f32 triangle = std::max(fromSide, 50 - y);
+    return std::max(triangle, fromAxis - 4);
+}
+
 ArtFile DrawBalloon() {
-    ArtCanvas canvas(64, 64);
-    const auto shape = [](f32 inset) {
-        return [inset](f32 x, f32 y) {
-            const f32 tail = std::max((std::fabs(x - 32) - (63 - y) * 0.55f) * 0.87f, 50 - y);
-            return std::min(GetBoxDistance(x, y, 0, 0, 64, 57, 4), std::max(tail, std::fabs(x - 32) - 4)) + inset;
-        };
+    constexpr ArtColor border = ArtRgb(0xC8B890, 0.95f), face = ArtRgb(0x1C1A18, 0.95f);
+    const auto getDistance = [](f32 x, f32 y) {
+        return std::min(GetBoxDistance(x, y, 0, 0, 64, 57, 4), GetTailDistance(x, y));
     };
-    canvas.Fill(ArtRgb(0xC8B890, 0.95f), shape(0));
-    canvas.Fill(ArtRgb(0x1C1A18, 0.95f), shape(1));
+    ArtCanvas canvas(64, 64);
+    canvas.Fill(border, getDistance);
+    canvas.Fill(face, [&](f32 x, f32 y) { return getDistance(x, y) + 1; });    // one pixel smaller
     return canvas.ToTga();
 }
 
@@ -106,11 +120,15 @@ ArtFile DrawNamePanel() {
 
 ArtFile DrawPartyIcon() {
     ArtCanvas canvas(16, 16);
-    for (const auto& [middle, color] : {std::pair(5.5f, 0xA0A0A0u), {10.5f, 0xFFFFFFu}})
+    const auto drawPerson = [&](f32 middle, u32 color) {
         canvas.Fill(ArtRgb(color), [middle](f32 x, f32 y) {
-            return std::min(std::hypot(x - middle, y - 5) - 2.4f,
-                            std::max(std::hypot(x - middle, y - 13) - 4.5f, y - 14));
+            const f32 head = std::hypot(x - middle, y - 5) - 2.4f;
+            const f32 shoulders = std::max(std::hypot(x - middle, y - 13) - 4.5f, y - 14);
+            return std::min(head, shoulders);
         });
+    };
+    drawPerson(5.5f, 0xA0A0A0);
+    drawPerson(10.5f, 0xFFFFFF);
     return canvas.ToTga();
 }
 
@@ -124,17 +142,19 @@ ArtFile DrawNameMarker() {
 using Stroke = std::vector<ArtPoint>;
 using Glyph = std::vector<Stroke>;
 
-// Returns `start`, continued by an arc around (1, `middle`) that is 2 wide. Its ends are given in turns, clockwise from
-// the top.
-Stroke AddArc(f32 middle, f32 halfHeight, f32 fromTurn, f32 toTurn, Stroke start = {}) {
-    for (u32 i = 0; i <= 16; ++i) {
-        const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / 16);
-        start.push_back({1 + std::sin(angle), middle - halfHeight * std::cos(angle)});
+// Returns the points of `start`, followed by those of an arc around (1, `centreY`). The arc is 2 wide and twice
+// `radiusY` high. It goes from `fromTurn` to `toTurn`, which are in full turns, clockwise from the top.
+Stroke AddArc(f32 centreY, f32 radiusY, f32 fromTurn, f32 toTurn, Stroke start = {}) {
+    constexpr u32 steps = 16;
+    for (u32 i = 0; i <= steps; ++i) {
+        const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / steps);
+        start.push_back({1 + std::sin(angle), centreY - radiusY * std::cos(angle)});
     }
     return start;
 }
 
-// Returns the digits, a minus and a plus. Their strokes go from (0, 0) at the top left to (2, 4).
+// Returns the digits, a minus and a plus. Their strokes go from (0, 0) at the top left to (2, 4). The arguments of
+// AddArc are the arc's centre and radius on the y axis, its two ends in turns, and the points before it.
 std::vector<Glyph> MakeDigits() {
     const Glyph zero = {AddArc(2, 2, 0, 1)};
     const Glyph one = {{{0.3f, 0.8f}, {1.2f, 0}, {1.2f, 4}}};
@@ -178,24 +198,40 @@ ArtFile DrawReflection() {
     });
 }
 
+// Returns how much each texel darkens the ground below a character: a soft disc.
+ArtFile DrawShadow() {
+    return PaintPixels(64, [](f32 x, f32 y) {
+        const f32 shade = SmoothBump(std::hypot(x, y), 0, 0.95f);
+        return ArtColor{shade, shade, shade, 1};
+    });
+}
+
+constexpr f32 RING_OPACITY = 0.55f;               // gives the ring the same colour as the name above the character
+
+// Returns the ring on the ground around the selected character.
+ArtFile DrawRing() {
+    return PaintPixels(128, [](f32 x, f32 y) {
+        return ArtRgb(0xFFFFFF, RING_OPACITY * SmoothBump(std::hypot(x, y), 0.84f, 0.11f));
+    });
+}
+
+// Returns the ring for an enemy. It has six teeth that point inwards.
+ArtFile DrawHostileRing() {
+    return PaintPixels(128, [](f32 x, f32 y) {
+        const f32 tooth = std::max(std::cos(6 * std::atan2(y, x)), 0.0f) * 0.1f;
+        const f32 radius = 0.86f - tooth, halfWidth = 0.09f + tooth;
+        return ArtRgb(0xFFFFFF, RING_OPACITY * SmoothBump(std::hypot(x, y), radius, halfWidth));
+    });
+}
+
 }  // namespace
 
 void ContentAddAgentArt(std::vector<ContentFile>& files) {
     constexpr u32 reflection = 296939;
-    constexpr f32 ringOpacity = 0.55f;            // the same colour as the name above it
     files.push_back({{reflection}, DrawReflection()});
-    files.push_back({{AV_FILE_SHADOW}, PaintPixels(64, [](f32 x, f32 y) {
-                         const f32 shade = SmoothBump(std::hypot(x, y), 0, 0.95f);
-                         return ArtColor{shade, shade, shade, 1};
-                     })});
-    files.push_back({{AV_FILE_RING}, PaintPixels(128, [](f32 x, f32 y) {
-                         return ArtRgb(0xFFFFFF, ringOpacity * SmoothBump(std::hypot(x, y), 0.84f, 0.11f));
-                     })});
-    files.push_back({{AV_FILE_RING_HOSTILE}, PaintPixels(128, [](f32 x, f32 y) {
-                         const f32 tooth = std::max(std::cos(6 * std::atan2(y, x)), 0.0f) * 0.1f;
-                         return ArtRgb(0xFFFFFF,
-                                       ringOpacity * SmoothBump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
-                     })});
+    files.push_back({{AV_FILE_SHADOW}, DrawShadow()});
+    files.push_back({{AV_FILE_RING}, DrawRing()});
+    files.push_back({{AV_FILE_RING_HOSTILE}, DrawHostileRing()});
     files.push_back({{AV_FILE_BAR}, DrawBar()});
     files.push_back({{AV_FILE_POINTER}, DrawPointer()});
     files.push_back({{AV_FILE_FOOTPRINTS}, DrawFootprints()});

@@ -14,10 +14,15 @@
 
 namespace {
 
-constexpr struct Land {
+struct Land {
     u32  world;
+    u32  practiceMap;
     Vec2 corner, middle, radii;
-} LANDS[] = {{0, {0, 0}, {3900, 4300}, {4300, 4900}}, {2, {20'480, 0}, {23'600, 2300}, {3400, 2700}}};
+};
+constexpr Land WEST = {
+    .world = 0, .practiceMap = SERVER_MEADOW, .corner = {0, 0}, .middle = {3900, 4300}, .radii = {4300, 4900}};
+constexpr Land EAST = {
+    .world = 2, .practiceMap = SERVER_LANDING, .corner = {20'480, 0}, .middle = {23'600, 2300}, .radii = {3400, 2700}};
 constexpr f32 SEA_LEVEL = 0.42f;
 
 ArtColor Mix(const ArtColor& from, const ArtColor& to, f32 amount) {
@@ -25,125 +30,171 @@ ArtColor Mix(const ArtColor& from, const ArtColor& to, f32 amount) {
     return {from.r + (to.r - from.r) * amount, from.g + (to.g - from.g) * amount, from.b + (to.b - from.b) * amount, 1};
 }
 
-const Land& FindLand(Vec2 position) { return LANDS[position.x >= LANDS[1].corner.x]; }
+const Land& FindLand(Vec2 position) { return position.x < EAST.corner.x ? WEST : EAST; }
+
 // Returns the centre of a practice map. Its ground is 64 pixels wide and begins at the corner of the map's rectangle.
-Vec2 GetMapCentre(u32 map = SERVER_MEADOW) {
+Vec2 GetMapCentre(u32 map) {
     constexpr f32 half = 32;
     const MapRecord& record = ConstMissionGet(map);
-    return LANDS[record.world == LANDS[1].world].corner + Vec2{f32(record.first.left), f32(record.first.top)} +
-           Vec2{half, half};
+    const Land& land = record.world == EAST.world ? EAST : WEST;
+    return land.corner + Vec2{f32(record.first.left), f32(record.first.top)} + Vec2{half, half};
 }
+
+// Returns a bell curve in two dimensions: 1 without an offset, and nearly 0 at twice the radius.
+f32 GetBump(Vec2 offset, f32 radius) { return std::exp(-Vec2LengthSq(offset) / (radius * radius)); }
 
 // Returns the height of the terrain: land in the middle of each continent and around the practice maps, sea at the
 // edges.
 f32 GetHeight(Vec2 position, u32 octaves) {
-    static const Vec2 mapCentres[] = {GetMapCentre(), GetMapCentre(SERVER_LANDING)};
-    const Land& land = FindLand(position);
-    const Vec2 mapCentre = mapCentres[&land - LANDS];
-    constexpr f32 practiceRadius = 330, highlandsRadius = 900;
+    constexpr f32 practiceHeight = 0.5f, practiceRadius = 330, highlandsRadius = 900;
     constexpr Vec2 highlandsOffset = {400, 400};  // from the practice map to the high ground next to it
-    const f32 inland = 1 - Vec2LengthSq((position - land.middle) / land.radii);
-    const f32 nearness = std::exp(-Vec2LengthSq(position - mapCentre) / (practiceRadius * practiceRadius));
-    const Vec2 fromHighlands = position - mapCentre - highlandsOffset;
-    const f32 natural = 0.2f + 0.3f * inland +
-                        0.25f * std::exp(-Vec2LengthSq(fromHighlands) / (highlandsRadius * highlandsRadius)) +
-                        0.6f * (ArtNoise(position.x / 800, position.y / 800, octaves) - 0.5f);
-    return natural + (0.5f - natural) * nearness;
+    const Land& land = FindLand(position);
+    const Vec2 fromMap = position - GetMapCentre(land.practiceMap);
+    const f32 continent = 0.2f + 0.3f * (1 - Vec2LengthSq((position - land.middle) / land.radii));
+    const f32 highlands = 0.25f * GetBump(fromMap - highlandsOffset, highlandsRadius);
+    const f32 hills = 0.6f * (ArtNoise(position.x / 800, position.y / 800, octaves) - 0.5f);
+    const f32 natural = continent + highlands + hills;
+    return natural + (practiceHeight - natural) * GetBump(fromMap, practiceRadius);
 }
 
-// Returns the colour of the village green and the ring of trees around it near a practice map, and `color` elsewhere.
-ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
-    static const Vec2 mapCentres[] = {GetMapCentre(), GetMapCentre(SERVER_TOWN), GetMapCentre(SERVER_CAMP),
-                                      GetMapCentre(SERVER_LANDING)};
-    const Vec2 mapCentre =
-        *std::ranges::min_element(mapCentres, {}, [&](Vec2 centre) { return Vec2LengthSq(position - centre); });
-    const Vec2 mapPosition = (position - mapCentre) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
-    const f32 distance = Vec2Length(mapPosition);
-    if (distance > 6000)
-        return color;
-    const f32 waterDepth =
-        mapCentre == GetMapCentre(SERVER_LANDING) ? MeadowLandingHeight(mapPosition) - LANDING_WATER : 0;
-    if (waterDepth > 0)
-        return Mix(ArtRgb(0x78AAA8), ArtRgb(0x34647C), waterDepth / 100);
-    for (Vec2 hut : WORLD_HUTS)
-        if (std::max(std::abs(mapPosition.x - hut.x), std::abs(mapPosition.y - hut.y)) < 140)
-            return ArtRgb(0x9A5238);
+// Returns the colour of a village green and of the ring of trees around it, which ends in `surroundings`. `distance` is
+// that from the middle of the green.
+ArtColor GetGreenColor(Vec2 position, f32 distance, const ArtColor& surroundings) {
+    constexpr f32 forestStart = 1700, forestEnd = 4500;
     const f32 treetops = ArtNoise(position.x / 2.2f, position.y / 2.2f, 1);
     const ArtColor forest = Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), treetops);
-    ArtColor ground = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(position.x / 4, position.y / 4, 2));
-    ground = Mix(Mix(ground, forest, (distance - 1700 + 700 * treetops) / 250), color,
-                 (distance - 4500 + 1500 * treetops) / 1000);
-    f32 pathOpacity = 0;
-    for (f32 halfWidth : {50, 80, 110})
-        pathOpacity += MeadowIsOnPath(mapPosition, halfWidth) ? 0.3f : 0;
-    return Mix(ground, ArtRgb(0xC0A070), pathOpacity);
+    const ArtColor meadow = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(position.x / 4, position.y / 4, 2));
+    // High treetops extend the forest inwards and shorten it on the outside, which makes its edges uneven.
+    const ArtColor ground = Mix(meadow, forest, (distance - forestStart + 700 * treetops) / 250);
+    return Mix(ground, surroundings, (distance - forestEnd + 1500 * treetops) / 1000);
 }
 
+bool IsOnHut(Vec2 mapPosition) {
+    constexpr f32 halfWidth = 140;
+    return std::ranges::any_of(WORLD_HUTS, [&](Vec2 hut) {
+        return std::max(std::abs(mapPosition.x - hut.x), std::abs(mapPosition.y - hut.y)) < halfWidth;
+    });
+}
+
+// Returns the colour of the ground near a practice map: its water, huts, paths and trees. Returns `color` elsewhere.
+ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
+    static const Vec2 landingCentre = GetMapCentre(SERVER_LANDING);
+    static const Vec2 mapCentres[] = {GetMapCentre(SERVER_MEADOW), GetMapCentre(SERVER_TOWN),
+                                      GetMapCentre(SERVER_CAMP), landingCentre};
+    constexpr f32 radius = 6000;
+    const Vec2 mapCentre =
+        *std::ranges::min_element(mapCentres, {}, [&](Vec2 centre) { return Vec2LengthSq(position - centre); });
+    // The position in the map's own units, where y points up
+    const Vec2 mapPosition = (position - mapCentre) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
+    const f32 distance = Vec2Length(mapPosition);
+    if (distance > radius)
+        return color;
+    if (mapCentre == landingCentre) {
+        const f32 waterDepth = MeadowLandingHeight(mapPosition) - LANDING_WATER;    // z points down
+        if (waterDepth > 0)
+            return Mix(ArtRgb(0x78AAA8), ArtRgb(0x34647C), waterDepth / 100);
+    }
+    if (IsOnHut(mapPosition))
+        return ArtRgb(0x9A5238);
+    f32 pathOpacity = 0;                          // in three steps, for a soft edge
+    for (f32 halfWidth : {50, 80, 110})
+        if (MeadowIsOnPath(mapPosition, halfWidth))
+            pathOpacity += 0.3f;
+    return Mix(GetGreenColor(position, distance, color), ArtRgb(0xC0A070), pathOpacity);
+}
+
+// Returns the colour of explored land or sea. `slope` is positive where the ground faces the light.
 ArtColor GetExploredColor(Vec2 position, f32 height, f32 slope) {
     if (height < SEA_LEVEL)
         return Mix(ArtRgb(0x5C9CA8), ArtRgb(0x24506C), (SEA_LEVEL - height) * 12);
-    ArtColor color = Mix(ArtRgb(0xD0C490), ArtRgb(0x789C4C), (height - SEA_LEVEL) * 90);
-    color = Mix(
-        color, Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), ArtNoise(position.x / 2.3f, position.y / 2.3f, 1)),
-        std::min((ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30, (height - SEA_LEVEL - 0.015f) * 80));
-    color = Mix(color, ArtRgb(0x948C7C), (height - 0.62f) * 14);
-    return AddPracticeGround(
-        Mix(color, ArtRgb(slope > 0 ? 0xFFF4D8 : 0x101820), std::min(std::abs(slope) * 260, 0.35f)), position);
+    const ArtColor beach = ArtRgb(0xD0C490), grass = ArtRgb(0x789C4C), rock = ArtRgb(0x948C7C);
+    const ArtColor forest =
+        Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
+    // Forests grow in patches, but not at the coast.
+    const f32 forestPatches = (ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30;
+    const f32 coastDistance = (height - SEA_LEVEL - 0.015f) * 80;
+    ArtColor color = Mix(beach, grass, (height - SEA_LEVEL) * 90);
+    color = Mix(color, forest, std::min(forestPatches, coastDistance));
+    color = Mix(color, rock, (height - 0.62f) * 14);
+    const ArtColor light = ArtRgb(slope > 0 ? 0xFFF4D8 : 0x101820);
+    color = Mix(color, light, std::min(std::abs(slope) * 260, 0.35f));
+    return AddPracticeGround(color, position);
 }
 
 // Returns the colour of unexplored land, which looks as if it had been drawn from travellers' tales.
 ArtColor GetUnexploredColor(Vec2, f32 height, f32 slope) {
-    const ArtColor land = Mix(Mix(ArtRgb(0x8C8460), ArtRgb(0x6C6450), (height - 0.5f) * 4),
-                              ArtRgb(slope > 0 ? 0xC0B490 : 0x302C24), std::abs(slope) * 600);
-    return Mix(Mix(ArtRgb(0x50686C), ArtRgb(0x2C404C), (SEA_LEVEL - height) * 6), land,
-               (height - SEA_LEVEL) * 80 + 0.5f);
+    const ArtColor light = ArtRgb(slope > 0 ? 0xC0B490 : 0x302C24);
+    ArtColor land = Mix(ArtRgb(0x8C8460), ArtRgb(0x6C6450), (height - 0.5f) * 4);
+    land = Mix(land, light, std::abs(slope) * 600);
+    const ArtColor sea = Mix(ArtRgb(0x50686C), ArtRgb(0x2C404C), (SEA_LEVEL - height) * 6);
+    return Mix(sea, land, (height - SEA_LEVEL) * 80 + 0.5f);
 }
 
+using ColorFunction = ArtColor(Vec2 position, f32 height, f32 slope);
+// How a version of a continent's image is drawn. More octaves add smaller hills.
+struct Detail {
+    u32 pixelCount;                               // the width and height of a tile
+    u32 octaves;
+    ColorFunction* getColor;
+};
+
 // Draws a square part of a continent. The light comes from the north-west.
-ArtFile DrawTile(Vec2 corner, f32 size, u32 pixelCount, u32 octaves,
-                 ArtColor (*getColor)(Vec2 position, f32 height, f32 slope)) {
+ArtFile DrawTile(Vec2 corner, f32 size, const Detail& detail) {
+    const u32 pixelCount = detail.pixelCount;
     const f32 step = size / f32(pixelCount - 1);
-    std::vector<f32> heights((pixelCount + 1) * (pixelCount + 1));
-    for (u32 i = 0; i < heights.size(); ++i)
-        heights[i] = GetHeight(corner + Vec2{f32(i % (pixelCount + 1)), f32(i / (pixelCount + 1))} * step, octaves);
+    const auto getPosition = [&](u32 x, u32 y) { return corner + Vec2{f32(x), f32(y)} * step; };
+    // One more row and column than there are pixels, because the slope depends on the next height.
+    const u32 heightCount = pixelCount + 1;
+    std::vector<f32> heights(heightCount * heightCount);
+    for (u32 y = 0; y < heightCount; ++y)
+        for (u32 x = 0; x < heightCount; ++x)
+            heights[y * heightCount + x] = GetHeight(getPosition(x, y), detail.octaves);
+
     ArtCanvas canvas(pixelCount, pixelCount);
     for (u32 y = 0; y < pixelCount; ++y)
         for (u32 x = 0; x < pixelCount; ++x) {
-            const f32* height = &heights[y * (pixelCount + 1) + x];
-            canvas.pixels[y * pixelCount + x] =
-                getColor(corner + Vec2{f32(x), f32(y)} * step, *height, (height[pixelCount + 2] - *height) / step);
+            const f32 height = heights[y * heightCount + x];
+            const f32 southEastHeight = heights[(y + 1) * heightCount + x + 1];
+            const f32 slope = (southEastHeight - height) / step;
+            canvas.pixels[y * pixelCount + x] = detail.getColor(getPosition(x, y), height, slope);
         }
     return canvas.ToTga();
+}
+
+using TileNameFunction = FileStreamName(u32 world, u32 column, u32 row);
+
+// Adds a version of a continent's image, which consists of the tiles in the grid. Tiles without a name are left out.
+void AddTiles(std::vector<ContentFile>& files, const Land& land, const WorldGrid& grid, TileNameFunction* getName,
+              const Detail& detail) {
+    const f32 tileSize = f32(ConstWorldGet(land.world).tiles.columns * MAP_TILE / grid.columns);
+    for (u32 row = 0; row < grid.rows; ++row)
+        for (u32 column = 0; column < grid.columns; ++column) {
+            const FileStreamName name = getName(land.world, column, row);
+            if (!*name.text)
+                continue;
+            const Vec2 corner = land.corner + Vec2{f32(column), f32(row)} * tileSize;
+            files.push_back({{FileNameToId(name)}, DrawTile(corner, tileSize, detail)});
+        }
+}
+
+// Draws the surroundings of a practice map's centre, up to `radius` pixels of the continent away.
+ArtFile DrawMap(u32 map, f32 radius, u32 pixelCount) {
+    const Vec2 corner = GetMapCentre(map) - Vec2{radius, radius};
+    return DrawTile(corner, 2 * radius, {pixelCount, 7, GetExploredColor});
 }
 
 }  // namespace
 
 void ContentAddContinent(std::vector<ContentFile>& files) {
-    for (const Land& land : LANDS) {
+    for (const Land& land : {WEST, EAST}) {
         const WorldRecord& world = ConstWorldGet(land.world);
-        const struct {
-            WorldGrid grid;
-            FileStreamName (*getName)(u32 world, u32 column, u32 row);
-            u32 pixelCount, octaves;
-            ArtColor (*getColor)(Vec2, f32, f32);
-        } levels[] = {{world.tiles, ConstWorldMapGetTileName, MAP_TILE, 7, GetExploredColor},
-                      {world.bases, ConstWorldMapGetBaseName, 128, 5, GetUnexploredColor},
-                      {world.fogs, ConstWorldMapGetFogName, 256, 5, GetExploredColor}};
-        for (const auto& level : levels) {
-            const f32 tileSize = f32(world.tiles.columns * MAP_TILE / level.grid.columns);
-            for (u32 row = 0; row < level.grid.rows; ++row)
-                for (u32 column = 0; column < level.grid.columns; ++column)
-                    if (const FileStreamName name = level.getName(land.world, column, row); *name.text)
-                        files.push_back({{FileNameToId(name)},
-                                         DrawTile(land.corner + Vec2{f32(column), f32(row)} * tileSize, tileSize,
-                                                  level.pixelCount, level.octaves, level.getColor)});
-        }
+        AddTiles(files, land, world.tiles, ConstWorldMapGetTileName, {MAP_TILE, 7, GetExploredColor});
+        AddTiles(files, land, world.bases, ConstWorldMapGetBaseName, {128, 5, GetUnexploredColor});
+        AddTiles(files, land, world.fogs, ConstWorldMapGetFogName, {256, 5, GetExploredColor});
     }
-    files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).imageFile},
-                     DrawTile(GetMapCentre() - Vec2{24, 24}, 48, 128, 7, GetExploredColor)});
-    files.push_back({{ConstMissionGet(SERVER_LANDING).imageFile},
-                     DrawTile(GetMapCentre(SERVER_LANDING) - Vec2{24, 24}, 48, 128, 7, GetExploredColor)});
+    const MapRecord& meadow = ConstMissionGet(SERVER_MEADOW);
+    files.push_back({{UI_FILE_ANY_MAP, meadow.imageFile}, DrawMap(SERVER_MEADOW, 24, 128)});
+    files.push_back({{ConstMissionGet(SERVER_LANDING).imageFile}, DrawMap(SERVER_LANDING, 24, 128)});
     // The image that the compass and the map show in place of the continent
-    files.push_back({{ConstMissionGet(SERVER_MEADOW).localImage},
-                     DrawTile(GetMapCentre() - Vec2{32, 32}, 64, 64, 7, GetExploredColor)});
+    files.push_back({{meadow.localImage}, DrawMap(SERVER_MEADOW, 32, 64)});
 }

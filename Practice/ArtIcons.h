@@ -43,19 +43,20 @@ ArtFile PaintPixels(u32 width, u32 height, ColorAt colorAt) {
             canvas.pixels[y * width + x] = colorAt((f32(x) + .5f) / f32(width), (f32(y) + .5f) / f32(height));
     return canvas.ToTga();
 }
-// Paints `count` cells of a sheet, row by row. Each has a small canvas of its own, because painting a shape visits all
-// pixels of its canvas.
+// Paints `count` cells of a sheet, row by row, by calls of draw(canvas, index, middle). Each cell has a small canvas of
+// its own, because painting a shape visits all pixels of its canvas.
 template <typename Canvas = ArtCanvas, typename Draw>
 ArtFile PaintCells(const ImgSize& sheetSize, const ImgSize& cellSize, u32 count, Draw draw) {
     ArtCanvas sheet(sheetSize.width, sheetSize.height);
     const u32 columns = sheetSize.width / cellSize.width;
+    const ArtPoint middle = {f32(cellSize.width) / 2, f32(cellSize.height) / 2};
     for (u32 i = 0; i < count; ++i) {
-        Canvas canvas(cellSize.width, cellSize.height);
-        draw(canvas, i, ArtPoint{f32(cellSize.width) / 2, f32(cellSize.height) / 2});
+        Canvas cell(cellSize.width, cellSize.height);
+        draw(cell, i, middle);
+        const u32 left = i % columns * cellSize.width;
+        const u32 top = i / columns * cellSize.height;
         for (u32 y = 0; y < cellSize.height; ++y)
-            std::copy_n(
-                &canvas.pixels[y * cellSize.width], cellSize.width,
-                &sheet.pixels[(i / columns * cellSize.height + y) * sheet.width + i % columns * cellSize.width]);
+            std::copy_n(&cell.pixels[y * cell.width], cell.width, &sheet.pixels[(top + y) * sheet.width + left]);
     }
     return sheet.ToTga();
 }

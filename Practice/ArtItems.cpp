@@ -75,17 +75,27 @@ ArtFile PaintGlow(u32 side, f32 unitHeight, const Painter& paint) {
     return pen.canvas.ToGlow().WithBrightnessInAlpha().ToTga();
 }
 
-ArtFile PaintSheet(u32 width, u32 height, ArtPoint cellSize, f32 unitHeight, u32 count,
-                   const std::function<void(Pen&, u32)>& paint) {
-    ArtCanvas sheet(width, height);
-    const u32 columns = u32(f32(width) / cellSize.x + 0.01f);
-    for (u32 i = 0; i < count; ++i) {
-        Pen pen(unitHeight, u32(cellSize.x), u32(cellSize.y));
+// How a sheet is divided into cells, which are numbered row by row.
+struct SheetLayout {
+    ImgSize size;                                 // in pixels, as is `cell`
+    ArtPoint cell;
+    f32 unitHeight;                               // the height of a cell in drawing coordinates
+    u32 count;
+};
+
+// Calls paint(pen, index) for each cell of a sheet.
+ArtFile PaintSheet(const SheetLayout& layout, const std::function<void(Pen&, u32)>& paint) {
+    const ArtPoint cellSize = layout.cell;
+    ArtCanvas sheet(layout.size.width, layout.size.height);
+    const u32 columns = u32(f32(sheet.width) / cellSize.x + 0.01f);
+    for (u32 i = 0; i < layout.count; ++i) {
+        Pen pen(layout.unitHeight, u32(cellSize.x), u32(cellSize.y));
         paint(pen, i);
-        const u32 left = u32(std::lround(f32(i % columns) * cellSize.x)), top = i / columns * u32(cellSize.y);
-        for (u32 y = 0; y < pen.canvas.height; ++y)
-            std::copy_n(&pen.canvas.pixels[y * pen.canvas.width], pen.canvas.width,
-                        &sheet.pixels[(top + y) * width + left]);
+        const ArtCanvas& cell = pen.canvas;
+        const u32 left = u32(std::lround(f32(i % columns) * cellSize.x));
+        const u32 top = i / columns * cell.height;
+        for (u32 y = 0; y < cell.height; ++y)
+            std::copy_n(&cell.pixels[y * cell.width], cell.width, &sheet.pixels[(top + y) * sheet.width + left]);
     }
     return sheet.ToTga();
 }
@@ -208,9 +218,12 @@ void DrawBook(Pen& pen, u32 cover) {
     pen.Line(LINEN, {20, 23}, {32, 23}, 3);
 }
 void DrawCoins(Pen& pen) {
-    for (const ArtPoint& centre : {ArtPoint{17, 40}, {34, 44}, {27, 29}})
-        pen.Dot(0x8C6820, {centre.x, centre.y + 1}, 10.5f), pen.Dot(GOLD, centre, 9.5f),
-            pen.Ring(0x8C6820, centre, 6.5f, 1.5f);
+    constexpr u32 shade = 0x8C6820;
+    for (const ArtPoint& centre : {ArtPoint{17, 40}, {34, 44}, {27, 29}}) {
+        pen.Dot(shade, {centre.x, centre.y + 1}, 10.5f);
+        pen.Dot(GOLD, centre, 9.5f);
+        pen.Ring(shade, centre, 6.5f, 1.5f);
+    }
 }
 void DrawBlade(Pen& pen) {
     pen.Shape(STEEL, {{40, 8}, {44, 16}, {19, 54}, {10, 49}});
@@ -228,6 +241,10 @@ void DrawBin(Pen& pen) {
     for (f32 x : {23.f, 32.f, 41.f})
         pen.Line(DARK, {x, 30}, {x, 52}, 2.5f);
 }
+
+// The backgrounds of buttons and slots
+constexpr u32 SELECTED_FACE = 0x6C5830, PLAIN_FACE = 0x383028, OFF_FACE = 0x282420, PLAIN_EDGE = 0x6C5E48,
+              SELECTED_EDGE = 0xFFE098;
 
 void FillBackground(Pen& pen, u32 color, f32 alpha = 1) {
     pen.alpha = alpha;
@@ -256,14 +273,19 @@ void DrawSlotImage(Pen& pen, u32 image) {
     case INV_IMAGE_BAG:
     case INV_IMAGE_POUCH: return DrawSlotHint(pen, DrawPouch);
     case INV_IMAGE_NO_CAPE: return DrawSlotHint(pen, DrawCloak);
-    case INV_IMAGE_CAPE: return FillBackground(pen, 0x383028), DrawCloak(pen);
-    case INV_IMAGE_OPEN: return FillBackground(pen, 0x6C5830);
-    case INV_IMAGE_WORN: return FillBackground(pen, 0x383028);
+    case INV_IMAGE_CAPE:
+        FillBackground(pen, PLAIN_FACE);
+        DrawCloak(pen);
+        return;
+    case INV_IMAGE_OPEN: return FillBackground(pen, SELECTED_FACE);
+    case INV_IMAGE_WORN: return FillBackground(pen, PLAIN_FACE);
     }
 }
 
+constexpr u32 DIGIT_COLOR = 0xFFEAB8;
+
 // Draws a digit with a dark edge, in a cell of 20 x 20.
-void DrawDigit(Pen& pen, u32 digit, ArtPoint corner = {}, u32 color = 0xFFEAB8) {
+void DrawDigit(Pen& pen, u32 digit, ArtPoint corner = {}, u32 color = DIGIT_COLOR) {
     std::vector<ArtPoint> path = ArtGetDigit(digit);
     for (ArtPoint& point : path)
         point = {point.x + corner.x, point.y + corner.y};
@@ -271,14 +293,16 @@ void DrawDigit(Pen& pen, u32 digit, ArtPoint corner = {}, u32 color = 0xFFEAB8) 
     pen.Path(color, path, 2.3f);
 }
 
-// Draws the name of a key in the lower right corner of a square of 36 x 36. Function keys have another colour than
-// digits.
+// Draws the name of a key in the lower right corner of a square of 36 x 36. The cells are the digit keys 1 to 9 and 0,
+// and then the function keys, which have another colour.
 void DrawKeyLabel(Pen& pen, u32 cell) {
     constexpr u32 digitKeys = 10, functionKeyColor = 0xA8D4FF;
-    const u32 number = cell < digitKeys ? (cell + 1) % 10 : cell - digitKeys + 1;
+    if (cell < digitKeys)
+        return DrawDigit(pen, (cell + 1) % 10, {15, 14});
+    const u32 number = cell - digitKeys + 1;
     if (number >= 10)
         DrawDigit(pen, 1, {6, 14}, functionKeyColor);
-    DrawDigit(pen, number % 10, {15, 14}, cell < digitKeys ? 0xFFEAB8 : functionKeyColor);
+    DrawDigit(pen, number % 10, {15, 14}, functionKeyColor);
 }
 
 // Cursors and icons, in a square of 32 x 32.
@@ -314,152 +338,250 @@ void DrawCoin(Pen& pen, u32 color, u32 shade) {
 void DrawArrow(Pen& pen, f32 direction) {
     pen.Path(PALE, {{16 - 3 * direction, 9}, {16 + 4 * direction, 16}, {16 - 3 * direction, 23}}, 3.5f);
 }
-// Draws the icon that says when a piece of armour is visible: always, only in explorable areas, only in towns, never.
-void DrawEye(Pen& pen, u32 state) {
+// Draws the icon that says when a piece of armour is visible.
+void DrawEye(Pen& pen, u32 visibility) {
+    enum { ALWAYS, IN_EXPLORABLE_AREAS, IN_TOWNS, NEVER };
     constexpr u32 colors[] = {0x88C060, 0xE09850, 0x70A8E0, 0x807870};
     pen.Shape(PALE, {{5, 16}, {11, 10}, {21, 10}, {27, 16}, {21, 22}, {11, 22}});
-    pen.Dot(colors[state], {16, 16}, 5.5f);
+    pen.Dot(colors[visibility], {16, 16}, 5.5f);
     pen.Dot(DARK, {16, 16}, 2.2f);
-    if (state == 3)
+    if (visibility == NEVER)
         pen.Line(RED, {7, 25}, {25, 7}, 3);
 }
 
+// Mouse pointers, in a square of 32 x 32 with the hot spot in the upper left corner.
+
+void DrawForbiddenCursor(Pen& pen) {
+    DrawPointer(pen, PALE);
+    pen.Ring(RED, {22, 22}, 8, 2.5f);
+    pen.Line(RED, {17, 27}, {27, 17}, 2.5f);
+}
+void DrawDyeCursor(Pen& pen) {
+    DrawPointer(pen, PALE);
+    pen.Shape(RED, {{22, 11}, {27, 21}, {17, 21}});
+    pen.Dot(RED, {22, 23}, 5.5f);
+}
+void DrawLensCursor(Pen& pen) {
+    DrawPointer(pen, PALE);
+    pen.Line(WOOD, {24, 24}, {30, 30}, 3);
+    pen.Ring(GOLD, {20, 20}, 7, 2);
+}
+// Draws an arrow with a head at each end.
+void DrawTurnCursor(Pen& pen) {
+    const std::vector<ArtPoint> arrow = {{9, 11}, {4, 16}, {9, 21}, {4, 16}, {28, 16}, {23, 11}, {28, 16}, {23, 21}};
+    pen.Path(DARK, arrow, 5);
+    pen.Path(PALE, arrow, 2.5f);
+}
+
 void AddCursors(std::vector<ContentFile>& files) {
-    const std::pair<u32, Painter> cursors[] = {
-        {ITEM_FILE_CURSOR_REFUSED, [](Pen& pen) { DrawPointer(pen, 0xB0A490); }},
-        {ITEM_FILE_CURSOR_ACCEPTED, [](Pen& pen) { DrawPointer(pen, 0xA8E088); }},
-        {ITEM_FILE_CURSOR_USE, [](Pen& pen) { DrawPointer(pen, GOLD); }},
-        {ITEM_FILE_CURSOR_NO,
-         [](Pen& pen) {
-             DrawPointer(pen, PALE), pen.Ring(RED, {22, 22}, 8, 2.5f), pen.Line(RED, {17, 27}, {27, 17}, 2.5f);
-         }},
-        {ITEM_FILE_CURSOR_DYE,
-         [](Pen& pen) {
-             DrawPointer(pen, PALE), pen.Shape(RED, {{22, 11}, {27, 21}, {17, 21}}), pen.Dot(RED, {22, 23}, 5.5f);
-         }},
-        {ITEM_FILE_CURSOR_TOOL, [](Pen& pen) { DrawTool(pen, STEEL); }},
-        {ITEM_FILE_CURSOR_SALVAGE_PARTS, [](Pen& pen) { DrawTool(pen, GOLD); }},
-        {ITEM_FILE_CURSOR_LENS,
-         [](Pen& pen) {
-             DrawPointer(pen, PALE), pen.Line(WOOD, {24, 24}, {30, 30}, 3), pen.Ring(GOLD, {20, 20}, 7, 2);
-         }},
-        {ITEM_FILE_CURSOR_GRAB, DrawHand},
-        {ITEM_FILE_CURSOR_TURN,
-         [](Pen& pen) {
-             for (auto [color, width] : {std::pair{DARK, 5.f}, {PALE, 2.5f}})
-                 pen.Path(color, {{9, 11}, {4, 16}, {9, 21}, {4, 16}, {28, 16}, {23, 11}, {28, 16}, {23, 21}}, width);
-         }},
-    };
-    for (const auto& [file, paint] : cursors)
-        files.push_back({{file}, PaintImage(32, 32, paint)});
+    const auto add = [&](u32 file, const Painter& paint) { files.push_back({{file}, PaintImage(32, 32, paint)}); };
+    add(ITEM_FILE_CURSOR_REFUSED, [](Pen& pen) { DrawPointer(pen, 0xB0A490); });
+    add(ITEM_FILE_CURSOR_ACCEPTED, [](Pen& pen) { DrawPointer(pen, 0xA8E088); });
+    add(ITEM_FILE_CURSOR_USE, [](Pen& pen) { DrawPointer(pen, GOLD); });
+    add(ITEM_FILE_CURSOR_NO, DrawForbiddenCursor);
+    add(ITEM_FILE_CURSOR_DYE, DrawDyeCursor);
+    add(ITEM_FILE_CURSOR_TOOL, [](Pen& pen) { DrawTool(pen, STEEL); });
+    add(ITEM_FILE_CURSOR_SALVAGE_PARTS, [](Pen& pen) { DrawTool(pen, GOLD); });
+    add(ITEM_FILE_CURSOR_LENS, DrawLensCursor);
+    add(ITEM_FILE_CURSOR_GRAB, DrawHand);
+    add(ITEM_FILE_CURSOR_TURN, DrawTurnCursor);
 }
 
+// Draws the background of an item's icon.
+void DrawCell(Pen& pen, u32 cell) {
+    constexpr u32 colors[] = {0x484440, 0, 0x786840, 0x303030};    // plain, unused, lifted, grey
+    FillBackground(pen, colors[cell], 0.8f);
+}
+
+// Draws the border of an item's icon.
+void DrawCellFrame(Pen& pen, u32 cell) {
+    enum { PLAIN, TARGET, GHOST, GREY };
+    constexpr u32 colors[] = {PLAIN_EDGE, SELECTED_EDGE, 0xA09880, 0x484848};
+    if (cell == GHOST)
+        pen.alpha = 0.4f;
+    pen.Box(colors[cell], {1, 1}, {51, 63}, 4, cell == TARGET ? 3 : 1.4f);
+}
+
+// Draws a digit, or the tick for items in use.
+void DrawQuantityCell(Pen& pen, u32 cell) {
+    constexpr u32 tick = 11;
+    if (cell < 10)
+        DrawDigit(pen, cell);
+    if (cell == tick) {
+        pen.Dot(DARK, {10, 10}, 8);
+        pen.Path(0x98D870, {{6, 10}, {9, 14}, {14, 6}}, 2.5f);
+    }
+}
+
+void DrawProtectedMark(Pen& pen) {
+    pen.ink = GOLD;
+    DrawLock(pen);
+}
+
+void DrawCoinCell(Pen& pen, u32 cell) {
+    enum { PLATINUM, GOLD_COIN };
+    if (cell == PLATINUM)
+        DrawCoin(pen, 0xD8E0E8, 0x707C88);
+    else
+        DrawCoin(pen, GOLD, 0x8C6820);
+}
+
+// Draws the icon of a crafting material. Several materials share an icon.
+void DrawMaterial(Pen& pen, u32 material) {
+    constexpr void (*drawMaterial[])(Pen&) = {DrawTimber, DrawCloth, DrawIngot, DrawFeather, DrawGem};
+    drawMaterial[material % std::size(drawMaterial)](pen);
+}
+
+// Adds the images that cells of items consist of.
 void AddCells(std::vector<ContentFile>& files) {
-    files.push_back({{ITEM_FILE_CELLS}, PaintSheet(128, 128, {52, 64}, 64, 4, [](Pen& pen, u32 cell) {
-        constexpr u32 colors[] = {0x484440, 0, 0x786840, 0x303030};
-        FillBackground(pen, colors[cell], 0.8f);
-    })});
-    files.push_back({{ITEM_FILE_CELL_FRAMES}, PaintSheet(128, 128, {52, 64}, 64, 4, [](Pen& pen, u32 cell) {
-        constexpr u32 colors[] = {0x6C5E48, 0xFFE098, 0xA09880, 0x484848};
-        pen.alpha = cell == 2 ? 0.4f : 1;
-        pen.Box(colors[cell], {1, 1}, {51, 63}, 4, cell == 1 ? 3 : 1.4f);
-    })});
-    files.push_back({{ITEM_FILE_DIGITS}, PaintSheet(128, 64, {20, 20}, 20, 12, [](Pen& pen, u32 cell) {
-        if (cell < 10)
-            DrawDigit(pen, cell);
-        if (cell == 11)
-            pen.Dot(DARK, {10, 10}, 8), pen.Path(0x98D870, {{6, 10}, {9, 14}, {14, 6}}, 2.5f);
-    })});
-    files.push_back(
-        {{UI_FILE_KEY_LABELS, UI_FILE_SKILL_KEY_LABELS}, PaintSheet(128, 128, {24, 24}, 36, 22, DrawKeyLabel)});
-    files.push_back({{ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1}, PaintSheet(256, 256, {51.2f, 64}, 64, 20, DrawSlotImage)});
+    constexpr SheetLayout itemCells = {.size = {128, 128}, .cell = {52, 64}, .unitHeight = 64, .count = 4};
+    constexpr SheetLayout digits = {.size = {128, 64}, .cell = {20, 20}, .unitHeight = 20, .count = 12};
+    constexpr SheetLayout keyLabels = {.size = {128, 128}, .cell = {24, 24}, .unitHeight = 36, .count = 22};
+    constexpr SheetLayout slots = {.size = {256, 256}, .cell = {51.2f, 64}, .unitHeight = 64, .count = 20};
+    constexpr SheetLayout coins = {.size = {64, 32}, .cell = {32, 32}, .unitHeight = 32, .count = 2};
+    constexpr SheetLayout materials = {.size = {128, 128}, .cell = {16, 16}, .unitHeight = 56, .count = 41};
+    files.push_back({{ITEM_FILE_CELLS}, PaintSheet(itemCells, DrawCell)});
+    files.push_back({{ITEM_FILE_CELL_FRAMES}, PaintSheet(itemCells, DrawCellFrame)});
+    files.push_back({{ITEM_FILE_DIGITS}, PaintSheet(digits, DrawQuantityCell)});
+    files.push_back({{UI_FILE_KEY_LABELS, UI_FILE_SKILL_KEY_LABELS}, PaintSheet(keyLabels, DrawKeyLabel)});
+    files.push_back({{ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1}, PaintSheet(slots, DrawSlotImage)});
     files.push_back({{ITEM_FILE_LOCKED}, PaintImage(64, 64, DrawLock)});
-    files.push_back({{ITEM_FILE_PROTECTED}, PaintImage(32, 64, [](Pen& pen) { pen.ink = GOLD, DrawLock(pen); })});
+    files.push_back({{ITEM_FILE_PROTECTED}, PaintImage(32, 64, DrawProtectedMark)});
     files.push_back({{ITEM_FILE_TRASH}, PaintImage(32, 64, DrawBin)});
-    files.push_back({{ITEM_FILE_COINS}, PaintSheet(64, 32, {32, 32}, 32, 2, [](Pen& pen, u32 cell) {
-        DrawCoin(pen, cell ? GOLD : 0xD8E0E8, cell ? 0x8C6820 : 0x707C88);
-    })});
+    files.push_back({{ITEM_FILE_COINS}, PaintSheet(coins, DrawCoinCell)});
     files.push_back({{ITEM_FILE_SKILL_POINT}, PaintImage(16, 32, [](Pen& pen) { DrawCoin(pen, 0x88B8F0, 0x305888); })});
-    files.push_back({{ITEM_FILE_MATERIALS}, PaintSheet(128, 128, {16, 16}, 56, 41, [](Pen& pen, u32 material) {
-        constexpr void (*drawMaterial[])(Pen&) = {DrawTimber, DrawCloth, DrawIngot, DrawFeather, DrawGem};
-        drawMaterial[material % std::size(drawMaterial)](pen);
-    })});
+    files.push_back({{ITEM_FILE_MATERIALS}, PaintSheet(materials, DrawMaterial)});
     files.push_back({{ITEM_FILE_MATERIAL_BACKGROUND},
-                     PaintImage(16, 32, [](Pen& pen) { DrawPlate(pen, 0x383028, 0x6C5E48); })});
+                     PaintImage(16, 32, [](Pen& pen) { DrawPlate(pen, PLAIN_FACE, PLAIN_EDGE); })});
 }
 
+ArtFile PaintBorder(u32 color, f32 width) {
+    return PaintImage(32, 32, [=](Pen& pen) { pen.Box(color, {0, 0}, {32, 32}, 2, width); });
+}
+
+// Draws a part of the buttons that choose a dye colour.
+void DrawSwatch(Pen& pen, u32 cell) {
+    enum { BORDER, UNUSED, HIGHLIGHTED_BORDER, COLOR };
+    constexpr f32 borderWidth = 2, filled = 0;
+    if (cell == COLOR)
+        pen.Box(RED, {1, 1}, {31, 31}, 4, filled);
+    else
+        pen.Box(cell == HIGHLIGHTED_BORDER ? SELECTED_EDGE : PLAIN_EDGE, {1, 1}, {31, 31}, 4, borderWidth);
+}
+
+// Draws a button of the window in which a character's appearance is chosen. Each icon has a normal and a pressed cell.
+void DrawElementIcon(Pen& pen, u32 cell) {
+    enum { FAR_BACK, BACK, FORWARD, FAR_FORWARD, ZOOM };
+    const u32 icon = cell / 2;
+    const bool isPressed = cell % 2;
+    DrawPlate(pen, isPressed ? SELECTED_FACE : PLAIN_FACE, 0x8C7A58);
+    switch (icon) {
+    case FAR_BACK:
+        DrawArrow(pen, -1);
+        pen.Line(PALE, {6, 9}, {6, 23}, 3);
+        break;
+    case BACK: DrawArrow(pen, -1); break;
+    case FORWARD: DrawArrow(pen, 1); break;
+    case FAR_FORWARD:
+        DrawArrow(pen, 1);
+        pen.Line(PALE, {26, 9}, {26, 23}, 3);
+        break;
+    case ZOOM:
+        pen.Ring(PALE, {14, 14}, 8, 2.5f);
+        pen.Line(PALE, {19, 19}, {25, 25}, 3);
+        break;
+    }
+}
+
+// Draws a button that selects a bag. Each bag has four cells. A bag that isn't selected is only a silhouette.
+void DrawBagButton(Pen& pen, u32 cell) {
+    enum { BACKPACK, FIRST_POUCH, EQUIPPED_ITEMS = 4 };
+    enum { OFF, OFF_PRESSED, ON, ON_PRESSED, STATES };
+    const u32 bag = cell / STATES, state = cell % STATES;
+    const bool isOn = state == ON || state == ON_PRESSED;
+    pen.Box(isOn ? SELECTED_FACE : OFF_FACE, {1, 1}, {53, 63}, 8);
+    if (state == OFF)
+        pen.ink = 0x605648;
+    if (state == OFF_PRESSED)
+        pen.ink = 0x383028;
+    switch (bag) {
+    case BACKPACK: DrawBackpack(pen); break;
+    case EQUIPPED_ITEMS: DrawChest(pen); break;
+    default: DrawPouch(pen); break;
+    }
+}
+
+// Draws the tab of a storage pane: the number of the pane, to the right of and below the middle. The last tab, for
+// materials, shows a beam and an ingot.
+void DrawStorageTab(Pen& pen, u32 cell) {
+    constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};    // 0: not used
+    constexpr u32 materials = std::size(numbers);
+    if (cell == materials) {
+        pen.Box(WOOD, {6, 15}, {22, 20}, 2);
+        pen.Box(STEEL, {4, 22}, {24, 28}, 1);
+        return;
+    }
+    const u32 number = numbers[cell];
+    if (number < 10)
+        return DrawDigit(pen, number, {4, 11});
+    DrawDigit(pen, 1, {-1, 11});
+    DrawDigit(pen, number % 10, {8, 11});
+}
+
+// Adds the images of buttons and tabs.
 void AddControls(std::vector<ContentFile>& files) {
-    const auto border = [](u32 color, f32 width) {
-        return PaintImage(32, 32, [=](Pen& pen) { pen.Box(color, {0, 0}, {32, 32}, 2, width); });
-    };
-    files.push_back({{ITEM_FILE_BAG_FRAME, ITEM_FILE_TILE_FRAME}, border(0x6C5E48, 1.5f)});
-    files.push_back({{ITEM_FILE_TILE_SELECTED}, border(0xFFE098, 3)});
-    files.push_back({{ITEM_FILE_BAG_BUTTON_HIGHLIGHTED},
-                     PaintGlow(32, 32, [](Pen& pen) {
+    constexpr SheetLayout swatches = {.size = {128, 32}, .cell = {32, 32}, .unitHeight = 32, .count = 4};
+    constexpr SheetLayout eyes = {.size = {128, 64}, .cell = {24, 24}, .unitHeight = 32, .count = 8};
+    constexpr SheetLayout eyeButtons = {.size = {64, 32}, .cell = {24, 24}, .unitHeight = 32, .count = 2};
+    constexpr SheetLayout elementIcons = {.size = {128, 64}, .cell = {21, 21}, .unitHeight = 32, .count = 10};
+    constexpr SheetLayout bagButtons = {.size = {256, 128}, .cell = {32, 32}, .unitHeight = 64, .count = 20};
+    constexpr SheetLayout storageTabs = {.size = {256, 256}, .cell = {32, 32}, .unitHeight = 40, .count = 18};
+    const auto drawGlow = [](Pen& pen) {
         pen.alpha = 0.25f;
         pen.Box(0xFFF0C0, {1, 1}, {31, 31}, 5);
-    })});
-    files.push_back({{ITEM_FILE_SWATCH}, PaintSheet(128, 32, {32, 32}, 32, 4, [](Pen& pen, u32 cell) {
-        pen.Box(cell == 3 ? RED : cell == 2 ? 0xFFE098 : 0x6C5E48, {1, 1}, {31, 31}, 4, cell == 3 ? 0 : 2);
-    })});
-    files.push_back({{ITEM_FILE_VISIBILITY},
-                     PaintSheet(128, 64, {24, 24}, 32, 8, [](Pen& pen, u32 cell) { DrawEye(pen, cell / 2); })});
-    files.push_back({{ITEM_FILE_VISIBILITY_BUTTON}, PaintSheet(64, 32, {24, 24}, 32, 2, [](Pen& pen, u32 isOpen) {
-        DrawPlate(pen, isOpen ? 0x6C5830 : 0x282420, 0x6C5E48);
-    })});
-    files.push_back({{ITEM_FILE_ELEMENT_ICONS}, PaintSheet(128, 64, {21, 21}, 32, 10, [](Pen& pen, u32 cell) {
-        enum { FAR_BACK, BACK, FORWARD, FAR_FORWARD, ZOOM };
-        const u32 icon = cell / 2;
-        DrawPlate(pen, cell % 2 ? 0x6C5830 : 0x383028, 0x8C7A58);
-        if (icon != ZOOM)
-            DrawArrow(pen, icon <= BACK ? -1 : 1);
-        if (icon == FAR_BACK || icon == FAR_FORWARD) {       // a bar at the arrow's tip
-            const f32 x = icon == FAR_BACK ? 6 : 26;
-            pen.Line(PALE, {x, 9}, {x, 23}, 3);
-        }
-        if (icon == ZOOM)
-            pen.Ring(PALE, {14, 14}, 8, 2.5f), pen.Line(PALE, {19, 19}, {25, 25}, 3);
-    })});
-    files.push_back({{ITEM_FILE_BAG_BUTTONS}, PaintSheet(256, 128, {32, 32}, 64, 20, [](Pen& pen, u32 cell) {
-        const bool isOn = cell % 4 >= 2;
-        pen.Box(isOn ? 0x6C5830 : 0x282420, {1, 1}, {53, 63}, 8);
-        if (!isOn)
-            pen.ink = cell % 2 ? 0x383028 : 0x605648;
-        (cell / 4 == 4 ? DrawChest : cell / 4 ? DrawPouch : DrawBackpack)(pen);
-    })});
-    // The tabs show the numbers of their panes, to the right of and below the middle. The cells 13 to 15 aren't used.
-    // The last tab, for materials, shows a beam and an ingot.
-    files.push_back({{ITEM_FILE_STORAGE_TABS}, PaintSheet(256, 256, {32, 32}, 40, 18, [](Pen& pen, u32 cell) {
-        constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};
-        if (cell == std::size(numbers))
-            return pen.Box(WOOD, {6, 15}, {22, 20}, 2), pen.Box(STEEL, {4, 22}, {24, 28}, 1);
-        if (numbers[cell] >= 10)
-            DrawDigit(pen, 1, {-1, 11});
-        DrawDigit(pen, numbers[cell] % 10, {numbers[cell] >= 10 ? 8.f : 4.f, 11});
-    })});
+    };
+    const auto drawVisibility = [](Pen& pen, u32 cell) { DrawEye(pen, cell / 2); };    // the same if open or closed
+    const auto drawVisibilityButton = [](Pen& pen, u32 isOpen) {
+        DrawPlate(pen, isOpen ? SELECTED_FACE : OFF_FACE, PLAIN_EDGE);
+    };
+    files.push_back({{ITEM_FILE_BAG_FRAME, ITEM_FILE_TILE_FRAME}, PaintBorder(PLAIN_EDGE, 1.5f)});
+    files.push_back({{ITEM_FILE_TILE_SELECTED}, PaintBorder(SELECTED_EDGE, 3)});
+    files.push_back({{ITEM_FILE_BAG_BUTTON_HIGHLIGHTED}, PaintGlow(32, 32, drawGlow)});
+    files.push_back({{ITEM_FILE_SWATCH}, PaintSheet(swatches, DrawSwatch)});
+    files.push_back({{ITEM_FILE_VISIBILITY}, PaintSheet(eyes, drawVisibility)});
+    files.push_back({{ITEM_FILE_VISIBILITY_BUTTON}, PaintSheet(eyeButtons, drawVisibilityButton)});
+    files.push_back({{ITEM_FILE_ELEMENT_ICONS}, PaintSheet(elementIcons, DrawElementIcon)});
+    files.push_back({{ITEM_FILE_BAG_BUTTONS}, PaintSheet(bagButtons, DrawBagButton)});
+    files.push_back({{ITEM_FILE_STORAGE_TABS}, PaintSheet(storageTabs, DrawStorageTab)});
+}
+
+// Paints a soft light a little below the middle, which fades to nearly black.
+ArtFile PaintAlcove(u32 lightColor) {
+    return ArtCompute(64, 64, [=](f32 x, f32 y) {
+        const f32 distance = std::hypot(x - 0.5f, (y - 0.55f) * 0.8f);
+        return ArtMix(ArtRgb(lightColor), ArtRgb(0x14110E), std::min(1.f, 1.9f * distance));
+    }).ToTga();
+}
+
+// Paints faint waves. They continue across the edges, so that the image can be repeated.
+ArtFile PaintGlowClouds() {
+    return ArtCompute(64, 64, [](f32 x, f32 y) {
+        const f32 bend = std::sin(TURN * y);
+        const f32 light = 0.93f + 0.07f * std::sin(TURN * x + bend) * std::cos(TURN * y);
+        return ArtColor{light, light, light, 1};
+    }).ToTga();
 }
 
 // Adds what is drawn behind models of characters and items.
 void AddModelBackgrounds(std::vector<ContentFile>& files) {
-    const auto drawAlcove = [](u32 light) {
-        return ArtCompute(64, 64,
-                          [=](f32 x, f32 y) {
-                              return ArtMix(ArtRgb(light), ArtRgb(0x14110E),
-                                            std::min(1.f, 1.9f * std::hypot(x - 0.5f, (y - 0.55f) * 0.8f)));
-                          })
-            .ToTga();
-    };
-    files.push_back({{ITEM_FILE_EQUIPMENT_OWN}, drawAlcove(0x5C5040)});
-    files.push_back({{ITEM_FILE_EQUIPMENT_HERO}, drawAlcove(0x405060)});
-    files.push_back({{ITEM_FILE_GLOW_RAYS}, drawAlcove(0xD0D0D0)});
-    files.push_back({{ITEM_FILE_GLOW_CLOUDS}, ArtCompute(64, 64, [](f32 x, f32 y) {
-        const f32 light = 0.93f + 0.07f * std::sin(TURN * x + std::sin(TURN * y)) * std::cos(TURN * y);
-        return ArtColor{light, light, light, 1};
-    }).ToTga()});
+    files.push_back({{ITEM_FILE_EQUIPMENT_OWN}, PaintAlcove(0x5C5040)});
+    files.push_back({{ITEM_FILE_EQUIPMENT_HERO}, PaintAlcove(0x405060)});
+    files.push_back({{ITEM_FILE_GLOW_RAYS}, PaintAlcove(0xD0D0D0)});
+    files.push_back({{ITEM_FILE_GLOW_CLOUDS}, PaintGlowClouds()});
 }
 
-// Adds the icon of an item, and a mask of the area that can be dyed. The mask may be the same as the icon.
-void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon, const Painter& mask) {
+// Adds the icon of an item. `mask`, if there is one, paints the area of the icon that a dye colours.
+void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon, const Painter& mask = {}) {
     files.push_back({{file}, PaintImage(64, 64, icon), MDL_STREAM_UI_IMAGE});
     if (mask)
         files.push_back({{file}, PaintImage(64, 64, mask), MDL_STREAM_UI_IMAGE2});
@@ -475,52 +597,72 @@ void AddSmallItemModel(std::vector<ContentFile>& files, u32 file, u32 color) {
     files.push_back(ContentMakeModel({file}, model));
 }
 
-void AddItems(std::vector<ContentFile>& files) {
+// Adds the images for items whose files have no icon or no mask: a question mark, and an empty mask.
+void AddDefaultIcons(std::vector<ContentFile>& files) {
     constexpr u32 noIcon = 54560, noMask = 54561;
     files.push_back({{noIcon}, PaintImage(64, 64, [](Pen& pen) {
         pen.Path(0xB0A490, {{17, 22}, {21, 13}, {31, 13}, {36, 21}, {33, 29}, {26, 35}, {26, 42}}, 5);
         pen.Dot(0xB0A490, {26, 52}, 3.4f);
     })});
     files.push_back({{noMask}, PaintImage(4, 4, [](Pen&) {})});
-    AddIcon(files, 19872, DrawKit, {});
-    AddIcon(files, 281705, DrawFeather, {});      // also on a page of the album
-    // The album's pages show 240 x 330 pixels of these images.
-    const std::pair<u32, Painter> albumItems[] = {{281702, DrawGem}, {281699, DrawPouch}, {281696, DrawCoins}};
-    for (const auto& [file, icon] : albumItems) {
-        constexpr f32 iconSize = 64, scale = 240 / iconSize;
-        Pen page(512 / scale, 256, 512);
-        icon(page);
-        files.push_back({{file}, page.canvas.ToTga(), MDL_STREAM_UI_IMAGE});
-    }
-    AddIcon(files, 175623, DrawStaff, {});
-    for (u32 sword : {ITEM_MODEL_SWORD, ITEM_MODEL_MOONLIT})
-        AddIcon(files, sword, DrawSword, [](Pen& pen) { pen.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
+}
+
+// Adds an item that is only shown on a page of the album. The page shows 240 x 330 pixels of the image.
+void AddAlbumItem(std::vector<ContentFile>& files, u32 file, const Painter& icon) {
+    constexpr u32 width = 256, height = 512;
+    constexpr f32 iconSize = 64, scale = 240 / iconSize;
+    Pen page(height / scale, width, height);
+    icon(page);
+    files.push_back({{file}, page.canvas.ToTga(), MDL_STREAM_UI_IMAGE});
+}
+
+// Adds the icons of the weapons. Their models are in Things.cpp. Dyes colour the handles, and the face of the shield.
+void AddWeaponIcons(std::vector<ContentFile>& files) {
+    const auto maskSword = [](Pen& pen) { pen.Line(PALE, {18, 44}, {11, 54}, 4.5f); };
+    AddIcon(files, ITEM_MODEL_SWORD, DrawSword, maskSword);
+    AddIcon(files, ITEM_MODEL_MOONLIT, DrawSword, maskSword);
     AddIcon(files, ITEM_MODEL_BOW, DrawBow, [](Pen& pen) { pen.Line(PALE, {32, 17}, {39, 25}, 4.5f); });
     AddIcon(files, ITEM_MODEL_STAFF, DrawStaff, [](Pen& pen) { pen.Line(PALE, {18, 48}, {23, 39}, 5); });
     AddIcon(files, ITEM_MODEL_SHIELD, DrawShield, [](Pen& pen) { pen.Ring(PALE, {26, 32}, 12, 12); });
-    struct Item { u32 file, color; Painter icon, mask; };
-    const Item items[] = {
-        {ITEM_MODEL_BACKPACK, LEATHER, DrawBackpack},
-        {ITEM_MODEL_POUCH, LEATHER, DrawPouch},
-        {ITEM_MODEL_TONIC, 0xD8A030, [](Pen& pen) { DrawFlask(pen, 0xD8A030); }},
-        {ITEM_MODEL_DYE, PALE, [](Pen& pen) { DrawFlask(pen, RED); }, [](Pen& pen) { pen.Dot(PALE, {26, 41}, 12.5f); }},
-        {ITEM_MODEL_KIT, STEEL, DrawKit},
-        {ITEM_MODEL_TIMBER, WOOD, DrawTimber},
-        {ITEM_MODEL_CLOTH, PALE, DrawCloth},
-        {ITEM_MODEL_INGOT, STEEL, DrawIngot},
-        {ITEM_MODEL_FEATHER, 0x78B4C8, DrawFeather},
-        {ITEM_MODEL_GEM, 0x9860D0, DrawGem},
-        {ITEM_MODEL_BOOK, LEATHER, [](Pen& pen) { DrawBook(pen, 0x7C4028); }},
-        {ITEM_MODEL_ALBUM, LEATHER, [](Pen& pen) { DrawBook(pen, 0x3C6848); }},
-        {ITEM_MODEL_PRIMER, LEATHER, [](Pen& pen) { DrawBook(pen, 0x3C5C8C); }},
-        {ITEM_MODEL_GOLD, GOLD, DrawCoins},
-        {ITEM_MODEL_EDGE, STEEL, DrawBlade},
-        {ITEM_MODEL_LOUPE, GOLD, DrawLoupe},
+}
+
+// Adds the models and icons of all other items.
+void AddSmallItems(std::vector<ContentFile>& files) {
+    const auto add = [&](u32 file, u32 modelColor, const Painter& icon, const Painter& mask = {}) {
+        AddSmallItemModel(files, file, modelColor);
+        AddIcon(files, file, icon, mask);
     };
-    for (const Item& item : items) {
-        AddSmallItemModel(files, item.file, item.color);
-        AddIcon(files, item.file, item.icon, item.mask);
-    }
+    const auto maskFlask = [](Pen& pen) { pen.Dot(PALE, {26, 41}, 12.5f); };
+    add(ITEM_MODEL_BACKPACK, LEATHER, DrawBackpack);
+    add(ITEM_MODEL_POUCH, LEATHER, DrawPouch);
+    add(ITEM_MODEL_TONIC, 0xD8A030, [](Pen& pen) { DrawFlask(pen, 0xD8A030); });
+    add(ITEM_MODEL_DYE, PALE, [](Pen& pen) { DrawFlask(pen, RED); }, maskFlask);
+    add(ITEM_MODEL_KIT, STEEL, DrawKit);
+    add(ITEM_MODEL_TIMBER, WOOD, DrawTimber);
+    add(ITEM_MODEL_CLOTH, PALE, DrawCloth);
+    add(ITEM_MODEL_INGOT, STEEL, DrawIngot);
+    add(ITEM_MODEL_FEATHER, 0x78B4C8, DrawFeather);
+    add(ITEM_MODEL_GEM, 0x9860D0, DrawGem);
+    add(ITEM_MODEL_BOOK, LEATHER, [](Pen& pen) { DrawBook(pen, 0x7C4028); });
+    add(ITEM_MODEL_ALBUM, LEATHER, [](Pen& pen) { DrawBook(pen, 0x3C6848); });
+    add(ITEM_MODEL_PRIMER, LEATHER, [](Pen& pen) { DrawBook(pen, 0x3C5C8C); });
+    add(ITEM_MODEL_GOLD, GOLD, DrawCoins);
+    add(ITEM_MODEL_EDGE, STEEL, DrawBlade);
+    add(ITEM_MODEL_LOUPE, GOLD, DrawLoupe);
+}
+
+void AddItems(std::vector<ContentFile>& files) {
+    constexpr u32 upgrade = 19872, staff = 175623;
+    constexpr u32 albumFeather = 281705, albumGem = 281702, albumPouch = 281699, albumCoins = 281696;
+    AddDefaultIcons(files);
+    AddIcon(files, upgrade, DrawKit);
+    AddIcon(files, albumFeather, DrawFeather);
+    AddAlbumItem(files, albumGem, DrawGem);
+    AddAlbumItem(files, albumPouch, DrawPouch);
+    AddAlbumItem(files, albumCoins, DrawCoins);
+    AddIcon(files, staff, DrawStaff);
+    AddWeaponIcons(files);
+    AddSmallItems(files);
 }
 
 }  // namespace
@@ -533,11 +675,18 @@ void ContentAddItemArt(std::vector<ContentFile>& files) {
     AddItems(files);
 }
 
+static Painter GetArmorPainter(CharacterPart part) {
+    switch (part) {
+    case CharacterPart::Torso: return DrawChest;
+    case CharacterPart::Legs: return DrawLegs;
+    case CharacterPart::Feet: return DrawBoots;
+    case CharacterPart::Helm: return DrawHelm;
+    default: return DrawGloves;
+    }
+}
+
+// The mask is the same as the icon, because dyes colour the whole piece.
 void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part) {
-    const Painter icon = part == CharacterPart::Torso  ? DrawChest
-                         : part == CharacterPart::Legs ? DrawLegs
-                         : part == CharacterPart::Feet ? DrawBoots
-                         : part == CharacterPart::Helm ? DrawHelm
-                                                       : DrawGloves;
-    AddIcon(files, modelFile, icon, icon);
+    const Painter painter = GetArmorPainter(part);
+    AddIcon(files, modelFile, painter, painter);
 }

@@ -54,278 +54,478 @@ void DrawCompassButton(ArtCanvas& canvas, u32 cell, ArtPoint) {
         DrawClearButton(canvas, clearStates[column]);
 }
 
-// The compass's image is 256 wide here, and its disc has a radius of 104.
-void AddCompass(std::vector<ContentFile>& files) {
-    files.push_back({{COMPASS_FILE_FACE}, PaintSingle(256, [](ArtCanvas& canvas, ArtPoint middle) {
-        Ring(canvas, ArtRgb(INK, .9f), middle, 112, 22);
-        Ring(canvas, ArtRgb(EDGE), middle, 112, 18);
-        Ring(canvas, ArtRgb(WOOD), middle, 112, 14);
-    })});
-    files.push_back({{COMPASS_FILE_GLASS}, PaintPixels(64, 64, [](f32 u, f32 v) {
-        const f32 distance = DistanceFromMiddle(u, v) / .8125f;
+// The parts of the compass. Its image is 256 wide here, and its disc has a radius of 104.
+
+ArtFile PaintCompassFace() {
+    constexpr f32 radius = 112;
+    return PaintSingle(256, [](ArtCanvas& canvas, ArtPoint middle) {
+        Ring(canvas, ArtRgb(INK, .9f), middle, radius, 22);
+        Ring(canvas, ArtRgb(EDGE), middle, radius, 18);
+        Ring(canvas, ArtRgb(WOOD), middle, radius, 14);
+    });
+}
+
+// Paints the shadow on the disc, which gets darker towards the edge.
+ArtFile PaintCompassGlass() {
+    constexpr f32 discRadius = .8125f;            // 104 of 128
+    return PaintPixels(64, 64, [](f32 u, f32 v) {
+        const f32 distance = DistanceFromMiddle(u, v) / discRadius;
         return ArtRgb(INK, distance > 1 ? 0 : .35f * std::pow(distance, 6.f));
-    })});
-    // The marks for the eight directions lighten and darken what is below them.
+    });
+}
+
+// Paints the marks for the eight directions, with a letter for north. They lighten and darken what is below them.
+ArtFile PaintCompassRose() {
+    constexpr u32 directions = 8;
+    constexpr f32 radius = 112;
+    constexpr ArtPoint centre = {128, 128}, north = {128, centre.y - radius};
     ArtCanvas rose(256, 256);
-    const ArtPoint centre = {128, 128};
-    for (u32 i = 1; i < 8; ++i)
-        rose.Line(ArtRgb(LIGHT), PointOnCircle(centre, f32(i) / 8, i % 2 ? 112 : 108),
-                  PointOnCircle(centre, f32(i) / 8, i % 2 ? 112 : 116), 3);
-    Disc(rose, ArtRgb(INK), {128, 16}, 14);
-    Disc(rose, ArtRgb(0xA03828), {128, 16}, 12);
-    const ArtPoint letter[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
-    for (u32 i = 0; i < 3; ++i)
-        rose.Line(ArtRgb(0xFFF2CF), letter[i], letter[i + 1], 2.6f);
-    files.push_back({{COMPASS_FILE_ROSE}, rose.ToGlow().WithBrightnessInAlpha().ToTga()});
-    files.push_back({{COMPASS_FILE_BUTTON_RING}, PaintSingle(256, [](ArtCanvas& canvas, ArtPoint middle) {
-        for (const auto& [color, width] : {std::pair{INK, 34.f}, {EDGE, 31.f}, {0x241A14u, 28.f}})
+    for (u32 i = 1; i < directions; ++i) {
+        const f32 turns = f32(i) / directions;
+        const f32 halfLength = i % 2 ? 0 : 4;     // the marks between the main directions are dots
+        rose.Line(ArtRgb(LIGHT), PointOnCircle(centre, turns, radius - halfLength),
+                  PointOnCircle(centre, turns, radius + halfLength), 3);
+    }
+    Disc(rose, ArtRgb(INK), north, 14);
+    Disc(rose, ArtRgb(0xA03828), north, 12);
+    const ArtPoint letterN[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
+    for (u32 i = 1; i < std::size(letterN); ++i)
+        rose.Line(ArtRgb(0xFFF2CF), letterN[i - 1], letterN[i], 2.6f);
+    return rose.ToGlow().WithBrightnessInAlpha().ToTga();
+}
+
+// Paints the arc below the compass that the buttons are on.
+ArtFile PaintButtonRing() {
+    constexpr f32 radius = 108, leftEnd = -.065f, rightEnd = .08f;    // the ends are in turns from the bottom
+    return PaintSingle(256, [&](ArtCanvas& canvas, ArtPoint middle) {
+        const auto paintArc = [&](u32 color, f32 width) {
             canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {
-                const f32 turns = std::clamp(std::atan2(x - middle.x, y - middle.y) / TURN, -.065f, .08f);
-                const ArtPoint nearest = PointOnCircle(middle, .5f - turns, 108);
+                const f32 turns = std::clamp(std::atan2(x - middle.x, y - middle.y) / TURN, leftEnd, rightEnd);
+                const ArtPoint nearest = PointOnCircle(middle, .5f - turns, radius);
                 return std::hypot(x - nearest.x, y - nearest.y) - width / 2;
             });
-    })});
-    files.push_back({{COMPASS_FILE_BUTTONS}, PaintSheet(4, 8, 64, DrawCompassButton)});
-    files.push_back({{MAP_FILE_PING_RING}, PaintPixels(64, 64, [](f32 u, f32 v) {
-        return ArtRgb(WHITE, std::max(1 - std::abs(DistanceFromMiddle(u, v) - .88f) / .08f, 0.f));
-    })});
-    files.push_back({{MAP_FILE_PING, MAP_FILE_MARKER_GLOW}, PaintPixels(32, 32, [](f32 u, f32 v) {
+        };
+        paintArc(INK, 34);
+        paintArc(EDGE, 31);
+        paintArc(0x241A14, 28);
+    });
+}
+
+// Paints the ring of a ping, which fades on both sides of its line.
+ArtFile PaintPingRing() {
+    return PaintPixels(64, 64, [](f32 u, f32 v) {
+        const f32 fromLine = std::abs(DistanceFromMiddle(u, v) - .88f);
+        return ArtRgb(WHITE, std::max(1 - fromLine / .08f, 0.f));
+    });
+}
+
+// Paints a round light.
+ArtFile PaintGlow() {
+    return PaintPixels(32, 32, [](f32 u, f32 v) {
         return ArtRgb(WHITE, std::clamp(1.6f * (1 - DistanceFromMiddle(u, v)), 0.f, 1.f));
-    })});
-    files.push_back({{MAP_FILE_BURST}, PaintPixels(64, 64, [](f32 u, f32 v) {
-        const f32 ray = std::pow(std::abs(std::cos(3 * std::atan2(u - .5f, v - .5f))), 8.f);
-        return ArtRgb(WHITE, std::clamp(1 - DistanceFromMiddle(u, v) / (.3f + .65f * ray), 0.f, 1.f));
-    })});
-    for (u32 flag = 0; flag < 4; ++flag)
-        files.push_back({{COMPASS_CURSOR_FLAG + 2 * flag}, PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
-            canvas.Polygon(ArtRgb(LIGHT), {{0, 0}, {10, 3}, {3, 10}});
-            DrawFlag(canvas, FLAG_COLORS[flag], {12, 29}, 18);
-        })});
+    });
+}
+
+// Paints a light with six rays.
+ArtFile PaintBurst() {
+    return PaintPixels(64, 64, [](f32 u, f32 v) {
+        const f32 angle = std::atan2(u - .5f, v - .5f);
+        const f32 ray = std::pow(std::abs(std::cos(3 * angle)), 8.f);    // 1 in the middle of a ray, 0 between two
+        const f32 radius = .3f + .65f * ray;
+        return ArtRgb(WHITE, std::clamp(1 - DistanceFromMiddle(u, v) / radius, 0.f, 1.f));
+    });
+}
+
+// Paints the mouse pointer for placing a flag.
+ArtFile PaintFlagCursor(u32 flag) {
+    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
+        canvas.Polygon(ArtRgb(LIGHT), {{0, 0}, {10, 3}, {3, 10}});
+        DrawFlag(canvas, FLAG_COLORS[flag], {12, 29}, 18);
+    });
+}
+
+void AddCompass(std::vector<ContentFile>& files) {
+    files.push_back({{COMPASS_FILE_FACE}, PaintCompassFace()});
+    files.push_back({{COMPASS_FILE_GLASS}, PaintCompassGlass()});
+    files.push_back({{COMPASS_FILE_ROSE}, PaintCompassRose()});
+    files.push_back({{COMPASS_FILE_BUTTON_RING}, PaintButtonRing()});
+    files.push_back({{COMPASS_FILE_BUTTONS}, PaintSheet(4, 8, 64, DrawCompassButton)});
+    files.push_back({{MAP_FILE_PING_RING}, PaintPingRing()});
+    files.push_back({{MAP_FILE_PING, MAP_FILE_MARKER_GLOW}, PaintGlow()});
+    files.push_back({{MAP_FILE_BURST}, PaintBurst()});
+    for (u32 flag = 0; flag < std::size(FLAG_COLORS); ++flag)
+        files.push_back({{COMPASS_CURSOR_FLAG + 2 * flag}, PaintFlagCursor(flag)});
+}
+
+// Draws the dots for characters. The second cell has an arrow that points up.
+void DrawDot(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    constexpr u32 arrow = 1;
+    if (cell == arrow)
+        return Arrow(canvas, WHITE, {8, 9}, 0, 5);
+    Disc(canvas, ArtRgb(INK), middle, 7);
+    Disc(canvas, ArtRgb(WHITE), middle, 5.4f);
+}
+
+// Draws the star on a quest's goal, or the arrow to a goal on another map.
+void DrawQuestMarker(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    constexpr u32 arrow = 1, green = 0x60F060, rays = 6;
+    constexpr f32 toTheRight = .25f;
+    if (cell == arrow)
+        return Arrow(canvas, green, middle, toTheRight, 12);
+    Star(canvas, ArtRgb(INK), middle, rays, 9, 16);
+    Star(canvas, ArtRgb(green), middle, rays, 6.5f, 13);
+}
+
+// Draws a flag for the map. Those in the second row are for flags on a marker, and have a ring around the foot.
+void DrawFlagCell(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    const u32 flag = cell % 4;
+    const bool isOnMarker = cell >= 4;
+    if (isOnMarker)
+        Ring(canvas, ArtRgb(0xFFF2CF), middle, 6, 2);
+    DrawFlag(canvas, FLAG_COLORS[flag], middle, 14);
+}
+
+// Returns the arrow for the player or an observer, which points up.
+ArtFile PaintPositionArrow(u32 color) {
+    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint middle) { Arrow(canvas, color, middle, 0, 8); });
+}
+
+// Draws a well from above.
+void DrawWell(ArtCanvas& canvas, ArtPoint middle) {
+    Disc(canvas, ArtRgb(INK), middle, 8);
+    Disc(canvas, ArtRgb(0xB8B0A0), middle, 6.5f);
+    Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
+}
+
+// Returns a faction's side of the frontier: a band along the border, on the land of the other faction.
+ArtFile PaintFrontier(u32 color) {
+    return PaintPixels(16, 16, [&](f32, f32 v) {
+        const f32 opacity = std::min(8 * v, 1 - v) * .7f;      // rises steeply at the border, then fades
+        return ArtRgb(color, opacity);
+    });
 }
 
 void AddIcons(std::vector<ContentFile>& files) {
-    files.push_back({{MAP_FILE_DOTS}, PaintSheet(2, 2, 16, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
-        if (cell == 1)
-            return Arrow(canvas, WHITE, {8, 9}, 0, 5);
-        Disc(canvas, ArtRgb(INK), middle, 7);
-        Disc(canvas, ArtRgb(WHITE), middle, 5.4f);
-    })});
+    files.push_back({{MAP_FILE_DOTS}, PaintSheet(2, 2, 16, DrawDot)});
     files.push_back({{MAP_FILE_TARGET_RINGS}, PaintSheet(2, 2, 16, [](ArtCanvas& canvas, u32, ArtPoint middle) {
         Ring(canvas, ArtRgb(WHITE), middle, 6.4f, 1.8f);
     })});
-    files.push_back({{MAP_FILE_QUEST}, PaintSheet(2, 1, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
-        if (cell == 1)
-            return Arrow(canvas, 0x60F060, middle, .25f, 12);
-        Star(canvas, ArtRgb(INK), middle, 6, 9, 16);
-        Star(canvas, ArtRgb(0x60F060), middle, 6, 6.5f, 13);
-    })});
-    files.push_back({{MAP_FILE_FLAGS}, PaintSheet(4, 2, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
-        if (cell >= 4)
-            Ring(canvas, ArtRgb(0xFFF2CF), middle, 6, 2);
-        DrawFlag(canvas, FLAG_COLORS[cell % 4], middle, 14);
-    })});
-    for (const auto& [file, color] : {std::pair{MAP_FILE_PLAYER, 0xFFE070u}, {MAP_FILE_OBSERVER, 0x90C8FFu}})
-        files.push_back(
-            {{file}, PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint middle) { Arrow(canvas, color, middle, 0, 8); })});
+    files.push_back({{MAP_FILE_QUEST}, PaintSheet(2, 1, 32, DrawQuestMarker)});
+    files.push_back({{MAP_FILE_FLAGS}, PaintSheet(4, 2, 32, DrawFlagCell)});
+    files.push_back({{MAP_FILE_PLAYER}, PaintPositionArrow(0xFFE070)});
+    files.push_back({{MAP_FILE_OBSERVER}, PaintPositionArrow(0x90C8FF)});
     files.push_back({{MAP_FILE_FOOTPRINT}, PaintSingle(8, [](ArtCanvas& canvas, ArtPoint middle) {
         Disc(canvas, ArtRgb(0xB02818), middle, 1.6f);
     })});
-    files.push_back({{ART_MARKER_WELL}, PaintSingle(32, [](ArtCanvas& canvas, ArtPoint middle) {
-        Disc(canvas, ArtRgb(INK), middle, 8);
-        Disc(canvas, ArtRgb(0xB8B0A0), middle, 6.5f);
-        Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
-    })});
+    files.push_back({{ART_MARKER_WELL}, PaintSingle(32, DrawWell)});
     files.push_back({{MAP_FILE_TABARD_FRAME}, ArtDrawBox(32, 32, ArtBox::Edge)});
-    // The frontier between the two factions. Each faction's colour is a band along the border, on the land of the other
-    // one.
-    for (const auto& [file, color] : {std::pair{MAP_FILE_FRONTIER_0, 0xE05040u}, {MAP_FILE_FRONTIER_1, 0x4070E0u}})
-        files.push_back(
-            {{file}, PaintPixels(16, 16, [&](f32, f32 v) { return ArtRgb(color, std::min(8 * v, 1 - v) * .7f); })});
-
-    files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(32, 0x9CE080)});
-    files.push_back({{MAP_CURSOR_DRAG}, PaintSingle(32, [](ArtCanvas& canvas, ArtPoint) {
-        Star(canvas, ArtRgb(INK), {6, 6}, 4, 4, 8);          // around the hot spot
-        Star(canvas, ArtRgb(LIGHT), {6, 6}, 4, 2.5f, 6);
-    })});
-    for (u32 file : {MAP_CURSOR_ZOOM_IN, MAP_CURSOR_ZOOM_OUT})
-        files.push_back({{file}, PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
-            for (const auto& [color, width] : {std::pair{INK, 4.5f}, {LIGHT, 2.f}}) {
-                Ring(canvas, ArtRgb(color), {11, 11}, 8, width);
-                canvas.Line(ArtRgb(color), {17.5f, 17.5f}, {26, 26}, width + 1);
-                canvas.Line(ArtRgb(color), {8, 11}, {14, 11}, width - .5f);
-                if (file == MAP_CURSOR_ZOOM_IN)
-                    canvas.Line(ArtRgb(color), {11, 8}, {11, 14}, width - .5f);
-            }
-        })});
+    files.push_back({{MAP_FILE_FRONTIER_0}, PaintFrontier(0xE05040)});
+    files.push_back({{MAP_FILE_FRONTIER_1}, PaintFrontier(0x4070E0)});
 }
 
-// Adds the world map's icons of the practice ground, a shield, and of the town, a house.
-void AddArenaAndOutpostIcons(std::vector<ContentFile>& files) {
-    constexpr u32 arena = 11, outpost = 12;
-    const TagImage shield = LocationTagGetImage(arena);
-    files.push_back({{shield.file}, PaintSheet(2, 1, 64, [&](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
-        const ArtPoint centre = {f32(shield.anchorX), f32(shield.cell.height - shield.anchorY)};
-        const u32 colors[] = {INK, isHovered ? 0xFFF2CF : LIGHT, isHovered ? 0x4A78C0u : 0x305490u};
-        for (u32 i = 0; i < std::size(colors); ++i) {
-            const f32 r = 17 - 2 * f32(i);
-            canvas.Polygon(ArtRgb(colors[i]),
-                           {{centre.x - r, centre.y - r}, {centre.x + r, centre.y - r},
-                            {centre.x + r, centre.y + r / 2}, {centre.x, centre.y + r * 1.3f},
-                            {centre.x - r, centre.y + r / 2}});
-        }
+// Paints a star around the hot spot.
+ArtFile PaintDragCursor() {
+    constexpr ArtPoint hotSpot = {6, 6};
+    constexpr u32 rays = 4;
+    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
+        Star(canvas, ArtRgb(INK), hotSpot, rays, 4, 8);
+        Star(canvas, ArtRgb(LIGHT), hotSpot, rays, 2.5f, 6);
+    });
+}
+
+// Paints a magnifying glass with a plus or a minus.
+ArtFile PaintZoomCursor(bool isZoomingIn) {
+    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
+        const auto paintGlass = [&](const ArtColor& color, f32 width) {
+            Ring(canvas, color, {11, 11}, 8, width);
+            canvas.Line(color, {17.5f, 17.5f}, {26, 26}, width + 1);
+            canvas.Line(color, {8, 11}, {14, 11}, width - .5f);
+            if (isZoomingIn)
+                canvas.Line(color, {11, 8}, {11, 14}, width - .5f);
+        };
+        paintGlass(ArtRgb(INK), 4.5f);
+        paintGlass(ArtRgb(LIGHT), 2);
+    });
+}
+
+// Adds the mouse pointers of the maps.
+void AddCursors(std::vector<ContentFile>& files) {
+    files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(32, 0x9CE080)});
+    files.push_back({{MAP_CURSOR_DRAG}, PaintDragCursor()});
+    files.push_back({{MAP_CURSOR_ZOOM_IN}, PaintZoomCursor(true)});
+    files.push_back({{MAP_CURSOR_ZOOM_OUT}, PaintZoomCursor(false)});
+}
+
+void DrawShield(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 halfWidth) {
+    const f32 left = centre.x - halfWidth, right = centre.x + halfWidth;
+    const f32 top = centre.y - halfWidth, sideEnd = centre.y + halfWidth / 2, tip = centre.y + halfWidth * 1.3f;
+    canvas.Polygon(ArtRgb(color), {{left, top}, {right, top}, {right, sideEnd}, {centre.x, tip}, {left, sideEnd}});
+}
+
+// Adds the world map's icon of the practice ground, a shield with a star.
+void AddArenaIcon(std::vector<ContentFile>& files) {
+    constexpr u32 arena = 11;
+    const TagImage image = LocationTagGetImage(arena);
+    const ArtPoint centre = {f32(image.anchorX), f32(image.cell.height - image.anchorY)};    // the anchor's y points up
+    files.push_back({{image.file}, PaintSheet(2, 1, 64, [&](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
+        DrawShield(canvas, INK, centre, 17);
+        DrawShield(canvas, isHovered ? 0xFFF2CF : LIGHT, centre, 15);
+        DrawShield(canvas, isHovered ? 0x4A78C0 : 0x305490, centre, 13);
         Star(canvas, ArtRgb(LIGHT), centre, 4, 4, 10);
     })});
-    const auto paintHouse = [](ArtCanvas& canvas, u32 isHighlighted, ArtPoint) {
-        for (f32 border : {2.f, 0.f}) {
-            const u32 wall = isHighlighted ? WHITE : LIGHT, roof = isHighlighted ? 0xE06848 : 0xB04830;
-            canvas.Polygon(ArtRgb(border ? INK : wall), {{7 - border, 13}, {23 + border, 13},
-                                                         {23 + border, 25 + border}, {7 - border, 25 + border}});
-            canvas.Polygon(ArtRgb(border ? INK : roof),
-                           {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border}, {4 - 2 * border, 14 + border}});
-        }
-        canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
-    };
-    files.push_back({{LocationTagGetImage(outpost).file}, PaintSheet(2, 1, 32, paintHouse)});
 }
 
-// Missions have a background, a glow until they are completed, and an icon for each degree of success. There are
-// versions for the first continent, for the other one and for the hard mode.
-void AddMissionIcons(std::vector<ContentFile>& files) {
-    const auto getFiles = [](std::initializer_list<u32> images) {
-        std::vector<u32> ids;
-        for (u32 image : images)
-            ids.push_back(LocationTagGetImage(image).file);
-        return ids;
+// Draws the walls and the roof of a house. `border` moves the corners outwards, further at the sharp ones.
+void DrawHouse(ArtCanvas& canvas, u32 wall, u32 roof, f32 border) {
+    canvas.Polygon(ArtRgb(wall), {{7 - border, 13}, {23 + border, 13},
+                                  {23 + border, 25 + border}, {7 - border, 25 + border}});
+    canvas.Polygon(ArtRgb(roof), {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border},
+                                  {4 - 2 * border, 14 + border}});
+}
+
+// Adds the world map's icon of the town, a house.
+void AddOutpostIcon(std::vector<ContentFile>& files) {
+    constexpr u32 outpost = 12;
+    const auto drawIcon = [](ArtCanvas& canvas, u32 isHighlighted, ArtPoint) {
+        DrawHouse(canvas, INK, INK, 2);
+        if (isHighlighted)
+            DrawHouse(canvas, WHITE, 0xE06848, 0);
+        else
+            DrawHouse(canvas, LIGHT, 0xB04830, 0);
+        canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);      // the door
     };
-    for (const auto& [ids, color, highlightColor] :
-         {std::tuple(getFiles({7, 16}), 0xB4946Au, 0xE8D3A6u), {getFiles({50, 55}), 0x9060A0u, 0xE0B0F0u}})
-        files.push_back({ids, PaintSheet(2, 1, 128, [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
-            Disc(canvas, ArtRgb(0x4A2420, .35f), centre, 16);       // may be drawn over the stars
-            Ring(canvas, ArtRgb(INK), centre, 18.5f, 6);
-            Ring(canvas, ArtRgb(isHighlighted ? highlightColor : color), centre, 18, 3);
-        })});
-    files.push_back({getFiles({8, 17, 51}), PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
-        canvas.Fill(ArtRgb(0), [](f32, f32) { return -1.f; });
+    files.push_back({{LocationTagGetImage(outpost).file}, PaintSheet(2, 1, 32, drawIcon)});
+}
+
+// Returns the files of several images.
+std::vector<u32> GetTagFiles(std::initializer_list<u32> images) {
+    std::vector<u32> files;
+    for (u32 image : images)
+        files.push_back(LocationTagGetImage(image).file);
+    return files;
+}
+
+// Returns the ring that is the background of a mission's icon, and its highlighted version.
+ArtFile PaintMissionRing(u32 color, u32 highlightColor) {
+    return PaintSheet(2, 1, 128, [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
+        Disc(canvas, ArtRgb(0x4A2420, .35f), centre, 16);      // may be drawn over the stars
+        Ring(canvas, ArtRgb(INK), centre, 18.5f, 6);
+        Ring(canvas, ArtRgb(isHighlighted ? highlightColor : color), centre, 18, 3);
+    });
+}
+
+// Returns the ring that is added to the icon of a mission until it is completed.
+ArtFile PaintMissionGlow() {
+    return PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
+        std::ranges::fill(canvas.pixels, ArtRgb(0));
         Ring(canvas, ArtRgb(0x907030), centre, 23, 5);
-    })});
-    for (const auto& [ids, color, size] :
-         {std::tuple(getFiles({9, 18, 52}), 0xD8503Cu, 14.f), {getFiles({20, 54}), 0x60C0F0u, 4.f}})
-        files.push_back({ids, PaintSingle(128, [&](ArtCanvas& canvas, ArtPoint centre) {
-            Star(canvas, ArtRgb(color), centre, 4, size / 2, size);
-        })});
-    files.push_back({getFiles({10, 19, 53}), PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
-        for (f32 turns : {.125f, .375f, .625f, .875f})          // between the tips of a star that covers it
+    });
+}
+
+ArtFile PaintMissionStar(u32 color, f32 radius) {
+    return PaintSingle(128, [&](ArtCanvas& canvas, ArtPoint centre) {
+        Star(canvas, ArtRgb(color), centre, 4, radius / 2, radius);
+    });
+}
+
+// Returns four dots between the tips of the first star, which is drawn over them.
+ArtFile PaintMissionDots() {
+    return PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
+        for (f32 turns : {.125f, .375f, .625f, .875f})
             Disc(canvas, ArtRgb(0xF4DFA8), PointOnCircle(centre, turns, 11.5f), 3);
-    })});
+    });
 }
 
-// Adds the icons of all other places. The second cell of each is highlighted: for icons under the mouse pointer, and
-// for caves and landmarks that are completed.
+constexpr u32 HARD_COLOR = 0x9060A0, HARD_HIGHLIGHT = 0xE0B0F0;    // of places in hard mode
+
+// Missions have a background, a glow until they are completed, and an icon for each of up to three degrees of success.
+// There are versions for the first continent, for the other one and for the hard mode.
+void AddMissionIcons(std::vector<ContentFile>& files) {
+    struct MissionImages {
+        u32 background, glow, success[3];
+    };
+    constexpr MissionImages first = {7, 8, {9, 10}};           // without the third degree
+    constexpr MissionImages other = {16, 17, {18, 19, 20}};
+    constexpr MissionImages hard = {50, 51, {52, 53, 54}};
+    constexpr u32 hardComplete = 55;                           // the background for full success
+    files.push_back({GetTagFiles({first.background, other.background}), PaintMissionRing(0xB4946A, 0xE8D3A6)});
+    files.push_back({GetTagFiles({hard.background, hardComplete}), PaintMissionRing(HARD_COLOR, HARD_HIGHLIGHT)});
+    files.push_back({GetTagFiles({first.glow, other.glow, hard.glow}), PaintMissionGlow()});
+    files.push_back({GetTagFiles({first.success[0], other.success[0], hard.success[0]}),
+                     PaintMissionStar(0xD8503C, 14)});
+    files.push_back({GetTagFiles({other.success[2], hard.success[2]}), PaintMissionStar(0x60C0F0, 4)});
+    files.push_back({GetTagFiles({first.success[1], other.success[1], hard.success[1]}), PaintMissionDots()});
+}
+
+// The drawings of the other places. Each is drawn twice: larger by `border` pixels on all sides in a dark colour, then
+// without a border in its own colour. Positions are relative to the icon's centre.
+
+// Returns a function that moves positions to the canvas.
+auto RelativeTo(ArtPoint centre) {
+    return [=](f32 x, f32 y) { return ArtPoint{centre.x + x, centre.y + y}; };
+}
+
+void DrawAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre, f32 scale) {
+    const f32 width = 2.4f * scale + 2 * border;
+    const auto line = [&](ArtPoint from, ArtPoint to) {
+        canvas.Line(color, {centre.x + from.x * scale, centre.y + from.y * scale},
+                    {centre.x + to.x * scale, centre.y + to.y * scale}, width);
+    };
+    line({0, -9}, {0, 13});
+    line({-6, -5}, {6, -5});
+    for (f32 side : {-1.f, 1.f}) {
+        line({0, 13}, {side * 7, 10});
+        line({side * 7, 10}, {side * 11, 3});
+    }
+    Ring(canvas, color, {centre.x, centre.y - 12 * scale}, 3 * scale, width);
+}
+void DrawPort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    DrawAnchor(canvas, color, border, centre, 2);
+}
+void DrawFarPort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    DrawAnchor(canvas, color, border, centre, 1);
+}
+
+// Draws two pillars and a beam.
+void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    const auto at = RelativeTo(centre);
+    canvas.Line(color, at(-9, -10), at(-9 * 1.2f, 14), 7 + 2 * border);
+    canvas.Line(color, at(9, -10), at(9 * 1.2f, 14), 7 + 2 * border);
+    canvas.Line(color, at(-13, -12), at(13, -14), 6 + 2 * border);
+}
+
+// Draws a rock with a dark entrance.
+void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    const auto at = RelativeTo(centre);
+    canvas.Polygon(color, {at(-14 - 2 * border, 13 + border), at(-7 - border, -10 - border),
+                           at(4 + border, -15 - border), at(14 + 2 * border, 13 + border)});
+    if (!border)
+        canvas.Line(ArtRgb(INK), at(0, 3), at(0, 8), 10);
+}
+
+// Draws three standing stones. The middle one is the highest.
+void DrawLandmark(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    const auto at = RelativeTo(centre);
+    const f32 width = 6 + 2 * border;
+    canvas.Line(color, at(-10, -3), at(-10, 11), width);
+    canvas.Line(color, at(0, -8), at(0, 11), width);
+    canvas.Line(color, at(10, -3), at(10, 11), width);
+}
+
+// Draws two crossed swords in the upper half. The name of the area is below them.
+void DrawCrossedBlades(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    const auto at = RelativeTo({centre.x, centre.y - 12});
+    const f32 width = 3 + 2 * border;
+    for (f32 side : {-1.f, 1.f}) {
+        canvas.Line(color, at(-12 * side, -12), at(10 * side, 10), width);     // the blade
+        canvas.Line(color, at(12 * side, 4), at(4 * side, 12), width);         // the guard
+    }
+}
+
+// Draws two houses side by side.
+void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    for (f32 side : {-10.f, 10.f}) {
+        const auto at = RelativeTo({centre.x + side, centre.y});
+        const f32 halfWidth = 9 + border, bottom = 12 + border;
+        canvas.Polygon(color, {at(-halfWidth, bottom), at(-halfWidth, 0), at(0, -10 - border), at(halfWidth, 0),
+                               at(halfWidth, bottom)});
+    }
+}
+
+// Draws a wall with three towers.
+void DrawFort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    const auto at = RelativeTo(centre);
+    canvas.Line(color, at(-20, 10), at(20, 10), 20 + 2 * border);
+    for (f32 x : {-20.f, 0.f, 20.f})
+        canvas.Line(color, at(x, -14), at(x, 10), 11 + 2 * border);
+}
+
+// Draws a disc. It takes the colour of the guild's side, and has the guild's emblem drawn on it.
+void DrawGuildDisc(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
+    Disc(canvas, border ? color : ArtRgb(0xC04030), centre, 13 + border);
+}
+
+using PlacePainter = void(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre);
+
+// Adds the icon of a place in two cells, a normal and a highlighted one. The highlighted one is for icons under the
+// mouse pointer, and for caves and landmarks that are completed.
+void AddPlaceIcon(std::vector<ContentFile>& files, u32 image, PlacePainter* paint, u32 color = 0xB0A088,
+                  u32 highlightColor = 0xF4E8C8) {
+    const TagImage tag = LocationTagGetImage(image);
+    const auto paintCell = [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
+        paint(canvas, ArtRgb(INK), 2, centre);
+        paint(canvas, ArtRgb(isHighlighted ? highlightColor : color), 0, centre);
+    };
+    files.push_back({{tag.file}, PaintCells(tag.texture, tag.cell, 2, paintCell)});
+}
+
+// Adds the icons of all other places.
 void AddPlaceIcons(std::vector<ContentFile>& files) {
-    const auto addIcon = [&](u32 image, auto paint, u32 color = 0xB0A088, u32 highlightColor = 0xF4E8C8) {
-        const TagImage tag = LocationTagGetImage(image);
-        const auto paintCell = [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
-            paint(canvas, ArtRgb(INK), 2, centre);
-            paint(canvas, ArtRgb(isHighlighted ? highlightColor : color), 0, centre);
-        };
-        files.push_back({{tag.file}, PaintCells(tag.texture, tag.cell, 2, paintCell)});
-    };
     enum : u32 {
-        PORT = 3, FAR_PORT, GUILD = TAG_GUILD_IMAGE, VILLAGE = 22, FORT, GATE = 45, CAVE = 47, LANDMARK, OPEN_COUNTRY,
-        HARD_CAVE = 56, HARD_LANDMARK,
+        PORT = 3,
+        FAR_PORT = 4,
+        VILLAGE = 22,
+        FORT = 23,
+        GATE = 45,
+        CAVE = 47,
+        LANDMARK = 48,
+        AREA_TO_CLEAR = 49,
+        HARD_CAVE = 56,
+        HARD_LANDMARK = 57,
     };
-    constexpr u32 hard = 0x9060A0, hardHighlight = 0xE0B0F0;
-    for (const auto& [image, scale] : {std::pair{PORT, 2.f}, {FAR_PORT, 1.f}})
-        addIcon(image, [&](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {    // an anchor
-            const f32 width = 2.4f * scale + 2 * border;
-            const auto line = [&](f32 x0, f32 y0, f32 x1, f32 y1) {
-                canvas.Line(color, {centre.x + x0 * scale, centre.y + y0 * scale},
-                            {centre.x + x1 * scale, centre.y + y1 * scale}, width);
-            };
-            line(0, -9, 0, 13);
-            line(-6, -5, 6, -5);
-            for (f32 side : {-1.f, 1.f}) {
-                line(0, 13, side * 7, 10);
-                line(side * 7, 10, side * 11, 3);
-            }
-            Ring(canvas, color, {centre.x, centre.y - 12 * scale}, 3 * scale, width);
-        });
-    addIcon(GATE, [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        for (f32 side : {-9.f, 9.f})
-            canvas.Line(color, {centre.x + side, centre.y - 10}, {centre.x + side * 1.2f, centre.y + 14},
-                        7 + 2 * border);
-        canvas.Line(color, {centre.x - 13, centre.y - 12}, {centre.x + 13, centre.y - 14}, 6 + 2 * border);
-    });
-    const auto drawCave = [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        canvas.Polygon(color, {{centre.x - 14 - 2 * border, centre.y + 13 + border},
-                               {centre.x - 7 - border, centre.y - 10 - border},
-                               {centre.x + 4 + border, centre.y - 15 - border},
-                               {centre.x + 14 + 2 * border, centre.y + 13 + border}});
-        if (!border)
-            canvas.Line(ArtRgb(INK), {centre.x, centre.y + 3}, {centre.x, centre.y + 8}, 10);
-    };
-    const auto drawLandmark = [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        for (f32 side : {-10.f, 0.f, 10.f})
-            canvas.Line(color, {centre.x + side, centre.y - 8 + std::abs(side) / 2}, {centre.x + side, centre.y + 11},
-                        6 + 2 * border);
-    };
-    addIcon(CAVE, drawCave);
-    addIcon(LANDMARK, drawLandmark);
-    addIcon(HARD_CAVE, drawCave, hard, hardHighlight);
-    addIcon(HARD_LANDMARK, drawLandmark, hard, hardHighlight);
-    const auto drawCrossedBlades = [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        centre.y -= 12;                             // the name is in the lower half
-        for (f32 side : {-1.f, 1.f}) {
-            canvas.Line(color, {centre.x - 12 * side, centre.y - 12}, {centre.x + 10 * side, centre.y + 10},
-                        3 + 2 * border);
-            canvas.Line(color, {centre.x + 12 * side, centre.y + 4}, {centre.x + 4 * side, centre.y + 12},
-                        3 + 2 * border);
-        }
-    };
-    addIcon(OPEN_COUNTRY, drawCrossedBlades, hardHighlight, hard);
-    addIcon(VILLAGE, [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        for (f32 side : {-10.f, 10.f})
-            canvas.Polygon(color, {{centre.x + side - 9 - border, centre.y + 12 + border},
-                                   {centre.x + side - 9 - border, centre.y},
-                                   {centre.x + side, centre.y - 10 - border},
-                                   {centre.x + side + 9 + border, centre.y},
-                                   {centre.x + side + 9 + border, centre.y + 12 + border}});
-    });
-    addIcon(FORT, [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        canvas.Line(color, {centre.x - 20, centre.y + 10}, {centre.x + 20, centre.y + 10}, 20 + 2 * border);
-        for (f32 side : {-20.f, 0.f, 20.f})
-            canvas.Line(color, {centre.x + side, centre.y - 14}, {centre.x + side, centre.y + 10}, 11 + 2 * border);
-    });
-    // The guild's icon takes the colour of its side, and has the guild's emblem drawn on it.
-    addIcon(GUILD, [](ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-        Disc(canvas, border ? color : ArtRgb(0xC04030), centre, 13 + border);
-    });
+    AddPlaceIcon(files, PORT, DrawPort);
+    AddPlaceIcon(files, FAR_PORT, DrawFarPort);
+    AddPlaceIcon(files, GATE, DrawGate);
+    AddPlaceIcon(files, CAVE, DrawCave);
+    AddPlaceIcon(files, LANDMARK, DrawLandmark);
+    AddPlaceIcon(files, HARD_CAVE, DrawCave, HARD_COLOR, HARD_HIGHLIGHT);
+    AddPlaceIcon(files, HARD_LANDMARK, DrawLandmark, HARD_COLOR, HARD_HIGHLIGHT);
+    // The colours are swapped, because the second cell is for areas that aren't cleared yet.
+    AddPlaceIcon(files, AREA_TO_CLEAR, DrawCrossedBlades, HARD_HIGHLIGHT, HARD_COLOR);
+    AddPlaceIcon(files, VILLAGE, DrawVillage);
+    AddPlaceIcon(files, FORT, DrawFort);
+    AddPlaceIcon(files, TAG_GUILD_IMAGE, DrawGuildDisc);
 }
 
-// Adds the pins that replace icons when the map is zoomed out.
+// Adds the pins that replace icons when the map is zoomed out. There are five each for missions, towns and arenas, and
+// one for guild halls.
 void AddPins(std::vector<ContentFile>& files) {
-    constexpr u32 pins = 1;
-    files.push_back({{LocationTagGetImage(pins).file}, PaintSheet(4, 4, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
+    constexpr u32 pins = 1, pinsPerColor = 5;
+    constexpr ArtPoint head = {16, 12};
+    const auto drawPin = [&](ArtCanvas& canvas, u32 cell, ArtPoint) {
         canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);
-        Disc(canvas, ArtRgb(INK), {16, 12}, 7);
-        Disc(canvas, ArtRgb(FLAG_COLORS[cell / 5]), {16, 12}, 5.4f);
-    })});
+        Disc(canvas, ArtRgb(INK), head, 7);
+        Disc(canvas, ArtRgb(FLAG_COLORS[cell / pinsPerColor]), head, 5.4f);
+    };
+    files.push_back({{LocationTagGetImage(pins).file}, PaintSheet(4, 4, 32, drawPin)});
 }
 
+ArtColor Grey(f32 value) { return {value, value, value, 1}; }
+
+// Returns a curve that begins and ends horizontally. It goes from 0 to 1 as `t` does.
+f32 Ease(f32 t) { return t * t * (3 - 2 * t); }
+
+// Returns the opacity of the clouds. Only the highest parts of the noise are clouds.
+f32 GetCloudOpacity(f32 u, f32 v) {
+    constexpr u32 size = 6;                       // of the image, in hills of the noise
+    constexpr f32 lowestCloud = .55f;
+    return std::clamp((ArtNoise(u * size, v * size, 4, size) - lowestCloud) * 4, 0.f, 1.f);
+}
+
+// Adds the clouds of the world map, and the images of what isn't explored.
 void AddWeather(std::vector<ContentFile>& files) {
-    auto grey = [](f32 value) { return ArtColor{value, value, value, 1}; };
-    auto getOpacity = [](f32 u, f32 v) { return std::clamp((ArtNoise(u * 6, v * 6, 4, 6) - .55f) * 4, 0.f, 1.f); };
-    files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, PaintPixels(128, 128, [&](f32 u, f32 v) {
-        return ArtRgb(WHITE, .35f * getOpacity(u, v));
+    files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, PaintPixels(128, 128, [](f32 u, f32 v) {
+        return ArtRgb(WHITE, .35f * GetCloudOpacity(u, v));
     })});
-    files.push_back(
-        {{MAP_FILE_CLOUD_SHADOWS}, PaintPixels(128, 128, [&](f32 u, f32 v) { return grey(.12f * getOpacity(u, v)); })});
-    files.push_back({{MAP_FILE_GRAIN}, PaintPixels(128, 128, [&](f32 u, f32 v) {
-        return grey(.1f * ArtNoise(u * 64, v * 64, 1, 64));
+    files.push_back({{MAP_FILE_CLOUD_SHADOWS}, PaintPixels(128, 128, [](f32 u, f32 v) {
+        return Grey(.12f * GetCloudOpacity(u, v));
+    })});
+    files.push_back({{MAP_FILE_GRAIN}, PaintPixels(128, 128, [](f32 u, f32 v) {
+        return Grey(.1f * ArtNoise(u * 64, v * 64, 1, 64));
     })});
     files.push_back({{MAP_FILE_EXPLORED_RAMP}, PaintPixels(64, 64, [](f32 u, f32 v) {
-        const f32 opacity = std::clamp((u + v) * .75f - .25f, 0.f, 1.f);
-        return ArtRgb(WHITE, opacity * opacity * (3 - 2 * opacity));
+        const f32 progress = std::clamp((u + v) * .75f - .25f, 0.f, 1.f);      // along the diagonal
+        return ArtRgb(WHITE, Ease(progress));
     })});
     files.push_back({{MAP_FILE_BEYOND}, PaintPixels(64, 64, [](f32 u, f32 v) {
         const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
@@ -333,24 +533,38 @@ void AddWeather(std::vector<ContentFile>& files) {
     })});
 }
 
+// Returns a random height from 0 to 1 for a point of a grid. It's always the same for the same arguments.
+f32 HashToHeight(u32 column, u32 row, u32 octave) {
+    u32 hash = column * 0x9E3779B1 ^ row * 0x85EBCA77 ^ octave * 0xC2B2AE3D;
+    hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
+    return f32((hash ^ hash >> 13) & 0xFFFF) / 0xFFFF;
+}
+
+// Returns the height at a position between the points of a grid with random heights. The grid repeats after `period`
+// points.
+f32 GetHillHeight(f32 x, f32 y, u32 octave, u32 period) {
+    const u32 column = u32(x), row = u32(y);
+    const f32 weightX = Ease(x - f32(column)), weightY = Ease(y - f32(row));
+    const u32 left = column % period, right = (column + 1) % period;
+    const u32 top = row % period, bottom = (row + 1) % period;
+    const f32 above = HashToHeight(left, top, octave) * (1 - weightX) + HashToHeight(right, top, octave) * weightX;
+    const f32 below =
+        HashToHeight(left, bottom, octave) * (1 - weightX) + HashToHeight(right, bottom, octave) * weightX;
+    return above + (below - above) * weightY;
+}
+
 }  // namespace
 
 f32 ArtNoise(f32 x, f32 y, u32 octaves, u32 period) {
     f32 sum = 0, totalWeight = 0, weight = 1;
-    for (u32 octave = 0; octave < octaves; ++octave, x *= 2, y *= 2, period *= 2, weight /= 2) {
-        auto getCornerHeight = [&](u32 column, u32 row) {
-            u32 hash = column % period * 0x9E3779B1 ^ row % period * 0x85EBCA77 ^ octave * 0xC2B2AE3D;
-            hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
-            return f32((hash ^ hash >> 13) & 0xFFFF) / 0xFFFF;
-        };
-        auto ease = [](f32 t) { return t * t * (3 - 2 * t); };
-        const u32 column = u32(x), row = u32(y);
-        const f32 weightX = ease(x - f32(column)), weightY = ease(y - f32(row));
-        const f32 above = getCornerHeight(column, row) * (1 - weightX) + getCornerHeight(column + 1, row) * weightX;
-        const f32 below =
-            getCornerHeight(column, row + 1) * (1 - weightX) + getCornerHeight(column + 1, row + 1) * weightX;
-        sum += weight * (above + (below - above) * weightY);
+    for (u32 octave = 0; octave < octaves; ++octave) {
+        sum += weight * GetHillHeight(x, y, octave, period);
         totalWeight += weight;
+        // The hills of the next octave are half as large and half as high.
+        x *= 2;
+        y *= 2;
+        period *= 2;
+        weight /= 2;
     }
     return sum / totalWeight;
 }
@@ -358,9 +572,12 @@ f32 ArtNoise(f32 x, f32 y, u32 octaves, u32 period) {
 void ContentAddMapArt(std::vector<ContentFile>& files) {
     AddCompass(files);
     AddIcons(files);
-    AddArenaAndOutpostIcons(files);
+    AddCursors(files);
+    AddArenaIcon(files);
+    AddOutpostIcon(files);
     AddMissionIcons(files);
     AddPlaceIcons(files);
     AddPins(files);
     AddWeather(files);
 }
+
