@@ -9,45 +9,60 @@ using namespace Icons;
 
 constexpr u32 GOLD = 0xE0B848, STEEL = 0xC8D0D8, BLUE = 0x4A78C0;
 
-// The next three icons fill a circle with the given radius.
+// The next three icons fill a circle with the given radius. Each is drawn twice: a little larger in a dark colour, then
+// in its own colour.
+
 void DrawSwords(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
-    for (f32 side : {-1.f, 1.f})
-        for (const auto& [layerColor, border] : {std::pair{INK, 2.f}, {color, 0.f}}) {
-            const auto point = [&](f32 x, f32 y) {
-                return ArtPoint{centre.x + side * x * radius, centre.y + y * radius};
-            };
-            canvas.Line(ArtRgb(layerColor), point(-.75f, .75f), point(.75f, -.75f), radius / 6 + border);
-            canvas.Line(ArtRgb(layerColor), point(-.65f, .25f), point(-.25f, .65f), radius / 7 + border);
-        }
-}
-void DrawCup(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
-    for (const auto& [layerColor, border] : {std::pair{INK, 2.f}, {color, 0.f}}) {
-        const auto point = [&](f32 x, f32 y) { return ArtPoint{centre.x + x * radius, centre.y + y * radius}; };
-        for (f32 side : {-.55f, .55f})
-            Ring(canvas, ArtRgb(layerColor), point(side, -.4f), radius / 4, radius / 10 + border);
-        canvas.Line(ArtRgb(layerColor), point(0, 0), point(0, .7f), radius / 5 + border);
-        canvas.Line(ArtRgb(layerColor), point(-.35f, .75f), point(.35f, .75f), radius / 5 + border);
-        canvas.Fill(ArtRgb(layerColor), [&](f32 x, f32 y) {
-            const ArtPoint rim = point(0, -.75f);
-            return std::max(std::hypot(x - rim.x, (y - rim.y) * .6f) - .58f * radius, rim.y - y) - border / 2;
-        });
+    const auto drawSword = [&](const ArtColor& layerColor, f32 side, f32 border) {
+        const auto point = [&](f32 x, f32 y) { return ArtPoint{centre.x + side * x * radius, centre.y + y * radius}; };
+        canvas.Line(layerColor, point(-.75f, .75f), point(.75f, -.75f), radius / 6 + border);      // the blade
+        canvas.Line(layerColor, point(-.65f, .25f), point(-.25f, .65f), radius / 7 + border);      // the guard
+    };
+    for (f32 side : {-1.f, 1.f}) {
+        drawSword(ArtRgb(INK), side, 2);
+        drawSword(ArtRgb(color), side, 0);
     }
 }
-void DrawShield(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
-    for (const auto& [layerColor, halfSize] : {std::pair{INK, radius * .75f}, {color, radius * .75f - 1.5f}})
-        canvas.Polygon(ArtRgb(layerColor), {{centre.x - halfSize, centre.y - halfSize},
-                                            {centre.x + halfSize, centre.y - halfSize},
-                                            {centre.x + halfSize, centre.y + halfSize / 2},
-                                            {centre.x, centre.y + halfSize * 1.3f},
-                                            {centre.x - halfSize, centre.y + halfSize / 2}});
+
+void DrawCupLayer(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, f32 radius, f32 border) {
+    const auto point = [&](f32 x, f32 y) { return ArtPoint{centre.x + x * radius, centre.y + y * radius}; };
+    const ArtPoint leftHandle = point(-.55f, -.4f), rightHandle = point(.55f, -.4f);
+    Ring(canvas, color, leftHandle, radius / 4, radius / 10 + border);
+    Ring(canvas, color, rightHandle, radius / 4, radius / 10 + border);
+    canvas.Line(color, point(0, 0), point(0, .7f), radius / 5 + border);                   // the stem
+    canvas.Line(color, point(-.35f, .75f), point(.35f, .75f), radius / 5 + border);        // the foot
+    // The bowl is the lower half of an ellipse.
+    const ArtPoint rim = point(0, -.75f);
+    canvas.Fill(color, [&](f32 x, f32 y) {
+        const f32 fromEllipse = std::hypot(x - rim.x, (y - rim.y) * .6f) - .58f * radius;
+        return std::max(fromEllipse, rim.y - y) - border / 2;
+    });
+}
+void DrawCup(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
+    DrawCupLayer(canvas, ArtRgb(INK), centre, radius, 2);
+    DrawCupLayer(canvas, ArtRgb(color), centre, radius, 0);
 }
 
+void DrawShieldLayer(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 halfWidth) {
+    const f32 left = centre.x - halfWidth, right = centre.x + halfWidth;
+    const f32 top = centre.y - halfWidth, sideEnd = centre.y + halfWidth / 2, tip = centre.y + halfWidth * 1.3f;
+    canvas.Polygon(ArtRgb(color), {{left, top}, {right, top}, {right, sideEnd}, {centre.x, tip}, {left, sideEnd}});
+}
+void DrawShield(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
+    DrawShieldLayer(canvas, INK, centre, radius * .75f);
+    DrawShieldLayer(canvas, color, centre, radius * .75f - 1.5f);
+}
+
+// Fills the canvas, with a border in another colour.
 void DrawPlate(ArtCanvas& canvas, u32 color) {
     const f32 half = f32(canvas.width) / 2;
-    for (const auto& [layerColor, inset] : {std::pair{EDGE, 0.f}, {color, 1.5f}})
+    const auto fill = [&](u32 layerColor, f32 inset) {
         canvas.Fill(ArtRgb(layerColor), [&](f32 x, f32 y) {
             return std::max(std::abs(x - half), std::abs(y - half)) - half + inset;
         });
+    };
+    fill(EDGE, 0);
+    fill(color, 1.5f);
 }
 
 template <typename Draw>
@@ -91,14 +106,17 @@ void DrawBattleImage(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     }
 }
 
-// Draws four lines of text, which are closer together in pairs in the last two cells. Every second cell is highlighted.
+// Draws a list of four lines, which are closer together in pairs in the last two cells. Every second cell is
+// highlighted.
 void DrawSortIcon(ArtCanvas& canvas, u32 cell, ArtPoint) {
     constexpr f32 plainList[] = {6, 10, 14, 18}, pairs[] = {6, 9, 15, 18};
+    const bool isPlainList = cell < 2;
     const bool isHighlighted = cell % 2;
-    for (f32 y : cell < 2 ? plainList : pairs)
+    for (f32 y : isPlainList ? plainList : pairs)
         canvas.Line(ArtRgb(isHighlighted ? WHITE : LIGHT), {7, y}, {17, y}, 2);
 }
 
+// Draws the bracket that connects two matches of a tournament.
 void DrawPairBracket(ArtCanvas& canvas, ArtPoint) {
     constexpr f32 left = 21, right = 28, top = 16, bottom = 48;
     canvas.Line(ArtRgb(LIGHT), {left, top}, {left, bottom}, 2);
@@ -106,6 +124,7 @@ void DrawPairBracket(ArtCanvas& canvas, ArtPoint) {
     canvas.Line(ArtRgb(LIGHT), {left, bottom}, {right, bottom}, 2.5f);
 }
 
+// Draws the icons of scores. There are more scores than icons, so the icons repeat.
 void DrawScoreIcon(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     constexpr u32 red = 0xE05848;                   // the hue that the tints start from
     constexpr f32 radius = 24;

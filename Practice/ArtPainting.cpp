@@ -29,6 +29,7 @@ public:
 
     void Stroke(std::initializer_list<ArtPoint> points, f32 width = 0.1f) { Draw({points}, width); }
     void Dot(ArtPoint centre, f32 radius) { Draw({centre, centre}, 2 * radius); }
+    // Draws a part of a circle. The ends are in degrees, clockwise from the right.
     void Arc(ArtPoint centre, f32 radius, f32 from, f32 to, f32 width = 0.1f) {
         constexpr u32 steps = 20;
         std::vector<ArtPoint> points;
@@ -47,17 +48,20 @@ public:
         corners.push_back(corners[0]);
         Draw(corners, 0.02f);
     }
+    // Draws a sword or a dagger. `width` is half the width of its blade.
     void Blade(ArtPoint pommel, ArtPoint tip, f32 width) {
+        constexpr f32 guard = 0.24f, bladeStart = 0.28f, tipStart = 0.86f;     // fractions of the length
         const ArtPoint direction = {tip.x - pommel.x, tip.y - pommel.y};
         const f32 length = std::hypot(direction.x, direction.y);
-        const auto pointOnBlade = [&](f32 along, f32 sideways) {
+        // `along` is a fraction of the length, `sideways` is a distance.
+        const auto point = [&](f32 along, f32 sideways) {
             return ArtPoint{pommel.x + direction.x * along - direction.y / length * sideways,
                             pommel.y + direction.y * along + direction.x / length * sideways};
         };
-        Solid({pointOnBlade(0.28f, -width), pointOnBlade(0.86f, -width), tip, pointOnBlade(0.86f, width),
-               pointOnBlade(0.28f, width)});
-        Stroke({pointOnBlade(0.24f, -3 * width), pointOnBlade(0.24f, 3 * width)}, width);
-        Stroke({pommel, pointOnBlade(0.24f, 0)}, width);
+        Solid({point(bladeStart, -width), point(tipStart, -width), tip, point(tipStart, width),
+               point(bladeStart, width)});
+        Stroke({point(guard, -3 * width), point(guard, 3 * width)}, width);
+        Stroke({pommel, point(guard, 0)}, width);              // the grip
         Dot(pommel, width);
     }
 
@@ -74,16 +78,17 @@ private:
     const f32 m_radius, m_border;
 };
 
+// Positions are from -1 to 1, with y pointing down. The arguments of Arc are the centre, the radius and the two ends in
+// degrees, clockwise from the right.
 void DrawEmblem(Pen pen, ArtEmblem emblem) {
     switch (emblem) {
     case ArtEmblem::Sword: return pen.Blade({0, 0.9f}, {0, -1}, 0.11f);
-    case ArtEmblem::Swords:
-    case ArtEmblem::Daggers: {
-        const f32 turn = emblem == ArtEmblem::Swords ? 1 : -0.85f;
-        for (f32 side : {-1.f, 1.f})
-            pen.Blade({0.7f * side, 0.75f * turn}, {-0.75f * side, -0.8f * turn}, 0.08f);
-        return;
-    }
+    case ArtEmblem::Swords:                       // crossed, pointing up
+        pen.Blade({-0.7f, 0.75f}, {0.75f, -0.8f}, 0.08f);
+        return pen.Blade({0.7f, 0.75f}, {-0.75f, -0.8f}, 0.08f);
+    case ArtEmblem::Daggers:                      // crossed, pointing down
+        pen.Blade({-0.7f, -0.6375f}, {0.75f, 0.68f}, 0.08f);
+        return pen.Blade({0.7f, -0.6375f}, {-0.75f, 0.68f}, 0.08f);
     case ArtEmblem::Bow:
         pen.Arc({-0.65f, 0}, 1.05f, -60, 60);
         pen.Stroke({{-0.12f, -0.9f}, {-0.55f, 0}, {-0.12f, 0.9f}}, 0.03f);
@@ -95,7 +100,7 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
         for (f32 y : {-0.25f, 0.05f, 0.35f})
             pen.Stroke({{-0.25f, y - 0.22f}, {0, y}, {0.25f, y - 0.22f}}, 0.05f);
         return pen.Stroke({{0, -0.55f}, {0, 0.98f}}, 0.07f);
-    case ArtEmblem::Moon:
+    case ArtEmblem::Moon:                         // a crescent of arcs that get shorter towards its inner side
         for (f32 i = 0; i < 5; ++i)
             pen.Arc({0.07f * i, 0}, 0.85f - 0.02f * i, 55 + 4.5f * i, 305 - 4.5f * i);
         return pen.Dot({0.4f, 0}, 0.14f);
@@ -107,11 +112,12 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
     case ArtEmblem::Lightning:
         pen.Solid({{0.35f, -1}, {0.08f, 0.15f}, {-0.5f, 0.15f}});
         return pen.Solid({{-0.08f, -0.15f}, {0.5f, -0.15f}, {-0.35f, 1}});
-    case ArtEmblem::Drum:
+    case ArtEmblem::Drum:                         // a circle around a spiral of half circles
         pen.Arc({0, 0}, 0.85f, 0, 360);
-        for (f32 i = 0; i < 4; ++i)
-            pen.Arc({std::fmod(i, 2.f) * 0.13f - 0.06f, 0}, 0.13f * (i + 1), 180 * i, 180 * i + 180, 0.08f);
-        return;
+        pen.Arc({-0.06f, 0}, 0.13f, 0, 180, 0.08f);
+        pen.Arc({0.07f, 0}, 0.26f, 180, 360, 0.08f);
+        pen.Arc({-0.06f, 0}, 0.39f, 360, 540, 0.08f);
+        return pen.Arc({0.07f, 0}, 0.52f, 540, 720, 0.08f);
     case ArtEmblem::Banner:
         pen.Stroke({{-0.5f, -0.9f}, {-0.5f, 0.95f}}, 0.09f);
         pen.Solid({{-0.4f, -0.8f}, {0.8f, -0.8f}, {-0.4f, 0.1f}});
@@ -140,54 +146,90 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
     }
 }
 
-// Paints the sky with clouds and the sun. `unit` is the scale of the landscape, in pixels.
-void PaintSky(ArtCanvas& canvas, const Land& land, u32 seed, f32 horizonRow, ArtPoint sun, f32 unit) {
-    for (u32 y = 0; y < canvas.height; ++y)
-        for (u32 x = 0; x < canvas.width; ++x) {
-            const f32 u = f32(x) / unit, v = f32(y) / unit,
-                      sunDistance = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
-            const f32 cloud = std::sin(26 * v + 2 * std::sin(5 * u + f32(seed))) * std::sin(4 * u + 9 * v + f32(seed));
+// A landscape that is being painted.
+struct Scene {
+    ArtCanvas& canvas;
+    const Land& land;
+    f32 horizonRow;
+    f32 unit;                                     // the scale of the landscape, in pixels
+};
+
+// Returns a value from -1 to 1 at a position in the sky: wavy bands that are interrupted.
+f32 GetCloudDensity(f32 u, f32 v, f32 seed) {
+    const f32 bands = std::sin(26 * v + 2 * std::sin(5 * u + seed));
+    const f32 gaps = std::sin(4 * u + 9 * v + seed);
+    return bands * gaps;
+}
+
+// Paints the sky with clouds and the sun.
+void PaintSky(const Scene& scene, u32 seed, ArtPoint sun) {
+    const Land& land = scene.land;
+    const ArtColor zenith = ArtRgb(land.zenith), glow = ArtRgb(land.glow);
+    const f32 unit = scene.unit;
+    for (u32 y = 0; y < scene.canvas.height; ++y)
+        for (u32 x = 0; x < scene.canvas.width; ++x) {
             // The sky gets brighter towards the horizon.
-            ArtColor sky = ArtMix(ArtRgb(land.zenith), ArtRgb(land.glow), std::pow(f32(y) / horizonRow, 1.8f));
-            sky = ArtMix(sky, ArtRgb(land.glow), 0.25f * cloud * cloud * cloud);
-            // A halo, and the disc of the sun
-            const f32 sunlight = 0.6f * std::exp(-7 * sunDistance) + std::max((0.05f - sunDistance) * unit, 0.f);
-            canvas.pixels[y * canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), sunlight);
+            ArtColor sky = ArtMix(zenith, glow, std::pow(f32(y) / scene.horizonRow, 1.8f));
+            const f32 cloud = GetCloudDensity(f32(x) / unit, f32(y) / unit, f32(seed));
+            sky = ArtMix(sky, glow, 0.25f * cloud * cloud * cloud);
+            const f32 sunDistance = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
+            const f32 halo = 0.6f * std::exp(-7 * sunDistance);
+            const f32 disc = std::max((0.05f - sunDistance) * unit, 0.f);
+            scene.canvas.pixels[y * scene.canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), halo + disc);
         }
+}
+
+// Returns the height of hills with sharp peaks. It is 0 on average.
+f32 GetHillHeight(f32 u, f32 phase) {
+    constexpr f32 mean = 0.64f;                   // of a wave
+    f32 height = 0;
+    for (f32 frequency = 1; frequency < 20; frequency *= 2.3f)
+        height += (mean - std::abs(std::sin(frequency * (2.6f * u + phase)))) / frequency;
+    return height;
+}
+
+// Returns the height of the trees in pixels. They are triangles of different sizes, with gaps between some of them.
+f32 GetTreeHeight(f32 u, f32 phase, f32 nearness, f32 unit) {
+    const f32 position = u * (34 - 20 * nearness) + phase;
+    const f32 tree = std::floor(position);        // the tree's number
+    const f32 shape = 0.5f - std::abs(position - tree - 0.5f);
+    const f32 size = std::max(std::sin(tree * 2.1f) + 0.4f, 0.f);
+    return shape * unit * 0.16f * nearness * size;
+}
+
+// Returns the colour of the lake, which reflects the sky.
+ArtColor GetWaterColor(const Scene& scene, f32 u, f32 row) {
+    const Land& land = scene.land;
+    const f32 nearness = (row - scene.horizonRow) / (f32(scene.canvas.height) - scene.horizonRow);
+    const ArtColor reflectedSky = ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), nearness * 2);
+    const f32 waves = std::sin(row * 1.3f + 2 * std::sin(30 * u));
+    return ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
 }
 
 // Paints a ridge of hills and everything below it. `nearness` is 0 for the most distant ridge and 1 for the nearest.
 // `phase` is a random number that makes the ridges differ.
-void PaintRidge(ArtCanvas& canvas, const Land& land, f32 nearness, f32 phase, f32 horizonRow, f32 unit) {
-    const f32 height = f32(canvas.height);
-    const f32 base = horizonRow + (height - horizonRow) * 0.8f * nearness * nearness;
-    const bool hasTrees = land.hasTrees && nearness > 0.5f, hasWater = land.hasWater && nearness < 1;
+void PaintRidge(const Scene& scene, f32 nearness, f32 phase) {
+    const auto& [canvas, land, horizonRow, unit] = scene;
+    const f32 baseRow = horizonRow + (f32(canvas.height) - horizonRow) * 0.8f * nearness * nearness;
+    const bool hasTrees = land.hasTrees && nearness > 0.5f;
+    const bool hasWater = land.hasWater && nearness < 1;
     const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), nearness);
     for (u32 x = 0; x < canvas.width; ++x) {
         const f32 u = f32(x) / unit;
-        // Waves of different lengths with sharp peaks
-        f32 elevation = 0;
-        for (f32 wave = 1; wave < 20; wave *= 2.3f)
-            elevation += (0.64f - std::abs(std::sin(wave * (2.6f * u + phase)))) / wave;
-        f32 top = base - elevation * unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
-        if (hasTrees) {
-            // Trees are triangles of different heights.
-            const f32 tree = u * (34 - 20 * nearness) + phase;       // its whole part is the tree's number
-            top -= (0.5f - std::abs(tree - std::floor(tree) - 0.5f)) * unit * 0.16f * nearness *
-                   std::max(std::sin(std::floor(tree) * 2.1f) + 0.4f, 0.f);
-        }
+        f32 top = baseRow - GetHillHeight(u, phase) * unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
+        if (hasTrees)
+            top -= GetTreeHeight(u, phase, nearness, unit);
         for (u32 y = u32(std::max(top, 0.f)); y < canvas.height; ++y) {
-            // Mist lies at the foot of distant hills.
-            const f32 depth = (f32(y) - top) / unit;
-            ArtColor ground = ArtMix(color, ArtRgb(land.glow), (1 - nearness) * depth * 2.5f);
-            if (hasWater && f32(y) > base) {
-                const ArtColor reflectedSky =
-                    ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), (f32(y) - horizonRow) / (height - horizonRow) * 2);
-                const f32 waves = std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u));
-                ground = ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
+            const f32 row = f32(y);
+            ArtColor ground;
+            if (hasWater && row > baseRow) {
+                ground = GetWaterColor(scene, u, row);
+            } else {
+                const f32 mist = (1 - nearness) * ((row - top) / unit) * 2.5f;         // at the foot of distant hills
+                ground = ArtMix(color, ArtRgb(land.glow), mist);
             }
             ArtColor& pixel = canvas.pixels[y * canvas.width + x];
-            pixel = ArtMix(pixel, ground, f32(y) + 1 - top);
+            pixel = ArtMix(pixel, ground, row + 1 - top);      // smooths the edge
         }
     }
 }
@@ -202,14 +244,29 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
 
 void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
     constexpr u32 ridges = 5;
-    const Land& land = LANDS[u32(landType)];
     CRandomLcg random(seed * 7919 + 13);
-    const f32 width = f32(canvas.width), height = f32(canvas.height), unit = std::sqrt(width * height);
-    const f32 horizonRow = horizon * height;
-    const ArtPoint sun = {width * (0.2f + 0.6f * random.NextFloat()), horizonRow - 0.2f * unit};
-    PaintSky(canvas, land, seed, horizonRow, sun, unit);
+    const f32 width = f32(canvas.width), height = f32(canvas.height);
+    const Scene scene = {canvas, LANDS[u32(landType)], horizon * height, std::sqrt(width * height)};
+    const ArtPoint sun = {width * (0.2f + 0.6f * random.NextFloat()), scene.horizonRow - 0.2f * scene.unit};
+    PaintSky(scene, seed, sun);
     for (u32 ridge = 0; ridge < ridges; ++ridge)
-        PaintRidge(canvas, land, f32(ridge) / (ridges - 1), 100 * random.NextFloat(), horizonRow, unit);
+        PaintRidge(scene, f32(ridge) / (ridges - 1), 100 * random.NextFloat());
+}
+
+// Draws an emblem over the canvas. The emblem gets darker and redder towards its bottom, as gold does. `left` and `top`
+// are where the emblem's image begins; it may extend beyond the canvas.
+static void BlendEmblem(ArtCanvas& canvas, const ArtCanvas& emblem, s32 left, s32 top) {
+    for (u32 y = 0; y < emblem.height; ++y)
+        for (u32 x = 0; x < emblem.width; ++x) {
+            const s32 canvasX = left + s32(x), canvasY = top + s32(y);
+            if (canvasX < 0 || canvasY < 0 || canvasX >= s32(canvas.width) || canvasY >= s32(canvas.height))
+                continue;
+            const ArtColor over = emblem.pixels[y * emblem.width + x];
+            const f32 light = 1 - 0.3f * f32(y) / f32(emblem.height);
+            const ArtColor gold = {over.r * light, over.g * light * light, over.b * light * light * light, 1};
+            ArtColor& under = canvas.pixels[u32(canvasY) * canvas.width + u32(canvasX)];
+            under = ArtMix(under, gold, over.a);
+        }
 }
 
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color) {
@@ -217,19 +274,10 @@ void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 ra
     const u32 size = u32(2.4f * radius) + 4;
     const s32 left = s32(centre.x) - s32(size / 2), top = s32(centre.y) - s32(size / 2);
     const ArtPoint middle = {centre.x - f32(left), centre.y - f32(top)};
-    ArtCanvas patch(size, size);
-    DrawEmblem({patch, ArtRgb(INK), middle, radius, 2.5f}, emblem);
-    DrawEmblem({patch, ArtRgb(color), middle, radius, 0}, emblem);
-    for (u32 y = 0; y < size; ++y)
-        for (u32 x = 0; x < size; ++x) {
-            const u32 canvasX = u32(left) + x, canvasY = u32(top) + y;
-            if (canvasX >= canvas.width || canvasY >= canvas.height)
-                continue;
-            const ArtColor over = patch.pixels[y * size + x];
-            const f32 light = 1 - 0.3f * f32(y) / f32(size);       // gold gets darker and redder towards the bottom
-            ArtColor& under = canvas.pixels[canvasY * canvas.width + canvasX];
-            under = ArtMix(under, {over.r * light, over.g * light * light, over.b * light * light * light, 1}, over.a);
-        }
+    ArtCanvas image(size, size);
+    DrawEmblem({image, ArtRgb(INK), middle, radius, 2.5f}, emblem);
+    DrawEmblem({image, ArtRgb(color), middle, radius, 0}, emblem);
+    BlendEmblem(canvas, image, left, top);
 }
 
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius) {
@@ -257,19 +305,23 @@ const std::vector<ArtPoint>& ArtGetDigit(u32 digit) {
 }
 
 void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height) {
+    // Digits are in the middle of a square of 20 x 20, but closer together than such squares.
+    constexpr f32 squareSize = 20, squareMiddle = 10, halfPitch = 5.5f, pitch = 2 * halfPitch;
     const std::string digits = std::to_string(number);
-    const f32 scale = height / 20, left = centre.x - 5.5f * scale * f32(digits.size()) - 4.5f * scale;
-    for (const auto& [color, width] : {std::pair{INK, 5.f}, {0xF4DFA8u, 2.4f}}) {
-        for (size_t i = 0; i < digits.size(); ++i) {
-            const std::vector<ArtPoint>& stroke = ArtGetDigit(u32(digits[i] - '0'));
-            const ArtPoint corner = {left + 11 * scale * f32(i), centre.y - 10 * scale};
-            const auto toCanvas = [&](ArtPoint point) {
-                return ArtPoint{corner.x + point.x * scale, corner.y + point.y * scale};
-            };
-            for (size_t point = 1; point < stroke.size(); ++point)
-                canvas.Line(ArtRgb(color), toCanvas(stroke[point - 1]), toCanvas(stroke[point]), width * scale);
-        }
-    }
+    const f32 scale = height / squareSize;
+    const f32 left = centre.x - halfPitch * scale * f32(digits.size()) - (squareMiddle - halfPitch) * scale;
+    const f32 top = centre.y - squareMiddle * scale;
+    const auto paintDigit = [&](size_t i, u32 color, f32 width) {
+        const std::vector<ArtPoint>& stroke = ArtGetDigit(u32(digits[i] - '0'));
+        const f32 digitLeft = left + pitch * scale * f32(i);
+        const auto toCanvas = [&](ArtPoint p) { return ArtPoint{digitLeft + p.x * scale, top + p.y * scale}; };
+        for (size_t point = 1; point < stroke.size(); ++point)
+            canvas.Line(ArtRgb(color), toCanvas(stroke[point - 1]), toCanvas(stroke[point]), width * scale);
+    };
+    for (size_t i = 0; i < digits.size(); ++i)    // the outlines first, because they overlap
+        paintDigit(i, INK, 5);
+    for (size_t i = 0; i < digits.size(); ++i)
+        paintDigit(i, 0xF4DFA8, 2.4f);
 }
 
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity) {
@@ -303,24 +355,34 @@ static ArtFile Compress(const ArtCanvas& canvas, ImgFormat format, const char* t
 ArtFile ArtCompress(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXT5, "dds"); }
 ArtFile ArtCompressIcon(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXTL, "atex"); }
 
+// Returns an uncompressed DDS file without smaller mipmap levels.
+static TArray<u8> ToDds(const ArtCanvas& canvas) {
+    std::vector<u8> pixels;
+    for (const ArtColor& color : canvas.pixels)
+        for (f32 channel : {color.b, color.g, color.r, color.a})
+            pixels.push_back(u8(std::clamp(channel, 0.f, 1.f) * 255 + 0.5f));
+    const u8* level = pixels.data();
+    TArray<u8> file;
+    GrImageSaveMemory(file, "dds", &level, nullptr, IMG_ARGB_8888, {canvas.width, canvas.height}, 1);
+    return file;
+}
+
+// A cube map's file has the header of a single image, and then the pixels of all faces.
 ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direction)>& colorAt) {
     constexpr u32 headerSize = 128, caps2Offset = 112, cubeWithAllFaces = 0xFE00;
-    // The middle of each face, and the directions to the right and down in its image
-    constexpr Vec3 faces[][3] = {{{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
-                                 {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
-                                 {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
+    constexpr struct { Vec3 middle, right, down; } faces[] = {         // directions from the centre, and in the image
+        {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
+        {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
+        {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}},
+    };
     ArtFile cube;
-    for (const auto& [middle, right, down] : faces) {
-        std::vector<u8> pixels;
-        for (const ArtColor& c : ArtCompute(side, side, [&](f32 u, f32 v) {
-                                     return colorAt(Vec3Normalize(middle + right * (2 * u - 1) + down * (2 * v - 1)));
-                                 }).pixels)
-            for (f32 channel : {c.b, c.g, c.r, c.a})
-                pixels.push_back(u8(std::clamp(channel, 0.f, 1.f) * 255 + 0.5f));
-        const u8* level = pixels.data();
-        TArray<u8> file;
-        GrImageSaveMemory(file, "dds", &level, nullptr, IMG_ARGB_8888, {side, side}, 1);
-        cube.insert(cube.end(), file.Data() + (cube.empty() ? 0 : headerSize), file.Data() + file.Count());
+    for (const auto& face : faces) {
+        const ArtCanvas image = ArtCompute(side, side, [&](f32 u, f32 v) {
+            return colorAt(Vec3Normalize(face.middle + face.right * (2 * u - 1) + face.down * (2 * v - 1)));
+        });
+        const TArray<u8> file = ToDds(image);
+        const bool isFirst = cube.empty();
+        cube.insert(cube.end(), file.Data() + (isFirst ? 0 : headerSize), file.Data() + file.Count());
     }
     cube[caps2Offset + 1] = cubeWithAllFaces >> 8;
     return cube;

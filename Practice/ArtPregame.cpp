@@ -20,34 +20,52 @@ ArtCanvas PaintLand(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon =
     return canvas;
 }
 
+// Returns a smooth curve from 0 to 1 as `t` goes from 0 to 1.
 f32 SmoothStep(f32 t) {
     t = std::clamp(t, 0.f, 1.f);
     return t * t * (3 - 2 * t);
 }
 
-void AddCards(std::vector<ContentFile>& files) {
-    // A wooden frame, lit from above. The image is upside down: its lower edge is the top.
-    files.push_back({{UI_FILE_CARD_FRAME}, ArtCompute(256, 256, [](f32 u, f32 v) {
-        constexpr f32 inner = 0.357f, outer = 0.41f;
-        const f32 distance = std::max(std::abs(u - 0.4958f), std::abs(v - 0.5115f));
-        const f32 brightness =
-            std::sin(PI * std::clamp((distance - inner) / (outer - inner), 0.f, 1.f)) * (0.65f + 0.4f * v);
+void PaintDot(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 diameter) {
+    canvas.Line(ArtRgb(color), centre, centre, diameter);
+}
+
+// Adds a wooden frame, lit from above. The image is upside down: its lower edge is the top.
+void AddCardFrame(std::vector<ContentFile>& files) {
+    constexpr f32 inner = 0.357f, outer = 0.41f;
+    constexpr ArtPoint middle = {0.4958f, 0.5115f};            // of a card on this image
+    files.push_back({{UI_FILE_CARD_FRAME}, ArtCompute(256, 256, [&](f32 u, f32 v) {
+        const f32 distance = std::max(std::abs(u - middle.x), std::abs(v - middle.y));
+        const f32 position = std::clamp((distance - inner) / (outer - inner), 0.f, 1.f);
+        const f32 light = 0.65f + 0.4f * v;
+        const f32 brightness = std::sin(PI * position) * light;            // the frame is rounded
         return ArtMix(ArtRgb(0x2A1C10), ArtRgb(0xE2C488), brightness * brightness);
     }).ToTga()});
+}
 
-    ArtCanvas empty = ArtCompute(128, 128, [](f32 u, f32 v) {
+// Adds the card for a new character.
+void AddEmptyCard(std::vector<ContentFile>& files) {
+    ArtCanvas card = ArtCompute(128, 128, [](f32 u, f32 v) {
         return ArtMix(ArtRgb(0x43342A), ArtRgb(0x17110D), 1.6f * std::hypot(u - 0.5f, v - 0.45f));
     });
-    ArtPaintEmblem(empty, ArtEmblem::Person, {64, 62}, 44, 0x54432F);
-    ArtPaintEmblem(empty, ArtEmblem::Plus, {96, 96}, 22, 0xD8BC84);
-    files.push_back({{UI_FILE_CARD_EMPTY}, empty.ToTga()});
+    ArtPaintEmblem(card, ArtEmblem::Person, {64, 62}, 44, 0x54432F);
+    ArtPaintEmblem(card, ArtEmblem::Plus, {96, 96}, 22, 0xD8BC84);
+    files.push_back({{UI_FILE_CARD_EMPTY}, card.ToTga()});
+}
 
-    // Region 21 is the practice map's.
+// Adds the backgrounds of portraits. They show the region that a character is in.
+void AddRegions(std::vector<ContentFile>& files) {
+    constexpr u32 practiceRegion = 21;
     for (u32 file : std::set(std::begin(UI_FILES_REGION), std::end(UI_FILES_REGION))) {
-        const ArtLand land = file == UI_FILES_REGION[21] ? ArtLand::Vale : ArtLand(file / 2 % u32(ArtLand::Count));
+        ArtLand land = ArtLand(file / 2 % u32(ArtLand::Count));            // most files have even numbers
+        if (file == UI_FILES_REGION[practiceRegion])
+            land = ArtLand::Vale;
         files.push_back({{file}, PaintLand(128, 128, land, file).ToTga()});
     }
+}
 
+// Adds the cards for choosing a type of character and a campaign.
+void AddCampaignCards(std::vector<ContentFile>& files) {
     const auto addCard = [&](u32 file, ArtLand land, std::optional<ArtEmblem> emblem) {
         ArtCanvas card = PaintLand(256, 256, land, file, 0.55f);
         ArtShade(card, 180, 250, 0.75f);
@@ -64,88 +82,128 @@ void AddCards(std::vector<ContentFile>& files) {
         ArtPaintBorder(poster, 0, 0, 399, 256);
         files.push_back({{UI_FILES_CAMPAIGN_POSTER[i]}, poster.ToTga()});
     }
+}
 
-    // The cards of the professions. Only 115 x 449 pixels of them are visible.
+// Adds the cards of the professions, of which only 115 x 449 pixels are visible, and those of the sexes.
+void AddBodyCards(std::vector<ContentFile>& files) {
     using enum ArtLand;
     constexpr ArtLand lands[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
     for (u32 i = 0; i < std::size(lands); ++i) {
+        const ArtEmblem emblem = ArtEmblem(i);                 // the first emblems are those of the professions
         ArtCanvas card = PaintLand(128, 512, lands[i], i, 0.45f);
         ArtShade(card, 230, 440, 0.7f);
-        ArtPaintMedallion(card, ArtEmblem(i), {57.5f, 352}, 47);
+        ArtPaintMedallion(card, emblem, {57.5f, 352}, 47);
         files.push_back({{UI_FILES_PROFESSION_CARD[i]}, card.ToTga()});
     }
-    for (u32 sex = 0; sex < 2; ++sex)
-        files.push_back({{UI_FILES_SEX_CARD[sex]}, PaintLand(128, 256, sex ? Dusk : Forest, sex, 0.55f).ToTga()});
+    for (u32 sex = 0; sex < 2; ++sex) {
+        const ArtLand land = sex ? Dusk : Forest;
+        files.push_back({{UI_FILES_SEX_CARD[sex]}, PaintLand(128, 256, land, sex, 0.55f).ToTga()});
+    }
 }
 
+// Adds the images of offers from the store. The window hides `inset` columns on both sides.
 void AddOffers(std::vector<ContentFile>& files) {
     using enum ArtEmblem;
-    const struct { std::vector<u32> files; f32 inset; bool hasTextAtTop; ArtLand land; ArtEmblem emblem; } offers[] = {
-        {{344372, 344374, 344376, 344378, 344370}, 48, true, ArtLand::Snow, Star},
-        {{344380}, 48, true, ArtLand::Night, Book},
-        {{344382, 350610, 350612}, 48, true, ArtLand::Dusk, Person},
-        {{369091, 354845}, 6, false, ArtLand::Isles, Chest},
-        {{344384}, 20, false, ArtLand::Vale, Star},
+    struct Offer {
+        std::vector<u32> files;
+        f32 inset;
+        bool hasTextAtTop;
+        ArtLand land;
+        ArtEmblem emblem;
     };
-    for (const auto& offer : offers) {
+    const Offer campaigns = {{344372, 344374, 344376, 344378, 344370}, 48, true, ArtLand::Snow, Star};
+    const Offer skills = {{344380}, 48, true, ArtLand::Night, Book};
+    const Offer services = {{344382, 350610, 350612}, 48, true, ArtLand::Dusk, Person};
+    const Offer heroes = {{369091, 354845}, 6, false, ArtLand::Isles, Chest};
+    const Offer store = {{344384}, 20, false, ArtLand::Vale, Star};
+    for (const Offer& offer : {campaigns, skills, services, heroes, store}) {
+        const f32 emblemRow = offer.hasTextAtTop ? 152 : 66;
         ArtCanvas canvas = PaintLand(256, 256, offer.land, offer.files[0], 0.5f);
         ArtShade(canvas, 100, 200, 0.7f);
         if (offer.hasTextAtTop)
             ArtShade(canvas, 130, 30, 0.6f);
-        ArtPaintMedallion(canvas, offer.emblem, {128, offer.hasTextAtTop ? 152.f : 66.f}, 40);
+        ArtPaintMedallion(canvas, offer.emblem, {128, emblemRow}, 40);
         ArtPaintBorder(canvas, offer.inset, 0, 256 - offer.inset, 256);
         files.push_back({offer.files, canvas.ToTga()});
     }
 }
 
-// Adds what darkens the scene behind texts.
+// Adds what darkens the scene behind texts. Each opacity is a product of factors that fade out towards an edge. For
+// example, SmoothStep(5 * v) is 0 at the top and 1 below the first fifth of the height.
 void AddShades(std::vector<ContentFile>& files) {
-    const auto addShade = [&](u32 file, u32 width, u32 height, auto opacity) {
-        files.push_back(
-            {{file}, ArtCompute(width, height, [&](f32 u, f32 v) { return ArtRgb(INK, opacity(u, v)); }).ToTga()});
+    const auto addShade = [&](u32 file, u32 width, u32 height, auto getOpacity) {
+        const ArtCanvas shade =
+            ArtCompute(width, height, [&](f32 u, f32 v) { return ArtRgb(INK, getOpacity(u, v)); });
+        files.push_back({{file}, shade.ToTga()});
     };
     addShade(UI_FILE_SELECTOR_BAND, 512, 256, [](f32, f32 v) { return 0.8f * SmoothStep((1 - v) * 1.5f); });
     addShade(UI_FILE_BOTTOM_SHADOW, 64, 64, [](f32, f32 v) { return 0.85f * SmoothStep(v * 1.2f); });
     addShade(UI_FILE_INFO_SHADOW, 128, 128, [](f32 u, f32 v) {
-        return 0.7f * SmoothStep((1 - u) * 1.8f) * SmoothStep(v * 5) * SmoothStep((1 - v) * 8);
+        const f32 right = SmoothStep((1 - u) * 1.8f);
+        const f32 top = SmoothStep(v * 5), bottom = SmoothStep((1 - v) * 8);
+        return 0.7f * right * top * bottom;
     });
     addShade(UI_FILE_LABEL_BACKGROUND, 256, 64, [](f32 u, f32 v) {
-        return 0.7f * SmoothStep((1 - u) * 1.5f) * SmoothStep(u * 30) * SmoothStep(v * 3) * SmoothStep((1 - v) * 4);
+        const f32 right = SmoothStep((1 - u) * 1.5f), left = SmoothStep(u * 30);
+        const f32 top = SmoothStep(v * 3), bottom = SmoothStep((1 - v) * 4);
+        return 0.7f * right * left * top * bottom;
     });
-    addShade(UI_FILE_SIZE_BAND, 32, 32,
-             [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * SmoothStep(v * 4) * SmoothStep(4 - v * 4); });
-
-    // Titles have a band with a line below it. Both fade out at their ends.
-    files.push_back({{UI_FILE_TITLE_BANNER}, ArtCompute(512, 32, [](f32 u, f32 v) {
-        const f32 opacity = SmoothStep(3 * u) * SmoothStep(3 - 3 * u);
-        const bool isLine = std::abs(v - 0.95f) < 0.02f;
-        return isLine ? ArtRgb(BRASS, opacity) : ArtRgb(INK, 0.7f * opacity * SmoothStep(3 * v));
-    }).ToTga()});
+    addShade(UI_FILE_SIZE_BAND, 32, 32, [](f32 u, f32 v) {
+        const f32 sides = std::sin(PI * u);
+        const f32 top = SmoothStep(v * 4), bottom = SmoothStep(4 - v * 4);
+        return 0.5f * sides * top * bottom;
+    });
 }
 
-// Adds the marks of conditions that are met or not met, and the bar that shows the steps of creating a character.
-void AddStepImages(std::vector<ContentFile>& files) {
-    ArtCanvas conditions(64, 64);
-    for (const auto& [y, color] : {std::pair{16.f, 0x3E8A3Cu}, {48.f, 0xA43C30u}}) {
-        conditions.Line(ArtRgb(INK), {48, y}, {48, y}, 29);
-        conditions.Line(ArtRgb(color), {48, y}, {48, y}, 25);
-    }
-    for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{41, 16}, {46, 22}}, {{46, 22}, {55, 11}},
-                                   {{43, 43}, {53, 53}}, {{53, 43}, {43, 53}}})
-        conditions.Line(ArtRgb(0xFFFFFF), from, to, 3.4f);
-    files.push_back({{UI_FILE_CONDITION_ICONS}, conditions.ToTga()});
+// Adds the background of titles: a band with a line below it. Both fade out at their ends.
+void AddTitleBanner(std::vector<ContentFile>& files) {
+    const ArtCanvas banner = ArtCompute(512, 32, [](f32 u, f32 v) {
+        const f32 opacity = SmoothStep(3 * u) * SmoothStep(3 - 3 * u);
+        const bool isLine = std::abs(v - 0.95f) < 0.02f;
+        if (isLine)
+            return ArtRgb(BRASS, opacity);
+        return ArtRgb(INK, 0.7f * opacity * SmoothStep(3 * v));
+    });
+    files.push_back({{UI_FILE_TITLE_BANNER}, banner.ToTga()});
+}
 
-    // The second cell is for completed steps, the third one for any step.
+// Adds the marks of conditions that are met or not met.
+void AddConditionIcons(std::vector<ContentFile>& files) {
+    constexpr ArtPoint met = {48, 16}, notMet = {48, 48};
+    const ArtColor white = ArtRgb(0xFFFFFF);
+    ArtCanvas icons(64, 64);
+    PaintDot(icons, INK, met, 29);
+    PaintDot(icons, 0x3E8A3C, met, 25);
+    PaintDot(icons, INK, notMet, 29);
+    PaintDot(icons, 0xA43C30, notMet, 25);
+    // A tick
+    icons.Line(white, {41, 16}, {46, 22}, 3.4f);
+    icons.Line(white, {46, 22}, {55, 11}, 3.4f);
+    // A cross
+    icons.Line(white, {43, 43}, {53, 53}, 3.4f);
+    icons.Line(white, {53, 43}, {43, 53}, 3.4f);
+    files.push_back({{UI_FILE_CONDITION_ICONS}, icons.ToTga()});
+}
+
+// Adds the bar that shows the steps of creating a character, and its dots.
+void AddStepBar(std::vector<ContentFile>& files) {
+    constexpr ArtPoint completed = {48, 16}, anyStep = {16, 48};           // the second and the third cell
     ArtCanvas dots(64, 64);
-    dots.Line(ArtRgb(GOLD), {48, 16}, {48, 16}, 10);
-    for (const auto& [color, size] : {std::pair{INK, 21.f}, {BRASS, 18.f}, {0x241A14u, 15.f}})
-        dots.Line(ArtRgb(color), {16, 48}, {16, 48}, size);
+    PaintDot(dots, GOLD, completed, 10);
+    PaintDot(dots, INK, anyStep, 21);
+    PaintDot(dots, BRASS, anyStep, 18);
+    PaintDot(dots, 0x241A14, anyStep, 15);
     files.push_back({{UI_FILE_STEP_DOTS}, dots.ToTga()});
-    ArtCanvas bar(64, 32);
-    for (const auto& [color, size] : {std::pair{INK, 31.f}, {GOLD, 28.f}, {0x4A3626u, 25.f}})
-        bar.Line(ArtRgb(color), {16, 16}, {48, 16}, size);
-    files.push_back({{UI_FILE_STEP_BAR}, bar.ToTga()});
 
+    constexpr ArtPoint left = {16, 16}, right = {48, 16};
+    ArtCanvas bar(64, 32);
+    bar.Line(ArtRgb(INK), left, right, 31);
+    bar.Line(ArtRgb(GOLD), left, right, 28);
+    bar.Line(ArtRgb(0x4A3626), left, right, 25);
+    files.push_back({{UI_FILE_STEP_BAR}, bar.ToTga()});
+}
+
+void AddOptionImages(std::vector<ContentFile>& files) {
     ArtCanvas border(64, 64);
     ArtPaintBorder(border, 0, 0, 64, 64);
     files.push_back({{UI_FILE_OPTION_FRAME}, border.ToTga()});
@@ -155,37 +213,51 @@ void AddStepImages(std::vector<ContentFile>& files) {
 // Adds the slider for the size of the character.
 void AddSizeSlider(std::vector<ContentFile>& files) {
     // A line that fades in towards the character's head, with a knob at the other end
+    constexpr ArtPoint knob = {240, 16};
     ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) {
-        return ArtRgb(GOLD, std::abs(v - 0.5f) < 0.04f ? SmoothStep(u * 3) : 0);
+        const bool isLine = std::abs(v - 0.5f) < 0.04f;
+        return ArtRgb(GOLD, isLine ? SmoothStep(u * 3) : 0);
     });
-    for (const auto& [color, size] : {std::pair{INK, 26.f}, {GOLD, 22.f}, {0x6B4F33u, 14.f}})
-        track.Line(ArtRgb(color), {240, 16}, {240, 16}, size);
+    PaintDot(track, INK, knob, 26);
+    PaintDot(track, GOLD, knob, 22);
+    PaintDot(track, 0x6B4F33, knob, 14);
     files.push_back({{UI_FILE_SIZE_TRACK}, track.ToTga()});
+
+    // A vertical line with a short line at each end
     ArtCanvas marker(32, 32);
     marker.Line(ArtRgb(BRASS), {16, 2}, {16, 30}, 3);
-    for (f32 y : {2.f, 30.f})
-        marker.Line(ArtRgb(BRASS), {8, y}, {24, y}, 2);
+    marker.Line(ArtRgb(BRASS), {8, 2}, {24, 2}, 2);
+    marker.Line(ArtRgb(BRASS), {8, 30}, {24, 30}, 2);
     files.push_back({{UI_FILE_SIZE_MARKER}, marker.ToTga()});
 }
 
 // Adds a mouse whose right button is highlighted. It explains how to turn the camera.
 void AddCameraHelp(std::vector<ContentFile>& files) {
+    constexpr ArtPoint front = {32, 52}, back = {32, 76};
     ArtCanvas mouse(64, 128);
-    mouse.Line(ArtRgb(GOLD), {32, 52}, {32, 76}, 46);
-    mouse.Line(ArtRgb(0x241A14), {32, 52}, {32, 76}, 41);
-    mouse.Fill(ArtRgb(BRASS), [](f32 x, f32 y) {
-        return std::max({33 - x, y - 60, std::hypot(x - 32, std::min(y - 52, 0.f)) - 19});
+    mouse.Line(ArtRgb(GOLD), front, back, 46);
+    mouse.Line(ArtRgb(0x241A14), front, back, 41);
+    // The right button: the part of the mouse that is to the right of the middle and above the line below the buttons.
+    mouse.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) {
+        const f32 fromMouse = std::hypot(x - front.x, std::min(y - front.y, 0.f)) - 19;
+        return std::max({33 - x, y - 60, fromMouse});
     });
     mouse.Line(ArtRgb(GOLD), {11, 61}, {53, 61}, 2);
-    mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);
+    mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);           // the wheel
     files.push_back({{UI_FILE_CAMERA_HELP}, mouse.ToTga()});
 }
 
+// Adds the images of the login screen.
 void AddAccountArt(std::vector<ContentFile>& files) {
-    files.push_back({{ACT_FILE_BANNER, ACT_FILE_BANNER_SECOND}, ArtCompute(64, 64, [](f32 u, f32 v) {
-        return ArtRgb(0xB06A30,
-                      0.4f * SmoothStep(1 - 3 * v) * SmoothStep(3 * u) * SmoothStep(3 - 3 * u) * SmoothStep(8 * v));
-    }).ToTga()});
+    // A glow below the upper edge that fades out at both ends
+    const ArtCanvas banner = ArtCompute(64, 64, [](f32 u, f32 v) {
+        const f32 bottom = SmoothStep(1 - 3 * v), top = SmoothStep(8 * v);
+        const f32 left = SmoothStep(3 * u), right = SmoothStep(3 - 3 * u);
+        return ArtRgb(0xB06A30, 0.4f * bottom * left * right * top);
+    });
+    files.push_back({{ACT_FILE_BANNER, ACT_FILE_BANNER_SECOND}, banner.ToTga()});
+
+    // A star between two lines
     ArtCanvas welcome(512, 64);
     for (f32 side : {-1.f, 1.f})
         welcome.Line(ArtRgb(BRASS), {256 + side * 44, 32}, {256 + side * 230, 32}, 1.5f);
@@ -194,42 +266,65 @@ void AddAccountArt(std::vector<ContentFile>& files) {
     files.push_back({{ACT_FILE_MATRIX_CELL}, ArtDrawBox(32, 32, ArtBox::Edge)});
 }
 
-// Adds the images that are only used in some countries: the logo in other colours, and an age rating with numbered
-// cells.
-void AddCountries(std::vector<ContentFile>& files) {
-    for (const auto& [file, land] : {std::pair(UI_FILE_LOGO_CHT, ArtLand::Dusk), {UI_FILE_LOGO_CHS, ArtLand::Isles}}) {
-        ArtCanvas logo(512, 256);
-        ArtPaintMedallion(logo, land == ArtLand::Dusk ? ArtEmblem::Moon : ArtEmblem::Star, {256, 68},
-                          42);         // entirely above the login
-        files.push_back({{file}, logo.ToTga()});
-    }
-    ArtCanvas rating(256, 128);
-    for (u32 cell = 0; cell < 3; ++cell) {
-        rating.Fill(ArtRgb(cell == 2 ? 0xA43C30 : 0xF0E6D0),
-                    [=](f32 x, f32) { return std::max(85 * f32(cell) + 2 - x, x - 85 * f32(cell + 1) + 2); });
-        ArtPaintNumber(rating, cell + 1, {85 * f32(cell) + 42, 64}, 70);
-    }
-    files.push_back({{UI_FILE_RATING}, rating.ToTga()});
+// Returns a logo that is entirely above the fields for logging in.
+ArtFile PaintLogo(ArtEmblem emblem) {
+    ArtCanvas logo(512, 256);
+    ArtPaintMedallion(logo, emblem, {256, 68}, 42);
+    return logo.ToTga();
 }
 
-// Adds the icons of armour slots, from the third cell on: chest, legs, head, boots and gloves.
+// Returns an age rating: three cells with the numbers 1 to 3. The last one is red.
+ArtFile PaintRating() {
+    constexpr u32 cells = 3;
+    constexpr f32 cellWidth = 85, margin = 2;
+    ArtCanvas rating(256, 128);
+    for (u32 cell = 0; cell < cells; ++cell) {
+        const bool isLast = cell == cells - 1;
+        const f32 left = cellWidth * f32(cell), right = cellWidth * f32(cell + 1);
+        rating.Fill(ArtRgb(isLast ? 0xA43C30 : 0xF0E6D0),
+                    [=](f32 x, f32) { return std::max(left + margin - x, x - right + margin); });
+        ArtPaintNumber(rating, cell + 1, {left + 42, 64}, 70);
+    }
+    return rating.ToTga();
+}
+
+// Adds the images that are only used in some countries.
+void AddCountries(std::vector<ContentFile>& files) {
+    files.push_back({{UI_FILE_LOGO_CHT}, PaintLogo(ArtEmblem::Moon)});
+    files.push_back({{UI_FILE_LOGO_CHS}, PaintLogo(ArtEmblem::Star)});
+    files.push_back({{UI_FILE_RATING}, PaintRating()});
+}
+
+// Adds the icons of armour slots: chest, legs, head, boots and gloves.
 void AddSlotIcons(std::vector<ContentFile>& files) {
     constexpr ArtEmblem emblems[] = {ArtEmblem::Person, ArtEmblem::Banner, ArtEmblem::Moon, ArtEmblem::Leaf,
                                      ArtEmblem::Plus};
+    constexpr u32 firstCell = 2, columns = 4, cellSize = 32;
     ArtCanvas icons(128, 64);
-    for (u32 i = 0; i < std::size(emblems); ++i)
-        ArtPaintEmblem(icons, emblems[i], {f32((i + 2) % 4 * 32 + 16), f32((i + 2) / 4 * 32 + 16)}, 12);
+    for (u32 i = 0; i < std::size(emblems); ++i) {
+        const u32 cell = firstCell + i;
+        const u32 left = cell % columns * cellSize, top = cell / columns * cellSize;
+        ArtPaintEmblem(icons, emblems[i], {f32(left + cellSize / 2), f32(top + cellSize / 2)}, 12);
+    }
     files.push_back({{UI_FILE_SLOT_ICONS}, icons.ToTga()});
 }
+
 
 }  // namespace
 
 void ContentAddPregameArt(std::vector<ContentFile>& files) {
     AddAccountArt(files);
-    AddCards(files);
+    AddCardFrame(files);
+    AddEmptyCard(files);
+    AddRegions(files);
+    AddCampaignCards(files);
+    AddBodyCards(files);
     AddOffers(files);
     AddShades(files);
-    AddStepImages(files);
+    AddTitleBanner(files);
+    AddConditionIcons(files);
+    AddStepBar(files);
+    AddOptionImages(files);
     AddSizeSlider(files);
     AddCameraHelp(files);
     AddCountries(files);
