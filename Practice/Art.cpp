@@ -190,7 +190,6 @@ static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
     return canvas;
 }
 
-
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon, u32 emptyRows) {
     const Canvas box = DrawBox(width, height - emptyRows, style, icon);
     Canvas canvas(width, height);

@@ -309,7 +309,6 @@ void AddSlotIcons(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_SLOT_ICONS}, icons.ToTga()});
 }
 
-
 }  // namespace
 
 void ContentAddPregameArt(std::vector<ContentFile>& files) {

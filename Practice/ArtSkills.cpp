@@ -25,19 +25,26 @@ enum SkillArtFile : u32 {
     FILE_DECK_ARROWS = 277152, FILE_ATTRIBUTE_ARROWS = 109042, FILE_FACTION_1 = 191406, FILE_FACTION_2 = 191408,
     FILE_FACTION_3 = 369945, FILE_REWARD = 191412, FILE_MEDALS = 193161, FILE_TROPHIES = 193163,
     FILE_PROFESSION_FILTERS = 152638, FILE_PROFESSION_FILTER_HOVER = 152639, FILE_ITEM_FILTERS = 152635,
-    FILE_ITEM_FILTER_HOVER = 152636, FILE_FILTER_SELECTED = 152641,
+    FILE_ITEM_FILTER_HOVER = 152636, FILE_FILTER_SELECTED = 152641, FILE_LABEL = 134732,
 };
 
 constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, NIGHT = 0x14110E, RED = 0xE0483C, GREEN = 0x8FD46A, BLUE = 0x6AA8F0,
               GREY = 0x808080;
 
-// Paints `count` cells of a sheet, row by row.
-ArtFile PaintSheet(u32 width, u32 height, u32 cellWidth, u32 cellHeight, u32 count, const Painter& paint) {
-    return Icons::PaintCells({width, height}, {cellWidth, cellHeight}, count,
+// How a sheet is divided into cells, which are numbered row by row.
+struct SheetLayout {
+    ImgSize size, cell;                           // in pixels
+    u32 count;
+};
+
+ArtFile PaintSheet(const SheetLayout& layout, const Painter& paint) {
+    return Icons::PaintCells(layout.size, layout.cell, layout.count,
                              [&](ArtCanvas& cell, u32 index, ArtPoint) { paint(cell, index); });
 }
+// Paints the cell in the upper left corner of a square image.
 ArtFile PaintSingle(u32 size, u32 cellSize, const std::function<void(ArtCanvas& cell)>& paint) {
-    return PaintSheet(size, size, cellSize, cellSize, 1, [&](ArtCanvas& cell, u32) { paint(cell); });
+    const SheetLayout layout = {.size = {size, size}, .cell = {cellSize, cellSize}, .count = 1};
+    return PaintSheet(layout, [&](ArtCanvas& cell, u32) { paint(cell); });
 }
 
 ArtPoint GetMiddle(const ArtCanvas& cell) { return {f32(cell.width) / 2, f32(cell.height) / 2}; }
@@ -45,15 +52,14 @@ ArtPoint GetMiddle(const ArtCanvas& cell) { return {f32(cell.width) / 2, f32(cel
 // Returns the distance from a rounded box that keeps `inset` pixels from the cell's edges.
 auto RoundedBox(const ArtCanvas& cell, f32 inset, f32 radius) {
     return [=, middle = GetMiddle(cell)](f32 x, f32 y) {
-        const f32 dx = std::abs(x - middle.x) - middle.x + inset + radius,
-                  dy = std::abs(y - middle.y) - middle.y + inset + radius;
+        const f32 dx = std::abs(x - middle.x) - middle.x + inset + radius;
+        const f32 dy = std::abs(y - middle.y) - middle.y + inset + radius;
         return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
     };
 }
 void PaintOutline(ArtCanvas& cell, u32 color, f32 inset, f32 thickness, f32 radius = 4) {
-    cell.Fill(ArtRgb(color), [=, box = RoundedBox(cell, inset + thickness / 2, radius)](f32 x, f32 y) {
-        return std::abs(box(x, y)) - thickness / 2;
-    });
+    const auto getBoxDistance = RoundedBox(cell, inset + thickness / 2, radius);
+    cell.Fill(ArtRgb(color), [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y)) - thickness / 2; });
 }
 void PaintPlate(ArtCanvas& cell, u32 background, u32 edge) {
     cell.Fill(ArtRgb(background), RoundedBox(cell, 0.5f, 4));
@@ -68,7 +74,7 @@ void PaintRing(ArtCanvas& cell, u32 color, ArtPoint centre, f32 radius, f32 thic
 }
 // Paints an arrowhead that points down, or up if `halfHeight` is negative.
 void PaintArrow(ArtCanvas& cell, u32 color, ArtPoint centre, f32 halfWidth, f32 halfHeight) {
-    const f32 side = std::copysign(halfWidth, halfHeight);
+    const f32 side = std::copysign(halfWidth, halfHeight);         // keeps the corners in clockwise order
     cell.Polygon(ArtRgb(color), {{centre.x - side, centre.y - halfHeight}, {centre.x + side, centre.y - halfHeight},
                                  {centre.x, centre.y + halfHeight}});
 }
@@ -94,21 +100,26 @@ void PaintGlow(ArtCanvas& cell, const std::function<f32(f32 u, f32 v)>& strength
 // Returns 0 in the middle of the cell and 1 at its edges.
 f32 NearnessToEdge(f32 u, f32 v) { return 2 * std::max(std::abs(u - 0.5f), std::abs(v - 0.5f)); }
 
+// Paints the icon of a skill: an emblem on a coloured light.
 void PaintIcon(ArtCanvas& cell, ArtEmblem emblem, u32 color) {
     PaintPixels(cell, [&](f32 u, f32 v) {
-        return ArtMix(ArtRgb(color), ArtRgb(NIGHT), std::min(std::hypot(u - 0.4f, v - 0.3f) * 1.1f, 1.f));
+        const f32 fromLight = std::hypot(u - 0.4f, v - 0.3f);
+        return ArtMix(ArtRgb(color), ArtRgb(NIGHT), std::min(fromLight * 1.1f, 1.f));
     });
     const ArtPoint middle = GetMiddle(cell);
-    ArtPaintEmblem(cell, emblem, {middle.x + 1, middle.y + 1.5f}, 20, NIGHT);
+    ArtPaintEmblem(cell, emblem, {middle.x + 1, middle.y + 1.5f}, 20, NIGHT);      // the shadow
     ArtPaintEmblem(cell, emblem, middle, 20);
 }
+// Paints the border of a skill's icon. That of elite skills has a second, golden line.
 void PaintBorder(ArtCanvas& cell, u32 color, bool isElite) {
-    cell.Fill(ArtRgb(NIGHT), [box = RoundedBox(cell, 1, 5)](f32 x, f32 y) { return -box(x, y); });
+    const auto getBoxDistance = RoundedBox(cell, 1, 5);
+    cell.Fill(ArtRgb(NIGHT), [&](f32 x, f32 y) { return -getBoxDistance(x, y); });         // outside the box
     PaintOutline(cell, color, 1, 1.5f);
     if (isElite)
         PaintOutline(cell, 0xFFC83C, 1.5f, 3);
 }
 
+// Adds the icons of the practice skills. They are in the order of Game/Const/Data/Skills.txt, which names their files.
 void AddSkillIcons(std::vector<ContentFile>& files) {
     constexpr u32 firstSkillIcon = 915'001;
     constexpr struct { ArtEmblem emblem; u32 color; } icons[] = {
@@ -139,106 +150,180 @@ void AddCounters(std::vector<ContentFile>& files) {
     addCounter(FILE_AGENT_VALUE, Star, 0x3A64B8);
 }
 
-// Adds the empty icon, the borders of icons, and the marks on them.
-void AddIconParts(std::vector<ContentFile>& files) {
-    const auto add = [&](u32 file, ArtFile image) { files.push_back({{file}, std::move(image)}); };
-    add(FILE_MAP_PROGRESS, PaintSheet(128, 64, 56, 56, 2, [](ArtCanvas& cell, u32 isDone) {
-            PaintIcon(cell, Swords, isDone ? 0xB89A30 : 0x9A3030);
-            PaintBorder(cell, BRONZE, false);
-        }));
-    add(FILE_EMPTY_ICON, PaintSingle(64, 64, [](ArtCanvas& cell) {
-            PaintPixels(cell,
-                        [](f32 u, f32 v) { return ArtMix(ArtRgb(0x2A241E), ArtRgb(NIGHT), NearnessToEdge(u, v)); });
-        }));
-    add(FILE_BORDERS, PaintSheet(256, 256, 56, 56, 12, [](ArtCanvas& cell, u32 i) {
-            constexpr u32 colors[] = {BRONZE, 0x4E9C49, 0xDFB13E, 0xA8D438, 0xE93DB5, 0xBE9F49};
-            PaintBorder(cell, colors[i / 2], i % 2);
-        }));
-    add(FILE_ICON_CELLS, PaintSheet(256, 128, 56, 56, 5, [](ArtCanvas& cell, u32 i) {
-            enum { BORDER, EMPTY, ELITE_BORDER, PLUS, STAR };
-            if (i == EMPTY)
-                cell.Fill(ArtRgb(0x2A241E), RoundedBox(cell, 0, 0));
-            if (i <= ELITE_BORDER)
-                PaintBorder(cell, BRONZE, i == ELITE_BORDER);
-            else
-                PaintBadge(cell, {44, 12}, 10, i == PLUS ? Plus : Star, GOLD);
-        }));
+void PaintMapProgress(ArtCanvas& cell, u32 isDone) {
+    PaintIcon(cell, Swords, isDone ? 0xB89A30 : 0x9A3030);
+    PaintBorder(cell, BRONZE, false);
 }
 
-// Adds the overlays of skill icons.
+void PaintEmptyIcon(ArtCanvas& cell) {
+    PaintPixels(cell, [](f32 u, f32 v) { return ArtMix(ArtRgb(0x2A241E), ArtRgb(NIGHT), NearnessToEdge(u, v)); });
+}
+
+// Paints the border for a type of skill. Each type has two cells, for normal and for elite skills.
+void PaintTypeBorder(ArtCanvas& cell, u32 index) {
+    constexpr u32 colors[] = {
+        BRONZE,                                   // if the type isn't shown
+        0x4E9C49,                                 // all types without a border of their own
+        0xDFB13E,                                 // ailments
+        0xA8D438,                                 // blessings
+        0xE93DB5,                                 // curses
+        0xBE9F49,                                 // the blessings of one profession
+    };
+    const u32 type = index / 2;
+    const bool isElite = index % 2;
+    PaintBorder(cell, colors[type], isElite);
+}
+
+// Paints the parts that other windows put their icons together from.
+void PaintIconCell(ArtCanvas& cell, u32 index) {
+    enum { BORDER, EMPTY, ELITE_BORDER, PLUS, STAR };
+    switch (index) {
+    case BORDER: return PaintBorder(cell, BRONZE, false);
+    case EMPTY:
+        cell.Fill(ArtRgb(0x2A241E), RoundedBox(cell, 0, 0));
+        return PaintBorder(cell, BRONZE, false);
+    case ELITE_BORDER: return PaintBorder(cell, BRONZE, true);
+    case PLUS: return PaintBadge(cell, {44, 12}, 10, Plus, GOLD);
+    case STAR: return PaintBadge(cell, {44, 12}, 10, Star, GOLD);
+    }
+}
+
+// Adds the empty icon, the borders of icons, and the marks on them.
+void AddIconParts(std::vector<ContentFile>& files) {
+    constexpr SheetLayout mapProgress = {.size = {128, 64}, .cell = {56, 56}, .count = 2};
+    constexpr SheetLayout borders = {.size = {256, 256}, .cell = {56, 56}, .count = 12};
+    constexpr SheetLayout iconCells = {.size = {256, 128}, .cell = {56, 56}, .count = 5};
+    files.push_back({{FILE_MAP_PROGRESS}, PaintSheet(mapProgress, PaintMapProgress)});
+    files.push_back({{FILE_EMPTY_ICON}, PaintSingle(64, 64, PaintEmptyIcon)});
+    files.push_back({{FILE_BORDERS}, PaintSheet(borders, PaintTypeBorder)});
+    files.push_back({{FILE_ICON_CELLS}, PaintSheet(iconCells, PaintIconCell)});
+}
+
+constexpr u32 ANIMATION_FRAMES = 16;
+
+// Paints a frame of the flames for adrenaline. Their lower end is dark and wavy, and the waves move.
+void PaintFlames(ArtCanvas& cell, u32 frame) {
+    PaintPixels(cell, [&](f32 u, f32 v) {
+        const f32 wave = std::sin(TURN * (3 * u + f32(frame) / ANIMATION_FRAMES));
+        const f32 edge = 0.05f + 0.025f * wave;
+        if (v < edge)
+            return ArtRgb(0x505050);
+        return ArtMix(ArtRgb(0xFFC070), ArtRgb(0xFFFFFF), v);
+    });
+}
+
+// Paints a frame of the light that moves around the icon of a pending skill.
+void PaintShimmer(ArtCanvas& cell, u32 frame) {
+    PaintGlow(cell, [&](f32 u, f32 v) {
+        const f32 angle = std::atan2(v - 0.5f, u - 0.5f) - TURN * f32(frame) / ANIMATION_FRAMES;
+        return 0.2f + std::pow(NearnessToEdge(u, v), 2.f) * std::max(std::cos(angle), 0.f);
+    });
+}
+
+void PaintUnavailable(ArtCanvas& cell) {
+    cell.Fill(ArtRgb(0), RoundedBox(cell, 0, 0));
+    PaintCross(cell, 0xC0C0C0, 12, 5);
+}
+
+// Paints the parts of the effect for a captured skill: a star with six rays, and a ring.
+ArtColor GetCaptureColor(f32 u, f32 v) {
+    const f32 x = u - 0.195f, y = v - 0.227f;     // from the star's centre
+    const f32 ray = std::pow(std::abs(std::cos(3 * std::atan2(y, x))), 8.f);       // 1 in the middle of a ray
+    const f32 star = (1 - std::hypot(x, y) / 0.19f) * (0.25f + ray);
+    const f32 ring = 1 - std::abs(std::hypot(u - 0.703f, v - 0.687f) - 0.22f) / 0.04f;
+    return ArtRgb(GOLD, std::clamp(std::max(star, ring), 0.f, 1.f));
+}
+
+// Returns a light that is strongest at the edges.
+ArtFile PaintFlare(u32 color) {
+    return ArtCompute(16, 16, [=](f32 u, f32 v) {
+        return ArtRgb(color, std::pow(NearnessToEdge(u, v), 2.f));
+    }).ToTga();
+}
+
+// Adds what covers the icons of skills in some states.
 void AddOverlays(std::vector<ContentFile>& files) {
-    const auto add = [&](std::vector<u32> ids, ArtFile image) { files.push_back({std::move(ids), std::move(image)}); };
-    add({FILE_FLAMES}, PaintSheet(256, 256, 64, 64, 16, [](ArtCanvas& cell, u32 i) {
-            PaintPixels(cell, [&](f32 u, f32 v) {
-                const f32 flame = 0.05f + 0.025f * std::sin(TURN * (3 * u + f32(i) / 16));
-                return v < flame ? ArtRgb(0x505050) : ArtMix(ArtRgb(0xFFC070), ArtRgb(0xFFFFFF), v);
-            });
-        }));
-    add({FILE_SHIMMER}, PaintSheet(256, 256, 64, 64, 16, [](ArtCanvas& cell, u32 i) {
-            PaintGlow(cell, [&](f32 u, f32 v) {
-                const f32 angle = std::atan2(v - 0.5f, u - 0.5f) - TURN * f32(i) / 16;
-                return 0.2f + std::pow(NearnessToEdge(u, v), 2.f) * std::max(std::cos(angle), 0.f);
-            });
-        }));
-    add({FILE_HOVER, FILE_ITEM_FILTER_HOVER, FILE_PROFESSION_FILTER_HOVER},
-        PaintSingle(64, 64, [](ArtCanvas& cell) { PaintGlow(cell, [](f32, f32) { return 0.35f; }); }));
+    constexpr SheetLayout animation = {.size = {256, 256}, .cell = {64, 64}, .count = ANIMATION_FRAMES};
+    const auto add = [&](const std::vector<u32>& ids, ArtFile image) { files.push_back({ids, std::move(image)}); };
+    add({FILE_FLAMES}, PaintSheet(animation, PaintFlames));
+    add({FILE_SHIMMER}, PaintSheet(animation, PaintShimmer));
+    add({FILE_HOVER, FILE_ITEM_FILTER_HOVER, FILE_PROFESSION_FILTER_HOVER}, PaintSingle(64, 64, [](ArtCanvas& cell) {
+        PaintGlow(cell, [](f32, f32) { return 0.35f; });
+    }));
     add({FILE_USABLE}, PaintSingle(64, 64, [](ArtCanvas& cell) {
         PaintGlow(cell, [](f32, f32 v) { return 0.25f * (1 - v); });
     }));
-    add({FILE_UNAVAILABLE}, PaintSingle(64, 56, [](ArtCanvas& cell) {
-            cell.Fill(ArtRgb(0), RoundedBox(cell, 0, 0));
-            PaintCross(cell, 0xC0C0C0, 12, 5);
-        }));
+    add({FILE_UNAVAILABLE}, PaintSingle(64, 56, PaintUnavailable));
     add({FILE_REPLACED}, PaintSingle(64, 56, [](ArtCanvas& cell) { PaintCross(cell, RED, 10, 5); }));
     add({FILE_SELECTED}, PaintSingle(64, 56, [](ArtCanvas& cell) { PaintOutline(cell, 0xFFFFFF, 0, 3); }));
     add({FILE_DOWNLOADING}, PaintSingle(64, 56, [](ArtCanvas& cell) { PaintArrow(cell, GOLD, {28, 28}, 12, 9); }));
-    add({FILE_REQUIREMENT_UNMET},
-        PaintSingle(64, 56, [](ArtCanvas& cell) { cell.Fill(ArtRgb(0, 0.45f), RoundedBox(cell, 0, 0)); }));
-
-    // The type of the skill, in the right half of the cell, and what its target needs, in the left half. Both sheets
-    // have the same symbols, although the cells of the second one have other meanings.
-    for (const auto& [file, x] : {std::pair{FILE_SKILL_TYPES, 22.f}, {FILE_TARGET_NEEDS, 10}})
-        add({file}, PaintSheet(128, 64, 32, 32, 6, [x](ArtCanvas& cell, u32 type) {
-                enum { FIRST_ATTACK, SECOND_ATTACK, BLESSING, THIRD_ATTACK, CURSE, WEAPON_SPELL };
-                if (type == BLESSING || type == CURSE) {
-                    const bool isUp = type == BLESSING;
-                    PaintArrow(cell, NIGHT, {x, 10}, 8, isUp ? -7 : 7);
-                    PaintArrow(cell, isUp ? 0xA8D438 : 0xE93DB5, {x, isUp ? 10.5f : 9.5f}, 5.5f, isUp ? -5 : 5);
-                    return;
-                }
-                const ArtEmblem emblem = type == WEAPON_SPELL ? Sword : type == THIRD_ATTACK ? Swords : Daggers;
-                PaintBadge(cell, {x, 10}, 8, emblem, type == SECOND_ATTACK ? BLUE : GOLD);
-            }));
-    add({FILE_TARGET_WEAPONS}, PaintSheet(128, 128, 21, 64, 9, [](ArtCanvas& cell, u32 i) {
-            constexpr ArtEmblem weapons[] = {Bow, Sword, Drum, Sword, Daggers, Swords, Banner, Bow, Moon};
-            PaintBadge(cell, {10.5f, 12}, 10, weapons[i], RED);
-        }));
-    add({FILE_CAPTURE}, ArtCompute(128, 128, [](f32 u, f32 v) {
-        const f32 dx = u - 0.195f, dy = v - 0.227f, rays = std::pow(std::abs(std::cos(3 * std::atan2(dy, dx))), 8.f);
-        const f32 star = (1 - std::hypot(dx, dy) / 0.19f) * (0.25f + rays);
-        const f32 ring = 1 - std::abs(std::hypot(u - 0.703f, v - 0.687f) - 0.22f) / 0.04f;
-        return ArtRgb(GOLD, std::clamp(std::max(star, ring), 0.f, 1.f));
-    }).ToTga());
-    for (const auto& [file, color] :
-         {std::pair{FILE_FLARE_SUCCESS, GREEN}, {FILE_FLARE_BREAK, 0xFFFFFF}, {FILE_FLARE_AFTERGLOW, 0xC060E0}})
-        add({file}, ArtCompute(16, 16, [color](f32 u, f32 v) {
-                        return ArtRgb(color, std::pow(NearnessToEdge(u, v), 2.f));
-                    }).ToTga());
+    add({FILE_REQUIREMENT_UNMET}, PaintSingle(64, 56, [](ArtCanvas& cell) {
+        cell.Fill(ArtRgb(0, 0.45f), RoundedBox(cell, 0, 0));
+    }));
 }
 
+// Paints the mark for a type of skill. `x` is the middle of the mark.
+void PaintTypeMark(ArtCanvas& cell, u32 type, f32 x) {
+    enum { FIRST_ATTACK, SECOND_ATTACK, BLESSING, THIRD_ATTACK, CURSE, WEAPON_SPELL };
+    switch (type) {
+    case FIRST_ATTACK: return PaintBadge(cell, {x, 10}, 8, Daggers, GOLD);
+    case SECOND_ATTACK: return PaintBadge(cell, {x, 10}, 8, Daggers, BLUE);
+    case THIRD_ATTACK: return PaintBadge(cell, {x, 10}, 8, Swords, GOLD);
+    case WEAPON_SPELL: return PaintBadge(cell, {x, 10}, 8, Sword, GOLD);
+    case BLESSING:                                // an arrow that points up
+        PaintArrow(cell, NIGHT, {x, 10}, 8, -7);
+        return PaintArrow(cell, 0xA8D438, {x, 10.5f}, 5.5f, -5);
+    case CURSE:                                   // an arrow that points down
+        PaintArrow(cell, NIGHT, {x, 10}, 8, 7);
+        return PaintArrow(cell, 0xE93DB5, {x, 9.5f}, 5.5f, 5);
+    }
+}
+
+// Paints the mark for a weapon that the target has to hold.
+void PaintTargetWeapon(ArtCanvas& cell, u32 weapon) {
+    constexpr ArtEmblem emblems[] = {Bow, Sword, Drum, Sword, Daggers, Swords, Banner, Bow, Moon};
+    PaintBadge(cell, {10.5f, 12}, 10, emblems[weapon], RED);
+}
+
+// Adds the marks on icons, and the effects for events. The type of the skill is in the right half of its cell, and what
+// its target needs is in the left half. Both sheets have the same symbols, although the cells of the second one have
+// other meanings.
+void AddMarksAndEffects(std::vector<ContentFile>& files) {
+    constexpr SheetLayout types = {.size = {128, 64}, .cell = {32, 32}, .count = 6};
+    constexpr SheetLayout weapons = {.size = {128, 128}, .cell = {21, 64}, .count = 9};
+    files.push_back({{FILE_SKILL_TYPES},
+                     PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 22); })});
+    files.push_back({{FILE_TARGET_NEEDS},
+                     PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 10); })});
+    files.push_back({{FILE_TARGET_WEAPONS}, PaintSheet(weapons, PaintTargetWeapon)});
+    files.push_back({{FILE_CAPTURE}, ArtCompute(128, 128, GetCaptureColor).ToTga()});
+    files.push_back({{FILE_FLARE_SUCCESS}, PaintFlare(GREEN)});
+    files.push_back({{FILE_FLARE_BREAK}, PaintFlare(0xFFFFFF)});
+    files.push_back({{FILE_FLARE_AFTERGLOW}, PaintFlare(0xC060E0)});
+}
+
+// Returns the background of the skill bar.
+ArtFile PaintBar(u32 edge) {
+    return PaintSingle(64, 64, [=](ArtCanvas& cell) {
+        cell.Fill(ArtRgb(NIGHT, 0.85f), RoundedBox(cell, 4, 6));
+        PaintOutline(cell, edge, 4, 1.5f, 6);
+    });
+}
+
+void PaintWeaponSlot(ArtCanvas& cell, u32 isHighlight) {
+    if (isHighlight)
+        PaintOutline(cell, GOLD, 0.5f, 2.5f);
+    else
+        PaintPlate(cell, 0x2A241E, BRONZE);
+}
+
+// Adds the backgrounds of the skill bar and the weapon bar.
 void AddBars(std::vector<ContentFile>& files) {
-    const auto paintBar = [](u32 edge) {
-        return PaintSingle(64, 64, [=](ArtCanvas& cell) {
-            cell.Fill(ArtRgb(NIGHT, 0.85f), RoundedBox(cell, 4, 6));
-            PaintOutline(cell, edge, 4, 1.5f, 6);
-        });
-    };
-    files.push_back({{FILE_BAR, FILE_BAR_UPRIGHT}, paintBar(BRONZE)});
-    files.push_back({{FILE_BAR_EDITABLE, FILE_BAR_EDITABLE_UPRIGHT}, paintBar(GOLD)});
-    files.push_back({{FILE_WEAPON_SLOT}, PaintSheet(128, 64, 64, 64, 2, [](ArtCanvas& cell, u32 isHighlight) {
-                         isHighlight ? PaintOutline(cell, GOLD, 0.5f, 2.5f) : PaintPlate(cell, 0x2A241E, BRONZE);
-                     })});
-    files.push_back({{134732}, ArtDrawBox(128, 32, ArtBox::Raised)});
+    constexpr SheetLayout weaponSlots = {.size = {128, 64}, .cell = {64, 64}, .count = 2};
+    files.push_back({{FILE_BAR, FILE_BAR_UPRIGHT}, PaintBar(BRONZE)});
+    files.push_back({{FILE_BAR_EDITABLE, FILE_BAR_EDITABLE_UPRIGHT}, PaintBar(GOLD)});
+    files.push_back({{FILE_WEAPON_SLOT}, PaintSheet(weaponSlots, PaintWeaponSlot)});
+    files.push_back({{FILE_LABEL}, ArtDrawBox(128, 32, ArtBox::Raised)});
 }
 
 void PaintClock(ArtCanvas& cell, ArtPoint centre, f32 radius, u32 color) {
@@ -250,117 +335,181 @@ void PaintHourglass(ArtCanvas& cell, ArtPoint centre, f32 radius, u32 color) {
     for (f32 side : {-1.f, 1.f})
         PaintArrow(cell, color, {centre.x, centre.y - side * radius / 2}, radius * 0.75f, side * radius * 0.55f);
 }
+// Paints a grid of rectangles in the middle of a cell of 24 x 24.
 void PaintGrid(ArtCanvas& cell, u32 columns, u32 rows, u32 color) {
-    const f32 width = 14.f / f32(columns), height = 14.f / f32(rows);
-    for (u32 i = 0; i < columns * rows; ++i) {
-        const f32 x = 5.5f + width * f32(i % columns), y = 5.5f + height * f32(i / columns);
-        cell.Polygon(ArtRgb(color),
-                     {{x, y}, {x + width - 1.5f, y}, {x + width - 1.5f, y + height - 1.5f}, {x, y + height - 1.5f}});
+    constexpr f32 size = 14, margin = 5.5f, gap = 1.5f;
+    const f32 width = size / f32(columns), height = size / f32(rows);
+    for (u32 row = 0; row < rows; ++row)
+        for (u32 column = 0; column < columns; ++column) {
+            const f32 left = margin + width * f32(column), right = left + width - gap;
+            const f32 top = margin + height * f32(row), bottom = top + height - gap;
+            cell.Polygon(ArtRgb(color), {{left, top}, {right, top}, {right, bottom}, {left, bottom}});
+        }
+}
+
+// The icons and buttons of the skill windows. Sheets for buttons have a highlighted or pressed cell after each normal
+// one.
+
+// Paints the icon next to a property of a skill.
+void PaintStatIcon(ArtCanvas& cell, u32 icon) {
+    enum { UPKEEP, ENERGY, ACTIVATION, RECHARGE, ADRENALINE, HEALTH = 7 };
+    constexpr ArtPoint middle = {8, 8};
+    switch (icon) {
+    case UPKEEP: return PaintArrow(cell, BLUE, middle, 5.5f, 5);
+    case ENERGY: return PaintDisc(cell, ArtRgb(BLUE), middle, 5.5f);
+    case ACTIVATION: return PaintHourglass(cell, middle, 6.5f, GOLD);
+    case RECHARGE: return PaintClock(cell, middle, 5.5f, GOLD);
+    case ADRENALINE: return ArtPaintEmblem(cell, Lightning, middle, 7, 0xFFA040);
+    case HEALTH: return PaintDisc(cell, ArtRgb(RED), middle, 5.5f);
+    default: return PaintDisc(cell, ArtRgb(GREY), middle, 5.5f);
     }
 }
 
-// Adds the icons and buttons of the skill windows. Sheets for buttons have a highlighted or pressed cell after each
-// normal one.
+void PaintButton(ArtCanvas& cell, bool isPressed) { PaintPlate(cell, isPressed ? 0x6A5638 : 0x3A3026, BRONZE); }
+
+// The first cell isn't used.
+void PaintListMenuButton(ArtCanvas& cell, u32 state) {
+    constexpr u32 open = 2;
+    PaintButton(cell, state == open);
+}
+
+// Paints an icon for a way in which a list of skills can be displayed, grouped or filtered.
+void PaintListMenuIcon(ArtCanvas& cell, u32 index) {
+    enum {
+        ROWS, SMALL_ICONS, LARGE_ICONS, RARITY = 6, ATTRIBUTE = 9, CAMPAIGN, COST, PROFESSION, RECHARGE, TYPE,
+        ACTIVATION, DECK = 17
+    };
+    constexpr ArtPoint middle = {12, 12};
+    const u32 icon = index / 2;
+    const bool isHighlighted = index % 2;
+    const u32 color = isHighlighted ? 0xFFFFFF : GOLD;
+    const auto paintEmblem = [&](ArtEmblem emblem) { ArtPaintEmblem(cell, emblem, middle, 8, color); };
+    switch (icon) {
+    case ROWS: return PaintGrid(cell, 1, 3, color);
+    case SMALL_ICONS: return PaintGrid(cell, 3, 3, color);
+    case LARGE_ICONS: return PaintGrid(cell, 2, 2, color);
+    case RARITY: return paintEmblem(Star);
+    case ATTRIBUTE: return paintEmblem(Leaf);
+    case CAMPAIGN: return paintEmblem(Book);
+    case COST: return PaintDisc(cell, ArtRgb(BLUE), middle, 6);
+    case PROFESSION: return paintEmblem(Person);
+    case RECHARGE: return PaintClock(cell, middle, 6.5f, color);
+    case TYPE: return paintEmblem(Swords);
+    case ACTIVATION: return PaintHourglass(cell, middle, 7, color);
+    case DECK: return paintEmblem(Chest);
+    default: return paintEmblem(Person);          // the other icons aren't used
+    }
+}
+
+// Paints an icon of the menu for templates. Each icon has two equal cells.
+void PaintTemplateMenuIcon(ArtCanvas& cell, u32 index) {
+    enum { MENU, LOAD, SAVE, MANAGE, CODE };
+    constexpr ArtPoint middle = {12, 12};
+    const u32 icon = index / 2;
+    switch (icon) {
+    case MENU: return ArtPaintEmblem(cell, Book, middle, 8);
+    case LOAD: return PaintArrow(cell, GOLD, middle, 7, -6);
+    case SAVE: return PaintArrow(cell, GOLD, middle, 7, 6);
+    case MANAGE: return ArtPaintEmblem(cell, Chest, middle, 8);
+    case CODE: return ArtPaintEmblem(cell, Eye, middle, 8);
+    }
+}
+
+// Paints an icon of the list of templates.
+void PaintTemplateIcon(ArtCanvas& cell, u32 icon) {
+    enum { FOLDER, PARENT_FOLDER, TEMPLATE };
+    constexpr ArtPoint middle = {8, 8};
+    switch (icon) {
+    case FOLDER: return ArtPaintEmblem(cell, Chest, middle, 7);
+    case PARENT_FOLDER: return PaintArrow(cell, GOLD, middle, 6, -5);
+    case TEMPLATE: return ArtPaintEmblem(cell, Book, middle, 7);
+    }
+}
+
+// Paints the buttons that move the deck of skills up and down.
+void PaintDeckArrow(ArtCanvas& cell, u32 index) {
+    const bool isDown = index / 2, isPressed = index % 2;
+    PaintButton(cell, isPressed);
+    PaintArrow(cell, GOLD, {32, 7}, 7, isDown ? 3.5f : -3.5f);
+}
+
+// Paints an arrow with a short shaft, in a cell of 32 x 32. `direction` is 1 if it points down, and -1 if it points up.
+void PaintWideArrow(ArtCanvas& cell, u32 color, f32 direction, f32 border) {
+    constexpr f32 middle = 16;
+    const f32 side = direction * (11 + border);   // keeps the corners in clockwise order
+    const f32 shaft = middle - direction * (8 + border);
+    const f32 head = middle + direction * (3 + border);
+    const f32 tip = middle + direction * (9 + border);
+    cell.Polygon(ArtRgb(color), {{middle - side, shaft}, {middle + side, shaft}, {middle + side, head}, {middle, tip},
+                                 {middle - side, head}});
+}
+
+// Paints the buttons that lower and raise an attribute, each in four states.
+void PaintAttributeArrow(ArtCanvas& cell, u32 index) {
+    constexpr u32 states = 4;
+    constexpr u32 lowerColors[states] = {0x7A3028, 0xA04034, 0x5A241E, 0x38322C};
+    constexpr u32 raiseColors[states] = {0x2E6034, 0x3E8046, 0x224626, 0x38322C};
+    const bool isRaising = index / states;
+    const u32 state = index % states;
+    const f32 direction = isRaising ? -1 : 1;
+    PaintWideArrow(cell, BRONZE, direction, 1);
+    PaintWideArrow(cell, isRaising ? raiseColors[state] : lowerColors[state], direction, 0);
+}
+
+// Paints the medal or trophy for a rank, the best one first.
+void PaintMedal(ArtCanvas& cell, u32 rank) {
+    constexpr u32 metals[] = {0xF0C040, 0xD0D4DC, 0xC07840, BRONZE};
+    const f32 radius = f32(cell.width) * 0.45f;
+    PaintDisc(cell, ArtRgb(metals[rank]), GetMiddle(cell), radius);
+    PaintBadge(cell, GetMiddle(cell), radius * 0.8f, Star, metals[rank]);
+}
+
+// Adds the icons and buttons of the skill windows.
 void AddWindowIcons(std::vector<ContentFile>& files) {
-    const auto add = [&](u32 file, ArtFile image) { files.push_back({{file}, std::move(image)}); };
-    add(FILE_STAT_ICONS, PaintSheet(128, 32, 16, 16, 11, [](ArtCanvas& cell, u32 i) {
-            constexpr ArtPoint middle = {8, 8};
-            switch (i) {
-            case 0: return PaintArrow(cell, BLUE, middle, 5.5f, 5);                           // upkeep
-            case 1: return PaintDisc(cell, ArtRgb(BLUE), middle, 5.5f);                       // energy
-            case 2: return PaintHourglass(cell, middle, 6.5f, GOLD);                          // activation
-            case 3: return PaintClock(cell, middle, 5.5f, GOLD);                              // recharge
-            case 4: return ArtPaintEmblem(cell, Lightning, middle, 7, 0xFFA040);              // adrenaline
-            default: return PaintDisc(cell, ArtRgb(i == 7 ? RED : GREY), middle, 5.5f);       // 7: health
-            }
-        }));
-    const auto paintButton = [](ArtCanvas& cell, bool isPressed) {
-        PaintPlate(cell, isPressed ? 0x6A5638 : 0x3A3026, BRONZE);
+    const auto add = [&](u32 file, const SheetLayout& layout, const Painter& paint) {
+        files.push_back({{file}, PaintSheet(layout, paint)});
     };
-    add(FILE_LIST_MENU_BUTTON,
-        PaintSheet(64, 64, 24, 24, 3, [&](ArtCanvas& cell, u32 i) { paintButton(cell, i == 2); }));
-    add(FILE_TEMPLATE_MENU_BUTTON, PaintSheet(64, 32, 24, 24, 2, paintButton));
-    // Icons for the ways in which a list of skills can be displayed, grouped and filtered
-    add(FILE_LIST_MENU_ICONS, PaintSheet(256, 128, 24, 24, 36, [](ArtCanvas& cell, u32 i) {
-            enum { ROWS, SMALL_ICONS, LARGE_ICONS, RARITY = 6, ATTRIBUTE = 9, CAMPAIGN, COST, PROFESSION, RECHARGE,
-                   TYPE, ACTIVATION, DECK = 17 };
-            const u32 color = i % 2 ? 0xFFFFFF : GOLD;
-            const auto paintEmblem = [&](ArtEmblem emblem) { ArtPaintEmblem(cell, emblem, {12, 12}, 8, color); };
-            switch (i / 2) {
-            case ROWS: return PaintGrid(cell, 1, 3, color);
-            case SMALL_ICONS: return PaintGrid(cell, 3, 3, color);
-            case LARGE_ICONS: return PaintGrid(cell, 2, 2, color);
-            case RARITY: return paintEmblem(Star);
-            case ATTRIBUTE: return paintEmblem(Leaf);
-            case CAMPAIGN: return paintEmblem(Book);
-            case COST: return PaintDisc(cell, ArtRgb(BLUE), {12, 12}, 6);
-            case RECHARGE: return PaintClock(cell, {12, 12}, 6.5f, color);
-            case TYPE: return paintEmblem(Swords);
-            case ACTIVATION: return PaintHourglass(cell, {12, 12}, 7, color);
-            case DECK: return paintEmblem(Chest);
-            default: return paintEmblem(Person);
-            }
-        }));
-    add(FILE_TEMPLATE_MENU_ICONS, PaintSheet(128, 64, 24, 24, 10, [](ArtCanvas& cell, u32 i) {
-            const u32 icon = i / 2;
-            if (icon == 1 || icon == 2)
-                PaintArrow(cell, GOLD, {12, 12}, 7, icon == 1 ? -6 : 6);
-            else
-                ArtPaintEmblem(cell, icon == 3 ? Chest : icon ? Eye : Book, {12, 12}, 8);
-        }));
-    add(FILE_TEMPLATE_ICONS, PaintSheet(64, 16, 16, 16, 3, [](ArtCanvas& cell, u32 icon) {
-            enum { FOLDER, PARENT_FOLDER, TEMPLATE };
-            if (icon == PARENT_FOLDER)
-                PaintArrow(cell, GOLD, {8, 8}, 6, -5);
-            else
-                ArtPaintEmblem(cell, icon == TEMPLATE ? Book : Chest, {8, 8}, 7);
-        }));
-    add(FILE_DECK_ARROWS, PaintSheet(64, 64, 64, 16, 4, [](ArtCanvas& cell, u32 i) {
-            PaintPlate(cell, i % 2 ? 0x6A5638 : 0x3A3026, BRONZE);
-            PaintArrow(cell, GOLD, {32, 7}, 7, i / 2 ? 3.5f : -3.5f);
-        }));
-    // The buttons that lower and raise an attribute, each in four states
-    add(FILE_ATTRIBUTE_ARROWS, PaintSheet(128, 64, 32, 32, 8, [](ArtCanvas& cell, u32 i) {
-            constexpr u32 colors[2][4] = {{0x7A3028, 0xA04034, 0x5A241E, 0x38322C},
-                                          {0x2E6034, 0x3E8046, 0x224626, 0x38322C}};
-            const auto paintArrow = [&](u32 color, f32 border) {
-                const f32 down = i / 4 ? -1 : 1, side = down * (11 + border);
-                cell.Polygon(ArtRgb(color), {{16 - side, 16 - down * (8 + border)},
-                                             {16 + side, 16 - down * (8 + border)},
-                                             {16 + side, 16 + down * (3 + border)},
-                                             {16, 16 + down * (9 + border)},
-                                             {16 - side, 16 + down * (3 + border)}});
-            };
-            paintArrow(BRONZE, 1);
-            paintArrow(colors[i / 4][i % 4], 0);
-        }));
+    add(FILE_STAT_ICONS, {.size = {128, 32}, .cell = {16, 16}, .count = 11}, PaintStatIcon);
+    add(FILE_LIST_MENU_BUTTON, {.size = {64, 64}, .cell = {24, 24}, .count = 3}, PaintListMenuButton);
+    add(FILE_TEMPLATE_MENU_BUTTON, {.size = {64, 32}, .cell = {24, 24}, .count = 2}, PaintButton);
+    add(FILE_LIST_MENU_ICONS, {.size = {256, 128}, .cell = {24, 24}, .count = 36}, PaintListMenuIcon);
+    add(FILE_TEMPLATE_MENU_ICONS, {.size = {128, 64}, .cell = {24, 24}, .count = 10}, PaintTemplateMenuIcon);
+    add(FILE_TEMPLATE_ICONS, {.size = {64, 16}, .cell = {16, 16}, .count = 3}, PaintTemplateIcon);
+    add(FILE_DECK_ARROWS, {.size = {64, 64}, .cell = {64, 16}, .count = 4}, PaintDeckArrow);
+    add(FILE_ATTRIBUTE_ARROWS, {.size = {128, 64}, .cell = {32, 32}, .count = 8}, PaintAttributeArrow);
+}
 
-    for (const auto& [file, emblem] :
-         {std::pair{FILE_FACTION_1, Leaf}, {FILE_FACTION_2, Chest}, {FILE_REWARD, Swords}, {FILE_FACTION_3, Banner}})
-        add(file, PaintSingle(32, 32, [emblem](ArtCanvas& cell) {
-            ArtPaintMedallion(cell, emblem, {16, 16}, 15);
-        }));
-    const Painter paintMedal = [](ArtCanvas& cell, u32 rank) {
-        constexpr u32 metals[] = {0xF0C040, 0xD0D4DC, 0xC07840, BRONZE};
-        const f32 radius = f32(cell.width) * 0.45f;
-        PaintDisc(cell, ArtRgb(metals[rank]), GetMiddle(cell), radius);
-        PaintBadge(cell, GetMiddle(cell), radius * 0.8f, Star, metals[rank]);
+// Adds the icons of the window for ranks and rewards.
+void AddRewardIcons(std::vector<ContentFile>& files) {
+    constexpr SheetLayout medals = {.size = {128, 32}, .cell = {32, 32}, .count = 3};
+    constexpr SheetLayout trophies = {.size = {256, 128}, .cell = {64, 96}, .count = 4};
+    const auto addMedallion = [&](u32 file, ArtEmblem emblem) {
+        const auto paint = [=](ArtCanvas& cell) { ArtPaintMedallion(cell, emblem, {16, 16}, 15); };
+        files.push_back({{file}, PaintSingle(32, 32, paint)});
     };
-    add(FILE_MEDALS, PaintSheet(128, 32, 32, 32, 3, paintMedal));
-    add(FILE_TROPHIES, PaintSheet(256, 128, 64, 96, 4, paintMedal));
+    addMedallion(FILE_FACTION_1, Leaf);
+    addMedallion(FILE_FACTION_2, Chest);
+    addMedallion(FILE_REWARD, Swords);
+    addMedallion(FILE_FACTION_3, Banner);
+    files.push_back({{FILE_MEDALS}, PaintSheet(medals, PaintMedal)});
+    files.push_back({{FILE_TROPHIES}, PaintSheet(trophies, PaintMedal)});
+}
 
-    // The filters of vendors: professions, and types of upgrades
-    const auto addFilters = [&](u32 file, std::vector<ArtEmblem> emblems) {
-        add(file, PaintSheet(256, 128, 32, 32, u32(2 * emblems.size()), [&](ArtCanvas& cell, u32 i) {
-            paintButton(cell, i % 2);
-            ArtPaintEmblem(cell, emblems[i / 2], {16, 16}, 11);
-        }));
+// Adds the filters of vendors: professions, and types of upgrades.
+void AddFilters(std::vector<ContentFile>& files) {
+    const auto add = [&](u32 file, const std::vector<ArtEmblem>& emblems) {
+        const SheetLayout layout = {.size = {256, 128}, .cell = {32, 32}, .count = u32(2 * emblems.size())};
+        const auto paint = [&](ArtCanvas& cell, u32 index) {
+            const bool isPressed = index % 2;
+            PaintButton(cell, isPressed);
+            ArtPaintEmblem(cell, emblems[index / 2], {16, 16}, 11);
+        };
+        files.push_back({{file}, PaintSheet(layout, paint)});
     };
-    addFilters(FILE_PROFESSION_FILTERS,
-               {Sword, Bow, Eye, Lightning, Moon, Leaf, Daggers, Drum, Staff, Banner, Star});
-    addFilters(FILE_ITEM_FILTERS,
-               {Person, Sword, Swords, Drum, Bow, Staff, Daggers, Moon, Banner, Book, Star, Lightning});
-    add(FILE_FILTER_SELECTED, PaintSingle(32, 32, [](ArtCanvas& cell) { PaintOutline(cell, GOLD, 0, 2); }));
+    add(FILE_PROFESSION_FILTERS, {Sword, Bow, Eye, Lightning, Moon, Leaf, Daggers, Drum, Staff, Banner, Star});
+    add(FILE_ITEM_FILTERS, {Person, Sword, Swords, Drum, Bow, Staff, Daggers, Moon, Banner, Book, Star, Lightning});
+    files.push_back({{FILE_FILTER_SELECTED},
+                     PaintSingle(32, 32, [](ArtCanvas& cell) { PaintOutline(cell, GOLD, 0, 2); })});
 }
 
 }  // namespace
@@ -370,6 +519,9 @@ void ContentAddSkillArt(std::vector<ContentFile>& files) {
     AddCounters(files);
     AddIconParts(files);
     AddOverlays(files);
+    AddMarksAndEffects(files);
     AddBars(files);
     AddWindowIcons(files);
+    AddRewardIcons(files);
+    AddFilters(files);
 }
