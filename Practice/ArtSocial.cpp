@@ -17,26 +17,33 @@ namespace {
 constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, DARK = 0x1A1410, GREY = 0x6A6258, GREEN = 0x7CD070, RED = 0xE06050;
 using enum ArtEmblem;
 
+constexpr u32 WHITE = 0xFFFFFF, SELECTED_FACE = 0x4A3826;
+
 // A canvas for one cell of a sheet. Positions are relative to the cell's middle.
 struct Cell : ArtCanvas {
     using ArtCanvas::ArtCanvas;
     ArtPoint ToCell(f32 x, f32 y) const { return {f32(width) / 2 + x, f32(height) / 2 + y}; }
 
+    // Fills the cell with a rounded box that has a border.
     void Plate(u32 edge, u32 background = DARK, f32 opacity = 1) {
-        auto depth = [&](f32 x, f32 y) {
-            constexpr f32 radius = 4;
-            const f32 dx = std::abs(x - ToCell(0, 0).x) - ToCell(0, 0).x + radius,
-                      dy = std::abs(y - ToCell(0, 0).y) - ToCell(0, 0).y + radius;
+        constexpr f32 radius = 4;
+        const ArtPoint middle = ToCell(0, 0);
+        const auto getBoxDistance = [&](f32 x, f32 y) {
+            const f32 dx = std::abs(x - middle.x) - middle.x + radius;
+            const f32 dy = std::abs(y - middle.y) - middle.y + radius;
             return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) - radius;
         };
-        Fill(ArtRgb(background, opacity), depth);
-        Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(depth(x, y) + 1) - 0.7f; });
+        Fill(ArtRgb(background, opacity), getBoxDistance);
+        Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y) + 1) - 0.7f; });
     }
+    // Paints the plate of a button that can be selected.
+    void ButtonPlate(bool isSelected) { Plate(isSelected ? GOLD : BRONZE, isSelected ? SELECTED_FACE : DARK); }
     void Stroke(u32 color, std::initializer_list<ArtPoint> points, f32 thickness = 2.2f) {
         for (const ArtPoint* point = points.begin() + 1; point < points.end(); ++point)
             Line(ArtRgb(color), ToCell(point[-1].x, point[-1].y), ToCell(point->x, point->y), thickness);
     }
     void Dot(u32 color, f32 size, f32 x = 0, f32 y = 0) { Line(ArtRgb(color), ToCell(x, y), ToCell(x, y), size); }
+    // `direction` is 1 for an arrow to the right and -1 for one to the left.
     void Arrow(u32 color, f32 direction, f32 centreX = 0) {
         Stroke(color, {{centreX - 2 * direction, -4}, {centreX + 2 * direction, 0}, {centreX - 2 * direction, 4}});
     }
@@ -54,100 +61,178 @@ ArtFile PaintPlate(u32 edge, u32 background, f32 opacity) {
     return PaintSheet({32, 32}, {32, 32}, 1, [=](Cell& cell, u32) { cell.Plate(edge, background, opacity); });
 }
 
-void AddWindowArt(std::vector<ContentFile>& files) {
-    auto add = [&](u32 id, ImgSize sheetSize, ImgSize cellSize, u32 count, auto paint) {
-        files.push_back({{id}, PaintSheet(sheetSize, cellSize, count, paint)});
-    };
+// Returns the light on the row or portrait under the mouse pointer.
+ArtFile PaintHover() {
     Cell hover(32, 32);
-    hover.Plate(0xFFFFFF, GOLD, 0.2f);
-    files.push_back({{GM_FILE_DOLL_HOVER}, hover.ToGlow().ToTga()});
+    hover.Plate(WHITE, GOLD, 0.2f);
+    return hover.ToGlow().ToTga();
+}
+
+// Paints the button that opens the menu of a row.
+void PaintRowMenuButton(Cell& cell, u32 state) {
+    enum { CLOSED, OPEN, DISABLED };
+    constexpr u32 arrowColors[] = {GOLD, WHITE, GREY};
+    cell.Plate(state == DISABLED ? GREY : BRONZE);
+    cell.Stroke(arrowColors[state], {{-4, -2}, {0, 2}, {4, -2}});
+}
+
+// Paints the button that opens the chat: a speech balloon with three dots.
+void PaintChatButton(Cell& cell, u32 isOpen) {
+    const u32 color = isOpen ? GOLD : BRONZE;
+    cell.Plate(BRONZE, DARK, 0.8f);
+    cell.Stroke(color, {{-4, -2}, {4, -2}}, 14);
+    cell.Stroke(color, {{-2, 3}, {-7, 9}}, 4);
+    for (f32 x : {-5.f, 0.f, 5.f})
+        cell.Dot(DARK, 3, x, -2);
+}
+
+// Paints the icon for a state of a character: an arrowhead that points up or down.
+void PaintCondition(Cell& cell, u32 condition) {
+    constexpr struct { u32 color; bool isDown; } icons[] = {
+        {GOLD, false}, {0xE09040, true}, {0xC070E0, true}, {0x70C0F0, false},
+    };
+    const auto [color, isDown] = icons[condition];
+    const f32 side = isDown ? -2 : 2, tip = isDown ? 3 : -3;
+    cell.Stroke(DARK, {{-4, side}, {0, tip}, {4, side}}, 5);
+    cell.Stroke(color, {{-4, side}, {0, tip}, {4, side}}, 2.6f);
+}
+
+void PaintMarker(Cell& cell, u32 marker) {
+    constexpr u32 colors[] = {GREEN, GOLD, RED};
+    cell.Dot(DARK, 11);
+    cell.Dot(colors[marker], 8);
+}
+
+// Adds the images of characters in lists, and of the chat.
+void AddCharacterArt(std::vector<ContentFile>& files) {
+    files.push_back({{GM_FILE_DOLL_HOVER}, PaintHover()});
     files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, PaintPlate(BRONZE, 0x2A2018, 0.85f)});
-    add(UI_FILE_ROW_MENU, {64, 32}, {32, 16}, 3, [](Cell& cell, u32 state) {
-        cell.Plate(state == 2 ? GREY : BRONZE);
-        cell.Stroke(state == 2 ? GREY : state ? 0xFFFFFF : GOLD, {{-4, -2}, {0, 2}, {4, -2}});
-    });
-    add(GM_FILE_CHAT_BUTTON, {64, 64}, {40, 32}, 2, [](Cell& cell, u32 isOpen) {
-        cell.Plate(BRONZE, DARK, 0.8f);
-        cell.Stroke(isOpen ? GOLD : BRONZE, {{-4, -2}, {4, -2}}, 14);
-        cell.Stroke(isOpen ? GOLD : BRONZE, {{-2, 3}, {-7, 9}}, 4);
-        for (f32 x : {-5.f, 0.f, 5.f})
-            cell.Dot(DARK, 3, x, -2);
-    });
-    add(GM_FILE_CONDITIONS, {32, 32}, {16, 16}, 4, [](Cell& cell, u32 index) {
-        constexpr u32 colors[] = {GOLD, 0xE09040, 0xC070E0, 0x70C0F0};
-        const f32 direction = index == 1 || index == 2 ? 1 : -1;
-        for (const auto& [color, thickness] : {std::pair{DARK, 5.f}, {colors[index], 2.6f}})
-            cell.Stroke(color, {{-4, -2 * direction}, {0, 3 * direction}, {4, -2 * direction}}, thickness);
-    });
-    add(GM_FILE_MARKERS, {64, 16}, {16, 16}, 3, [](Cell& cell, u32 index) {
-        cell.Dot(DARK, 11);
-        cell.Dot(index == 0 ? GREEN : index == 1 ? GOLD : RED, 8);
-    });
-    add(GM_FILE_READY_MARK, {128, 32}, {32, 32}, 3, [](Cell& cell, u32) {
+    files.push_back({{UI_FILE_ROW_MENU}, PaintSheet({64, 32}, {32, 16}, 3, PaintRowMenuButton)});
+    files.push_back({{GM_FILE_CHAT_BUTTON}, PaintSheet({64, 64}, {40, 32}, 2, PaintChatButton)});
+    files.push_back({{GM_FILE_CONDITIONS}, PaintSheet({32, 32}, {16, 16}, 4, PaintCondition)});
+    files.push_back({{GM_FILE_MARKERS}, PaintSheet({64, 16}, {16, 16}, 3, PaintMarker)});
+    files.push_back({{GM_FILE_READY_MARK}, PaintSheet({128, 32}, {32, 32}, 3, [](Cell& cell, u32) {
         cell.Stroke(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4);
-    });
-    for (u32 file : {GM_FILE_HERO_MODES, GM_FILE_PET_MODES})
-        add(file, {128, 64}, {32, 32}, 6, [file](Cell& cell, u32 index) {
-            const bool isPet = file == GM_FILE_PET_MODES;
-            const ArtEmblem modes[] = {isPet ? Daggers : Swords, Banner, isPet ? Moon : Leaf};
-            cell.Plate(index % 2 ? GOLD : BRONZE, index % 2 ? 0x4A3826 : DARK);
-            cell.Emblem(modes[index / 2], index % 2 ? GOLD : BRONZE);
-        });
-    add(GM_FILE_HERO_TARGET, {128, 32}, {32, 32}, 4, [](Cell& cell, u32 index) {
-        constexpr u32 colors[] = {GOLD, RED, GREY, GOLD};
-        cell.Plate(BRONZE);
-        cell.Emblem(index == 3 ? Chest : Eye, colors[index]);
-    });
-    add(GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}, 26, [](Cell& cell, u32 index) {
-        cell.Emblem(ArtEmblem(index / 2), index % 2 ? 0xFFFFFF : GOLD);
-    });
-    add(GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}, 22,
-        [](Cell& cell, u32 index) { cell.Arrow(index % 2 ? 0xFFFFFF : GOLD, 1); });
+    })});
+}
 
-    add(PT_FILE_REQUESTS, {128, 16}, {32, 16}, 3, [](Cell& cell, u32 index) {
-        if (index != 1)
-            cell.Arrow(GREEN, -1, -5);
-        if (index != 0)
-            cell.Arrow(GOLD, 1, 5);
+// Returns the buttons for the three ways in which a hero or pet fights. Each has a cell for off and one for on.
+ArtFile PaintFightModes(ArtEmblem fight, ArtEmblem guard, ArtEmblem avoid) {
+    const ArtEmblem modes[] = {fight, guard, avoid};
+    return PaintSheet({128, 64}, {32, 32}, 6, [&](Cell& cell, u32 index) {
+        const bool isOn = index % 2;
+        cell.ButtonPlate(isOn);
+        cell.Emblem(modes[index / 2], isOn ? GOLD : BRONZE);
     });
-    add(PT_FILE_MODES, PT_MODES.size, PT_MODES.cell, 6, [](Cell& cell, u32 index) {
-        enum { NORMAL, SELECTED, DISABLED };
-        const u32 state = index % 3;
-        cell.Plate(state == SELECTED ? GOLD : BRONZE, state == SELECTED ? 0x4A3826 : DARK);
-        cell.Emblem(index / 3 ? Lightning : Leaf, state == SELECTED ? GOLD : state == DISABLED ? GREY : BRONZE);
-    });
-    add(PT_FILE_ICONS, PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1, [](Cell& cell, u32 icon) {
-        cell.Plate(icon == PT_ICON_INVITE_DOWN ? GOLD : BRONZE, icon == PT_ICON_INVITE_DOWN ? 0x4A3826 : DARK);
-        if (icon >= PT_ICON_READY)
-            cell.Stroke(icon == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
-        else
-            cell.Emblem(Plus, icon == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
-    });
-    add(PT_FILE_ASSIST, {64, 32}, {32, 16}, 4, [](Cell& cell, u32 index) {
-        cell.Plate(BRONZE);
-        cell.Arrow(index >= 2 ? 0xFFFFFF : RED, index % 2 ? 1 : -1, index % 2 ? -8 : 8);
-    });
-    add(PT_FILE_COMMANDER, {64, 32}, {20, 20}, 2, [](Cell& cell, u32 isOpen) {
-        cell.Plate(isOpen ? GOLD : BRONZE, isOpen ? 0x4A3826 : DARK);
-    });
-    add(PT_FILE_TEAM, {128, 64}, {32, 32}, 6, [](Cell& cell, u32 index) {
-        // Normal, selected, pressed, highlighted; then an arrow in two colours
-        constexpr u32 edges[] = {BRONZE, GOLD, GREY, 0xFFFFFF, BRONZE, GOLD};
-        cell.Plate(edges[index], DARK, index >= 4);
-        if (index >= 4)
-            cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});
-    });
+}
 
-    add(VN_FILE_SERVICE_ICONS, {256, 256}, {64, 64}, 14, [](Cell& cell, u32 index) {
-        constexpr ArtEmblem emblems[] = {Chest, Moon,   Leaf,  Star,   Book, Drum, Eye,
-                                         Staff, Person, Sword, Banner, Plus, Bow,  Daggers};
-        ArtPaintMedallion(cell, emblems[index], cell.ToCell(0, 0), 30);
-    });
-    add(VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}, 3, [](Cell& cell, u32 index) {
-        if (index == 1)                             // only the light, with the border drawn over it
-            return cell.Fill(ArtRgb(GOLD, 0.4f), [](f32, f32) { return -1.f; });
-        cell.Plate(BRONZE, DARK, index == 2);
-    });
+// Paints the button that makes a hero keep his target.
+void PaintHeroTarget(Cell& cell, u32 state) {
+    enum { LOCK, LOCKED, DISABLED, DROP_ITEM };
+    cell.Plate(BRONZE);
+    switch (state) {
+    case LOCK: return cell.Emblem(Eye, GOLD);
+    case LOCKED: return cell.Emblem(Eye, RED);
+    case DISABLED: return cell.Emblem(Eye, GREY);
+    case DROP_ITEM: return cell.Emblem(Chest, GOLD);
+    }
+}
+
+// Adds the images for giving orders to heroes, and for answering other characters. Answers have a normal and a
+// highlighted cell each.
+void AddHeroAndAnswerArt(std::vector<ContentFile>& files) {
+    const auto getAnswerColor = [](u32 index) { return index % 2 ? WHITE : GOLD; };
+    const auto paintAnswerIcon = [&](Cell& cell, u32 index) {
+        cell.Emblem(ArtEmblem(index / 2), getAnswerColor(index));
+    };
+    const auto paintAnswerMark = [&](Cell& cell, u32 index) { cell.Arrow(getAnswerColor(index), 1); };
+    files.push_back({{GM_FILE_HERO_MODES}, PaintFightModes(Swords, Banner, Leaf)});
+    files.push_back({{GM_FILE_PET_MODES}, PaintFightModes(Daggers, Banner, Moon)});
+    files.push_back({{GM_FILE_HERO_TARGET}, PaintSheet({128, 32}, {32, 32}, 4, PaintHeroTarget)});
+    files.push_back({{GM_FILE_ANSWER_ICONS}, PaintSheet({256, 128}, {32, 32}, 26, paintAnswerIcon)});
+    files.push_back({{GM_FILE_ANSWER_MARKS}, PaintSheet({128, 64}, {16, 16}, 22, paintAnswerMark)});
+}
+
+// Paints the arrows for requests to join a party: to the left if one was received, to the right if one was sent.
+void PaintRequest(Cell& cell, u32 request) {
+    enum { RECEIVED, SENT, BOTH };
+    if (request == RECEIVED || request == BOTH)
+        cell.Arrow(GREEN, -1, -5);
+    if (request == SENT || request == BOTH)
+        cell.Arrow(GOLD, 1, 5);
+}
+
+// Paints the buttons for the normal and the hard mode, each in three states.
+void PaintPartyMode(Cell& cell, u32 index) {
+    enum { NORMAL, SELECTED, DISABLED, STATES };
+    constexpr u32 emblemColors[STATES] = {BRONZE, GOLD, GREY};
+    const bool isHardMode = index / STATES;
+    const u32 state = index % STATES;
+    cell.ButtonPlate(state == SELECTED);
+    cell.Emblem(isHardMode ? Lightning : Leaf, emblemColors[state]);
+}
+
+// Paints the buttons for inviting and for being ready. The other icons of this sheet aren't used, and look like the one
+// for inviting.
+void PaintPartyIcon(Cell& cell, u32 icon) {
+    cell.ButtonPlate(icon == PT_ICON_INVITE_DOWN);
+    if (icon >= PT_ICON_READY)
+        cell.Stroke(icon == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
+    else
+        cell.Emblem(Plus, icon == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
+}
+
+// Paints the buttons for a member's target, with an arrow at the outer end.
+void PaintAssistButton(Cell& cell, u32 index) {
+    enum { LEFT, RIGHT, LEFT_HIGHLIGHTED, RIGHT_HIGHLIGHTED };
+    cell.Plate(BRONZE);
+    switch (index) {
+    case LEFT: return cell.Arrow(RED, -1, 8);
+    case RIGHT: return cell.Arrow(RED, 1, -8);
+    case LEFT_HIGHLIGHTED: return cell.Arrow(WHITE, -1, 8);
+    case RIGHT_HIGHLIGHTED: return cell.Arrow(WHITE, 1, -8);
+    }
+}
+
+// Paints the frame of a team's button, or the button that opens another window.
+void PaintTeamButton(Cell& cell, u32 index) {
+    enum { PLAIN, SELECTED, PRESSED, HOVERED, NEW_WINDOW, NEW_WINDOW_PRESSED };
+    constexpr u32 edges[] = {BRONZE, GOLD, GREY, WHITE, BRONZE, GOLD};
+    const bool isNewWindow = index == NEW_WINDOW || index == NEW_WINDOW_PRESSED;
+    cell.Plate(edges[index], DARK, isNewWindow ? 1 : 0);
+    if (isNewWindow)
+        cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});      // an arrow to the upper right
+}
+
+void AddPartyArt(std::vector<ContentFile>& files) {
+    const auto paintCommanderButton = [](Cell& cell, u32 isOpen) { cell.ButtonPlate(isOpen); };
+    files.push_back({{PT_FILE_REQUESTS}, PaintSheet({128, 16}, {32, 16}, 3, PaintRequest)});
+    files.push_back({{PT_FILE_MODES}, PaintSheet(PT_MODES.size, PT_MODES.cell, 6, PaintPartyMode)});
+    files.push_back({{PT_FILE_ICONS}, PaintSheet(PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1, PaintPartyIcon)});
+    files.push_back({{PT_FILE_ASSIST}, PaintSheet({64, 32}, {32, 16}, 4, PaintAssistButton)});
+    files.push_back({{PT_FILE_COMMANDER}, PaintSheet({64, 32}, {20, 20}, 2, paintCommanderButton)});
+    files.push_back({{PT_FILE_TEAM}, PaintSheet({128, 64}, {32, 32}, 6, PaintTeamButton)});
+}
+
+void PaintServiceIcon(Cell& cell, u32 service) {
+    constexpr ArtEmblem emblems[] = {Chest, Moon,   Leaf,  Star,   Book, Drum, Eye,
+                                     Staff, Person, Sword, Banner, Plus, Bow,  Daggers};
+    ArtPaintMedallion(cell, emblems[service], cell.ToCell(0, 0), 30);
+}
+
+// Paints a part of the tiles for choosing an emblem. The border is drawn over the highlight.
+void PaintEmblemTile(Cell& cell, u32 part) {
+    enum { BORDER, HIGHLIGHT, BACKGROUND };
+    switch (part) {
+    case BORDER: return cell.Plate(BRONZE, DARK, 0);
+    case HIGHLIGHT: std::ranges::fill(cell.pixels, ArtRgb(GOLD, 0.4f)); return;
+    case BACKGROUND: return cell.Plate(BRONZE, DARK, 1);
+    }
+}
+
+void AddGuildArt(std::vector<ContentFile>& files) {
+    files.push_back({{VN_FILE_SERVICE_ICONS}, PaintSheet({256, 256}, {64, 64}, 14, PaintServiceIcon)});
+    files.push_back({{VN_FILE_EMBLEM_TILE}, PaintSheet({256, 64}, {64, 64}, 3, PaintEmblemTile)});
 }
 
 // Textures of capes are rotated: their top is at the right. All are red, and the designs turn that into other hues.
@@ -157,17 +242,33 @@ constexpr u32 CLOTH = 0xB03028;
 // Returns how far above the bottom a cut ends, as a fraction of the cape's length. `across` goes from -1 to 1.
 f32 GetHemHeight(u32 cut, f32 across) {
     const f32 side = std::abs(across);
-    const f32 hems[] = {0, side, 1 - side, side * side, 1 - side * side, std::abs(2 * side - 1), (across + 1) / 2,
-                        std::abs(std::sin(across * 4.7f)) / 2, side > 0.4f ? 0.8f : 0};
+    const f32 hems[] = {
+        0,                                        // straight
+        side,                                     // a tip in the middle
+        1 - side,                                 // a tip at each side
+        side * side,                              // round
+        1 - side * side,                          // a round notch
+        std::abs(2 * side - 1),                   // two tips
+        (across + 1) / 2,                         // slanted
+        std::abs(std::sin(across * 4.7f)) / 2,    // scallops
+        side > 0.4f ? 0.8f : 0,                   // a strip in the middle
+    };
     return 0.01f + 0.18f * hems[cut];
 }
 
 // Returns true if the pattern covers a point. `down` goes from 0 at the top to 1 at the bottom.
 bool IsPatternAt(u32 pattern, f32 across, f32 down) {
     const f32 side = std::abs(across);
-    const bool covers[] = {across > 0, down > 0.6f, side < 0.4f, side > 0.7f, (across > 0) != (down > 0.35f),
-                           down > 0.55f + side * 0.25f, std::abs(across * 0.4f + 0.5f - down) < 0.12f,
-                           int(down * 8) % 2 == 1};
+    const bool covers[] = {
+        across > 0,                                            // one half
+        down > 0.6f,                                           // the lower part
+        side < 0.4f,                                           // a stripe in the middle
+        side > 0.7f,                                           // a stripe at each side
+        (across > 0) != (down > 0.35f),                        // quarters
+        down > 0.55f + side * 0.25f,                           // a triangle at the bottom
+        std::abs(across * 0.4f + 0.5f - down) < 0.12f,         // a diagonal stripe
+        int(down * 8) % 2 == 1,                                // horizontal stripes
+    };
     return covers[(pattern - 1) % std::size(covers)];
 }
 
@@ -184,13 +285,15 @@ void AddCapeCuts(std::vector<ContentFile>& files) {
         const auto getHeightAboveHem = [cut](f32 across, f32 down) {
             return (1 - down - GetHemHeight(cut, across)) * length;
         };
+        // Opaque from one pixel above the hem, which smooths the edge.
         const auto colorCloth = [&](f32 across, f32 down) {
             return ArtRgb(CLOTH, std::clamp(getHeightAboveHem(across, down), 0.f, 1.f));
         };
         const auto colorTrim = [&](f32 across, f32 down) {
             const f32 height = getHeightAboveHem(across, down);
-            const bool isTrim = height > 0 && (height < trimWidth || std::abs(across) > 0.88f);
-            return ArtRgb(CLOTH, isTrim);
+            const bool isAtBottom = height < trimWidth, isAtSide = std::abs(across) > 0.88f;
+            const bool isTrim = height > 0 && (isAtBottom || isAtSide);
+            return ArtRgb(CLOTH, isTrim ? 1 : 0);
         };
         files.push_back({{ConstGuildGetPattern(cut).baseFile}, PaintCape(colorCloth)});
         files.push_back({{ConstGuildGetPattern(cut).trimFile}, PaintCape(colorTrim)});
@@ -200,7 +303,7 @@ void AddCapeCuts(std::vector<ContentFile>& files) {
 void AddCapePatterns(std::vector<ContentFile>& files) {
     for (u32 pattern = 1; const u32 file = ConstGuildGetTabardFile(pattern); ++pattern) {
         const auto colorPattern = [pattern](f32 across, f32 down) {
-            return ArtRgb(CLOTH, IsPatternAt(pattern, across, down));
+            return ArtRgb(CLOTH, IsPatternAt(pattern, across, down) ? 1 : 0);
         };
         files.push_back({{file}, PaintCape(colorPattern)});
     }
@@ -209,7 +312,8 @@ void AddCapePatterns(std::vector<ContentFile>& files) {
 // Adds the light and shade of the folds, which get stronger towards the bottom.
 void AddCapeFolds(std::vector<ContentFile>& files) {
     const auto colorFolds = [](f32 across, f32 down) {
-        const f32 light = 1 - (0.08f + 0.2f * down) * (1 + std::sin(across * 11 + down * 2)) / 2;
+        const f32 depth = 0.08f + 0.2f * down;
+        const f32 light = 1 - depth * (1 + std::sin(across * 11 + down * 2)) / 2;
         return ArtColor{light, light, light, 1};
     };
     files.push_back({{UI_FILE_TABARD_FOLDS}, PaintCape(colorFolds)});
@@ -221,8 +325,10 @@ void AddCapeEmblems(std::vector<ContentFile>& files) {
         ArtCanvas upright(size, size), rotated(size, size);
         ArtPaintEmblem(upright, ArtEmblem(emblem - 1), {size / 2, size / 2}, 46, CLOTH);
         for (u32 y = 0; y < size; ++y)
-            for (u32 x = 0; x < size; ++x)
-                rotated.pixels[y * size + x] = upright.pixels[(size - 1 - x) * size + y];
+            for (u32 x = 0; x < size; ++x) {
+                const u32 uprightX = y, uprightY = size - 1 - x;
+                rotated.pixels[y * size + x] = upright.pixels[uprightY * size + uprightX];
+            }
         files.push_back({{file}, ArtCompress(rotated)});
     }
 }
@@ -230,7 +336,10 @@ void AddCapeEmblems(std::vector<ContentFile>& files) {
 }  // namespace
 
 void ContentAddSocialArt(std::vector<ContentFile>& files) {
-    AddWindowArt(files);
+    AddCharacterArt(files);
+    AddHeroAndAnswerArt(files);
+    AddPartyArt(files);
+    AddGuildArt(files);
     AddCapeCuts(files);
     AddCapePatterns(files);
     AddCapeFolds(files);

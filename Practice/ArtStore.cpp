@@ -14,30 +14,34 @@ ArtCanvas PaintLand(u32 width, u32 height, ArtLand land, u32 seed) {
     return canvas;
 }
 
+// Paints a rounded box. `halfSize` is the distance from its centre to its edges.
 void PaintBox(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, ArtPoint halfSize, f32 radius) {
     canvas.Fill(color, [=](f32 x, f32 y) {
-        const f32 dx = std::abs(x - centre.x) - halfSize.x + radius, dy = std::abs(y - centre.y) - halfSize.y + radius;
+        const f32 dx = std::abs(x - centre.x) - halfSize.x + radius;
+        const f32 dy = std::abs(y - centre.y) - halfSize.y + radius;
         return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
     });
 }
 
 void PaintPhone(ArtCanvas& canvas, ArtPoint centre, f32 height, ArtEmblem emblem) {
+    const ArtPoint screenCentre = {centre.x, centre.y - height * 0.04f};
     PaintBox(canvas, ArtRgb(GOLD), centre, {height * 0.28f, height / 2}, height * 0.08f);
-    PaintBox(canvas, ArtRgb(WOOD), {centre.x, centre.y - height * 0.04f}, {height * 0.24f, height * 0.4f},
-             height * 0.03f);
-    ArtPaintEmblem(canvas, emblem, {centre.x, centre.y - height * 0.04f}, height * 0.19f);
+    PaintBox(canvas, ArtRgb(WOOD), screenCentre, {height * 0.24f, height * 0.4f}, height * 0.03f);
+    ArtPaintEmblem(canvas, emblem, screenCentre, height * 0.19f);
 }
 
-// The catalogue names the files of these covers.
+// The catalogue names the files of these covers. Only the left part of a cover for a box is visible.
 void AddCovers(std::vector<ContentFile>& files) {
     using enum ArtEmblem;
     using enum ArtLand;
+    constexpr f32 boxWidth = 185, fullWidth = 256;
     constexpr struct { u32 file; ArtLand land; ArtEmblem emblem; f32 width; } covers[] = {
-        {200964, Vale, Sword, 185},     {914'100, Isles, Daggers, 185}, {914'101, Dusk, Banner, 185},
-        {914'102, Snow, Star, 185},     {914'103, Dusk, Plus, 256},     {914'104, Night, Book, 185},
-        {339447, Vale, Book, 185},      {914'105, Forest, Person, 256}, {914'106, Embers, Eye, 256},
-        {914'107, Isles, Chest, 256},   {914'108, Night, Chest, 256},   {257903, Dusk, Book, 256},
+        {200964, Vale, Sword, boxWidth},      {914'100, Isles, Daggers, boxWidth},  {914'101, Dusk, Banner, boxWidth},
+        {914'102, Snow, Star, boxWidth},      {914'103, Dusk, Plus, fullWidth},     {914'104, Night, Book, boxWidth},
+        {339447, Vale, Book, boxWidth},       {914'105, Forest, Person, fullWidth}, {914'106, Embers, Eye, fullWidth},
+        {914'107, Isles, Chest, fullWidth},   {914'108, Night, Chest, fullWidth},   {257903, Dusk, Book, fullWidth},
     };
+
     for (const auto& [file, land, emblem, width] : covers) {
         ArtCanvas cover = PaintLand(256, 256, land, file);
         ArtPaintMedallion(cover, emblem, {width / 2, 128}, 64);
@@ -59,12 +63,14 @@ void ShadeBanner(ArtCanvas& canvas, bool isTextOnLeft) {
         }
 }
 
+// Adds the banners of the catalogue. Their texts are in the half without the emblem.
 void AddBanners(std::vector<ContentFile>& files) {
+    constexpr u32 firstSeed = 12, emblemCount = u32(ArtEmblem::Swords) + 1;
     for (u32 banner = 0; banner < STORE_BANNER_COUNT; ++banner) {
-        const bool isTextOnLeft = banner == 1 || banner == 4;
+        const bool isTextOnLeft = banner == 1 || banner == 4;              // as on the store's first page
         const ArtPoint emblemCentre = {isTextOnLeft ? 372.f : 140.f, 64};
-        ArtCanvas canvas = PaintLand(512, 128, ArtLand(banner % u32(ArtLand::Count)), 12 + banner);
-        ArtPaintMedallion(canvas, ArtEmblem(banner % 16), emblemCentre, 46);
+        ArtCanvas canvas = PaintLand(512, 128, ArtLand(banner % u32(ArtLand::Count)), firstSeed + banner);
+        ArtPaintMedallion(canvas, ArtEmblem(banner % emblemCount), emblemCentre, 46);
         ShadeBanner(canvas, isTextOnLeft);
         files.push_back({{STORE_FILE_FIRST_BANNER + banner}, canvas.ToTga()});
     }
@@ -74,63 +80,125 @@ void AddBanners(std::vector<ContentFile>& files) {
     files.push_back({{STORE_FILE_PROMOTION_BANNER}, promotion.ToTga()});
 }
 
+void PaintTabSymbol(ArtCanvas& sheet, u32 file, ArtPoint centre, u32 color) {
+    const auto line = [&](ArtPoint from, ArtPoint to) {
+        sheet.Line(ArtRgb(color), {centre.x + from.x, centre.y + from.y}, {centre.x + to.x, centre.y + to.y}, 6);
+    };
+    switch (file) {
+    case STORE_FILE_TAB_GAMES: return ArtPaintEmblem(sheet, ArtEmblem::Book, centre, 19, color);
+    case STORE_FILE_TAB_EXTRAS: return ArtPaintEmblem(sheet, ArtEmblem::Star, centre, 19, color);
+    case STORE_FILE_TAB_CART: return ArtPaintEmblem(sheet, ArtEmblem::Chest, centre, 19, color);
+    case STORE_FILE_TAB_CHECKOUT:                 // a tick
+        line({-12, 1}, {-4, 10});
+        return line({-4, 10}, {12, -10});
+    case STORE_FILE_TAB_LEAVE:                    // a cross
+        line({-10, -10}, {10, 10});
+        return line({-10, 10}, {10, -10});
+    }
+}
+
+// Paints the symbol of a tab on a disc.
+void PaintTab(ArtCanvas& sheet, u32 file, ArtPoint centre, u32 color) {
+    sheet.Line(ArtRgb(color), centre, centre, 58);
+    sheet.Line(ArtRgb(WOOD), centre, centre, 52);
+    PaintTabSymbol(sheet, file, centre, color);
+}
+
+// Adds a sheet of four cells for each tab: normal, hovered, selected, and a glow in the shape of a ring.
 void AddTabs(std::vector<ContentFile>& files) {
     for (u32 file : {STORE_FILE_TAB_GAMES, STORE_FILE_TAB_EXTRAS, STORE_FILE_TAB_CART, STORE_FILE_TAB_CHECKOUT,
                      STORE_FILE_TAB_LEAVE}) {
         ArtCanvas sheet = ArtCompute(128, 128, [](f32 u, f32 v) {
-            return ArtRgb(GOLD, std::clamp(0.6f - std::abs(std::hypot(u - 0.75f, v - 0.75f) - 0.2f) * 13, 0.f, 1.f));
+            const f32 fromRing = std::abs(std::hypot(u - 0.75f, v - 0.75f) - 0.2f);
+            return ArtRgb(GOLD, std::clamp(0.6f - fromRing * 13, 0.f, 1.f));
         });
-        for (const auto& [centre, color] :
-             {std::pair<ArtPoint, u32>{{32, 32}, BRASS}, {{96, 32}, 0xFFFFFF}, {{32, 96}, GOLD}}) {
-            const auto line = [&](f32 x0, f32 y0, f32 x1, f32 y1) {
-                sheet.Line(ArtRgb(color), {centre.x + x0, centre.y + y0}, {centre.x + x1, centre.y + y1}, 6);
-            };
-            sheet.Line(ArtRgb(color), centre, centre, 58);
-            sheet.Line(ArtRgb(WOOD), centre, centre, 52);
-            if (file == STORE_FILE_TAB_LEAVE)
-                line(-10, -10, 10, 10), line(-10, 10, 10, -10);
-            else if (file == STORE_FILE_TAB_CHECKOUT)
-                line(-12, 1, -4, 10), line(-4, 10, 12, -10);
-            else
-                ArtPaintEmblem(sheet, file == STORE_FILE_TAB_CART    ? ArtEmblem::Chest
-                                      : file == STORE_FILE_TAB_GAMES ? ArtEmblem::Book
-                                                                     : ArtEmblem::Star, centre, 19, color);
-        }
+        PaintTab(sheet, file, {32, 32}, BRASS);
+        PaintTab(sheet, file, {96, 32}, 0xFFFFFF);
+        PaintTab(sheet, file, {32, 96}, GOLD);
         files.push_back({{file}, sheet.ToTga()});
     }
 }
 
+// Adds what is drawn behind the pages and their parts. `u` and `v` go from 0 to 1, from the upper left corner.
 void AddBackgrounds(std::vector<ContentFile>& files) {
     const auto addSquare = [&](u32 file, u32 side, auto colorAt) {
         files.push_back({{file}, ArtCompute(side, side, colorAt).ToTga()});
     };
+    // A shade that is weakest above the middle
     addSquare(STORE_FILE_BACKDROP, 128, [](f32 u, f32 v) {
         return ArtRgb(INK, std::min(0.5f + 0.7f * std::hypot(u - 0.5f, v - 0.35f), 0.94f));
     });
+    // Wood that gets darker towards a line at the bottom
     addSquare(STORE_FILE_TOP_BAR, 64, [](f32, f32 v) {
         return v > 0.97f ? ArtRgb(BRASS) : ArtMix(ArtRgb(0x33261C), ArtRgb(0x17110D), v);
     });
     addSquare(STORE_FILE_BANNER_FILLER, 64, [](f32, f32) { return ArtRgb(INK); });
+    // A line with a shadow below it
     addSquare(STORE_FILE_RULE, 32, [](f32, f32 v) { return v < 0.03f ? ArtRgb(BRASS) : ArtRgb(INK, 0.7f - 0.6f * v); });
+    // A faint line in the middle
     addSquare(STORE_FILE_LINE, 16, [](f32, f32 v) { return ArtRgb(BRASS, std::abs(v - 0.5f) < 0.05f ? 0.5f : 0.f); });
     // A strip of light, whose colours are added to what is below it
     files.push_back({{STORE_FILE_STRIP}, ArtCompute(256, 64, [](f32 u, f32) {
         const f32 light = 0.6f * std::min(u, 6 * (1 - u));
         return ArtColor{light, 0.8f * light, 0.45f * light, light};
     }).ToTga()});
+    // Blue that fades out towards the bottom
     addSquare(STORE_FILE_PROMOTION_BACKGROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
     files.push_back({{STORE_FILE_HIGHLIGHT}, ArtDrawBox(32, 32, ArtBox::Highlight)});
+}
 
-    // The image extends beyond the visible border: most at the top, least at the right.
-    ArtCanvas border(128, 128);
+// Adds the border of pages, a slightly transparent box. The image extends beyond the visible border: most at the top,
+// least at the right.
+void AddBorder(std::vector<ContentFile>& files) {
     constexpr ArtPoint centre = {65, 69};
+    constexpr u32 left = 10, top = 23, right = 120, bottom = 115;          // the part inside the border
+    ArtCanvas border(128, 128);
     PaintBox(border, ArtRgb(INK, 0.4f), centre, {62, 53}, 14);
     PaintBox(border, ArtRgb(BRASS), centre, {60, 51}, 12);
     PaintBox(border, ArtRgb(WOOD), centre, {59, 50}, 11);
-    for (u32 y = 23; y < 115; ++y)
-        for (u32 x = 10; x < 120; ++x)
+    for (u32 y = top; y < bottom; ++y)
+        for (u32 x = left; x < right; ++x)
             border.pixels[y * border.width + x].a = 0.98f;
     files.push_back({{STORE_FILE_BORDER, STORE_FILE_CART_BORDER}, border.ToTga()});
+}
+
+// Paints a card with a date, in front of another card.
+void PaintDatedCards(ArtCanvas& canvas) {
+    PaintBox(canvas, ArtRgb(BRASS), {18, 12}, {16, 10}, 2);
+    PaintBox(canvas, ArtRgb(GOLD), {30, 17}, {16, 10}, 2);
+    PaintBox(canvas, ArtRgb(INK), {30, 13}, {16, 2}, 0);
+}
+
+// Paints the back of a card, on which the last digits are marked.
+void PaintCodeHint(ArtCanvas& canvas) {
+    PaintBox(canvas, ArtRgb(BRASS), {26, 16}, {24, 14}, 3);
+    PaintBox(canvas, ArtRgb(INK), {26, 9}, {24, 3}, 0);                    // the magnetic stripe
+    PaintBox(canvas, ArtRgb(0xFFFFFF), {26, 20}, {19, 3}, 0);
+    PaintBox(canvas, ArtRgb(0xC03020), {40, 20}, {5, 3}, 0);
+}
+
+// Paints a person who is connected with a chest.
+void PaintAccountLink(ArtCanvas& canvas) {
+    canvas.Line(ArtRgb(BRASS), {64, 64}, {192, 64}, 4);
+    ArtPaintMedallion(canvas, ArtEmblem::Person, {60, 64}, 48);
+    ArtPaintMedallion(canvas, ArtEmblem::Chest, {196, 64}, 48);
+}
+
+// Paints the bars for the strength of a signal.
+void PaintNetworks(ArtCanvas& canvas) {
+    for (f32 bar = 0; bar < 4; ++bar)
+        canvas.Line(ArtRgb(BRASS), {192 + 8 * bar, 23}, {192 + 8 * bar, 19 - 5 * bar}, 5);
+}
+
+// Paints a phone for each step of paying by phone.
+void PaintPhoneSteps(ArtCanvas& canvas) {
+    using enum ArtEmblem;
+    constexpr f32 stepWidth = 83;
+    f32 x = stepWidth / 2;
+    for (ArtEmblem step : {Plus, Person, Book, Eye, Star, Chest}) {
+        PaintPhone(canvas, {x, 30}, 54, step);
+        x += stepWidth;
+    }
 }
 
 void AddIcons(std::vector<ContentFile>& files) {
@@ -147,39 +215,17 @@ void AddIcons(std::vector<ContentFile>& files) {
     addImage(STORE_FILE_PROMOTION_BULLET, 32, 32, [](ArtCanvas& canvas) {
         ArtPaintEmblem(canvas, Star, {16, 16}, 13);
     });
-    addImage(STORE_FILE_LINK, 256, 128, [](ArtCanvas& canvas) {
-        canvas.Line(ArtRgb(BRASS), {64, 64}, {192, 64}, 4);
-        ArtPaintMedallion(canvas, Person, {60, 64}, 48);
-        ArtPaintMedallion(canvas, Chest, {196, 64}, 48);
-    });
-    addImage(STORE_FILE_DATED_CARDS, 64, 64, [](ArtCanvas& canvas) {
-        PaintBox(canvas, ArtRgb(BRASS), {18, 12}, {16, 10}, 2);
-        PaintBox(canvas, ArtRgb(GOLD), {30, 17}, {16, 10}, 2);
-        PaintBox(canvas, ArtRgb(INK), {30, 13}, {16, 2}, 0);
-    });
-    addImage(STORE_FILE_CODE_HINT, 128, 32, [](ArtCanvas& canvas) {
-        PaintBox(canvas, ArtRgb(BRASS), {26, 16}, {24, 14}, 3);
-        PaintBox(canvas, ArtRgb(INK), {26, 9}, {24, 3}, 0);
-        PaintBox(canvas, ArtRgb(0xFFFFFF), {26, 20}, {19, 3}, 0);
-        PaintBox(canvas, ArtRgb(0xC03020), {40, 20}, {5, 3}, 0);
-    });
+    addImage(STORE_FILE_LINK, 256, 128, PaintAccountLink);
+    addImage(STORE_FILE_DATED_CARDS, 64, 64, PaintDatedCards);
+    addImage(STORE_FILE_CODE_HINT, 128, 32, PaintCodeHint);
     addImage(STORE_FILE_PHONE, 128, 128, [](ArtCanvas& canvas) { PaintPhone(canvas, {64, 64}, 120, Star); });
     addImage(STORE_FILE_PHONE_CALL, 128, 128, [](ArtCanvas& canvas) { PaintPhone(canvas, {64, 64}, 120, Person); });
     addImage(STORE_FILE_PHONE_MESSAGE, 128, 128, [](ArtCanvas& canvas) { PaintPhone(canvas, {64, 64}, 120, Book); });
     addImage(STORE_FILE_PHONE_PROVIDER, 128, 64, [](ArtCanvas& canvas) {
         ArtPaintMedallion(canvas, Lightning, {105, 22}, 20);
     });
-    addImage(STORE_FILE_PHONE_NETWORKS, 256, 32, [](ArtCanvas& canvas) {
-        for (f32 bar = 0; bar < 4; ++bar)
-            canvas.Line(ArtRgb(BRASS), {192 + 8 * bar, 23}, {192 + 8 * bar, 19 - 5 * bar}, 5);
-    });
-    addImage(STORE_FILE_PHONE_STEPS, 512, 64, [](ArtCanvas& canvas) {
-        f32 x = 41.5f;
-        for (ArtEmblem step : {Plus, Person, Book, Eye, Star, Chest}) {
-            PaintPhone(canvas, {x, 30}, 54, step);
-            x += 83;
-        }
-    });
+    addImage(STORE_FILE_PHONE_NETWORKS, 256, 32, PaintNetworks);
+    addImage(STORE_FILE_PHONE_STEPS, 512, 64, PaintPhoneSteps);
 }
 
 }  // namespace
@@ -189,5 +235,6 @@ void ContentAddStoreArt(std::vector<ContentFile>& files) {
     AddBanners(files);
     AddTabs(files);
     AddBackgrounds(files);
+    AddBorder(files);
     AddIcons(files);
 }

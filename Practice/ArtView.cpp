@@ -7,10 +7,12 @@ namespace {
 
 constexpr u32 GOLD = 0xC8A860, DARK = 0x14110E;
 
+// Returns the distance from a rounded box, negative inside it.
 auto RoundedBox(f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
     return [=](f32 x, f32 y) {
-        return std::hypot(std::max({left + radius - x, x - right + radius, 0.f}),
-                          std::max({top + radius - y, y - bottom + radius, 0.f})) - radius;
+        const f32 dx = std::max({left + radius - x, x - right + radius, 0.f});
+        const f32 dy = std::max({top + radius - y, y - bottom + radius, 0.f});
+        return std::hypot(dx, dy) - radius;
     };
 }
 
@@ -21,74 +23,98 @@ void PaintPlate(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom, Art
 }
 
 // Bits of a button's state, which is also its cell in a sheet.
-constexpr u32 HIGHLIGHTED = 1, PRESSED = 2;
+constexpr u32 HIGHLIGHTED = 1, PRESSED = 2, STATES = 4;
 
 ArtColor GetButtonColor(u32 state) {
-    return ArtRgb(state & PRESSED ? 0x201A14 : state & HIGHLIGHTED ? 0x5A4830 : 0x3A3024);
+    if (state & PRESSED)
+        return ArtRgb(0x201A14);
+    if (state & HIGHLIGHTED)
+        return ArtRgb(0x5A4830);
+    return ArtRgb(0x3A3024);
+}
+
+// Returns an image whose pixels are the averages of `columns` x `rows` pixels each.
+ArtCanvas Reduce(const ArtCanvas& image, u32 columns, u32 rows) {
+    const f32 weight = 1.f / f32(columns * rows);
+    ArtCanvas reduced(image.width / columns, image.height / rows);
+    for (u32 y = 0; y < image.height; ++y)
+        for (u32 x = 0; x < image.width; ++x) {
+            const ArtColor& from = image.pixels[y * image.width + x];
+            ArtColor& to = reduced.pixels[y / rows * reduced.width + x / columns];
+            to = {to.r + weight * from.r, to.g + weight * from.g, to.b + weight * from.b, to.a + weight * from.a};
+        }
+    return reduced;
 }
 
 // Draws a loading screen. The last one is for the practice maps. The others are smaller and have numbers.
 ArtFile DrawLoadingScreen(u32 image) {
     const bool isPracticeMap = image == GM_LOADING_IMAGES;
     const u32 width = isPracticeMap ? 1024 : 256, height = width / 2;
-    // Each pixel is the average of several samples, which smooths the edges. There are more of them vertically, because
-    // the image is stretched to 4:3 on the screen.
-    constexpr u32 samplesX = 2, samplesY = 3;
-    ArtCanvas samples(width * samplesX, height * samplesY), canvas(width, height);
-    ArtPaintLand(samples, isPracticeMap ? ArtLand::Vale : ArtLand(image % u32(ArtLand::Count)),
-                 isPracticeMap ? 7 : image);
-    if (!isPracticeMap)
-        ArtPaintNumber(samples, image, {f32(width), f32(height)}, 120);
-    for (u32 y = 0; y < height * samplesY; ++y)
-        for (u32 x = 0; x < width * samplesX; ++x) {
-            constexpr f32 weight = 1.f / (samplesX * samplesY);
-            const ArtColor& from = samples.pixels[y * width * samplesX + x];
-            ArtColor& to = canvas.pixels[y / samplesY * width + x / samplesX];
-            to = {to.r + weight * from.r, to.g + weight * from.g, to.b + weight * from.b, to.a + weight * from.a};
-        }
+    // The landscape is painted larger and then reduced, which smooths the edges. Each pixel has more rows than columns,
+    // because the image is stretched to 4:3 on the screen.
+    constexpr u32 columnsPerPixel = 2, rowsPerPixel = 3;
+    ArtCanvas large(width * columnsPerPixel, height * rowsPerPixel);
+    if (isPracticeMap) {
+        ArtPaintLand(large, ArtLand::Vale, 7);
+    } else {
+        ArtPaintLand(large, ArtLand(image % u32(ArtLand::Count)), image);
+        ArtPaintNumber(large, image, {f32(width), f32(height)}, 120);
+    }
+    ArtCanvas canvas = Reduce(large, columnsPerPixel, rowsPerPixel);
     ArtShade(canvas, f32(height) * 0.66f, f32(height) * 0.88f, 0.85f);
     return canvas.ToTga();
 }
 
+// Draws the lights for a good, a slow and a bad connection.
 ArtFile DrawConnectionLights() {
     ArtCanvas canvas(64, 16);
+    const auto drawDot = [&](const ArtColor& color, ArtPoint centre, f32 diameter) {
+        canvas.Line(color, centre, centre, diameter);
+    };
     f32 x = 8;
     for (u32 color : {0x58C050, 0xE0B030, 0xD84030}) {
-        canvas.Line(ArtRgb(DARK), {x, 8}, {x, 8}, 14);
-        canvas.Line(ArtRgb(color), {x, 8}, {x, 8}, 11);
-        canvas.Line(ArtRgb(0xFFFFFF, 0.5f), {x - 2, 6}, {x - 2, 6}, 3);
+        drawDot(ArtRgb(DARK), {x, 8}, 14);
+        drawDot(ArtRgb(color), {x, 8}, 11);
+        drawDot(ArtRgb(0xFFFFFF, 0.5f), {x - 2, 6}, 3);        // a reflection
         x += 16;
     }
     return canvas.ToTga();
 }
 
-// The button is as large as its plate, 84 x 21.
+// Draws the states of the button that opens the menu. The button is as large as its plate, 84 x 21.
 ArtFile DrawMenuButton() {
+    constexpr u32 pitch = 27, margin = 3;         // rows per state, and rows above the plate
+    constexpr f32 width = 84, height = 21;
     ArtCanvas canvas(128, 128);
-    for (u32 state = 0; state < 4; ++state) {
-        const f32 top = f32(27 * state + 3);
-        PaintPlate(canvas, 0, top, 84, top + 21, GetButtonColor(state), state & HIGHLIGHTED);
+    for (u32 state = 0; state < STATES; ++state) {
+        const bool isHighlighted = state & HIGHLIGHTED;
+        const f32 top = f32(pitch * state + margin);
+        PaintPlate(canvas, 0, top, width, top + height, GetButtonColor(state), isHighlighted);
         for (f32 y : {6.5f, 10.5f, 14.5f})
-            canvas.Line(ArtRgb(state & HIGHLIGHTED ? 0xF4DFA8 : GOLD), {8, top + y}, {17, top + y}, 1.5f);
+            canvas.Line(ArtRgb(isHighlighted ? 0xF4DFA8 : GOLD), {8, top + y}, {17, top + y}, 1.5f);
     }
     return canvas.ToTga();
 }
 
+// Draws the icons of the menu, each in all states. They are smaller than their cells.
 ArtFile DrawMenuIcons() {
     using enum ArtEmblem;
-    constexpr ArtEmblem icons[] = {Person, Sword,  Chest, Lightning, Plus,   Book,
-                                   Star,   Banner, Drum,  Moon,      Swords, Staff,
-                                   Leaf,   Bow,    Eye,   Daggers,   Plus,   Plus};
-    ArtCanvas canvas(256, 256);
-    for (u32 cell = 0; cell < 4 * std::size(icons); ++cell) {
-        ArtCanvas icon(21, 21);
-        PaintPlate(icon, 0, 0, 21, 21, GetButtonColor(cell % 4), cell & HIGHLIGHTED);
-        ArtPaintEmblem(icon, icons[cell / 4], {10.5f, 10.5f}, 8);
-        for (u32 row = 0; row < icon.height; ++row)
-            std::copy_n(&icon.pixels[row * icon.width], icon.width,
-                        &canvas.pixels[(cell / 10 * 24 + row) * canvas.width + cell % 10 * 24]);
+    constexpr ArtEmblem emblems[] = {Person, Sword,  Chest, Lightning, Plus,   Book,
+                                     Star,   Banner, Drum,  Moon,      Swords, Staff,
+                                     Leaf,   Bow,    Eye,   Daggers,   Plus,   Plus};
+    constexpr u32 columns = 10, cellSize = 24, iconSize = 21;
+    constexpr f32 middle = iconSize / 2.f;
+    ArtCanvas sheet(256, 256);
+    for (u32 cell = 0; cell < STATES * std::size(emblems); ++cell) {
+        const u32 state = cell % STATES;
+        ArtCanvas icon(iconSize, iconSize);
+        PaintPlate(icon, 0, 0, iconSize, iconSize, GetButtonColor(state), state & HIGHLIGHTED);
+        ArtPaintEmblem(icon, emblems[cell / STATES], {middle, middle}, 8);
+        const u32 left = cell % columns * cellSize, top = cell / columns * cellSize;
+        for (u32 row = 0; row < iconSize; ++row)
+            std::copy_n(&icon.pixels[row * iconSize], iconSize, &sheet.pixels[(top + row) * sheet.width + left]);
     }
-    return canvas.ToTga();
+    return sheet.ToTga();
 }
 
 // The lowest 15 rows of the menu's background overlap the button that opens it.
