@@ -1,5 +1,6 @@
 #include "Practice/CharacterFiles.h"
 #include "Engine/Model/CpsApi.h"
+#include "Engine/Model/CpsData.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ContentShipped.h"
 #include "Practice/CharacterMotion.h"
@@ -41,16 +42,18 @@ ModelFile MakeSharedMovements() {
     return movements;
 }
 
+// A part that characters are assembled from.
 struct Piece {
     u32 type = TYPES, profession = 1;             // TYPES: an entry without a piece
-    std::array<u32, 11> fields{};                 // described in CpsData.h
+    std::array<u32, COMPOSITE_FIELDS> fields{};   // file numbers, see CompositeField
 };
 
-// Adds the files that the pieces refer to.
+// Makes pieces, and adds the files that they refer to.
 class PieceFactory {
 public:
     explicit PieceFactory(std::vector<ContentFile>& files) : m_files(files) {}
 
+    // The next functions add a file and return its number.
     u32 Add(std::vector<u8> bytes) {
         m_files.push_back({{m_next}, std::move(bytes)});
         return m_next++;
@@ -91,21 +94,41 @@ public:
         return Add(ModelWritePacked(model));
     }
 
-    // Adds the files of a piece for one sex, and stores their numbers in its fields.
-    void SetFiles(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isDyed) {
-        enum : u32 { GEOMETRY, CLOTH, DYE_MASK, SKIN, PER_SEX = 5 };
-        u32* fields = &piece.fields[style.sex * PER_SEX];
-        auto& model = m_models[std::pair(u32(part), style.sex * VARIANTS + style.variant)];
+    // Adds the files of a piece for one sex, and stores their numbers in its fields. Armour can be dyed, and shows the
+    // skin of the body.
+    void SetFiles(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isArmor) {
+        u32* fields = &piece.fields[style.sex * COMPOSITE_PER_SEX];
+        u32& model = m_models[std::pair(u32(part), style.sex * VARIANTS + style.variant)];
         if (!model)
             model = AddModel(part, style);
-        fields[GEOMETRY] = model;
-        if (part != CharacterPart::Face)
-            fields[CLOTH] = AddTexture([&](u32 size) { return CharacterDrawPart(part, CHARACTER_CLOTH, style, size); });
-        if (isDyed)
-            fields[DYE_MASK] = AddTexture([&](u32 size) { return CharacterDrawMask(part, size); });
-        if (part == CharacterPart::Face ||
-            (part == CharacterPart::Arms && !isDyed))    // armour for the arms shows the skin of the body
-            fields[SKIN] = AddTexture([&](u32 size) { return CharacterDrawPart(part, CHARACTER_SKIN, style, size); });
+        fields[COMPOSITE_GEOMETRY] = model;
+        const auto addTexture = [&](CharacterLayer layer) {
+            return AddTexture([&](u32 size) { return CharacterDrawPart(part, layer, style, size); });
+        };
+        const bool isFace = part == CharacterPart::Face;
+        const bool showsOwnSkin = isFace || (part == CharacterPart::Arms && !isArmor);
+        if (!isFace)
+            fields[COMPOSITE_ARMOR] = addTexture(CHARACTER_CLOTH);
+        if (isArmor)
+            fields[COMPOSITE_DYE_MASK] = AddTexture([&](u32 size) { return CharacterDrawMask(part, size); });
+        if (showsOwnSkin)
+            fields[COMPOSITE_SKIN] = addTexture(CHARACTER_SKIN);
+    }
+
+    // Returns a piece for the bare body.
+    Piece MakeBodyPart(u32 type, CharacterPart part) {
+        Piece piece = {.type = type};
+        for (u32 sex = 0; sex < SEXES; ++sex)
+            SetFiles(piece, part, {.sex = sex}, false);
+        return piece;
+    }
+    Piece MakeArmor(u32 type, CharacterPart part, u32 profession) {
+        constexpr u32 boots = 0x703222;           // a darker version of the cloth's colour
+        Piece piece = {.type = type, .profession = profession};
+        for (u32 sex = 0; sex < SEXES; ++sex)
+            SetFiles(piece, part, {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1], .boots = boots},
+                     true);
+        return piece;
     }
 
 private:
@@ -115,54 +138,47 @@ private:
     const u32 m_blankTexture = Add(CharacterDrawMask(CharacterPart::Legs, 4));
 };
 
+// Returns a piece that consists of a model, which is the same for both sexes.
+Piece MakeModelPiece(u32 type, u32 model) {
+    Piece piece = {.type = type};
+    for (u32 sex = 0; sex < SEXES; ++sex)
+        piece.fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY] = model;
+    return piece;
+}
+
+// Adds two variants of a face or of hair for each sex. `types` has the type of piece for each sex.
+void AddVariants(std::vector<Piece>& pieces, PieceFactory& factory, CharacterPart part, const u32 (&types)[SEXES],
+                 u32 firstVariant) {
+    for (u32 sex = 0; sex < SEXES; ++sex)
+        for (u32 variant : {firstVariant, firstVariant + 1}) {
+            Piece piece = {.type = types[sex]};
+            factory.SetFiles(piece, part, {.sex = sex, .variant = variant}, false);
+            pieces.push_back(piece);
+        }
+}
+void AddHeads(std::vector<Piece>& pieces, PieceFactory& factory, u32 firstVariant) {
+    AddVariants(pieces, factory, CharacterPart::Face, {COMPOSITE_FACE_0, COMPOSITE_FACE_1}, firstVariant);
+    AddVariants(pieces, factory, CharacterPart::Hair, {COMPOSITE_HAIR_0, COMPOSITE_HAIR_1}, firstVariant);
+}
+
 // The order determines the numbers of the pieces, which stored characters refer to. Only add new ones at the end.
 std::vector<Piece> MakePieces(PieceFactory& factory) {
-    constexpr u32 faceTypes[] = {COMPOSITE_FACE_0, COMPOSITE_FACE_1},
-                  hairTypes[] = {COMPOSITE_HAIR_0, COMPOSITE_HAIR_1};
     constexpr u32 firstBodyType = 3, helmType = 17;
-    std::vector<Piece> pieces(SKELETON);
-    const u32 skeleton = factory.AddSkeleton();
-    pieces.push_back({COMPOSITE_SKELETON, 1, {skeleton, 0, 0, 0, 0, skeleton}});
-    const auto addHeads = [&](std::initializer_list<u32> variants) {
-        for (const auto& [part, types] :
-             {std::pair(CharacterPart::Face, faceTypes), std::pair(CharacterPart::Hair, hairTypes)})
-            for (u32 sex = 0; sex < SEXES; ++sex)
-                for (u32 variant : variants) {
-                    Piece& piece = pieces.emplace_back();
-                    piece.type = types[sex];
-                    factory.SetFiles(piece, part, {.sex = sex, .variant = variant}, false);
-                }
-    };
-    addHeads({0, 1});
-    for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
-        Piece& piece = pieces.emplace_back();
-        piece.type = firstBodyType + i;
-        for (u32 sex = 0; sex < SEXES; ++sex)
-            factory.SetFiles(piece, BODY_PARTS[i], {.sex = sex}, false);
-    }
-    constexpr u32 boots = 0x703222;               // a darker version of the cloth's colour
+    std::vector<Piece> pieces(SKELETON);          // the pieces before the skeleton are empty
+    pieces.push_back(MakeModelPiece(COMPOSITE_SKELETON, factory.AddSkeleton()));
+    AddHeads(pieces, factory, 0);
+    for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
+        pieces.push_back(factory.MakeBodyPart(firstBodyType + i, BODY_PARTS[i]));
+    ASSERT(pieces.size() == ARMOR);
     for (u32 profession = 1; profession < PROFESSIONS; ++profession)
-        for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
-            Piece& piece = pieces.emplace_back();
-            piece.type = ARMOR_TYPES[i];
-            piece.profession = profession;
-            for (u32 sex = 0; sex < SEXES; ++sex)
-                factory.SetFiles(piece, BODY_PARTS[i],
-                                 {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1], .boots = boots},
-                                 true);
-        }
-    addHeads({2, 3});
-    const u32 cape = factory.AddCape();
-    pieces.push_back({COMPOSITE_EMBLEM, 1, {cape, 0, 0, 0, 0, cape}});
+        for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
+            pieces.push_back(factory.MakeArmor(ARMOR_TYPES[i], BODY_PARTS[i], profession));
+    AddHeads(pieces, factory, 2);
+    pieces.push_back(MakeModelPiece(COMPOSITE_EMBLEM, factory.AddCape()));
     ASSERT(pieces.size() == HELMS);
-    for (u32 profession = 1; profession < PROFESSIONS; ++profession) {
-        Piece& piece = pieces.emplace_back();
-        piece.type = helmType;
-        piece.profession = profession;
-        for (u32 sex = 0; sex < SEXES; ++sex)
-            factory.SetFiles(piece, CharacterPart::Helm,
-                             {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]}, true);
-    }
+    for (u32 profession = 1; profession < PROFESSIONS; ++profession)
+        pieces.push_back(factory.MakeArmor(helmType, CharacterPart::Helm, profession));
+
     // The Duellist's Boots, which a Trickster can order as PvP equipment, refer to this piece. They look like the
     // profession's other boots. The pieces before them are empty.
     constexpr u32 trickster = 5, duellistsBoots = 418;
@@ -171,35 +187,48 @@ std::vector<Piece> MakePieces(PieceFactory& factory) {
     return pieces;
 }
 
+void PutNumber(std::vector<u8>& out, u32 value, u32 size) {
+    for (u32 i = 0; i < size; ++i)
+        out.push_back(u8(value >> 8 * i));
+}
+
+// Writes the list of pieces of a type: their count, then their numbers. Only parts of the body are in these lists, no
+// items.
+void PutTypeList(std::vector<u8>& out, const std::vector<Piece>& pieces, u32 type) {
+    std::vector<u32> ids;
+    if (type == COMPOSITE_SKELETON_2)
+        ids.push_back(SKELETON);                  // both types use the same skeleton
+    if (type < COMPOSITE_FIRST_ITEM)
+        for (u32 id = SKELETON; id < pieces.size(); ++id)
+            if (pieces[id].type == type)
+                ids.push_back(id);
+    PutNumber(out, u32(ids.size()), 2);
+    for (u32 id : ids)
+        PutNumber(out, id, 2);
+}
+
+// Writes a piece: a header with its type and profession, and then the fields that aren't 0. The lowest bits of the
+// header say which fields these are.
+void PutPiece(std::vector<u8>& out, const Piece& piece) {
+    u32 header = piece.type << 22 | piece.profession << 18;    // as in CompositeRecord
+    for (u32 field = 0; field < piece.fields.size(); ++field)
+        if (piece.fields[field])
+            header |= 1u << field;
+    PutNumber(out, header, 4);
+    for (u32 file : piece.fields)
+        if (file)
+            PutNumber(out, file, 4);
+}
+
+// The file has a list for each race, profession and type, and then all pieces.
 std::vector<u8> WritePieceList(const std::vector<Piece>& pieces) {
     std::vector<u8> out;
-    auto putBytes = [&](u32 value, u32 size) {
-        for (u32 i = 0; i < size; ++i)
-            out.push_back(u8(value >> 8 * i));
-    };
-    putBytes(RACES, 1);                           // they all have the same pieces, for every profession
-    for (u32 list = 0; list < RACES * PROFESSIONS; ++list)
-        for (u32 type = 0; type < TYPES; ++type) {
-            std::vector<u32> ids;
-            if (type == COMPOSITE_SKELETON_2)
-                ids.push_back(SKELETON);          // both types use the same skeleton
-            for (u32 id = SKELETON; id < pieces.size(); ++id)
-                if (pieces[id].type == type && type < COMPOSITE_FIRST_ITEM)
-                    ids.push_back(id);
-            putBytes(u32(ids.size()), 2);
-            for (u32 id : ids)
-                putBytes(id, 2);
-        }
-    for (const Piece& piece : pieces) {
-        u32 header = piece.type << 22 | piece.profession << 18;
-        for (u32 field = 0; field < piece.fields.size(); ++field)
-            if (piece.fields[field])
-                header |= 1u << field;
-        putBytes(header, 4);
-        for (u32 file : piece.fields)
-            if (file)
-                putBytes(file, 4);
-    }
+    PutNumber(out, RACES, 1);
+    for (u32 list = 0; list < RACES * PROFESSIONS; ++list)     // all races and professions have the same pieces
+        for (u32 type = 0; type < TYPES; ++type)
+            PutTypeList(out, pieces, type);
+    for (const Piece& piece : pieces)
+        PutPiece(out, piece);
     return out;
 }
 

@@ -24,16 +24,21 @@ struct Body {
 
 Pose MakePose(const Body& body) {
     Pose pose(BONES);
+    // The chest turns against the hips, and the head back towards the front.
     pose[HIPS] = {body.offset, {body.lean, 0, -body.twist / 2}};
     pose[CHEST].rotation = {body.stoop, 0, 1.5f * body.twist};
     pose[HEAD].rotation = {body.nod, 0, -0.8f * body.twist};
-    for (u32 side : {0, 1}) {
-        const f32 outwardSign = side ? -1.0f : 1.0f;
-        const u32 arm = side ? ARM_2 : ARM_1, thigh = side ? THIGH_2 : THIGH_1;
-        pose[arm].rotation = {-body.arms[side].forward, outwardSign * body.arms[side].outward, 0};
-        pose[arm + 1].rotation = {-body.arms[side].bend, 0, 0};
-        pose[thigh].rotation = {-body.legs[side].forward, outwardSign * body.legs[side].outward, 0};
-        pose[thigh + 1].rotation = {body.legs[side].bend, 0, 0};
+    constexpr struct { u32 arm, forearm, thigh, shin; f32 outwardSign; } sides[] = {
+        {ARM_1, FOREARM_1, THIGH_1, SHIN_1, 1},
+        {ARM_2, FOREARM_2, THIGH_2, SHIN_2, -1},
+    };
+    for (u32 i = 0; i < std::size(sides); ++i) {
+        const auto& side = sides[i];
+        const Limb &arm = body.arms[i], &leg = body.legs[i];
+        pose[side.arm].rotation = {-arm.forward, side.outwardSign * arm.outward, 0};
+        pose[side.forearm].rotation = {-arm.bend, 0, 0};
+        pose[side.thigh].rotation = {-leg.forward, side.outwardSign * leg.outward, 0};
+        pose[side.shin].rotation = {leg.bend, 0, 0};
     }
     return pose;
 }
@@ -47,6 +52,7 @@ ModelSequence MakeCycle(u32 id, f32 seconds, BodyAt bodyAt) {
     return sequence;
 }
 
+// Makes a sequence of a character who keeps his posture and breathes.
 ModelSequence MakeBreathing(u32 id, f32 seconds, const Body& posture) {
     return MakeCycle(id, seconds, [&](f32 angle) {
         Body body = posture;
@@ -54,27 +60,50 @@ ModelSequence MakeBreathing(u32 id, f32 seconds, const Body& posture) {
         body.offset.z += 0.15f * wave;
         body.stoop -= 0.015f * wave;
         body.nod += 0.02f * wave;
-        for (Limb& arm : body.arms)
-            arm = {arm.forward, arm.bend + 0.02f * wave, arm.outward + 0.015f * wave};
+        for (Limb& arm : body.arms) {
+            arm.bend += 0.02f * wave;
+            arm.outward += 0.015f * wave;
+        }
         return body;
     });
 }
 
 // Makes a sequence of steps. With a vigour of 1 the character runs, and with a negative one it walks backwards.
 ModelSequence MakeGait(u32 id, f32 seconds, f32 vigour) {
-    ModelSequence sequence = MakeCycle(id, seconds, [&](f32 angle) {
-        const f32 strength = std::fabs(vigour), wave = std::sin(angle) * vigour, lift = std::cos(angle) * strength;
-        const auto leg = [&](f32 side) {
-            return Limb{0.15f * strength + 0.75f * side * wave, 0.6f * strength + 0.6f * side * lift};
+    const f32 strength = std::fabs(vigour);
+    const auto getBody = [&](f32 angle) {
+        const f32 swing = std::sin(angle) * vigour, lift = std::cos(angle) * strength;
+        // The legs swing in opposite directions, and each arm swings against the leg on its side.
+        const auto getLeg = [&](f32 side) {
+            return Limb{.forward = 0.15f * strength + 0.75f * side * swing,
+                        .bend = 0.6f * strength + 0.6f * side * lift};
         };
-        const auto arm = [&](f32 side) {
-            return Limb{-0.7f * side * wave, 1.2f * strength - 0.2f * side * wave, 0.15f};
+        const auto getArm = [&](f32 side) {
+            return Limb{.forward = -0.7f * side * swing,
+                        .bend = 1.2f * strength - 0.2f * side * swing,
+                        .outward = 0.15f};
         };
-        return Body{{0, 0, -1.2f * std::fabs(lift)}, 0.12f * vigour, 0.05f * vigour, -0.14f * wave, -0.12f * vigour,
-                    {arm(1), arm(-1)}, {leg(1), leg(-1)}};
-    });
+        return Body{
+            .offset = {0, 0, -1.2f * std::fabs(lift)},
+            .lean = 0.12f * vigour,
+            .stoop = 0.05f * vigour,
+            .twist = -0.14f * swing,
+            .nod = -0.12f * vigour,
+            .arms = {getArm(1), getArm(-1)},
+            .legs = {getLeg(1), getLeg(-1)},
+        };
+    };
+    ModelSequence sequence = MakeCycle(id, seconds, getBody);
     sequence.events = {{SEQ_LEFT_FOOT, seconds * 0.3f}, {SEQ_RIGHT_FOOT, seconds * 0.8f}};
     return sequence;
+}
+
+Pose MixPoses(Pose pose, const Pose& nextPose, f32 weight) {
+    for (u32 bone = 0; bone < BONES; ++bone) {
+        pose[bone].offset += (nextPose[bone].offset - pose[bone].offset) * weight;
+        pose[bone].rotation += (nextPose[bone].rotation - pose[bone].rotation) * weight;
+    }
+    return pose;
 }
 
 struct Key { f32 seconds; Body body; };
@@ -82,19 +111,15 @@ struct Key { f32 seconds; Body body; };
 // blow or a shot happens.
 ModelSequence MakeTransitions(u32 id, const std::vector<Key>& keys, f32 hitSeconds = 0) {
     ModelSequence sequence{id, keys.back().seconds};
-    for (u32 step = 0, key = 0; step <= STEP_COUNT; ++step) {
+    size_t next = 1;                              // the key that the character moves to
+    for (u32 step = 0; step <= STEP_COUNT; ++step) {
         const f32 time = sequence.seconds * f32(step) / STEP_COUNT;
-        while (key + 2 < keys.size() && time > keys[key + 1].seconds)
-            ++key;
-        const f32 t = (time - keys[key].seconds) / (keys[key + 1].seconds - keys[key].seconds),
-                  weight = t * t * (3 - 2 * t);
-        Pose pose = MakePose(keys[key].body);
-        const Pose nextPose = MakePose(keys[key + 1].body);
-        for (u32 bone = 0; bone < BONES; ++bone) {
-            pose[bone].offset += (nextPose[bone].offset - pose[bone].offset) * weight;
-            pose[bone].rotation += (nextPose[bone].rotation - pose[bone].rotation) * weight;
-        }
-        sequence.poses.push_back(pose);
+        while (next + 1 < keys.size() && time > keys[next].seconds)
+            ++next;
+        const Key &from = keys[next - 1], &to = keys[next];
+        const f32 progress = (time - from.seconds) / (to.seconds - from.seconds);
+        const f32 weight = progress * progress * (3 - 2 * progress);       // starts and stops gently
+        sequence.poses.push_back(MixPoses(MakePose(from.body), MakePose(to.body), weight));
     }
     if (hitSeconds)
         sequence.events = {{SEQ_HIT, hitSeconds}};
@@ -109,6 +134,100 @@ enum BaseSequence : u32 {
 };
 constexpr u32 MakeSequenceId(u32 id, char stanceLetter = 'u') { return SeqAppendLetter(id, stanceLetter); }
 
+// Postures. The numbers of a limb are the angles forward, of the elbow or knee, and outward.
+
+constexpr Body STANDING = {};
+constexpr Body ON_GUARD = {
+    .offset = {0, 0, 2},
+    .lean = 0.1f,
+    .stoop = 0.05f,
+    .nod = -0.1f,
+    .arms = {{0.5f, 1.2f, 0.2f}, {0.2f, 0.7f, 0.25f}},
+    .legs = {{0.55f, 0.55f, 0.08f}, {-0.05f, 0.4f, 0.1f}},
+};
+
+// Returns a posture with the legs on guard. The head stays upright.
+constexpr Body MakeArmed(f32 stoop, f32 twist, const Limb& firstArm, const Limb& secondArm) {
+    Body body = ON_GUARD;
+    body.stoop = stoop;
+    body.twist = twist;
+    body.nod = -stoop;
+    body.arms[0] = firstArm;
+    body.arms[1] = secondArm;
+    return body;
+}
+constexpr Body RAISING_WEAPON = MakeArmed(-0.2f, -0.4f, {0.7f, 0.9f, 0.3f}, {2.3f, 0.6f, 0.4f});
+constexpr Body STRIKING = MakeArmed(0.3f, 0.45f, {-0.2f, 1, 0.3f}, {0.3f, 0.05f, -0.1f});
+constexpr Body DRAWING_BOW = MakeArmed(0, -0.5f, {1.5f, 0.05f, 0.3f}, {0.9f, 1.9f, 0.5f});
+constexpr Body RELEASING_ARROW = MakeArmed(0, -0.5f, {1.5f, 0.05f, 0.3f}, {0.4f, 1.7f, 0.9f});
+constexpr Body GATHERING_MAGIC = MakeArmed(0, 0, {0.7f, 1.5f, 0.1f}, {0.7f, 1.5f, 0.1f});
+constexpr Body CASTING = MakeArmed(-0.15f, 0, {2, 0.2f, 0.4f}, {2, 0.2f, 0.4f});
+constexpr Body FLINCHING = MakeArmed(-0.45f, 0.2f, {0.3f, 1, 0.6f}, {0.3f, 1, 0.6f});
+
+constexpr Body CROUCHING = {
+    .offset = {0, -6, 17},
+    .lean = 0.6f,
+    .stoop = 0.5f,
+    .nod = -0.3f,
+    .arms = {{0.6f, 0.6f, 0.2f}, {1.2f, 0.1f, 0.1f}},
+    .legs = {{1.9f, 1.9f, 0.1f}, {1.3f, 2, 0.1f}},
+};
+constexpr Body SITTING = {
+    .offset = {0, -6, 34},
+    .lean = -0.15f,
+    .stoop = 0.35f,
+    .arms = {{0.7f, 0.5f, 0.1f}, {0.7f, 0.5f, 0.1f}},
+    .legs = {{2, 1.5f, 0.15f}, {2, 1.5f, 0.15f}},
+};
+constexpr Body LYING = {
+    .offset = {0, -14, 35},
+    .lean = -1.55f,
+    .arms = {{0, 0.1f, 0.7f}, {0, 0.2f, 1}},
+    .legs = {{0.3f, 0.6f, 0.15f}, {0, 0, 0.2f}},
+};
+constexpr Body CHEERING = {
+    .lean = -0.1f,
+    .stoop = -0.15f,
+    .nod = 0.2f,
+    .arms = {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}},
+};
+
+ModelSequence MakeDance(u32 id) {
+    return MakeCycle(id, 1.6f, [](f32 angle) {
+        const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
+        const auto getLeg = [](f32 lift) { return Limb{0.4f * lift, 0.8f * lift, 0.1f}; };
+        return Body{
+            .offset = {3 * side, 0, -2.5f * hop},
+            .stoop = 0.1f * hop,
+            .twist = 0.5f * side,
+            .nod = -0.1f * hop,
+            .arms = {{1.2f + 0.8f * side, 1.2f, 0.5f}, {1.2f - 0.8f * side, 1.2f, 0.5f}},
+            .legs = {getLeg(std::max(side, 0.f)), getLeg(std::max(-side, 0.f))},
+        };
+    });
+}
+
+void AddEmotes(std::vector<ModelSequence>& sequences) {
+    struct Rest { u32 sitDown, standUp; };
+    for (const Rest& rest : {Rest{0x300025FB, 0x370D243F}, Rest{0x31B7057B, 0x372F7CCE}}) {
+        sequences.push_back(
+            MakeTransitions(MakeSequenceId(rest.sitDown), {{0, STANDING}, {0.5f, CROUCHING}, {1, SITTING}}));
+        sequences.push_back(
+            MakeTransitions(MakeSequenceId(rest.standUp), {{0, SITTING}, {0.4f, CROUCHING}, {0.8f, STANDING}}));
+    }
+    constexpr u32 generalDance = 0x31939CBB, professionDance = 0x43394F1D;
+    sequences.push_back(MakeDance(generalDance));
+    sequences.push_back(MakeDance(professionDance));
+
+    // The emotes of the professions, with raised arms. Characters with a weapon play the same sequences when they cast
+    // a spell.
+    constexpr u32 professionEmotes[] = {0x3730E023, 0x3730E013, 0x51A96BA6, 0x4EF90442, 0x352AB742, 0x4FA342D5,
+                                        0x51A96BB6, 0x3730E015, 0xD18C4B3A, 0xD18C4B39, 0xD559E6F2};
+    for (u32 id : professionEmotes)
+        sequences.push_back(MakeTransitions(
+            id, {{0, GATHERING_MAGIC}, {0.3f, CHEERING}, {0.6f, CHEERING}, {1, ON_GUARD}}, 0.3f));
+}
+
 }  // namespace
 
 bool CharacterIsBasic(u32 sequence) {
@@ -118,70 +237,34 @@ bool CharacterIsBasic(u32 sequence) {
 }
 
 std::vector<ModelSequence> CharacterMakeSequences() {
-    const Body standing;
-    const Body onGuard = {{0, 0, 2}, 0.1f, 0.05f, 0, -0.1f, {{0.5f, 1.2f, 0.2f}, {0.2f, 0.7f, 0.25f}},
-                        {{0.55f, 0.55f, 0.08f}, {-0.05f, 0.4f, 0.1f}}};
-    const auto makeArmed = [&](f32 stoop, f32 twist, Limb firstArm, Limb secondArm) {
-        return Body{onGuard.offset, onGuard.lean, stoop, twist, -stoop, {firstArm, secondArm},
-                    {onGuard.legs[0], onGuard.legs[1]}};
-    };
-    const Body raising = makeArmed(-0.2f, -0.4f, {0.7f, 0.9f, 0.3f}, {2.3f, 0.6f, 0.4f});
-    const Body striking = makeArmed(0.3f, 0.45f, {-0.2f, 1, 0.3f}, {0.3f, 0.05f, -0.1f});
-    const Body drawing = makeArmed(0, -0.5f, {1.5f, 0.05f, 0.3f}, {0.9f, 1.9f, 0.5f});
-    const Body releasing = makeArmed(0, -0.5f, {1.5f, 0.05f, 0.3f}, {0.4f, 1.7f, 0.9f});
-    const Body gathering = makeArmed(0, 0, {0.7f, 1.5f, 0.1f}, {0.7f, 1.5f, 0.1f});
-    const Body casting = makeArmed(-0.15f, 0, {2, 0.2f, 0.4f}, {2, 0.2f, 0.4f});
-    const Body flinching = makeArmed(-0.45f, 0.2f, {0.3f, 1, 0.6f}, {0.3f, 1, 0.6f});
-    const Body crouching = {{0, -6, 17}, 0.6f, 0.5f, 0, -0.3f, {{0.6f, 0.6f, 0.2f}, {1.2f, 0.1f, 0.1f}},
-                            {{1.9f, 1.9f, 0.1f}, {1.3f, 2, 0.1f}}};
-    const Body sitting = {{0, -6, 34}, -0.15f, 0.35f, 0, 0, {{0.7f, 0.5f, 0.1f}, {0.7f, 0.5f, 0.1f}},
-                          {{2, 1.5f, 0.15f}, {2, 1.5f, 0.15f}}};
-    const Body lying = {
-        {0, -14, 35}, -1.55f, 0, 0, 0, {{0, 0.1f, 0.7f}, {0, 0.2f, 1}}, {{0.3f, 0.6f, 0.15f}, {0, 0, 0.2f}}};
-
+    constexpr char bowLetter = 'b';
     std::vector<ModelSequence> sequences = {
-        MakeBreathing(0, 3, standing),        // the first sequence plays in place of missing ones
-        MakeBreathing(MakeSequenceId(STAND), 3, standing),
-        MakeBreathing(MakeSequenceId(GUARD), 1.5f, onGuard),
-        MakeBreathing(MakeSequenceId(SIT), 4, sitting),
-        MakeBreathing(MakeSequenceId(GATHER_MAGIC), 0.6f, gathering),
+        MakeBreathing(0, 3, STANDING),            // the first sequence plays in place of missing ones
+        MakeBreathing(MakeSequenceId(STAND), 3, STANDING),
+        MakeBreathing(MakeSequenceId(GUARD), 1.5f, ON_GUARD),
+        MakeBreathing(MakeSequenceId(SIT), 4, SITTING),
+        MakeBreathing(MakeSequenceId(GATHER_MAGIC), 0.6f, GATHERING_MAGIC),
         MakeGait(MakeSequenceId(RUN), 0.7f, 1),
         MakeGait(MakeSequenceId(WALK), 1, 0.5f),
         MakeGait(MakeSequenceId(WALK_BACKWARDS), 0.8f, -0.55f),
-        MakeTransitions(MakeSequenceId(ATTACK), {{0, onGuard}, {0.3f, raising}, {0.5f, striking}, {0.9f, onGuard}},
-                        0.45f),
-        MakeTransitions(MakeSequenceId(ATTACK, 'b'),
-                        {{0, onGuard}, {0.4f, drawing}, {0.7f, drawing}, {0.8f, releasing}, {1.2f, onGuard}}, 0.72f),
-        MakeTransitions(MakeSequenceId(CAST), {{0, gathering}, {0.3f, casting}, {0.5f, casting}, {0.9f, onGuard}},
-                        0.3f),
-        MakeTransitions(MakeSequenceId(FLINCH), {{0, flinching}, {0.4f, onGuard}}),
-        MakeTransitions(MakeSequenceId(PICK_UP), {{0, standing}, {0.4f, crouching}, {0.9f, standing}}, 0.4f),
-        MakeTransitions(MakeSequenceId(FALL_DOWN), {{0, flinching}, {0.5f, lying}}),
-        MakeTransitions(MakeSequenceId(GET_UP), {{0, lying}, {0.4f, sitting}, {0.7f, crouching}, {1, standing}}),
-        MakeTransitions(MakeSequenceId(DIE), {{0, onGuard}, {0.25f, flinching}, {0.7f, sitting}, {1.1f, lying}}),
+        MakeTransitions(MakeSequenceId(ATTACK),
+                        {{0, ON_GUARD}, {0.3f, RAISING_WEAPON}, {0.5f, STRIKING}, {0.9f, ON_GUARD}}, 0.45f),
+        MakeTransitions(MakeSequenceId(ATTACK, bowLetter),
+                        {{0, ON_GUARD},
+                         {0.4f, DRAWING_BOW},
+                         {0.7f, DRAWING_BOW},
+                         {0.8f, RELEASING_ARROW},
+                         {1.2f, ON_GUARD}},
+                        0.72f),
+        MakeTransitions(MakeSequenceId(CAST),
+                        {{0, GATHERING_MAGIC}, {0.3f, CASTING}, {0.5f, CASTING}, {0.9f, ON_GUARD}}, 0.3f),
+        MakeTransitions(MakeSequenceId(FLINCH), {{0, FLINCHING}, {0.4f, ON_GUARD}}),
+        MakeTransitions(MakeSequenceId(PICK_UP), {{0, STANDING}, {0.4f, CROUCHING}, {0.9f, STANDING}}, 0.4f),
+        MakeTransitions(MakeSequenceId(FALL_DOWN), {{0, FLINCHING}, {0.5f, LYING}}),
+        MakeTransitions(MakeSequenceId(GET_UP), {{0, LYING}, {0.4f, SITTING}, {0.7f, CROUCHING}, {1, STANDING}}),
+        MakeTransitions(MakeSequenceId(DIE), {{0, ON_GUARD}, {0.25f, FLINCHING}, {0.7f, SITTING}, {1.1f, LYING}}),
     };
-    // Sit down, and stand up again
-    for (const auto& [sitDown, standUp] : {std::pair(0x300025FB, 0x370D243F), {0x31B7057B, 0x372F7CCE}}) {
-        sequences.push_back(MakeTransitions(MakeSequenceId(sitDown), {{0, standing}, {0.5f, crouching}, {1, sitting}}));
-        sequences.push_back(
-            MakeTransitions(MakeSequenceId(standUp), {{0, sitting}, {0.4f, crouching}, {0.8f, standing}}));
-    }
-    // A dance: the general one, and the one that professions have of their own
-    for (u32 id : {0x31939CBBu, 0x43394F1Du})
-        sequences.push_back(MakeCycle(id, 1.6f, [&](f32 angle) {
-            const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
-            return Body{{3 * side, 0, -2.5f * hop}, 0, 0.1f * hop, 0.5f * side, -0.1f * hop,
-                        {{1.2f + 0.8f * side, 1.2f, 0.5f}, {1.2f - 0.8f * side, 1.2f, 0.5f}},
-                        {{0.4f * std::max(side, 0.f), 0.8f * std::max(side, 0.f), 0.1f},
-                         {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
-        }));
-    // The emotes of the professions, with raised arms. Characters with a weapon play the same sequences when they cast
-    // a spell.
-    const Body cheering = {{}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
-    for (u32 id : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,
-                   0x3730E015u, 0xD18C4B3Au, 0xD18C4B39u, 0xD559E6F2u})
-        sequences.push_back(
-            MakeTransitions(id, {{0, gathering}, {0.3f, cheering}, {0.6f, cheering}, {1, onGuard}}, 0.3f));
+    AddEmotes(sequences);
     std::ranges::sort(sequences, {}, &ModelSequence::id);
     return sequences;
 }
