@@ -46,16 +46,22 @@ std::vector<u8> ReadFolder(const std::string& folder) {
     return bytes;
 }
 
-// The finger points at (8, 0), the hot spot.
+constexpr ArtColor CURSOR_OUTLINE = ArtRgb(0x201810);
+constexpr u32 CURSOR_COLOR = 0xE8D3A6;
+
+// Draws a hand whose finger points at (8, 0), the hot spot.
 ArtFile DrawHand() {
     ArtCanvas canvas(32, 32);
-    for (const auto& [color, border] : {std::pair{0x201810u, 2.f}, {0xE8D3A6u, 0.f}}) {
-        canvas.Line(ArtRgb(color), {8, 3}, {9, 16}, 3.4f + border);
-        canvas.Line(ArtRgb(color), {12, 15}, {18, 17}, 8 + border);
-        canvas.Line(ArtRgb(color), {4, 14}, {10, 20}, 3.4f + border);
-    }
+    const auto draw = [&](const ArtColor& color, f32 border) {
+        canvas.Line(color, {8, 3}, {9, 16}, 3.4f + border);    // the finger
+        canvas.Line(color, {12, 15}, {18, 17}, 8 + border);    // the palm
+        canvas.Line(color, {4, 14}, {10, 20}, 3.4f + border);  // the thumb
+    };
+    draw(CURSOR_OUTLINE, 2);
+    draw(ArtRgb(CURSOR_COLOR), 0);
     return canvas.ToTga();
 }
+
 // Draws a double arrow around the middle of the image.
 ArtFile DrawSizeCursor(ArtPoint direction) {
     ArtCanvas canvas(32, 32);
@@ -63,34 +69,44 @@ ArtFile DrawSizeCursor(ArtPoint direction) {
         return ArtPoint{16 + along * direction.x - sideways * direction.y,
                         16 + along * direction.y + sideways * direction.x};
     };
-    for (const auto& [color, border] : {std::pair{0x201810u, 1.5f}, {0xE8D3A6u, 0.f}}) {
-        canvas.Line(ArtRgb(color), point(-7, 0), point(7, 0), 2.5f + 2 * border);
+    const auto draw = [&](const ArtColor& color, f32 border) {
+        canvas.Line(color, point(-7, 0), point(7, 0), 2.5f + 2 * border);
+        const f32 tip = 13 + border, base = 6 - border, halfWidth = 5 + border;
         for (f32 side : {-1.f, 1.f})
-            canvas.Polygon(ArtRgb(color),
-                           {point(side * (13 + border), 0), point(side * (6 - border), side * (5 + border)),
-                            point(side * (6 - border), -side * (5 + border))});
-    }
+            canvas.Polygon(color, {point(side * tip, 0), point(side * base, side * halfWidth),
+                                   point(side * base, -side * halfWidth)});
+    };
+    draw(CURSOR_OUTLINE, 1.5f);
+    draw(ArtRgb(CURSOR_COLOR), 0);
     return canvas.ToTga();
 }
 
-void AddArt(std::vector<ContentFile>& files) {
-    using enum ArtIcon;
-    constexpr u32 cursorColor = 0xE8D3A6;
+// The next functions add the images of the controls. The cells of their sheets are given as an icon and, for those that
+// are highlighted, LIT.
+constexpr bool LIT = true;
+using enum ArtIcon;
+
+void AddWindowIcons(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
-    files.push_back({{UI_FILE_MESSAGE_ICONS}, ArtDrawSheet(256, 64, 64, {{Info}, {Question}, {Warning, true}})});
-    files.push_back({{UI_FILE_QUESTION_ICONS},
-                     ArtDrawSheet(256, 64, 64, {{Info, true}, {Question, true}, {Warning}})});
+    files.push_back({{UI_FILE_MESSAGE_ICONS}, ArtDrawSheet(256, 64, 64, {{Info}, {Question}, {Warning, LIT}})});
+    files.push_back({{UI_FILE_QUESTION_ICONS}, ArtDrawSheet(256, 64, 64, {{Info, LIT}, {Question, LIT}, {Warning}})});
     files.push_back({{UI_FILE_CAPTION_BUTTONS},
                      ArtDrawSheet(128, 32, 21,
-                                  {{Cross}, {Cross, true}, {Restore}, {Restore, true}, {Minimise}, {Minimise, true}})});
-    files.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{Close}, {Close, true}, {Close, true}})});
-    // The arrow, a hand for links in the news, and the cursors for sizes: horizontal, vertical, both diagonals
-    files.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(32, cursorColor)});
+                                  {{Cross}, {Cross, LIT}, {Restore}, {Restore, LIT}, {Minimise}, {Minimise, LIT}})});
+    files.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{Close}, {Close, LIT}, {Close, LIT}})});
+}
+
+// Adds the arrow, a hand for links in the news, and the cursors for changing sizes.
+void AddCursors(std::vector<ContentFile>& files) {
+    files.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(32, CURSOR_COLOR)});
     files.push_back({{UI_FILE_CURSOR_1}, DrawHand()});
-    for (u32 i = 0; i < 4; ++i) {
-        constexpr ArtPoint directions[] = {{1, 0}, {0, 1}, {0.7f, 0.7f}, {0.7f, -0.7f}};
-        files.push_back({{UI_FILE_CURSOR_2 + i}, DrawSizeCursor(directions[i])});
-    }
+    files.push_back({{UI_FILE_CURSOR_2}, DrawSizeCursor({1, 0})});
+    files.push_back({{UI_FILE_CURSOR_3}, DrawSizeCursor({0, 1})});
+    files.push_back({{UI_FILE_CURSOR_4}, DrawSizeCursor({0.7f, 0.7f})});
+    files.push_back({{UI_FILE_CURSOR_5}, DrawSizeCursor({0.7f, -0.7f})});
+}
+
+void AddPanels(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_ICON}, ArtDrawSheet(16, 16, 16, {{Dot}})});
     files.push_back({{UI_FILE_PANEL, UI_FILE_DIALOG_PLAIN, UI_FILE_DIALOG, UI_FILE_DIALOG_SIZE_XY,
                       UI_FILE_DIALOG_SIZE_X, UI_FILE_DIALOG_SIZE_Y, UI_FILE_NEWS_PANEL},
@@ -101,7 +117,10 @@ void AddArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_BOTH}, ArtDrawBox(32, 32, ArtBox::Mark)});
     files.push_back({{UI_FILE_HIGHLIGHT_HOVER}, ArtDrawBox(32, 32, ArtBox::Hover)});
     files.push_back({{UI_FILE_GLOW}, ArtDrawBox(32, 32, ArtBox::Glow)});
+}
 
+// Adds the boxes that controls are drawn with.
+void AddControlBoxes(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_DEFAULT}, ArtDrawButton(ArtBox::Raised)});
     files.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN}, ArtDrawButton(ArtBox::Pressed)});
     files.push_back({{UI_FILE_BUTTON_DISABLED}, ArtDrawButton(ArtBox::Panel)});
@@ -110,7 +129,7 @@ void AddArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_TAB}, ArtDrawBox(32, 32, ArtBox::Panel, None, 9)});
     files.push_back({{UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1,
                       UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4, UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB_AREA},
-                   ArtDrawBox(32, 32, ArtBox::Panel)});
+                     ArtDrawBox(32, 32, ArtBox::Panel)});
     files.push_back({{UI_FILE_BUTTON_SLIM, UI_FILE_HINT_2}, ArtDrawBox(32, 32, ArtBox::Raised)});
     files.push_back({{UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_HINT_3}, ArtDrawBox(32, 32, ArtBox::Pressed)});
     files.push_back({{UI_FILE_WINDOW_FRAME_OVER}, ArtDrawBox(32, 32, ArtBox::Highlight)});
@@ -121,33 +140,99 @@ void AddArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_DROP_LIST_DISABLED}, ArtDrawBox(128, 32, ArtBox::Panel, Down)});
     files.push_back({{UI_FILE_SCROLL_TRACK}, ArtDrawBox(16, 16, ArtBox::Panel)});
     files.push_back({{UI_FILE_SCROLL_THUMB}, ArtDrawBox(16, 16, ArtBox::Pressed)});
+}
 
-    files.push_back({{UI_FILE_CHECK_MARKS}, ArtDrawSheet(128, 32, 21, {{Box}, {Box, true}, {TickedBox},
-                                                                      {TickedBox, true}, {TickedBox}, {Box}})});
+// Adds the marks and arrows on controls. Check and radio buttons have two cells each for off and for on, normal and
+// highlighted, and then those for on and off in a disabled button.
+void AddControlMarks(std::vector<ContentFile>& files) {
+    files.push_back({{UI_FILE_CHECK_MARKS},
+                     ArtDrawSheet(128, 32, 21,
+                                  {{Box}, {Box, LIT}, {TickedBox}, {TickedBox, LIT}, {TickedBox}, {Box}})});
     files.push_back({{UI_FILE_RADIO_MARKS},
-                     ArtDrawSheet(128, 32, 21, {{Circle}, {Circle, true}, {SelectedCircle},
-                                                {SelectedCircle, true}, {SelectedCircle}, {Circle}})});
-    files.push_back({{UI_FILE_EXPAND_ARROWS},
-                     ArtDrawSheet(32, 32, 16, {{Right}, {Right, true}, {Down}, {Down, true}})});
-    files.push_back({{UI_FILE_SMALL_BUTTON}, ArtDrawSheet(64, 32, 16, {{Dot}, {None}, {Dot, true}, {None}})});
-    files.push_back({{UI_FILE_SCROLL_ARROWS},
-                     ArtDrawSheet(64, 16, 16, {{Down}, {Up}, {Down, true}, {Up, true}})});
+                     ArtDrawSheet(128, 32, 21,
+                                  {{Circle}, {Circle, LIT}, {SelectedCircle}, {SelectedCircle, LIT}, {SelectedCircle},
+                                   {Circle}})});
+    files.push_back({{UI_FILE_EXPAND_ARROWS}, ArtDrawSheet(32, 32, 16, {{Right}, {Right, LIT}, {Down}, {Down, LIT}})});
+    files.push_back({{UI_FILE_SMALL_BUTTON}, ArtDrawSheet(64, 32, 16, {{Dot}, {None}, {Dot, LIT}, {None}})});
+    files.push_back({{UI_FILE_SCROLL_ARROWS}, ArtDrawSheet(64, 16, 16, {{Down}, {Up}, {Down, LIT}, {Up, LIT}})});
     files.push_back({{UI_FILE_SCROLL_ARROWS_SPINNER},
-                     ArtDrawSheet(64, 16, 16, {{Right}, {Left}, {Right, true}, {Left, true}})});
+                     ArtDrawSheet(64, 16, 16, {{Right}, {Left}, {Right, LIT}, {Left, LIT}})});
+}
 
-    // Health, poisoned, bleeding, energy, experience, a team's health, a rank, the second value, and others
-    constexpr u32 bars[] = {0xB03028, 0x5C9A34, 0xB0604C, 0x3A64B8, 0xC89A3C, 0xB03028,
-                            0x8A58B0, 0x8C8478, 0x4C9A92, 0xB03028, 0x8C8478};
-    for (u32 i = 0; i < std::size(bars); ++i)
-        files.push_back({{UI_FILE_BAR + i}, ArtDrawBar(16, 16, bars[i], 1, i == 7)});
-    for (u32 i = 0; i < 4; ++i)
-        files.push_back({{UI_FILE_WIDE_BAR + i}, ArtDrawBar(256, 16, bars[i + 3], 183)});
+void AddBars(std::vector<ContentFile>& files) {
+    constexpr u32 energy = 0x3A64B8, experience = 0xC89A3C, teamHealth = 0xB03028, rank = 0x8A58B0;
+    constexpr u32 bars[] = {
+        0xB03028,                                 // health
+        0x5C9A34,                                 // poisoned
+        0xB0604C,                                 // bleeding
+        energy, experience, teamHealth, rank,
+        0x8C8478,                                 // UI_FILE_BAR_SECOND
+        0x4C9A92, 0xB03028, 0x8C8478,             // others
+    };
+    for (u32 i = 0; i < std::size(bars); ++i) {
+        const u32 file = UI_FILE_BAR + i;
+        const bool isTranslucent = file == UI_FILE_BAR_SECOND;
+        files.push_back({{file}, ArtDrawBar(16, 16, bars[i], 1, isTranslucent)});
+    }
+    constexpr u32 wideBars[] = {energy, experience, teamHealth, rank}, filledColumns = 183;
+    for (u32 i = 0; i < std::size(wideBars); ++i)
+        files.push_back({{UI_FILE_WIDE_BAR + i}, ArtDrawBar(256, 16, wideBars[i], filledColumns)});
     files.push_back({{UI_FILE_BAR_BORDER}, ArtDrawBox(16, 16, ArtBox::Edge)});
     files.push_back({{UI_FILE_WIDE_BAR_BORDER}, ArtDrawBox(32, 32, ArtBox::Edge)});
     files.push_back(
         {{UI_FILE_BAR_LIT_0, UI_FILE_BAR_LIT_1, UI_FILE_BAR_LIT_BOTH}, ArtDrawBox(16, 16, ArtBox::Highlight)});
     files.push_back({{UI_FILE_WIDE_BAR_PULSE_0, UI_FILE_WIDE_BAR_PULSE_1}, ArtDrawBox(32, 32, ArtBox::Highlight)});
+}
+
+void AddArt(std::vector<ContentFile>& files) {
+    AddWindowIcons(files);
+    AddCursors(files);
+    AddPanels(files);
+    AddControlBoxes(files);
+    AddControlMarks(files);
+    AddBars(files);
     files.push_back({{UI_FILE_INPUT_MODES}, ArtDrawSheet(128, 128, 17, std::vector<ArtCell>(24, {Dot}))});
+}
+
+// Painting takes seconds, so all painters run at the same time. Their files stay in the same order, so that the same
+// content always results in the same archive.
+void AddPaintedFiles(std::vector<ContentFile>& files) {
+    constexpr void (*painters[])(std::vector<ContentFile>&) = {
+        ContentAddCharacters, ContentAddItemArt, ContentAddScenery, ContentAddAgentArt,
+        ContentAddObjects, ContentAddPregameArt, ContentAddStoreArt, ContentAddWorld,
+        ContentAddMapArt, ContentAddContinent, ContentAddBookArt, ContentAddMatchArt,
+        ContentAddControlArt, ContentAddSocialArt, ContentAddViewArt, ContentAddSkillArt};
+    std::vector<std::future<std::vector<ContentFile>>> results;
+    for (const auto painter : painters)
+        results.push_back(std::async(std::launch::async, [painter] {
+            std::vector<ContentFile> painted;
+            painter(painted);
+            return painted;
+        }));
+    for (auto& result : results)
+        std::ranges::move(result.get(), std::back_inserter(files));
+}
+
+// Adds the glyphs of the European characters in all sizes.
+void AddFonts(std::vector<ContentFile>& files, const std::string& fontFolder) {
+    for (u32 height = 0; height < std::size(ConstFontHeights); ++height)
+        for (u32 range = 0; range < ConstFontEuropeanRanges; ++range) {
+            const std::string name = std::to_string(ConstFontHeights[height]) + "-" + std::to_string(range);
+            files.push_back({{ConstFontGetFile(height, range)}, ReadFile(fontFolder + name + ".glyphs")});
+        }
+}
+
+// Adds the file that says how effects change the colours of models.
+void AddModelEffects(std::vector<ContentFile>& files) {
+    enum Effect : u32 { CHILLED = 3, TARGETED = 5, HIT = 8, TEAM_COLOR = 10 };
+    constexpr u32 hitWhileTargeted = HIT | TARGETED << 8;      // one byte for each effect
+    files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({
+        {.effect = CHILLED, .color = 0x102040},
+        {.effect = TARGETED, .color = 0x302818},
+        {.effect = HIT, .color = 0x200808},
+        {.effect = TEAM_COLOR, .color = 0x404040, .isTinted = true},
+        {.effect = hitWhileTargeted, .color = 0x503020},
+    })});
 }
 
 }  // namespace
@@ -164,36 +249,16 @@ std::vector<std::string> ContentListFolder(const std::string& folder) {
 }
 
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
+    const std::string fontFolder = dataFolder + "/Fonts/";
     std::vector<ContentFile> files;
-    // Painting takes seconds, so all painters run at the same time. The files stay in the same order, so that the same
-    // content always results in the same archive.
-    constexpr void (*painters[])(std::vector<ContentFile>&) = {
-        ContentAddCharacters, ContentAddItemArt, ContentAddScenery, ContentAddAgentArt,
-        ContentAddObjects, ContentAddPregameArt, ContentAddStoreArt, ContentAddWorld,
-        ContentAddMapArt, ContentAddContinent, ContentAddBookArt, ContentAddMatchArt,
-        ContentAddControlArt, ContentAddSocialArt, ContentAddViewArt, ContentAddSkillArt};
-    std::vector<std::future<std::vector<ContentFile>>> results;
-    for (const auto painter : painters)
-        results.push_back(std::async(std::launch::async, [painter] {
-            std::vector<ContentFile> painted;
-            painter(painted);
-            return painted;
-        }));
-    for (auto& result : results)
-        std::ranges::move(result.get(), std::back_inserter(files));
+    AddPaintedFiles(files);
     files.push_back({{UI_FILE_FORMS}, ReadFolder(dataFolder + "/Forms")});
-    for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
-        const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";
-        for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
-            files.push_back({{ConstFontGetFile(height, range)}, ReadFile(name + std::to_string(range) + ".glyphs")});
-    }
-    // The effects are: chilled, targeted, hit, in the colour of a team, and hit while targeted.
-    files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808},
-                                                            {10, 0x404040, true}, {0x508, 0x503020}})});
+    AddFonts(files, fontFolder);
+    AddModelEffects(files);
     ContentAddTexts(files, dataFolder);
     AddArt(files);
     ContentAddSounds(files, dataFolder + "/Sounds");
-    const std::vector<u8> capitals = ReadFile(dataFolder + "/Fonts/52-0.glyphs");
+    const std::vector<u8> capitals = ReadFile(fontFolder + "52-0.glyphs");
     files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
     files.push_back({{NEWS}, ReadFile(dataFolder + "/News.ini")});
     files.push_back({{LICENCE}, ReadFile(dataFolder + "/Licence.txt")});

@@ -62,8 +62,24 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
     return true;
 }
 
+// Returns the stream's bytes. They are empty if it doesn't exist.
+static std::vector<u8> ReadStream(HArchive archive, u32 id, u8 stream) {
+    const HandlePtr<HFile> file(FileOpenInArchive(archive, id, stream, ExeFileLoad));
+    if (!file)
+        return {};
+    u32 size;
+    auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
+    std::vector<u8> bytes(data, data + size);
+    FileFreeLoaded(file.get(), data);
+    return bytes;
+}
+
 std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
     constexpr u32 firstVersion = 0x0200'0000;
+    std::vector<u32> models;
+    for (u32 model = FIR; model < MODELS_END; ++model)
+        models.push_back(model);
+
     std::vector<ServerFile> files;
     const HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileShared));
     if (!archive)
@@ -71,33 +87,26 @@ std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(FileGetBacking(archive.get()), streams);
     for (const ArchiveStreamInfo& stream : streams) {
-        if (stream.stream || stream.largestId < firstVersion)
+        // The files that clients can fetch can also be found by their version, which is above all other numbers.
+        const u32 id = stream.smallestId, version = stream.largestId;
+        if (stream.stream != 0 || version < firstVersion)
             continue;
-        const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), stream.smallestId, 0, ExeFileLoad));
-        u32 size;
-        auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
-        if (size)
-            files.push_back({stream.smallestId, stream.largestId, {data, data + size}});
-        // Servers need the props' outlines to know where characters can walk.
-        if (size && std::ranges::find(MAPS, stream.smallestId) != std::end(MAPS))
-            for (u32 model = FIR; model < MODELS_END; ++model)
-                files.back().dependencies.push_back(model);
-        FileFreeLoaded(file.get(), data);
+        std::vector<u8> bytes = ReadStream(archive.get(), id, 0);
+        if (bytes.empty())
+            continue;
+        files.push_back({id, version, std::move(bytes)});
+        const bool isMap = std::ranges::find(MAPS, id) != std::end(MAPS);
+        if (isMap)
+            files.back().dependencies = models;   // servers need their outlines to know where characters can walk
     }
     return files;
 }
 
 static std::vector<u8> ReadFile(const char16_t* path, u32 id, u8 stream) {
-    std::vector<u8> bytes;
     const HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileShared));
-    const HandlePtr<HFile> file(archive ? FileOpenInArchive(archive.get(), id, stream, ExeFileLoad) : nullptr);
-    if (!file)
-        return bytes;
-    u32 size;
-    auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
-    bytes.assign(data, data + size);
-    FileFreeLoaded(file.get(), data);
-    return bytes;
+    if (!archive)
+        return {};
+    return ReadStream(archive.get(), id, stream);
 }
 
 std::vector<u8> ContentReadNews(const char16_t* path) {

@@ -31,18 +31,47 @@ u32 FindLanguage(std::string_view name) {
 std::u16string ReadText(std::string_view line) {
     std::string text;
     for (size_t i = 0; i < line.size(); ++i) {
-        const char next = line[i] == '\\' && i + 1 < line.size() ? line[i + 1] : 0;
-        if (next == 0)
+        const bool isEscape = line[i] == '\\' && i + 1 < line.size();
+        if (!isEscape) {
             text += line[i];
-        else if (next == 'n' || next == 's')
-            text += next == 'n' ? '\n' : ' ';
-        else
-            text += {'\\', next};
-        i += next != 0;
+            continue;
+        }
+        ++i;
+        switch (line[i]) {
+        case 'n': text += '\n'; break;
+        case 's': text += ' '; break;
+        default: text += {'\\', line[i]}; break;
+        }
     }
     return StrFromUtf8(text.c_str());
 }
 
+// A line of a text file: "NUMBER = TEXT", or "FIRST-LAST = TEXT" if several numbers have the same text.
+struct TextLine {
+    u32 first, last;
+    std::string_view text;
+};
+TextLine ParseLine(const std::string& path, const std::string& line) {
+    constexpr u32 end = ConstTextFileCount * ConstTextStringsPerFile;
+    const char* const lineEnd = line.data() + line.size();
+    u32 first = 0;
+    std::from_chars_result number = std::from_chars(line.data(), lineEnd, first);
+    u32 last = first;
+    const bool isRange = number.ec == std::errc() && number.ptr != lineEnd && *number.ptr == '-';
+    if (isRange)
+        number = std::from_chars(number.ptr + 1, lineEnd, last);
+    std::string_view text(number.ptr, lineEnd);
+    if (number.ec != std::errc() || last < first || !text.starts_with(" ="))
+        throw std::runtime_error(path + ": not a text: " + line);
+    if (last >= end)
+        throw std::runtime_error(path + ": the numbers end at " + std::to_string(end - 1) + ": " + line);
+    text.remove_prefix(2);
+    if (!text.empty())                            // an empty text may have no space behind the equals sign
+        text.remove_prefix(1);
+    return {first, last, text};
+}
+
+// Reads a file with texts. Each language begins with its name in brackets. Comments begin with a semicolon.
 void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& languages) {
     std::ifstream file(path);
     if (!file)
@@ -55,21 +84,11 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
             language = FindLanguage(std::string_view(line).substr(1, line.size() - 2));
             continue;
         }
-        const char* const lineEnd = line.data() + line.size();
-        u32 first = 0;
-        std::from_chars_result number = std::from_chars(line.data(), lineEnd, first);
-        u32 last = first;
-        if (number.ec == std::errc() && number.ptr != lineEnd && *number.ptr == '-')
-            number = std::from_chars(number.ptr + 1, lineEnd, last);
-        const std::string_view textPart(number.ptr, lineEnd);
-        constexpr u32 end = ConstTextFileCount * ConstTextStringsPerFile;
-        if (number.ec != std::errc() || last < first || !textPart.starts_with(" ="))
-            throw std::runtime_error(path + ": not a text: " + line);
-        if (last >= end)
-            throw std::runtime_error(path + ": the numbers end at " + std::to_string(end - 1) + ": " + line);
-        const std::u16string text = ReadText(textPart.substr(std::min<size_t>(3, textPart.size())));
-        for (u32 id = first; id <= last; ++id) {
-            if (!languages[language].emplace(id, text).second)
+        const TextLine parsed = ParseLine(path, line);
+        const std::u16string text = ReadText(parsed.text);
+        for (u32 id = parsed.first; id <= parsed.last; ++id) {
+            const bool isNew = languages[language].emplace(id, text).second;
+            if (!isNew)
                 throw std::runtime_error(path + ": another text has the number " + std::to_string(id) + ": " + line);
         }
     }
@@ -99,6 +118,12 @@ std::vector<u8> MakeFile(const Texts& texts, const Texts& english, u32 firstId) 
     return file;
 }
 
+// Returns true if the file that begins with `firstId` has any of the texts.
+bool HasTexts(const Texts& texts, u32 firstId) {
+    const auto text = texts.lower_bound(firstId);
+    return text != texts.end() && text->first < firstId + ConstTextStringsPerFile;
+}
+
 }  // namespace
 
 void ContentAddTexts(std::vector<ContentFile>& files, const std::string& dataFolder) {
@@ -109,19 +134,17 @@ void ContentAddTexts(std::vector<ContentFile>& files, const std::string& dataFol
     for (u32 fileNumber = 0; fileNumber < ConstTextFileCount; ++fileNumber) {
         const u32 firstId = fileNumber * ConstTextStringsPerFile;
         // Languages that have no text in a file share the English file.
-        ContentFile shared{{}, MakeFile(english, english, firstId)};
+        ContentFile englishFile{{}, MakeFile(english, english, firstId)};
         for (u32 language = 0; language < TextLanguages; ++language) {
             const auto names = ConstTextGetLanguageFiles(language);
             if (names.empty())
                 continue;
             const u32 fileId = FileNameToId(names[fileNumber]);
-            const auto firstText = languages[language].lower_bound(firstId);
-            if (language == TextEnglish || firstText == languages[language].end() ||
-                firstText->first >= firstId + ConstTextStringsPerFile)
-                shared.ids.push_back(fileId);
-            else
+            if (language != TextEnglish && HasTexts(languages[language], firstId))
                 files.push_back({{fileId}, MakeFile(languages[language], english, firstId)});
+            else
+                englishFile.ids.push_back(fileId);
         }
-        files.push_back(std::move(shared));
+        files.push_back(std::move(englishFile));
     }
 }
