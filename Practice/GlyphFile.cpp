@@ -39,41 +39,50 @@ private:
     bool m_half = false;
 };
 
+// Returns the index of the level that is nearest to a coverage value.
+u32 FindNearestLevel(u8 value) {
+    u32 nearest = 0;
+    for (u32 i = 1; i < 16; ++i)
+        if (std::abs(FNT_LEVELS[i] - value) < std::abs(FNT_LEVELS[nearest] - value))
+            nearest = i;
+    return nearest;
+}
+
+// Writes the levels of the pixels. Empty and full levels are stored with the number of pixels in a row that have them,
+// all others pixel by pixel.
+void PutPixels(NibbleWriter& writer, const u8* pixel, const u8* end) {
+    while (pixel != end) {
+        const u32 level = FindNearestLevel(*pixel);
+        ++pixel;
+        writer.Put(level);
+        if (level != 0 && level != LEVEL_FULL)
+            continue;
+        u32 length = 1;
+        while (pixel != end && FindNearestLevel(*pixel) == level) {
+            ++pixel;
+            ++length;
+        }
+        writer.PutLength(length);
+    }
+}
+
 }  // namespace
 
 void GlyphWrite(std::vector<u8>& out, const u8* pixels, u32 width, u32 height) {
-    auto isEmpty = [&](u32 row) {
+    const auto isEmpty = [&](u32 row) {
         return std::all_of(pixels + row * width, pixels + (row + 1) * width, [](u8 value) { return value == 0; });
     };
-    u32 top = 0;
-    while (top + 1 < height && isEmpty(top))
+    // Leave out empty rows, but keep at least one row.
+    u32 top = 0, bottom = height;
+    while (top + 1 < bottom && isEmpty(top))
         ++top;
-    while (height > top + 1 && isEmpty(height - 1))
-        --height;
+    while (bottom > top + 1 && isEmpty(bottom - 1))
+        --bottom;
 
     NibbleWriter writer(out);
     writer.PutSmall(top);
     writer.PutSmall(width - 1);
-    writer.PutSmall(height - top - 1);
+    writer.PutSmall(bottom - top - 1);
     writer.Put(FORMAT_SIXTEEN_LEVELS);
-    auto findLevel = [](u8 value) {
-        u32 nearest = 0;
-        for (u32 i = 1; i < 16; ++i) {
-            if (std::abs(FNT_LEVELS[i] - value) < std::abs(FNT_LEVELS[nearest] - value))
-                nearest = i;
-        }
-        return nearest;
-    };
-    const u8* pixel = pixels + top * width;
-    const u8* end = pixels + height * width;
-    // Empty and full levels are stored with the number of pixels, all others pixel by pixel.
-    while (pixel != end) {
-        u32 level = findLevel(*pixel++), length = 1;
-        writer.Put(level);
-        if (level != 0 && level != LEVEL_FULL)
-            continue;
-        for (; pixel != end && findLevel(*pixel) == level; ++pixel)
-            ++length;
-        writer.PutLength(length);
-    }
+    PutPixels(writer, pixels + top * width, pixels + bottom * width);
 }

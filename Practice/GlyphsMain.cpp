@@ -25,17 +25,26 @@ struct Glyphs {
     u32 maxWidth = 0;
 };
 
+using PixelRow = std::vector<u8>;
+
 // The image of a character, row by row. It includes what extends above the cell.
 struct CharacterImage {
     u32 width;
-    std::vector<std::vector<u8>> rows;
+    std::vector<PixelRow> rows;
 };
 
-bool HasInk(const std::vector<u8>& row) {
+bool HasInk(const PixelRow& row) {
     return std::ranges::any_of(row, [](u8 value) { return value > 0; });
 }
 
-// Removes rows from a letter that is too high: those that are most similar to the next row.
+u32 GetDifference(const PixelRow& a, const PixelRow& b) {
+    u32 difference = 0;
+    for (size_t x = 0; x < a.size(); ++x)
+        difference += u32(std::abs(a[x] - b[x]));
+    return difference;
+}
+
+// Removes rows from a letter that is too high: those that are most similar to the next row. The image keeps its height.
 void ReduceHeight(CharacterImage& letter, u32 count) {
     for (; count; --count) {
         const auto first = std::ranges::find_if(letter.rows, HasInk);
@@ -44,47 +53,65 @@ void ReduceHeight(CharacterImage& letter, u32 count) {
         u32 minDifference = ~0u;
         auto mostSimilar = first;
         for (auto row = first; row != letter.rows.end() - 1; ++row) {
-            u32 difference = 0;
-            for (u32 x = 0; x < letter.width; ++x)
-                difference += u32(std::abs((*row)[x] - (*(row + 1))[x]));
-            if (HasInk(*(row + 1)) && difference < minDifference)
-                minDifference = difference, mostSimilar = row;
+            const PixelRow& nextRow = *(row + 1);
+            const u32 difference = GetDifference(*row, nextRow);
+            if (HasInk(nextRow) && difference < minDifference) {
+                minDifference = difference;
+                mostSimilar = row;
+            }
         }
         letter.rows.erase(mostSimilar);
-        letter.rows.insert(letter.rows.begin(), std::vector<u8>(letter.width));
+        letter.rows.insert(letter.rows.begin(), PixelRow(letter.width));
     }
 }
 
-// Appends the stream of a character.
-void DrawCharacter(Glyphs& glyphs, HostFont* font, u32 cell, char16_t character) {
-    // Some letters are wider than their advance width, so leave a margin. Its empty columns are removed again.
-    constexpr u32 margin = 4, above = 8, firstLetterWithAccent = 0xC0;
-    const u32 width = HostFontWidth(font, &character, 1) + 2 * margin, height = above + cell;
-    std::vector<u8> pixels(size_t(width) * height * 4);
-    HostSurface surface{pixels.data(), width, height, width * 4, 4};
+// Draws a character at the bottom of an image. Some letters are wider than their advance width, so there is a margin on
+// both sides.
+CharacterImage DrawImage(HostFont* font, u32 height, char16_t character) {
+    constexpr u32 margin = 4, bytesPerPixel = 4;
+    const u32 width = HostFontWidth(font, &character, 1) + 2 * margin;
+    std::vector<u8> pixels(size_t(width) * height * bytesPerPixel);
+    HostSurface surface{pixels.data(), width, height, width * bytesPerPixel, bytesPerPixel};
     if (character <= LAST_DRAWN_CHARACTER)
         HostFontDraw(surface, font, s32(margin), s32(height - HostFontHeight(font)), nullptr, 0xFFFFFF, &character, 1);
-    CharacterImage letter = {width, std::vector(height, std::vector<u8>(width))};
-    for (u32 i = 0; i < width * height; ++i)
-        letter.rows[i / width][i % width] = pixels[i * 4];
-    const u32 top = u32(std::ranges::find_if(letter.rows, HasInk) - letter.rows.begin());
-    if (top < above && character >= firstLetterWithAccent)
-        ReduceHeight(letter, above - top);
-    letter.rows.erase(letter.rows.begin(), letter.rows.begin() + above);
+    CharacterImage image = {width, std::vector(height, PixelRow(width))};
+    for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x)
+            image.rows[y][x] = pixels[(y * width + x) * bytesPerPixel];    // all channels are the same
+    return image;
+}
 
+// Removes the empty columns at both sides. At least one column remains.
+void TrimColumns(CharacterImage& image) {
     const auto isEmpty = [&](u32 x) {
-        return std::ranges::none_of(letter.rows, [=](const std::vector<u8>& row) { return row[x]; });
+        return std::ranges::none_of(image.rows, [=](const PixelRow& row) { return row[x]; });
     };
-    u32 left = 0, right = width;
+    u32 left = 0, right = image.width;
     while (left + 1 < right && isEmpty(left))
         ++left;
     while (right > left + 1 && isEmpty(right - 1))
         --right;
+    for (PixelRow& row : image.rows)
+        row = PixelRow(row.begin() + left, row.begin() + right);
+    image.width = right - left;
+}
+
+// Appends the stream of a character.
+void DrawCharacter(Glyphs& glyphs, HostFont* font, u32 cell, char16_t character) {
+    constexpr u32 rowsAbove = 8, firstLetterWithAccent = 0xC0;
+    CharacterImage letter = DrawImage(font, rowsAbove + cell, character);
+    // Accents that extend above the cell would be cut off, so make the letter smaller.
+    const u32 top = u32(std::ranges::find_if(letter.rows, HasInk) - letter.rows.begin());
+    if (top < rowsAbove && character >= firstLetterWithAccent)
+        ReduceHeight(letter, rowsAbove - top);
+    letter.rows.erase(letter.rows.begin(), letter.rows.begin() + rowsAbove);
+    TrimColumns(letter);
+
     std::vector<u8> coverage;
-    for (const std::vector<u8>& row : letter.rows)
-        coverage.insert(coverage.end(), row.begin() + left, row.begin() + right);
-    GlyphWrite(glyphs.streams, coverage.data(), right - left, cell);
-    glyphs.maxWidth = std::max(glyphs.maxWidth, right - left);
+    for (const PixelRow& row : letter.rows)
+        coverage.insert(coverage.end(), row.begin(), row.end());
+    GlyphWrite(glyphs.streams, coverage.data(), letter.width, cell);
+    glyphs.maxWidth = std::max(glyphs.maxWidth, letter.width);
 }
 
 Glyphs DrawRange(HostFont* font, u32 cell, const FontRange& range) {
@@ -121,12 +148,14 @@ int main(int argc, char** argv) {
     HostFont* font = HostFontCreate(argv[1], s32(cell <= 16 ? cell + 1 : cell), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;
-    if (path.ends_with(".inc"))
+    if (path.ends_with(".inc")) {
         isWritten = WriteFile(path, DrawRange(font, cell, ranges[0]));
-    else
-        for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
-            isWritten &=
-                WriteFile(path + "-" + std::to_string(range) + ".glyphs", DrawRange(font, cell, ranges[range]));
+    } else {
+        for (u32 range = 0; range < ConstFontEuropeanRanges; ++range) {
+            const std::string rangePath = path + "-" + std::to_string(range) + ".glyphs";
+            isWritten &= WriteFile(rangePath, DrawRange(font, cell, ranges[range]));
+        }
+    }
     HostFontDestroy(font);
     return isWritten ? 0 : 1;
 }
