@@ -16,11 +16,15 @@ constexpr u32 CHUNK_CELLS = TRN_CHUNK_CELLS;      // on each side of a chunk
 class BitWriter {
 public:
     explicit BitWriter(TArray<u8>& out) : m_out(out) {}
+    // Writes the lowest `count` bits of the value, beginning with the highest of them.
     void Write(u32 count, u32 value) {
         while (count--) {
-            if (m_bitCount++ % 8 == 0)
+            const u32 position = m_bitCount % 8;
+            if (position == 0)
                 m_out.Add(0);
-            m_out.Last() |= u8((value >> count & 1) << (7 - (m_bitCount - 1) % 8));
+            const u32 bit = value >> count & 1;
+            m_out.Last() |= u8(bit << (7 - position));
+            ++m_bitCount;
         }
     }
 
@@ -84,18 +88,23 @@ void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
     });
 }
 
+// Writes the shadow mask of a chunk, which is empty if there are no shadows, and the bits of its dark cells.
 void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out) {
     std::vector<u8> encoded;
     if (ground.isInShadow) {
-        TrnShadowMask mask;
+        // Returns the position of a sample's middle. The mask begins one cell outside the chunk.
         const auto getOffset = [](u32 sample) { return ((f32(sample) + 0.5f) / TRN_SHADOW_SAMPLES - 1) * TRN_CELL; };
-        for (u32 i = 0; i < mask.size(); ++i)
-            mask[i] = ground.isInShadow(corner + Vec2{getOffset(i % TRN_SHADOW_SIDE), -getOffset(i / TRN_SHADOW_SIDE)});
+        TrnShadowMask mask;
+        for (u32 i = 0; i < mask.size(); ++i) {
+            const u32 column = i % TRN_SHADOW_SIDE, row = i / TRN_SHADOW_SIDE;
+            mask[i] = ground.isInShadow(corner + Vec2{getOffset(column), -getOffset(row)});
+        }
         encoded = TrnShadowEncode(mask);
     }
+    constexpr std::array<u8, CHUNK_CELLS * CHUNK_CELLS / 8> noDarkCells{};
     MsWrite(out, u32(encoded.size()));
     out.AddMany(encoded);
-    MsWrite(out, std::array<u8, CHUNK_CELLS * CHUNK_CELLS / 8>{});
+    MsWrite(out, noDarkCells);
 }
 
 // Samples a repeating image. Coarse textures show each cell with a margin around it. So that the margins of
@@ -140,16 +149,78 @@ void WriteTextureValues(const std::vector<u8>& values, TArray<u8>& out) {
         bits.Write(valueBits, value);
 }
 
+// Writes how wet ground reflects its surroundings.
+void WriteShine(const GroundFile& ground, TArray<u8>& out) {
+    constexpr u8 unused = 0;
+    constexpr f32 normalScale = 1, rippleWidth = 200;
+    out.Add(unused);
+    MsWrite(out, normalScale);
+    MsWrite(out, ground.wetUpTo);
+    MsWrite(out, rippleWidth);
+    MsWrite(out, ground.shine);
+}
+
+// Returns the colour and alpha of a texel as 0xAARRGGBB.
+u32 PackTexel(const Vec3& color, f32 alpha) {
+    return MathRoundU(alpha * 255) << 24 | u32(color.x) << 16 | u32(color.y) << 8 | u32(color.z);
+}
+
+// Returns how much of the texture is visible at a position in a cell: 1 at the corners that have this texture, and 0 at
+// the others. `corners` has a bit for each corner, see TrnGetQuadrants.
+f32 GetCoverage(u32 corners, const Vec2& position) {
+    const auto hasCorner = [&](u32 corner) { return f32(corners >> corner & 1); };
+    const f32 x = std::clamp(position.x, 0.f, 1.f), y = std::clamp(position.y, 0.f, 1.f);
+    const f32 top = std::lerp(hasCorner(0), hasCorner(1), x);
+    const f32 bottom = std::lerp(hasCorner(2), hasCorner(3), x);
+    return std::lerp(top, bottom, y);
+}
+
+// Returns the alpha for a coverage. `fray` is a value from 0 to 1 that moves the border between two textures.
+f32 GetAlpha(f32 coverage, f32 fray) {
+    constexpr f32 strength = 0.6f, sharpness = 3.5f;
+    // 4 * c * (1 - c) is 1 in the middle between two textures, and 0 where one of them covers everything.
+    const f32 frayedCoverage = coverage + (fray - 0.5f) * 4 * coverage * (1 - coverage) * strength;
+    // Let each texture reach a little beyond the middle, so that there is no gap where two of them meet.
+    constexpr f32 border = 0.3f;
+    return std::clamp((frayedCoverage - border) * sharpness + 0.5f, 0.0f, 1.0f);
+}
+
+constexpr u32 TEXTURE_SIDE = TrnLayer::SIDE;
+
+TrnImage Compress(const std::vector<u32>& texels) {
+    constexpr ImgSize size = {TEXTURE_SIDE, TEXTURE_SIDE};
+    const u8* level = reinterpret_cast<const u8*>(texels.data());
+    TrnImage image(GrImageAlloc(IMG_DXT3, size, 1, nullptr));
+    GrImageBlt(image.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, size, 1, 0);
+    return image;
+}
+
+// Returns a compressed texture. The compressor ignores the colours of transparent pixels. But they are visible where
+// this is the lowest texture, so the colours come from an opaque version.
+TrnImage CompressWithAllColors(std::vector<u32> texels) {
+    constexpr u32 blockCount = TEXTURE_SIDE * TEXTURE_SIDE / 16;
+    TrnImage image = Compress(texels);
+    for (u32& texel : texels)
+        texel |= 0xFF000000;
+    const TrnImage opaque = Compress(texels);
+    auto* blocks = reinterpret_cast<TrnLayerBlock*>(*image);
+    const auto* opaqueBlocks = reinterpret_cast<const TrnLayerBlock*>(*opaque);
+    for (u32 i = 0; i < blockCount; ++i)
+        blocks[i].color = opaqueBlocks[i].color;
+    return image;
+}
+
 } // namespace
 
 TArray<u8> GroundWrite(const GroundFile& ground) {
+    constexpr u32 signature = 0x87821134, version = 17;
     // Tag 3 has two meanings: before the shadows, it marks the variations, and after them the shine.
     enum Tag : u8 { HEADER = 0, HEIGHTS = 1, TEXTURES = 2, VARIATIONS = 3, SHINE = 3, PRIORITIES = 4, SURFACES = 5,
                     SHADOWS = 7, END = 255 };
     const TrnRange chunks = {0, 0, u32(ground.rect.GetSize().x / TRN_CHUNK), u32(ground.rect.GetSize().y / TRN_CHUNK)};
     TArray<u8> out;
-    MsWrite(out, u32(0x87821134));
-    MsWrite(out, u32(17));
+    MsWrite(out, signature);
+    MsWrite(out, version);
     out.Add(HEADER);
     WriteHeader(ground, chunks, out);
     out.Add(HEIGHTS);
@@ -164,30 +235,33 @@ TArray<u8> GroundWrite(const GroundFile& ground) {
     out.Add(SURFACES);
     WriteTextureValues(ground.surfaceKinds, out);
     out.Add(VARIATIONS);
-    chunks.ForEach([&](u32, u32) { MsWrite(out, std::array<u8, CHUNK_CELLS * CHUNK_CELLS / 4>{}); });
+    constexpr std::array<u8, CHUNK_CELLS * CHUNK_CELLS / 4> noVariations{};
+    chunks.ForEach([&](u32, u32) { MsWrite(out, noVariations); });
     out.Add(SHADOWS);
     chunks.ForEach([&](u32 column, u32 row) { WriteShadows(ground, GetCellCorner(ground, column, row, 0, 0), out); });
     if (ground.wetUpTo != 0) {
-        out.AddMany(std::array<u8, 2>{SHINE, 0});
-        for (f32 value : {1.0f, ground.wetUpTo, 200.0f, ground.shine})
-            MsWrite(out, value);
+        out.Add(SHINE);
+        WriteShine(ground, out);
     }
     out.Add(END);
     return out;
 }
 
+// Engine/Path/PathFile.h describes the format.
 TArray<u8> GroundWritePaths(const std::vector<Vec2>& seeds, u32 checksum) {
+    constexpr u32 stamp = 1;
+    constexpr u8 isDifferent = 0;                 // whether the client computes other paths than the server
     TArray<u8> out;
     MsWrite(out, IPath::FILE_SIGNATURE);
     MsWrite(out, u8(IPath::FILE_VERSION));
-    MsWrite(out, u32(1));
+    MsWrite(out, stamp);
     MsWrite(out, IPath::TAG_SEEDS);
     MsWrite(out, u16(seeds.size()));
     for (const Vec2& seed : seeds)
         MsWrite(out, seed);
     MsWrite(out, IPath::TAG_CHECKSUM);
     MsWrite(out, checksum);
-    MsWrite(out, u8(0));
+    MsWrite(out, isDifferent);
     MsWrite(out, IPath::TAG_END);
     return out;
 }
@@ -205,40 +279,23 @@ u32 GroundPathChecksum(std::span<const u8> bloated) {
 
 std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 variation)>& color,
                                    const std::function<f32(const Vec2&)>& fray) {
-    constexpr u32 side = TrnLayer::SIDE, QUADRANT = side / 2;
+    // The texture has four quadrants. Each shows a variation of a whole cell that has this texture at some corners.
+    constexpr u32 quadrantSide = TEXTURE_SIDE / 2;
     constexpr f32 margin = 8.5f;                  // around the cell in each quadrant
-    constexpr f32 sharpness = 3.5f;
-    std::vector<u32> pixels;
-    TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
-        const auto getCellPosition = [](u32 texel) {
-            return (f32(texel % QUADRANT) + 0.5f - margin) / (QUADRANT - 2 * margin);
-        };
-        const u32 quadrant = y / QUADRANT * 2 + x / QUADRANT, corners = TRN_CORNERS_OF_QUADRANT[quadrant];
+    const auto getCellPosition = [](u32 texel) {
+        return (f32(texel % quadrantSide) + 0.5f - margin) / (quadrantSide - 2 * margin);
+    };
+    std::vector<u32> texels;
+    TrnRange{0, 0, TEXTURE_SIDE, TEXTURE_SIDE}.ForEach([&](u32 x, u32 y) {
+        const u32 quadrant = y / quadrantSide * 2 + x / quadrantSide;
         const Vec2 position = {getCellPosition(x), getCellPosition(y)};
-        const auto hasCorner = [&](u32 corner) { return f32(corners >> corner & 1); };
-        const f32 cornerX = std::clamp(position.x, 0.f, 1.f), cornerY = std::clamp(position.y, 0.f, 1.f);
-        const f32 coverage = std::lerp(std::lerp(hasCorner(0), hasCorner(1), cornerX),
-                                       std::lerp(hasCorner(2), hasCorner(3), cornerX), cornerY);
-        // Let each texture reach a little beyond the middle, so that there is no gap where two of them meet.
-        const f32 frayedCoverage =
-            coverage + (SampleWithMargin(position, fray) - 0.5f) * 4 * coverage * (1 - coverage) * 0.6f;
-        const f32 alpha = std::clamp((frayedCoverage - 0.3f) * sharpness + 0.5f, 0.0f, 1.0f);
-        const Vec3 pixelColor = SampleWithMargin(position, [&](const Vec2& point) { return color(point, quadrant); });
-        pixels.push_back(MathRoundU(alpha * 255) << 24 | u32(pixelColor.x) << 16 | u32(pixelColor.y) << 8 |
-                         u32(pixelColor.z));
+        const f32 coverage = GetCoverage(TRN_CORNERS_OF_QUADRANT[quadrant], position);
+        const f32 alpha = GetAlpha(coverage, SampleWithMargin(position, fray));
+        const Vec3 texelColor = SampleWithMargin(position, [&](const Vec2& point) { return color(point, quadrant); });
+        texels.push_back(PackTexel(texelColor, alpha));
     });
-    const u8* level = reinterpret_cast<const u8*>(pixels.data());
-    const TrnImage image(GrImageAlloc(IMG_DXT3, {side, side}, 1, nullptr));
-    GrImageBlt(image.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, {side, side}, 1, 0);
-    // The compressor ignores the colours of transparent pixels. But they are visible where this is the lowest texture,
-    // so take the colours from an opaque version.
-    for (u32& pixel : pixels)
-        pixel |= 0xFF000000;
-    const TrnImage opaque(GrImageAlloc(IMG_DXT3, {side, side}, 1, nullptr));
-    GrImageBlt(opaque.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, {side, side}, 1, 0);
-    for (u32 i = 0; i < side * side / 16; ++i)
-        reinterpret_cast<TrnLayerBlock*>(*image)[i].color = reinterpret_cast<const TrnLayerBlock*>(*opaque)[i].color;
+    const TrnImage image = CompressWithAllColors(std::move(texels));
     TArray<u8> out;
-    GrImageSaveMemory(out, "dds", image.get(), nullptr, IMG_DXT3, {side, side}, 1);
+    GrImageSaveMemory(out, "dds", image.get(), nullptr, IMG_DXT3, {TEXTURE_SIDE, TEXTURE_SIDE}, 1);
     return {out.begin(), out.end()};
 }

@@ -39,93 +39,142 @@ f32 GetNoise(const Vec2& position, u32 seed, Vec2i period = {1 << 20, 1 << 20}) 
 Vec3 Rgb(u32 color) { return {f32(color >> 16), f32(color >> 8 & 0xFF), f32(color & 0xFF)}; }
 Vec3 Mix(const Vec3& from, const Vec3& to, f32 amount) { return from + (to - from) * std::clamp(amount, 0.0f, 1.0f); }
 
+// Round spots in some squares of a grid.
+struct Spots {
+    s32 grid;                                     // squares on each side of a terrain cell
+    f32 fraction;                                 // of the squares have a spot
+    f32 radius;                                   // the largest one, in squares
+    u32 seed;
+};
+
 // A point in a terrain cell, for one of the variations of a texture. All variations are the same at the edges of the
 // cell.
 struct Patch {
     Vec2 position;
     u32  variation;
 
+    // Returns noise from 0 to 1 that has `columns` x `rows` random values in the cell.
     f32 GetGrain(s32 columns, s32 rows, u32 seed) const {
         const Vec2 point = position * Vec2{f32(columns), f32(rows)};
-        const f32 variationWeight =
-            SmoothStep(0, 0.15f, std::min({position.x, position.y, 1 - position.x, 1 - position.y}));
-        return std::lerp(GetNoise(point, seed, {columns, rows}),
-                         GetNoise(point, seed + 100 * (variation + 1), {columns, rows}), variationWeight);
+        const f32 edgeDistance = std::min({position.x, position.y, 1 - position.x, 1 - position.y});
+        const f32 common = GetNoise(point, seed, {columns, rows});
+        const f32 own = GetNoise(point, seed + 100 * (variation + 1), {columns, rows});
+        return std::lerp(common, own, SmoothStep(0, 0.15f, edgeDistance));
     }
-    // Returns 1 inside round spots, which are in a `fraction` of the squares of a grid.
-    f32 GetSpots(s32 grid, f32 fraction, f32 radius, u32 seed) const {
-        const Vec2 point = position * f32(grid);
-        const s32 x = s32(point.x), y = s32(point.y);
-        seed += 100 * variation;
-        const f32 spotRadius = radius * (0.6f + 0.4f * GetRandom(x, y, seed + 3)), freeSpace = 1 - 2 * spotRadius;
-        const Vec2 centre = {f32(x) + spotRadius + freeSpace * GetRandom(x, y, seed + 1),
-                             f32(y) + spotRadius + freeSpace * GetRandom(x, y, seed + 2)};
-        return GetRandom(x, y, seed) < fraction ? SmoothStep(spotRadius, spotRadius * 0.5f, Vec2Length(point - centre))
-                                                : 0;
+    // Returns 1 inside the spots, and 0 outside.
+    f32 GetSpots(const Spots& spots) const {
+        const Vec2 point = position * f32(spots.grid);
+        const s32 x = s32(point.x), y = s32(point.y);          // the square
+        const u32 seed = spots.seed + 100 * variation;
+        if (GetRandom(x, y, seed) >= spots.fraction)
+            return 0;
+        const f32 radius = spots.radius * (0.6f + 0.4f * GetRandom(x, y, seed + 3));
+        const f32 freeSpace = 1 - 2 * radius;     // how far the spot can move within its square
+        const Vec2 centre = {f32(x) + radius + freeSpace * GetRandom(x, y, seed + 1),
+                             f32(y) + radius + freeSpace * GetRandom(x, y, seed + 2)};
+        return SmoothStep(radius, radius * 0.5f, Vec2Length(point - centre));
     }
+    // Returns the colour of grass. Its blades are fine noise that is stretched in two directions.
     Vec3 GetBladeColor(u32 dark, u32 light) const {
-        const f32 fineGrain = std::max(GetGrain(56, 19, 1), GetGrain(21, 52, 2));
-        return Mix(Rgb(dark), Rgb(light),
-                   0.62f * fineGrain + 0.3f * GetGrain(11, 11, 3) + 0.22f * GetGrain(4, 4, 4) - 0.17f);
+        const f32 blades = std::max(GetGrain(56, 19, 1), GetGrain(21, 52, 2));
+        const f32 brightness = 0.62f * blades + 0.3f * GetGrain(11, 11, 3) + 0.22f * GetGrain(4, 4, 4) - 0.17f;
+        return Mix(Rgb(dark), Rgb(light), brightness);
     }
 };
 
+Vec3 GetEarthColor(const Patch& patch) {
+    constexpr Spots pebbles = {.grid = 11, .fraction = 0.22f, .radius = 0.24f, .seed = 8};
+    constexpr Spots hollows = {.grid = 19, .fraction = 0.15f, .radius = 0.3f, .seed = 12};
+    const f32 grain =
+        0.35f * patch.GetGrain(5, 5, 5) + 0.3f * patch.GetGrain(17, 17, 6) + 0.35f * patch.GetGrain(53, 53, 7);
+    Vec3 color = Mix(Rgb(0x7C6648), Rgb(0xB09A74), grain);
+    color = Mix(color, Rgb(0xBDB5A2), 0.8f * patch.GetSpots(pebbles));
+    return Mix(color, Rgb(0x655540), 0.6f * patch.GetSpots(hollows));
+}
+
+Vec3 GetRockColor(const Patch& patch) {
+    const f32 grain = 0.6f * patch.GetGrain(4, 6, 20) + 0.4f * patch.GetGrain(31, 31, 21);
+    const Vec3 stone = Mix(Rgb(0x6C6C66), Rgb(0xA8A59A), grain);
+    // Cracks run where another noise passes its middle.
+    const f32 fromCrack = std::fabs(patch.GetGrain(4, 5, 22) - 0.5f);
+    return Mix(stone, Rgb(0x4A4A44), 0.7f * SmoothStep(0.035f, 0, fromCrack));
+}
+
+Vec3 GetFlowersColor(const Patch& patch) {
+    constexpr Spots white = {.grid = 12, .fraction = 0.16f, .radius = 0.19f, .seed = 30};
+    constexpr Spots yellow = {.grid = 10, .fraction = 0.15f, .radius = 0.15f, .seed = 34};
+    constexpr Spots violet = {.grid = 7, .fraction = 0.12f, .radius = 0.11f, .seed = 38};
+    Vec3 color = patch.GetBladeColor(0x50702C, 0x94AC50);
+    color = Mix(color, Rgb(0xF4F2E4), patch.GetSpots(white));
+    color = Mix(color, Rgb(0xF0D048), patch.GetSpots(yellow));
+    return Mix(color, Rgb(0x9C88D8), patch.GetSpots(violet));
+}
+
+Vec3 GetMossColor(const Patch& patch) {
+    constexpr Spots dryLeaves = {.grid = 14, .fraction = 0.14f, .radius = 0.28f, .seed = 42};
+    return Mix(patch.GetBladeColor(0x345226, 0x6C8C40), Rgb(0x7C6C3C), 0.6f * patch.GetSpots(dryLeaves));
+}
+
 Vec3 GetColor(Texture texture, const Patch& patch) {
     switch (texture) {
-    case EARTH: {
-        const Vec3 soil =
-            Mix(Rgb(0x7C6648), Rgb(0xB09A74),
-                0.35f * patch.GetGrain(5, 5, 5) + 0.3f * patch.GetGrain(17, 17, 6) + 0.35f * patch.GetGrain(53, 53, 7));
-        return Mix(Mix(soil, Rgb(0xBDB5A2), 0.8f * patch.GetSpots(11, 0.22f, 0.24f, 8)), Rgb(0x655540),
-                   0.6f * patch.GetSpots(19, 0.15f, 0.3f, 12));
-    }
-    case ROCK: {
-        const Vec3 stone =
-            Mix(Rgb(0x6C6C66), Rgb(0xA8A59A), 0.6f * patch.GetGrain(4, 6, 20) + 0.4f * patch.GetGrain(31, 31, 21));
-        return Mix(stone, Rgb(0x4A4A44), 0.7f * SmoothStep(0.035f, 0, std::fabs(patch.GetGrain(4, 5, 22) - 0.5f)));
-    }
-    case FLOWERS:
-        return Mix(
-            Mix(Mix(patch.GetBladeColor(0x50702C, 0x94AC50), Rgb(0xF4F2E4), patch.GetSpots(12, 0.16f, 0.19f, 30)),
-                Rgb(0xF0D048), patch.GetSpots(10, 0.15f, 0.15f, 34)),
-            Rgb(0x9C88D8), patch.GetSpots(7, 0.12f, 0.11f, 38));
-    case MOSS:
-        return Mix(patch.GetBladeColor(0x345226, 0x6C8C40), Rgb(0x7C6C3C), 0.6f * patch.GetSpots(14, 0.14f, 0.28f, 42));
-    default:
-        return patch.GetBladeColor(0x44662A, 0x86A44A);
+    case EARTH: return GetEarthColor(patch);
+    case ROCK: return GetRockColor(patch);
+    case FLOWERS: return GetFlowersColor(patch);
+    case MOSS: return GetMossColor(patch);
+    default: return patch.GetBladeColor(0x44662A, 0x86A44A);
     }
 }
 
 // ---- The land ----
 
-Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
-    constexpr f32 steep = 0.5f, beach = LANDING_WATER - 8;
+// Returns true if the ground is too steep for grass.
+bool IsSteep(MeadowHeightFunction* height, const Vec2& position) {
+    constexpr f32 maxSlope = 0.5f, distance = 2 * TRN_CELL;
     const auto getRise = [&](const Vec2& step) { return height(position + step) - height(position - step); };
-    if (MeadowIsOnPath(position, 62) || (height == MeadowLandingHeight && height(position) > beach))
+    const Vec2 rise = {getRise({TRN_CELL, 0}), getRise({0, TRN_CELL})};
+    return Vec2Length(rise) > maxSlope * distance;
+}
+
+Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
+    constexpr f32 beach = LANDING_WATER - 8;
+    const bool isBeachOrLake = height == MeadowLandingHeight && height(position) > beach;      // z points down
+    if (MeadowIsOnPath(position, 62) || isBeachOrLake)
         return EARTH;
     // Grass around the paths, so that few cells have three textures
     if (MeadowIsOnPath(position, 180))
         return GRASS;
-    if (Vec2Length({getRise({TRN_CELL, 0}), getRise({0, TRN_CELL})}) > steep * 2 * TRN_CELL)
+    if (IsSteep(height, position))
         return ROCK;
+    // Moss grows in the forest, and flowers in some places outside of it.
     const f32 forest =
         SmoothStep(1100, 2300, Vec2Length(position)) * 0.75f + 0.6f * GetNoise(position * (1 / 420.f), 50);
-    return forest > 0.88f ? MOSS : forest < 0.62f && GetNoise(position * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
+    if (forest > 0.88f)
+        return MOSS;
+    if (forest < 0.62f && GetNoise(position * (1 / 330.f), 51) > 0.6f)
+        return FLOWERS;
+    return GRASS;
 }
 
 // Returns true if the ground at `position` is in the shadow of an object. `base` is the height of the ground below the
-// object, and `lengthPerHeight` says how long shadows are.
+// object, and `lengthPerHeight` says how long shadows are. They fall towards +x. The object is treated as a stack of
+// discs, each of which has a round shadow.
 bool IsInShadow(const MeadowShadow& shadow, f32 base, const Vec2& position, f32 ground, f32 lengthPerHeight) {
     constexpr u32 slices = 12;
+    const Vec2 fromObject = position - shadow.position;
+    const f32 drop = ground - base;               // how much lower the ground is than the object's; z points down
     const f32 maxRadius = std::max(shadow.lowRadius, shadow.highRadius);
-    const f32 maxLength = std::max(ground - base + std::max(shadow.low, shadow.high), 0.0f) * lengthPerHeight;
-    if (std::fabs(position.y - shadow.position.y) > maxRadius || position.x < shadow.position.x - maxRadius ||
-        position.x > shadow.position.x + maxLength + maxRadius)
+    const f32 maxLength = std::max(drop + std::max(shadow.low, shadow.high), 0.0f) * lengthPerHeight;
+    const bool isBeside = std::fabs(position.y - shadow.position.y) > maxRadius;
+    const bool isBefore = position.x < shadow.position.x - maxRadius;
+    const bool isBeyond = position.x > shadow.position.x + maxLength + maxRadius;
+    if (isBeside || isBefore || isBeyond)
         return false;
     for (u32 i = 0; i <= slices; ++i) {
-        const f32 t = f32(i) / slices, altitude = ground - base + std::lerp(shadow.low, shadow.high, t);
-        if (Vec2Length(position - shadow.position - Vec2{std::max(altitude, 0.0f) * lengthPerHeight, 0}) <
-            std::lerp(shadow.lowRadius, shadow.highRadius, t))
+        const f32 fraction = f32(i) / slices;
+        const f32 altitude = drop + std::lerp(shadow.low, shadow.high, fraction);
+        const f32 radius = std::lerp(shadow.lowRadius, shadow.highRadius, fraction);
+        const Vec2 shadowOffset = {std::max(altitude, 0.0f) * lengthPerHeight, 0};
+        if (Vec2Length(fromObject - shadowOffset) < radius)
             return true;
     }
     return false;
@@ -137,15 +186,17 @@ f32 GetHillHeight(const Vec2& position) {
     constexpr f32 greenRadius = 1150;                 // level up to here
     const f32 distance = Vec2Length(position), edge = std::max(std::fabs(position.x), std::fabs(position.y));
     const f32 rolling = 170 * GetNoise(position * (1 / 900.f), 60) + 30 * GetNoise(position * (1 / 380.f), 61) - 40;
-    const f32 rim =
-        SmoothStep(2000, 3000, 0.75f * edge + 0.25f * distance) * (130 + 200 * GetNoise(position * (1 / 750.f), 62));
+    // Higher hills near the edges of the map, whose shape is between a circle and a square
+    const f32 rimHeight = 130 + 200 * GetNoise(position * (1 / 750.f), 62);
+    const f32 rim = SmoothStep(2000, 3000, 0.75f * edge + 0.25f * distance) * rimHeight;
     return SmoothStep(greenRadius, greenRadius + 900, distance) * rolling + rim;
 }
 
 // Returns the height of the cliffs at the edge of the map. They begin one step beyond the walkable area.
 f32 GetCliffHeight(const Vec2& position) {
-    return 260 * SmoothStep(WORLD_EDGE + TRN_CELL, WORLD_EDGE + 3 * TRN_CELL,
-                            std::max(std::fabs(position.x), std::fabs(position.y)));
+    constexpr f32 start = WORLD_EDGE + TRN_CELL, end = WORLD_EDGE + 3 * TRN_CELL;
+    const f32 edge = std::max(std::fabs(position.x), std::fabs(position.y));
+    return 260 * SmoothStep(start, end, edge);
 }
 
 // Distances in the lake. Those from the shores are negative on land.
@@ -227,11 +278,13 @@ MapNames MeadowTextureNames() {
 }
 
 void MeadowAddTextures(std::vector<ContentFile>& files) {
+    const auto getFray = [](const Vec2& position) {
+        return 0.5f * GetNoise(position * 7, 70, {7, 7}) + 0.5f * GetNoise(position * 29, 71, {29, 29});
+    };
     for (u8 i = 0; i < TEXTURES; ++i) {
-        files.push_back({{FIRST_TEXTURE + i}, GroundWriteTexture(
-            [&](const Vec2& position, u32 variation) { return GetColor(Texture(i), {position, variation}); },
-            [](const Vec2& position) {
-                return 0.5f * GetNoise(position * 7, 70, {7, 7}) + 0.5f * GetNoise(position * 29, 71, {29, 29});
-            })});
+        const auto getColor = [&](const Vec2& position, u32 variation) {
+            return GetColor(Texture(i), {position, variation});
+        };
+        files.push_back({{FIRST_TEXTURE + i}, GroundWriteTexture(getColor, getFray)});
     }
 }
