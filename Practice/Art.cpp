@@ -315,8 +315,8 @@ ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<cons
                 continue;
             const f32 letterOpacity = getLetterOpacity(x, y);
             const auto mix = [&](f32 from, f32 to) { return from + (to - from) * letterOpacity; };
-            canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g),
-                                                            mix(ink.b, gold.b), outlineOpacity};
+            canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b),
+                                                            outlineOpacity};
         }
     }
     return canvas.ToTga();

@@ -79,8 +79,8 @@ bool IsOnHut(Vec2 mapPosition) {
 // Returns the colour of the ground near a practice map: its water, huts, paths and trees. Returns `color` elsewhere.
 ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
     static const Vec2 landingCentre = GetMapCentre(SERVER_LANDING);
-    static const Vec2 mapCentres[] = {GetMapCentre(SERVER_MEADOW), GetMapCentre(SERVER_TOWN),
-                                      GetMapCentre(SERVER_CAMP), landingCentre};
+    static const Vec2 mapCentres[] = {GetMapCentre(SERVER_MEADOW), GetMapCentre(SERVER_TOWN), GetMapCentre(SERVER_CAMP),
+                                      landingCentre};
     constexpr f32 radius = 6000;
     const Vec2 mapCentre =
         *std::ranges::min_element(mapCentres, {}, [&](Vec2 centre) { return Vec2LengthSq(position - centre); });

@@ -277,10 +277,10 @@ void AddArenaIcon(std::vector<ContentFile>& files) {
 
 // Draws the walls and the roof of a house. `border` moves the corners outwards, further at the sharp ones.
 void DrawHouse(ArtCanvas& canvas, u32 wall, u32 roof, f32 border) {
-    canvas.Polygon(ArtRgb(wall), {{7 - border, 13}, {23 + border, 13},
-                                  {23 + border, 25 + border}, {7 - border, 25 + border}});
-    canvas.Polygon(ArtRgb(roof), {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border},
-                                  {4 - 2 * border, 14 + border}});
+    canvas.Polygon(ArtRgb(wall),
+                   {{7 - border, 13}, {23 + border, 13}, {23 + border, 25 + border}, {7 - border, 25 + border}});
+    canvas.Polygon(ArtRgb(roof),
+                   {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border}, {4 - 2 * border, 14 + border}});
 }
 
 // Adds the world map's icon of the town, a house.
@@ -351,8 +351,8 @@ void AddMissionIcons(std::vector<ContentFile>& files) {
     files.push_back({GetTagFiles({first.background, other.background}), PaintMissionRing(0xB4946A, 0xE8D3A6)});
     files.push_back({GetTagFiles({hard.background, hardComplete}), PaintMissionRing(HARD_COLOR, HARD_HIGHLIGHT)});
     files.push_back({GetTagFiles({first.glow, other.glow, hard.glow}), PaintMissionGlow()});
-    files.push_back({GetTagFiles({first.success[0], other.success[0], hard.success[0]}),
-                     PaintMissionStar(0xD8503C, 14)});
+    files.push_back(
+        {GetTagFiles({first.success[0], other.success[0], hard.success[0]}), PaintMissionStar(0xD8503C, 14)});
     files.push_back({GetTagFiles({other.success[2], hard.success[2]}), PaintMissionStar(0x60C0F0, 4)});
     files.push_back({GetTagFiles({first.success[1], other.success[1], hard.success[1]}), PaintMissionDots()});
 }

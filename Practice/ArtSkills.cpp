@@ -291,10 +291,10 @@ void PaintTargetWeapon(ArtCanvas& cell, u32 weapon) {
 void AddMarksAndEffects(std::vector<ContentFile>& files) {
     constexpr SheetLayout types = {.size = {128, 64}, .cell = {32, 32}, .count = 6};
     constexpr SheetLayout weapons = {.size = {128, 128}, .cell = {21, 64}, .count = 9};
-    files.push_back({{FILE_SKILL_TYPES},
-                     PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 22); })});
-    files.push_back({{FILE_TARGET_NEEDS},
-                     PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 10); })});
+    files.push_back(
+        {{FILE_SKILL_TYPES}, PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 22); })});
+    files.push_back(
+        {{FILE_TARGET_NEEDS}, PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 10); })});
     files.push_back({{FILE_TARGET_WEAPONS}, PaintSheet(weapons, PaintTargetWeapon)});
     files.push_back({{FILE_CAPTURE}, ArtCompute(128, 128, GetCaptureColor).ToTga()});
     files.push_back({{FILE_FLARE_SUCCESS}, PaintFlare(GREEN)});
@@ -508,8 +508,8 @@ void AddFilters(std::vector<ContentFile>& files) {
     };
     add(FILE_PROFESSION_FILTERS, {Sword, Bow, Eye, Lightning, Moon, Leaf, Daggers, Drum, Staff, Banner, Star});
     add(FILE_ITEM_FILTERS, {Person, Sword, Swords, Drum, Bow, Staff, Daggers, Moon, Banner, Book, Star, Lightning});
-    files.push_back({{FILE_FILTER_SELECTED},
-                     PaintSingle(32, 32, [](ArtCanvas& cell) { PaintOutline(cell, GOLD, 0, 2); })});
+    files.push_back(
+        {{FILE_FILTER_SELECTED}, PaintSingle(32, 32, [](ArtCanvas& cell) { PaintOutline(cell, GOLD, 0, 2); })});
 }
 
 }  // namespace

@@ -291,7 +291,8 @@ void AddCapeCuts(std::vector<ContentFile>& files) {
         };
         const auto colorTrim = [&](f32 across, f32 down) {
             const f32 height = getHeightAboveHem(across, down);
-            const bool isAtBottom = height < trimWidth, isAtSide = std::abs(across) > 0.88f;
+            const bool isAtBottom = height < trimWidth;
+            const bool isAtSide = std::abs(across) > 0.88f;
             const bool isTrim = height > 0 && (isAtBottom || isAtSide);
             return ArtRgb(CLOTH, isTrim ? 1 : 0);
         };

@@ -224,8 +224,8 @@ void AddEmotes(std::vector<ModelSequence>& sequences) {
     constexpr u32 professionEmotes[] = {0x3730E023, 0x3730E013, 0x51A96BA6, 0x4EF90442, 0x352AB742, 0x4FA342D5,
                                         0x51A96BB6, 0x3730E015, 0xD18C4B3A, 0xD18C4B39, 0xD559E6F2};
     for (u32 id : professionEmotes)
-        sequences.push_back(MakeTransitions(
-            id, {{0, GATHERING_MAGIC}, {0.3f, CHEERING}, {0.6f, CHEERING}, {1, ON_GUARD}}, 0.3f));
+        sequences.push_back(
+            MakeTransitions(id, {{0, GATHERING_MAGIC}, {0.3f, CHEERING}, {0.6f, CHEERING}, {1, ON_GUARD}}, 0.3f));
 }
 
 }  // namespace
