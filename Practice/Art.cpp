@@ -289,6 +289,14 @@ static f32 GetOutlineOpacity(s32 x, s32 y, GetLetterOpacity getLetterOpacity) {
     return std::min(opacity * strength, 1.f);
 }
 
+// Returns the colour of a pixel in the word: gold letters over a dark outline. `depth` goes from 0 at the top of the
+// letters to 1 at their bottom, where the gold is darker.
+static Color GetLogoColor(f32 depth, f32 letterOpacity, f32 outlineOpacity) {
+    const Color gold = {1 - .28f * depth, .93f - .4f * depth, .74f - .5f * depth, 1}, ink = Rgb(INK);
+    const auto mix = [&](f32 from, f32 to) { return from + (to - from) * letterOpacity; };
+    return {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b), outlineOpacity};
+}
+
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
     constexpr u32 fontHeight = 52;
     const u32 top = (height - fontHeight) / 2;
@@ -304,19 +312,13 @@ ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<cons
 
     Canvas canvas(width, height);
     DrawLogoOrnaments(canvas, f32(wordWidth));
-    const Color ink = Rgb(INK);
     for (s32 y = 0; y < s32(height); ++y) {
-        // The gold gets darker towards the bottom of the letters.
         const f32 depth = std::clamp((f32(y) - f32(top)) / fontHeight, 0.f, 1.f);
-        const Color gold = {1 - .28f * depth, .93f - .4f * depth, .74f - .5f * depth, 1};
         for (s32 x = 0; x < s32(width); ++x) {
             const f32 outlineOpacity = GetOutlineOpacity(x, y, getLetterOpacity);
-            if (outlineOpacity <= 0)
-                continue;
-            const f32 letterOpacity = getLetterOpacity(x, y);
-            const auto mix = [&](f32 from, f32 to) { return from + (to - from) * letterOpacity; };
-            canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b),
-                                                            outlineOpacity};
+            if (outlineOpacity > 0)
+                canvas.pixels[size_t(y) * width + size_t(x)] =
+                    GetLogoColor(depth, getLetterOpacity(x, y), outlineOpacity);
         }
     }
     return canvas.ToTga();

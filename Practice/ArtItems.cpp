@@ -432,25 +432,34 @@ void DrawMaterial(Pen& pen, u32 material) {
     drawMaterial[material % std::size(drawMaterial)](pen);
 }
 
+void AddSheet(std::vector<ContentFile>& files, std::vector<u32> ids, const SheetLayout& layout,
+              const std::function<void(Pen&, u32)>& paint) {
+    files.push_back({std::move(ids), PaintSheet(layout, paint)});
+}
+
 // Adds the images that cells of items consist of.
 void AddCells(std::vector<ContentFile>& files) {
     constexpr SheetLayout itemCells = {.size = {128, 128}, .cell = {52, 64}, .unitHeight = 64, .count = 4};
-    constexpr SheetLayout digits = {.size = {128, 64}, .cell = {20, 20}, .unitHeight = 20, .count = 12};
-    constexpr SheetLayout keyLabels = {.size = {128, 128}, .cell = {24, 24}, .unitHeight = 36, .count = 22};
-    constexpr SheetLayout slots = {.size = {256, 256}, .cell = {51.2f, 64}, .unitHeight = 64, .count = 20};
-    constexpr SheetLayout coins = {.size = {64, 32}, .cell = {32, 32}, .unitHeight = 32, .count = 2};
-    constexpr SheetLayout materials = {.size = {128, 128}, .cell = {16, 16}, .unitHeight = 56, .count = 41};
-    files.push_back({{ITEM_FILE_CELLS}, PaintSheet(itemCells, DrawCell)});
-    files.push_back({{ITEM_FILE_CELL_FRAMES}, PaintSheet(itemCells, DrawCellFrame)});
-    files.push_back({{ITEM_FILE_DIGITS}, PaintSheet(digits, DrawQuantityCell)});
-    files.push_back({{UI_FILE_KEY_LABELS, UI_FILE_SKILL_KEY_LABELS}, PaintSheet(keyLabels, DrawKeyLabel)});
-    files.push_back({{ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1}, PaintSheet(slots, DrawSlotImage)});
+    AddSheet(files, {ITEM_FILE_CELLS}, itemCells, DrawCell);
+    AddSheet(files, {ITEM_FILE_CELL_FRAMES}, itemCells, DrawCellFrame);
+    AddSheet(files, {ITEM_FILE_DIGITS}, {.size = {128, 64}, .cell = {20, 20}, .unitHeight = 20, .count = 12},
+             DrawQuantityCell);
+    AddSheet(files, {UI_FILE_KEY_LABELS, UI_FILE_SKILL_KEY_LABELS},
+             {.size = {128, 128}, .cell = {24, 24}, .unitHeight = 36, .count = 22}, DrawKeyLabel);
+    AddSheet(files, {ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1},
+             {.size = {256, 256}, .cell = {51.2f, 64}, .unitHeight = 64, .count = 20}, DrawSlotImage);
+}
+
+// Adds the marks on items, and the icons of currencies and materials.
+void AddItemMarks(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_LOCKED}, PaintImage(64, 64, DrawLock)});
     files.push_back({{ITEM_FILE_PROTECTED}, PaintImage(32, 64, DrawProtectedMark)});
     files.push_back({{ITEM_FILE_TRASH}, PaintImage(32, 64, DrawBin)});
-    files.push_back({{ITEM_FILE_COINS}, PaintSheet(coins, DrawCoinCell)});
+    AddSheet(files, {ITEM_FILE_COINS}, {.size = {64, 32}, .cell = {32, 32}, .unitHeight = 32, .count = 2},
+             DrawCoinCell);
     files.push_back({{ITEM_FILE_SKILL_POINT}, PaintImage(16, 32, [](Pen& pen) { DrawCoin(pen, 0x88B8F0, 0x305888); })});
-    files.push_back({{ITEM_FILE_MATERIALS}, PaintSheet(materials, DrawMaterial)});
+    AddSheet(files, {ITEM_FILE_MATERIALS}, {.size = {128, 128}, .cell = {16, 16}, .unitHeight = 56, .count = 41},
+             DrawMaterial);
     files.push_back({{ITEM_FILE_MATERIAL_BACKGROUND},
                      PaintImage(16, 32, [](Pen& pen) { DrawPlate(pen, PLAIN_FACE, PLAIN_EDGE); })});
 }
@@ -528,31 +537,34 @@ void DrawStorageTab(Pen& pen, u32 cell) {
     DrawDigit(pen, number % 10, {8, 11});
 }
 
+// Draws the eye of the button that says when a piece of armour is visible. Each state has two equal cells, for a closed
+// and an open menu.
+void DrawVisibilityCell(Pen& pen, u32 cell) { DrawEye(pen, cell / 2); }
+
+void DrawVisibilityButton(Pen& pen, u32 isOpen) { DrawPlate(pen, isOpen ? SELECTED_FACE : OFF_FACE, PLAIN_EDGE); }
+
+void DrawBagButtonGlow(Pen& pen) {
+    pen.alpha = 0.25f;
+    pen.Box(0xFFF0C0, {1, 1}, {31, 31}, 5);
+}
+
 // Adds the images of buttons and tabs.
 void AddControls(std::vector<ContentFile>& files) {
-    constexpr SheetLayout swatches = {.size = {128, 32}, .cell = {32, 32}, .unitHeight = 32, .count = 4};
-    constexpr SheetLayout eyes = {.size = {128, 64}, .cell = {24, 24}, .unitHeight = 32, .count = 8};
-    constexpr SheetLayout eyeButtons = {.size = {64, 32}, .cell = {24, 24}, .unitHeight = 32, .count = 2};
-    constexpr SheetLayout elementIcons = {.size = {128, 64}, .cell = {21, 21}, .unitHeight = 32, .count = 10};
-    constexpr SheetLayout bagButtons = {.size = {256, 128}, .cell = {32, 32}, .unitHeight = 64, .count = 20};
-    constexpr SheetLayout storageTabs = {.size = {256, 256}, .cell = {32, 32}, .unitHeight = 40, .count = 18};
-    const auto drawGlow = [](Pen& pen) {
-        pen.alpha = 0.25f;
-        pen.Box(0xFFF0C0, {1, 1}, {31, 31}, 5);
-    };
-    const auto drawVisibility = [](Pen& pen, u32 cell) { DrawEye(pen, cell / 2); };    // the same if open or closed
-    const auto drawVisibilityButton = [](Pen& pen, u32 isOpen) {
-        DrawPlate(pen, isOpen ? SELECTED_FACE : OFF_FACE, PLAIN_EDGE);
-    };
     files.push_back({{ITEM_FILE_BAG_FRAME, ITEM_FILE_TILE_FRAME}, PaintBorder(PLAIN_EDGE, 1.5f)});
     files.push_back({{ITEM_FILE_TILE_SELECTED}, PaintBorder(SELECTED_EDGE, 3)});
-    files.push_back({{ITEM_FILE_BAG_BUTTON_HIGHLIGHTED}, PaintGlow(32, 32, drawGlow)});
-    files.push_back({{ITEM_FILE_SWATCH}, PaintSheet(swatches, DrawSwatch)});
-    files.push_back({{ITEM_FILE_VISIBILITY}, PaintSheet(eyes, drawVisibility)});
-    files.push_back({{ITEM_FILE_VISIBILITY_BUTTON}, PaintSheet(eyeButtons, drawVisibilityButton)});
-    files.push_back({{ITEM_FILE_ELEMENT_ICONS}, PaintSheet(elementIcons, DrawElementIcon)});
-    files.push_back({{ITEM_FILE_BAG_BUTTONS}, PaintSheet(bagButtons, DrawBagButton)});
-    files.push_back({{ITEM_FILE_STORAGE_TABS}, PaintSheet(storageTabs, DrawStorageTab)});
+    files.push_back({{ITEM_FILE_BAG_BUTTON_HIGHLIGHTED}, PaintGlow(32, 32, DrawBagButtonGlow)});
+    AddSheet(files, {ITEM_FILE_SWATCH}, {.size = {128, 32}, .cell = {32, 32}, .unitHeight = 32, .count = 4},
+             DrawSwatch);
+    AddSheet(files, {ITEM_FILE_VISIBILITY}, {.size = {128, 64}, .cell = {24, 24}, .unitHeight = 32, .count = 8},
+             DrawVisibilityCell);
+    AddSheet(files, {ITEM_FILE_VISIBILITY_BUTTON}, {.size = {64, 32}, .cell = {24, 24}, .unitHeight = 32, .count = 2},
+             DrawVisibilityButton);
+    AddSheet(files, {ITEM_FILE_ELEMENT_ICONS}, {.size = {128, 64}, .cell = {21, 21}, .unitHeight = 32, .count = 10},
+             DrawElementIcon);
+    AddSheet(files, {ITEM_FILE_BAG_BUTTONS}, {.size = {256, 128}, .cell = {32, 32}, .unitHeight = 64, .count = 20},
+             DrawBagButton);
+    AddSheet(files, {ITEM_FILE_STORAGE_TABS}, {.size = {256, 256}, .cell = {32, 32}, .unitHeight = 40, .count = 18},
+             DrawStorageTab);
 }
 
 // Paints a soft light a little below the middle, which fades to nearly black.
@@ -670,6 +682,7 @@ void AddItems(std::vector<ContentFile>& files) {
 void ContentAddItemArt(std::vector<ContentFile>& files) {
     AddCursors(files);
     AddCells(files);
+    AddItemMarks(files);
     AddControls(files);
     AddModelBackgrounds(files);
     AddItems(files);

@@ -78,71 +78,105 @@ private:
     const f32 m_radius, m_border;
 };
 
-// Positions are from -1 to 1, with y pointing down. The arguments of Arc are the centre, the radius and the two ends in
-// degrees, clockwise from the right.
+// The drawings of the emblems. Positions are from -1 to 1, with y pointing down. The arguments of Arc are the centre,
+// the radius and the two ends in degrees, clockwise from the right.
+
+void DrawCrossedSwords(Pen& pen) {
+    pen.Blade({-0.7f, 0.75f}, {0.75f, -0.8f}, 0.08f);
+    pen.Blade({0.7f, 0.75f}, {-0.75f, -0.8f}, 0.08f);
+}
+void DrawCrossedDaggers(Pen& pen) {
+    pen.Blade({-0.7f, -0.6375f}, {0.75f, 0.68f}, 0.08f);
+    pen.Blade({0.7f, -0.6375f}, {-0.75f, 0.68f}, 0.08f);
+}
+void DrawBow(Pen& pen) {
+    pen.Arc({-0.65f, 0}, 1.05f, -60, 60);
+    pen.Stroke({{-0.12f, -0.9f}, {-0.55f, 0}, {-0.12f, 0.9f}}, 0.03f);     // the string
+    pen.Stroke({{-0.7f, 0}, {0.7f, 0}}, 0.06f);                            // the arrow
+    pen.Solid({{0.65f, -0.16f}, {1, 0}, {0.65f, 0.16f}});
+}
+void DrawLeaf(Pen& pen) {
+    pen.Arc({-0.45f, -0.15f}, 0.93f, -61, 61, 0.08f);
+    pen.Arc({0.45f, -0.15f}, 0.93f, 119, 241, 0.08f);
+    for (f32 y : {-0.25f, 0.05f, 0.35f})
+        pen.Stroke({{-0.25f, y - 0.22f}, {0, y}, {0.25f, y - 0.22f}}, 0.05f);
+    pen.Stroke({{0, -0.55f}, {0, 0.98f}}, 0.07f);
+}
+// Draws a crescent of arcs that get shorter towards its inner side.
+void DrawMoon(Pen& pen) {
+    for (f32 i = 0; i < 5; ++i)
+        pen.Arc({0.07f * i, 0}, 0.85f - 0.02f * i, 55 + 4.5f * i, 305 - 4.5f * i);
+    pen.Dot({0.4f, 0}, 0.14f);
+}
+void DrawEye(Pen& pen) {
+    pen.Arc({0, 0.6f}, 1.1f, 213, 327);
+    pen.Arc({0, -0.6f}, 1.1f, 33, 147);
+    pen.Arc({0, 0}, 0.32f, 0, 360, 0.06f);
+    pen.Dot({0, 0}, 0.15f);
+}
+void DrawLightning(Pen& pen) {
+    pen.Solid({{0.35f, -1}, {0.08f, 0.15f}, {-0.5f, 0.15f}});
+    pen.Solid({{-0.08f, -0.15f}, {0.5f, -0.15f}, {-0.35f, 1}});
+}
+// Draws a circle around a spiral of half circles.
+void DrawDrum(Pen& pen) {
+    pen.Arc({0, 0}, 0.85f, 0, 360);
+    pen.Arc({-0.06f, 0}, 0.13f, 0, 180, 0.08f);
+    pen.Arc({0.07f, 0}, 0.26f, 180, 360, 0.08f);
+    pen.Arc({-0.06f, 0}, 0.39f, 360, 540, 0.08f);
+    pen.Arc({0.07f, 0}, 0.52f, 540, 720, 0.08f);
+}
+void DrawBanner(Pen& pen) {
+    pen.Stroke({{-0.5f, -0.9f}, {-0.5f, 0.95f}}, 0.09f);
+    pen.Solid({{-0.4f, -0.8f}, {0.8f, -0.8f}, {-0.4f, 0.1f}});
+    pen.Solid({{-0.4f, -0.8f}, {0.8f, 0.1f}, {-0.4f, 0.1f}});
+}
+void DrawStaff(Pen& pen) {
+    pen.Stroke({{-0.25f, 0.98f}, {-0.25f, -0.55f}});
+    pen.Arc({0.1f, -0.55f}, 0.35f, 180, 380);
+    pen.Solid({{0.42f, -0.3f}, {0.62f, 0}, {0.42f, 0.3f}, {0.22f, 0}});
+}
+void DrawBook(Pen& pen) {
+    pen.Solid({{-0.85f, -0.6f}, {-0.07f, -0.45f}, {-0.07f, 0.62f}, {-0.85f, 0.47f}});
+    pen.Solid({{0.07f, -0.45f}, {0.85f, -0.6f}, {0.85f, 0.47f}, {0.07f, 0.62f}});
+}
+void DrawStar(Pen& pen) {
+    pen.Solid({{0, -1}, {0.2f, 0}, {0, 1}, {-0.2f, 0}});
+    pen.Solid({{-1, 0}, {0, -0.2f}, {1, 0}, {0, 0.2f}});
+    pen.Arc({0, 0}, 0.6f, 0, 360, 0.05f);
+}
+void DrawPlus(Pen& pen) {
+    pen.Stroke({{-0.55f, 0}, {0.55f, 0}}, 0.14f);
+    pen.Stroke({{0, -0.55f}, {0, 0.55f}}, 0.14f);
+}
+void DrawPerson(Pen& pen) {
+    pen.Dot({0, -0.45f}, 0.34f);
+    pen.Solid({{-0.45f, 0.05f}, {0.45f, 0.05f}, {0.7f, 0.75f}, {-0.7f, 0.75f}});
+}
+void DrawChest(Pen& pen) {
+    pen.Solid({{-0.6f, -0.6f}, {0.6f, -0.6f}, {0.8f, -0.15f}, {-0.8f, -0.15f}});
+    pen.Stroke({{-0.75f, 0}, {0.75f, 0}, {0.75f, 0.6f}, {-0.75f, 0.6f}, {-0.75f, 0}});
+    pen.Dot({0, 0.2f}, 0.13f);
+}
+
 void DrawEmblem(Pen pen, ArtEmblem emblem) {
     switch (emblem) {
     case ArtEmblem::Sword: return pen.Blade({0, 0.9f}, {0, -1}, 0.11f);
-    case ArtEmblem::Swords:                       // crossed, pointing up
-        pen.Blade({-0.7f, 0.75f}, {0.75f, -0.8f}, 0.08f);
-        return pen.Blade({0.7f, 0.75f}, {-0.75f, -0.8f}, 0.08f);
-    case ArtEmblem::Daggers:                      // crossed, pointing down
-        pen.Blade({-0.7f, -0.6375f}, {0.75f, 0.68f}, 0.08f);
-        return pen.Blade({0.7f, -0.6375f}, {-0.75f, 0.68f}, 0.08f);
-    case ArtEmblem::Bow:
-        pen.Arc({-0.65f, 0}, 1.05f, -60, 60);
-        pen.Stroke({{-0.12f, -0.9f}, {-0.55f, 0}, {-0.12f, 0.9f}}, 0.03f);
-        pen.Stroke({{-0.7f, 0}, {0.7f, 0}}, 0.06f);
-        return pen.Solid({{0.65f, -0.16f}, {1, 0}, {0.65f, 0.16f}});
-    case ArtEmblem::Leaf:
-        pen.Arc({-0.45f, -0.15f}, 0.93f, -61, 61, 0.08f);
-        pen.Arc({0.45f, -0.15f}, 0.93f, 119, 241, 0.08f);
-        for (f32 y : {-0.25f, 0.05f, 0.35f})
-            pen.Stroke({{-0.25f, y - 0.22f}, {0, y}, {0.25f, y - 0.22f}}, 0.05f);
-        return pen.Stroke({{0, -0.55f}, {0, 0.98f}}, 0.07f);
-    case ArtEmblem::Moon:                         // a crescent of arcs that get shorter towards its inner side
-        for (f32 i = 0; i < 5; ++i)
-            pen.Arc({0.07f * i, 0}, 0.85f - 0.02f * i, 55 + 4.5f * i, 305 - 4.5f * i);
-        return pen.Dot({0.4f, 0}, 0.14f);
-    case ArtEmblem::Eye:
-        pen.Arc({0, 0.6f}, 1.1f, 213, 327);
-        pen.Arc({0, -0.6f}, 1.1f, 33, 147);
-        pen.Arc({0, 0}, 0.32f, 0, 360, 0.06f);
-        return pen.Dot({0, 0}, 0.15f);
-    case ArtEmblem::Lightning:
-        pen.Solid({{0.35f, -1}, {0.08f, 0.15f}, {-0.5f, 0.15f}});
-        return pen.Solid({{-0.08f, -0.15f}, {0.5f, -0.15f}, {-0.35f, 1}});
-    case ArtEmblem::Drum:                         // a circle around a spiral of half circles
-        pen.Arc({0, 0}, 0.85f, 0, 360);
-        pen.Arc({-0.06f, 0}, 0.13f, 0, 180, 0.08f);
-        pen.Arc({0.07f, 0}, 0.26f, 180, 360, 0.08f);
-        pen.Arc({-0.06f, 0}, 0.39f, 360, 540, 0.08f);
-        return pen.Arc({0.07f, 0}, 0.52f, 540, 720, 0.08f);
-    case ArtEmblem::Banner:
-        pen.Stroke({{-0.5f, -0.9f}, {-0.5f, 0.95f}}, 0.09f);
-        pen.Solid({{-0.4f, -0.8f}, {0.8f, -0.8f}, {-0.4f, 0.1f}});
-        return pen.Solid({{-0.4f, -0.8f}, {0.8f, 0.1f}, {-0.4f, 0.1f}});
-    case ArtEmblem::Staff:
-        pen.Stroke({{-0.25f, 0.98f}, {-0.25f, -0.55f}});
-        pen.Arc({0.1f, -0.55f}, 0.35f, 180, 380);
-        return pen.Solid({{0.42f, -0.3f}, {0.62f, 0}, {0.42f, 0.3f}, {0.22f, 0}});
-    case ArtEmblem::Book:
-        pen.Solid({{-0.85f, -0.6f}, {-0.07f, -0.45f}, {-0.07f, 0.62f}, {-0.85f, 0.47f}});
-        return pen.Solid({{0.07f, -0.45f}, {0.85f, -0.6f}, {0.85f, 0.47f}, {0.07f, 0.62f}});
-    case ArtEmblem::Star:
-        pen.Solid({{0, -1}, {0.2f, 0}, {0, 1}, {-0.2f, 0}});
-        pen.Solid({{-1, 0}, {0, -0.2f}, {1, 0}, {0, 0.2f}});
-        return pen.Arc({0, 0}, 0.6f, 0, 360, 0.05f);
-    case ArtEmblem::Plus:
-        pen.Stroke({{-0.55f, 0}, {0.55f, 0}}, 0.14f);
-        return pen.Stroke({{0, -0.55f}, {0, 0.55f}}, 0.14f);
-    case ArtEmblem::Person:
-        pen.Dot({0, -0.45f}, 0.34f);
-        return pen.Solid({{-0.45f, 0.05f}, {0.45f, 0.05f}, {0.7f, 0.75f}, {-0.7f, 0.75f}});
-    case ArtEmblem::Chest:
-        pen.Solid({{-0.6f, -0.6f}, {0.6f, -0.6f}, {0.8f, -0.15f}, {-0.8f, -0.15f}});
-        pen.Stroke({{-0.75f, 0}, {0.75f, 0}, {0.75f, 0.6f}, {-0.75f, 0.6f}, {-0.75f, 0}});
-        return pen.Dot({0, 0.2f}, 0.13f);
+    case ArtEmblem::Bow: return DrawBow(pen);
+    case ArtEmblem::Leaf: return DrawLeaf(pen);
+    case ArtEmblem::Moon: return DrawMoon(pen);
+    case ArtEmblem::Eye: return DrawEye(pen);
+    case ArtEmblem::Lightning: return DrawLightning(pen);
+    case ArtEmblem::Daggers: return DrawCrossedDaggers(pen);
+    case ArtEmblem::Drum: return DrawDrum(pen);
+    case ArtEmblem::Banner: return DrawBanner(pen);
+    case ArtEmblem::Staff: return DrawStaff(pen);
+    case ArtEmblem::Book: return DrawBook(pen);
+    case ArtEmblem::Star: return DrawStar(pen);
+    case ArtEmblem::Plus: return DrawPlus(pen);
+    case ArtEmblem::Person: return DrawPerson(pen);
+    case ArtEmblem::Chest: return DrawChest(pen);
+    case ArtEmblem::Swords: return DrawCrossedSwords(pen);
     }
 }
 

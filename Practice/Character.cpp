@@ -64,15 +64,12 @@ void MakeFace(Sculptor& sculptor, const CharacterStyle& style) {
                      {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}}, plainSkin);
 }
 
-void MakeHair(Sculptor& sculptor, const CharacterStyle& style) {
-    const auto add = [&](const std::vector<ShapeRing>& rings) { sculptor.Add(HEAD, CHARACTER_CLOTH, rings); };
-    // All hairstyles have the hair on top of the head and a fringe.
-    add({{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
-    add({{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});
+// Each variant is another hairstyle for each sex.
+enum Hairstyle : u32 { SHORT, BUN, PONYTAIL, LONG, CREST, CHIN_LENGTH, MANE, PLAITS };
 
-    // Each variant is another hairstyle for each sex.
-    enum Hairstyle : u32 { SHORT, BUN, PONYTAIL, LONG, CREST, CHIN_LENGTH, MANE, PLAITS };
-    const auto hairstyle = Hairstyle(2 * style.variant + style.sex);
+// Adds what makes a hairstyle different from short hair.
+void AddHairstyle(Sculptor& sculptor, Hairstyle hairstyle) {
+    const auto add = [&](const std::vector<ShapeRing>& rings) { sculptor.Add(HEAD, CHARACTER_CLOTH, rings); };
     constexpr f32 sides[] = {-1, 1};
     switch (hairstyle) {
     case SHORT: break;
@@ -98,6 +95,14 @@ void MakeHair(Sculptor& sculptor, const CharacterStyle& style) {
                  {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}});
         break;
     }
+}
+
+void MakeHair(Sculptor& sculptor, const CharacterStyle& style) {
+    // The hair on top of the head
+    sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
+    // A fringe
+    sculptor.Add(HEAD, CHARACTER_CLOTH, {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});
+    AddHairstyle(sculptor, Hairstyle(2 * style.variant + style.sex));
 }
 
 void MakeHelm(Sculptor& sculptor) {
