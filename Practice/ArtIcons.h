@@ -19,20 +19,27 @@ inline void Ring(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, f32 
 inline ArtPoint PointOnCircle(ArtPoint centre, f32 turns, f32 radius) {
     return {centre.x + std::sin(turns * TURN) * radius, centre.y - std::cos(turns * TURN) * radius};
 }
+// Draws a star. `outerRadius` is the distance of the tips from the centre, and `innerRadius` that of the corners
+// between them.
 inline void Star(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, u32 rays, f32 innerRadius,
                  f32 outerRadius) {
     for (u32 i = 0; i < rays; ++i) {
-        const f32 turns = f32(i) / f32(rays), half = .5f / f32(rays);
+        const f32 turns = f32(i) / f32(rays), half = .5f / f32(rays);      // half of the angle between two rays
         canvas.Polygon(color,
                        {PointOnCircle(centre, turns, outerRadius), PointOnCircle(centre, turns + half, innerRadius),
                         PointOnCircle(centre, turns + .5f, 1), PointOnCircle(centre, turns - half, innerRadius)});
     }
 }
+// Draws an arrowhead with a dark border. It points to `turns`, clockwise from the top. `size` is the distance of its
+// corners from the centre.
 inline void Arrow(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 turns, f32 size) {
-    for (const auto& [layerColor, radius] : {std::pair{INK, size + 3}, {color, size}})
+    const auto fill = [&](u32 layerColor, f32 radius) {
         canvas.Polygon(ArtRgb(layerColor),
                        {PointOnCircle(centre, turns, radius), PointOnCircle(centre, turns + .39f, radius),
                         PointOnCircle(centre, turns - .39f, radius)});
+    };
+    fill(INK, size + 3);
+    fill(color, size);
 }
 // Paints an image from the colour of each pixel. `colorAt` gets coordinates from 0 to 1.
 template <typename ColorAt>

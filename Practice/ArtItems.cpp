@@ -478,7 +478,7 @@ void DrawSwatch(Pen& pen, u32 cell) {
         pen.Box(cell == HIGHLIGHTED_BORDER ? SELECTED_EDGE : PLAIN_EDGE, {1, 1}, {31, 31}, 4, borderWidth);
 }
 
-// Draws a button of the window in which a character's appearance is chosen. Each icon has a normal and a pressed cell.
+// Draws a button of the windows in which the parts of a cape are chosen. Each icon has a normal and a pressed cell.
 void DrawElementIcon(Pen& pen, u32 cell) {
     enum { FAR_BACK, BACK, FORWARD, FAR_FORWARD, ZOOM };
     const u32 icon = cell / 2;

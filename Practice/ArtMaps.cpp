@@ -166,7 +166,7 @@ void DrawDot(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     Disc(canvas, ArtRgb(WHITE), middle, 5.4f);
 }
 
-// Draws the star on a quest's goal, or the arrow to a goal on another map.
+// Draws the star on a quest's goal, or the arrow that points to the map's exit.
 void DrawQuestMarker(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     constexpr u32 arrow = 1, green = 0x60F060, rays = 6;
     constexpr f32 toTheRight = .25f;

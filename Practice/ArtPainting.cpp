@@ -315,10 +315,19 @@ void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 ra
 }
 
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius) {
-    const auto distance = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
-    canvas.Fill(ArtRgb(INK, 0.72f), [&](f32 x, f32 y) { return distance(x, y) - radius; });
-    canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) { return std::abs(distance(x, y) - radius) - radius / 40 - 0.3f; });
-    canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) { return std::abs(distance(x, y) - radius * 0.9f) - 0.2f; });
+    const auto getDistance = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
+    // A dark disc
+    canvas.Fill(ArtRgb(INK, 0.72f), [&](f32 x, f32 y) { return getDistance(x, y) - radius; });
+    // A golden ring around it
+    canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) {
+        const f32 fromRing = std::abs(getDistance(x, y) - radius);
+        return fromRing - radius / 40 - 0.3f;
+    });
+    // A thin ring inside
+    canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) {
+        const f32 fromRing = std::abs(getDistance(x, y) - radius * 0.9f);
+        return fromRing - 0.2f;
+    });
     ArtPaintEmblem(canvas, emblem, centre, radius * 0.72f);
 }
 
@@ -363,9 +372,13 @@ void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity) {
 }
 
 void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom) {
-    const auto outside = [=](f32 x, f32 y) { return std::max({left - x, x - right, top - y, y - bottom}); };
-    canvas.Fill(ArtRgb(INK), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 2; });
-    canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 1; });
+    // Returns the distance from the middle of the border, which is 4 pixels wide and inside the rectangle.
+    const auto getDistance = [=](f32 x, f32 y) {
+        const f32 fromRectangle = std::max({left - x, x - right, top - y, y - bottom});
+        return std::abs(fromRectangle + 2);
+    };
+    canvas.Fill(ArtRgb(INK), [&](f32 x, f32 y) { return getDistance(x, y) - 2; });
+    canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return getDistance(x, y) - 1; });
 }
 
 // Returns an image file of the given type, with all mip levels.

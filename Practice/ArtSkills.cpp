@@ -25,7 +25,7 @@ enum SkillArtFile : u32 {
     FILE_DECK_ARROWS = 277152, FILE_ATTRIBUTE_ARROWS = 109042, FILE_FACTION_1 = 191406, FILE_FACTION_2 = 191408,
     FILE_FACTION_3 = 369945, FILE_REWARD = 191412, FILE_MEDALS = 193161, FILE_TROPHIES = 193163,
     FILE_PROFESSION_FILTERS = 152638, FILE_PROFESSION_FILTER_HOVER = 152639, FILE_ITEM_FILTERS = 152635,
-    FILE_ITEM_FILTER_HOVER = 152636, FILE_FILTER_SELECTED = 152641, FILE_LABEL = 134732,
+    FILE_ITEM_FILTER_HOVER = 152636, FILE_FILTER_SELECTED = 152641, FILE_TITLE_BANNER = 134732,
 };
 
 constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, NIGHT = 0x14110E, RED = 0xE0483C, GREEN = 0x8FD46A, BLUE = 0x6AA8F0,
@@ -317,13 +317,13 @@ void PaintWeaponSlot(ArtCanvas& cell, u32 isHighlight) {
         PaintPlate(cell, 0x2A241E, BRONZE);
 }
 
-// Adds the backgrounds of the skill bar and the weapon bar.
+// Adds the backgrounds of the skill bar, the weapon bar, and the titles of panels.
 void AddBars(std::vector<ContentFile>& files) {
     constexpr SheetLayout weaponSlots = {.size = {128, 64}, .cell = {64, 64}, .count = 2};
     files.push_back({{FILE_BAR, FILE_BAR_UPRIGHT}, PaintBar(BRONZE)});
     files.push_back({{FILE_BAR_EDITABLE, FILE_BAR_EDITABLE_UPRIGHT}, PaintBar(GOLD)});
     files.push_back({{FILE_WEAPON_SLOT}, PaintSheet(weaponSlots, PaintWeaponSlot)});
-    files.push_back({{FILE_LABEL}, ArtDrawBox(128, 32, ArtBox::Raised)});
+    files.push_back({{FILE_TITLE_BANNER}, ArtDrawBox(128, 32, ArtBox::Raised)});
 }
 
 void PaintClock(ArtCanvas& cell, ArtPoint centre, f32 radius, u32 color) {

@@ -121,7 +121,8 @@ void MakeHelm(Sculptor& sculptor) {
 }
 
 void MakeTorso(Sculptor& sculptor, const CharacterStyle& style) {
-    const f32 shoulder = style.sex ? 6.9f : 8, waist = style.sex ? 4.6f : 5.6f, bust = style.sex ? 4.9f : 4.4f;
+    constexpr struct { f32 shoulder, bust, waist; } sizes[] = {{8, 4.4f, 5.6f}, {6.9f, 4.9f, 4.6f}};       // by sex
+    const auto [shoulder, bust, waist] = sizes[style.sex];
     // Chest
     sculptor.Add(CHEST, CHARACTER_CLOTH,
                  {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust}, {{0, 0, -45}, waist, 3.8f}},

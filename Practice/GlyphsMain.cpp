@@ -145,7 +145,8 @@ int main(int argc, char** argv) {
     const std::string path = argv[3];
     // Small letters are easier to read when they are one size larger. Then there is no space above capital letters, so
     // those with accents are reduced in height.
-    HostFont* font = HostFontCreate(argv[1], s32(cell <= 16 ? cell + 1 : cell), false, false);
+    const u32 fontHeight = cell <= 16 ? cell + 1 : cell;
+    HostFont* font = HostFontCreate(argv[1], s32(fontHeight), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;
     if (path.ends_with(".inc")) {

@@ -111,12 +111,16 @@ void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out)
 // neighbouring cells match, positions beyond an edge are averaged with their mirror image.
 template <typename Image>
 auto SampleWithMargin(const Vec2& position, const Image& image) {
-    const auto isBeyond = [](f32 v) { return v < 0 || v > 1; };
+    const auto isBeyondEdge = [](f32 v) { return v < 0 || v > 1; };
     const auto sample = [&](f32 x, f32 y) { return image(Vec2{x - std::floor(x), y - std::floor(y)}); };
     const auto sampleRow = [&](f32 y) {
-        return isBeyond(position.x) ? (sample(position.x, y) + sample(-position.x, y)) * 0.5f : sample(position.x, y);
+        if (isBeyondEdge(position.x))
+            return (sample(position.x, y) + sample(-position.x, y)) * 0.5f;
+        return sample(position.x, y);
     };
-    return isBeyond(position.y) ? (sampleRow(position.y) + sampleRow(-position.y)) * 0.5f : sampleRow(position.y);
+    if (isBeyondEdge(position.y))
+        return (sampleRow(position.y) + sampleRow(-position.y)) * 0.5f;
+    return sampleRow(position.y);
 }
 
 // Returns the position of a cell's corner. `x` and `y` count the cells from the corner of its chunk.
@@ -125,11 +129,17 @@ Vec2 GetCellCorner(const GroundFile& ground, u32 chunkColumn, u32 chunkRow, u32 
     return {ground.rect.left + TRN_CELL * f32(column), ground.rect.bottom - TRN_CELL * f32(row)};
 }
 
+// Writes the size of the terrain and its light.
 void WriteHeader(const GroundFile& ground, const TrnRange& chunks, TArray<u8>& out) {
-    constexpr u32 viewChunks = 8, version = 2, unused = 0, ambientLight = 70, sunlight = 89;
-    MsWrite(out, viewChunks | version << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
-    for (u32 value : {MathRoundU(ground.sunAngle * 508 / PI), unused, unused, ambientLight, sunlight})
-        out.Add(u8(value));
+    constexpr u32 viewDistance = 8, version = 2;               // the distance is in chunks
+    const u32 rows = chunks.r1, columns = chunks.c1;
+    MsWrite(out, viewDistance | version << 6 | u32(TRN_CELL) << 8 | (rows - 1) << 16 | (columns - 1) << 24);
+    constexpr u16 unused = 0;
+    constexpr u8 ambientLight = 70, sunlight = 89;
+    out.Add(u8(MathRoundU(ground.sunAngle * 508 / PI)));
+    MsWrite(out, unused);
+    out.Add(ambientLight);
+    out.Add(sunlight);
 }
 
 // Writes the texture of each cell of a chunk.

@@ -29,9 +29,11 @@ f32 GetRandom(s32 x, s32 y, u32 seed) {
 f32 GetNoise(const Vec2& position, u32 seed, Vec2i period = {1 << 20, 1 << 20}) {
     const s32 x = MathFloorI(position.x), y = MathFloorI(position.y);
     const auto getCorner = [&](s32 dx, s32 dy) { return GetRandom((x + dx) % period.x, (y + dy) % period.y, seed); };
-    const f32 weightX = SmoothStep(0, 1, position.x - f32(x)), weightY = SmoothStep(0, 1, position.y - f32(y));
-    return std::lerp(std::lerp(getCorner(0, 0), getCorner(1, 0), weightX),
-                     std::lerp(getCorner(0, 1), getCorner(1, 1), weightX), weightY);
+    const f32 weightX = SmoothStep(0, 1, position.x - f32(x));
+    const f32 weightY = SmoothStep(0, 1, position.y - f32(y));
+    const f32 firstRow = std::lerp(getCorner(0, 0), getCorner(1, 0), weightX);
+    const f32 secondRow = std::lerp(getCorner(0, 1), getCorner(1, 1), weightX);
+    return std::lerp(firstRow, secondRow, weightY);
 }
 
 // ---- Textures ----
@@ -212,8 +214,9 @@ f32 GetLakeFloor(const LakeDistances& distances) {
 // Returns the height of the land around the lake. Its hills rise with the distance from the water.
 f32 GetLakesideHeight(const Vec2& position, const LakeDistances& distances) {
     constexpr f32 farHillScale = 0.35f;               // low enough to see the sunset
-    const f32 hills =
-        std::max(SmoothStep(100, -700, distances.shore), farHillScale * SmoothStep(0, -400, distances.farShore));
+    const f32 nearHills = SmoothStep(100, -700, distances.shore);
+    const f32 farHills = farHillScale * SmoothStep(0, -400, distances.farShore);
+    const f32 hills = std::max(nearHills, farHills);
     return WORLD_GROUND - GetHillHeight(position) * hills - GetCliffHeight(position) * std::max(hills, farHillScale);
 }
 
@@ -224,10 +227,11 @@ f32 MeadowHeight(const Vec2& position) { return WORLD_GROUND - GetHillHeight(pos
 // There is a lake in the west with land all around it. Characters can wade in up to the chest, but not beyond the drop.
 f32 MeadowLandingHeight(const Vec2& position) {
     constexpr f32 shore = LANDING_BRIDGE.x + 140, farShore = 2250;
-    const LakeDistances distances = {
-        .shore = shore - position.x - 90 * std::sin((position.y - LANDING_ISLET.y) / 350),
-        .farShore = farShore + 150 * GetNoise(position * (1 / 500.f), 63) - Vec2Length(position),
-        .islet = Vec2Length(position - LANDING_ISLET)};
+    const f32 bays = 90 * std::sin((position.y - LANDING_ISLET.y) / 350);
+    const f32 farBays = 150 * GetNoise(position * (1 / 500.f), 63);
+    const LakeDistances distances = {.shore = shore - position.x - bays,
+                                     .farShore = farShore + farBays - Vec2Length(position),
+                                     .islet = Vec2Length(position - LANDING_ISLET)};
     const f32 isInLake = SmoothStep(0, 200, distances.shore) * SmoothStep(180, 420, distances.islet) *
                          SmoothStep(0, 200, distances.farShore);            // between 0 and 1 on the slopes
     return std::lerp(GetLakesideHeight(position, distances), GetLakeFloor(distances), isInLake);
