@@ -125,7 +125,7 @@ void FillBox(Canvas& canvas, const Color& color, f32 inset, f32 radius) {
     canvas.Fill(color, RoundedBox(f32(canvas.width), f32(canvas.height), inset, radius));
 }
 
-// Draws a line of one pixel around such a box.
+// Draws the outline of a rounded box, one pixel wide. The box keeps `inset` pixels from the canvas's edges.
 void DrawOutline(Canvas& canvas, const Color& color, f32 inset, f32 radius) {
     const auto getBoxDistance = RoundedBox(f32(canvas.width), f32(canvas.height), inset, radius);
     canvas.Fill(color, [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y)) - .5f; });
@@ -198,11 +198,11 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon, u32 emptyR
 }
 
 ArtFile ArtDrawButton(ArtBox style) {
-    constexpr u32 side = 32, inset = 2, edge = 3;
+    constexpr u32 side = 32, inset = 2, edgeHeight = 3;
+    constexpr f32 edgeTop = side - inset - edgeHeight;
     Canvas canvas = DrawBox(side, side, style, ArtIcon::None);
-    canvas.Fill(Rgb(INK, .5f), [](f32 x, f32 y) {
-        return std::max(RoundedBox(side, side, inset, side / 8 - 1)(x, y), f32(side - inset - edge) - y);
-    });
+    const auto getFaceDistance = RoundedBox(side, side, inset, side / 8 - 1);
+    canvas.Fill(Rgb(INK, .5f), [&](f32 x, f32 y) { return std::max(getFaceDistance(x, y), edgeTop - y); });
     return canvas.ToTga();
 }
 
@@ -211,7 +211,8 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtC
     const u32 columns = width / cellSize;
     for (u32 i = 0; i < cells.size(); ++i) {
         const Point corner = {f32(i % columns * cellSize), f32(i / columns * cellSize)};
-        DrawIcon(canvas, cells[i].icon, {corner.x + .8f, corner.y + .8f}, f32(cellSize), Rgb(INK, .7f));    // a shadow
+        const Point shadowCorner = {corner.x + .8f, corner.y + .8f};
+        DrawIcon(canvas, cells[i].icon, shadowCorner, f32(cellSize), Rgb(INK, .7f));
         DrawIcon(canvas, cells[i].icon, corner, f32(cellSize), Rgb(cells[i].isHighlighted ? GLOW : LIGHT));
     }
     return canvas.ToTga();

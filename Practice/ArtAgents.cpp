@@ -36,7 +36,7 @@ ArtFile DrawBar() {
     enum Strip : u32 { FULL, FULL_HIGHLIGHTED, EMPTY, RIGHT_END, STRIPS };
     constexpr u32 greys[STRIPS] = {0xE0E0E0, 0xFFFFFF, 0x303030, 0x303030};
     constexpr u32 stripHeight = 32;
-    constexpr f32 border = 6, shadowHeight = 11;
+    constexpr f32 border = 6, shadowTop = 11;
     ArtCanvas canvas(256, STRIPS * stripHeight);
     for (u32 strip = 0; strip < STRIPS; ++strip) {
         const f32 top = f32(strip * stripHeight);
@@ -48,7 +48,7 @@ ArtFile DrawBar() {
         };
         fill(ArtRgb(0x000000, 0.85f), 0);
         fill(ArtRgb(greys[strip], 0.9f), border);
-        fill(ArtRgb(0x000000, 0.25f), border, shadowHeight);    // darkens the lower half
+        fill(ArtRgb(0x000000, 0.25f), border, shadowTop);    // darkens the lower half
     }
     return canvas.ToTga();
 }

@@ -12,13 +12,15 @@ using enum CharacterBones::Bone;
 using Pose = std::vector<ModelPose>;
 constexpr u32 STEP_COUNT = 16;                    // in each sequence
 
-// Angles are in radians, and positive forward. The second arm holds the weapon.
+// The angles of an arm or a leg, in radians. `bend` is that of the elbow or knee.
 struct Limb { f32 forward = 0, bend = 0, outward = 0; };
-// A posture of the whole character.
+// A posture of the whole character. Angles are in radians, and positive forward.
 struct Body {
     Vec3 offset;
-    f32  lean = 0, stoop = 0, twist = 0, nod = 0;
-    Limb arms[2] = {{0, 0.2f, 0.08f}, {0, 0.2f, 0.08f}};
+    f32  lean = 0;                                // of the whole body, from the hips
+    f32  stoop = 0, twist = 0;                    // of the chest
+    f32  nod = 0;                                 // of the head
+    Limb arms[2] = {{0, 0.2f, 0.08f}, {0, 0.2f, 0.08f}};       // the second one holds the weapon
     Limb legs[2];
 };
 
