@@ -65,6 +65,7 @@ private:
     const f32 m_thickness;
 };
 
+// Draws an icon in a square. Positions in the icon are fractions of its side, from the upper left corner.
 void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color& color) {
     constexpr f32 signRadius = .36f;              // of the circle around i, ? and !
     IconPen pen(canvas, corner, size, color);
@@ -206,6 +207,7 @@ ArtFile ArtDrawButton(ArtBox style) {
     return canvas.ToTga();
 }
 
+// Draws a sheet of icons, each with a shadow.
 ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtCell>& cells) {
     Canvas canvas(width, height);
     const u32 columns = width / cellSize;
@@ -218,6 +220,7 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtC
     return canvas.ToTga();
 }
 
+// Draws a bar that is filled from the left. The rest of it is dark, or transparent.
 ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filledColumns, bool isTranslucent) {
     const f32 fillOpacity = isTranslucent ? .4f : 1;
     const f32 emptyOpacity = isTranslucent ? 0 : .7f;
@@ -298,6 +301,7 @@ static Color GetLogoColor(f32 depth, f32 letterOpacity, f32 outlineOpacity) {
     return {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b), outlineOpacity};
 }
 
+// Draws a word in gold letters, in the middle of the image and between two ornaments.
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
     constexpr u32 fontHeight = 52;
     const u32 top = (height - fontHeight) / 2;

@@ -113,6 +113,7 @@ ArtFile PaintPageIcons() {
     return PaintCells({256, 64}, {32, 32}, iconCount * BUTTON_STATES, paintCell);
 }
 
+// Paints the arrows of a scroll bar.
 ArtFile PaintScrollArrows() {
     enum { DOWN, UP, PRESSED_DOWN, PRESSED_UP, CELLS };
     return PaintSheet(CELLS, 1, 16, [](ArtCanvas& canvas, u32 cell, ArtPoint centre) {

@@ -8,6 +8,7 @@ namespace {
 using namespace Icons;
 
 constexpr u32 FLAG_COLORS[] = {0x6CC04A, 0xD8503C, 0x4C8CE0, 0xE0C040};
+// Draws a triangular flag on a pole that is `size` pixels high.
 void DrawFlag(ArtCanvas& canvas, u32 color, ArtPoint foot, f32 size) {
     const ArtPoint top = {foot.x, foot.y - size};
     for (const auto& [layerColor, border] : {std::pair{INK, 1.2f}, {color, 0.f}})
@@ -144,6 +145,7 @@ ArtFile PaintFlagCursor(u32 flag) {
     });
 }
 
+// Adds the parts of the compass, and the lights for pings.
 void AddCompass(std::vector<ContentFile>& files) {
     files.push_back({{COMPASS_FILE_FACE}, PaintCompassFace()});
     files.push_back({{COMPASS_FILE_GLASS}, PaintCompassGlass()});
@@ -205,6 +207,7 @@ ArtFile PaintFrontier(u32 color) {
     });
 }
 
+// Adds the icons of characters, quests and places that the compass and the maps have in common.
 void AddIcons(std::vector<ContentFile>& files) {
     files.push_back({{MAP_FILE_DOTS}, PaintSheet(2, 2, 16, DrawDot)});
     files.push_back({{MAP_FILE_TARGET_RINGS}, PaintSheet(2, 2, 16, [](ArtCanvas& canvas, u32, ArtPoint middle) {
@@ -365,6 +368,7 @@ auto RelativeTo(ArtPoint centre) {
     return [=](f32 x, f32 y) { return ArtPoint{centre.x + x, centre.y + y}; };
 }
 
+// Draws an anchor. All its lines are wider by `border` pixels on each side.
 void DrawAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre, f32 scale) {
     const f32 width = 2.4f * scale + 2 * border;
     const auto line = [&](ArtPoint from, ArtPoint to) {
@@ -386,7 +390,7 @@ void DrawFarPort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint 
     DrawAnchor(canvas, color, border, centre, 1);
 }
 
-// Draws two pillars and a beam.
+// Draws two pillars and a beam, which are wider by `border` pixels on each side.
 void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     canvas.Line(color, at(-9, -10), at(-9 * 1.2f, 14), 7 + 2 * border);
@@ -394,7 +398,7 @@ void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint cen
     canvas.Line(color, at(-13, -12), at(13, -14), 6 + 2 * border);
 }
 
-// Draws a rock with a dark entrance.
+// Draws a rock, which is larger by `border` pixels on each side. If that is 0, it has a dark entrance.
 void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     canvas.Polygon(color, {at(-14 - 2 * border, 13 + border), at(-7 - border, -10 - border),
@@ -403,7 +407,7 @@ void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint cen
         canvas.Line(ArtRgb(INK), at(0, 3), at(0, 8), 10);
 }
 
-// Draws three standing stones. The middle one is the highest.
+// Draws three standing stones, which are wider by `border` pixels on each side. The middle one is the highest.
 void DrawLandmark(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     const f32 width = 6 + 2 * border;
@@ -422,7 +426,7 @@ void DrawCrossedBlades(ArtCanvas& canvas, const ArtColor& color, f32 border, Art
     }
 }
 
-// Draws two houses side by side.
+// Draws two houses side by side, which are larger by `border` pixels on each side.
 void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     for (f32 side : {-10.f, 10.f}) {
         const auto at = RelativeTo({centre.x + side, centre.y});
@@ -432,7 +436,7 @@ void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint 
     }
 }
 
-// Draws a wall with three towers.
+// Draws a wall with three towers, which are wider by `border` pixels on each side.
 void DrawFort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     canvas.Line(color, at(-20, 10), at(20, 10), 20 + 2 * border);

@@ -12,6 +12,7 @@ constexpr u32 GOLD = 0xE0B848, STEEL = 0xC8D0D8, BLUE = 0x4A78C0;
 // The next three icons fill a circle with the given radius. Each is drawn twice: a little larger in a dark colour, then
 // in its own colour.
 
+// Draws two crossed swords with a dark border.
 void DrawSwords(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
     const auto drawSword = [&](const ArtColor& layerColor, f32 side, f32 border) {
         const auto point = [&](f32 x, f32 y) { return ArtPoint{centre.x + side * x * radius, centre.y + y * radius}; };
@@ -24,6 +25,7 @@ void DrawSwords(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
     }
 }
 
+// Draws a cup with two handles. It is larger by half of `border` on each side.
 void DrawCupLayer(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, f32 radius, f32 border) {
     const auto point = [&](f32 x, f32 y) { return ArtPoint{centre.x + x * radius, centre.y + y * radius}; };
     const ArtPoint leftHandle = point(-.55f, -.4f), rightHandle = point(.55f, -.4f);
@@ -70,6 +72,7 @@ ContentFile PaintSheetFile(const UiSheet& sheet, u32 count, Draw draw) {
     return {{sheet.file}, PaintCells(sheet.size, sheet.cell, count, draw)};
 }
 
+// Draws the icon for a type of match. The cells are numbered by map or event.
 void DrawMatchIcon(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     // All other cells are for events.
     enum : u32 { GUILD_BATTLE = 0, SMALL_PARTIES = 1, LARGE_PARTIES = 2, FINAL = 3, FACTION_BATTLE = 30 };
@@ -84,6 +87,7 @@ void DrawMatchIcon(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     }
 }
 
+// Draws the image for a type of battle.
 void DrawBattleImage(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     enum : u32 { CHALLENGE, RATED_BATTLE, TOURNAMENT_ENTRY, TOURNAMENT_MATCH };
     constexpr u32 backgrounds[] = {0x30402C, 0x283850, 0x483048, 0x582820};

@@ -276,6 +276,7 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
             std::lerp(from.a, to.a, t)};
 }
 
+// Fills the canvas with a sky and several ridges of hills in front of each other.
 void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
     constexpr u32 ridges = 5;
     CRandomLcg random(seed * 7919 + 13);
@@ -303,6 +304,7 @@ static void BlendEmblem(ArtCanvas& canvas, const ArtCanvas& emblem, s32 left, s3
         }
 }
 
+// Paints an emblem with a dark border.
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color) {
     // Strokes visit all pixels of their canvas, so draw on a small one first.
     const u32 size = u32(2.4f * radius) + 4;
@@ -314,6 +316,7 @@ void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 ra
     BlendEmblem(canvas, image, left, top);
 }
 
+// Paints an emblem on a dark disc with a golden edge.
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius) {
     const auto getDistance = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
     // A dark disc
@@ -347,6 +350,7 @@ const std::vector<ArtPoint>& ArtGetDigit(u32 digit) {
     return strokes[digit];
 }
 
+// Paints a number around `centre`, with a dark outline.
 void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height) {
     // Digits are in the middle of a square of 20 x 20, but closer together than such squares.
     constexpr f32 squareSize = 20, squareMiddle = 10, halfPitch = 5.5f, pitch = 2 * halfPitch;
@@ -371,6 +375,7 @@ void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity) {
     canvas.Fill(ArtRgb(INK, opacity), [=](f32, f32 y) { return 0.5f - (y - fromRow) / (toRow - fromRow); });
 }
 
+// Paints a border of brass with dark edges inside a rectangle.
 void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom) {
     // Returns the distance from the middle of the border, which is 4 pixels wide and inside the rectangle.
     const auto getDistance = [=](f32 x, f32 y) {

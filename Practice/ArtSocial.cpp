@@ -204,6 +204,7 @@ void PaintTeamButton(Cell& cell, u32 index) {
         cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});      // an arrow to the upper right
 }
 
+// Adds the buttons and icons of the party window.
 void AddPartyArt(std::vector<ContentFile>& files) {
     const auto paintCommanderButton = [](Cell& cell, u32 isOpen) { cell.ButtonPlate(isOpen); };
     files.push_back({{PT_FILE_REQUESTS}, PaintSheet({128, 16}, {32, 16}, 3, PaintRequest)});
@@ -259,17 +260,20 @@ f32 GetHemHeight(u32 cut, f32 across) {
 // Returns true if the pattern covers a point. `down` goes from 0 at the top to 1 at the bottom.
 bool IsPatternAt(u32 pattern, f32 across, f32 down) {
     const f32 side = std::abs(across);
-    const bool covers[] = {
-        across > 0,                                            // one half
-        down > 0.6f,                                           // the lower part
-        side < 0.4f,                                           // a stripe in the middle
-        side > 0.7f,                                           // a stripe at each side
-        (across > 0) != (down > 0.35f),                        // quarters
-        down > 0.55f + side * 0.25f,                           // a triangle at the bottom
-        std::abs(across * 0.4f + 0.5f - down) < 0.12f,         // a diagonal stripe
-        int(down * 8) % 2 == 1,                                // horizontal stripes
+    enum {
+        HALF, LOWER_PART, MIDDLE_STRIPE, SIDE_STRIPES, QUARTERS, TRIANGLE, DIAGONAL_STRIPE, HORIZONTAL_STRIPES, PATTERNS
     };
-    return covers[(pattern - 1) % std::size(covers)];
+    switch ((pattern - 1) % PATTERNS) {
+    case HALF: return across > 0;
+    case LOWER_PART: return down > 0.6f;
+    case MIDDLE_STRIPE: return side < 0.4f;
+    case SIDE_STRIPES: return side > 0.7f;
+    case QUARTERS: return (across > 0) != (down > 0.35f);
+    case TRIANGLE: return down > 0.55f + side * 0.25f;
+    case DIAGONAL_STRIPE: return std::abs(across * 0.4f + 0.5f - down) < 0.12f;
+    case HORIZONTAL_STRIPES: return int(down * 8) % 2 == 1;
+    default: return false;
+    }
 }
 
 // Compresses each layer, because the layers of a cape are combined block by block.
@@ -320,6 +324,7 @@ void AddCapeFolds(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_TABARD_FOLDS}, PaintCape(colorFolds)});
 }
 
+// Adds the emblems of capes. Like all textures of capes, they are rotated: their top is at the right.
 void AddCapeEmblems(std::vector<ContentFile>& files) {
     constexpr u32 size = 128;
     for (u32 emblem = 1; const u32 file = ConstGuildGetEmblem(emblem); ++emblem) {

@@ -80,6 +80,7 @@ void AddBanners(std::vector<ContentFile>& files) {
     files.push_back({{STORE_FILE_PROMOTION_BANNER}, promotion.ToTga()});
 }
 
+// Paints the symbol of a tab: an emblem, a tick or a cross.
 void PaintTabSymbol(ArtCanvas& sheet, u32 file, ArtPoint centre, u32 color) {
     const auto line = [&](ArtPoint from, ArtPoint to) {
         sheet.Line(ArtRgb(color), {centre.x + from.x, centre.y + from.y}, {centre.x + to.x, centre.y + to.y}, 6);
@@ -201,6 +202,7 @@ void PaintPhoneSteps(ArtCanvas& canvas) {
     }
 }
 
+// Adds the images on the pages of the store.
 void AddIcons(std::vector<ContentFile>& files) {
     const auto addImage = [&](u32 file, u32 width, u32 height, auto paint) {
         ArtCanvas canvas(width, height);

@@ -47,6 +47,7 @@ constexpr ShapeSquare TextureRows(f32 top, f32 bottom) { return {0, top, 1, bott
 // The shapes are stacks of rings: {centre, half of the width, half of the depth}. Up is negative, and the character
 // looks along y.
 
+// Makes the head and the neck from stacks of rings: {centre, half of the width, half of the depth}. Up is negative.
 void MakeFace(Sculptor& sculptor, const CharacterStyle& style) {
     constexpr ShapeSquare plainSkin = {0.9f, 0.9f, 0.95f, 0.95f};          // a part of the texture without features
     const f32 jawWidth = style.sex ? 3.1f : 3.5f;
@@ -105,6 +106,7 @@ void MakeHair(Sculptor& sculptor, const CharacterStyle& style) {
     AddHairstyle(sculptor, Hairstyle(2 * style.variant + style.sex));
 }
 
+// Makes a helm from stacks of rings: {centre, half of the width, half of the depth}. Up is negative.
 void MakeHelm(Sculptor& sculptor) {
     // The helm with its brim. It is flat at the bottom, so that it doesn't cover the eyes.
     sculptor.Add(HEAD, CHARACTER_CLOTH,
@@ -120,6 +122,7 @@ void MakeHelm(Sculptor& sculptor) {
                  TextureRows(0.8f, 1));
 }
 
+// Makes the trunk from stacks of rings: {centre, half of the width, half of the depth}. Up is negative.
 void MakeTorso(Sculptor& sculptor, const CharacterStyle& style) {
     constexpr struct { f32 shoulder, bust, waist; } sizes[] = {{8, 4.4f, 5.6f}, {6.9f, 4.9f, 4.6f}};       // by sex
     const auto [shoulder, bust, waist] = sizes[style.sex];
@@ -136,6 +139,7 @@ void MakeTorso(Sculptor& sculptor, const CharacterStyle& style) {
                  TextureRows(0.8f, 1));
 }
 
+// Makes an arm from stacks of rings. `side` is -1 for the left arm and 1 for the right one.
 void MakeArm(Sculptor& sculptor, u32 arm, u32 forearm, f32 side, f32 scale) {
     const auto ring = [&](const Vec3& centre, f32 width, f32 depth) {
         return ShapeRing{{side * centre.x, centre.y, centre.z}, width * scale, depth * scale};
@@ -229,6 +233,7 @@ private:
 
 constexpr f32 FRONT = 0.25f;                      // the horizontal position of the nose and the buttons in the texture
 
+// Draws the eyes and the brows of a face.
 void DrawEyes(Patch& patch, const CharacterStyle& style) {
     constexpr f32 eyeHeight = 0.47f;
     constexpr u32 irises[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
@@ -265,6 +270,7 @@ void DrawBeard(Patch& patch) {
     });
 }
 
+// Draws a face, with a feature such as a beard for some variants.
 void DrawFace(Patch& patch, const CharacterStyle& style) {
     const bool isFemale = style.sex != 0;
     const ArtColor cheeks = ArtRgb(0xD06050, 0.18f), lips = ArtRgb(isFemale ? 0xB04848 : 0xA05848, 0.9f);
@@ -288,6 +294,7 @@ void DrawFace(Patch& patch, const CharacterStyle& style) {
 // The drawings on the cloth of each part. Heights are measured from the top of the part's texture, and match the rows
 // that its shapes use.
 
+// Draws the details of a coat, from its collar to its hem.
 void DrawTorso(Patch& patch, const ArtColor& trim) {
     const ArtColor brass = ArtRgb(0xD8C070);
     patch.DrawLines(ArtRgb(0x000000, 0.05f), 40, 0.2f);
@@ -322,6 +329,7 @@ void DrawHelm(Patch& patch, const ArtColor& trim) {
     patch.DrawBand(trim, 0.96f, 1);
 }
 
+// Draws the texture of a part's cloth, or of hair.
 void DrawCloth(Patch& patch, CharacterPart part, const CharacterStyle& style) {
     const ArtColor trim = ArtRgb(style.trim);
     switch (part) {

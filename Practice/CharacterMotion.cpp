@@ -24,6 +24,7 @@ struct Body {
     Limb legs[2];
 };
 
+// Returns the position and rotation of each bone for a posture.
 Pose MakePose(const Body& body) {
     Pose pose(BONES);
     // The chest turns against the hips, and the head back towards the front.
@@ -194,6 +195,7 @@ constexpr Body CHEERING = {
     .arms = {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}},
 };
 
+// Makes a dance in which the character hops from one foot to the other.
 ModelSequence MakeDance(u32 id) {
     return MakeCycle(id, 1.6f, [](f32 angle) {
         const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
@@ -209,6 +211,7 @@ ModelSequence MakeDance(u32 id) {
     });
 }
 
+// Adds the sequences for sitting down, for dancing and for the emotes of the professions.
 void AddEmotes(std::vector<ModelSequence>& sequences) {
     struct Rest { u32 sitDown, standUp; };
     for (const Rest& rest : {Rest{0x300025FB, 0x370D243F}, Rest{0x31B7057B, 0x372F7CCE}}) {
@@ -238,6 +241,7 @@ bool CharacterIsBasic(u32 sequence) {
     return std::ranges::find(basic, sequence) != std::end(basic);
 }
 
+// The numbers of a sequence are the seconds at which the character reaches each posture.
 std::vector<ModelSequence> CharacterMakeSequences() {
     constexpr char bowLetter = 'b';
     std::vector<ModelSequence> sequences = {

@@ -86,6 +86,7 @@ ArtFile DrawSizeCursor(ArtPoint direction) {
 constexpr bool LIT = true;
 using enum ArtIcon;
 
+// Adds the icons of messages, and the buttons in the title bars of windows.
 void AddWindowIcons(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
     files.push_back({{UI_FILE_MESSAGE_ICONS}, ArtDrawSheet(256, 64, 64, {{Info}, {Question}, {Warning, LIT}})});
@@ -106,6 +107,7 @@ void AddCursors(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CURSOR_5}, DrawSizeCursor({0.7f, -0.7f})});
 }
 
+// Adds the backgrounds of windows and of rows in lists.
 void AddPanels(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_ICON}, ArtDrawSheet(16, 16, 16, {{Dot}})});
     files.push_back({{UI_FILE_PANEL, UI_FILE_DIALOG_PLAIN, UI_FILE_DIALOG, UI_FILE_DIALOG_SIZE_XY,
@@ -159,6 +161,7 @@ void AddControlMarks(std::vector<ContentFile>& files) {
                      ArtDrawSheet(64, 16, 16, {{Right}, {Left}, {Right, LIT}, {Left, LIT}})});
 }
 
+// Adds the bars for health, energy and other values, in two sizes.
 void AddBars(std::vector<ContentFile>& files) {
     constexpr u32 energy = 0x3A64B8, experience = 0xC89A3C, teamHealth = 0xB03028, rank = 0x8A58B0;
     constexpr u32 bars[] = {

@@ -55,9 +55,11 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
         for (u32 id : file.ids)
             ExeFileLinkId(FileGetBacking(archive.get()), id, file.ids.front());
     }
-    if (oldPath)
-        if (HandlePtr<HArchive> old(FileOpenArchive(oldPath, ExeFileLoad | ExeFileShared)); old)
-            CopyClientFiles(old.get(), archive.get());
+    if (oldPath) {
+        const HandlePtr<HArchive> oldArchive(FileOpenArchive(oldPath, ExeFileLoad | ExeFileShared));
+        if (oldArchive)
+            CopyClientFiles(oldArchive.get(), archive.get());
+    }
     FileArchiveSetAutoFlush(archive.get(), true);
     return true;
 }

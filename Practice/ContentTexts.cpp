@@ -126,6 +126,7 @@ bool HasTexts(const Texts& texts, u32 firstId) {
 
 }  // namespace
 
+// Each language has the same number of files, with the same number of texts in each.
 void ContentAddTexts(std::vector<ContentFile>& files, const std::string& dataFolder) {
     std::array<Texts, TextLanguages> languages;
     for (const std::string& path : ContentListFolder(dataFolder + "/Texts"))

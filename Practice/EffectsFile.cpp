@@ -47,6 +47,7 @@ void PutEffect(Values& values, const EffectGlow& glow, u32 color) {
     putList(TEXTURE_ARRAYS, defaultArray);
 }
 
+// Writes the effects: their numbers, their colours, and what they do.
 void PutGlows(Values& values, const std::vector<EffectGlow>& glows) {
     const u32 count = u32(glows.size());
     values[EFFECT_COUNT] = count;
@@ -82,6 +83,7 @@ void PutReplacements(Values& values, const std::vector<EffectMaterial>& material
     values.push_back(firstTexture);
 }
 
+// Writes the materials that look different during an effect, and what replaces them.
 void PutMaterials(Values& values, const std::vector<EffectMaterial>& materials, u32 effectCount) {
     values[MATERIAL_COUNT] = u32(materials.size());
     ReferToEnd(values, MATERIAL_FILES);

@@ -68,6 +68,7 @@ void PutPixels(NibbleWriter& writer, const u8* pixel, const u8* end) {
 
 }  // namespace
 
+// Writes a glyph: its top row and its size, and then its pixels in sixteen levels.
 void GlyphWrite(std::vector<u8>& out, const u8* pixels, u32 width, u32 height) {
     const auto isEmpty = [&](u32 row) {
         return std::all_of(pixels + row * width, pixels + (row + 1) * width, [](u8 value) { return value == 0; });

@@ -222,6 +222,7 @@ TrnImage CompressWithAllColors(std::vector<u32> texels) {
 
 } // namespace
 
+// Writes the parts of the terrain chunk, each after its tag.
 TArray<u8> GroundWrite(const GroundFile& ground) {
     constexpr u32 signature = 0x87821134, version = 17;
     // Tag 3 has two meanings: before the shadows, it marks the variations, and after them the shine.

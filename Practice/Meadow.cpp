@@ -84,6 +84,7 @@ struct Patch {
     }
 };
 
+// Returns the colour of soil with pebbles and small hollows.
 Vec3 GetEarthColor(const Patch& patch) {
     constexpr Spots pebbles = {.grid = 11, .fraction = 0.22f, .radius = 0.24f, .seed = 8};
     constexpr Spots hollows = {.grid = 19, .fraction = 0.15f, .radius = 0.3f, .seed = 12};
@@ -94,6 +95,7 @@ Vec3 GetEarthColor(const Patch& patch) {
     return Mix(color, Rgb(0x655540), 0.6f * patch.GetSpots(hollows));
 }
 
+// Returns the colour of stone with cracks.
 Vec3 GetRockColor(const Patch& patch) {
     const f32 grain = 0.6f * patch.GetGrain(4, 6, 20) + 0.4f * patch.GetGrain(31, 31, 21);
     const Vec3 stone = Mix(Rgb(0x6C6C66), Rgb(0xA8A59A), grain);
@@ -102,6 +104,7 @@ Vec3 GetRockColor(const Patch& patch) {
     return Mix(stone, Rgb(0x4A4A44), 0.7f * SmoothStep(0.035f, 0, fromCrack));
 }
 
+// Returns the colour of grass with flowers in three colours.
 Vec3 GetFlowersColor(const Patch& patch) {
     constexpr Spots white = {.grid = 12, .fraction = 0.16f, .radius = 0.19f, .seed = 30};
     constexpr Spots yellow = {.grid = 10, .fraction = 0.15f, .radius = 0.15f, .seed = 34};
@@ -112,6 +115,7 @@ Vec3 GetFlowersColor(const Patch& patch) {
     return Mix(color, Rgb(0x9C88D8), patch.GetSpots(violet));
 }
 
+// Returns the colour of moss with dry leaves.
 Vec3 GetMossColor(const Patch& patch) {
     constexpr Spots dryLeaves = {.grid = 14, .fraction = 0.14f, .radius = 0.28f, .seed = 42};
     return Mix(patch.GetBladeColor(0x345226, 0x6C8C40), Rgb(0x7C6C3C), 0.6f * patch.GetSpots(dryLeaves));
@@ -137,6 +141,7 @@ bool IsSteep(MeadowHeightFunction* height, const Vec2& position) {
     return Vec2Length(rise) > maxSlope * distance;
 }
 
+// Returns the texture for a point of the ground. Later conditions only count if no earlier one is met.
 Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
     constexpr f32 beach = LANDING_WATER - 8;
     const bool isBeachOrLake = height == MeadowLandingHeight && height(position) > beach;      // z points down
@@ -237,6 +242,7 @@ f32 MeadowLandingHeight(const Vec2& position) {
     return std::lerp(GetLakesideHeight(position, distances), GetLakeFloor(distances), isInLake);
 }
 
+// Returns true on footpaths, and in the round yards at the well and in the clearing.
 bool MeadowIsOnPath(const Vec2& position, f32 halfWidth) {
     // The clearing is centred on a terrain cell. Textures are chosen at the corners of cells, so this makes it round.
     constexpr Vec2 well = {0, 170}, clearing = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};
@@ -257,7 +263,8 @@ bool MeadowIsOnPath(const Vec2& position, f32 halfWidth) {
 GroundFile MeadowDescribe(const Rect& rect, MeadowHeightFunction* height, f32 sunAngle,
                           std::vector<MeadowShadow> shadows) {
     constexpr u8 soft = 4, hard = 8, stone = 12, bare = 0x2;
-    std::vector<f32> bases;
+    const bool hasLake = height == MeadowLandingHeight;
+    std::vector<f32> bases;                       // the heights of the ground below the objects
     for (const MeadowShadow& shadow : shadows)
         bases.push_back(height(shadow.position));
     const auto isInShadow = [=, lengthPerHeight = 1 / std::tan(sunAngle)](const Vec2& position) {
@@ -268,10 +275,17 @@ GroundFile MeadowDescribe(const Rect& rect, MeadowHeightFunction* height, f32 su
         return false;
     };
     const auto chooseTexture = [=](const Vec2& position) { return ChooseTexture(height, position); };
-    return {.rect = rect, .height = height, .texture = chooseTexture, .isInShadow = isInShadow,
-            .priorities = {EARTH, ROCK, GRASS, FLOWERS, MOSS},
-            .surfaceKinds = {hard | bare, stone | bare, soft, soft, soft}, .sunAngle = sunAngle,
-            .wetUpTo = height == MeadowLandingHeight ? 6 - LANDING_WATER : 0, .shine = 0.25f};
+    return {
+        .rect = rect,
+        .height = height,
+        .texture = chooseTexture,
+        .isInShadow = isInShadow,
+        .priorities = {EARTH, ROCK, GRASS, FLOWERS, MOSS},
+        .surfaceKinds = {hard | bare, stone | bare, soft, soft, soft},
+        .sunAngle = sunAngle,
+        .wetUpTo = hasLake ? 6 - LANDING_WATER : 0,
+        .shine = 0.25f,
+    };
 }
 
 MapNames MeadowTextureNames() {

@@ -57,6 +57,7 @@ void WriteMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
         out.PutValues(bone);
 }
 
+// Writes the chunk with the materials, the meshes, the walkable surfaces and the particles.
 void WriteGeometry(HRiff riff, const ModelFile& model) {
     const u32 emitterCount = u32(model.emitters.size());
     const u8 materialCount = u8(model.materials.size());
@@ -121,6 +122,7 @@ void WriteSounds(ModelChunkWriter& out, const ModelFile& model) {
     }
 }
 
+// Writes the chunk with the bones, the sequences and the sounds.
 void WriteDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     MdlDefinitionHeader header = MakeDefinitionHeader(model, 0);
@@ -307,6 +309,7 @@ std::vector<u32> ModelListSoundFiles(const ModelFile& model) {
     return files;
 }
 
+// Writes the names of files, each with its terminator.
 void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     const bool isPacked = chunk < MDL_GEOMETRY;   // the chunks of packed files have lower numbers
     ModelChunkWriter out(riff, chunk);
