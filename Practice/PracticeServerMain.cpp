@@ -63,6 +63,49 @@ static bool IsReachable(const Server& server) {
     return isReachable;
 }
 
+enum Argument { PORT = 1, ARCHIVE, CONTENT, KILOBYTES, MS };
+
+// Reads the options from the arguments that are described at the top of this file. Returns false if the content can't
+// be read.
+static bool ParseOptions(int argc, char** argv, ServerOptions& options) {
+    options.port = argc > PORT ? u16(std::atoi(argv[PORT])) : FcDefaultPort;
+    if (argc > ARCHIVE)
+        options.accounts = std::filesystem::path(argv[ARCHIVE]).replace_extension("accounts");
+    if (argc > CONTENT) {
+        const std::u16string content = FullPath(argv[CONTENT]);
+        options.files = ContentReadFiles(content.c_str());
+        if (options.files.empty()) {
+            std::fprintf(stderr, "Cannot read the practice content in %s\n", argv[CONTENT]);
+            return false;
+        }
+        options.news = ContentReadNews(content.c_str());
+        options.maps = ContentReadMaps(content.c_str());
+        options.listVersion = ServerFileVersion(ServerFileList(options.files));
+    }
+    if (argc > KILOBYTES)
+        options.kilobytesPerSecond = u32(std::atoi(argv[KILOBYTES]));
+    if (argc > MS)
+        options.lagMs = u32(std::atoi(argv[MS]));
+    return true;
+}
+
+static void PrintLine(const std::string& line) {
+    std::printf("%s\n", line.c_str());
+    std::fflush(stdout);
+}
+
+// At the end of a desktop session, the clients end at the same time and still send their last settings. Waits up to 5
+// seconds for that. A second signal ends the wait immediately.
+static void WaitForClients(Server& server, const sigset_t& exitSignals) {
+    constexpr timespec step = {0, 10'000'000};          // 10 milliseconds
+    constexpr u32 maxSteps = 500;
+    for (u32 i = 0; i < maxSteps && HasClients(server); ++i) {
+        const bool hasSignal = sigtimedwait(&exitSignals, nullptr, &step) >= 0;
+        if (hasSignal)
+            return;
+    }
+}
+
 int main(int argc, char** argv) {
     HostMainRunTask(argc, argv);
     sigset_t exitSignals;
@@ -72,25 +115,9 @@ int main(int argc, char** argv) {
     sigprocmask(SIG_BLOCK, &exitSignals, nullptr);      // the server's thread inherits it
 
     ServerOptions options;
-    options.port = argc > 1 ? u16(std::atoi(argv[1])) : FcDefaultPort;
-    if (argc > 2)
-        options.accounts = std::filesystem::path(argv[2]).replace_extension("accounts");
-    options.log = [](const std::string& line) {
-        std::printf("%s\n", line.c_str());
-        std::fflush(stdout);
-    };
-    if (argc > 3) {
-        options.files = ContentReadFiles(FullPath(argv[3]).c_str());
-        if (options.files.empty()) {
-            std::fprintf(stderr, "Cannot read the practice content in %s\n", argv[3]);
-            return 1;
-        }
-        options.news = ContentReadNews(FullPath(argv[3]).c_str());
-        options.maps = ContentReadMaps(FullPath(argv[3]).c_str());
-        options.listVersion = ServerFileVersion(ServerFileList(options.files));
-        options.kilobytesPerSecond = argc > 4 ? u32(std::atoi(argv[4])) : 0;
-        options.lagMs = argc > 5 ? u32(std::atoi(argv[5])) : 0;
-    }
+    options.log = PrintLine;
+    if (!ParseOptions(argc, argv, options))
+        return 1;
     Server server(std::move(options));
     if (!server.Port()) {
         std::fprintf(stderr, "The port is in use\n");
@@ -101,20 +128,16 @@ int main(int argc, char** argv) {
                              "interface is down, or a firewall blocks them\n", unsigned(server.Port()));
         return 1;
     }
-    if (argc > 2 && !StorePort(argv[2], server.Port())) {
-        if (access(argv[2], W_OK) == 0)
-            std::fprintf(stderr, "The game is running already: its archive %s is in use\n", argv[2]);
+    const char* archive = argc > ARCHIVE ? argv[ARCHIVE] : nullptr;
+    if (archive && !StorePort(archive, server.Port())) {
+        if (access(archive, W_OK) == 0)
+            std::fprintf(stderr, "The game is running already: its archive %s is in use\n", archive);
         else
-            std::fprintf(stderr, "Cannot write to %s\n", argv[2]);
+            std::fprintf(stderr, "Cannot write to %s\n", archive);
         return 1;
     }
-    std::printf("listening on port %u\n", unsigned(server.Port()));
-    std::fflush(stdout);
+    PrintLine("listening on port " + std::to_string(server.Port()));
     int signal;
     sigwait(&exitSignals, &signal);
-    // At the end of a desktop session, the clients end at the same time and still send their last settings. Wait up to
-    // 5 seconds for that. A second signal ends the servers immediately.
-    constexpr timespec step = {0, 10'000'000};
-    for (u32 steps = 500; steps && HasClients(server) && sigtimedwait(&exitSignals, nullptr, &step) < 0; --steps) {
-    }
+    WaitForClients(server, exitSignals);
 }

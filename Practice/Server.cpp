@@ -42,35 +42,23 @@ struct Server::State {
 
     void Run() {
         constexpr size_t taskEntry = 0, listenerEntry = 1, firstLinkEntry = 2;
-        std::vector<pollfd> pollEntries;
-        // The accounts are saved after each message to the auth server and each closed connection. One of these follows
-        // every change that matters.
-        bool needsSave = false;
         while (!isOver) {
-            needsSave |= links.remove_if([](const ServerLink& link) { return link.IsOver(); }) > 0;
-            if (std::exchange(needsSave, false))
+            const size_t closedLinks = links.remove_if([](const ServerLink& link) { return link.IsOver(); });
+            if (needsSave || closedLinks)
                 Save();
-            pollEntries = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
-            int timeoutMs = -1;
-            for (const ServerLink& link : links) {
+            std::vector<pollfd> pollEntries = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
+            for (const ServerLink& link : links)
                 pollEntries.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
-                if (const int linkTimeoutMs = link.MsToNextTask(); linkTimeoutMs >= 0)
-                    timeoutMs = timeoutMs < 0 ? linkTimeoutMs : std::min(timeoutMs, linkTimeoutMs);
-            }
+            const int timeoutMs = GetMsToNextTask();
             nextTaskTime = timeoutMs < 0 ? ServerTime::max() : ServerNow() + std::chrono::milliseconds(timeoutMs);
             poll(pollEntries.data(), pollEntries.size(), timeoutMs);
+
             if (pollEntries[taskEntry].revents)
                 RunPendingTask();
-            size_t i = firstLinkEntry;
+            size_t linkEntry = firstLinkEntry;
             for (ServerLink& link : links) {
-                const short events = pollEntries[i++].revents;
-                if (events & (POLLIN | POLLHUP | POLLERR)) {
-                    link.OnReadable();
-                    needsSave |= link.Kind() == ServerKind::Auth;
-                }
-                if (events & POLLOUT)
-                    link.OnWritable();
-                link.RunDueTasks();
+                HandleEvents(link, pollEntries[linkEntry].revents);
+                ++linkEntry;
             }
             if (pollEntries[listenerEntry].revents)
                 Accept();
@@ -83,7 +71,31 @@ struct Server::State {
         Save();
     }
 
+    // Returns -1 if no connection has a pending task.
+    int GetMsToNextTask() const {
+        int nextMs = -1;
+        for (const ServerLink& link : links) {
+            const int linkMs = link.MsToNextTask();
+            if (linkMs >= 0 && (nextMs < 0 || linkMs < nextMs))
+                nextMs = linkMs;
+        }
+        return nextMs;
+    }
+
+    // `events` are those that poll() has reported for the connection.
+    void HandleEvents(ServerLink& link, short events) {
+        if (events & (POLLIN | POLLHUP | POLLERR)) {
+            link.OnReadable();
+            if (link.Kind() == ServerKind::Auth)
+                needsSave = true;
+        }
+        if (events & POLLOUT)
+            link.OnWritable();
+        link.RunDueTasks();
+    }
+
     void Save() {
+        needsSave = false;
         if (!options.accounts.empty() && !ServerSaveWorld(world, options.accounts) && options.log)
             options.log("Cannot save the accounts in " + options.accounts);
     }
@@ -120,6 +132,9 @@ struct Server::State {
     int listener = -1;
     int wake[2];                        // a pipe; each byte in it announces a task
     bool isOver = false;
+    // The accounts are saved after each message to the auth server and each closed connection. One of these follows
+    // every change that matters.
+    bool needsSave = false;
     std::atomic<ServerTime> nextTaskTime = ServerTime::max();   // when the first scheduled task of a connection is due
     std::list<ServerLink> links;
     ServerWorld world;

@@ -108,28 +108,35 @@ PathContext* FindPaths(ServerLink& link) {
     return found == allPaths.end() ? nullptr : found->second.get();
 }
 
+// Removes the corners that are already behind someone at this position.
+void SkipPassedCorners(Route& corners, const MapPoint& position) {
+    constexpr f32 maxDistance = 3;
+    while (corners.size() > 1) {
+        const f32 squaredDistance = MathDistSqPointSegment2d(position.Flat(), corners[0].Flat(), corners[1].Flat());
+        const bool isPastFirstCorner = squaredDistance < maxDistance * maxDistance;
+        if (!isPastFirstCorner)
+            return;
+        corners.erase(corners.begin());
+    }
+}
+
 // Returns the route in the direction of the pressed keys, which follows walls that are in the way.
 Route FindRouteAlongWalls(ServerLink& link, const MapPoint& from, Vec2 walk) {
-    if (PathContext* paths = FindPaths(link); paths && walk != Vec2{}) {
-        constexpr f32 extraLength = 0.5f;
-        Route corners(MAX_CORNERS);
-        corners.resize(PathWalk(*paths, from, Vec2Normalize(walk), Vec2Length(walk) + extraLength, false, corners));
-        // The player may have walked on since the client sent the request. Skip the corners that are already behind.
-        const MapPoint position = GetPlayerPosition(link.visit);
-        const auto isBetween = [&](const MapPoint& first, const MapPoint& second) {
-            constexpr f32 maxDistance = 3;
-            const f32 squaredDistance = MathDistSqPointSegment2d(position.Flat(), first.Flat(), second.Flat());
-            return squaredDistance < maxDistance * maxDistance;
-        };
-        while (corners.size() > 1 && isBetween(corners[0], corners[1]))
-            corners.erase(corners.begin());
-        // The corners can only be reached from the plane of `from`. A player on another one walks there first.
-        if (from.plane != position.plane)
-            corners.insert(corners.begin(), from);
-        if (!corners.empty())
-            return corners;
-    }
-    return {{from.x + walk.x, from.y + walk.y, from.plane}};
+    constexpr f32 extraLength = 0.5f;
+    const Route straightRoute = {{from.x + walk.x, from.y + walk.y, from.plane}};
+    PathContext* paths = FindPaths(link);
+    if (!paths || walk == Vec2{})
+        return straightRoute;
+
+    Route corners(MAX_CORNERS);
+    corners.resize(PathWalk(*paths, from, Vec2Normalize(walk), Vec2Length(walk) + extraLength, false, corners));
+    // The player may have walked on since the client sent the request.
+    const MapPoint position = GetPlayerPosition(link.visit);
+    SkipPassedCorners(corners, position);
+    // The corners can only be reached from the plane of `from`. A player on another one walks there first.
+    if (from.plane != position.plane)
+        corners.insert(corners.begin(), from);
+    return corners.empty() ? straightRoute : corners;
 }
 
 // Returns the route to a position, which leads around obstacles.
@@ -193,19 +200,20 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
 }
 
 void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 position, u32 group) {
-    constexpr u32 startTime = 1000;
-    constexpr f32 none = 0, radius = 24, groupRadius = 12;
+    constexpr u32 startTime = 1000, plane = 0, followedAgent = 0;
+    constexpr f32 speedFactor = 1, radius = 24, groupRadius = 12, velocityX = 0, velocityY = 0;
+    // Everybody looks at the middle of the map.
     const Vec2 facing = position == Vec2() ? Vec2{0, 1} : -Vec2Normalize(position);
     const u32 flags = type == AG_ITEM ? SERVER_NO_OBSTACLE : SERVER_COLLIDES;
     link.Send(MSG_AGENT, agent, definition, type, flags,
-              position.x, position.y, 0,                // with the plane
+              position.x, position.y, plane,
               facing.x, facing.y, AG_FACING_FORWARD,
-              RUN_SPEED, 1.0f, radius, group, groupRadius,
+              RUN_SPEED, speedFactor, radius, group, groupRadius,
               0, 0, startTime, 0,                       // the agent isn't walking, and makes no detour
-              none, none,                               // velocity
-              position.x, position.y, 0,                // final destination
-              0,                                        // the agent that this one follows
-              position.x, position.y, 0);               // next destination
+              velocityX, velocityY,
+              position.x, position.y, plane,            // final destination
+              followedAgent,
+              position.x, position.y, plane);           // next destination
     if (type == AG_CHARACTER)
         link.Send(MSG_ATTACK_TIME, agent, SERVER_ATTACK_MS / 1000.0f, 1.0f);
     if (agent != PLAYER_AGENT)
@@ -266,18 +274,24 @@ void ServerAgentsOnMapEntered(ServerLink& link) {
     }
 }
 
-bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
+// Handles requests to walk or turn. Returns false if the message is another request.
+static bool HandleMovement(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case REQUEST_WALK:
-    case REQUEST_STOP:                     // the client has stopped here, so the player may have to step back
-        WalkAlong(link, FindRoute(link, std::get<0>(CharMsgSend68.Take(record))),
-                  {record[0] == REQUEST_STOP ? AG_FACING_UNCHANGED : AG_FACING_FORWARD}, {});
+    case REQUEST_WALK: {
+        const auto [destination] = CharMsgSend68.Take(record);
+        WalkAlong(link, FindRoute(link, destination), {AG_FACING_FORWARD}, {});
         return true;
+    }
+    case REQUEST_STOP: {                         // the client has stopped here, so the player may have to step back
+        const auto [destination] = CharMsgSend68.Take(record);
+        WalkAlong(link, FindRoute(link, destination), {AG_FACING_UNCHANGED}, {});
+        return true;
+    }
     case REQUEST_WALK_DIRECTION: {               // in the direction of the pressed keys
-        const auto [from, direction] = CharMsgSend67.Take(record);
-        // The plane of `direction` is the facing.
-        WalkAlong(link, FindRouteAlongWalls(link, from, direction.Flat()),
-                  {std::clamp<u32>(direction.plane, 1, AG_FACING_LEFT), Vec2Normalize(direction.Flat())}, {});
+        const auto [from, walk] = CharMsgSend67.Take(record);
+        const Vec2 direction = walk.Flat();
+        const u32 facing = std::clamp<u32>(walk.plane, 1, AG_FACING_LEFT);      // sent in place of the plane
+        WalkAlong(link, FindRouteAlongWalls(link, from, direction), {facing, Vec2Normalize(direction)}, {});
         return true;
     }
     case REQUEST_TURN: {
@@ -286,17 +300,27 @@ bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
         link.Send(MSG_AGENT_TURN, PLAYER_AGENT, angle, rate * AG_TURN_SPEED);
         return true;
     }
+    default: return false;
+    }
+}
+
+bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
+    if (HandleMovement(link, record))
+        return true;
+    const u32 agent = record[1];
+    const bool isFoe = link.visit.foes.contains(agent);
+    switch (record[0]) {
     case REQUEST_CANCEL:
         ++link.visit.orderCount;
         return true;
-    case REQUEST_FOLLOW:                   // also sent for a click on a foe, if the player has no weapon
-        if (link.visit.foes.contains(record[1]) && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
+    case REQUEST_FOLLOW:                         // also sent for a click on a foe, if the player has no weapon
+        if (isFoe && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
-        ServerApproach(link, record[1], [] {});
+        ServerApproach(link, agent, [] {});
         return true;
     case REQUEST_ATTACK:
-        if (const u32 foe = record[1]; link.visit.foes.contains(foe))
-            ServerApproach(link, foe, [&link, foe] { ServerAttackFoe(link, foe); });
+        if (isFoe)
+            ServerApproach(link, agent, [&link, agent] { ServerAttackFoe(link, agent); });
         return true;
     default: return false;
     }

@@ -28,35 +28,48 @@ void SendEquipment(ServerLink& link, u32 inventory) {
     link.SendArgs(args);
 }
 
-// Creates the item that the player has ordered, and equips it if it has a slot.
+ServerItem MakePvpItem(u32 pvpItem, u32 slot, std::span<const u16> upgrades, u32 color) {
+    const PvpItem& definition = ConstItemPvpGetItem(pvpItem);
+    ServerItem item = {.name = definition.name,
+                       .info = {.model = definition.modelFile,
+                                .type = u8(definition.itemType),
+                                .dyeMaterial = u8(definition.material),
+                                .color = u16(color),
+                                .value = 0,
+                                .flags = definition.flags | ITEM_PVP | ITEM_IS_DYED},
+                       .pvpTemplate = {.slot = slot,
+                                       .item = pvpItem,
+                                       .upgradeCount = u32(upgrades.size()),
+                                       .upgrades = {},
+                                       .color = color}};
+    std::ranges::copy(upgrades, item.pvpTemplate.upgrades);
+    return item;
+}
+
+// Creates the item that the player has ordered, and equips it if it has a slot. It replaces a PvP item in this slot.
 void OrderItem(ServerLink& link, const u32* record) {
     constexpr u32 bagsAreFull = 1085;
     const auto [inventory, requestedItem, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
     ServerClerk clerk(link);
-    const u32 wornItem = clerk.FindItemAt(GetWornBag(inventory), slot);
-    const bool replacesItem = clerk.Find(wornItem) && clerk.Find(wornItem)->pvpTemplate.item;
-    u32 pvpItem = requestedItem;
-    if (!pvpItem && replacesItem)                       // the same item again, with other upgrades
-        pvpItem = clerk.Find(wornItem)->pvpTemplate.item;
+    const u32 wornId = clerk.FindItemAt(GetWornBag(inventory), slot);
+    const ServerItem* wornItem = clerk.Find(wornId);
+    const u32 wornPvpItem = wornItem ? wornItem->pvpTemplate.item : 0;
+    // Without an item, the player orders the worn one again, with other upgrades.
+    const u32 pvpItem = requestedItem ? requestedItem : wornPvpItem;
     if (!pvpItem || pvpItem >= PVP_ITEMS || upgrades.size() > EquipmentTemplate::MAX_UPGRADES)
         return;
-    const PvpItem& definition = ConstItemPvpGetItem(pvpItem);
-    ServerItem item = {.name = definition.name,
-                       .info = {definition.modelFile, u8(definition.itemType), u8(definition.material), u16(color), 0,
-                                definition.flags | ITEM_PVP | ITEM_IS_DYED},
-                       .pvpTemplate = {slot, pvpItem, u32(upgrades.size()), {}, color}};
-    std::ranges::copy(upgrades, item.pvpTemplate.upgrades);
-    if (!definition.modelFile)
+    if (!ConstItemPvpGetItem(pvpItem).modelFile)
         return;
-    if (!clerk.Carry(item))
+
+    if (!clerk.Carry(MakePvpItem(pvpItem, slot, upgrades, color)))
         return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(bagsAreFull));
-    const u32 id = clerk.Own().lastItem;
+    const u32 newId = clerk.Own().lastItem;
     if (slot != EQUIP_NONE && inventory == SERVER_HERO_INVENTORY)
-        clerk.EquipHero(id);
+        clerk.EquipHero(newId);
     else if (slot != EQUIP_NONE)
-        clerk.Equip(id);
-    if (replacesItem)
-        clerk.Consume(wornItem, 1);
+        clerk.Equip(newId);
+    if (wornPvpItem)
+        clerk.Consume(wornId, 1);
 }
 
 }  // namespace

@@ -44,31 +44,52 @@ std::u16string FindFreeName(ServerWorld& world, std::u16string_view name) {
     return candidate;
 }
 
-// Returns the player's account, which is created at the first login.
+struct FirstCharacter {
+    const char16_t* name;
+    u32 level, profession, sex, hairStyle, hairColor;
+    bool isPvp = false;
+};
+
+void AddCharacter(ServerWorld& world, ServerAccount& account, const FirstCharacter& character) {
+    const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, character.profession) |
+                           CharCliPackAppearance(CHAR_SEX, character.sex) |
+                           CharCliPackAppearance(CHAR_HAIR_STYLE, character.hairStyle) |
+                           CharCliPackAppearance(CHAR_HAIR_COLOR, character.hairColor);
+    account.Add(FindFreeName(world, character.name).c_str(), {.appearance = appearance,
+                                                              .campaign = !character.isPvp,
+                                                              .level = character.level,
+                                                              .isPvp = character.isPvp});
+}
+
+// Adds three more characters. The last one needs another name, for which the account has a product.
+void AddCrowd(ServerWorld& world, ServerAccount& account) {
+    constexpr u32 needsAnotherName = 107;
+    constexpr FirstCharacter crowd[] = {
+        {.name = u"Bram Willow", .level = 7, .profession = 2, .sex = 0, .hairStyle = 0, .hairColor = 1},
+        {.name = u"Ysolde Marsh", .level = 20, .profession = 6, .sex = 1, .hairStyle = 0, .hairColor = 2,
+         .isPvp = true},
+        {.name = u"Nameless", .level = 3, .profession = 3, .sex = 0, .hairStyle = 1, .hairColor = 3},
+    };
+    for (const FirstCharacter& character : crowd)
+        AddCharacter(world, account, character);
+    account.characters.back().refusal = needsAnotherName;
+    account.products = {{PRODUCT_SLOTS, 5}, {PRODUCT_RENAMES, 1}};
+}
+
+// Returns the player's account. The first login creates it, with gold and a character.
 ServerAccount& GetAccount(ServerLink& link) {
+    constexpr u32 initialGold = 4000;
     const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
     ServerAccount& account = found->second;
-    if (isNew)
-        link.world.inventories[link.account].storedGold = 4000;
-    if (!isNew || AccountBeginsWith(link, u"new"))
+    if (!isNew)
         return account;
-    const auto addCharacter = [&](const char16_t* name, u32 level, u32 profession, u32 sex, u32 hairStyle,
-                                  u32 hairColor, bool isPvp = false) {
-        const u32 appearance =
-            CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
-            CharCliPackAppearance(CHAR_HAIR_STYLE, hairStyle) | CharCliPackAppearance(CHAR_HAIR_COLOR, hairColor);
-        account.Add(FindFreeName(link.world, name).c_str(),
-                    {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
-    };
-    addCharacter(u"Ada Practice", 20, 1, 1, 1, 0);
-    if (AccountBeginsWith(link, u"crowd")) {
-        constexpr u32 needsAnotherName = 107;
-        addCharacter(u"Bram Willow", 7, 2, 0, 0, 1);
-        addCharacter(u"Ysolde Marsh", 20, 6, 1, 0, 2, true);
-        addCharacter(u"Nameless", 3, 3, 0, 1, 3);
-        account.characters.back().refusal = needsAnotherName;
-        account.products = {{PRODUCT_SLOTS, 5}, {PRODUCT_RENAMES, 1}};
-    }
+    link.world.inventories[link.account].storedGold = initialGold;
+    if (AccountBeginsWith(link, u"new"))
+        return account;
+    AddCharacter(link.world, account,
+                 {.name = u"Ada Practice", .level = 20, .profession = 1, .sex = 1, .hairStyle = 1, .hairColor = 0});
+    if (AccountBeginsWith(link, u"crowd"))
+        AddCrowd(link.world, account);
     return account;
 }
 
@@ -164,6 +185,13 @@ std::u16string GetAccountName(ServerWorld& world, const u8* userId, const u8* to
     return fullName;
 }
 
+void SendCharacters(ServerLink& link, u32 requestId) {
+    for (const GcCharacterRecord& character : GetAccount(link).characters)
+        link.Send(AUTH_MSG_CHARACTER, requestId, character.key, character.refusal, character.name, character.size,
+                  character.data);
+}
+
+// Logs the player in, and sends everything that the client needs to know about the account.
 void OnLogin(ServerLink& link, const u32* record) {
     const auto [requestId, userId, token, characterName, text] = AuthLogin.Take(record);
     link.account = GetAccountName(link.world, userId, token);
@@ -171,19 +199,17 @@ void OnLogin(ServerLink& link, const u32* record) {
     const ServerAccount& account = GetAccount(link);
     RenameDuplicates(link);
     SendAccount(link, requestId);
-    if (AccountBeginsWith(link, u"mail")) {
+    if (AccountBeginsWith(link, u"mail")) {         // the client reminds the player to confirm the address
         constexpr u32 notConfirmed = 2;
         link.Send(AUTH_MSG_MAIL_STATE, requestId, notConfirmed);
     }
-    if (AccountBeginsWith(link, u"card")) {
+    if (AccountBeginsWith(link, u"card")) {         // the client asks what is in these cells of the security card
         constexpr u32 cells[] = {0, 40, 80};
         link.Send(AUTH_MSG_CARD_CELLS, requestId, cells);
     }
     link.Send(AUTH_MSG_PREFERENCES, requestId, account.preferences.size(), account.preferences.data());
     SelectCharacter(link, characterName);
-    for (const GcCharacterRecord& character : account.characters)
-        link.Send(AUTH_MSG_CHARACTER, requestId, character.key, character.refusal, character.name, character.size,
-                  character.data);
+    SendCharacters(link, requestId);
     SendResult(link, requestId);
     SendFriends(link);
 }
@@ -220,6 +246,7 @@ void OnDelete(ServerLink& link, const u32* record) {
     SendResult(link, requestId);
 }
 
+// A request to rename a character that doesn't exist has no effect, but succeeds.
 void OnRename(ServerLink& link, const u32* record) {
     const auto [requestId, oldName, newName] = AuthRenameCharacter.Take(record);
     ServerAccount& account = GetAccount(link);
@@ -231,7 +258,8 @@ void OnRename(ServerLink& link, const u32* record) {
         character->refusal = 0;
         CopyCharacterData(link.world, oldName, newName);
         EraseCharacterData(link.world, oldName);
-        account.renamesUsed += record[0] == AuthPaidRename.MsgCode;
+        if (record[0] == AuthPaidRename.MsgCode)
+            ++account.renamesUsed;
     }
     SendResult(link, requestId);
 }

@@ -24,6 +24,19 @@ void SetQuantity(ServerLink& link, u32 id, ServerItem& item, u32 quantity) {
     link.Send(MSG_ITEM_QUANTITY, id, quantity);
 }
 
+void RemoveFromWeaponSets(ServerLink& link, ServerInventory& inventory, u32 id) {
+    for (u32 set = 0; set < WEAPON_SETS; ++set) {
+        auto& [mainHand, offHand] = inventory.weapons[set];
+        if (mainHand == id)
+            mainHand = 0;
+        else if (offHand == id)
+            offHand = 0;
+        else
+            continue;
+        link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, mainHand, offHand);
+    }
+}
+
 }  // namespace
 
 std::span<const ServerBag> ServerGetBags() { return BAGS; }
@@ -94,16 +107,18 @@ void ServerClerk::SendAppearance() {
         m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
 }
 
-// If there already is an item in the slot, the two are stacked if possible, and otherwise change places.
+// Moves the item to this slot. If there already is an item, the two are stacked if possible, and otherwise change
+// places. Worn items can only be moved to free slots, or to the player's equipment.
 void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
     const u32 occupantId = FindItemAt(bag, slot);
     ServerItem* occupant = Find(occupantId);
     ServerItem& item = *Find(id);
     if (occupant == &item)
         return;
-    const bool isWorn = item.bag == SERVER_WORN || item.bag == SERVER_HERO_WORN;
+    const bool isWornByHero = item.bag == SERVER_HERO_WORN;
+    const bool isWorn = item.bag == SERVER_WORN || isWornByHero;
     if (occupant && isWorn && bag != SERVER_WORN)
-        return;                                     // worn items can only be moved to free slots
+        return;
     if (occupant && CanStack(item, *occupant))
         return MoveToStack(id, occupantId);
 
@@ -115,7 +130,7 @@ void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
     } else {
         m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
-    if (item.bag == SERVER_HERO_WORN)
+    if (isWornByHero)
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
     item.bag = bag;
     item.slot = slot;
@@ -151,29 +166,23 @@ void ServerClerk::Equip(u32 id) {
 // The item that the hero wore before moves to the slot of the new one.
 void ServerClerk::EquipHero(u32 id) {
     ServerItem* item = Find(id);
-    const u32 slot = item ? ItCliGetEquipSlotOfType(item->info.type) : EQUIP_NONE;
-    if (slot == EQUIP_NONE || item->bag == SERVER_WORN || item->bag == SERVER_HERO_WORN)
+    const u32 wornSlot = item ? ItCliGetEquipSlotOfType(item->info.type) : EQUIP_NONE;
+    if (wornSlot == EQUIP_NONE || item->bag == SERVER_WORN || item->bag == SERVER_HERO_WORN)
         return;
-    const u32 previousItem = FindItemAt(SERVER_HERO_WORN, slot), bag = item->bag, bagSlot = item->slot;
+    const u32 previousId = FindItemAt(SERVER_HERO_WORN, wornSlot);
+    const u32 oldBag = item->bag, oldSlot = item->slot;
     item->bag = SERVER_HERO_WORN;
-    item->slot = slot;
+    item->slot = wornSlot;
     m_link.Send(MSG_ITEM_TAKEN, SERVER_INVENTORY, id);
-    for (u32 set = 0; set < WEAPON_SETS; ++set) {
-        auto& [mainHand, offHand] = m_inventory.weapons[set];
-        if (mainHand != id && offHand != id)
-            continue;
-        if (mainHand == id)
-            mainHand = 0;
-        else
-            offHand = 0;
-        m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, mainHand, offHand);
+    RemoveFromWeaponSets(m_link, m_inventory, id);
+    if (previousId) {
+        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, previousId, oldBag, oldSlot);
+        ServerItem& previousItem = *Find(previousId);
+        previousItem.bag = oldBag;
+        previousItem.slot = oldSlot;
     }
-    if (previousItem) {
-        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, previousItem, bag, bagSlot);
-        std::tie(Find(previousItem)->bag, Find(previousItem)->slot) = std::pair(bag, bagSlot);
-    }
-    m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
-    m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, slot, id);
+    m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, wornSlot);
+    m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, wornSlot, id);
 }
 
 // An empty set takes over the weapons that the player holds.
@@ -197,6 +206,7 @@ void ServerClerk::Split(u32 id, u32 quantity, u32 bag, u32 wantedSlot) {
         Consume(id, quantity);
 }
 
+// Adds this many of the item. Returns false if there is another item in the slot, or if the stack would be too large.
 bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSlot) {
     const auto slot = FindSlot(bag, wantedSlot);
     if (!slot)
@@ -208,7 +218,9 @@ bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSl
         SetQuantity(m_link, occupantId, *occupant, occupant->quantity + quantity);
         return true;
     }
-    std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
+    item.quantity = quantity;
+    item.bag = bag;
+    item.slot = *slot;
     const u32 id = SendNewItem(item);
     m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
     m_inventory.items[id] = item;
@@ -234,7 +246,8 @@ bool ServerClerk::Carry(const ServerItem& item) {
 bool ServerClerk::AddSentItem(u32 id, ServerItem item) {
     for (u32 bag : {SERVER_FIRST_BAG, SERVER_FIRST_BAG + 1}) {
         if (const auto slot = FindSlot(bag, BAG_ANY_SLOT)) {
-            std::tie(item.bag, item.slot) = std::pair(bag, *slot);
+            item.bag = bag;
+            item.slot = *slot;
             m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
             m_inventory.items[id] = item;
             return true;
@@ -249,27 +262,32 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
         return;
     if (quantity < item->quantity)
         return SetQuantity(m_link, id, *item, item->quantity - quantity);
-    const bool wasWorn = std::exchange(item->bag, 0) == SERVER_WORN;
+    const bool wasWorn = item->bag == SERVER_WORN;
+    item->bag = 0;                                  // so that it isn't sent as worn any more
     if (wasWorn)
         SendWornItems();
     m_inventory.items.erase(id);
     m_link.Send(MSG_ITEM_REMOVED, id);
 }
 
+// Dyes an item with a mix of up to four colours. If a dye is missing, those before it are used up nevertheless.
 void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
-    u32 mix = 0;
-    if (!Find(id) || !ServerIsDyeable(*Find(id)))
+    constexpr u32 bitsPerColor = 4;
+    ServerItem* item = Find(id);
+    if (!item || !ServerIsDyeable(*item))
         return;
-    for (u32 dye : dyes) {
-        if (!Find(dye) || dye == id)
+    u32 mix = 0;
+    for (u32 dyeId : dyes) {
+        const ServerItem* dye = Find(dyeId);
+        if (!dye || dyeId == id)
             return;
-        mix = mix << 4 | Find(dye)->info.color;
-        Consume(dye, 1);
+        mix = mix << bitsPerColor | dye->info.color;
+        Consume(dyeId, 1);
     }
-    ItemInfo& info = Find(id)->info;
+    ItemInfo& info = item->info;
     info.color = u16(mix);
     m_link.Send(MSG_ITEM_APPEARANCE, id, u32(info.dyeMaterial) << 16 | info.color);
-    if (Find(id)->bag == SERVER_WORN)
+    if (item->bag == SERVER_WORN)
         SendWornItems();
 }
 

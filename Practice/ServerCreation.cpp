@@ -27,28 +27,42 @@ constexpr struct { u32 slot, type; CharacterPart part; } PIECES[] = {
 u32 GetProfession(const CharSummary& draft) { return CharCliUnpackAppearance(CHAR_PROFESSION, draft.appearance); }
 u32 GetItemId(u32 profession, u32 slot) { return profession ? profession * ITEMS_PER_PROFESSION + slot : 0; }
 
+void RemovePiece(ServerLink& link, u32 profession, u32 slot) {
+    const u32 item = GetItemId(profession, slot);
+    link.Send(MSG_ITEM_REPLACED, item, 0);
+    link.Send(MSG_ITEM_TAKEN, INVENTORY, item);
+    link.Send(MSG_ITEM_REMOVED, item);
+}
+
+// Gives the new character the outfit of a profession, in place of the one of the previous profession, if any.
+void ReplaceOutfit(ServerLink& link, u32 previousProfession, u32 profession) {
+    constexpr u32 color = 0, flags = ITEM_COMPOSITE | ITEM_IS_DYED, value = 0;
+    std::vector<CharSummary::Item>& outfit = link.world.draft.items;
+    outfit.clear();
+    for (const auto& piece : PIECES) {
+        if (previousProfession)
+            RemovePiece(link, previousProfession, piece.slot);
+        const u32 item = GetItemId(profession, piece.slot);
+        const u32 model = CharacterGetArmor(profession, piece.part);
+        link.Send(MSG_ITEM_WITHOUT_DETAILS, item, model, piece.type, CLOTH, color, ITEM_NO_RECIPE, profession, flags,
+                  value);
+        link.Send(MSG_ITEM_SLOT, INVENTORY, item, EQUIPMENT, piece.slot);
+        outfit.push_back({model, color, CLOTH});
+    }
+}
+
 // Sets the campaign and the profession. A new profession comes with a new outfit.
 void SetProfession(ServerLink& link, u32 campaign, u32 profession) {
+    constexpr u32 firstLevel = 1, pvpLevel = 20;
     CharSummary& draft = link.world.draft;
     const u32 previousProfession = GetProfession(draft);
     draft.campaign = campaign;
-    draft.isPvp = !campaign;
-    draft.level = draft.isPvp ? 20 : 1;
-    if (profession != previousProfession && profession && profession < PROFESSION_COUNT) {
+    draft.isPvp = !campaign;                        // PvP characters belong to no campaign
+    draft.level = draft.isPvp ? pvpLevel : firstLevel;
+    const bool isValid = profession && profession < PROFESSION_COUNT;
+    if (isValid && profession != previousProfession) {
         draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
-        draft.items.clear();
-        for (const auto& piece : PIECES) {
-            const u32 item = GetItemId(profession, piece.slot), model = CharacterGetArmor(profession, piece.part);
-            if (previousProfession) {
-                link.Send(MSG_ITEM_REPLACED, GetItemId(previousProfession, piece.slot), 0);
-                link.Send(MSG_ITEM_TAKEN, INVENTORY, GetItemId(previousProfession, piece.slot));
-                link.Send(MSG_ITEM_REMOVED, GetItemId(previousProfession, piece.slot));
-            }
-            link.Send(MSG_ITEM_WITHOUT_DETAILS, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession,
-                      ITEM_COMPOSITE | ITEM_IS_DYED, 0);
-            link.Send(MSG_ITEM_SLOT, INVENTORY, item, EQUIPMENT, piece.slot);
-            draft.items.push_back({model, 0, CLOTH});
-        }
+        ReplaceOutfit(link, previousProfession, profession);
     }
     link.Send(MSG_PROFESSIONS, AGENT, GetProfession(draft), 0, 0);
 }
