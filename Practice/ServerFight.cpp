@@ -108,24 +108,33 @@ void HitPlayer(ServerLink& link, u32 foe) {
     DamagePlayer(link, foe, std::max((damageWithoutArmor - s32(armor)) / divisor, 1));
 }
 
+// Sends a foe to the destination. While a certain effect is active, walking damages it. Returns how many milliseconds
+// the walk takes.
+u32 WalkFoe(ServerLink& link, u32 foe, Vec2 destination) {
+    const bool isWalking = destination != link.visit.places[foe];
+    const u32 walkMs = ServerWalkAgent(link, foe, destination);
+    const u32 damage = isWalking ? ServerGetEffect(link, SERVER_EFFECT_WALK_DAMAGE) : 0;
+    if (damage)
+        ServerDamageFoe(link, foe, s32(damage));
+    return walkMs;
+}
+
 // Lets the foe attack the player, or walk to them. Repeats itself until the foe is dead or gives up.
 void FightPlayer(ServerLink& link, u32 foe) {
     constexpr u32 intervalMs = 2000;
     ServerVisit& visit = link.visit;
     if (!ServerIsLivingFoe(visit, foe))
         return EndFight(link, foe);
-    const Vec2 player = ServerGetPlayerPosition(visit);
-    const Vec2 position = visit.places[foe];
-    const bool isGivingUp = !ServerCanFight(visit);
+    if (!ServerCanFight(visit)) {                       // the player is dead or too far away
+        WalkFoe(link, foe, visit.foes[foe].home);
+        return EndFight(link, foe);
+    }
+
     u32 nextMs = intervalMs;
-    if (isGivingUp || Vec2Length(player - position) > ATTACK_DISTANCE) {
-        const Vec2 destination = isGivingUp ? visit.foes[foe].home : FindAttackPosition(link, foe);
-        nextMs = std::max(nextMs, ServerWalkAgent(link, foe, destination));
-        const u32 walkDamage = destination == position ? 0 : ServerGetEffect(link, SERVER_EFFECT_WALK_DAMAGE);
-        if (walkDamage)
-            ServerDamageFoe(link, foe, s32(walkDamage));
-        if (isGivingUp)
-            return EndFight(link, foe);
+    const f32 distance = Vec2Length(ServerGetPlayerPosition(visit) - visit.places[foe]);
+    if (distance > ATTACK_DISTANCE) {
+        const u32 walkMs = WalkFoe(link, foe, FindAttackPosition(link, foe));
+        nextMs = std::max(nextMs, walkMs);
     } else {
         link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, PLAYER_AGENT, 0);
         link.Schedule(ATTACK_MS / 2, [&link, foe] { HitPlayer(link, foe); });
@@ -143,18 +152,21 @@ void HitFoe(ServerLink& link, u32 agent, u32 foe) {
 
 }  // namespace
 
+static void AddFoe(ServerLink& link, u32 foe, Vec2 home) {
+    constexpr u32 flags = 0;
+    ServerAddCharacter(link, {foe, FOE_NAME, CHARACTER_SPIRIT_FILE, home, flags, SERVER_FOE_GROUP, FOE_LEVEL});
+    link.Send(MSG_AGENT_FLAGS, foe, SERVER_NO_OBSTACLE);        // spirits don't block the way
+    link.visit.foes[foe] = {home};
+}
+
 void ServerFightOnMapEntered(ServerLink& link) {
     if (link.visit.IsOutpost())
         return;
-    const auto addFoe = [&link](u32 foe, Vec2 home) {
-        ServerAddCharacter(link, {foe, FOE_NAME, CHARACTER_SPIRIT_FILE, home, 0, SERVER_FOE_GROUP, FOE_LEVEL});
-        link.Send(MSG_AGENT_FLAGS, foe, SERVER_NO_OBSTACLE);        // spirits don't block the way
-        link.visit.foes[foe] = {home};
-    };
-    addFoe(SERVER_FOE, FOE_HOME);
+    AddFoe(link, SERVER_FOE, FOE_HOME);
     if (link.visit.isMission)
         for (const auto& [foe, home] : MISSION_FOES)
-            addFoe(foe, home);
+            AddFoe(link, foe, home);
+    // The other appearance of the foes, which ServerDamageFoe uses later
     link.Send(MSG_CHARACTER, DAMAGED_DEFINITION, CHARACTER_SPIRIT_FILE, 0, DAMAGED_SIZE, 0, 0, 0, FOE_LEVEL,
               ServerCoded(FOE_NAME).c_str());
 }
@@ -208,29 +220,50 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
               f32(points) / SERVER_HEALTH);
 }
 
-// An agent whose rank is below the weapon's requirement does half the damage.
-s32 ServerRollDamage(ServerLink& link, u32 agent) {
-    u32 minDamage = 6, maxDamage = 10, bonusDamage = 0;             // without a weapon
-    bool meetsRequirement = true;
+// Returns the weapon that the player or a companion holds, or nothing.
+static std::optional<ServerItem> GetWeapon(ServerLink& link, u32 agent) {
+    if (agent != PLAYER_AGENT && agent != SERVER_HERO)
+        return ServerGetSword();                        // all other companions have the same one
     ServerClerk clerk(link);
-    const ServerItem sword = ServerGetSword();
-    const ServerItem* weapon = &sword;                              // all companions but the hero have the same one
-    if (agent == PLAYER_AGENT || agent == SERVER_HERO)
-        weapon = clerk.Find(clerk.FindItemAt(agent == PLAYER_AGENT ? SERVER_WORN : SERVER_HERO_WORN, EQUIP_MAIN_HAND));
-    for (u32 modifier : weapon ? ServerGetModifiers(*weapon) : std::vector<u32>()) {
+    const u32 bag = agent == PLAYER_AGENT ? SERVER_WORN : SERVER_HERO_WORN;
+    const ServerItem* weapon = clerk.Find(clerk.FindItemAt(bag, EQUIP_MAIN_HAND));
+    if (!weapon)
+        return {};
+    return *weapon;
+}
+
+struct WeaponDamage {
+    u32  min = 6, max = 10, bonus = 0;                  // these are the values without a weapon
+    bool meetsRequirement = true;                       // the agent's rank is high enough for the weapon
+};
+
+static WeaponDamage GetWeaponDamage(ServerLink& link, u32 agent) {
+    WeaponDamage damage;
+    const std::optional<ServerItem> weapon = GetWeapon(link, agent);
+    if (!weapon)
+        return damage;
+    for (u32 modifier : ServerGetModifiers(*weapon)) {
         const auto [id, first, second] = ItemClient::ModifierWord(modifier);
         if (id == SERVER_DAMAGE) {
-            minDamage = first;
-            maxDamage = second;
+            damage.min = first;
+            damage.max = second;
         } else if (id == SERVER_BONUS_DAMAGE) {
-            bonusDamage += first;
+            damage.bonus += first;
         } else if (id == ItemClient::MODIFIER_REQUIREMENT) {
-            meetsRequirement = ServerGetRank(link, agent, first) >= second;
+            const u32 attribute = first, requiredRank = second;
+            damage.meetsRequirement = ServerGetRank(link, agent, attribute) >= requiredRank;
         }
     }
-    const u32 usualDamage = std::uniform_int_distribution(minDamage, maxDamage)(link.visit.dice) + bonusDamage;
-    const u32 damage = usualDamage + usualDamage * ServerGetEffect(link, SERVER_EFFECT_DAMAGE) / 100;
-    return s32(meetsRequirement ? damage : damage / 2);
+    return damage;
+}
+
+// An agent whose rank is below the weapon's requirement does half the damage.
+s32 ServerRollDamage(ServerLink& link, u32 agent) {
+    const WeaponDamage weapon = GetWeaponDamage(link, agent);
+    const u32 usualDamage = std::uniform_int_distribution(weapon.min, weapon.max)(link.visit.dice) + weapon.bonus;
+    const u32 extraPercent = ServerGetEffect(link, SERVER_EFFECT_DAMAGE);
+    const u32 damage = usualDamage + usualDamage * extraPercent / 100;
+    return s32(weapon.meetsRequirement ? damage : damage / 2);
 }
 
 // Makes all foes that aren't fighting yet attack the player after a moment.
@@ -261,12 +294,15 @@ static void OnFoeKilled(ServerLink& link, u32 foe) {
     link.Schedule(visit.isMission ? missionReviveMs : REVIVE_MS, [&link, foe] { Revive(link, foe); });
 }
 
+// Takes health from a foe, which makes all foes attack the player. `skill` is 0 for an ordinary attack. A foe that has
+// lost half its health changes its appearance.
 void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 skill) {
     if (!ServerIsLivingFoe(link.visit, foe))
         return;
     if (skill)
         link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, attacker, -f32(points) / SERVER_NPC_HEALTH);
+    const f32 healthChange = -f32(points) / SERVER_NPC_HEALTH;
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, attacker, healthChange);
     AlertFoes(link);
 
     s32& health = link.visit.foes[foe].health;

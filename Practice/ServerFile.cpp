@@ -28,20 +28,27 @@ const char* GetMessageName(u8 type) {
     return "";
 }
 
+// Describes the fields of a message for the log. All of them are numbers of the type u32, except in file data.
+std::string DescribeFields(const FcHeader* message) {
+    const u32 size = message->size - u32(sizeof *message);
+    if (message->type == FC_DATA)
+        return StrFormat("<%u bytes>", size);
+    std::string fields;
+    const u8* position = reinterpret_cast<const u8*>(message + 1);
+    for (u32 i = 0; i < size / sizeof(u32); ++i) {
+        u32 value;
+        std::memcpy(&value, position, sizeof value);
+        position += sizeof value;
+        fields += StrFormat(i ? ", %u" : "%u", value);
+    }
+    return fields;
+}
+
 void Log(const ServerLink& link, char direction, const FcHeader* message) {
     if (!link.Options().log)
         return;
-    std::string fields;
-    const u32 size = message->size - u32(sizeof *message);
-    if (message->type == FC_DATA)
-        fields = StrFormat("<%u bytes>", size);
-    else
-        for (u32 i = 0; i < size / 4; ++i) {
-            u32 value;
-            std::memcpy(&value, reinterpret_cast<const u8*>(message + 1) + i * 4, 4);
-            fields += StrFormat(i ? ", %u" : "%u", value);
-        }
-    link.Options().log(ServerDescribe("file", direction, message->type, GetMessageName(message->type), fields));
+    const char* name = GetMessageName(message->type);
+    link.Options().log(ServerDescribe("file", direction, message->type, name, DescribeFields(message)));
 }
 
 template <typename T>
@@ -50,40 +57,62 @@ void Send(ServerLink& link, const T& message) {
     link.SendRaw(&message, sizeof message);
 }
 
+// Sends the list of files, or a file. If the server has the old version that the client already has, `baseId`, the file
+// is sent as a patch for it.
 void SendVersion(ServerLink& link, u8 sequence, u32 versionId, u32 baseId) {
+    constexpr u32 sendAll = ~0u;
     const ServerOptions& options = link.Options();
     if (versionId == options.listVersion) {
         const std::vector<u8> list = ServerFileList(options.files);
         return ServerFileSend(link, sequence, versionId, list, ServerFileChecksum(versionId, list));
     }
-    const auto found = std::ranges::find(options.files, versionId, &ServerFile::versionId);
-    if (found == options.files.end())
+    const auto file = std::ranges::find(options.files, versionId, &ServerFile::versionId);
+    if (file == options.files.end())
         return link.Close();                                // the protocol can't report a missing file
+    std::span<const u8> oldBytes;
     const auto base = std::ranges::find(options.oldFiles, baseId, &ServerFile::versionId);
-    ServerFileSend(link, sequence, versionId, found->bytes, ServerFileChecksum(versionId, found->bytes), ~0u,
-                   base == options.oldFiles.end() ? std::span<const u8>() : base->bytes);
+    if (base != options.oldFiles.end())
+        oldBytes = base->bytes;
+    const u32 checksum = ServerFileChecksum(versionId, file->bytes);
+    ServerFileSend(link, sequence, versionId, file->bytes, checksum, sendAll, oldBytes);
+}
+
+void SendNewestVersions(ServerLink& link, u8 sequence) {
+    const ServerOptions& options = link.Options();
+    Send(link, FcVersionsMessage{.header = {sequence, FC_VERSIONS, sizeof(FcVersionsMessage)},
+                                 .third = 0,
+                                 .list = options.listVersion,
+                                 .fallbackBuild = options.build,
+                                 .unused = {},
+                                 .build = options.build});
+}
+
+// Adds the files that the message requests to those that the server still has to send.
+void AddRequestedFiles(ServerLink& link, const FcHeader* message) {
+    const u8* bytes = reinterpret_cast<const u8*>(message);
+    ServerRequestedFile file;
+    for (size_t offset = sizeof *message; offset + sizeof file <= message->size; offset += sizeof file) {
+        std::memcpy(&file, bytes + offset, sizeof file);
+        link.requestedFiles.push_back(file);
+    }
+}
+
+void CancelRequests(ServerLink& link, u8 sequence) {
+    constexpr u32 noVersion = 0;                            // no file is still being sent
+    link.requestedFiles.clear();
+    const struct { FcHeader header; u32 versionBeingSent; } answer = {{sequence, FC_FLUSH, sizeof answer}, noVersion};
+    Send(link, answer);
 }
 
 void HandleMessage(ServerLink& link, const FcHeader* message) {
-    const ServerOptions& options = link.Options();
-    const u8 sequence = message->sequence;
     switch (message->type) {
     case FC_HELLO:
-        return Send(link, FcVersionsMessage{{sequence, FC_VERSIONS, sizeof(FcVersionsMessage)}, 0, options.listVersion,
-                                            options.build, {}, options.build});
+        return SendNewestVersions(link, message->sequence);
     case FC_REQUEST:
-        for (u32 offset = sizeof *message; offset + sizeof(ServerRequestedFile) <= message->size;
-             offset += sizeof(ServerRequestedFile)) {
-            ServerRequestedFile file;
-            std::memcpy(&file, reinterpret_cast<const u8*>(message) + offset, sizeof file);
-            link.requestedFiles.push_back(file);
-        }
+        AddRequestedFiles(link, message);
         return ServerFileSendNext(link);
-    case FC_FLUSH: {
-        link.requestedFiles.clear();
-        const struct { FcHeader header; u32 versionId; } answer = {{sequence, FC_FLUSH, sizeof answer}, 0};
-        return Send(link, answer);
-    }
+    case FC_FLUSH:
+        return CancelRequests(link, message->sequence);
     default:
         return;
     }

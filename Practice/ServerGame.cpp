@@ -33,6 +33,23 @@ void Tick(ServerLink& link) {
     });
 }
 
+// Sends the player's character, without its skills and items.
+void SendPlayer(ServerLink& link, const char16_t* name, u32 level) {
+    constexpr u32 secondary = 0, unused = 0, noItem = 0;
+    const CharSummary player = link.world.GetPlayerSummary();
+    const u32 flags = player.isPvp ? u32(CHAR_PVP) : 0;
+    link.Send(MSG_OWN_GROUP, GROUP);
+    link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
+    link.Send(MSG_PLAYER_NAME, PLAYER, name);
+    link.Send(MSG_PLAYER, PLAYER, PLAYER_AGENT, player.appearance, secondary, flags, unused, name);
+    ServerAddAgent(link, PLAYER_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, PLAYER_AGENT, level);
+    link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, PLAYER_AGENT, SERVER_ENERGY);
+    link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, PLAYER_AGENT, SERVER_HEALTH);
+    // The items in the nine slots of the equipment. ServerItemsOnMapEntered sends what the character really wears.
+    link.Send(MSG_EQUIPMENT, PLAYER_AGENT, noItem, noItem, noItem, noItem, noItem, noItem, noItem, noItem, noItem);
+}
+
 // Called when the client has loaded the map. Sends the player's character and everything that is in the map.
 void EnterWorld(ServerLink& link) {
     constexpr u32 startTime = 1000;
@@ -44,16 +61,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(MSG_LATENCY, std::max(1u, link.Options().lagMs));
     link.Send(MSG_TIME, startTime);
     link.visit.clientTime = ServerNow();
-    link.Send(MSG_OWN_GROUP, GROUP);
-    link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
-    link.Send(MSG_PLAYER_NAME, PLAYER, name);
-    link.Send(MSG_PLAYER, PLAYER, PLAYER_AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
-    ServerAddAgent(link, PLAYER_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
-    const struct { u32 property, value; } properties[] = {
-        {PROPERTY_LEVEL, level}, {PROPERTY_ENERGY_MAXIMUM, SERVER_ENERGY}, {PROPERTY_HEALTH_MAXIMUM, SERVER_HEALTH}};
-    for (const auto [property, value] : properties)
-        link.Send(MSG_PROPERTY, property, PLAYER_AGENT, value);
-    link.Send(MSG_EQUIPMENT, PLAYER_AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
+    SendPlayer(link, name, level);
     ServerSkillOnMapEntered(link, profession, level);
     ServerAgentsOnMapEntered(link);
     ServerItemsOnMapEntered(link);
@@ -66,58 +74,80 @@ void EnterWorld(ServerLink& link) {
     Tick(link);
 }
 
-// Plays an emote such as "/dance", and describes it in the chat. The effect of some emotes depends on a rank, as in
-// "/salute 5". Returns false if the emote doesn't exist.
+// Animations have five parameters. The server sends one of them before the animation. Which one it is determines the
+// type of the animation.
+enum EmoteParameter : u32 {
+    EMOTE_FLAGS = PROPERTY_ANIMATION_1,                     // an animation with these EmoteFlags
+    EMOTE_VARIANT = PROPERTY_ANIMATION_1 + 2,               // a plain emote
+    EMOTE_GRADE_A, EMOTE_GRADE_B,                           // emotes with an effect, whose model depends on the value
+};
+enum EmoteFlag : u32 { EMOTE_WITH_PROPS = 0x1, EMOTE_WITH_COMPANION = 0x6, EMOTE_LOOPS = 0x10 };
+
+struct Emote {
+    std::u16string_view word;
+    u32 animation;
+    u32 parameter, value;
+    u32 text;                                               // describes the emote in the chat
+};
+constexpr Emote EMOTES[] = {
+    {u"dance", 0x43394F1D, EMOTE_FLAGS, EMOTE_WITH_COMPANION | EMOTE_LOOPS, 100'923},
+    {u"juggle", 0x3730E023, EMOTE_FLAGS, EMOTE_WITH_PROPS, 100'924},
+    {u"cheer", 0x3730E013, EMOTE_VARIANT, 1, 100'925},
+    {u"salute", 0x3730E013, EMOTE_GRADE_A, 3, 100'926},
+    {u"boast", 0x3730E023, EMOTE_GRADE_B, 1, 100'927},
+};
+
+// Plays an emote such as "/dance", and describes it in the chat. Players can add a digit, as in "/salute 5", by which
+// the value of some emotes is multiplied. Returns false if the emote doesn't exist.
 bool PlayEmote(ServerLink& link, std::u16string_view command) {
-    // The parameters of animations, and the values of the first one
-    enum Parameter : u32 { FLAGS = PROPERTY_ANIMATION_1, STRENGTH = FLAGS + 2, RANK_OF_3, RANK };
-    enum Flag : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
-    static constexpr struct { std::u16string_view word; u32 animation, parameter, value, text; } emotes[] = {
-        {u"dance", 0x43394F1D, FLAGS, WITH_COMPANION | LOOPS, 100'923},
-        {u"juggle", 0x3730E023, FLAGS, WITH_PROPS, 100'924},
-        {u"cheer", 0x3730E013, STRENGTH, 1, 100'925},
-        {u"salute", 0x3730E013, RANK_OF_3, 3, 100'926},
-        {u"boast", 0x3730E023, RANK, 1, 100'927},
-    };
-    const size_t end = std::min(command.find(u' '), command.size());
-    const std::u16string_view word = command.substr(0, end);
-    const auto emote = std::ranges::find(emotes, word, [](const auto& entry) { return entry.word; });
-    if (emote == std::end(emotes))
+    const size_t wordEnd = std::min(command.find(u' '), command.size());
+    const auto emote = std::ranges::find(EMOTES, command.substr(0, wordEnd), &Emote::word);
+    if (emote == std::end(EMOTES))
         return false;
-    u32 rank = 1;
-    if (emote->parameter != FLAGS && end + 1 < command.size() && command[end + 1] > '0')
-        rank = command[end + 1] - u32('0');
-    link.Send(MSG_PROPERTY, emote->parameter, PLAYER_AGENT, emote->value * rank);
+    u32 value = emote->value;
+    const size_t digit = wordEnd + 1;
+    const bool hasDigit = digit < command.size() && command[digit] > '0';
+    if (hasDigit && emote->parameter != EMOTE_FLAGS)
+        value *= command[digit] - u32('0');
+    link.Send(MSG_PROPERTY, emote->parameter, PLAYER_AGENT, value);
     link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, PLAYER_AGENT, emote->animation);
     link.Send(MSG_TEXT, ServerLiteral(link.world.player.name, emote->text).c_str());
     link.Send(MSG_TEXT_IS_CHAT_LINE, PLAYER, u32(CHAT_EMOTE));
     return true;
 }
 
-// Sends the line back to the player, who is the only one to receive it.
+// Removes the recipient's name and the comma after it from the beginning of a whisper, and returns the name.
+std::u16string TakeRecipient(std::u16string_view& whisper) {
+    const size_t nameSize = std::min(whisper.find(u','), whisper.size());
+    const std::u16string name(whisper.substr(0, nameSize));
+    whisper.remove_prefix(std::min(nameSize + 1, whisper.size()));
+    return name;
+}
+
+// Handles a line of the chat. Its first character is a slash for an emote, or else determines the channel. The line is
+// sent back to the player, who is the only one to receive it.
 void OnChat(ServerLink& link, const u32* record) {
     static constexpr struct { char16_t prefix; u32 channel; } channels[] = {
         {'!', CHAT_ALL},  {'%', CHAT_ALLIANCE}, {'@', CHAT_GUILD},
         {'#', CHAT_TEAM}, {'$', CHAT_TRADE},    {'"', CHAT_WHISPER},
     };
-    constexpr size_t maxTextLength = 121;
+    constexpr u32 unknownCommand = 100'928;
+    constexpr size_t maxPieceLength = 121;              // longer texts are sent in several pieces
     const auto [text, target] = CommMsgSendChat.Take(record);
-    if (*text == '/' && !PlayEmote(link, text + 1)) {
-        constexpr u32 unknownCommand = 100'928;
-        ServerSendChatLine(link, CHAT_NOTICE, ServerCoded(unknownCommand));
+    if (*text == '/') {
+        if (!PlayEmote(link, text + 1))
+            ServerSendChatLine(link, CHAT_NOTICE, ServerCoded(unknownCommand));
+        return;
     }
     const auto found = std::ranges::find(channels, *text, [](const auto& entry) { return entry.prefix; });
     if (found == std::end(channels))
         return;
     std::u16string_view message = text + 1;
-    if (found->channel == CHAT_WHISPER) {               // the text begins with the recipient's name
-        const size_t comma = std::min(message.find(u','), message.size());
-        ServerSocialOnWhisper(link, std::u16string(message.substr(0, comma)));
-        message.remove_prefix(std::min(comma + 1, message.size()));
-    }
+    if (found->channel == CHAT_WHISPER)
+        ServerSocialOnWhisper(link, TakeRecipient(message));
     const std::u16string coded = ServerLiteral(message.data());
-    for (size_t i = 0; i < coded.size(); i += maxTextLength)
-        link.Send(MSG_TEXT, coded.substr(i, maxTextLength).c_str());
+    for (size_t i = 0; i < coded.size(); i += maxPieceLength)
+        link.Send(MSG_TEXT, coded.substr(i, maxPieceLength).c_str());
     link.Send(MSG_TEXT_FROM_PLAYER, PLAYER, found->channel);
 }
 
@@ -136,22 +166,29 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
 
 void ServerGameOnConnected(ServerLink& link) { ServerEnterMap(link, link.game.map); }
 
+// Each part of the server handles its own requests. The others are handled here.
 void ServerGameHandleMessage(ServerLink& link, const u32* record) {
     enum RefusalText : u32 { NO_ROAD = 100'934, NO_OPPONENT };
-    if (ServerItemsHandleMessage(link, record) || ServerHeroHandleMessage(link, record) ||
-        ServerAgentsHandleMessage(link, record) || ServerSkillHandleMessage(link, record) ||
-        ServerQuestHandleMessage(link, record) || ServerMissionHandleMessage(link, record) ||
-        ServerSocialHandleMessage(link, record))
-        return;
+    constexpr bool (*parts[])(ServerLink&, const u32*) = {
+        ServerItemsHandleMessage, ServerHeroHandleMessage,    ServerAgentsHandleMessage, ServerSkillHandleMessage,
+        ServerQuestHandleMessage, ServerMissionHandleMessage, ServerSocialHandleMessage,
+    };
+    for (const auto handleMessage : parts) {
+        if (handleMessage(link, record))
+            return;
+    }
     switch (record[0]) {
     case REQUEST_LEAVE_GAME: return link.Close();
     case REQUEST_MAP_LOADED: return EnterWorld(link);
     case REQUEST_CHAT: return OnChat(link, record);
     case REQUEST_TALK: return ServerApproach(link, record[1], [] {});    // the agent has nothing to say
     case REQUEST_TRAVEL_TO_HALL: return ServerEnterMap(link, SERVER_HALL);
-    case REQUEST_TRAVEL:                                // some destinations exist only on the world map
-        return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
-                                               : ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_ROAD));
+    case REQUEST_TRAVEL: {
+        const u32 map = record[1];
+        if (ConstMissionGet(map).file)
+            return ServerEnterMap(link, map);
+        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_ROAD));   // the map exists only on the world map
+    }
     case REQUEST_ENTER_BATTLE: return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_OPPONENT));
     case REQUEST_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }

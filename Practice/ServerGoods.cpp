@@ -85,30 +85,38 @@ const ServerItem PRIMER_ITEM = {SERVER_PRIMER,
 
 }  // namespace
 
+// Adds the modifiers of a PvP item and of its upgrades.
+static void AddPvpModifiers(std::vector<u32>& modifiers, const EquipmentTemplate::Item& order) {
+    const auto add = [&](std::span<const u32> added) { modifiers.insert(modifiers.end(), added.begin(), added.end()); };
+    add(ConstItemPvpGetItem(order.item).modifiers);
+    for (u32 i = 0; i < order.upgradeCount; ++i)
+        add(ConstItemPvpGetMod(order.upgrades[i]).modifiers);
+}
+
+// Adds the modifiers that all items with this name have. The upgrades of a weapon follow its damage.
+static void AddUsualModifiers(std::vector<u32>& modifiers, const ServerItem& item) {
+    for (const auto& [name, modifier] : MODIFIERS) {
+        if (name != item.name)
+            continue;
+        modifiers.push_back(modifier);
+        const bool isWeaponDamage = ModifierWord(modifier).id == SERVER_DAMAGE;
+        if (isWeaponDamage && item.info.flags & ITEM_PREFIX)
+            modifiers.push_back(EDGE_MODIFIER);
+        if (isWeaponDamage && item.info.flags & ITEM_SUFFIX)
+            modifiers.push_back(POMMEL_MODIFIER);
+    }
+}
+
 std::vector<u32> ServerGetModifiers(const ServerItem& item) {
     std::vector<u32> modifiers;
     if (item.modifier)
         modifiers.push_back(item.modifier);
     if (item.pages)
-        modifiers.push_back(MODIFIER_BOOK_PAGES << 20 | item.pages);
-    const auto add = [&](std::span<const u32> added) { modifiers.insert(modifiers.end(), added.begin(), added.end()); };
-    if (item.pvpTemplate.item) {
-        add(ConstItemPvpGetItem(item.pvpTemplate.item).modifiers);
-        for (u32 i = 0; i < item.pvpTemplate.upgradeCount; ++i)
-            add(ConstItemPvpGetMod(item.pvpTemplate.upgrades[i]).modifiers);
-        return modifiers;
-    }
-    for (const auto& [name, modifier] : MODIFIERS) {
-        if (name != item.name)
-            continue;
-        modifiers.push_back(modifier);
-        if (ModifierWord(modifier).id != SERVER_DAMAGE)
-            continue;                               // only weapons can have upgrades, which follow the damage
-        if (item.info.flags & ITEM_PREFIX)
-            modifiers.push_back(EDGE_MODIFIER);
-        if (item.info.flags & ITEM_SUFFIX)
-            modifiers.push_back(POMMEL_MODIFIER);
-    }
+        modifiers.push_back(MakeModifier(MODIFIER_BOOK_PAGES, 0, item.pages));
+    if (item.pvpTemplate.item)
+        AddPvpModifiers(modifiers, item.pvpTemplate);
+    else
+        AddUsualModifiers(modifiers, item);
     return modifiers;
 }
 
@@ -140,45 +148,61 @@ ServerItem ServerGetLoot(u32 index) {
     return loot[index % std::size(loot)];
 }
 
+// Adds an item to the inventory, and returns its id.
+static u32 AddItem(ServerInventory& inventory, ServerItem item, u32 bag, u32 slot) {
+    item.bag = bag;
+    item.slot = slot;
+    inventory.items[++inventory.lastItem] = item;
+    return inventory.lastItem;
+}
+
+// The items that provide the first two bags are in no bag themselves.
+static void AddBag(ServerInventory& inventory, u32 name, u32 model) {
+    AddItem(inventory, {.name = name, .info = {model, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}}, 0, 0);
+}
+
+// Adds a piece of the armour that the character wears, in the same colour.
+static void AddArmor(ServerInventory& inventory, const CharSummary& owner, u32 name, u8 type, CharacterPart part) {
+    constexpr u32 value = 0, flags = ITEM_COMPOSITE | ITEM_BOUND | ITEM_IS_DYED;
+    const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);
+    for (const auto& [model, color, dye] : owner.items) {
+        if (model == CharacterGetArmor(profession, part))
+            AddItem(inventory, {.name = name, .info = {model, type, u8(dye), u16(color), value, flags}}, SERVER_WORN,
+                    ItCliGetEquipSlotOfType(type));
+    }
+}
+
+// Fills the first slots of the first bag. The second weapon set has the staff.
+static void AddCarriedItems(ServerInventory& inventory) {
+    constexpr u32 staffFlags = ITEM_RARE | ITEM_IS_DYED | ITEM_CUSTOMIZABLE;
+    const ServerItem staff = {.name = STAFF, .info = {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, staffFlags}};
+    inventory.weapons[1].mainHand = AddItem(inventory, staff, SERVER_FIRST_BAG, 0);
+    u32 slot = 1;
+    for (const ServerItem& item :
+         {SHIELD_ITEM, MakeTonic(12), MakeDye(5), MakeMaterial(TIMBER, ITEM_MODEL_TIMBER, 0, 125),
+          MakeMaterial(CLOTH, ITEM_MODEL_CLOTH, 1, 8), MakeFeathers(3)}) {
+        AddItem(inventory, item, SERVER_FIRST_BAG, slot);
+        ++slot;
+    }
+}
+
 ServerInventory ServerGetStartingItems(const CharSummary& owner) {
-    ServerInventory inventory = {.gold = 1250};
-    const auto addItem = [&](ServerItem item, u32 bag = 0, u32 slot = 0) {
-        item.bag = bag;
-        item.slot = slot;
-        inventory.items[++inventory.lastItem] = item;
-        return inventory.lastItem;
-    };
-    addItem({BACKPACK, {ITEM_MODEL_BACKPACK, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
-    addItem({POUCH, {ITEM_MODEL_POUCH, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
     constexpr u32 archer = 2;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);
-    inventory.weapons[0].mainHand = addItem(profession == archer ? BOW_ITEM : SWORD_ITEM, SERVER_WORN, EQUIP_MAIN_HAND);
-    const auto addArmor = [&](u32 name, u8 type, CharacterPart part) {
-        for (const auto& [model, color, dye] : owner.items)
-            if (model == CharacterGetArmor(profession, part))
-                addItem({name, {model, type, u8(dye), u16(color), 0, ITEM_COMPOSITE | ITEM_BOUND | ITEM_IS_DYED}},
-                        SERVER_WORN, ItCliGetEquipSlotOfType(type));
-    };
-    addArmor(COAT, ITEM_TYPE_CHEST, CharacterPart::Torso);
-    addArmor(TROUSERS, ITEM_TYPE_LEGS, CharacterPart::Legs);
-    addArmor(BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet);
-    addArmor(GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms);
-    const ServerItem carried[] = {
-        {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_IS_DYED | ITEM_CUSTOMIZABLE}},
-        SHIELD_ITEM,
-        MakeTonic(12),
-        MakeDye(5),
-        MakeMaterial(TIMBER, ITEM_MODEL_TIMBER, 0, 125),
-        MakeMaterial(CLOTH, ITEM_MODEL_CLOTH, 1, 8),
-        MakeFeathers(3),
-    };
-    for (u32 slot = 0; slot < std::size(carried); ++slot) {
-        const u32 id = addItem(carried[slot], SERVER_FIRST_BAG, slot);
-        if (carried[slot].name == STAFF)
-            inventory.weapons[1].mainHand = id;
-    }
-    addItem(GEM_ITEM, SERVER_FIRST_BAG + 1, 0);
-    addItem(ServerGetNotebook(), SERVER_FIRST_BAG, ServerGetBags()[0].size - 1);
-    addArmor(HELM, ITEM_TYPE_HEAD, CharacterPart::Helm);
+    const ServerItem& weapon = profession == archer ? BOW_ITEM : SWORD_ITEM;
+
+    ServerInventory inventory = {.gold = 1250};
+    AddBag(inventory, BACKPACK, ITEM_MODEL_BACKPACK);
+    AddBag(inventory, POUCH, ITEM_MODEL_POUCH);
+    inventory.weapons[0].mainHand = AddItem(inventory, weapon, SERVER_WORN, EQUIP_MAIN_HAND);
+    AddArmor(inventory, owner, COAT, ITEM_TYPE_CHEST, CharacterPart::Torso);
+    AddArmor(inventory, owner, TROUSERS, ITEM_TYPE_LEGS, CharacterPart::Legs);
+    AddArmor(inventory, owner, BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet);
+    AddArmor(inventory, owner, GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms);
+    AddCarriedItems(inventory);
+    AddItem(inventory, GEM_ITEM, SERVER_FIRST_BAG + 1, 0);
+    const u32 lastSlot = ServerGetBags()[0].size - 1;
+    AddItem(inventory, ServerGetNotebook(), SERVER_FIRST_BAG, lastSlot);
+    AddArmor(inventory, owner, HELM, ITEM_TYPE_HEAD, CharacterPart::Helm);
     return inventory;
 }

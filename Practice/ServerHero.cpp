@@ -12,23 +12,28 @@
 
 namespace {
 
-constexpr u32 HERO_NUMBER = 2, HERO_AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
-constexpr u32 ENERGY = 25;
-constexpr Vec2 OFFSET = {-80, 0};
+constexpr u32 HERO_NUMBER = 2, HERO_AGENT = SERVER_HERO, HERO_NAME = 100'914, HERO_LEVEL = 12, HERO_PROFESSION = 2;
+constexpr u32 HERO_ENERGY = 25;
+constexpr Vec2 HERO_OFFSET = {-80, 0};              // from the player
 
 void JoinParty(ServerLink& link) {
-    const Vec2 position = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), OFFSET);
-    ServerAddCharacter(link,
-                       {HERO_AGENT, NAME, CHARACTER_GUARD_FILE, position, CHAR_ALLIED, SERVER_PLAYER_GROUP, LEVEL});
+    const Vec2 position = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), HERO_OFFSET);
+    ServerAddCharacter(link, {.agent = HERO_AGENT,
+                              .name = HERO_NAME,
+                              .modelFile = CHARACTER_GUARD_FILE,
+                              .position = position,
+                              .flags = CHAR_ALLIED,
+                              .group = SERVER_PLAYER_GROUP,
+                              .level = HERO_LEVEL});
     link.Send(MSG_AGENT_FLAGS, HERO_AGENT, SERVER_GIVES_WAY);
-    link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, HERO_AGENT, ENERGY);
+    link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, HERO_AGENT, HERO_ENERGY);
     link.Send(MSG_HERO_ACTIVATED, HERO_NUMBER, HERO_AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
-    ServerSkillOnHeroJoined(link, HERO_AGENT, PROFESSION);
-    link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT, HERO_NUMBER, LEVEL);
+    ServerSkillOnHeroJoined(link, HERO_AGENT, HERO_PROFESSION);
+    link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT, HERO_NUMBER, HERO_LEVEL);
     for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
         link.Send(MSG_EQUIPMENT_PIECE, HERO_AGENT, slot, ServerClerk(link).FindItemAt(SERVER_HERO_WORN, slot));
     link.visit.hero = {.mode = HERO_GUARD};
-    ServerFollow(link, HERO_AGENT, OFFSET);
+    ServerFollow(link, HERO_AGENT, HERO_OFFSET);
 }
 
 void LeaveParty(ServerLink& link) {
@@ -56,30 +61,43 @@ Walk PlanWalk(ServerLink& link, u32 agent, Vec2 offset, const std::optional<Vec2
     const Vec2 position = visit.places.at(agent);
     const bool isHero = agent == HERO_AGENT;
     // A flag for the hero takes precedence over the party's flag.
-    if (const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag) {
+    const bool hasOwnFlag = isHero && visit.hero.flag;
+    const std::optional<Vec2>& flag = hasOwnFlag ? visit.hero.flag : visit.flag;
+    if (flag) {
         // The hero stands exactly at the flag, the others near it.
         const Vec2 destination = isHero ? *flag : ServerFindPositionNear(link, *flag, offset);
         return {destination, Vec2Length(destination - position) > maxFlagDistance};
     }
+    // Without a flag, any position near the foe or the player is good enough.
     const Vec2 target = foePosition ? *foePosition : ServerGetPlayerPosition(visit);
     return {ServerFindPositionNear(link, target, offset), Vec2Length(target - position) > MAX_DISTANCE};
 }
 
+// Returns the foe that a companion of the player fights, or 0. The player can choose one for the hero, or order the
+// hero to avoid fights.
+u32 ChooseFoe(const ServerVisit& visit, u32 agent) {
+    if (agent != HERO_AGENT)
+        return ServerFindFoe(visit, 0);
+    if (visit.hero.mode == HERO_AVOID)
+        return 0;
+    return ServerFindFoe(visit, visit.hero.target);
+}
+
 }  // namespace
 
+// Lets a companion of the player take the next step: walk, attack or wait. Repeats itself until the companion has left
+// the party.
 void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     ServerVisit& visit = link.visit;
     const auto found = visit.places.find(agent);
     if (found == visit.places.end())
         return;
     const Vec2 position = found->second;
-    const bool isHero = agent == HERO_AGENT;
-
-    u32 foe = 0;
-    if (!isHero || visit.hero.mode != HERO_AVOID)
-        foe = ServerFindFoe(visit, isHero ? visit.hero.target : 0);
+    const u32 foe = ChooseFoe(visit, agent);
     const bool isFighting = foe && ServerCanFight(visit);
-    const std::optional<Vec2> foePosition = isFighting ? std::optional(visit.places[foe]) : std::nullopt;
+    std::optional<Vec2> foePosition;
+    if (isFighting)
+        foePosition = visit.places[foe];
 
     const Walk walk = PlanWalk(link, agent, offset, foePosition);
     u32 nextMs = SERVER_ATTACK_MS;
@@ -95,33 +113,40 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
 
 void ServerHeroOnMapEntered(ServerLink& link) {
     constexpr u32 isEnabled = 0;
-    link.Send(MSG_HERO_AVAILABLE, HERO_NUMBER, LEVEL, PROFESSION, 0, CHARACTER_GUARD_FILE, 0, 0, isEnabled);
+    link.Send(MSG_HERO_AVAILABLE, HERO_NUMBER, HERO_LEVEL, HERO_PROFESSION, 0, CHARACTER_GUARD_FILE, 0, 0, isEnabled);
     if (link.world.Build().hasHero)
         JoinParty(link);
 }
 
 bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
     bool& isInParty = link.world.Build().hasHero;
-    const u32 agent = record[1];                    // for REQUEST_ADD_HERO, it is the hero's number instead
+    const u32 agent = record[1];                    // the hero, in all requests but the first and that of the party
     switch (record[0]) {
-    case REQUEST_ADD_HERO:
-        if (agent == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
+    case REQUEST_ADD_HERO: {
+        const u32 heroNumber = record[1];
+        if (heroNumber == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
             isInParty = true;
             JoinParty(link);
         }
         return true;
+    }
     case REQUEST_REMOVE_HERO:
-        if (std::exchange(isInParty, false))
+        if (isInParty) {
+            isInParty = false;
             LeaveParty(link);
+        }
         return true;
     case REQUEST_HERO_MODE:
         link.visit.hero.mode = record[2];
         link.Send(MSG_HERO_MODE, agent, link.visit.hero.mode);
         return true;
     case REQUEST_HERO_TARGET:
-    case REQUEST_HERO_DROP_BUNDLE:
-        link.visit.hero.target = record[0] == REQUEST_HERO_TARGET ? record[2] : 0;
+        link.visit.hero.target = record[2];
         link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target);
+        return true;
+    case REQUEST_HERO_DROP_BUNDLE:                  // also makes the hero forget its target
+        link.visit.hero.target = 0;
+        link.Send(MSG_HERO_TARGET, agent, 0);
         return true;
     case REQUEST_HERO_FLAG: {
         const MapPoint flag = std::get<1>(CharMsgSend30.Take(record));
@@ -135,7 +160,11 @@ bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
         link.Send(MSG_PARTY_FLAG, flag.x, flag.y, flag.plane);
         return true;
     }
-    case REQUEST_EQUIP_HERO: ServerClerk(link).EquipHero(record[2]); return true;
+    case REQUEST_EQUIP_HERO: {
+        const u32 item = record[2];
+        ServerClerk(link).EquipHero(item);
+        return true;
+    }
     case REQUEST_UNEQUIP_HERO: {
         const u32 slot = record[2], bag = record[3], bagSlot = record[4];
         ServerClerk clerk(link);

@@ -29,13 +29,17 @@ constexpr f32 DROP_DISTANCE = 40;
 // Buy and Sell return 0 or a Refusal. A quantity of 0 means one item when buying, and the whole stack when selling.
 u32 Buy(ServerLink& link, u32 offeredItem, u32 quantity) {
     const std::vector<ServerItem> offered = ServerGetMerchantItems();
-    if (offeredItem - FIRST_OFFERED >= offered.size())
+    if (offeredItem < FIRST_OFFERED || offeredItem >= FIRST_OFFERED + offered.size())
         return NOT_OFFERED;
     const ServerItem& item = offered[offeredItem - FIRST_OFFERED];
     // Items that stack are bought as one stack, and others one by one.
-    const u32 stackSize = item.info.flags & ITEM_STACKS ? std::max(quantity, 1u) : 1;
+    const bool canStack = item.info.flags & ITEM_STACKS;
+    const u32 wantedCount = std::max(quantity, 1u);
+    const u32 stackSize = canStack ? wantedCount : 1;
+    const u32 stackCount = canStack ? 1 : wantedCount;
     const u32 price = 2 * item.info.value * stackSize;
-    for (u32 boughtCount = 0; boughtCount < std::max(quantity, 1u); boughtCount += stackSize) {
+    // If the gold or the space runs out, the player keeps what has been bought so far.
+    for (u32 i = 0; i < stackCount; ++i) {
         ServerItem stack = item;
         stack.quantity = stackSize;
         if (price > ServerClerk(link).Own().gold)
@@ -51,16 +55,20 @@ u32 Sell(ServerLink& link, u32 id, u32 quantity) {
     const ServerItem* item = clerk.Find(id);
     if (!item || quantity > item->quantity)
         return NOT_OFFERED;
-    quantity = quantity ? quantity : item->quantity;
-    ServerGainGold(link, item->info.value * quantity);
-    clerk.Consume(id, quantity);
+    const u32 soldQuantity = quantity ? quantity : item->quantity;
+    ServerGainGold(link, item->info.value * soldQuantity);
+    clerk.Consume(id, soldQuantity);
     return 0;
 }
+// Buys or sells the first of the items, and sends the result.
 void Deal(ServerLink& link, u32 dealType, std::span<const u32> items, std::span<const u8> quantities) {
     const u32 quantity = quantities.empty() ? 0 : quantities[0];
-    const u32 result = items.empty()            ? NOT_OFFERED
-                       : dealType == VENDOR_BUY ? Buy(link, items[0], quantity)
-                                                : Sell(link, items[0], quantity);
+    u32 result = NOT_OFFERED;
+    if (!items.empty() && dealType == VENDOR_BUY)
+        result = Buy(link, items[0], quantity);
+    else if (!items.empty())
+        result = Sell(link, items[0], quantity);
+
     if (result)
         link.Send(MSG_DEAL_FAILED, dealType, result);
     else
@@ -85,27 +93,32 @@ void DropFromInventory(ServerLink& link, u32 id, u32 quantity) {
     if (!item || !quantity || quantity > item->quantity)
         return;
     ServerItem dropped = *item;
-    std::tie(dropped.quantity, dropped.bag) = std::pair(quantity, 0);
+    dropped.quantity = quantity;
+    dropped.bag = 0;
     clerk.Consume(id, quantity);
     ServerDropAtPlayer(link, dropped);
 }
+// Adds the item to the inventory, unless the bags have no space, and removes it from the ground.
 void PickUp(ServerLink& link, u32 agent) {
     const auto found = link.visit.ground.find(agent);
     if (found == link.visit.ground.end())
         return;
     const ServerItem item = found->second;
-    const bool isGold = item.info.type == ITEM_TYPE_GOLD;
-    ServerClerk clerk(link);
-    const bool joinsStack = !isGold && clerk.AddToStack(item);
-    if (!isGold && !joinsStack && !clerk.AddSentItem(agent - FIRST_DROPPED_AGENT, item))
-        return;
-    if (isGold)
+    const u32 itemId = agent - FIRST_DROPPED_AGENT;
+    bool joinsStack = false;
+    if (item.info.type == ITEM_TYPE_GOLD) {
         ServerGainGold(link, item.quantity);
+    } else {
+        ServerClerk clerk(link);
+        joinsStack = clerk.AddToStack(item);
+        if (!joinsStack && !clerk.AddSentItem(itemId, item))
+            return;
+    }
     link.visit.ground.erase(found);
     link.Send(MSG_PROPERTY, PROPERTY_REACTION, SERVER_PLAYER_AGENT, agent);
     link.Send(MSG_AGENT_REMOVED, agent);
     if (joinsStack)
-        link.Send(MSG_ITEM_REMOVED, agent - FIRST_DROPPED_AGENT);
+        link.Send(MSG_ITEM_REMOVED, itemId);
 }
 
 void OpenShop(ServerLink& link) {
@@ -118,45 +131,52 @@ void OpenShop(ServerLink& link) {
     link.Send(MSG_OFFER_PRICE, VENDOR_SELL, 0);
 }
 
-}  // namespace
-
-bool ServerIsDyeable(const ServerItem& item) { return item.info.flags & ITEM_IS_DYED; }
-
-void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
-    constexpr u32 anyProfession = 11;
-    ItemInfo info = item.info;
-    info.flags |= ServerIsDyeable(item) ? 0u : u32(ITEM_NO_DYE);
-    const std::u16string name = ServerCoded(item.name);
-    const std::vector<u32> modifiers = ServerGetModifiers(item);
-    std::vector<MsgArg> args = {MSG_ITEM, id, info.model, info.type, info.dyeMaterial, info.color, item.recipe,
-                                anyProfession, info.flags, info.value, item.key ? item.key : info.model,
-                                item.quantity, MsgToArg(name.c_str()), modifiers.size()};
-    args.insert(args.end(), modifiers.begin(), modifiers.end());
-    link.SendArgs(args);
+// Handles a deal with the merchant. Returns false if it is one of another kind.
+bool OnVendorDeal(ServerLink& link, const u32* record) {
+    const u32 dealType = record[1];
+    if (dealType != VENDOR_BUY && dealType != VENDOR_SELL)
+        return false;
+    const bool isBuying = dealType == VENDOR_BUY;
+    if (record[0] == REQUEST_VENDOR_DEAL) {
+        const auto [_, payment, soldItems, price, boughtItems] = CharMsgTrade.Take(record);
+        Deal(link, dealType, isBuying ? boughtItems : soldItems, {});
+    } else {
+        const auto [_, payment, soldItems, soldQuantities, price, boughtItems, boughtQuantities] =
+            CharMsgTradeStacks.Take(record);
+        Deal(link, dealType, isBuying ? boughtItems : soldItems, isBuying ? boughtQuantities : soldQuantities);
+    }
+    return true;
 }
 
-void ServerMoveStorage(ServerInventory& source, ServerInventory& target) {
-    target.storedGold += std::exchange(source.storedGold, 0);
-    std::erase_if(source.items, [&](const auto& entry) {
-        const ServerItem& item = entry.second;
-        const bool isStored = item.bag >= SERVER_MATERIALS && item.bag < SERVER_WORN;
-        const bool canMove = isStored && std::ranges::none_of(target.items, [&](const auto& other) {
-                                 return other.second.bag == item.bag && other.second.slot == item.slot;
-                             });
-        if (canMove)
-            target.items[++target.lastItem] = item;
-        return canMove;
-    });
+// Lets the player walk to the merchant or to the keeper of the storage. Returns false for any other agent.
+bool OnTalk(ServerLink& link, u32 agent) {
+    static constexpr u32 storageService = 0, withMaterials = 0x1;
+    const auto openStorage = [&link] {
+        link.Send(MSG_SERVICE_OPENED, SERVER_KEEPER, storageService, withMaterials);
+    };
+    if (agent == SERVER_MERCHANT)
+        ServerApproach(link, agent, [&link] { OpenShop(link); });
+    else if (agent == SERVER_KEEPER)
+        ServerApproach(link, agent, openStorage);
+    else
+        return false;
+    return true;
 }
 
-void ServerItemsOnMapEntered(ServerLink& link) {
-    ServerInventory& inventory = ServerClerk(link).Own();
-    if (!inventory.lastItem)
-        inventory = ServerGetStartingItems(link.world.GetPlayerSummary());
-    ServerMoveStorage(link.world.inventories[link.world.account], inventory);
-    for (const GcCharacterRecord& character : link.world.accounts[link.world.account].characters)
-        if (ServerInventory& other = link.world.inventories[character.name]; &other != &inventory)
+// Moves the storage to the player's inventory. The characters of an account share it: it is in the inventory of the one
+// that has played last, or in that of the account.
+void GatherStorage(ServerLink& link, ServerInventory& inventory) {
+    ServerWorld& world = link.world;
+    ServerMoveStorage(world.inventories[world.account], inventory);
+    for (const GcCharacterRecord& character : world.accounts[world.account].characters) {
+        ServerInventory& other = world.inventories[character.name];
+        if (&other != &inventory)
             ServerMoveStorage(other, inventory);
+    }
+}
+
+// Sends the items, the bags, and which item is in which slot.
+void SendItems(ServerLink& link, const ServerInventory& inventory) {
     link.Send(MSG_OWN_INVENTORY, SERVER_INVENTORY);
     for (const auto& [id, item] : inventory.items)
         ServerSendItem(link, id, item);
@@ -164,16 +184,67 @@ void ServerItemsOnMapEntered(ServerLink& link) {
         link.Send(MSG_BAG, SERVER_INVENTORY, bag.type, bag.id - 1, bag.id, bag.size, bag.container);
     link.Send(MSG_BAG, SERVER_HERO_INVENTORY, BAG_TYPE_EQUIPMENT, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     for (const auto& [id, item] : inventory.items) {
+        const u32 owner = item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY;
         if (item.bag)
-            link.Send(MSG_ITEM_SLOT, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id,
-                      item.bag, item.slot);
+            link.Send(MSG_ITEM_SLOT, owner, id, item.bag, item.slot);
     }
+}
+
+bool IsSlotTaken(const ServerInventory& inventory, u32 bag, u32 slot) {
+    return std::ranges::any_of(inventory.items, [=](const auto& entry) {
+        const ServerItem& item = entry.second;
+        return item.bag == bag && item.slot == slot;
+    });
+}
+
+}  // namespace
+
+bool ServerIsDyeable(const ServerItem& item) { return item.info.flags & ITEM_IS_DYED; }
+
+void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
+    constexpr u32 anyProfession = 11;
+    const ItemInfo& info = item.info;
+    const u32 flags = ServerIsDyeable(item) ? info.flags : info.flags | ITEM_NO_DYE;
+    const u32 albumKey = item.key ? item.key : info.model;      // identifies the item in albums
+    const std::u16string name = ServerCoded(item.name);
+    const std::vector<u32> modifiers = ServerGetModifiers(item);
+    std::vector<MsgArg> args = {MSG_ITEM, id, info.model, info.type, info.dyeMaterial, info.color, item.recipe,
+                                anyProfession, flags, info.value, albumKey, item.quantity, MsgToArg(name.c_str()),
+                                modifiers.size()};
+    args.insert(args.end(), modifiers.begin(), modifiers.end());
+    link.SendArgs(args);
+}
+
+// Moves the stored gold and items to the other inventory, except for items whose slot is taken there.
+void ServerMoveStorage(ServerInventory& source, ServerInventory& target) {
+    const u32 movedGold = std::exchange(source.storedGold, 0);
+    target.storedGold += movedGold;
+    for (auto entry = source.items.begin(); entry != source.items.end();) {
+        const ServerItem& item = entry->second;
+        const bool isStored = item.bag >= SERVER_MATERIALS && item.bag < SERVER_WORN;
+        if (!isStored || IsSlotTaken(target, item.bag, item.slot)) {
+            ++entry;
+            continue;
+        }
+        target.items[++target.lastItem] = item;
+        entry = source.items.erase(entry);
+    }
+}
+
+void ServerItemsOnMapEntered(ServerLink& link) {
+    constexpr u32 allVisibilityBits = 0xFF;
+    ServerInventory& inventory = ServerClerk(link).Own();
+    if (!inventory.lastItem)
+        inventory = ServerGetStartingItems(link.world.GetPlayerSummary());
+    GatherStorage(link, inventory);
+    SendItems(link, inventory);
     link.Send(MSG_GOLD_GAINED, SERVER_INVENTORY, inventory.gold);
     link.Send(MSG_STORED_GOLD_GAINED, SERVER_INVENTORY, inventory.storedGold);
-    link.Send(MSG_SHOWN_EQUIPMENT, inventory.visibilityBits, 0xFF);
-    for (u32 set = 0; set < WEAPON_SETS; ++set)
-        link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, inventory.weapons[set].mainHand,
-                  inventory.weapons[set].offHand);
+    link.Send(MSG_SHOWN_EQUIPMENT, inventory.visibilityBits, allVisibilityBits);
+    for (u32 set = 0; set < WEAPON_SETS; ++set) {
+        const WeaponSet& weapons = inventory.weapons[set];
+        link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, weapons.mainHand, weapons.offHand);
+    }
     link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, inventory.weaponSet);
     ServerClerk(link).SendWornItems();
     ServerArenaOnMapEntered(link);
@@ -205,52 +276,46 @@ void ServerDropLoot(ServerLink& link, Vec2 position) {
 }
 
 bool ServerItemsHandleMessage(ServerLink& link, const u32* record) {
-    static constexpr u32 storageService = 0, withMaterials = 0x1;
+    ServerClerk clerk(link);
     // Most functions below have the fields of the request as their parameters, in the same order.
     const u32* fields = record + 1;
     switch (record[0]) {
-    case REQUEST_DESTROY_ITEM: ServerClerk(link).Consume(fields[0], ~0u); break;
-    case REQUEST_DYE_ITEM: ServerClerk(link).ApplyDyes(fields[0], std::get<1>(ItMsgSendDye.Take(record))); break;
-    case REQUEST_MOVE_ITEM: ServerClerk(link).Move(fields[0], fields[1], fields[2]); break;
-    case REQUEST_SPLIT_STACK: ServerClerk(link).Split(fields[0], fields[1], fields[2], fields[3]); break;
-    case REQUEST_STORE_GOLD: ServerClerk(link).MoveGold(fields[0], fields[1]); break;
-    case REQUEST_DROP_ITEM: DropFromInventory(link, fields[0], fields[1]); break;
-    case REQUEST_DROP_GOLD:
-        if (fields[0] && ServerPayGold(link, fields[0]))
-            ServerDropAtPlayer(link, ServerGetGold(fields[0]));
-        break;
-    case REQUEST_PICK_UP:
-        ServerApproach(link, fields[0], [&link, agent = fields[0]] { PickUp(link, agent); });
-        break;
-    case REQUEST_EQUIP: ServerClerk(link).Equip(fields[0]); break;
-    case REQUEST_WEAPON_SET: ServerClerk(link).ChooseWeapons(fields[0]); break;
-    case REQUEST_UNEQUIP:
-        ServerClerk(link).Move(ServerClerk(link).FindItemAt(SERVER_WORN, fields[0]), fields[1], fields[2]);
-        break;
-    case REQUEST_SET_EQUIPMENT_VISIBILITY: ServerClerk(link).SetVisibility(fields[0], fields[1]); break;
-    case REQUEST_TALK:
-        if (fields[0] == SERVER_MERCHANT)
-            ServerApproach(link, SERVER_MERCHANT, [&link] { OpenShop(link); });
-        else if (fields[0] == SERVER_KEEPER)
-            ServerApproach(link, SERVER_KEEPER,
-                           [&link] { link.Send(MSG_SERVICE_OPENED, SERVER_KEEPER, storageService, withMaterials); });
-        return fields[0] == SERVER_MERCHANT || fields[0] == SERVER_KEEPER;
-    case REQUEST_VENDOR_DEAL:
-    case REQUEST_VENDOR_DEAL_QUANTITIES: {
-        if (fields[0] != VENDOR_BUY && fields[0] != VENDOR_SELL)
-            return false;
-        const bool isBuying = fields[0] == VENDOR_BUY;
-        if (record[0] == REQUEST_VENDOR_DEAL) {
-            const auto [dealType, payment, soldItems, price, boughtItems] = CharMsgTrade.Take(record);
-            Deal(link, dealType, isBuying ? boughtItems : soldItems, {});
-        } else {
-            const auto [dealType, payment, soldItems, soldQuantities, price, boughtItems, boughtQuantities] =
-                CharMsgTradeStacks.Take(record);
-            Deal(link, dealType, isBuying ? boughtItems : soldItems, isBuying ? boughtQuantities : soldQuantities);
-        }
-        break;
+    case REQUEST_DESTROY_ITEM: {
+        constexpr u32 wholeStack = ~0u;
+        clerk.Consume(fields[0], wholeStack);
+        return true;
     }
+    case REQUEST_DYE_ITEM: {
+        const auto [item, dyes] = ItMsgSendDye.Take(record);
+        clerk.ApplyDyes(item, dyes);
+        return true;
+    }
+    case REQUEST_MOVE_ITEM: clerk.Move(fields[0], fields[1], fields[2]); return true;
+    case REQUEST_SPLIT_STACK: clerk.Split(fields[0], fields[1], fields[2], fields[3]); return true;
+    case REQUEST_STORE_GOLD: clerk.MoveGold(fields[0], fields[1]); return true;
+    case REQUEST_DROP_ITEM: DropFromInventory(link, fields[0], fields[1]); return true;
+    case REQUEST_DROP_GOLD: {
+        const u32 amount = fields[0];
+        if (amount && ServerPayGold(link, amount))
+            ServerDropAtPlayer(link, ServerGetGold(amount));
+        return true;
+    }
+    case REQUEST_PICK_UP: {
+        const u32 agent = fields[0];
+        ServerApproach(link, agent, [&link, agent] { PickUp(link, agent); });
+        return true;
+    }
+    case REQUEST_EQUIP: clerk.Equip(fields[0]); return true;
+    case REQUEST_WEAPON_SET: clerk.ChooseWeapons(fields[0]); return true;
+    case REQUEST_UNEQUIP: {
+        const u32 wornSlot = fields[0], bag = fields[1], bagSlot = fields[2];
+        clerk.Move(clerk.FindItemAt(SERVER_WORN, wornSlot), bag, bagSlot);
+        return true;
+    }
+    case REQUEST_SET_EQUIPMENT_VISIBILITY: clerk.SetVisibility(fields[0], fields[1]); return true;
+    case REQUEST_TALK: return OnTalk(link, fields[0]);
+    case REQUEST_VENDOR_DEAL:
+    case REQUEST_VENDOR_DEAL_QUANTITIES: return OnVendorDeal(link, record);
     default: return ServerArenaHandleMessage(link, record) || ServerKitsHandleMessage(link, record);
     }
-    return true;
 }

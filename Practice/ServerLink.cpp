@@ -28,27 +28,26 @@ constexpr u32 LOG_COPY = 0x80;              // added to a protocol's number, for
 
 }  // namespace
 
-// Registers the client's message tables with sending and receiving swapped. A second copy, which isn't swapped, decodes
-// sent messages for the log.
+void ServerLink::RegisterSwapped(u32 protocol, std::span<const MsgTables* const> clientTables) {
+    for (const MsgTables* tables : clientTables) {
+        std::vector<MsgSendEntry> send;
+        std::vector<MsgRecvEntry> receive, logReceive;
+        for (const MsgRecvEntry& entry : tables->receive) {
+            send.push_back({entry.format});
+            logReceive.push_back({entry.format, OnSent});
+        }
+        for (const MsgSendEntry& entry : tables->send)
+            receive.push_back({entry.format, OnMessage});
+        MsgProtocolRegister(protocol, SERVER_SIDE, {send, receive});
+        MsgProtocolRegister(protocol | LOG_COPY, 0, {{}, logReceive});
+    }
+}
+
 void ServerRegisterMessages() {
     static std::once_flag once;
     std::call_once(once, [] {
-        auto registerAll = [](u32 protocol, std::span<const MsgTables* const> allTables) {
-            for (const MsgTables* tables : allTables) {
-                std::vector<MsgSendEntry> send;
-                std::vector<MsgRecvEntry> receive, logReceive;
-                for (const MsgRecvEntry& entry : tables->receive) {
-                    send.push_back({entry.format});
-                    logReceive.push_back({entry.format, ServerLink::OnSent});
-                }
-                for (const MsgSendEntry& entry : tables->send)
-                    receive.push_back({entry.format, ServerLink::OnMessage});
-                MsgProtocolRegister(protocol, SERVER_SIDE, {send, receive});
-                MsgProtocolRegister(protocol | LOG_COPY, 0, {{}, logReceive});
-            }
-        };
-        registerAll(MsgProtocolAuth, AuthMsgAllTables());
-        registerAll(MsgProtocolGame, GameMsgAllTables());
+        ServerLink::RegisterSwapped(MsgProtocolAuth, AuthMsgAllTables());
+        ServerLink::RegisterSwapped(MsgProtocolGame, GameMsgAllTables());
     });
 }
 
@@ -71,18 +70,22 @@ void ServerLink::Reset() {
     m_isOver = true;
 }
 
-// Sends as much as possible, or small chunks if the speed is limited.
+// Sends as much as possible, or less if the options limit the speed or the size.
 void ServerLink::OnWritable() {
     constexpr u32 chunksPerSecond = 50;
     const u32 bytesPerSecond = m_kind == ServerKind::File ? m_options.kilobytesPerSecond * 1024 : 0;
-    const size_t chunkSize = bytesPerSecond ? bytesPerSecond / chunksPerSecond : m_options.piece;
-    const size_t size = chunkSize ? std::min(chunkSize, m_unsent.size()) : m_unsent.size();
+    const u32 maxChunkSize = bytesPerSecond ? bytesPerSecond / chunksPerSecond : m_options.piece;
+    size_t size = m_unsent.size();
+    if (maxChunkSize)
+        size = std::min<size_t>(size, maxChunkSize);
     const ssize_t sent = send(m_socket, m_unsent.data(), size, MSG_NOSIGNAL);
-    if (sent > 0)
+    if (sent > 0) {
         m_unsent.erase(0, size_t(sent));
-    if (bytesPerSecond && sent > 0)
-        m_nextSendTime = std::max(m_nextSendTime, ServerNow()) +
-            std::chrono::microseconds(u64(sent) * 1'000'000 / bytesPerSecond);
+        if (bytesPerSecond) {                           // wait as long as these bytes take at the limited speed
+            const auto duration = std::chrono::microseconds(u64(sent) * 1'000'000 / bytesPerSecond);
+            m_nextSendTime = std::max(m_nextSendTime, ServerNow()) + duration;
+        }
+    }
     if (m_kind == ServerKind::File)
         ServerFileSendNext(*this);
 }
@@ -122,7 +125,6 @@ bool ServerLink::ReadHeader() {
         {{"\x00\x04", 2}, ServerKind::Auth, 16},
         {{"\x00\x05", 2}, ServerKind::Game, 64},
     };
-    constexpr size_t firstValues = 12, lastValues = 56;    // offsets in the header of the game server
     if (m_received.size() < 2)
         return false;
     for (const auto& header : knownHeaders) {
@@ -131,10 +133,8 @@ bool ServerLink::ReadHeader() {
         if (m_received.size() < header.size)
             return false;
         m_kind = header.kind;
-        if (m_kind == ServerKind::Game) {
-            std::memcpy(&game.a, &m_received[firstValues], 3 * sizeof(u32));        // `a`, `map` and `c`
-            std::memcpy(&game.d, &m_received[lastValues], 2 * sizeof(u32));         // `d` and `e`
-        }
+        if (m_kind == ServerKind::Game)
+            ReadGameHeader();
         m_received.erase(0, header.size);
         return true;
     }
@@ -142,34 +142,52 @@ bool ServerLink::ReadHeader() {
     return false;
 }
 
+// The header has the values in two groups. Between these, it has data about the account, which the server doesn't
+// check.
+void ServerLink::ReadGameHeader() {
+    constexpr size_t firstOffset = 12, lastOffset = 56;
+    u32 first[3], last[2];
+    std::memcpy(first, &m_received[firstOffset], sizeof first);
+    std::memcpy(last, &m_received[lastOffset], sizeof last);
+    game = {.a = first[0], .map = first[1], .c = first[2], .d = last[0], .e = last[1]};
+}
+
+// Computes the session key from the client's part of the key exchange: the beginning of the shared secret, combined
+// with KEY_DATA. The client computes the same key when it receives KEY_DATA.
+static std::array<u8, MsgKeySize> MakeSessionKey(const BigNum& clientPart) {
+    const MsgExchange& exchange = *MsgGetKeyExchangeParams();
+    const BigNum prime(sizeof exchange.prime, exchange.prime), secret(sizeof SECRET, SECRET);
+    BigNum sharedSecret;
+    sharedSecret.ModExp(clientPart, secret, prime);
+    u32 length;
+    const u8* bytes = sharedSecret.GetBytes(&length);
+    std::array<u8, MsgKeySize> key = {};
+    std::copy_n(bytes, std::min(length, MsgKeySize), key.begin());
+    for (u32 i = 0; i < MsgKeySize; ++i)
+        key[i] ^= KEY_DATA[i];
+    return key;
+}
+
 // Reads the client's part of the key exchange, and answers with the server's part. Returns false if the record is
 // incomplete or invalid.
 bool ServerLink::ReadKeyRecord() {
-    if (m_received.size() < 2)
+    constexpr u32 headerSize = 2;                       // the type, and the size of the record with its header
+    if (m_received.size() < headerSize)
         return false;
     const u8 size = u8(m_received[1]);
-    if (size < 2) {
+    if (size < headerSize) {
         Close();
         return false;
     }
     if (m_received.size() < size)
         return false;
-    const MsgExchange& exchange = *MsgGetKeyExchangeParams();
-    BigNum sharedSecret;
-    const BigNum clientKey(size - 2u, &m_received[2]), prime(sizeof exchange.prime, exchange.prime);
-    sharedSecret.ModExp(clientKey, BigNum(sizeof SECRET, SECRET), prime);
+    const BigNum clientPart(size - headerSize, &m_received[headerSize]);
     m_received.erase(0, size);
-    u8 key[MsgKeySize] = {};
-    u32 length;
-    const u8* bytes = sharedSecret.GetBytes(&length);
-    std::copy_n(bytes, std::min(length, MsgKeySize), key);
-    for (u32 i = 0; i < MsgKeySize; ++i)
-        key[i] ^= KEY_DATA[i];
-    MsgCipherInit(m_fromClient, key);
+    MsgCipherInit(m_fromClient, MakeSessionKey(clientPart));
     m_toClient = m_fromClient;
 
-    u8 answer[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof answer};
-    std::ranges::copy(KEY_DATA, answer + 2);
+    u8 answer[headerSize + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof answer};
+    std::ranges::copy(KEY_DATA, answer + headerSize);
     SendRaw(answer, sizeof answer);
     m_isEncrypted = true;
     StartSession();

@@ -63,12 +63,16 @@ private:
     static int MsUntil(ServerTime time);
     void OnReceived(const std::string& bytes);
     bool ReadHeader();
+    void ReadGameHeader();
     bool ReadKeyRecord();
     void StartSession();
     bool ReadMessages();
     static bool OnMessage(const u32* record, void* link);
     static bool OnSent(const u32* record, void* link);
     void Log(char direction, const u32* record, const MsgFormat& format);
+    // Registers messages of the client with sending and receiving swapped. A copy, which isn't swapped, decodes sent
+    // messages for the log.
+    static void RegisterSwapped(u32 protocol, std::span<const MsgTables* const> clientTables);
     friend void ServerRegisterMessages();
 
     const int m_socket;

@@ -56,18 +56,21 @@ private:
     template <typename A, typename B>
     void Transfer(std::pair<A, B>& pair) { TransferAll(pair.first, pair.second); }
 
+    // Writes or reads a value. If there are too few bytes left to read, sets `isValid` to false. After that, nothing
+    // more is read.
     template <typename T>
     void Transfer(T& value) {
         if constexpr (!std::is_trivially_copyable_v<T>) {
             TransferList(value);
-        } else if constexpr (!IsReading) {
-            bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-        } else {
-            isValid = isValid && sizeof value <= bytes.size() - position;
+        } else if constexpr (IsReading) {
+            if (sizeof value > bytes.size() - position)
+                isValid = false;
             if (!isValid)
                 return;
             std::memcpy(&value, &bytes[position], sizeof value);
             position += sizeof value;
+        } else {
+            bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
         }
     }
 
@@ -111,23 +114,31 @@ bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
     return true;
 }
 
+// Keeps a damaged file under a name that isn't in use yet.
+static void SetAside(const std::string& path) {
+    std::error_code ignored;
+    std::string newPath = path + ".old";
+    for (u32 count = 2; std::filesystem::exists(newPath, ignored); ++count)
+        newPath = path + ".old" + std::to_string(count);
+    std::filesystem::rename(path, newPath, ignored);
+}
+
+// Returns false if the file is damaged. It is then renamed, so that the next save doesn't overwrite it.
 bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
-    std::ifstream file(path, std::ios::binary);         // reads nothing if the player has no access to the file
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored))
         return true;                                    // the servers run for the first time
+    std::ifstream file(path, std::ios::binary);         // reads nothing if the player has no access to the file
     Serializer<true> reader;
     reader.bytes.assign(std::istreambuf_iterator<char>(file), {});
     ServerWorld loaded;
     reader.TransferWorld(loaded);
-    if (reader.isValid && reader.position == reader.bytes.size()) {
-        world = std::move(loaded);
-        world.savedBytes = std::move(reader.bytes);
-        return true;
+    const bool isComplete = reader.isValid && reader.position == reader.bytes.size();
+    if (!isComplete) {
+        SetAside(path);
+        return false;
     }
-    std::string oldPath = path + ".old";
-    for (u32 count = 2; std::filesystem::exists(oldPath, ignored); ++count)
-        oldPath = path + ".old" + std::to_string(count);
-    std::filesystem::rename(path, oldPath, ignored);
-    return false;
+    world = std::move(loaded);
+    world.savedBytes = std::move(reader.bytes);
+    return true;
 }

@@ -12,16 +12,20 @@ enum Text : u32 { MISSION_STARTS = 100'920, MAIN_OBJECTIVE, BONUS_OBJECTIVE, MIS
 enum Objective : u32 { MAIN = 1, BONUS = 2 };
 constexpr Vec2 ROAD_END = {-200, -2100};
 
+// Gives the player the rewards for the mission, and ends it after a moment.
 void CompleteMission(ServerLink& link) {
-    constexpr u32 experience = 800, gold = 250, skillPoints = 1, returnMs = 9000, hardMode = 4;
-    const u32 objectives = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
+    constexpr u32 experience = 800, gold = 250, skillPoints = 1, returnMs = 9000, hardModeFlag = 0x4;
+    const bool isHardMode = link.company.isHardMode;
+    const u32 newObjectives = link.visit.hasBonus ? MAIN | BONUS : MAIN;
     link.Send(MSG_OBJECTIVE_DONE, u32(MAIN));
     link.Send(MSG_TEXT_NOTICE, ServerCoded(MISSION_DONE).c_str());
     link.Send(MSG_NOTICE);
-    u32& completed = link.world.Build().missionObjectives[link.company.isHardMode];
-    link.Send(MSG_MISSION_REWARDS, objectives, completed, experience, skillPoints, gold);
-    completed |= objectives;
-    link.Send(MSG_MAP_COMPLETION, SERVER_CAMP, completed | (link.company.isHardMode ? hardMode : 0));
+    // The client compares the new objectives with those that were completed on earlier visits.
+    u32& completedObjectives = link.world.Build().missionObjectives[isHardMode];
+    link.Send(MSG_MISSION_REWARDS, newObjectives, completedObjectives, experience, skillPoints, gold);
+    completedObjectives |= newObjectives;
+    const u32 completion = isHardMode ? completedObjectives | hardModeFlag : completedObjectives;
+    link.Send(MSG_MAP_COMPLETION, SERVER_CAMP, completion);
     ServerGainExperience(link, experience);
     ServerGainSkillPoint(link);
     ServerGainGold(link, gold);

@@ -43,68 +43,96 @@ constexpr u32 NOTEBOOK_TYPE = 25, NOTEBOOK_WRITTEN_PAGES = 4, NOTEBOOK_NAME = 10
 constexpr u32 NOTEBOOK_TEXTS = 100'840;            // title and body of each written page, then the empty pages' title
 constexpr u32 ALBUM_TYPE = 0, ALBUM_NAME = 100'977, ALBUM_TEXTS = 100'850;
 
+// Adds the length of a run of cells. After a byte of 255, the length continues in the next byte.
+void AddRun(std::vector<u8>& runs, u32 length) {
+    constexpr u32 maxByte = 255;
+    runs.insert(runs.end(), length / maxByte, maxByte);
+    runs.push_back(u8(length % maxByte));
+}
+
 // Returns the lengths of runs of cells, alternating between unexplored and explored ones. Unexplored cells at the end
 // need no run.
 std::vector<u8> EncodeExplored(const std::vector<bool>& cells) {
-    constexpr u32 maxRunByte = 255;                     // after this value, the run continues in the next byte
     std::vector<u8> runs;
-    bool isExplored = false;
-    for (u32 cell = 0, runStart = 0; cell < cells.size(); ++cell) {
-        const bool isLastCell = cell + 1 == cells.size();
-        const bool endsRun = cells[cell] != isExplored || (isExplored && isLastCell);
-        if (!endsRun)
+    const u32 lastCell = u32(cells.size()) - 1;
+    u32 runStart = 0;
+    bool isRunExplored = false;
+    for (u32 cell = 0; cell <= lastCell; ++cell) {
+        if (cells[cell] == isRunExplored)
             continue;
-        const u32 runLength = cell - runStart;
-        runs.insert(runs.end(), runLength / maxRunByte, maxRunByte);
-        runs.push_back(u8(runLength % maxRunByte));
+        AddRun(runs, cell - runStart);
         runStart = cell;
-        isExplored = !isExplored;
+        isRunExplored = !isRunExplored;
     }
+    if (isRunExplored && runStart < lastCell)
+        AddRun(runs, lastCell - runStart);              // without the last cell, which is at the map's edge
     return runs;
 }
 
-// Sends the explored area around the point where players arrive. The map is divided into bands of 16 rows, which are
-// encoded one by one.
+// The explored area is encoded in bands of this many rows.
+constexpr u32 BAND_ROWS = 16;
+
+// Returns the length of the encoded band, followed by its runs. All cells within `radius` of `center` are explored. All
+// measures are in cells.
+std::vector<u8> EncodeBand(u32 top, u32 width, Vec2 center, f32 radius) {
+    std::vector<bool> cells;
+    for (u32 row = top; row < top + BAND_ROWS; ++row)
+        for (u32 column = 0; column < width; ++column) {
+            const Vec2 cell = {f32(column), f32(row)};
+            cells.push_back(Vec2Length(cell - center) < radius);
+        }
+    const std::vector<u8> runs = EncodeExplored(cells);
+    std::vector<u8> band = {u8(runs.size()), u8(runs.size() >> 8)};
+    band.insert(band.end(), runs.begin(), runs.end());
+    return band;
+}
+
+// Sends the explored area around the point where players arrive.
 void SendExplored(ServerLink& link) {
-    constexpr u32 bandRows = 16;
     const bool isOverSea = link.visit.map == SERVER_LANDING;
     const f32 radius = isOverSea ? 7 : 9;               // as far as the map has images
     const MapRecord& map = ConstMissionGet(isOverSea ? SERVER_LANDING : MAP);
     const WorldGrid tiles = ConstWorldGet(map.world).tiles;
     const u32 width = tiles.columns * MAP_TILE / MAP_CELL, height = tiles.rows * MAP_TILE / MAP_CELL;
-    const Vec2 arrival = Vec2{f32(map.first.left), f32(map.first.top)} * (1.f / MAP_CELL) + Vec2{1, 1};
+    // Players arrive about one cell from the corner of the map's area on the continent.
+    const Vec2 corner = Vec2{f32(map.first.left), f32(map.first.top)} * (1.f / MAP_CELL);
+    const Vec2 arrival = corner + Vec2{1, 1};
     std::vector<u8> bytes;
-    for (u32 top = 0; top < height; top += bandRows) {
-        std::vector<bool> cells;
-        for (u32 cell = 0; cell < bandRows * width; ++cell)
-            cells.push_back(Vec2Length(Vec2{f32(cell % width), f32(top + cell / width)} - arrival) < radius);
-        const std::vector<u8> runs = EncodeExplored(cells);
-        bytes.insert(bytes.end(), {u8(runs.size()), u8(runs.size() >> 8)});
-        bytes.insert(bytes.end(), runs.begin(), runs.end());
+    for (u32 top = 0; top < height; top += BAND_ROWS) {
+        const std::vector<u8> band = EncodeBand(top, width, arrival, radius);
+        bytes.insert(bytes.end(), band.begin(), band.end());
     }
     link.Send(MSG_EXPLORED_SIZE, width, height, bytes.size());
-    for (size_t offset = 0; offset < bytes.size(); offset += 256) {
-        u32 words[64] = {};
+    for (size_t offset = 0; offset < bytes.size();) {
+        u32 words[64] = {};                             // the most that fits into a message
         const size_t size = std::min(sizeof words, bytes.size() - offset);
+        const size_t wordCount = (size + 3) / 4;
         std::memcpy(words, &bytes[offset], size);
-        link.Send(MSG_EXPLORED_CELLS, (size + 3) / 4, words);
+        link.Send(MSG_EXPLORED_CELLS, wordCount, words);
+        offset += size;
     }
 }
 
-// Sends five sets of maps: those whose main and bonus objectives are completed, in normal and in hard mode, and those
-// that the player may travel to.
+using MapSet = std::array<u32, MAP_COUNT / 32 + 1>;     // one bit for each map
+void AddMap(MapSet& set, u32 map) { set[map / 32] |= 1u << map % 32; }
+
+// Sends sets of maps: those whose main and bonus objectives are completed, in normal and in hard mode, and those that
+// the player may travel to. Only one map has objectives.
 void SendMaps(ServerLink& link) {
-    constexpr u32 objectiveCount = 2;
-    u32 sets[5][MAP_COUNT / 32 + 1] = {};
-    for (u32 i = 0; i < 4; ++i) {
-        const u32 completed = link.world.Build().missionObjectives[i / objectiveCount];
-        sets[i][SERVER_CAMP / 32] = (completed >> i % objectiveCount & 1) << SERVER_CAMP % 32;
+    constexpr u32 mainObjective = 0x1, bonusObjective = 0x2;
+    MapSet mainDone[2] = {}, bonusDone[2] = {}, reachable = {};
+    for (const bool isHardMode : {false, true}) {
+        const u32 completed = link.world.Build().missionObjectives[isHardMode];
+        if (completed & mainObjective)
+            AddMap(mainDone[isHardMode], SERVER_CAMP);
+        if (completed & bonusObjective)
+            AddMap(bonusDone[isHardMode], SERVER_CAMP);
     }
     for (u32 map : MAPS_TO_TRAVEL_TO)
-        sets[4][map / 32] |= 1u << map % 32;
+        AddMap(reachable, map);
     std::vector<MsgArg> args = {MSG_MAP_SETS};
-    for (const auto& set : sets)
-        args.insert(args.end(), {std::size(set), MsgToArg(set)});
+    for (const MapSet* set : {&mainDone[0], &bonusDone[0], &mainDone[1], &bonusDone[1], &reachable})
+        args.insert(args.end(), {set->size(), MsgToArg(set->data())});
     link.SendArgs(args);
 }
 
@@ -166,7 +194,7 @@ void CheckRoadEnd(ServerLink& link) {
 
 // The warden
 
-struct Answer { u32 icon, text, code; };
+struct Answer { u32 icon, text, code; };                // most answers have the number of their text as code
 enum Icon : u32 { QUEST = 1, REWARD = 2, YES = 16, NO = 15 };
 void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Answer> answers) {
     link.Send(MSG_SPEECH, text.c_str());
@@ -190,7 +218,8 @@ void Greet(ServerLink& link) {
 bool OnAnswer(ServerLink& link, u32 answer) {
     const bool canAccept = !GetQuestStates(link).contains(WISP.id);
     if (answer == ASK_ABOUT_WISP && canAccept) {
-        Say(link, ServerCoded(OFFER), {{YES, ACCEPT, ACCEPT}, {NO, REFUSE, ENDS_TALK}});
+        Say(link, ServerCoded(OFFER),
+            {{.icon = YES, .text = ACCEPT, .code = ACCEPT}, {.icon = NO, .text = REFUSE, .code = ENDS_TALK}});
     } else if (answer == ACCEPT && canAccept) {
         SetState(link, WISP, ServerQuestState::Taken);
         SendQuest(link, WISP);
@@ -206,10 +235,12 @@ bool OnAnswer(ServerLink& link, u32 answer) {
 
 }  // namespace
 
+// Sends everything about maps and quests. Every character has the road's quest from the start.
 void ServerQuestOnMapEntered(ServerLink& link) {
+    constexpr u32 markerId = 1, plane = 0, tint = 0;
     SendExplored(link);
     SendMaps(link);
-    link.Send(MSG_MARKER, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
+    link.Send(MSG_MARKER, markerId, WELL.x, WELL.y, plane, tint, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
               ServerCoded(WELL_NAME).c_str());
     GetQuestStates(link).try_emplace(ROAD.id, ServerQuestState::Taken);
     for (const Quest& quest : QUESTS) {
@@ -227,7 +258,7 @@ void ServerQuestOnFoeKilled(ServerLink& link) {
 }
 
 bool ServerQuestHandleMessage(ServerLink& link, const u32* record) {
-    const Quest* quest = FindQuest(record[1]);
+    const Quest* quest = FindQuest(record[1]);          // only used for requests that begin with a quest
     switch (record[0]) {
     case REQUEST_ABANDON_QUEST:
         if (quest && GetQuestStates(link).erase(quest->id)) {
@@ -263,15 +294,20 @@ ServerItem ServerGetAlbum() {
             .modifier = ItemClient::MODIFIER_BOOK_KIND << 20 | ALBUM_TYPE << 8};
 }
 
+// Sends the pages of the book and opens it. The texts of a book alternate between the title and the body of a page. The
+// empty pages of the notebook share one title, which follows the texts of the written pages.
 void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
-    const u32 type = book.modifier >> 8 & 0xFF;
+    const u32 type = ItemClient::ModifierWord(book.modifier).firstValue;
     const bool isAlbum = type == ALBUM_TYPE;
-    const u32 firstTitle = isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS;
-    for (u32 page = 0; page < ConstItemGetBook(type).pages.size(); ++page) {
-        const bool isWritten = isAlbum || page < NOTEBOOK_WRITTEN_PAGES;
-        const u32 title = firstTitle + 2 * (isWritten ? page : NOTEBOOK_WRITTEN_PAGES);
-        link.Send(MSG_BOOK_PAGE, type, page, ServerCoded(title).c_str(), u"",
-                  isWritten ? ServerCoded(title + 1).c_str() : u"", u"");
+    const u32 texts = isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS;
+    const u32 pageCount = u32(ConstItemGetBook(type).pages.size());
+    const u32 writtenPages = isAlbum ? pageCount : NOTEBOOK_WRITTEN_PAGES;
+    for (u32 page = 0; page < pageCount; ++page) {
+        const u32 title = texts + 2 * std::min(page, writtenPages);
+        std::u16string body;
+        if (page < writtenPages)
+            body = ServerCoded(title + 1);
+        link.Send(MSG_BOOK_PAGE, type, page, ServerCoded(title).c_str(), u"", body.c_str(), u"");
     }
     link.Send(MSG_BOOK_OPENED, id, 0);
 }

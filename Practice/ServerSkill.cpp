@@ -30,11 +30,6 @@ enum Text : u32 {
 };
 constexpr f32 ENERGY_ARROWS = 4;                        // in the energy bar without maintained effects
 constexpr f32 ENERGY_PER_ARROW = 1 / 3.f;               // points per second
-// Requests that begin with an agent: the player or the hero
-constexpr u32 AGENT_REQUESTS[] = {
-    REQUEST_LOWER_RANK, REQUEST_RAISE_RANK, REQUEST_SET_ALL_RANKS, REQUEST_SET_SECONDARY_PROFESSION,
-    REQUEST_SKILL_TO_SLOT, REQUEST_SKILL_BAR, REQUEST_SWAP_SKILLS, REQUEST_MOVE_SKILL,
-};
 
 // Returns the build of the player or of the hero.
 ServerBuild& GetBuild(ServerLink& link, u32 agent = PLAYER_AGENT) {
@@ -79,19 +74,27 @@ void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
     if (CountSpentPoints(build) > ATTRIBUTE_POINTS)
         build.ranks[attribute] = previousRank;
 }
-void SendRanks(ServerLink& link, u32 agent) {
-    ServerBuild& build = GetBuild(link, agent);
+// Removes ranks of 0, and those of attributes that belong to neither of the character's professions.
+void RemoveUselessRanks(ServerBuild& build) {
     std::erase_if(build.ranks, [&](const auto& entry) {
-        if (!entry.second)                          // these may have an invalid attribute
+        const auto [attribute, rank] = entry;
+        if (!rank)                                      // the attribute may be invalid then
             return true;
-        const u32 profession = ConstAttribGetProfession(entry.first);
+        const u32 profession = ConstAttribGetProfession(attribute);
         return profession != build.primary && profession != build.secondary;
     });
-    // First the numbers of all attributes, then their ranks, then their effective ranks, which are the same here.
-    std::vector<u32> values;
-    for (u32 column = 0; column < 3; ++column)
-        for (const auto& [attribute, rank] : build.ranks)
-            values.push_back(column ? rank : attribute);
+}
+void SendRanks(ServerLink& link, u32 agent) {
+    ServerBuild& build = GetBuild(link, agent);
+    RemoveUselessRanks(build);
+    std::vector<u32> attributes, ranks;
+    for (const auto& [attribute, rank] : build.ranks) {
+        attributes.push_back(attribute);
+        ranks.push_back(rank);
+    }
+    std::vector<u32> values = attributes;
+    values.insert(values.end(), ranks.begin(), ranks.end());
+    values.insert(values.end(), ranks.begin(), ranks.end());    // the effective ranks, which are the same here
     link.Send(MSG_ALL_RANKS, agent, values.size(), values.data());
     link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
 }
@@ -172,8 +175,11 @@ void BeginUpkeep(ServerLink& link, u32 skill, u32 rank, u32 amount) {
     link.Send(MSG_BUFF_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
     UpdateEnergyRate(link);
 }
+// Begins an effect on the player or a foe that ends after some time. Numbers up to SKILL_COUNT are the ids of effects
+// that the player maintains, so those of timed effects are higher.
 void BeginTimedEffect(ServerLink& link, u32 skill, u32 agent, u32 rank, u32 amount, u32 seconds) {
-    const u32 effectId = SKILL_COUNT + ++link.visit.timedEffectCount;
+    ++link.visit.timedEffectCount;
+    const u32 effectId = SKILL_COUNT + link.visit.timedEffectCount;
     link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
     link.Send(MSG_TIMED_BUFF_ADDED, agent, skill, rank, effectId, f32(seconds));
     ServerSendRunSpeed(link);
@@ -186,26 +192,30 @@ void BeginTimedEffect(ServerLink& link, u32 skill, u32 agent, u32 rank, u32 amou
             link.Schedule(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
 }
 
-// Applies a skill that the player has used.
+// Returns a value of a skill, which depends on the player's rank in the skill's attribute.
+u32 GetScaledValue(const SkillScale& scale, u32 rank) {
+    return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
+}
+
+// Applies a skill that the player has used. The first value of all skills of the practice world is the duration of
+// their effect, and the second one is its amount.
 void ApplySkill(ServerLink& link, u32 skill, u32 target) {
     constexpr u32 endless = 0x20000, energySkill = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = GetBuild(link).ranks[rules.attribute];
-    const auto getValue = [&](const SkillScale& scale) {
-        return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
-    };
-    const u32 seconds = getValue(rules.scales[0]), amount = getValue(rules.scales[1]);
+    const u32 seconds = GetScaledValue(rules.scales[0], rank);
+    const u32 amount = GetScaledValue(rules.scales[1], rank);
     const bool isOnFoe = rules.targetKind == SKILL_ON_FOE;
+    // All skills on foes do damage at once, except for this one, which damages foes that walk while it lasts.
     if (isOnFoe && skill != SERVER_EFFECT_WALK_DAMAGE)
-        DamageTarget(link, skill, target, amount);
-    else if (seconds == endless)
-        BeginUpkeep(link, skill, rank, amount);
-    else if (seconds)
-        BeginTimedEffect(link, skill, isOnFoe ? target : PLAYER_AGENT, rank, amount, seconds);
-    else if (skill == energySkill)
-        ServerGainEnergy(link, amount);
-    else
-        ServerHealPlayer(link, s32(amount));
+        return DamageTarget(link, skill, target, amount);
+    if (seconds == endless)
+        return BeginUpkeep(link, skill, rank, amount);
+    if (seconds)
+        return BeginTimedEffect(link, skill, isOnFoe ? target : PLAYER_AGENT, rank, amount, seconds);
+    if (skill == energySkill)
+        return ServerGainEnergy(link, amount);
+    ServerHealPlayer(link, s32(amount));
 }
 
 // Returns false if the player has too little energy.
@@ -234,19 +244,22 @@ u32 GetActivationMs(const SkillRecord& rules) {
     return (activationMs ? activationMs : SERVER_ATTACK_MS) / 2;
 }
 
-// Notifies the client that the player's character begins to use a skill.
+// Returns the property that starts the character's animation for a skill.
+CharProperty GetActivationProperty(const SkillRecord& rules) {
+    if (rules.type == SKILL_TYPE_ATTACK)
+        return PROPERTY_SKILL_ACTIVATE;
+    const bool isInstant = GetActivationMs(rules) == 0;
+    return isInstant ? PROPERTY_SKILL_USED : PROPERTY_SKILL;
+}
+
+// Notifies the client that the player's character begins to use a skill. In this and the following functions, `copy`
+// distinguishes equal skills in the bar.
 void SendSkillStart(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const SkillRecord& rules = ConstSkillGet(skill);
-    const bool isAttack = rules.type == SKILL_TYPE_ATTACK, isInstant = GetActivationMs(rules) == 0;
-    CharProperty activation = PROPERTY_SKILL;
-    if (isAttack)
-        activation = PROPERTY_SKILL_ACTIVATE;
-    else if (isInstant)
-        activation = PROPERTY_SKILL_USED;
-
+    const CharProperty activation = GetActivationProperty(rules);
     link.Send(MSG_SKILL_ACTIVATED, PLAYER_AGENT, skill, copy);
     link.Send(MSG_PROPERTY_WITH_TARGET, activation, PLAYER_AGENT, target, skill);
-    if (!isInstant && !isAttack)
+    if (activation == PROPERTY_SKILL)                   // a visual effect while the character prepares the skill
         link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, PLAYER_AGENT, EFFECT_GATHERING);
     if (rules.adrenaline)
         link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
@@ -255,7 +268,8 @@ void SendSkillStart(ServerLink& link, u32 skill, u32 copy, u32 target) {
 // Called when the activation of a skill ends. The skill takes effect, unless the character has died, and recharges.
 void FinishSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const SkillRecord& rules = ConstSkillGet(skill);
-    if (GetActivationMs(rules)) {
+    const bool isInstant = GetActivationMs(rules) == 0;
+    if (!isInstant) {                                   // the animation continues with the hit
         const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
         link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, PLAYER_AGENT, 0);
     }
@@ -356,47 +370,119 @@ u32 LearnFirstSkill(ServerBuild& build, u32 profession) {
     return !skills.empty() && build.learnt.insert(skills[0]).second ? skills[0] : 0;
 }
 
-// Sets up a new build. It has all common skills but the last one. The skills of the secondary profession are unlocked,
-// so that the character can learn them from a skill primer.
+// Sets up a new build. It has all common skills but the last one, which is left for the player to learn. The skills of
+// the secondary profession are unlocked, so that the character can learn them from a skill primer.
 void InitBuild(ServerBuild& build, u32 profession, u32 level) {
     constexpr u32 firstCommon = 3201, lastCommon = 3206, extraExperience = 120;
+    constexpr u32 usualSecondary = 4, otherSecondary = 1;       // the other one for characters of the usual profession
     build.experience = CharDataGetLevelStart(level) + extraExperience;
     build.primary = profession;
-    constexpr u32 usualSecondary = 4, otherSecondary = 1;       // the other one for characters of the usual profession
     build.secondary = profession == usualSecondary ? otherSecondary : usualSecondary;
-    for (u32 skill : FindSkills([](u32) { return true; })) {
-        const u32 skillProfession = ConstSkillGet(skill).profession;
-        if (!skillProfession && skill != lastCommon)
+    for (u32 skill : FindSkills([](u32 skill) { return !ConstSkillGet(skill).profession; })) {
+        if (skill != lastCommon)
             build.learnt.insert(skill);
-        if (skillProfession == build.secondary)
-            build.unlocked.insert(skill);
     }
     const u32 primarySkill = LearnFirstSkill(build, build.primary);
     const u32 secondarySkill = LearnFirstSkill(build, build.secondary);
     build.bar = {primarySkill,    secondarySkill,  firstCommon,    firstCommon + 1,
                  firstCommon + 2, firstCommon + 3, firstCommon + 4};
-    build.unlocked.insert(build.learnt.begin(), build.learnt.end());
+    build.unlocked = build.learnt;
+    for (u32 skill : FindSkills([&](u32 skill) { return ConstSkillGet(skill).profession == build.secondary; }))
+        build.unlocked.insert(skill);
 }
 
-void SendProgress(ServerLink& link) {
-    constexpr u32 maxFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
+// Sends the player's experience and points.
+void SendCounters(ServerLink& link) {
+    constexpr u32 maxFaction = 10'000, morale = 100;
     const ServerBuild& build = GetBuild(link);
+    const u32 level = std::min(MAX_LEVEL, CharDataGetLevel(build.experience));
+    const u32 totalRewardPoints = ServerBuild().rewardPoints;   // new characters have all points that there are
     link.Send(MSG_COUNTERS, build.experience,
               0, 0, 0, 0, 0, 0,                         // points of three factions: those left, and the total
               0, 0,                                     // unknown
-              std::min(MAX_LEVEL, CharDataGetLevel(build.experience)), morale,
-              build.rewardPoints, ServerBuild().rewardPoints,             // those left, and the total
+              level, morale,
+              build.rewardPoints, totalRewardPoints,
               build.skillPoints, build.earnedSkillPoints);
     for (u32 code = MSG_FACTION_MAXIMUM_1; code <= MSG_FACTION_MAXIMUM_4; ++code)
         link.Send(code, maxFaction);
     link.Send(MSG_TOURNAMENTS, u"", 0, 0, 0, 0, 0, 0);
     link.Send(MSG_MORALE, PLAYER_AGENT, morale);
-    link.Send(MSG_TITLE_RANK, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
-    link.Send(MSG_TITLE_RANK, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
-    link.Send(MSG_TITLE, TITLE, 0, points,
-              TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart,        // the current rank and the next one
-              2, TITLE_TRACK, ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
-    link.Send(MSG_WORN_TITLE, SERVER_PLAYER, build.titleTrack);
+}
+
+// Sends the only title. It has two tracks, which are its ranks. The player has reached the first one.
+void SendTitle(ServerLink& link) {
+    constexpr u32 flags = 0, points = 40, trackStart = 25, nextTrack = TITLE_TRACK + 1, nextStart = 100, value = 2;
+    link.Send(MSG_TITLE_RANK, TITLE_TRACK, flags, 1, ServerCoded(TRACK_NAME).c_str());
+    link.Send(MSG_TITLE_RANK, nextTrack, flags, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
+    constexpr u32 firstWearableTrack = TITLE_TRACK;
+    link.Send(MSG_TITLE, TITLE, flags, points, TITLE_TRACK, trackStart, nextTrack, nextStart, value, firstWearableTrack,
+              ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
+    link.Send(MSG_WORN_TITLE, SERVER_PLAYER, GetBuild(link).titleTrack);
+}
+
+// Requests to change a build. All of them begin with the agent: the player or the hero.
+
+void SetAllRanks(ServerLink& link, const u32* record) {
+    const auto [agent, attributes, ranks] = CharMsgSend16.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
+    build.ranks.clear();
+    for (size_t i = 0; i < std::min(attributes.size(), ranks.size()); ++i)
+        SetRank(build, attributes[i], ranks[i]);
+    SendRanks(link, agent);
+}
+
+// The character learns the first skill of the new profession.
+void SetSecondaryProfession(ServerLink& link, const u32* record) {
+    const auto [agent, profession] = CharMsgSend71.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
+    build.secondary = profession;
+    const u32 newSkill = LearnFirstSkill(build, profession);
+    if (newSkill && agent == PLAYER_AGENT)
+        link.Send(MSG_LEARNT_SKILL, newSkill, 1);
+    SendProfessions(link, agent);
+    SendRanks(link, agent);
+    SendBar(link, agent, false);
+}
+
+void SetSlot(ServerLink& link, const u32* record) {
+    const auto [agent, slot, skill, copy] = CharMsgSend97.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
+    if (slot < build.bar.size())
+        build.bar[slot] = skill;
+    if (skill && !CanUse(build, skill))
+        SendBar(link, agent, false);                    // without this skill
+}
+
+void SetBar(ServerLink& link, const u32* record) {
+    const auto [agent, skills] = CharMsgSend98.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
+    build.bar = {};
+    std::ranges::copy(skills, build.bar.begin());
+    SendBar(link, agent, false);
+}
+
+// Returns the size of the bar if the skill isn't in it.
+u32 FindSlot(const ServerBuild& build, u32 skill) {
+    return u32(std::ranges::find(build.bar, skill) - build.bar.begin());
+}
+void SwapSlots(ServerBuild& build, u32 a, u32 b) {
+    if (a < build.bar.size() && b < build.bar.size())
+        std::swap(build.bar[a], build.bar[b]);
+}
+void SwapSkills(ServerLink& link, const u32* record) {
+    const auto [agent, skill, copy, otherSkill, otherCopy] = CharMsgSend99.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
+    SwapSlots(build, FindSlot(build, skill), FindSlot(build, otherSkill));
+}
+void MoveSkill(ServerLink& link, const u32* record) {
+    const auto [agent, skill, copy, newSlot] = CharMsgSend100.Take(record);
+    ServerBuild& build = GetBuild(link, agent);
+    SwapSlots(build, FindSlot(build, skill), newSlot);
+}
+
+void SetTitle(ServerLink& link, u32 track) {
+    GetBuild(link).titleTrack = track;
+    link.Send(MSG_WORN_TITLE, SERVER_PLAYER, track);
 }
 
 }  // namespace
@@ -493,7 +579,8 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
     SendSkillSet(link, MSG_UNLOCKED_SKILLS, build.unlocked);
     SendSkillSet(link, MSG_LEARNT_SKILLS, build.learnt);
     SendBuild(link, PLAYER_AGENT);
-    SendProgress(link);
+    SendCounters(link);
+    SendTitle(link);
     ServerRestoreEnergy(link);
     if (!build.preferences.empty())
         link.Send(MSG_PREFERENCES, build.preferences.size(), build.preferences.data());
@@ -501,100 +588,56 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, CHARACTER_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
 
+// Sends the hero's build. The hero gets a new one if it has another profession than before.
 void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
+    constexpr u32 level = 1;
     ServerBuild& build = GetBuild(link, agent);
     if (build.primary != profession) {
+        build = {};
+        InitBuild(build, profession, level);
         // Spend most of the attribute points, because the client reminds the player of unspent ones.
         constexpr u32 initialRank = 8;
-        u32 cursor = 0;
-        build = {};
-        InitBuild(build, profession, 1);
-        build.ranks[ConstAttribNextOfProfession(profession, cursor)] = initialRank;
+        u32 cursor = 0;                                 // starts with the first attribute
+        const u32 firstAttribute = ConstAttribNextOfProfession(profession, cursor);
+        build.ranks[firstAttribute] = initialRank;
     }
     SendBuild(link, agent);
 }
 
 bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
-    const bool isHeroRequest = std::ranges::count(AGENT_REQUESTS, record[0]) && record[1] != PLAYER_AGENT;
-    const u32 agent = isHeroRequest ? record[1] : PLAYER_AGENT;
-    ServerBuild& build = GetBuild(link, agent);
-    const auto findSlot = [&](u32 skill) { return u32(std::ranges::find(build.bar, skill) - build.bar.begin()); };
-    const auto swapSlots = [&](u32 a, u32 b) {
-        if (std::max(a, b) < build.bar.size())
-            std::swap(build.bar[a], build.bar[b]);
-    };
     switch (record[0]) {
     case REQUEST_PREFERENCES: {
         const auto [preferences] = CharMsgSend75.Take(record);
-        build.preferences.assign(preferences.begin(), preferences.end());
-        break;
+        GetBuild(link).preferences.assign(preferences.begin(), preferences.end());
+        return true;
     }
-    case REQUEST_LOWER_RANK: ChangeRank(link, record, -1); break;
-    case REQUEST_RAISE_RANK: ChangeRank(link, record, 1); break;
-    case REQUEST_SET_ALL_RANKS: {
-        const auto [_, attributes, ranks] = CharMsgSend16.Take(record);
-        build.ranks.clear();
-        for (size_t i = 0; i < std::min(attributes.size(), ranks.size()); ++i)
-            SetRank(build, attributes[i], ranks[i]);
-        SendRanks(link, agent);
-        break;
-    }
-    case REQUEST_SET_SECONDARY_PROFESSION: {
-        build.secondary = std::get<1>(CharMsgSend71.Take(record));
-        const u32 newSkill = LearnFirstSkill(build, build.secondary);
-        if (newSkill && agent == PLAYER_AGENT)
-            link.Send(MSG_LEARNT_SKILL, newSkill, 1);
-        SendProfessions(link, agent);
-        SendRanks(link, agent);
-        SendBar(link, agent, false);
-        break;
-    }
+    case REQUEST_LOWER_RANK: ChangeRank(link, record, -1); return true;
+    case REQUEST_RAISE_RANK: ChangeRank(link, record, 1); return true;
+    case REQUEST_SET_ALL_RANKS: SetAllRanks(link, record); return true;
+    case REQUEST_SET_SECONDARY_PROFESSION: SetSecondaryProfession(link, record); return true;
+    case REQUEST_SKILL_TO_SLOT: SetSlot(link, record); return true;
+    case REQUEST_SKILL_BAR: SetBar(link, record); return true;
+    case REQUEST_SWAP_SKILLS: SwapSkills(link, record); return true;
+    case REQUEST_MOVE_SKILL: MoveSkill(link, record); return true;
     case REQUEST_ATTACK_WITH_SKILL: {
         const u32 target = record[1], skill = record[2], copy = record[3];
         UseSkill(link, skill, copy, target);
-        break;
+        return true;
     }
     case REQUEST_USE_SKILL: {
         const u32 skill = record[1], copy = record[2], target = record[3];
         UseSkill(link, skill, copy, target);
-        break;
+        return true;
     }
-    case REQUEST_END_EFFECT: EndUpkeep(link, record[1]); break;
-    case REQUEST_SKILL_TO_SLOT: {
-        const auto [_, slot, skill, copy] = CharMsgSend97.Take(record);
-        if (slot < build.bar.size())
-            build.bar[slot] = skill;
-        if (skill && !CanUse(build, skill))
-            SendBar(link, agent, false);                // without this skill
-        break;
-    }
-    case REQUEST_SKILL_BAR:
-        build.bar = {};
-        std::ranges::copy(std::get<1>(CharMsgSend98.Take(record)), build.bar.begin());
-        SendBar(link, agent, false);
-        break;
-    case REQUEST_SWAP_SKILLS: {
-        const u32 skill = record[2], otherSkill = record[4];
-        swapSlots(findSlot(skill), findSlot(otherSkill));
-        break;
-    }
-    case REQUEST_MOVE_SKILL: {
-        const u32 skill = record[2], newSlot = record[4];
-        swapSlots(findSlot(skill), newSlot);
-        break;
-    }
-    case REQUEST_WEAR_TITLE:
-    case REQUEST_REMOVE_TITLE:
-        build.titleTrack = record[0] == REQUEST_WEAR_TITLE ? TITLE_TRACK : 0;
-        link.Send(MSG_WORN_TITLE, SERVER_PLAYER, build.titleTrack);
-        break;
+    case REQUEST_END_EFFECT: EndUpkeep(link, record[1]); return true;
+    case REQUEST_WEAR_TITLE: SetTitle(link, TITLE_TRACK); return true;
+    case REQUEST_REMOVE_TITLE: SetTitle(link, 0); return true;
     case REQUEST_TALK:
         if (record[1] != SERVER_TUTOR)
             return false;
         ServerApproach(link, SERVER_TUTOR, [&link] { ServerOpenTutor(link); });
-        break;
+        return true;
     case REQUEST_ANSWER: return OnAnswer(link, record[1]);
     default: return false;
     }
-    return true;
 }

@@ -33,7 +33,7 @@ constexpr u32 FOUNDING_DAY = 45'000;                // since 1900
 void AddHireling(ServerLink& link) {
     constexpr Vec2 townPosition = {260, 300}, partyOffset = {80, 0};
     const bool isInTown = link.visit.IsOutpost();
-    const Vec2 position = isInTown ? townPosition : partyOffset;
+    const Vec2 position = isInTown ? townPosition : partyOffset;    // players arrive at the origin
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, CHARACTER_GUARD_FILE, position,
                               CHAR_RESIDENT | CHAR_HIREABLE, SERVER_PLAYER_GROUP, HIRELING_LEVEL});
     ServerGiveSword(link, SERVER_HIRELING);
@@ -47,16 +47,27 @@ void AddHirelingToParty(ServerLink& link) {
     link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
 }
+void RemoveHireling(ServerLink& link) {
+    if (link.company.hasHireling)
+        link.Send(MSG_HIRELING_LEFT, SERVER_PARTY, SERVER_HIRELING);
+    link.company.hasHireling = false;
+}
+bool CanHire(ServerLink& link) { return !link.company.hasHireling && !ServerIsPartyFull(link); }
+
 // Starts the talk with the hireling in town. The code of an answer is the number of its text.
 void StartHirelingTalk(ServerLink& link) {
-    constexpr u32 yes = 16, no = 15, endsTalk = 128;
-    const bool isHired = link.company.hasHireling, canHire = !isHired && !ServerIsPartyFull(link);
-    const u32 speech = isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM;
+    constexpr u32 yes = 16, no = 15, endsTalk = 128, noSkill = ~0u;
+    const bool canHire = CanHire(link);
+    u32 speech = HIRELING_NO_ROOM;
+    if (link.company.hasHireling)
+        speech = HIRELING_IS_HIRED;
+    else if (canHire)
+        speech = HIRELING_OFFER;
     link.Send(MSG_SPEECH, ServerCoded(speech).c_str());
     link.Send(MSG_SPEAKER, SERVER_HIRELING);
     if (canHire)
-        link.Send(MSG_DIALOG_ANSWER, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
-    link.Send(MSG_DIALOG_ANSWER, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
+        link.Send(MSG_DIALOG_ANSWER, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), noSkill);
+    link.Send(MSG_DIALOG_ANSWER, no, ServerCoded(FAREWELL).c_str(), endsTalk, noSkill);
 }
 
 // The party search. Two other players are looking for a party, and accept every request after a moment.
@@ -83,15 +94,16 @@ const Seeker* FindSeeker(u32 listing) {
     return found != std::end(SEEKERS) ? found : nullptr;
 }
 
+// Adds a player from the party search to the party. The members stand behind the player, side by side.
 void JoinParty(ServerLink& link, const Seeker& seeker) {
-    constexpr u32 isPresent = 1;
+    constexpr u32 isPresent = 1, sex = 1, secondary = 0, flags = 0, unused = 0;
     const u32 agent = GetAgent(seeker);
     const Vec2 partyOffset = {seeker.position.x / 2, -80};
     const u32 appearance =
-        CharCliPackAppearance(CHAR_PROFESSION, seeker.profession) | CharCliPackAppearance(CHAR_SEX, 1);
+        CharCliPackAppearance(CHAR_PROFESSION, seeker.profession) | CharCliPackAppearance(CHAR_SEX, sex);
     link.company.players.insert(seeker.player);
     link.Send(MSG_PLAYER_NAME, seeker.player, seeker.name);
-    link.Send(MSG_PLAYER, seeker.player, agent, appearance, 0, 0, 0, seeker.name);
+    link.Send(MSG_PLAYER, seeker.player, agent, appearance, secondary, flags, unused, seeker.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + seeker.player,
                    link.visit.IsOutpost() ? seeker.position : partyOffset, SERVER_PLAYER_GROUP);
     ServerGiveSword(link, agent);
@@ -109,56 +121,72 @@ void RemoveFromParty(ServerLink& link, const Seeker& seeker) {
     link.Send(MSG_AGENT_REMOVED, GetAgent(seeker));
 }
 
+// Completes a request to a player in the party search, unless it has been withdrawn: they join if there is space.
+void AnswerRequest(ServerLink& link, const Seeker& seeker) {
+    const u32 listing = seeker.player;
+    const bool isPending = link.visit.joinRequests.erase(listing);
+    if (!isPending)
+        return;
+    if (ServerIsPartyFull(link))
+        return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, listing);
+    link.Send(MSG_LISTING_REMOVED, listing);
+    JoinParty(link, seeker);
+    link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountPartyMembers(link), 0);
+}
+
+// Asks a player in the party search to join. The answer follows after a moment.
 void RequestToJoin(ServerLink& link, u32 listing) {
     constexpr u32 answerDelayMs = 2500;
     const Seeker* seeker = FindSeeker(listing);
-    if (!seeker || link.visit.places.contains(GetAgent(*seeker)) || !link.visit.joinRequests.insert(listing).second)
+    if (!seeker || link.visit.places.contains(GetAgent(*seeker)))
+        return;
+    const bool isNewRequest = link.visit.joinRequests.insert(listing).second;
+    if (!isNewRequest)
         return;
     link.Send(MSG_SEARCH_REQUEST, OWN_LISTING, listing);
-    link.Schedule(answerDelayMs, [&link, seeker] {
-        if (!link.visit.joinRequests.erase(seeker->player))    // the player has withdrawn the request
-            return;
-        if (ServerIsPartyFull(link))
-            return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, seeker->player);
-        link.Send(MSG_LISTING_REMOVED, seeker->player);
-        JoinParty(link, *seeker);
-        link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountPartyMembers(link), 0);
-    });
+    link.Schedule(answerDelayMs, [&link, seeker] { AnswerRequest(link, *seeker); });
 }
 
+// Adds the player's party to the party search. If the player has done so to answer somebody else's listing, asks that
+// player to join. Otherwise, one of the other players asks to join after a moment.
 void Advertise(ServerLink& link, const u32* record) {
     constexpr u32 answerDelayMs = 3000;
     const auto [category, text, answeredListing] = PyMsgSendSearch.Take(record);
     const CharSummary player = link.world.GetPlayerSummary();
-    SendListing(link, OWN_LISTING, category, text, link.world.player.name,
-                CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level, CountPartyMembers(link));
+    const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance);
+    SendListing(link, OWN_LISTING, category, text, link.world.player.name, profession, player.level,
+                CountPartyMembers(link));
     link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answeredListing)
         return RequestToJoin(link, answeredListing);
     link.Schedule(answerDelayMs, [&link] {
-        const bool isInParty = link.company.players.contains(SEEKERS[0].player);
-        if (!isInParty && !std::exchange(link.visit.isAdvertAnswered, true))
-            link.Send(MSG_SEARCH_REQUEST, SEEKERS[0].player, OWN_LISTING);
+        const u32 answeringPlayer = SEEKERS[0].player;
+        if (link.company.players.contains(answeringPlayer) || link.visit.isAdvertAnswered)
+            return;
+        link.visit.isAdvertAnswered = true;
+        link.Send(MSG_SEARCH_REQUEST, answeringPlayer, OWN_LISTING);
     });
 }
 
+// Sends the player's party, and everybody who can join it.
 void SendParty(ServerLink& link) {
-    constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1;
+    constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1, category = 0;
+    const bool isInTown = link.visit.IsOutpost(), hasHireling = link.company.hasHireling;
     link.Send(MSG_PARTY, SERVER_PARTY);
     link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, SERVER_PLAYER, isPresent);
     link.Send(MSG_OWN_PARTY, SERVER_PARTY, isLeader);
     link.Send(MSG_PARTY_MODE, link.company.isHardMode);
-    if (link.visit.IsOutpost())
+    if (isInTown)
         link.Send(MSG_PARTY_MODES, hasModes);
-    if (link.visit.IsOutpost() || link.company.hasHireling)
+    if (isInTown || hasHireling)
         AddHireling(link);
-    if (link.company.hasHireling)
+    if (hasHireling)
         AddHirelingToParty(link);
     for (const Seeker& seeker : SEEKERS) {
         if (link.company.players.contains(seeker.player))
             JoinParty(link, seeker);
-        else if (link.visit.IsOutpost())
-            SendListing(link, seeker.player, 0, seeker.text, seeker.name, seeker.profession, seeker.level);
+        else if (isInTown)
+            SendListing(link, seeker.player, category, seeker.text, seeker.name, seeker.profession, seeker.level);
     }
 }
 
@@ -168,33 +196,191 @@ void SendInvitedMember(ServerLink& link, const std::u16string& name) {
               u32(FRIEND_OFFLINE), 0, link.company.guildInvitations[name]);
 }
 
-void SendGuild(ServerLink& link, const char16_t* player) {
-    constexpr u32 region = 0, rating = 1000, none = 0;
-    constexpr GuildTabard cape = {0x87, 0x84, 0x3F, 1, 6, 12, 0};
+// The player's guild, whose other members are never online
+
+constexpr const char16_t* GUILD_LEADER = u"Maud Ferrow";
+
+void SendGuildDescription(ServerLink& link) {
+    constexpr u32 region = 0, factionPoints = 0, rating = 1000, tournamentPoints = 0, ladderRank = 0, flags = 0;
+    constexpr GuildTabard cape = {.backgroundColor = 0x87,
+                                  .patternColor = 0x84,
+                                  .symbolColor = 0x3F,
+                                  .background = 1,
+                                  .pattern = 6,
+                                  .symbol = 12,
+                                  .trim = 0};
+    link.Send(MSG_GUILD, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
+              cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
+              cape.trim, GUILD_NO_FACTION, factionPoints, rating, tournamentPoints, ladderRank, flags);
+}
+
+// Sends the guild that holds a town of the first faction.
+void SendGuildTown(ServerLink& link) {
+    constexpr u32 town = 806, unused = 0, faction = 0, points = 1250;
+    constexpr GuildTabard cape = {.backgroundColor = 0x3F,
+                                  .patternColor = 0x84,
+                                  .symbolColor = 0x87,
+                                  .background = 1,
+                                  .pattern = 6,
+                                  .symbol = 9,
+                                  .trim = 0};
+    link.Send(MSG_GUILD_TOWN, town, unused, faction, points, u"Marsh Wardens", u"Reed", cape.backgroundColor,
+              cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol, cape.trim);
+}
+
+void SendGuildMembers(ServerLink& link, const char16_t* player) {
+    constexpr u32 unused = 0;
     const struct { const char16_t* name; u32 rank, status, minutesOffline; } members[] = {
-        {u"Maud Ferrow", GUILD_RANK_LEADER, FRIEND_OFFLINE, 190},
+        {GUILD_LEADER, GUILD_RANK_LEADER, FRIEND_OFFLINE, 190},
         {player, GUILD_RANK_OFFICER, FRIEND_ONLINE, 0},
         {u"Pell Harrow", GUILD_RANK_MEMBER, FRIEND_OFFLINE, 4400},
     };
-    link.Send(MSG_GUILD_DATA_BEGIN);
-    link.Send(MSG_GUILD, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
-              cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
-              cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
-    constexpr u32 heldMap = 806, firstFaction = 0, points = 1250, banner = 9;
-    link.Send(MSG_GUILD_TOWN, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor,
-              cape.patternColor, cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
-    link.Send(MSG_GUILD_HALL, SERVER_HALL);
-    link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     for (const auto& member : members)
-        link.Send(MSG_GUILD_MEMBER, member.name, u"", members[0].name, u"", member.minutesOffline, FOUNDING_DAY,
-                  member.status, none, member.rank);
+        link.Send(MSG_GUILD_MEMBER, member.name, u"", GUILD_LEADER, u"", member.minutesOffline, FOUNDING_DAY,
+                  member.status, unused, member.rank);
     for (const auto& [name, rank] : link.company.guildInvitations)
         SendInvitedMember(link, name);
+}
+
+void SendGuild(ServerLink& link, const char16_t* player) {
+    link.Send(MSG_GUILD_DATA_BEGIN);
+    SendGuildDescription(link);
+    SendGuildTown(link);
+    link.Send(MSG_GUILD_HALL, SERVER_HALL);
+    link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
+    SendGuildMembers(link, player);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
-    link.Send(MSG_GUILD_MOTD, u"We meet at the well when the lamps are lit.", members[0].name);
+    link.Send(MSG_GUILD_MOTD, u"We meet at the well when the lamps are lit.", GUILD_LEADER);
     link.Send(MSG_GUILD_DATA_END);
+}
+
+// Each of the following Handle functions is for one kind of request. They return false for all others.
+
+bool HandleHirelingMessage(ServerLink& link, const u32* record) {
+    switch (record[0]) {
+    case REQUEST_TALK: {
+        const u32 agent = record[1];
+        if (agent != SERVER_HIRELING || !link.visit.IsOutpost())
+            return false;
+        ServerApproach(link, SERVER_HIRELING, [&link] { StartHirelingTalk(link); });
+        return true;
+    }
+    case REQUEST_ANSWER: {
+        const u32 answer = record[1];
+        if (answer != HIRELING_HIRE)
+            return false;
+        if (CanHire(link))
+            AddHirelingToParty(link);
+        link.Send(MSG_SPEAKER, SERVER_HIRELING);    // without a speech, this ends the talk
+        return true;
+    }
+    case REQUEST_ADD_HIRELING:
+        if (CanHire(link))
+            AddHirelingToParty(link);
+        return true;
+    case REQUEST_REMOVE_HIRELING:
+        RemoveHireling(link);
+        return true;
+    default: return false;
+    }
+}
+
+bool HandlePartyMessage(ServerLink& link, const u32* record) {
+    switch (record[0]) {
+    case REQUEST_LEAVE_PARTY:                       // the others leave, and the player stays
+        for (const Seeker& seeker : SEEKERS)
+            RemoveFromParty(link, seeker);
+        RemoveHireling(link);
+        return true;
+    case REQUEST_REMOVE_PLAYER:
+        if (const Seeker* seeker = FindSeeker(record[1]))
+            RemoveFromParty(link, *seeker);
+        return true;
+    case REQUEST_SET_READY: {
+        const u32 isReady = record[1];
+        link.Send(MSG_PLAYER_READY, SERVER_PARTY, SERVER_PLAYER, isReady);
+        return true;
+    }
+    case REQUEST_SET_PARTY_MODE:
+        link.company.isHardMode = record[1];
+        link.Send(MSG_PARTY_MODE, link.company.isHardMode);
+        return true;
+    case REQUEST_START_TRADE:                       // the other players never trade
+        if (const Seeker* seeker = FindSeeker(record[1]))
+            ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(seeker->name, NO_TRADE));
+        return true;
+    default: return false;
+    }
+}
+
+bool HandleSearchMessage(ServerLink& link, const u32* record) {
+    switch (record[0]) {
+    case REQUEST_SEARCH_ADVERTISE:
+        Advertise(link, record);
+        return true;
+    case REQUEST_SEARCH_REMOVE:
+        link.visit.isAdvertAnswered = false;
+        link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
+        link.Send(MSG_OWN_LISTING, 0);
+        return true;
+    case REQUEST_SEARCH_ACCEPT: {
+        const u32 listing = record[1];
+        RequestToJoin(link, listing);
+        return true;
+    }
+    case REQUEST_SEARCH_DECLINE: {                  // ends the requests in both directions
+        const u32 listing = record[1];
+        link.visit.joinRequests.erase(listing);
+        link.Send(MSG_SEARCH_REQUEST_ENDED, listing, OWN_LISTING);
+        link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, listing);
+        return true;
+    }
+    case REQUEST_SEARCH_SET_TYPE: {
+        const u32 category = record[1];
+        link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, category, 0);
+        return true;
+    }
+    default: return false;
+    }
+}
+
+enum GuildResult : u32 { GUILD_DONE = 0, GUILD_NOT_AVAILABLE = 11 };
+
+// Invites a character to the guild, as a member or as a guest, for some gold.
+void InviteToGuild(ServerLink& link, const u32* record) {
+    constexpr u32 price = 100;
+    const auto [requestId, name, type] = GuMsgSendInvite.Take(record);
+    if (type == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, price))
+        return link.Send(MSG_GUILD_RESULT, requestId, GUILD_NOT_AVAILABLE);
+    link.company.guildInvitations[name] = type == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
+    SendInvitedMember(link, name);
+    link.Send(MSG_GUILD_RESULT, requestId, GUILD_DONE);
+}
+
+void RemoveFromGuild(ServerLink& link, const u32* record) {
+    const auto [requestId, name] = GuMsgSendRemoveMember.Take(record);
+    link.company.guildInvitations.erase(name);
+    link.Send(MSG_GUILD_MEMBER_LEFT, name);
+    link.Send(MSG_GUILD_RESULT, requestId, GUILD_DONE);
+}
+
+bool HandleGuildMessage(ServerLink& link, const u32* record) {
+    const u32 code = record[0], requestId = record[1];
+    if (code < GuMsgSendDemote.MsgCode || code > GuMsgSendCancelInvitation.MsgCode)
+        return false;
+    switch (code) {
+    case REQUEST_INVITE_GUILD: InviteToGuild(link, record); break;
+    case REQUEST_REMOVE_GUILD_MEMBER: RemoveFromGuild(link, record); break;
+    case REQUEST_SET_GUILD_MOTD: {
+        const auto [_, text] = GuMsgSendAnnouncement.Take(record);
+        link.Send(MSG_GUILD_MOTD, text, link.world.player.name);
+        break;
+    }
+    default: link.Send(MSG_GUILD_RESULT, requestId, GUILD_NOT_AVAILABLE);
+    }
+    return true;
 }
 
 }  // namespace
@@ -207,12 +393,14 @@ void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
     link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_PLAYER_AGENT, SERVER_GUILD);
 }
 
+// Called when the player whispers to somebody. The two players in the party search answer after a moment. If no player
+// has this name, the sender is notified.
 void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name) {
     constexpr u32 answerDelayMs = 1500;
     const auto matchesName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };
-    const auto seeker = std::ranges::find_if(SEEKERS, matchesName, &Seeker::name);
     if (matchesName(link.world.player.name))
         return;
+    const auto seeker = std::ranges::find_if(SEEKERS, matchesName, &Seeker::name);
     link.Schedule(answerDelayMs, [=, &link] {
         if (seeker == std::end(SEEKERS))
             return ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
@@ -224,91 +412,6 @@ void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name) {
 }
 
 bool ServerSocialHandleMessage(ServerLink& link, const u32* record) {
-    constexpr u32 done = 0, notAvailable = 11, invitationPrice = 100;
-    switch (record[0]) {
-    case REQUEST_ADD_HIRELING:
-        if (!link.company.hasHireling && !ServerIsPartyFull(link))
-            AddHirelingToParty(link);
-        return true;
-    case REQUEST_TALK:
-        if (record[1] != SERVER_HIRELING || !link.visit.IsOutpost())
-            return false;
-        ServerApproach(link, SERVER_HIRELING, [&link] { StartHirelingTalk(link); });
-        return true;
-    case REQUEST_ANSWER:
-        if (record[1] != HIRELING_HIRE)
-            return false;
-        if (!link.company.hasHireling && !ServerIsPartyFull(link))
-            AddHirelingToParty(link);
-        link.Send(MSG_SPEAKER, SERVER_HIRELING);    // without a speech, this ends the talk
-        return true;
-    case REQUEST_LEAVE_PARTY:
-        for (const Seeker& seeker : SEEKERS)
-            RemoveFromParty(link, seeker);
-        [[fallthrough]];
-    case REQUEST_REMOVE_HIRELING:
-        if (std::exchange(link.company.hasHireling, false))
-            link.Send(MSG_HIRELING_LEFT, SERVER_PARTY, SERVER_HIRELING);
-        return true;
-    case REQUEST_REMOVE_PLAYER:
-        if (const Seeker* seeker = FindSeeker(record[1]))
-            RemoveFromParty(link, *seeker);
-        return true;
-    case REQUEST_SET_READY:
-        link.Send(MSG_PLAYER_READY, SERVER_PARTY, SERVER_PLAYER, record[1]);
-        return true;
-    case REQUEST_SET_PARTY_MODE:
-        link.company.isHardMode = record[1];
-        link.Send(MSG_PARTY_MODE, link.company.isHardMode);
-        return true;
-    case REQUEST_SEARCH_ADVERTISE:
-        Advertise(link, record);
-        return true;
-    case REQUEST_SEARCH_REMOVE:
-        link.visit.isAdvertAnswered = false;
-        link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
-        link.Send(MSG_OWN_LISTING, 0);
-        return true;
-    case REQUEST_SEARCH_ACCEPT:
-        RequestToJoin(link, record[1]);
-        return true;
-    case REQUEST_SEARCH_DECLINE:
-        link.visit.joinRequests.erase(record[1]);
-        link.Send(MSG_SEARCH_REQUEST_ENDED, record[1], OWN_LISTING);
-        link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, record[1]);
-        return true;
-    case REQUEST_SEARCH_SET_TYPE:
-        link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, record[1], 0);
-        return true;
-    case REQUEST_START_TRADE:
-        if (const Seeker* seeker = FindSeeker(record[1]))
-            ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(seeker->name, NO_TRADE));
-        return true;
-    case REQUEST_INVITE_GUILD: {
-        const auto [requestId, name, type] = GuMsgSendInvite.Take(record);
-        if (type == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice)) {
-            link.Send(MSG_GUILD_RESULT, requestId, notAvailable);
-            return true;
-        }
-        link.company.guildInvitations[name] = type == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
-        SendInvitedMember(link, name);
-        link.Send(MSG_GUILD_RESULT, requestId, done);
-        return true;
-    }
-    case REQUEST_REMOVE_GUILD_MEMBER: {
-        const auto [requestId, name] = GuMsgSendRemoveMember.Take(record);
-        link.company.guildInvitations.erase(name);
-        link.Send(MSG_GUILD_MEMBER_LEFT, name);
-        link.Send(MSG_GUILD_RESULT, requestId, done);
-        return true;
-    }
-    case REQUEST_SET_GUILD_MOTD:
-        link.Send(MSG_GUILD_MOTD, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name);
-        return true;
-    default:
-        if (record[0] < GuMsgSendDemote.MsgCode || record[0] > GuMsgSendCancelInvitation.MsgCode)
-            return false;
-        link.Send(MSG_GUILD_RESULT, record[1], notAvailable);
-        return true;
-    }
+    return HandleHirelingMessage(link, record) || HandlePartyMessage(link, record) ||
+           HandleSearchMessage(link, record) || HandleGuildMessage(link, record);
 }

@@ -40,46 +40,73 @@ void SendTotal(ServerLink& link, u32 requestId, u32 orderId, std::span<const u32
 
 }  // namespace
 
+// Adds the ordered products to the account, and sends the total with the number of the new order.
+static void PlaceOrder(ServerLink& link, u32 requestId, std::span<const u32> codes, std::span<const u32> quantities) {
+    constexpr u32 firstOrder = 48'200;
+    ServerAccount& account = link.world.accounts[link.account];
+    ++account.orderCount;
+    SendTotal(link, requestId, firstOrder + account.orderCount, codes, quantities);
+}
+
+// Sends the total for the products in the shopping basket, and how the player can pay.
+static void SendQuote(ServerLink& link, const u32* record) {
+    constexpr u32 noOrder = 0, noValue = ~0u;
+    constexpr u32 paymentMethods[] = {1, 2, 8, 9, 12}, values[] = {noValue, noValue, noValue, noValue, noValue};
+    const auto [requestId, codes, quantities] = AuthStoreQuote.Take(record);
+    SendTotal(link, requestId, noOrder, codes, quantities);
+    link.Send(AUTH_MSG_PAYMENT_METHODS, requestId, std::size(values), values, std::size(paymentMethods),
+              paymentMethods);
+}
+
+// Returns false if the card is refused.
+static bool PayByCard(ServerLink& link, const u32* record) {
+    const u32 requestId = record[1];
+    if (link.account.starts_with(u"poor")) {
+        link.Send(AUTH_MSG_TOTAL, requestId, CARD_REFUSED, 0, DOLLARS, 0, 0, 0, 0, 0);
+        return false;
+    }
+    constexpr size_t codesField = 20, quantitiesField = 21;      // after the details of the card and the address
+    const auto fields = AuthStorePay.Take(record);
+    PlaceOrder(link, requestId, std::get<codesField>(fields), std::get<quantitiesField>(fields));
+    return true;
+}
+
+// Returns the result of the request, which the caller sends. The password "wrong" isn't accepted.
 u32 ServerStoreHandleMessage(ServerLink& link, const u32* record) {
-    enum : u32 { WRONG_LOGIN = 173, NOT_PAID = 175, NOT_LINKED = 176, FIRST_ORDER = 48'200 };
+    enum : u32 { WRONG_LOGIN = 173, NOT_PAID = 175, NOT_LINKED = 176 };
     ServerAccount& account = link.world.accounts[link.account];
     const u32 requestId = record[1];
     switch (record[0]) {
-    case AuthStoreOpen.MsgCode: return account.hasStoreAccount ? u32(GcResultOk) : NOT_LINKED;
-    case AuthStoreLink.MsgCode:
-        if (std::u16string_view(std::get<2>(AuthStoreLink.Take(record))) == u"wrong")
+    case AuthStoreOpen.MsgCode:
+        return account.hasStoreAccount ? u32(GcResultOk) : NOT_LINKED;
+    case AuthStoreLink.MsgCode: {
+        const auto [_, address, password] = AuthStoreLink.Take(record);
+        if (std::u16string_view(password) == u"wrong")
             return WRONG_LOGIN;
-        [[fallthrough]];
-    case AuthStoreBillingForm.MsgCode: account.hasStoreAccount = true; break;
+        account.hasStoreAccount = true;
+        return GcResultOk;
+    }
+    case AuthStoreBillingForm.MsgCode:
+        account.hasStoreAccount = true;
+        return GcResultOk;
     case AuthStorePrices.MsgCode:
-    case AuthStoreGuestPrices.MsgCode: SendPrices(link, requestId); return SERVER_ALREADY_ANSWERED;
-    case AuthStoreQuote.MsgCode: {
-        constexpr u32 methods[] = {1, 2, 8, 9, 12}, values[] = {~0u, ~0u, ~0u, ~0u, ~0u};
-        const auto [_, codes, quantities] = AuthStoreQuote.Take(record);
-        SendTotal(link, requestId, 0, codes, quantities);
-        link.Send(AUTH_MSG_PAYMENT_METHODS, requestId, std::size(values), values, std::size(methods), methods);
-        break;
-    }
-    case AuthStorePay.MsgCode: {
-        if (link.account.starts_with(u"poor")) {
-            link.Send(AUTH_MSG_TOTAL, requestId, CARD_REFUSED, 0, DOLLARS, 0, 0, 0, 0, 0);
-            return NOT_PAID;
-        }
-        constexpr size_t codesField = 20, quantitiesField = 21;      // after the details of the card and the address
-        const auto fields = AuthStorePay.Take(record);
-        ++account.orderCount;
-        SendTotal(link, requestId, FIRST_ORDER + account.orderCount, std::get<codesField>(fields),
-                  std::get<quantitiesField>(fields));
-        break;
-    }
+    case AuthStoreGuestPrices.MsgCode:
+        SendPrices(link, requestId);
+        return SERVER_ALREADY_ANSWERED;
+    case AuthStoreQuote.MsgCode:
+        SendQuote(link, record);
+        return GcResultOk;
+    case AuthStorePay.MsgCode:
+        return PayByCard(link, record) ? u32(GcResultOk) : NOT_PAID;
     case AuthStorePhoneOption.MsgCode:
         link.Send(AUTH_MSG_PHONE_PAYMENT, requestId, DOLLARS, 0, u"GB", u"TOLVANE", u"555 0142");
-        break;
+        return GcResultOk;
     case AuthStorePhonePay.MsgCode: {
         const u32 code = std::get<1>(AuthStorePhonePay.Take(record)), quantity = 1;
-        SendTotal(link, requestId, FIRST_ORDER + ++account.orderCount, {&code, 1}, {&quantity, 1});
-        break;
+        PlaceOrder(link, requestId, {&code, 1}, {&quantity, 1});
+        return GcResultOk;
     }
+    default:
+        return GcResultOk;
     }
-    return GcResultOk;
 }

@@ -260,22 +260,27 @@ constexpr Name GAME_MESSAGES[] = {
 // Requests to the auth server that contain passwords, card numbers or security answers
 constexpr u32 SECRET_CODES[] = {31, 36, 50, 51, 54};
 
-// Describes the fields of a decoded message.
+// Describes the fields of a decoded message. The functions below describe the fields at `m_position`, and move it
+// behind them.
 class FieldReader {
 public:
     explicit FieldReader(const u32* record) : m_position(record) {}
 
+    // `fields` is the format of the message. In it, the number of elements of a list is followed by their type, and
+    // rows are always last.
     std::string DescribeFields(std::span<const u32> fields) {
         std::string text;
         for (size_t i = 0; i < fields.size(); ++i) {
-            text += text.empty() ? "" : ", ";
-            if (MsgFieldType(fields[i]) == MsgType::Rows)
+            const u32 field = fields[i];
+            if (!text.empty())
+                text += ", ";
+            if (MsgFieldType(field) == MsgType::Rows)
                 return text + DescribeRows(fields.subspan(i + 1));
-            if (MsgFieldType(fields[i]) == MsgType::Count) {
-                text += DescribeList(fields[i]);
-                ++i;
+            if (MsgFieldType(field) == MsgType::Count) {
+                text += DescribeList(field);
+                ++i;                                // the type isn't needed
             } else {
-                text += DescribeField(fields[i]);
+                text += DescribeField(field);
             }
         }
         return text;
@@ -294,6 +299,15 @@ private:
         return MsgFieldType(field) == MsgType::Word ? MsgFieldElementSize(field) == 1 : field == MsgFloatBits::Codes[0];
     }
 
+    // Describes a text that is transmitted as its number in two characters, or else in full.
+    static std::string DescribeText(const char16_t* text) {
+        const bool isNumber = text[0] & WORD_BIT_MORE && text[1] && !text[2];
+        if (!isNumber)
+            return "\"" + StrToUtf8(text) + "\"";
+        const u32 high = (text[0] & ~WORD_BIT_MORE) - WORD_VALUE_BASE, low = text[1] - WORD_VALUE_BASE;
+        return StrFormat("text %u", high * WORD_VALUE_RANGE + low);
+    }
+
     std::string DescribeField(u32 field) {
         const u32 maximum = MsgFieldMaximum(field);
         switch (MsgFieldType(field)) {
@@ -309,18 +323,16 @@ private:
             m_position += maximum / 4;
             return StrFormat("<%u bytes>", maximum);
         case MsgType::Text: {
-            auto text = reinterpret_cast<const char16_t*>(m_position);
+            const auto text = reinterpret_cast<const char16_t*>(m_position);
             m_position += maximum / 2;
-            if (text[0] & WORD_BIT_MORE && text[1] && !text[2])         // the coded number of a text
-                return StrFormat("text %u", ((text[0] & ~WORD_BIT_MORE) - WORD_VALUE_BASE) * WORD_VALUE_RANGE +
-                                                text[1] - WORD_VALUE_BASE);
-            return "\"" + StrToUtf8(text) + "\"";
+            return DescribeText(text);
         }
         default:
             return StrFormat("%u", *m_position++);
         }
     }
 
+    // A list always takes up the space of its maximum number of elements.
     std::string DescribeList(u32 field) {
         const u32 count = *m_position++, elementSize = MsgFieldElementSize(field);
         const u32* const elements = m_position;
