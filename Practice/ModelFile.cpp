@@ -7,25 +7,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <string_view>
 
 namespace {
 
 constexpr u32 CONTAINER_VERSION = 2;
 
-// What precedes the lists of a mesh.
-struct MeshHeader {
-    u32 material;
-    u32 indexCounts[3];                           // for each level of detail
-    u32 vertexCount;
-    u32 vertexFields;
-    u32 groupCount, groupBoneCount;               // groups of bones that move vertices together
-    u32 seamCount;
-};
-
-// Returns the bones that the mesh's vertices belong to.
-std::vector<u32> ListBones(const ModelMesh& mesh) {
+// Returns the bones that vertices of the mesh belong to. In the file, each of them is a group of its own.
+std::vector<u32> FindBones(const ModelMesh& mesh) {
     std::vector<u32> bones;
     for (const ModelVertex& vertex : mesh.vertices)
         if (std::ranges::find(bones, vertex.bone) == bones.end())
@@ -33,31 +21,26 @@ std::vector<u32> ListBones(const ModelMesh& mesh) {
     return bones;
 }
 
-// Writes a mesh in which each bone is a group of its own. All levels of detail are the same.
 void WriteMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
     constexpr u32 vertexFields = 0x17;            // position, bone group, normal and texture coordinates
-    const std::vector<u32> bones = ListBones(mesh);
-    const u32 boneCount = u32(bones.size()), indexCount = u32(mesh.indices.size());
-    out.Put(MeshHeader{.material = mesh.material,
-                       .indexCounts = {indexCount, indexCount, indexCount},
-                       .vertexCount = u32(mesh.vertices.size()),
-                       .vertexFields = vertexFields,
-                       .groupCount = boneCount,
-                       .groupBoneCount = boneCount});
+    constexpr u32 bonesInGroup = 1, seamCount = 0;
+    const std::vector<u32> bones = FindBones(mesh);
+    const size_t indexCount = mesh.indices.size();          // the same for all three levels of detail
+    out.PutValues(mesh.material, indexCount, indexCount, indexCount, mesh.vertices.size(), vertexFields, bones.size(),
+                  bones.size(), seamCount);
     for (u16 index : mesh.indices)
         out.Put(index);
     for (ModelVertex vertex : mesh.vertices) {
-        const u32 group = u32(std::ranges::find(bones, vertex.bone) - bones.begin());
-        vertex.bone = group;
+        const auto group = std::ranges::find(bones, vertex.bone) - bones.begin();
+        vertex.bone = u32(group);
         out.Put(vertex);
     }
-    for (u32 group = 0; group < boneCount; ++group)
-        out.PutValues(1);                         // bones in the group
+    for (size_t i = 0; i < bones.size(); ++i)
+        out.PutValues(bonesInGroup);
     for (u32 bone : bones)
         out.PutValues(bone);
 }
 
-// Writes the chunk with the materials, the meshes, the walkable surfaces and the particles.
 void WriteGeometry(HRiff riff, const ModelFile& model) {
     const u32 emitterCount = u32(model.emitters.size());
     const u8 materialCount = u8(model.materials.size());
@@ -75,31 +58,10 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     ModelWriteEmitters(out, model);
 }
 
-// Returns a header with the fields that packed files have, too.
-MdlDefinitionHeader MakeDefinitionHeader(const ModelFile& model, u32 sections) {
-    constexpr u32 hasImpostor = 2;
-    u32 flags = sections;
-    if (model.isForParts)
-        flags |= MDL_SECTION_FOR_PARTS;
-    if (model.impostorDistance)
-        flags |= hasImpostor;
-    return {.version = MDL_FORMAT_VERSION,
-            .flags = flags,
-            .signature = model.signature,
-            .visSignature = model.signature,
-            .vectors = model.trunkRadius ? 2u : 1u,            // see ModelWriteSizes
-            .sequences = u32(model.sequences.size()),
-            .kindFlags = model.kindFlags,
-            .impostorDistance = model.impostorDistance,
-            .attachLocation = model.attachLocation};
-}
-
-// Writes how a bone moves. Its offsets and rotations have keys at the same times.
-void WriteBoneKeys(ModelChunkWriter& out, const ModelKeys& keys) {
-    const u16 offsetCount = u16(keys.times.size()), rotationCount = offsetCount, scaleCount = 0;
-    out.Put(offsetCount);
-    out.Put(rotationCount);
-    out.Put(scaleCount);
+// Writes the movement of a bone: its positions and its rotations, each with their times. There are no scales.
+void WriteKeys(ModelChunkWriter& out, const ModelKeys& keys) {
+    const u16 keyCount = u16(keys.times.size()), scaleCount = 0;
+    out.Put(std::array{keyCount, keyCount, scaleCount});
     for (u32 time : keys.times)
         out.Put(time);
     for (const Vec3& offset : keys.offsets)
@@ -110,43 +72,44 @@ void WriteBoneKeys(ModelChunkWriter& out, const ModelKeys& keys) {
         out.Put(rotation);
 }
 
-// Writes the sequences that start the sounds, and then the sounds.
+// Writes the sequence that each sound belongs to, and then the sounds. They begin with their sequences.
 void WriteSounds(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u32 startOfSequence = 0, defaultRange = 0;
-    constexpr std::array<s16, 3> position{};
+    constexpr u32 time = 0, defaultRange = 0;
+    constexpr std::array<s16, 3> position = {};
     for (const ModelSound& sound : model.sounds)
         out.PutValues(sound.sequence);
     for (u32 i = 0; i < model.sounds.size(); ++i) {
-        out.PutValues(startOfSequence, i, defaultRange);
+        out.PutValues(time, i, defaultRange);
         out.Put(position);
     }
 }
 
-// Writes the chunk with the bones, the sequences and the sounds.
 void WriteDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
-    MdlDefinitionHeader header = MakeDefinitionHeader(model, 0);
+    const u32 emitterCount = u32(model.emitters.size());        // each has a colour track and a size track
+    MdlDefinitionHeader header = ModelMakeDefinitionHeader(model, 0);
     header.bones = u32(model.bones.size());
     header.endWord = skeleton.boneFlags.back();
     header.locations = u32(model.locations.size());
     header.events = u16(ModelCountEvents(model));
     header.soundEvents = u32(model.sounds.size());
-    header.colorTracks = u16(model.emitters.size());
-    header.sizeTracks = u8(model.emitters.size());
+    header.colorTracks = u16(emitterCount);
+    header.sizeTracks = u8(emitterCount);
+
     ModelChunkWriter out(riff, MDL_DEFINITION);
     out.Put(header);
     ModelWriteSizes(out, model);
     ModelWriteLocations(out, model);
-    for (u32 bone = 0; bone < model.bones.size(); ++bone) {
-        out.Put(model.bones[bone].pivot);
-        out.PutValues(skeleton.boneFlags[bone]);
+    for (u32 i = 0; i < model.bones.size(); ++i) {
+        out.Put(model.bones[i].pivot);
+        out.PutValues(skeleton.boneFlags[i]);
     }
     for (u32 bone = 0; bone < model.bones.size(); ++bone)
-        WriteBoneKeys(out, ModelKeys(model, bone));
+        WriteKeys(out, ModelKeys(model, bone));
     ModelWriteEvents(out, model);
     for (u32 i = 0; i < model.sequences.size(); ++i) {
-        constexpr u8 thisFile = 0;                // has the keys of the sequence
-        out.Put(thisFile);
+        constexpr u8 variant = 0;                 // among the sequences with the same id
+        out.Put(variant);
         ModelWriteSequence(out, model, i);
     }
     WriteSounds(out, model);
@@ -171,39 +134,6 @@ ModelQuaternion MakeQuaternion(const Vec3& rotation) {
     return multiply(xy, rotateAroundAxis(rotation.z, 2));
 }
 
-u8 GetMaterialFlags(const ModelMaterial& material) {
-    constexpr u8 isTwoSided = 0x1, writesNoDepth = 0x8;
-    if (material.isForParticles)
-        return isTwoSided | writesNoDepth;
-    if (material.isGroundCover)
-        return isTwoSided;
-    return 0;
-}
-
-u16 GetStageFlags(const ModelMaterial& material) {
-    constexpr u16 isLit = 0x2 | 0x8, isAlphaTested = 0x20, hasVertexAlpha = 0x1000, isClamped = 0x80 | 0x100;
-    if (!material.isLit)
-        return 0;
-    if (material.isForParticles)
-        return isLit | hasVertexAlpha;
-    if (material.isGroundCover)
-        return isAlphaTested;
-    if (material.isCutOut)
-        return isLit | isClamped;
-    return isLit;
-}
-
-u8 GetBlendMode(const ModelMaterial& material) {
-    constexpr u8 opaque = 0, add = 1, addByAlpha = 2, blendByAlpha = 4, cutOutByAlpha = 8;
-    if (material.isForParticles)
-        return material.isLit ? addByAlpha : add;
-    if (material.isGroundCover)
-        return blendByAlpha;
-    if (material.isCutOut)
-        return cutOutByAlpha;
-    return opaque;
-}
-
 }  // namespace
 
 // Returns false for ground cover, whose textures have no slots.
@@ -212,36 +142,62 @@ bool ModelHasSlots(const ModelFile& model) {
                         [](const ModelMaterial& material) { return material.isGroundCover; });
 }
 
-// Writes the materials, and then the values of their texture stages, field by field. Each material has one stage.
+static u8 GetMaterialFlags(const ModelMaterial& material) {
+    constexpr u8 isTwoSided = 0x1, writesNoDepth = 0x8;
+    if (material.isForParticles)
+        return isTwoSided | writesNoDepth;
+    return material.isGroundCover ? isTwoSided : 0;
+}
+
+static u16 GetStageFlags(const ModelMaterial& material) {
+    constexpr u16 isLit = 0x2 | 0x8, isAlphaTested = 0x20, hasVertexAlpha = 0x1000, isClamped = 0x80 | 0x100;
+    if (!material.isLit)
+        return 0;
+    if (material.isForParticles)
+        return isLit | hasVertexAlpha;
+    if (material.isGroundCover)
+        return isAlphaTested;
+    return material.isCutOut ? isLit | isClamped : isLit;
+}
+
+static u8 GetBlendMode(const ModelMaterial& material) {
+    constexpr u8 opaque = 0, add = 1, addByAlpha = 2, blendByAlpha = 4, cutOutByAlpha = 8;
+    if (material.isForParticles)
+        return material.isLit ? addByAlpha : add;
+    if (material.isGroundCover)
+        return blendByAlpha;
+    return material.isCutOut ? cutOutByAlpha : opaque;
+}
+
+// Writes the materials, and then their stages. Each material has one stage. The file has one array for each field of
+// the stages.
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u8 sortOrder = 0, kind = 0, stageCount = 1;
-    const u32 count = u32(model.materials.size());
-    for (u32 i = 0; i < count; ++i) {
+    constexpr u8 sortOrder = 0, plainKind = 0, stageCount = 1;
+    const u32 materialCount = u32(model.materials.size());
+    for (u32 i = 0; i < materialCount; ++i) {
         const ModelMaterial& material = model.materials[i];
-        const u8 colorTrack = material.isForParticles ? u8(i + 1) : 0;
+        const u32 colorTrack = material.isForParticles ? i + 1 : 0;
         out.Put(GetMaterialFlags(material));
         out.Put(sortOrder);
-        out.PutValues(colorTrack);
-        out.Put(kind);
+        out.Put(colorTrack);
+        out.Put(plainKind);
         out.Put(stageCount);
     }
     for (const ModelMaterial& material : model.materials)
         out.Put(GetStageFlags(material));
-    constexpr u32 texArraySize = 1, texAnimationSize = 4;
-    out.PutZeros(count * (texArraySize + texAnimationSize));
+    out.PutZeros(materialCount);                  // all use the first texture coordinates
+    out.PutZeros(materialCount * sizeof(u32));    // no animations
     for (const ModelMaterial& material : model.materials)
         out.Put(GetBlendMode(material));
     u8 texture = 0;
     for (const ModelMaterial& material : model.materials) {
         out.Put(texture);
-        texture += material.mask ? 2 : 1;         // a mask is the texture after the material's own
+        texture += material.mask ? 2 : 1;         // the mask is the texture after the material's own
     }
     if (!ModelHasSlots(model))
         return;
-    for (const ModelMaterial& material : model.materials) {
-        const u32 pairedFlag = material.mask ? MDL_BLIT_PAIRED : 0;
-        out.Put(u8(material.slot | pairedFlag));
-    }
+    for (const ModelMaterial& material : model.materials)
+        out.Put(u8(material.slot | (material.mask ? MDL_BLIT_PAIRED : 0)));
 }
 
 u32 ModelGetClassFlags(const ModelFile& model) {
@@ -262,42 +218,28 @@ void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
 u32 ModelGetEmitterSize(const ModelFile& model) {
     return u32(model.emitters.size() * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)));
 }
-// Writes the emitters of particles, and then where their particles start. The tracks of an emitter have the number of
-// its material plus 1.
+// The tracks of an emitter have the number of its material plus 1.
 void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelEmitter& emitter : model.emitters)
         out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = emitter.material,
                            .sizeTrackId = emitter.material + 1, .size = emitter.size, .gravity = emitter.gravity,
                            .lifetime = {emitter.lifetime * 0.7f, emitter.lifetime * 0.3f}, .sourceCount = 1});
-    for (const ModelEmitter& emitter : model.emitters) {
-        const bool isRing = emitter.shape == 0;
-        // The smallest radius and the range above it. All particles of a ring start at the same radius.
-        const f32 minRadius = isRing ? emitter.radius : 0, radiusRange = isRing ? 0 : emitter.radius;
+    for (const ModelEmitter& emitter : model.emitters)
         out.Put(MdlEmitterSource{.location = emitter.location, .shape = emitter.shape, .interval = emitter.interval,
-                                 .radius = {minRadius, radiusRange}, .velocity = emitter.velocity,
-                                 .randomSpeed = {0, emitter.randomSpeed}, .mass = {1, 0}});
-    }
+                                 .radius = {emitter.shape ? 0 : emitter.radius, emitter.shape ? emitter.radius : 0},
+                                 .velocity = emitter.velocity, .randomSpeed = {0, emitter.randomSpeed},
+                                 .mass = {1, 0}});
 }
-
-// Writes tracks that keep the particles' colour at first, and then fade it out. Each track has the times of its keys,
-// and then their values.
 void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u32 keyCount = 3;
     for (const ModelEmitter& emitter : model.emitters) {
         const f32 ticks = emitter.lifetime * MDL_TICKS_PER_SECOND;
         const u32 opaque = 0xFF000000 | emitter.color, transparent = emitter.color;
-        out.PutValues(emitter.material + 1, keyCount);
-        out.PutValues(0, ticks * 0.3f, ticks * 0.8f);
-        out.PutValues(opaque, opaque, transparent);
+        out.PutValues(emitter.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, opaque, opaque, transparent);
     }
 }
-
-// Writes tracks that reduce the particles to half of their size.
 void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u32 keyCount = 2;
     for (const ModelEmitter& emitter : model.emitters) {
-        out.PutValues(emitter.material + 1, keyCount);
-        out.PutValues(0, emitter.lifetime * MDL_TICKS_PER_SECOND);
+        out.PutValues(emitter.material + 1, 2, 0, emitter.lifetime * MDL_TICKS_PER_SECOND);
         out.Put(std::array{emitter.size, emitter.size / 2});
     }
 }
@@ -309,7 +251,6 @@ std::vector<u32> ModelListSoundFiles(const ModelFile& model) {
     return files;
 }
 
-// Writes the names of files, each with its terminator.
 void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     const bool isPacked = chunk < MDL_GEOMETRY;   // the chunks of packed files have lower numbers
     ModelChunkWriter out(riff, chunk);
@@ -318,8 +259,8 @@ void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     out.PutValues(files.size());
     for (u32 file : files) {
         const FileStreamName name = FileIdToName(file);
-        const size_t length = std::u16string_view(name.text).size();
-        for (size_t i = 0; i <= length; ++i)      // with the terminator
+        const size_t length = std::u16string_view(name.text).size() + 1;        // with the terminator
+        for (size_t i = 0; i < length; ++i)
             out.Put(name.text[i]);
     }
 }
@@ -334,21 +275,30 @@ std::vector<u32> ModelListTextureFiles(const ModelFile& model) {
     return files;
 }
 
-void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
-    const MdlDefinitionHeader header = MakeDefinitionHeader(model, sections);
-    std::array<u8, MDL_PACKED_DEFINITION_HEADER> firstFields;
-    std::memcpy(firstFields.data(), &header, firstFields.size());
-    out.Put(firstFields);
+MdlDefinitionHeader ModelMakeDefinitionHeader(const ModelFile& model, u32 sections) {
+    constexpr u32 hasImpostor = 2;
+    u32 flags = sections;
+    if (model.isForParts)
+        flags |= MDL_SECTION_FOR_PARTS;
+    if (model.impostorDistance)
+        flags |= hasImpostor;
+    return {.version = MDL_FORMAT_VERSION,
+            .flags = flags,
+            .signature = model.signature,
+            .visSignature = model.signature,
+            .vectors = model.trunkRadius ? 2u : 1u,         // see ModelWriteSizes
+            .sequences = u32(model.sequences.size()),
+            .kindFlags = model.kindFlags,
+            .impostorDistance = model.impostorDistance,
+            .attachLocation = model.attachLocation};
 }
 
-// Writes the model's size as a vector. Trees have a second one, with the radius that characters collide with.
 void ModelWriteSizes(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u32 modelSize = 0, trunkSize = 1;
-    out.PutValues(modelSize);
+    out.PutValues(0);
     out.Put(Vec3{model.radius, model.height, 0});
     if (!model.trunkRadius)
         return;
-    out.PutValues(trunkSize);
+    out.PutValues(1);
     out.Put(Vec3{model.trunkRadius, model.radius, 0});
 }
 
@@ -370,12 +320,10 @@ void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model) {
 
 void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 index) {
     const ModelSpan span = ModelGetTimeLine(model)[index];
-    const u32 firstEvent = ModelCountEvents(model, index), eventsEnd = ModelCountEvents(model, index + 1);
     out.PutValues(model.sequences[index].id, span.start, span.end);
-    out.Put(u8(firstEvent));
-    out.Put(u8(eventsEnd));
-    constexpr u32 loopStart = 0, data = 0;
-    out.PutValues(loopStart, data);
+    out.Put(u8(ModelCountEvents(model, index)));
+    out.Put(u8(ModelCountEvents(model, index + 1)));
+    out.PutValues(0, 0);
 }
 
 void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model) {
@@ -388,37 +336,35 @@ void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model) {
     }
 }
 
-// The flags of a bone contain the number of levels to remove from the transform stack before it, and how many locations
-// are attached to it. In skeletons for parts, they contain the number of the parent instead of the levels.
+// The lower 8 bits of a bone's flags are the number of levels to remove from the transform stack before the bone. In
+// skeletons for parts, they are the number of the parent instead. The higher bits are the number of the bone's
+// locations.
 ModelSkeleton::ModelSkeleton(const ModelFile& model) {
-    std::vector<s32> stack;                       // the bones whose transforms are on the stack
-    for (s32 i = 0; i < s32(model.bones.size()); ++i) {
-        const s32 parent = model.bones[i].parent;
+    std::vector<s32> stack;                       // the bones from the root to the current one
+    for (s32 bone = 0; bone < s32(model.bones.size()); ++bone) {
+        const s32 parent = model.bones[bone].parent;
         u32 levelsToRemove = 0;
         while (!stack.empty() && stack.back() != parent) {
             stack.pop_back();
             ++levelsToRemove;
         }
-        stack.push_back(i);
-        const u32 levels = model.isForParts ? u32(parent + 1) : levelsToRemove;
-        const u32 locationCount = u32(std::ranges::count(model.locations, u32(i), &ModelLocation::bone));
-        boneFlags.push_back(levels | locationCount << MDL_BONE_LOCATIONS_SHIFT);
+        stack.push_back(bone);
+        const u32 locationCount = u32(std::ranges::count(model.locations, u32(bone), &ModelLocation::bone));
+        const u32 lowBits = model.isForParts ? u32(parent + 1) : levelsToRemove;
+        boneFlags.push_back(lowBits | locationCount << 8);
     }
-    boneFlags.push_back(u32(stack.size()));
+    boneFlags.push_back(u32(stack.size()));       // the client removes these levels after the last bone
 }
 
 ModelKeys::ModelKeys(const ModelFile& model, u32 bone) {
     const std::vector<ModelSpan> spans = ModelGetTimeLine(model);
     for (u32 i = 0; i < spans.size(); ++i) {
-        const ModelSpan& span = spans[i];
-        const f32 ticks = f32(span.end - span.start);
         const auto& poses = model.sequences[i].poses;
-        for (size_t step = 0; step < poses.size(); ++step) {
-            const f32 fraction = f32(step) / f32(poses.size() - 1);
-            const ModelPose& pose = poses[step][bone];
-            times.push_back(span.start + u32(std::lround(ticks * fraction)));
-            offsets.push_back(pose.offset);
-            rotations.push_back(MakeQuaternion(pose.rotation));
+        for (size_t poseIndex = 0; poseIndex < poses.size(); ++poseIndex) {
+            const f32 fraction = f32(poseIndex) / f32(poses.size() - 1);
+            times.push_back(spans[i].start + u32(std::lround(f32(spans[i].end - spans[i].start) * fraction)));
+            offsets.push_back(poses[poseIndex][bone].offset);
+            rotations.push_back(MakeQuaternion(poses[poseIndex][bone].rotation));
         }
     }
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Model/MdlChunks.h"
 #include "Base/rtl/Riff.h"
 #include "Practice/ModelFile.h"
 
@@ -25,6 +26,9 @@ public:
         while (count--)
             Put(u8(0));
     }
+    // Writes only the first bytes of a header.
+    template <typename T>
+    void PutStart(const T& header, u32 size) { m_bytes.AddMany(reinterpret_cast<const u8*>(&header), size); }
 
 private:
     HRiff m_riff;
@@ -36,8 +40,8 @@ bool ModelHasSlots(const ModelFile& model);
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model);
 void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files);
 std::vector<u32> ModelListTextureFiles(const ModelFile& model);
-// Writes the first 44 bytes.
-void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections);
+// In packed files, the header ends after the fields that this function sets.
+MdlDefinitionHeader ModelMakeDefinitionHeader(const ModelFile& model, u32 sections);
 void ModelWriteSizes(ModelChunkWriter& out, const ModelFile& model);
 // Counts the events of the first `sequenceCount` sequences.
 u32  ModelCountEvents(const ModelFile& model, size_t sequenceCount = SIZE_MAX);

@@ -125,11 +125,14 @@ void PutCloths(ModelChunkWriter& out, const std::vector<ModelCloth>& cloths) {
 
 // Writes a mesh. Its vertices are grouped by bone: each group is a run of vertices that belong to the same one.
 void PutMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
+    constexpr u32 flags = 0, textureSets = 1, seamCount = 0;
     std::vector<u32> bones;
     for (const ModelVertex& vertex : mesh.vertices)
         bones.push_back(vertex.bone);
     const std::vector<Run> groups = FindRuns(bones);
-    out.PutValues(0, mesh.material, mesh.indices.size(), mesh.vertices.size(), 1, groups.size(), groups.size(), 0);
+    const size_t groupCount = groups.size(), boneCount = groups.size();
+    out.PutValues(flags, mesh.material, mesh.indices.size(), mesh.vertices.size(), textureSets, groupCount, boneCount,
+                  seamCount);
 
     for (u16 index : mesh.indices)
         out.Put(index);
@@ -148,38 +151,59 @@ void PutMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
         out.Put(u8(group.value));
 }
 
-void PackGeometry(HRiff riff, const ModelFile& model) {
-    const u32 materialCount = u32(model.materials.size());
-    ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
+// Returns the sections that the geometry of the model has.
+u32 GetGeometrySections(const ModelFile& model) {
     u32 sections = MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS;
-    sections |= model.surfaces.empty() ? 0 : u32(MDL_SECTION_COLLISION);
-    sections |= model.emitters.empty() ? 0 : u32(MDL_SECTION_PARTICLES);
-    sections |= model.cloths.empty() ? 0 : u32(MDL_SECTION_CLOTHS);
-    sections |= model.bolts.empty() ? 0 : u32(MDL_SECTION_LIGHTNING);
-    sections |= model.ribbons.empty() ? 0 : u32(MDL_SECTION_STREAKS);
-    // The fields of MdlGeometryHeader up to `reduction`
-    out.PutValues(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materialCount, materialCount,
-                  ModelHasSlots(model), ModelGetClassFlags(model));
-    out.Put(SECOND_LEVEL_ERROR);
-    out.Put(THIRD_LEVEL_ERROR);
+    if (!model.surfaces.empty())
+        sections |= MDL_SECTION_COLLISION;
+    if (!model.emitters.empty())
+        sections |= MDL_SECTION_PARTICLES;
+    if (!model.cloths.empty())
+        sections |= MDL_SECTION_CLOTHS;
+    if (!model.bolts.empty())
+        sections |= MDL_SECTION_LIGHTNING;
+    if (!model.ribbons.empty())
+        sections |= MDL_SECTION_STREAKS;
+    return sections;
+}
+
+void PutEmitters(ModelChunkWriter& out, const ModelFile& model) {
+    constexpr u32 planeCount = 0;
+    const size_t emitterCount = model.emitters.size(), sourceCount = model.emitters.size();
+    out.PutValues(ModelGetEmitterSize(model), emitterCount, sourceCount, planeCount);
+    ModelWriteEmitters(out, model);
+}
+
+// The sections have a fixed order.
+void PackGeometry(HRiff riff, const ModelFile& model) {
+    const u8 materialCount = u8(model.materials.size());
+    const MdlGeometryHeader header = {.version = MDL_FORMAT_VERSION,
+                                      .sections = GetGeometrySections(model),
+                                      .signature = model.signature,
+                                      .visSignature = model.signature,
+                                      .materials = materialCount,
+                                      .stages = materialCount,
+                                      .blitLayout = ModelHasSlots(model),
+                                      .classFlags = ModelGetClassFlags(model),
+                                      .reduction = {SECOND_LEVEL_ERROR, THIRD_LEVEL_ERROR}};
+    ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
+    out.PutStart(header, MDL_PACKED_GEOMETRY_HEADER);
     ModelWriteMaterials(out, model);
     if (!model.cloths.empty())
         PutCloths(out, model.cloths);
     if (!model.bolts.empty())
         PutBolts(out, model.bolts);
-
     out.PutValues(model.meshes.size());
     for (const ModelMesh& mesh : model.meshes)
         PutMesh(out, mesh);
-    if (!model.surfaces.empty())
+    if (!model.surfaces.empty()) {
         out.PutValues(model.surfaces.size());
-    ModelWriteSurfaces(out, model);
+        ModelWriteSurfaces(out, model);
+    }
     if (!model.ribbons.empty())
         PutRibbons(out, model.ribbons);
-    if (model.emitters.empty())
-        return;
-    out.PutValues(ModelGetEmitterSize(model), model.emitters.size(), model.emitters.size(), 0);
-    ModelWriteEmitters(out, model);
+    if (!model.emitters.empty())
+        PutEmitters(out, model);
 }
 
 // Writes the difference between a value and the expected one. The first byte has 6 bits and the sign, each further one
@@ -228,30 +252,40 @@ void PutKeys(ModelChunkWriter& out, const ModelKeys& keys) {
     }
 }
 
-// Writes when the sounds play: during a sequence, or as long as the model exists.
+// Writes when the sounds play: at the start of a sequence, or as long as the model exists.
 void PutSounds(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u32 modelLifetime = 0xD3BDF2C9;
-    out.PutValues(model.sounds.size(), 0);
+    constexpr u32 modelLifetime = 0xD3BDF2C9, otherSoundCount = 0, time = 0, defaultRange = 0;
+    constexpr u8 variant = 0;                     // the first sequence with the id
+    constexpr std::array<s16, 3> position = {};
+    out.PutValues(model.sounds.size(), otherSoundCount);
     for (u32 i = 0; i < model.sounds.size(); ++i) {
         const u32 sequence = model.sounds[i].sequence;
         const bool hasSequence = sequence < model.sequences.size();
-        out.PutValues(0, hasSequence ? model.sequences[sequence].id : modelLifetime);
-        out.Put(u8(0));                           // the first sequence with that id
+        out.PutValues(time, hasSequence ? model.sequences[sequence].id : modelLifetime);
+        out.Put(variant);
         out.Put(u8(i));
-        out.PutValues(0);
-        out.Put(std::array<s16, 3>{});
+        out.PutValues(defaultRange);
+        out.Put(position);
     }
 }
 
+// Returns the sections that the definition of the model has.
+u32 GetDefinitionSections(const ModelFile& model) {
+    u32 sections = MDL_SECTION_LOCATIONS | MDL_SECTION_BONES;
+    if (ModelCountEvents(model))
+        sections |= MDL_SECTION_EVENTS;
+    if (!model.sounds.empty())
+        sections |= MDL_SECTION_SOUNDS;
+    if (!model.emitters.empty())
+        sections |= MDL_SECTION_COLOR_TRACKS | MDL_SECTION_SIZE_TRACKS;
+    return sections;
+}
+
+// Writes the skeleton and everything that depends on time.
 void PackDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
-    const u32 eventCount = ModelCountEvents(model);
-    constexpr u32 particleTracks = MDL_SECTION_COLOR_TRACKS | MDL_SECTION_SIZE_TRACKS;
-    ModelWriteDefinitionHeader(out, model,
-                               MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (eventCount ? MDL_SECTION_EVENTS : 0u) |
-                                   (model.sounds.empty() ? 0u : MDL_SECTION_SOUNDS) |
-                                   (model.emitters.empty() ? 0u : particleTracks));
+    out.PutStart(ModelMakeDefinitionHeader(model, GetDefinitionSections(model)), MDL_PACKED_DEFINITION_HEADER);
     ModelWriteSizes(out, model);
     out.PutValues(model.locations.size());
     ModelWriteLocations(out, model);
@@ -261,18 +295,21 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
         out.PutValues(skeleton.boneFlags[bone]);
         PutKeys(out, ModelKeys(model, bone));
     }
-    if (eventCount)
+    const u32 eventCount = ModelCountEvents(model);
+    if (eventCount) {
         out.PutValues(eventCount);
-    ModelWriteEvents(out, model);
+        ModelWriteEvents(out, model);
+    }
     for (u32 i = 0; i < model.sequences.size(); ++i)
         ModelWriteSequence(out, model, i);
     if (!model.sounds.empty())
         PutSounds(out, model);
-    for (const auto write : {ModelWriteColorTracks, ModelWriteSizeTracks})
-        if (!model.emitters.empty()) {
-            out.PutValues(model.emitters.size());
-            write(out, model);
-        }
+    if (!model.emitters.empty()) {
+        out.PutValues(model.emitters.size());
+        ModelWriteColorTracks(out, model);
+        out.PutValues(model.emitters.size());
+        ModelWriteSizeTracks(out, model);
+    }
 }
 
 }  // namespace

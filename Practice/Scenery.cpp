@@ -1,7 +1,7 @@
 #include "Practice/Scenery.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Model/MdlApi.h"
-#include "Practice/ArtCanvas.h"
+#include "Practice/ArtPainting.h"
 #include "Practice/Shape.h"
 #include "Ui/Store/StoreFiles.h"
 
@@ -38,62 +38,99 @@ Vec3 GetGroundNormal(const Vec2& position) {
     return Vec3Normalize({dx, dy, -2 * step});
 }
 
+// Adds the two triangles between two neighbouring corners of a ring and those of the next ring.
+void AddQuad(ModelMesh& mesh, u32 inner, u32 innerNext, u32 outer, u32 outerNext) {
+    for (u32 corner : {inner, innerNext, outer, outer, innerNext, outerNext})
+        mesh.indices.push_back(u16(corner));
+}
+
+// Makes round ground. Its rings are closer together near the middle, where the camera is.
 ModelMesh MakeGround() {
-    constexpr u32 rings = 30, sides = 56;
+    constexpr u32 ringCount = 30, sideCount = 56, cornersPerRing = sideCount + 1;
     constexpr f32 tileSize = 210;
     ModelMesh mesh;
-    for (u32 ring = 0; ring <= rings; ++ring)
-        for (u32 side = 0; side <= sides; ++side) {
-            const f32 fraction = f32(ring) / rings, distance = EDGE * fraction * fraction,
-                      angle = TURN * f32(side) / sides;
+    for (u32 ring = 0; ring <= ringCount; ++ring)
+        for (u32 side = 0; side <= sideCount; ++side) {
+            const f32 fraction = f32(ring) / ringCount;
+            const f32 distance = EDGE * fraction * fraction;
+            const f32 angle = TURN * f32(side) / sideCount;
             const Vec2 position{distance * std::cos(angle), distance * std::sin(angle)};
-            mesh.vertices.push_back({{position.x, position.y, GetGroundHeight(position)},
-                                     0,
-                                     GetGroundNormal(position),
-                                     {position.x / tileSize, position.y / tileSize}});
+            mesh.vertices.push_back({.position = {position.x, position.y, GetGroundHeight(position)},
+                                     .bone = 0,
+                                     .normal = GetGroundNormal(position),
+                                     .texture = {position.x / tileSize, position.y / tileSize}});
         }
-    for (u32 ring = 0; ring < rings; ++ring)
-        for (u32 side = 0; side < sides; ++side) {
-            const u32 innerCorner = ring * (sides + 1) + side, outerCorner = innerCorner + sides + 1;
-            for (u32 corner :
-                 {innerCorner, innerCorner + 1, outerCorner, outerCorner, innerCorner + 1, outerCorner + 1})
-                mesh.indices.push_back(u16(corner));
+    for (u32 ring = 0; ring < ringCount; ++ring)
+        for (u32 side = 0; side < sideCount; ++side) {
+            const u32 inner = ring * cornersPerRing + side, outer = inner + cornersPerRing;
+            AddQuad(mesh, inner, inner + 1, outer, outer + 1);
         }
     return mesh;
 }
 
-// Makes a round stage in the middle, and standing stones around it.
+// Adds a round stage in the middle, with a slanting edge.
+void AddStage(ModelMesh& mesh) {
+    constexpr f32 height = 0.4f, tileSize = 60;
+    constexpr u32 sides = 40;
+    const Vec3 middle = {0, 0, -height}, below = {0, 0, 4};
+    ShapeAddRound(mesh, 0, {{middle, 0, 0}, {middle, STAGE, STAGE}, {below, STAGE + 3, STAGE + 3}}, {}, sides, 0);
+    for (ModelVertex& vertex : mesh.vertices)     // repeat the texture like paving stones
+        vertex.texture = {vertex.position.x / tileSize, vertex.position.y / tileSize};
+}
+
+// Adds a circle of standing stones. Their heights look random.
+void AddStandingStones(ModelMesh& mesh) {
+    constexpr u32 stoneCount = 9, sides = 8, rounding = 2;
+    constexpr f32 circleRadius = 130;
+    constexpr ShapeSquare repeatedTexture = {0, 0, 2, 2};
+    for (u32 i = 0; i < stoneCount; ++i) {
+        const f32 angle = TURN * (f32(i) + 0.5f) / stoneCount;
+        const f32 height = 52 + 17 * std::sin(f32(i) * 2.4f);
+        const Vec3 foot{circleRadius * std::cos(angle), circleRadius * std::sin(angle), 0};
+        const ShapeRing top = {foot + Vec3{0, 0, -height}, 7, 6};
+        const ShapeRing middle = {foot + Vec3{1, 0, -height / 2}, 10, 8};
+        const ShapeRing bottom = {foot + Vec3{0, 0, 6}, 12, 10};
+        ShapeAddRound(mesh, 0, {top, middle, bottom}, repeatedTexture, sides, rounding);
+    }
+}
+
 ModelMesh MakeStones() {
     ModelMesh mesh;
     mesh.material = 1;
-    ShapeAddRound(mesh, 0, {{{0, 0, -0.4f}, 0, 0}, {{0, 0, -0.4f}, STAGE, STAGE}, {{0, 0, 4}, STAGE + 3, STAGE + 3}},
-                  {}, 40, 0);
-    for (ModelVertex& vertex : mesh.vertices)     // repeat the texture like paving stones
-        vertex.texture = {vertex.position.x / 60, vertex.position.y / 60};
-    for (u32 i = 0; i < 9; ++i) {
-        const f32 angle = TURN * (f32(i) + 0.5f) / 9, height = 52 + 17 * std::sin(f32(i) * 2.4f);
-        const Vec3 foot{130 * std::cos(angle), 130 * std::sin(angle), 0};
-        ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -height}, 7, 6}, {foot + Vec3{1, 0, -height / 2}, 10, 8},
-                                {foot + Vec3{0, 0, 6}, 12, 10}}, {0, 0, 2, 2}, 8, 2);
-    }
+    AddStage(mesh);
+    AddStandingStones(mesh);
     return mesh;
 }
 
+// The parts of the texture that DrawTrees draws
+constexpr ShapeSquare NEEDLES = {0.05f, 0, 0.45f, 1}, BARK = {0.55f, 0, 0.95f, 1};
+
+// Adds a fir: a trunk, and three layers of branches above one another.
+void AddTree(ModelMesh& mesh, const Vec3& foot, f32 size) {
+    constexpr u32 trunkSides = 6, branchSides = 9;
+    const auto makeRing = [&](f32 height, f32 radius) {
+        return ShapeRing{foot + Vec3{0, 0, -height * size}, radius * size, radius * size};
+    };
+    ShapeAddRound(mesh, 0, {makeRing(70, 2.5f), makeRing(0, 6)}, BARK, trunkSides, 0);
+    for (f32 layer : {0.0f, 1.0f, 2.0f}) {
+        const ShapeRing top = makeRing(86 + 42 * layer, 0.5f);
+        const ShapeRing edge = makeRing(32 + 34 * layer, 34 - 8 * layer);
+        const ShapeRing underside = makeRing(36 + 34 * layer, 4);
+        ShapeAddRound(mesh, 0, {top, edge, underside}, NEEDLES, branchSides, 0);
+    }
+}
+
+// Makes a forest around the clearing, which is denser at its inner edge.
 ModelMesh MakeTrees() {
+    constexpr u32 treeCount = 90;
     ModelMesh mesh;
     CRandomLcg random(7);
-    for (u32 i = 0; i < 90; ++i) {
-        const f32 angle = TURN * random.NextFloat(), distance = 230 + 1100 * random.NextFloat() * random.NextFloat();
+    for (u32 i = 0; i < treeCount; ++i) {
+        const f32 angle = TURN * random.NextFloat();
+        const f32 distance = 230 + 1100 * random.NextFloat() * random.NextFloat();
         const Vec2 position{distance * std::cos(angle), distance * std::sin(angle)};
         const f32 size = 0.8f + 0.7f * random.NextFloat();
-        const Vec3 foot{position.x, position.y, GetGroundHeight(position) + 2};
-        auto ring = [&](f32 height, f32 radius) {
-            return ShapeRing{foot + Vec3{0, 0, -height * size}, radius * size, radius * size};
-        };
-        ShapeAddRound(mesh, 0, {ring(70, 2.5f), ring(0, 6)}, {0.55f, 0, 0.95f, 1}, 6, 0);
-        for (f32 level : {0.0f, 1.0f, 2.0f})
-            ShapeAddRound(mesh, 0, {ring(86 + 42 * level, 0.5f), ring(32 + 34 * level, 34 - 8 * level),
-                                    ring(36 + 34 * level, 4)}, {0.05f, 0, 0.45f, 1}, 9, 0);
+        AddTree(mesh, {position.x, position.y, GetGroundHeight(position) + 2}, size);
     }
     return mesh;
 }
@@ -109,33 +146,46 @@ ModelMesh MakeTower() {
     return mesh;
 }
 
-// Makes posts around the stage, or the lights on them. There is none in the south, where the camera is.
-ModelMesh MakeLanterns(bool isLight) {
-    ModelMesh mesh;
-    mesh.material = isLight;
+// Returns where the lanterns around the stage are. There is none in the south, where the camera is.
+std::vector<Vec3> GetLanternPositions() {
+    constexpr f32 circleRadius = 92;
+    std::vector<Vec3> positions;
     for (u32 i : {0, 2, 3, 4}) {
         const f32 angle = TURN * f32(i) / 5 + 0.3f;
-        const Vec3 foot{92 * std::cos(angle), 92 * std::sin(angle), 0};
-        if (isLight)
-            ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -47}, 1, 1}, {foot + Vec3{0, 0, -45}, 3, 3},
-                                    {foot + Vec3{0, 0, -39}, 3, 3}, {foot + Vec3{0, 0, -38}, 1, 1}}, {}, 8, 0);
-        else
-            ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -38}, 3.5f, 3.5f}, {foot + Vec3{0, 0, -36}, 1.2f, 1.2f},
-                                    {foot + Vec3{0, 0, 2}, 2, 2}}, {0.55f, 0, 0.95f, 1}, 8, 0);
+        positions.push_back({circleRadius * std::cos(angle), circleRadius * std::sin(angle), 0});
     }
+    return positions;
+}
+
+ModelMesh MakeLanternPosts() {
+    ModelMesh mesh;
+    for (const Vec3& foot : GetLanternPositions())
+        ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -38}, 3.5f, 3.5f}, {foot + Vec3{0, 0, -36}, 1.2f, 1.2f},
+                                {foot + Vec3{0, 0, 2}, 2, 2}}, BARK, 8, 0);
+    return mesh;
+}
+
+ModelMesh MakeLanternLights() {
+    ModelMesh mesh;
+    mesh.material = 1;
+    for (const Vec3& foot : GetLanternPositions())
+        ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -47}, 1, 1}, {foot + Vec3{0, 0, -45}, 3, 3},
+                                {foot + Vec3{0, 0, -39}, 3, 3}, {foot + Vec3{0, 0, -38}, 1, 1}}, {}, 8, 0);
     return mesh;
 }
 
 // Makes a dome that is visible from inside. So the corners of its triangles are in the opposite order.
 ModelMesh MakeSky() {
-    constexpr f32 RADIUS = 20'000;
+    constexpr f32 skyRadius = 20'000;
+    constexpr u32 ringCount = 12, sides = 24;
     ModelMesh mesh;
     std::vector<ShapeRing> rings;
-    for (u32 i = 0; i <= 12; ++i) {
-        const f32 angle = TURN / 4 * (f32(i) / 12 * 1.1f), radius = std::max(RADIUS * std::sin(angle), 1.0f);
-        rings.push_back({{0, 0, -RADIUS * std::cos(angle)}, radius, radius});
+    for (u32 i = 0; i <= ringCount; ++i) {        // from the zenith to a little below the horizon
+        const f32 angle = TURN / 4 * (f32(i) / ringCount * 1.1f);
+        const f32 radius = std::max(skyRadius * std::sin(angle), 1.0f);
+        rings.push_back({{0, 0, -skyRadius * std::cos(angle)}, radius, radius});
     }
-    ShapeAddRound(mesh, 0, rings, {}, 24, 0);
+    ShapeAddRound(mesh, 0, rings, {}, sides, 0);
     for (size_t i = 0; i < mesh.indices.size(); i += 3)
         std::swap(mesh.indices[i], mesh.indices[i + 1]);
     return mesh;
@@ -157,19 +207,21 @@ std::vector<u8> DrawTile(u32 size, u32 color, GetBrightness getBrightness) {
     return canvas.ToTga();
 }
 
+// Draws the colours of the sky, from the zenith at the top to the ground below the horizon.
 std::vector<u8> DrawSky() {
-    ArtCanvas canvas(16, 256);
-    const ArtColor top = ArtRgb(0x141C38), middle = ArtRgb(0x5A3A48), low = ArtRgb(0xB06A3A),
-                   ground = ArtRgb(0x111523);
-    auto mix = [](const ArtColor& from, const ArtColor& to, f32 amount) {
-        return ArtColor{from.r + (to.r - from.r) * amount, from.g + (to.g - from.g) * amount,
-                        from.b + (to.b - from.b) * amount, 1};
+    const struct Band { f32 top, height; ArtColor from, to; } bands[] = {
+        {0, 0.6f, ArtRgb(0x141C38), ArtRgb(0x5A3A48)},
+        {0.6f, 0.22f, ArtRgb(0x5A3A48), ArtRgb(0xB06A3A)},
+        {0.82f, 0.06f, ArtRgb(0xB06A3A), ArtRgb(0x111523)},
     };
+    ArtCanvas canvas(16, 256);
     for (u32 y = 0; y < canvas.height; ++y) {
         const f32 v = f32(y) / f32(canvas.height);
-        const ArtColor color = v < 0.6f    ? mix(top, middle, v / 0.6f)
-                               : v < 0.82f ? mix(middle, low, (v - 0.6f) / 0.22f)
-                                           : mix(low, ground, std::min((v - 0.82f) / 0.06f, 1.f));
+        const Band* band = bands;
+        while (band + 1 != std::end(bands) && v >= band[1].top)
+            ++band;
+        const f32 amount = std::min((v - band->top) / band->height, 1.f);
+        const ArtColor color = ArtMix(band->from, band->to, amount);
         std::fill_n(canvas.pixels.begin() + y * canvas.width, canvas.width, color);
     }
     return canvas.ToTga();
@@ -188,62 +240,100 @@ std::vector<u8> DrawTrees(u32 needleColor) {
     return tree.ToTga();
 }
 
-}  // namespace
-
-void ContentAddScenery(std::vector<ContentFile>& files) {
+void AddTextures(std::vector<ContentFile>& files) {
     CRandomLcg random(3);
-    files.push_back({{GRASS_TEXTURE}, DrawTile(256, 0xA4BC66, [&](f32 u, f32 v) {
+    const auto getGrain = [&] { return random.NextFloat() - 0.5f; };
+    const auto getGrassBrightness = [&](f32 u, f32 v) {
         const f32 patches = std::sin(TURN * (2 * u + v)) * std::cos(TURN * (3 * v - u));
-        return 0.95f + 0.05f * patches + 0.35f * (random.NextFloat() - 0.5f);
-    })});
-    files.push_back({{STONE_TEXTURE}, DrawTile(64, 0xECE2D0, [&](f32 u, f32 v) {
-        const bool isJoint = std::fmod(v * 4, 1.f) < 0.08f || std::fmod(u * 3 + std::floor(v * 4) / 2, 1.f) < 0.06f;
-        return (isJoint ? 0.6f : 1.0f) + 0.2f * (random.NextFloat() - 0.5f);
-    })});
+        return 0.95f + 0.05f * patches + 0.35f * getGrain();
+    };
+    // Four rows of three stones. Every other row is offset by half a stone.
+    const auto getStoneBrightness = [&](f32 u, f32 v) {
+        const f32 row = v * 4, column = u * 3 + std::floor(row) / 2;
+        const bool isJoint = std::fmod(row, 1.f) < 0.08f || std::fmod(column, 1.f) < 0.06f;
+        return (isJoint ? 0.6f : 1.0f) + 0.2f * getGrain();
+    };
+    files.push_back({{GRASS_TEXTURE}, DrawTile(256, 0xA4BC66, getGrassBrightness)});
+    files.push_back({{STONE_TEXTURE}, DrawTile(64, 0xECE2D0, getStoneBrightness)});
     files.push_back({{SKY_TEXTURE}, DrawSky()});
     files.push_back({{TREE_TEXTURE}, DrawTrees(0x6AA056)});
+}
 
+void AddGround(std::vector<ContentFile>& files) {
     ModelFile ground = MakeStaticModel(EDGE, 100);
     ground.meshes = {MakeGround(), MakeStones()};
     ground.materials = {{GRASS_TEXTURE}, {STONE_TEXTURE}};
     ground.locations = {{MODEL_AT_MIDDLE, {0, 0, -0.4f}, 0}};
     files.push_back({{GROUND}, ModelWritePacked(ground)});
+}
+
+void AddTrees(std::vector<ContentFile>& files) {
     ModelFile trees = MakeStaticModel(EDGE, 200);
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_TEXTURE}};
     files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
-    // The forests behind the store. The camera there is at height 0, so lower them by the usual height of the camera.
+}
+
+// Adds the forests behind the store, which have the same trees in other colours. The camera there is at height 0, so
+// the forests are lower by the usual height of the camera.
+void AddStoreForests(std::vector<ContentFile>& files) {
     constexpr f32 cameraHeight = 45;
     constexpr u32 leafColors[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};
-    trees.meshes.push_back(MakeGround());
-    trees.meshes.back().material = 1;
-    for (ModelMesh& mesh : trees.meshes)
+    ModelFile forest = MakeStaticModel(EDGE, 200);
+    forest.meshes = {MakeTrees(), MakeGround()};
+    forest.meshes[1].material = 1;
+    for (ModelMesh& mesh : forest.meshes)
         for (ModelVertex& vertex : mesh.vertices)
             vertex.position.z += cameraHeight;
     for (u32 scene = 0; scene < std::size(leafColors); ++scene) {
         files.push_back({{STORE_TREE_TEXTURE + scene}, DrawTrees(leafColors[scene])});
-        trees.materials = {{STORE_TREE_TEXTURE + scene}, {GRASS_TEXTURE}};
-        files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(trees)});
+        forest.materials = {{STORE_TREE_TEXTURE + scene}, {GRASS_TEXTURE}};
+        files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(forest)});
     }
+}
+
+void AddTower(std::vector<ContentFile>& files) {
     ModelFile tower = MakeStaticModel(EDGE, 500);
     tower.meshes = {MakeTower()};
     tower.materials = {{STONE_TEXTURE}};
     files.push_back({{TOWER}, ModelWritePacked(tower)});
+}
+
+void AddLanterns(std::vector<ContentFile>& files) {
     files.push_back({{LIGHT_TEXTURE}, DrawTile(8, 0xFFDC96, [](f32, f32) { return 1.f; })});
     ModelFile lanterns = MakeStaticModel(120, 50);
-    lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
+    lanterns.meshes = {MakeLanternPosts(), MakeLanternLights()};
     lanterns.materials = {{TREE_TEXTURE}, {.texture = LIGHT_TEXTURE, .isLit = false}};
     files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
-    // The client always loads a model that it draws over the scene, such as mist. This evening is clear, so the model
-    // is a single triangle hidden below the stage.
+}
+
+// The client always loads a model that it draws over the scene, such as mist. This evening is clear, so the model is a
+// single triangle hidden below the stage.
+void AddVeil(std::vector<ContentFile>& files) {
+    constexpr Vec3 up = {0, 0, -1};
     ModelFile veil = MakeStaticModel(1, 1);
-    veil.meshes = {{.vertices = {{{0, 0, 50}, 0, {0, 0, -1}, {}}, {{1, 0, 50}, 0, {0, 0, -1}, {}},
-                                 {{0, 1, 50}, 0, {0, 0, -1}, {}}},
+    veil.meshes = {{.vertices = {{{0, 0, 50}, 0, up, {}}, {{1, 0, 50}, 0, up, {}}, {{0, 1, 50}, 0, up, {}}},
                     .indices = {0, 1, 2}}};
     veil.materials = {{.texture = LIGHT_TEXTURE, .isLit = false}};
     files.push_back({{VEIL}, ModelWritePacked(veil)});
+}
+
+void AddSky(std::vector<ContentFile>& files) {
     ModelFile sky = MakeStaticModel(20'000, 20'000);
     sky.meshes = {MakeSky()};
     sky.materials = {{.texture = SKY_TEXTURE, .isLit = false}};
     files.push_back({{SKY}, ModelWritePacked(sky)});
+}
+
+}  // namespace
+
+void ContentAddScenery(std::vector<ContentFile>& files) {
+    AddTextures(files);
+    AddGround(files);
+    AddTrees(files);
+    AddStoreForests(files);
+    AddTower(files);
+    AddLanterns(files);
+    AddVeil(files);
+    AddSky(files);
 }

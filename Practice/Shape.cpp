@@ -11,7 +11,8 @@ void AddRoundedEnd(std::vector<ShapeRing>& rings, u32 steps, bool isLast) {
     const f32 height = std::min(end.width, end.depth) * (isLast ? 1.0f : -1.0f);
     std::vector<ShapeRing> cap;
     for (u32 i = 1; i <= steps; ++i) {
-        const f32 angle = TURN / 4 * f32(i) / f32(steps), scale = std::max(std::cos(angle), 0.001f);
+        const f32 angle = TURN / 4 * f32(i) / f32(steps);
+        const f32 scale = std::max(std::cos(angle), 0.001f);       // a ring of size 0 would have no normals
         cap.push_back({end.centre + Vec3{0, 0, height * std::sin(angle)}, end.width * scale, end.depth * scale});
     }
     if (isLast)

@@ -88,69 +88,91 @@ std::vector<u8> WriteMusic(u32 file) {
     return script.Write({file});
 }
 
-// The music of a map starts again after a pause. During a fight, other music plays.
+// The numbers of the sounds that a script plays. They refer to its list of files.
+constexpr u8 FIRST_FILE = 0, SECOND_FILE = 1;
+constexpr u8 SCRIPT_START = 0;                    // the address of the first instruction
+
+// The music of a map starts again after a pause. During a fight, other music plays. The script does this:
+//
+//   start:      play the music of the map
+//   peaceLoop:  wait; if there is a fight, go to `fight`; if the music still plays, go to `peaceLoop`
+//               pause, and go to `start`
+//   fight:      fade out, and play the music of fights
+//   fightLoop:  wait; if there still is a fight, go to `fightLoop`
+//               fade out, and go to `start`
 std::vector<u8> WriteMapMusic(u32 peaceFile, u32 fightFile, u32 pitchPercent) {
-    constexpr u32 pollMs = 500, fadeMs = 1500, fighting = 2;
+    constexpr u32 pollMs = 500, fadeMs = 1500, pauseMs = 8000, endless = 0, fighting = 2;
     Script script;
+    const auto addCheckForFight = [&] {
+        script.Add(Script::WAIT, pollMs);
+        script.Add(Script::PUSH_MUSIC_STATE);
+        script.Add(Script::IS_EQUAL, fighting);
+    };
+
     script.SetCategory("music");
     script.Add(Script::PITCH, s32(pitchPercent));
-    script.Add(Script::PLAY, 0);
+    script.Add(Script::PLAY, FIRST_FILE);
     const u8 peaceLoop = script.GetAddress();
-    script.Add(Script::WAIT, pollMs);
-    script.Add(Script::PUSH_MUSIC_STATE);
-    script.Add(Script::IS_EQUAL, fighting);
-    const u8 fightStarts = script.GetAddress();
-    script.AddJump(0, Script::JUMP_IF);
+    addCheckForFight();
+    const u8 jumpToFight = script.GetAddress();
+    script.AddJump(0, Script::JUMP_IF);           // SetJumpTarget sets its target below
     script.Add(Script::PUSH_HAS_MUSIC);
     script.AddJump(peaceLoop, Script::JUMP_IF);
-    script.Add(Script::WAIT, 8000);
-    script.AddJump(0);
-    script.SetJumpTarget(fightStarts);
+    script.Add(Script::WAIT, pauseMs);
+    script.AddJump(SCRIPT_START);
+
+    script.SetJumpTarget(jumpToFight);
     script.Add(Script::FADE_MUSIC, fadeMs);
     script.SetCategory("music");
-    script.Add(Script::DURATION, 0);
-    script.Add(Script::PLAY, 1);
+    script.Add(Script::DURATION, endless);
+    script.Add(Script::PLAY, SECOND_FILE);
     const u8 fightLoop = script.GetAddress();
-    script.Add(Script::WAIT, pollMs);
-    script.Add(Script::PUSH_MUSIC_STATE);
-    script.Add(Script::IS_EQUAL, fighting);
+    addCheckForFight();
     script.AddJump(fightLoop, Script::JUMP_IF);
     script.Add(Script::FADE_MUSIC, fadeMs);
-    script.AddJump(0);
+    script.AddJump(SCRIPT_START);
     return script.Write({peaceFile, fightFile});
 }
 
-// Writes a sound that plays a file with another pitch and volume. If `isPositional`, it comes from where the script was
-// started.
-std::vector<u8> WriteVariant(const char* category, u32 file, u32 pitchPercent, u32 volumePercent, bool isPositional,
-                             bool isEndless = false) {
+struct SoundOptions {
+    const char* category;
+    u32  pitchPercent = 100, volumePercent = 100;
+    bool isPositional = false;                    // comes from where the script was started
+    bool isEndless = false;
+};
+
+// Writes a sound that plays a file with another pitch and volume.
+std::vector<u8> WriteVariant(u32 file, const SoundOptions& options) {
+    constexpr u32 endless = 0;
     Script script;
-    script.SetCategory(category);
-    if (isEndless)
-        script.Add(Script::DURATION, 0);
-    script.Add(Script::PITCH, s32(pitchPercent));
-    script.Add(Script::VOLUME, s32(volumePercent));
-    script.Add(Script::MODE, isPositional);
-    script.Add(Script::PLAY, 0);
+    script.SetCategory(options.category);
+    if (options.isEndless)
+        script.Add(Script::DURATION, endless);
+    script.Add(Script::PITCH, s32(options.pitchPercent));
+    script.Add(Script::VOLUME, s32(options.volumePercent));
+    script.Add(Script::MODE, options.isPositional);
+    script.Add(Script::PLAY, FIRST_FILE);
     return script.Write({file});
 }
 
 // Continuous wind, and a bird now and then with a random direction, pitch and volume. `echo` is the number of a section
 // in Places.ini.
 std::vector<u8> WriteMeadow(u32 wind, u32 bird, u32 echo) {
+    constexpr u32 endless = 0;
     Script script;
     script.Add(Script::ECHO, s32(echo));
     script.SetCategory("place");
     script.Add(Script::VOLUME, 35);
-    script.Add(Script::DURATION, 0);              // endless
-    script.Add(Script::PLAY, 0);
+    script.Add(Script::DURATION, endless);
+    script.Add(Script::PLAY, FIRST_FILE);
+
     const u8 birdLoop = script.GetAddress();
     script.AddWithRandomValue(Script::WAIT, 1500, 9000);
     script.SetCategory("place");
     script.AddWithRandomValue(Script::PAN, -80, 80);
     script.AddWithRandomValue(Script::PITCH, 85, 120);
     script.AddWithRandomValue(Script::VOLUME, 8, 30);
-    script.Add(Script::PLAY, 1);
+    script.Add(Script::PLAY, SECOND_FILE);
     script.AddJump(birdLoop);
     return script.Write({wind, bird});
 }
@@ -161,89 +183,111 @@ std::vector<u8> WriteSurf(u32 wind) {
     script.SetCategory("place");
     script.AddWithRandomValue(Script::PITCH, 110, 150);
     script.Add(Script::DURATION, 6000);
-    constexpr struct { s32 ms, level; } volumePoints[] = {{0, -4000}, {2500, -300}, {3500, -900}, {6000, -4000}};
+    constexpr struct { s32 ms, level; } volumePoints[] = {      // levels are in hundredths of a decibel
+        {0, -4000}, {2500, -300}, {3500, -900}, {6000, -4000}};
     for (const auto& [ms, level] : volumePoints)
         script.AddVolumePoint(ms, level);
-    script.Add(Script::PLAY, 0);
+    script.Add(Script::PLAY, FIRST_FILE);
     script.AddWithRandomValue(Script::WAIT, 2500, 4500);
-    script.AddJump(0);
+    script.AddJump(SCRIPT_START);
     return script.Write({wind});
+}
+
+// The recordings. Most sounds of the game are one of these with another pitch and volume.
+enum Recording : u32 {
+    BELL = UI_FILE_SCENE_SOUND, EVENING = 900'901, WIND = 900'903, BIRD = 900'904, CLICK = 900'905, PAGE = 900'906,
+    FIGHT = 900'915,
+};
+
+struct SoundVariant {
+    Recording recording;
+    u32 pitchPercent, volumePercent;
+    std::vector<u32> files;                       // the files that sound like this
+};
+
+const SoundVariant WINDOW_SOUNDS[] = {
+    // Sounds of windows: cards, speech, buttons, trades, skills, messages, flags and pings
+    {CLICK, 100, 100, {175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702}},
+    // An item is equipped, used, dyed, traded, crafted, sold or improved by another one.
+    {CLICK, 90, 100, {91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762, 144763, 144764, 144765,
+                      144766, 144767, 144768, 144769, 144770, 144771, 144772}},
+    {PAGE, 100, 100, {175330, 332785, 332789, 332791, 134892}},
+    {PAGE, 140, 60, {175324}},                    // the mouse pointer is over a card
+    {CLICK, 50, 90, {134899}},                    // another player wants to trade
+    {CLICK, 60, 80, {230194}},                    // an action is refused
+};
+const SoundVariant MAP_SOUNDS[] = {
+    {BELL, 55, 100, {265625}},                    // the player dies
+    {BELL, 150, 100, {265626}},                   // the player is resurrected
+};
+const SoundVariant POSITIONAL_SOUNDS[] = {
+    // Items are dropped and picked up.
+    {CLICK, 70, 60, {91602, 91604, 91606, 91607, 91612, 91617, 91619, 91626}},
+    {CLICK, 130, 70, {91603, 91605, 91611, 91613, 91614, 91618, 91620, 91627}},
+    {PAGE, 60, 35, {230139, 230040, 230106, 230073}},                   // steps, by type of footwear
+    {PAGE, 190, 60, {301114, 276806}},            // a flying projectile
+    // Blows that sound like a thud, like metal, or otherwise
+    {CLICK, 35, 100, {79815, 87269, 78310, 79085}},
+    {BELL, 200, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
+    {PAGE, 45, 90, {78952, 78953, 175227, 205545, 35027}},
+    {PAGE, 30, 100, {SOUND_LID}},
+    {BELL, 200, 60, {SOUND_LEVEL}},
+    {BELL, 160, 25, {SOUND_HEALED}},
+};
+
+void AddVariants(std::vector<ContentFile>& files, std::span<const SoundVariant> variants, const char* category,
+                 bool isPositional) {
+    for (const SoundVariant& variant : variants) {
+        const SoundOptions options = {.category = category,
+                                      .pitchPercent = variant.pitchPercent,
+                                      .volumePercent = variant.volumePercent,
+                                      .isPositional = isPositional};
+        files.push_back({variant.files, WriteVariant(variant.recording, options)});
+    }
 }
 
 }  // namespace
 
 std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> code) {
+    enum Chunk : u32 { CHUNK_NAMES = 1, CHUNK_CODE };
     HandlePtr<HRiff> riff(RiffCreate(SndScriptVersion));
     auto writeChunk = [&](u32 id, const void* data, size_t size) {
-        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), id);
-        for (size_t i = 0; i < size; ++i)
-            chunk.Add(static_cast<const u8*>(data)[i]);
+        RiffBeginChunkWrite(riff.get(), id).AddMany(static_cast<const u8*>(data), u32(size));
         RiffEndChunkWrite(riff.get(), id);
     };
-    writeChunk(1, names.data(), names.size() * sizeof(char16_t));
-    writeChunk(2, code.data(), code.size());
+    writeChunk(CHUNK_NAMES, names.data(), names.size() * sizeof(char16_t));
+    writeChunk(CHUNK_CODE, code.data(), code.size());
     TArray<u8> file;
     RiffWrite(riff.get(), file);
     return {&file[0], &file[0] + file.Count()};
 }
 
 void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder) {
-    constexpr u32 categories = 175192, places = 175191, evening = 900'901, wind = 900'903, bird = 900'904,
-                  fight = 900'915;
+    constexpr u32 categories = 175192, places = 175191, noEcho = 0, hallEcho = 1;
     files.push_back({{categories}, ReadFile(folder + "/Categories.ini")});
     files.push_back({{places}, ReadFile(folder + "/Places.ini")});
-    files.push_back({{UI_FILE_SCENE_SOUND}, ReadFile(folder + "/Bell.mp3")});
-    files.push_back({{UI_FILE_SCENE_MUSIC}, WriteMusic(evening)});
-    files.push_back({{evening}, ReadFile(folder + "/Evening.mp3")});
-    files.push_back({{fight}, ReadFile(folder + "/Fight.mp3")});
-    files.push_back({{SOUND_MEADOW}, WriteMeadow(wind, bird, 0)});
-    files.push_back({{SOUND_HALL}, WriteMeadow(wind, bird, 1)});
-    files.push_back({{SOUND_SURF}, WriteSurf(wind)});
-    files.push_back({{MUSIC_MEADOW}, WriteMapMusic(evening, fight, 100)});
-    files.push_back({{MUSIC_HALL}, WriteMapMusic(evening, fight, 75)});
-    files.push_back({{wind}, ReadLoop(folder + "/Wind.mp3")});
-    files.push_back({{bird}, ReadFile(folder + "/Bird.mp3")});
-    constexpr u32 click = 900'905, page = 900'906, bell = UI_FILE_SCENE_SOUND;
-    files.push_back({{click}, ReadFile(folder + "/Click.mp3")});
-    files.push_back({{page}, ReadFile(folder + "/Page.mp3")});
-    // All other sounds are one of these with another pitch and volume, both in percent.
-    struct SoundVariant { u32 file, pitch, volume; std::vector<u32> files; };
-    const SoundVariant windowSounds[] = {
-        // Sounds of windows: cards, speech, buttons, trades, skills, messages, flags and pings
-        {click, 100, 100, {175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702}},
-        // An item is equipped, used, dyed, traded, crafted, sold or improved by another one.
-        {click, 90, 100, {91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762, 144763, 144764,
-                          144765, 144766, 144767, 144768, 144769, 144770, 144771, 144772}},
-        {page, 100, 100, {175330, 332785, 332789, 332791, 134892}},
-        {page, 140, 60, {175324}},                    // the mouse pointer is over a card
-        {click, 50, 90, {134899}},                    // another player wants to trade
-        {click, 60, 80, {230194}},                    // an action is refused
-    };
-    const SoundVariant mapSounds[] = {
-        {bell, 55, 100, {265625}},                    // the player dies
-        {bell, 150, 100, {265626}},                   // the player is resurrected
-    };
-    const SoundVariant positionalSounds[] = {
-        // Items are dropped and picked up.
-        {click, 70, 60, {91602, 91604, 91606, 91607, 91612, 91617, 91619, 91626}},
-        {click, 130, 70, {91603, 91605, 91611, 91613, 91614, 91618, 91620, 91627}},
-        {page, 60, 35, {230139, 230040, 230106, 230073}},                   // steps, by type of footwear
-        {page, 190, 60, {301114, 276806}},            // a flying projectile
-        // Blows that sound like a thud, like metal, or otherwise
-        {click, 35, 100, {79815, 87269, 78310, 79085}},
-        {bell, 200, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
-        {page, 45, 90, {78952, 78953, 175227, 205545, 35027}},
-        {page, 30, 100, {SOUND_LID}},
-        {bell, 200, 60, {SOUND_LEVEL}},
-        {bell, 160, 25, {SOUND_HEALED}},
-    };
-    const auto add = [&](std::span<const SoundVariant> sounds, const char* category, bool isPositional) {
-        for (const auto& [file, pitch, volume, ids] : sounds)
-            files.push_back({ids, WriteVariant(category, file, pitch, volume, isPositional)});
-    };
-    add(windowSounds, "window", false);
-    add(mapSounds, "place", false);
-    add(positionalSounds, "effect", true);
-    files.push_back({{SOUND_GATHERING}, WriteVariant("effect", wind, 200, 30, true, true)});
-    files.push_back({{SOUND_FIRE}, WriteVariant("effect", wind, 60, 100, true, true)});
+    files.push_back({{BELL}, ReadFile(folder + "/Bell.mp3")});
+    files.push_back({{UI_FILE_SCENE_MUSIC}, WriteMusic(EVENING)});
+    files.push_back({{EVENING}, ReadFile(folder + "/Evening.mp3")});
+    files.push_back({{FIGHT}, ReadFile(folder + "/Fight.mp3")});
+    files.push_back({{SOUND_MEADOW}, WriteMeadow(WIND, BIRD, noEcho)});
+    files.push_back({{SOUND_HALL}, WriteMeadow(WIND, BIRD, hallEcho)});
+    files.push_back({{SOUND_SURF}, WriteSurf(WIND)});
+    files.push_back({{MUSIC_MEADOW}, WriteMapMusic(EVENING, FIGHT, 100)});
+    files.push_back({{MUSIC_HALL}, WriteMapMusic(EVENING, FIGHT, 75)});
+    files.push_back({{WIND}, ReadLoop(folder + "/Wind.mp3")});
+    files.push_back({{BIRD}, ReadFile(folder + "/Bird.mp3")});
+    files.push_back({{CLICK}, ReadFile(folder + "/Click.mp3")});
+    files.push_back({{PAGE}, ReadFile(folder + "/Page.mp3")});
+    AddVariants(files, WINDOW_SOUNDS, "window", false);
+    AddVariants(files, MAP_SOUNDS, "place", false);
+    AddVariants(files, POSITIONAL_SOUNDS, "effect", true);
+
+    SoundOptions magic = {.category = "effect", .isPositional = true, .isEndless = true};
+    magic.pitchPercent = 200;
+    magic.volumePercent = 30;
+    files.push_back({{SOUND_GATHERING}, WriteVariant(WIND, magic)});
+    magic.pitchPercent = 60;
+    magic.volumePercent = 100;
+    files.push_back({{SOUND_FIRE}, WriteVariant(WIND, magic)});
 }
