@@ -22,6 +22,9 @@ enum PaletteColor : u32 { WOOD, DARK_WOOD, STEEL, GOLD, LEATHER, WHITE, GREEN, R
 constexpr u32 COLORS[PALETTE_SIZE] = {0x9A6A3A, 0x5C3C20, 0xD0D6DC, 0xF0C848, 0x8A5A38,
                                       0xF0F0E8, 0x58E060, 0xD84030, 0x4078E0, 0xA058D0};
 
+// Returns the texture coordinates of a colour.
+Vec2 GetPaletteCoords(PaletteColor color) { return {(f32(color) + 0.5f) / f32(PALETTE_SIZE), 0.5f}; }
+
 ArtFile DrawPalette() {
     ArtCanvas canvas(PALETTE_SIZE * 8, 8);
     for (u32 i = 0; i < canvas.pixels.size(); ++i)
@@ -71,34 +74,35 @@ public:
     ObjectModel& AddRoundShape(PaletteColor color, const std::vector<ShapeRing>& rings, Axis axis = UP_AXIS,
                                u32 sides = 8, u32 bone = 0) {
         ModelMesh& mesh = file.meshes[0];
-        const size_t first = mesh.vertices.size();
-        const f32 u = (f32(color) + 0.5f) / f32(PALETTE_SIZE);
-        std::vector<ShapeRing> closed = rings;
+        const size_t firstVertex = mesh.vertices.size();
+        const Vec2 texture = GetPaletteCoords(color);
+        std::vector<ShapeRing> closed = rings;    // with tiny rings at both ends
         closed.insert(closed.begin(), {rings.front().centre + UP * 0.01f, 0.01f, 0.01f});
         closed.push_back({rings.back().centre - UP * 0.01f, 0.01f, 0.01f});
-        ShapeAddRound(mesh, bone, closed, {u, 0.5f, u, 0.5f}, sides, 0);
-        for (ModelVertex& vertex : std::span(mesh.vertices).subspan(first))
-            for (Vec3* v : {&vertex.position, &vertex.normal})
-                *v = axis == FORWARD_AXIS    ? Vec3{v->x, -v->z, v->y}
-                     : axis == SIDEWAYS_AXIS ? Vec3{v->z, v->y, -v->x}
-                                             : *v;
+        ShapeAddRound(mesh, bone, closed, {texture.x, texture.y, texture.x, texture.y}, sides, 0);
+        for (ModelVertex& vertex : std::span(mesh.vertices).subspan(firstVertex)) {
+            vertex.position = TurnFromUp(vertex.position, axis);
+            vertex.normal = TurnFromUp(vertex.normal, axis);
+        }
         return *this;
     }
     ObjectModel& AddRod(PaletteColor color, f32 top, f32 bottom, f32 radius, Axis axis = UP_AXIS) {
         return AddRoundShape(color, {{{0, 0, top}, radius, radius}, {{0, 0, bottom}, radius, radius}}, axis);
     }
     ObjectModel& AddBox(PaletteColor color, Vec3 min, Vec3 max, u32 bone = 0) {
+        constexpr Vec3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
         ModelMesh& mesh = file.meshes[0];
-        const Vec3 middle = (min + max) * 0.5f, halfSize = (max - min) * 0.5f,
-                   axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        const Vec3 middle = (min + max) * 0.5f, halfSize = (max - min) * 0.5f;
         for (u32 face = 0; face < 6; ++face) {
-            const Vec3 normal = axes[face % 3] * (face < 3 ? 1.0f : -1.0f), sideA = axes[(face + 1) % 3];
-            const Vec3 sideB = Vec3Cross(normal, sideA);
+            const Vec3 normal = axes[face % 3] * (face < 3 ? 1.0f : -1.0f);
+            const Vec3 sideA = axes[(face + 1) % 3], sideB = Vec3Cross(normal, sideA);      // these span the face
             for (u32 corner : {0, 1, 2, 0, 2, 3})
                 mesh.indices.push_back(u16(mesh.vertices.size() + corner));
             for (const Vec3& corner : {sideA + sideB, sideB - sideA, -sideA - sideB, sideA - sideB})
-                mesh.vertices.push_back({middle + (normal + corner) * halfSize, bone, normal,
-                                         {(f32(color) + 0.5f) / f32(PALETTE_SIZE), 0.5f}});
+                mesh.vertices.push_back({.position = middle + (normal + corner) * halfSize,
+                                         .bone = bone,
+                                         .normal = normal,
+                                         .texture = GetPaletteCoords(color)});
         }
         return *this;
     }
@@ -136,22 +140,37 @@ public:
     }
 
     ModelFile file;
+
+private:
+    // Turns a vector so that what pointed up points along the axis.
+    static Vec3 TurnFromUp(const Vec3& v, Axis axis) {
+        switch (axis) {
+        case FORWARD_AXIS: return {v.x, -v.z, v.y};
+        case SIDEWAYS_AXIS: return {v.z, v.y, -v.x};
+        default: return v;
+        }
+    }
 };
 
+// Makes a chest. Its lid is a bone that turns around a hinge at the back.
 ObjectModel MakeChest() {
     constexpr u32 lid = 1, openSequence = 0x35E6AE29, closeSequence = 0x36F05E31;
+    constexpr Vec3 hinge = {0, -13, -18};
     ObjectModel chest(26, 30);
-    chest.file.bones.push_back({{0, -13, -18}, 0});
-    chest.AddBox(WOOD, {-22, -13, -18}, {22, 13, 1}).AddBox(DARK_WOOD, {-20, -11, -18.2f}, {20, 11, -17});
-    chest.AddBox(WOOD, {-23, -14, -26}, {23, 14, -18.4f}, lid).AddBox(GOLD, {-2.5f, 13, -22}, {2.5f, 15, -14}, lid);
-    for (f32 x : {-15.0f, 15.0f}) {
+    chest.file.bones.push_back({hinge, 0});
+    chest.AddBox(WOOD, {-22, -13, -18}, {22, 13, 1});                   // the body
+    chest.AddBox(DARK_WOOD, {-20, -11, -18.2f}, {20, 11, -17});         // the dark inside
+    chest.AddBox(WOOD, {-23, -14, -26}, {23, 14, -18.4f}, lid);
+    chest.AddBox(GOLD, {-2.5f, 13, -22}, {2.5f, 15, -14}, lid);         // the lock
+    for (f32 x : {-15.0f, 15.0f}) {               // bands around the body and the lid
         chest.AddBox(DARK_WOOD, {x - 2, -13.5f, -18.1f}, {x + 2, 13.5f, 1});
         chest.AddBox(DARK_WOOD, {x - 2, -14.5f, -26.5f}, {x + 2, 14.5f, -18.3f}, lid);
     }
     const ModelPose closed = {}, halfOpen = {{}, {-1, 0, 0}}, fullyOpen = {{}, {-1.8f, 0, 0}};
-    chest.AddSequence(openSequence, 0.8f, {closed, halfOpen, fullyOpen})
-        .AddSequence(closeSequence, 0.5f, {fullyOpen, halfOpen, closed});
-    chest.file.sequences[0].events = {{SEQ_HIT, 0.5f}};
+    chest.AddSequence(openSequence, 0.8f, {closed, halfOpen, fullyOpen});
+    chest.AddSequence(closeSequence, 0.5f, {fullyOpen, halfOpen, closed});
+    ModelSequence& opening = chest.file.sequences[0];
+    opening.events = {{SEQ_HIT, 0.5f}};
     return chest.SetSound(SOUND_LID);
 }
 
@@ -212,6 +231,7 @@ ObjectModel MakeHaftedWeapon(f32 length, const Vec3& bladeMin, const Vec3& blade
         .AddStreak({0, 8, 0}, {0, length, 0});
 }
 
+// Makes a flat ring on the ground. It is a strip of squares between an inner and an outer circle.
 ObjectModel MakeHoop(PaletteColor color, f32 radius, f32 width) {
     constexpr u32 sides = 48;
     ObjectModel hoop(radius, 4, false);
@@ -219,14 +239,46 @@ ObjectModel MakeHoop(PaletteColor color, f32 radius, f32 width) {
     for (u32 i = 0; i <= sides; ++i) {
         const f32 angle = TURN * f32(i) / sides;
         for (f32 distance : {radius - width, radius})
-            mesh.vertices.push_back({{distance * std::cos(angle), distance * std::sin(angle), -1}, 0, UP,
-                                     {(f32(color) + 0.5f) / f32(PALETTE_SIZE), 0.5f}});
-        if (i == sides)
-            break;
-        for (u32 corner : {2 * i, 2 * i + 1, 2 * i + 2, 2 * i + 2, 2 * i + 1, 2 * i + 3})
+            mesh.vertices.push_back({.position = {distance * std::cos(angle), distance * std::sin(angle), -1},
+                                     .bone = 0,
+                                     .normal = UP,
+                                     .texture = GetPaletteCoords(color)});
+    }
+    for (u32 i = 0; i < sides; ++i) {
+        const u32 inner = 2 * i, outer = inner + 1, nextInner = inner + 2, nextOuter = inner + 3;
+        for (u32 corner : {inner, outer, nextInner, nextInner, outer, nextOuter})
             mesh.indices.push_back(u16(corner));
     }
     return hoop;
+}
+
+// Returns the vector after what pointed up has been turned to point to `direction`, which has no `y`.
+Vec3 TurnInPlane(const Vec3& v, const Vec3& direction) {
+    const Vec3 sideways = {-direction.z, 0, direction.x};
+    return sideways * v.x + Vec3{0, v.y, 0} - direction * v.z;
+}
+
+// Adds a ray to a star. The angle is 0 for the ray that points up.
+void AddRay(ObjectModel& star, PaletteColor color, f32 angle, f32 length) {
+    ModelMesh& mesh = star.file.meshes[0];
+    const size_t firstVertex = mesh.vertices.size();
+    star.AddRoundShape(color, {{{0, 0, -length}, 0.1f, 0.1f}, {{0, 0, -8}, 7, 3}, {{0, 0, 0}, 0.1f, 0.1f}});
+    const Vec3 tip = {std::sin(angle) * length, 0, -std::cos(angle) * length};
+    const Vec3 direction = tip * (1 / length);
+    for (ModelVertex& vertex : std::span(mesh.vertices).subspan(firstVertex)) {
+        vertex.position = TurnInPlane(vertex.position, direction);
+        vertex.normal = TurnInPlane(vertex.normal, direction);
+    }
+}
+
+// Adds a sequence in which the model turns around itself.
+void AddTurns(ObjectModel& model, u32 sequence, f32 turns) {
+    constexpr f32 seconds = 4;
+    constexpr u32 steps = 16;
+    std::vector<ModelPose> poses;
+    for (u32 step = 0; step <= steps; ++step)
+        poses.push_back({{}, {0, 0, TURN * turns * f32(step) / steps}});
+    model.AddSequence(sequence, seconds, poses);
 }
 
 // Makes a star that celebrates a success. Each of its sequences turns it more often than the one before, so that tests
@@ -234,31 +286,20 @@ ObjectModel MakeHoop(PaletteColor color, f32 radius, f32 width) {
 ObjectModel MakeCelebration(PaletteColor color) {
     constexpr u32 sequences[] = {0x35E6AE29, 0xEED59343, 0xEFFC3528, 0x36375250, 0xD08981E2,
                                  0x31E4DA33, 0x3000A470, 0xCB8A2E7F, 0xB23844D1};
-    constexpr f32 seconds = 4;
+    constexpr u32 rayCount = 8;
+    constexpr f32 longRay = 44, shortRay = 26, scale = 0.5f;
+    constexpr f32 height = 72;                    // above the player, and visible on wide screens
     ObjectModel star(60, 60, false);
-    for (u32 ray = 0; ray < 8; ++ray) {
-        const f32 angle = TURN * f32(ray) / 8, size = ray % 2 ? 26 : 44;
-        const Vec3 tip = {std::sin(angle) * size, 0, -std::cos(angle) * size};
-        star.AddRoundShape(ray % 2 ? GOLD : color,
-                           {{{0, 0, -size}, 0.1f, 0.1f}, {{0, 0, -8}, 7, 3}, {{0, 0, 0}, 0.1f, 0.1f}});
-        // All rays have the same number of vertices. Rotate those of the ray that has just been added.
-        ModelMesh& mesh = star.file.meshes[0];
-        const size_t rayVertexCount = mesh.vertices.size() / (ray + 1);
-        for (ModelVertex& vertex : std::span(mesh.vertices).last(rayVertexCount)) {
-            const Vec3 up = tip * (1 / size), sideways = {-up.z, 0, up.x};
-            for (Vec3* v : {&vertex.position, &vertex.normal})
-                *v = sideways * v->x + Vec3{0, v->y, 0} - up * v->z;
-        }
+    for (u32 ray = 0; ray < rayCount; ++ray) {
+        const f32 angle = TURN * f32(ray) / rayCount;
+        const bool isShort = ray % 2;
+        AddRay(star, isShort ? GOLD : color, angle, isShort ? shortRay : longRay);
     }
     for (ModelVertex& vertex : star.file.meshes[0].vertices)
-        vertex.position = vertex.position * 0.5f + UP * 72;         // above the player, and visible on wide screens
+        vertex.position = vertex.position * scale + UP * height;
     star.file.sequences.clear();
-    for (u32 i = 0; i < std::size(sequences); ++i) {
-        std::vector<ModelPose> poses;
-        for (u32 step = 0; step <= 16; ++step)
-            poses.push_back({{}, {0, 0, TURN * f32(i + 1) * f32(step) / 16}});
-        star.AddSequence(sequences[i], seconds, poses);
-    }
+    for (u32 i = 0; i < std::size(sequences); ++i)
+        AddTurns(star, sequences[i], f32(i + 1));
     std::ranges::sort(star.file.sequences, {}, &ModelSequence::id);
     return star;
 }

@@ -33,22 +33,29 @@ TArray<u8> WriteParams(const WorldPlace& place) {
     return out;
 }
 
+// Writes the shapes that block the camera. They are computed from those of the props.
 TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
-    TArray<u8> shipped = BeginChunk(0x53474854, u32(2)), out;
-    MsChunkWriteTag(MAP_STRIPPED, 255, shipped);
+    constexpr u32 signature = 0x53474854, version = 2, noKey = ~0u, flags = 0;
+    constexpr u8  tagEnd = 255;
+    constexpr Vec3 up = {0, 0, -1};
+    TArray<u8> shipped = BeginChunk(signature, version);
+    MsChunkWriteTag(MAP_STRIPPED, tagEnd, shipped);
     if (variant == MAP_STRIPPED)
         return shipped;
+
     const MapNames names = WorldListFiles(FIR, MODELS_END);
     std::vector<PropSummary> props;
-    for (const WorldProp& prop : WorldPlaceProps(place))
-        props.push_back({names[prop.model - FIR].c_str(), prop.PositionOnGround(place), prop.Forward(), {0, 0, -1},
-                         prop.Scale(), u32(-1), 0});
-    bool isComplete = true;
+    for (const WorldProp& prop : WorldPlaceProps(place)) {
+        const char16_t* file = names[prop.model - FIR].c_str();
+        props.push_back({file, prop.PositionOnGround(place), prop.Forward(), up, prop.Scale(), noKey, flags});
+    }
     const auto readBlockers = [](const char16_t* model, ModelCollisionShapes& blockers) {
         if (const u32 id = FileNameToId(model); id < SOLIDS_END)
             blockers = WorldListCameraBlockers(id);
         return true;
     };
+    TArray<u8> out;
+    bool isComplete = true;                       // always, because `readBlockers` knows all models
     if (!StBloat(WORLD_RECT, shipped, props, out, isComplete, readBlockers))
         FATAL("The camera blockers of the practice map are invalid");
     return out;
@@ -60,7 +67,8 @@ public:
     explicit EnvironmentWriter(const WorldPlace& place) : m_place(place) {}
 
     TArray<u8> Write() {
-        MsWrite(m_out, u16(1));                   // the rows of skies are long
+        constexpr u16 hasLongSkyRows = 1;
+        MsWrite(m_out, hasLongSkyRows);
         WriteClouds();
         WritePostProcessing();
         WriteTableWithMist(TAG_FOG, &EnvironmentWriter::WriteFogRow);
@@ -147,24 +155,29 @@ private:
 
     // Writes the fields of an EnvWaterPart.
     void WriteWaterRow(bool isMist) {
+        constexpr u8  kind = 1;
         constexpr u32 reflectsEverything = 7;
-        PutBytes({1});
+        MsWrite(m_out, kind);
         MsWrite(m_out, reflectsEverything);
-        MsWrite(m_out, -m_place.water);
+        MsWrite(m_out, -m_place.water);           // the level, with up as positive
 
-        constexpr f32 waveHeight = 1, detailScrollSpeed = 1, patternScrollSpeed = 1, specularStrength = 0.6f;
-        constexpr f32 spotSize = 0.4f;
-        const f32 patternScale = isMist ? 1.6f : 1;
-        const f32 detailScale = m_place.isStill ? 6 : patternScale;
-        const f32 bumpStrength = m_place.isStill ? 0 : 1;
-        const f32 fresnel = m_place.isStill ? 0 : 0.5f;
-        for (f32 value : {waveHeight, detailScale, bumpStrength, detailScrollSpeed, patternScale, patternScrollSpeed,
-                          fresnel, specularStrength, spotSize})
-            MsWrite(m_out, value);
+        struct Waves {
+            f32 waveHeight = 1, detailScale = 1, bumpStrength = 1, detailScrollSpeed = 1, patternScale = 1,
+                patternScrollSpeed = 1, fresnel = 0.5f, specularStrength = 0.6f, spotSize = 0.4f;
+        } waves;
+        if (isMist)
+            waves.patternScale = waves.detailScale = 1.6f;
+        if (m_place.isStill) {
+            waves.detailScale = 6;
+            waves.bumpStrength = 0;
+            waves.fresnel = 0;
+        }
+        MsWrite(m_out, waves);
 
-        const u32 absorption = 0xE0C0D8E8, pattern = isMist ? 0xA0486058 : 0x80486878;
-        for (u32 argb : {absorption, pattern})
-            MsWrite(m_out, m_place.water == NO_WATER ? 0 : argb);
+        struct { u32 absorption, pattern; } colors = {0xE0C0D8E8, isMist ? 0xA0486058 : 0x80486878};
+        if (m_place.water == NO_WATER)
+            colors = {0, 0};
+        MsWrite(m_out, colors);
         MsWrite(m_out, WATER_FILE);
         MsWrite(m_out, NO_FILE);
     }
@@ -201,79 +214,97 @@ private:
     TArray<u8> m_out = BeginChunk(0x92991030, u16(16));
 };
 
-// Writes the surf around the lake and its islet, or around the flooded green. It comes in from the left of its line.
-TArray<u8> WriteShore(const WorldPlace& place) {
-    constexpr u32 closed = 1, cornerCount = 40;
-    std::vector<std::vector<Vec2>> lines;
+// Returns the closed lines along which there is surf: around the lake and its islet, or around the flooded green. The
+// surf comes in from the left of its line. So the line around the islet goes in the opposite direction.
+std::vector<std::vector<Vec2>> TraceShores(const WorldPlace& place) {
     if (place.HasLake()) {
-        lines = {WorldTraceLake(place.height, LAKE_MIDDLE, place.water),
-                 WorldTraceIslet(place.height, LANDING_ISLET, place.water)};
-        std::ranges::reverse(lines[1]);
-    } else {
-        std::vector<Vec2>& line = lines.emplace_back();
-        for (u32 i = 0; i < cornerCount; ++i) {
-            const f32 angle = TURN * f32(i) / cornerCount;
-            line.push_back({330 * std::cos(angle), 330 * std::sin(angle)});
-        }
+        const std::vector<Vec2> lake = WorldTraceLake(place.height, LAKE_MIDDLE, place.water);
+        std::vector<Vec2> islet = WorldTraceIslet(place.height, LANDING_ISLET, place.water);
+        std::ranges::reverse(islet);
+        return {lake, islet};
     }
-    TArray<u8> out = BeginChunk(0x53484F52, u32(3));
-    MsWrite(out, u32(lines.size()));
-    for (const std::vector<Vec2>& line : lines) {
+    constexpr u32 cornerCount = 40;
+    constexpr f32 floodRadius = 330;
+    std::vector<Vec2> flood;
+    for (u32 i = 0; i < cornerCount; ++i) {
+        const f32 angle = TURN * f32(i) / cornerCount;
+        flood.push_back({floodRadius * std::cos(angle), floodRadius * std::sin(angle)});
+    }
+    return {flood};
+}
+
+TArray<u8> WriteShore(const WorldPlace& place) {
+    constexpr u32 signature = 0x53484F52, version = 3, closed = 1, foamTexture = 0;
+    constexpr f32 height = 0, opacity = 1, frequency = 0.12f;
+    constexpr u8  tagEnd = 255;
+    const std::vector<std::vector<Vec2>> shores = TraceShores(place);
+    TArray<u8> out = BeginChunk(signature, version);
+    MsWrite(out, u32(shores.size()));
+    for (const std::vector<Vec2>& shore : shores) {
         MsWrite(out, closed);
-        for (f32 value : {0.f, 1.f, 0.12f})       // height, opacity, frequency
-            MsWrite(out, value);
-        MsWrite(out, u32(line.size()));
-        for (const Vec2& point : line)
+        MsWrite(out, height);
+        MsWrite(out, opacity);
+        MsWrite(out, frequency);
+        MsWrite(out, u32(shore.size()));
+        for (const Vec2& point : shore)
             MsWrite(out, point);
-        MsWrite(out, u32(0));
+        MsWrite(out, foamTexture);
     }
-    MsChunkWriteTag(MAP_BLOATED, 255, out);
+    MsChunkWriteTag(MAP_BLOATED, tagEnd, out);
     return out;
 }
 
 // Writes the light of the lamps, which falls on the ground and on nearby props.
 TArray<u8> WriteLights(const WorldPlace& place) {
-    constexpr u32 fullRadius = 0, radius = 360;
+    constexpr u32 signature = 0x4554494C, fullRadius = 0, radius = 360;
+    constexpr u8 version = 2;
     constexpr u8 brightness = 147;                // makes the light 4.5 times as bright as its colour; 128 is dark
-    TArray<u8> lights;
-    u16 count = 0;
+    struct Light { s32 x, y, z; u32 fullRadius, radius; u8 blue, green, red, brightness; };
+    std::vector<Light> lights;
     for (const WorldProp& prop : WorldPlaceProps(place)) {
         if (prop.model != LAMP)
             continue;
-        const Vec3 position = prop.PositionOnGround(place);
-        for (f32 value : {position.x, position.y, position.z - LAMP_HEIGHT})
-            MsWrite(lights, s32(value));
-        for (u32 value : {fullRadius, radius})
-            MsWrite(lights, value);
-        MsWrite(lights, std::array<u8, 4>{0x58, 0xA0, 0xFF, brightness});     // blue, green, red
-        ++count;
+        const Vec3 foot = prop.PositionOnGround(place);
+        lights.push_back({.x = s32(foot.x), .y = s32(foot.y), .z = s32(foot.z - LAMP_HEIGHT), .fullRadius = fullRadius,
+                          .radius = radius, .blue = 0x58, .green = 0xA0, .red = 0xFF, .brightness = brightness});
     }
-    TArray<u8> out = BeginChunk(0x4554494C, u8(2));
-    MsWrite(out, count);
-    out.AddMany(lights.Data(), lights.Count());
+    TArray<u8> out = BeginChunk(signature, version);
+    MsWrite(out, u16(lights.size()));
+    for (const Light& light : lights)
+        MsWrite(out, light);
     return out;
 }
 
-// Writes two crossing planes inside the great hall, which hide what is behind them.
-TArray<u8> WriteOccluders(const WorldPlace& place) {
-    constexpr f32 bottomRadius = HALL_FORM.walls * 0.9f, topRadius = HALL_FORM.roof * 0.45f,
-                  height = HALL_FORM.eaves + 60;
+// Returns the corners of an upright plane through the middle of the great hall. Like the roof, it is narrower at the
+// top.
+std::array<Vec3, 4> MakeHallPlane(const WorldPlace& place, const Vec2& direction) {
+    constexpr f32 bottomRadius = HALL_FORM.walls * 0.9f, topRadius = HALL_FORM.roof * 0.45f;
+    constexpr f32 height = HALL_FORM.eaves + 60;
     const f32 ground = place.height(GREAT_HALL_PLACE);
-    const bool hasHall = place.scene == WorldScene::Hall;
-    TArray<u8> out = BeginChunk(0x46554342, u32(1));
-    MsWrite(out, u8(0));
-    MsWrite(out, u16(hasHall ? 2 : 0));
-    for (u32 i = 0; i < 2 && hasHall; ++i) {
-        const Vec2 along = i ? Vec2{0, 1} : Vec2{1, 0};
-        MsWrite(out, u8(4));
-        MsWrite(out, u32(0));
-        for (const auto& [distance, altitude] :
-             {std::pair{-bottomRadius, 0.f}, {-topRadius, height}, {topRadius, height}, {bottomRadius, 0.f}}) {
-            const Vec2 position = GREAT_HALL_PLACE + along * distance;
-            MsWrite(out, Vec3{position.x, position.y, ground - altitude});
-        }
+    const auto makeCorner = [&](f32 distance, f32 altitude) {
+        const Vec2 position = GREAT_HALL_PLACE + direction * distance;
+        return Vec3{position.x, position.y, ground - altitude};
+    };
+    return {makeCorner(-bottomRadius, 0), makeCorner(-topRadius, height), makeCorner(topRadius, height),
+            makeCorner(bottomRadius, 0)};
+}
+
+// Writes two crossing planes inside the great hall, which hide what is behind them. Other maps have none.
+TArray<u8> WriteOccluders(const WorldPlace& place) {
+    constexpr u32 signature = 0x46554342, version = 1, unused = 0;
+    enum Tag : u8 { TAG_PLANES = 0, TAG_END = 255 };
+    std::vector<std::array<Vec3, 4>> planes;
+    if (place.scene == WorldScene::Hall)
+        planes = {MakeHallPlane(place, {1, 0}), MakeHallPlane(place, {0, 1})};
+    TArray<u8> out = BeginChunk(signature, version);
+    MsWrite(out, TAG_PLANES);
+    MsWrite(out, u16(planes.size()));
+    for (const std::array<Vec3, 4>& corners : planes) {
+        MsWrite(out, u8(corners.size()));
+        MsWrite(out, unused);
+        MsWrite(out, corners);
     }
-    MsWrite(out, u8(255));
+    MsWrite(out, TAG_END);
     return out;
 }
 
@@ -288,34 +319,46 @@ TArray<u8> WriteSound(const WorldPlace& place) {
     MsWrite(out, TAG_SOURCES);
     MsWrite(out, u16(place.HasLake()));
     if (place.HasLake()) {
+        // The volume changes between the inner and the outer radius.
         constexpr u32 innerRadius = 1900, outerRadius = 2400, middleRadius = 2000;
+        const Vec2i middle = {s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)};     // beyond the lake's middle
         MsWrite(out, SURF_FILE);
         MsWrite(out, NO_FILE);
-        MsWrite(out, Vec2i{s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)});
-        for (u32 radius : {innerRadius, outerRadius, middleRadius})
-            MsWrite(out, radius);
+        MsWrite(out, middle);
+        MsWrite(out, innerRadius);
+        MsWrite(out, outerRadius);
+        MsWrite(out, middleRadius);
     }
     return out;
 }
 
-// Writes what wet ground and metal reflect: the sky with the sunset in the west, above dark land.
+// Returns the colour in a direction: dark land below the horizon, and the sky with the sunset in the west above it.
+ArtColor GetReflectedColor(const WorldPlace& place, const Vec3& direction) {
+    const ArtColor horizon = ArtRgb(place.fogColor), land = ArtRgb(0x202418);
+    const f32 up = -direction.z;
+    if (up < 0)
+        return ArtMix(horizon, land, std::min(0.4f - up * 4, 1.f));
+    const Vec3 sun = {-std::cos(place.SunAngle()), 0, -std::sin(place.SunAngle())};
+    const f32 sunlight = std::max(Vec3Dot(direction, sun), 0.f);
+    const ArtColor sky = ArtMix(horizon, ArtRgb(place.sky.zenith), std::clamp(up * 1.4f, 0.f, 1.f));
+    return ArtMix(sky, ArtRgb(place.sunColor), std::pow(sunlight, 12.f));
+}
+
+// Writes what wet ground and metal reflect.
 TArray<u8> WriteReflection(const WorldPlace& place) {
-    constexpr u32 side = 64, isForCharacters = 1;
-    const Vec3 sun = {-std::cos(TURN * f32(place.sunAngle) / 256), 0, -std::sin(TURN * f32(place.sunAngle) / 256)};
-    const ArtFile cube = ArtComputeCube(side, [&](const Vec3& direction) {
-        const f32 up = -direction.z, sunlight = std::max(Vec3Dot(direction, sun), 0.f);
-        const ArtColor sky = ArtMix(ArtRgb(place.fogColor), ArtRgb(place.sky.zenith), std::clamp(up * 1.4f, 0.f, 1.f));
-        return up < 0 ? ArtMix(ArtRgb(place.fogColor), ArtRgb(0x202418), std::min(0.4f - up * 4, 1.f))
-                      : ArtMix(sky, ArtRgb(place.sunColor), std::pow(sunlight, 12.f));
-    });
-    TArray<u8> out = BeginChunk(0x45425543, u32(2));
-    MsChunkWriteTag(MAP_STRIPPED, 0, out);
-    MsWrite(out, u16(1));
+    constexpr u32 signature = 0x45425543, version = 2, side = 64, isForCharacters = 1;
+    constexpr u16 cubeCount = 1;
+    enum Tag : u8 { TAG_CUBES = 0, TAG_END = 255 };
+    const ArtFile cube =
+        ArtComputeCube(side, [&](const Vec3& direction) { return GetReflectedColor(place, direction); });
+    TArray<u8> out = BeginChunk(signature, version);
+    MsChunkWriteTag(MAP_STRIPPED, TAG_CUBES, out);
+    MsWrite(out, cubeCount);
     MsWrite(out, u32(cube.size()));
     MsWrite(out, Vec3{0, 0, place.height({0, 0})});
     MsWrite(out, isForCharacters);
     out.AddMany(cube.data(), u32(cube.size()));
-    MsChunkWriteTag(MAP_STRIPPED, 255, out);
+    MsChunkWriteTag(MAP_STRIPPED, TAG_END, out);
     return out;
 }
 
@@ -327,56 +370,88 @@ enum ChunkType : u32 {
 };
 constexpr u32 MakeChunkId(u32 type, u32 variant) { return type | variant << 28; }
 
-std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
-    const WorldLand& land = WorldGetLand(place);
-    const HandlePtr<HRiff> riff(RiffCreate(3));
-    const auto add = [&](u32 type, const TArray<u8>& body) {
-        const u32 id = MakeChunkId(type, variant);
-        RiffBeginChunkWrite(riff.get(), id).AddMany(body.Data(), body.Count());
-        RiffEndChunkWrite(riff.get(), id);
-    };
-    const auto addNames = [&](u32 type, const MapNames& names) {
+// Collects the chunks of a map file. The lists of files belong to the chunks of the same type.
+class MapWriter {
+public:
+    explicit MapWriter(u32 variant) : m_variant(variant), m_riff(RiffCreate(containerVersion)) {}
+
+    void Add(u32 type, const TArray<u8>& chunk) {
+        const u32 id = MakeChunkId(type, m_variant);
+        RiffBeginChunkWrite(m_riff.get(), id).AddMany(chunk.Data(), chunk.Count());
+        RiffEndChunkWrite(m_riff.get(), id);
+    }
+    void AddNames(u32 type, const MapNames& names) {
         TArray<u8> list;
         MapPathWrite(names, list);
-        add(type | CHUNK_FILES, list);
-    };
-    const auto addFiles = [&](u32 type, u32 first, u32 end) { addNames(type, WorldListFiles(first, end)); };
-    add(CHUNK_HEADER, WriteHeader());
-    add(CHUNK_PARAMETERS, WriteParams(place));
-    add(CHUNK_PROPS, land.props[variant]);
-    addFiles(CHUNK_PROPS, FIR, MODELS_END);
-    add(CHUNK_ZONES, land.zones[variant]);
-    addNames(CHUNK_ZONES, WorldGetPlantFiles());
-    add(CHUNK_COLLISION, WorldWriteOutlines(place));
-    add(CHUNK_TERRAIN, land.terrain[variant]);
+        Add(type | CHUNK_FILES, list);
+    }
+    // Adds the names of the files from `first` up to, but not including, `end`.
+    void AddFiles(u32 type, u32 first, u32 end) { AddNames(type, WorldListFiles(first, end)); }
+
+    std::vector<u8> Write() {
+        TArray<u8> file;
+        RiffWrite(m_riff.get(), file);
+        return {file.Data(), file.Data() + file.Count()};
+    }
+
+private:
+    static constexpr u32 containerVersion = 3;
+    const u32 m_variant;
+    const HandlePtr<HRiff> m_riff;
+};
+
+// Adds the ground and everything that stands on it.
+void AddLand(MapWriter& map, u32 variant, const WorldPlace& place) {
+    const WorldLand& land = WorldGetLand(place);
+    map.Add(CHUNK_PROPS, land.props[variant]);
+    map.AddFiles(CHUNK_PROPS, FIR, MODELS_END);
+    map.Add(CHUNK_ZONES, land.zones[variant]);
+    map.AddNames(CHUNK_ZONES, WorldGetPlantFiles());
+    map.Add(CHUNK_COLLISION, WorldWriteOutlines(place));
+    map.Add(CHUNK_TERRAIN, land.terrain[variant]);
     MapNames groundTextures = MeadowTextureNames();
     if (place.HasLake())
         groundTextures.insert(groundTextures.begin(), FileIdToName(RIPPLES).text);
-    addNames(CHUNK_TERRAIN, groundTextures);
+    map.AddNames(CHUNK_TERRAIN, groundTextures);
     if (place.isStill)
-        addFiles(CHUNK_WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    add(CHUNK_PATHS, land.paths[variant]);
-    add(CHUNK_ENVIRONMENT, EnvironmentWriter(place).Write());
+        map.AddFiles(CHUNK_WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
+    map.Add(CHUNK_PATHS, land.paths[variant]);
+}
+
+// Adds the sky, the light and the water.
+void AddEnvironment(MapWriter& map, const WorldPlace& place) {
+    map.Add(CHUNK_ENVIRONMENT, EnvironmentWriter(place).Write());
     MapNames textures = WorldListFiles(SKY_TEXTURE, PROP_IMAGE);
-    textures[0] = FileIdToName(place.sky.file).text;
+    textures[0] = FileIdToName(place.sky.file).text;            // some places have a sky of their own
     textures.push_back(FileIdToName(WATER_TEXTURE).text);
-    addNames(CHUNK_ENVIRONMENT, textures);
-    add(CHUNK_LIGHTS, WriteLights(place));
-    add(CHUNK_OCCLUDERS, WriteOccluders(place));
+    map.AddNames(CHUNK_ENVIRONMENT, textures);
+    map.Add(CHUNK_LIGHTS, WriteLights(place));
+    map.Add(CHUNK_OCCLUDERS, WriteOccluders(place));
     if (place.water != NO_WATER) {
-        add(CHUNK_SHORE, WriteShore(place));
-        addFiles(CHUNK_SHORE, FOAM_TEXTURE, FOAM_TEXTURE + 1);
+        map.Add(CHUNK_SHORE, WriteShore(place));
+        map.AddFiles(CHUNK_SHORE, FOAM_TEXTURE, FOAM_TEXTURE + 1);
     }
     if (place.HasLake())
-        add(CHUNK_REFLECTION, WriteReflection(place));
-    add(CHUNK_CAMERA_BLOCKERS, WriteCameraBlockers(variant, place));
-    add(CHUNK_SOUND, WriteSound(place));
+        map.Add(CHUNK_REFLECTION, WriteReflection(place));
+}
+
+void AddSound(MapWriter& map, const WorldPlace& place) {
     const bool isHall = place.scene == WorldScene::Hall;
-    addNames(CHUNK_SOUND, {FileIdToName(isHall ? MUSIC_HALL : MUSIC_MEADOW).text,
-                     FileIdToName(isHall ? SOUND_HALL : SOUND_MEADOW).text, FileIdToName(SOUND_SURF).text});
-    TArray<u8> out;
-    RiffWrite(riff.get(), out);
-    return {out.Data(), out.Data() + out.Count()};
+    const u32 music = isHall ? MUSIC_HALL : MUSIC_MEADOW, ambience = isHall ? SOUND_HALL : SOUND_MEADOW;
+    map.Add(CHUNK_SOUND, WriteSound(place));
+    map.AddNames(CHUNK_SOUND,
+                 {FileIdToName(music).text, FileIdToName(ambience).text, FileIdToName(SOUND_SURF).text});
+}
+
+std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
+    MapWriter map(variant);
+    map.Add(CHUNK_HEADER, WriteHeader());
+    map.Add(CHUNK_PARAMETERS, WriteParams(place));
+    AddLand(map, variant, place);
+    AddEnvironment(map, place);
+    map.Add(CHUNK_CAMERA_BLOCKERS, WriteCameraBlockers(variant, place));
+    AddSound(map, place);
+    return map.Write();
 }
 
 } // namespace

@@ -45,6 +45,8 @@ Collision FindObstacles(const WorldPlace& place) {
 }
 
 TArray<u8> WriteCollision(const Collision& collision) {
+    constexpr u32 signature = 0xFA9A8550;
+    constexpr u8  version = 0;
     TArray<u8> points, out;
     u16 pointCount = 0;
     for (const std::vector<CollPoint>& outline : collision.outlines) {
@@ -55,45 +57,51 @@ TArray<u8> WriteCollision(const Collision& collision) {
             ++pointCount;
         }
     }
-    MsWrite(out, u32(0xFA9A8550));
-    MsWrite(out, u8(0));
+    MsWrite(out, signature);
+    MsWrite(out, version);
     MsWrite(out, u16(collision.outlines.size()));
     MsWrite(out, pointCount);
     out.AddMany(points.Data(), points.Count());
     return out;
 }
 
-TArray<u8> WriteGround(const WorldPlace& place, std::span<const ZnPlacement> plants) {
+// Returns the shapes that throw the shadows of all props and of these plants.
+std::vector<MeadowShadow> CollectShadows(const WorldPlace& place, std::span<const ZnPlacement> plants) {
     std::vector<MeadowShadow> shadows;
     const auto addShadows = [&](u32 modelFile, const Vec2& position, f32 scale) {
-        if (modelFile < MODELS_END)
-            for (const MeadowShadow& shadow : WorldGetObstacle(modelFile).shadows)
-                shadows.push_back({position, shadow.low * scale, shadow.high * scale, shadow.lowRadius * scale,
-                                   shadow.highRadius * scale});
+        for (const MeadowShadow& shadow : WorldGetObstacle(modelFile).shadows)
+            shadows.push_back({position, shadow.low * scale, shadow.high * scale, shadow.lowRadius * scale,
+                               shadow.highRadius * scale});
     };
     for (const WorldProp& prop : WorldPlaceProps(place))
         addShadows(prop.model, prop.position, prop.Scale());
-    for (const ZnPlacement& plant : plants)
-        addShadows(FileNameToId(plant.file), {plant.position.x, plant.position.y}, plant.scale);
-    return GroundWrite(MeadowDescribe(WORLD_RECT, place.height, TURN * f32(place.sunAngle) / 256, shadows));
+    for (const ZnPlacement& plant : plants) {
+        const u32 modelFile = FileNameToId(plant.file);
+        if (modelFile < MODELS_END)               // smaller plants throw no shadows
+            addShadows(modelFile, {plant.position.x, plant.position.y}, plant.scale);
+    }
+    return shadows;
 }
 
 TArray<u8> WriteProps(const WorldPlace& place) {
+    constexpr u32 signature = 0x39583392;
+    constexpr u8  version = 17, noTilt = 0, flags = 0, extraPointCount = 0;
+    constexpr u16 keyCount = 0;
+    enum Tag : u8 { TAG_PROPS = 0, TAG_KEYS = 4, TAG_END = 255 };
     const std::vector<WorldProp> props = WorldPlaceProps(place);
     TArray<u8> out;
-    MsWrite(out, u32(0x39583392));
-    MsWrite(out, u8(17));
-    enum Tag : u8 { TAG_PROPS = 0, TAG_KEYS = 4, TAG_END = 255 };
+    MsWrite(out, signature);
+    MsWrite(out, version);
     MsChunkWriteTag(MAP_STRIPPED, TAG_PROPS, out);
     MsWrite(out, u16(props.size()));
     for (const WorldProp& prop : props) {
         MsWrite(out, u16(prop.model - FIR));
         MsWrite(out, prop.PositionOnGround(place));
-        for (u8 value : {u8(0), u8(0), prop.rotation, prop.size, u8(0), u8(0)})
+        for (u8 value : {noTilt, noTilt, prop.rotation, prop.size, flags, extraPointCount})
             MsWrite(out, value);
     }
     MsChunkWriteTag(MAP_STRIPPED, TAG_KEYS, out);
-    MsWrite(out, u16(0));
+    MsWrite(out, keyCount);
     MsChunkWriteTag(MAP_STRIPPED, TAG_END, out);
     return out;
 }
@@ -130,57 +138,74 @@ std::vector<Vec2> MakePlantPolygon(u32 corners, f32 radius) {
     return outline;
 }
 
-// Returns one half of the forest around the green. `side` is 1 or -1.
+// Returns the half of the forest around the green that is on the left (`side` is 1) or on the right (-1). The outline
+// follows the edge of the map, and returns along the green.
 std::vector<Vec2> MakeForestHalf(f32 side) {
     constexpr f32 outerEdge = 3000, innerRadius = 1300;
+    constexpr u32 arcSteps = 8;
     std::vector<Vec2> outline = {{0, -side * outerEdge},
                                  {-side * outerEdge, -side * outerEdge},
                                  {-side * outerEdge, side * outerEdge},
                                  {0, side * outerEdge}};
-    for (u32 i = 0; i <= 8; ++i) {
-        const f32 angle = TURN / 4 + TURN / 2 * f32(i) / 8;
+    for (u32 i = 0; i <= arcSteps; ++i) {
+        const f32 angle = TURN / 4 + TURN / 2 * f32(i) / arcSteps;
         outline.push_back({side * innerRadius * std::cos(angle), side * innerRadius * std::sin(angle)});
     }
     return outline;
 }
 
+// Returns the zones with their models in the order of WorldGetPlantFiles.
 std::vector<PlantZone> GetPlantZones() {
     const std::vector<Vec2> green = MakePlantPolygon(10, 1500), wholeMap = MakePlantPolygon(4, 4200);
-    const PlantLayer grassAndFlowers = {8, 1, 0, 1, {{0.8f, PLANT_UPRIGHT}, {1, PLANT_UPRIGHT}}};
-    const PlantLayer bushes = {18, 0.15f, 0.4f, 2, {{1, PLANT_UPRIGHT}}};
-    const PlantLayer saplings = {20, 0.4f, 0.4f, 2, {{1, PLANT_LEANS_WITH_SLOPE}}};
-    const PlantLayer oaks = {110, 0.5f, 0.3f, 0, {{1, PLANT_UPRIGHT}}};
-    const PlantLayer firs = {70, 0.9f, 0.35f, 1, {{1, PLANT_UPRIGHT}}};
-    const PlantLayer rocks = {37, 0.2f, 0.4f, 2, {{1, PLANT_LEANS_SLIGHTLY}}};
-    const PlantLayer lilies = {12, 0.5f, 0.4f, 3, {{1, PLANT_FLOATS_ANYWHERE}}};
-    const PlantLayer waterWeeds = {8, 0.8f, 0, 2, {{1, PLANT_IN_WATER}}};
-    // The order of the models is that of WorldGetPlantFiles.
-    return {{{grassAndFlowers}, {green}},
-            {{bushes, saplings}, {wholeMap}},
-            {{oaks, firs, rocks}, {MakeForestHalf(1), MakeForestHalf(-1)}},
-            {{lilies, waterWeeds}, {wholeMap}}};
+    const PlantLayer grassAndFlowers = {
+        .radius = 8, .density = 1, .spread = 0, .noise = 1, .models = {{0.8f, PLANT_UPRIGHT}, {1, PLANT_UPRIGHT}}};
+    const PlantLayer bushes = {
+        .radius = 18, .density = 0.15f, .spread = 0.4f, .noise = 2, .models = {{1, PLANT_UPRIGHT}}};
+    const PlantLayer saplings = {
+        .radius = 20, .density = 0.4f, .spread = 0.4f, .noise = 2, .models = {{1, PLANT_LEANS_WITH_SLOPE}}};
+    const PlantLayer oaks = {
+        .radius = 110, .density = 0.5f, .spread = 0.3f, .noise = 0, .models = {{1, PLANT_UPRIGHT}}};
+    const PlantLayer firs = {
+        .radius = 70, .density = 0.9f, .spread = 0.35f, .noise = 1, .models = {{1, PLANT_UPRIGHT}}};
+    const PlantLayer rocks = {
+        .radius = 37, .density = 0.2f, .spread = 0.4f, .noise = 2, .models = {{1, PLANT_LEANS_SLIGHTLY}}};
+    const PlantLayer lilies = {
+        .radius = 12, .density = 0.5f, .spread = 0.4f, .noise = 3, .models = {{1, PLANT_FLOATS_ANYWHERE}}};
+    const PlantLayer waterWeeds = {
+        .radius = 8, .density = 0.8f, .spread = 0, .noise = 2, .models = {{1, PLANT_IN_WATER}}};
+    return {{.layers = {grassAndFlowers}, .areas = {green}},
+            {.layers = {bushes, saplings}, .areas = {wholeMap}},
+            {.layers = {oaks, firs, rocks}, .areas = {MakeForestHalf(1), MakeForestHalf(-1)}},
+            {.layers = {lilies, waterWeeds}, .areas = {wholeMap}}};
+}
+
+// Writes one field of all layers.
+template <typename T>
+void WriteField(const std::vector<PlantLayer>& layers, T PlantLayer::*field, TArray<u8>& out) {
+    for (const PlantLayer& layer : layers)
+        MsWrite(out, layer.*field);
 }
 
 // Writes the layers of a zone. The file has one array for each field, not one record for each layer.
 void WritePlantLayers(u32 zoneId, const std::vector<PlantLayer>& layers, TArray<u8>& out) {
-    const auto writeForLayers = [&](auto getValue) {
-        for (const PlantLayer& layer : layers)
-            MsWrite(out, getValue(layer));
-    };
+    constexpr char16_t noName = 0;
+    constexpr u32 narrowFadeBand = 0;
     std::vector<PlantModel> models;
     for (const PlantLayer& layer : layers)
         models.insert(models.end(), layer.models.begin(), layer.models.end());
     MsWrite(out, zoneId);
-    MsWrite(out, char16_t(0));
+    MsWrite(out, noName);
     MsWrite(out, u32(layers.size()));
     MsWrite(out, u32(models.size()));
-    writeForLayers([](const PlantLayer&) { return u32(0); });    // narrow bands in which plants fade
-    writeForLayers([](const PlantLayer& layer) { return layer.radius; });
-    writeForLayers([](const PlantLayer& layer) { return layer.radius; });    // without smaller plants
-    writeForLayers([](const PlantLayer& layer) { return layer.density; });
-    writeForLayers([](const PlantLayer& layer) { return layer.spread; });
-    writeForLayers([](const PlantLayer& layer) { return layer.noise; });
-    writeForLayers([](const PlantLayer& layer) { return u32(layer.models.size()); });
+    for (size_t i = 0; i < layers.size(); ++i)
+        MsWrite(out, narrowFadeBand);
+    WriteField(layers, &PlantLayer::radius, out);
+    WriteField(layers, &PlantLayer::radius, out);           // the same for smaller plants
+    WriteField(layers, &PlantLayer::density, out);
+    WriteField(layers, &PlantLayer::spread, out);
+    WriteField(layers, &PlantLayer::noise, out);
+    for (const PlantLayer& layer : layers)
+        MsWrite(out, u32(layer.models.size()));
     for (const PlantModel& model : models)
         MsWrite(out, model.cumulativeChance);
     for (const PlantModel& model : models)
@@ -198,28 +223,35 @@ void WritePlantArea(u32 zoneId, const std::vector<Vec2>& outline, f32 waterHeigh
         MsWrite(out, corner);
 }
 
+u32 CountPlantAreas(const std::vector<PlantZone>& zones) {
+    size_t count = 0;
+    for (const PlantZone& zone : zones)
+        count += zone.areas.size();
+    return u32(count);
+}
+
 // Writes the plants that the client distributes by itself: grass and flowers on the green; bushes and saplings on the
 // whole map, which lean with the slope; a forest around the green; lilies and water weeds on the lake.
 TArray<u8> WriteZones(const WorldPlace& place) {
+    constexpr u32 signature = 0x59220320;
+    constexpr u8  version = 10, coverCount = 0;   // the client finds ground cover by its definition
     enum Tag : u8 { TAG_DEFINITIONS = 1, TAG_COVER = 2, TAG_ZONES = 3, TAG_END = 255 };
     const std::vector<PlantZone> zones = GetPlantZones();
+    const auto getZoneId = [](u32 index) { return index + 1; };
     TArray<u8> out;
-    MsWrite(out, u32(0x59220320));
-    MsWrite(out, u8(10));
+    MsWrite(out, signature);
+    MsWrite(out, version);
     MsChunkWrite(MAP_STRIPPED, TAG_DEFINITIONS, out, [&] {
         MsWrite(out, u32(zones.size()));
         for (u32 i = 0; i < zones.size(); ++i)
-            WritePlantLayers(i + 1, zones[i].layers, out);
+            WritePlantLayers(getZoneId(i), zones[i].layers, out);
     });
-    MsChunkWrite(MAP_BLOATED, TAG_COVER, out, [&] { MsWrite(out, u8(0)); });    // the client finds it by its definition
+    MsChunkWrite(MAP_BLOATED, TAG_COVER, out, [&] { MsWrite(out, coverCount); });
     MsChunkWrite(MAP_STRIPPED, TAG_ZONES, out, [&] {
-        size_t areaCount = 0;
-        for (const PlantZone& zone : zones)
-            areaCount += zone.areas.size();
-        MsWrite(out, u32(areaCount));
+        MsWrite(out, CountPlantAreas(zones));
         for (u32 i = 0; i < zones.size(); ++i)
             for (const std::vector<Vec2>& outline : zones[i].areas)
-                WritePlantArea(i + 1, outline, place.water, out);
+                WritePlantArea(getZoneId(i), outline, place.water, out);
     });
     MsChunkWrite(MAP_BLOATED, TAG_END, out, [] {});
     return out;
@@ -255,19 +287,28 @@ void DescribePlantModels(MapRecord& map) {
     }
 }
 
-// Writes the ground twice: the plants stand on it, but it also contains their shadows.
+u32 GetMapFlags(const WorldPlace& place) { return place.type << 24; }
+
+// Makes the ground with the shadows of all props and of these plants.
+void BuildTerrain(const WorldPlace& place, std::span<const ZnPlacement> plants, MapRecord& map, MsProgress& progress,
+                  WorldLand& land) {
+    const std::vector<MeadowShadow> shadows = CollectShadows(place, plants);
+    land.terrain[MAP_STRIPPED] = GroundWrite(MeadowDescribe(WORLD_RECT, place.height, place.SunAngle(), shadows));
+    land.terrain[MAP_BLOATED].Clear();
+    if (!TrnDataBloat(WORLD_RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
+        FATAL("The ground of the practice map is invalid");
+    map.terrain =
+        TrnImport(WORLD_RECT, GetMapFlags(place), land.terrain[MAP_BLOATED], MeadowTextureNames(), progress);
+}
+
+// Makes the ground twice: first without plants, because they stand on it, and then again with their shadows.
 void MakeTerrain(const WorldPlace& place, MapRecord& map, MsProgress& progress, WorldLand& land) {
+    constexpr u32 finestLevel = 2;
+    constexpr bool onlyBlocking = false;
+    BuildTerrain(place, {}, map, progress, land);
     std::vector<ZnPlacement> plants;
-    for (u32 pass = 0; pass < 2; ++pass) {
-        land.terrain[MAP_STRIPPED] = WriteGround(place, plants);
-        land.terrain[MAP_BLOATED].Clear();
-        if (!TrnDataBloat(WORLD_RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
-            FATAL("The ground of the practice map is invalid");
-        map.terrain =
-            TrnImport(WORLD_RECT, place.type << 24, land.terrain[MAP_BLOATED], MeadowTextureNames(), progress);
-        plants.clear();
-        ZnCollectInstances(*map.zones, *map.terrain, 2, false, plants);
-    }
+    ZnCollectInstances(*map.zones, *map.terrain, finestLevel, onlyBlocking, plants);
+    BuildTerrain(place, plants, map, progress, land);
 }
 
 // Writes the paths twice, because the stripped ones contain a checksum of the bloated ones.
@@ -282,7 +323,8 @@ void MakePaths(const MapRecord& map, MsProgress& progress, WorldLand& land) {
     writePaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
 }
 
-// Makes the parts of a map that depend on each other. Each is made from the imported parts before it.
+// Makes the parts of a map that depend on each other. The ground needs the plants and props, which throw shadows on it,
+// and the paths need the ground and the obstacles.
 WorldLand MakeLand(const WorldPlace& place) {
     WorldLand land;
     MsProgress progress;
@@ -291,7 +333,7 @@ WorldLand MakeLand(const WorldPlace& place) {
     MakeZones(place, land);
 
     MapRecord map;
-    map.params = {WORLD_RECT, place.type << 24};
+    map.params = {WORLD_RECT, GetMapFlags(place)};
     map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
     map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldGetPlantFiles());
     DescribePlantModels(map);

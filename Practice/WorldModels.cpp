@@ -51,6 +51,12 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
 
 ShapeRing Ring(f32 height, f32 radius) { return {{0, 0, -height}, radius, radius}; }
 
+// Adds a surface through a stack of rings, from top to bottom. `rounding` is the number of steps that round off the
+// ends.
+void AddRound(ModelMesh& mesh, WorldColumn column, std::vector<ShapeRing> rings, u32 sides, u32 rounding = 0) {
+    ShapeAddRound(mesh, 0, std::move(rings), GetColumn(column), sides, rounding);
+}
+
 // Adds two upright rectangles that cross each other.
 void AddCrossed(ModelMesh& mesh, f32 width, f32 low, f32 high) {
     for (const Vec2& direction : {Vec2{1, 0}, Vec2{0.3f, 0.95f}}) {
@@ -72,123 +78,161 @@ struct CollisionFile {
 };
 // Adds the file that describes how a model blocks characters and the camera.
 void AddCollision(std::vector<ContentFile>& files, u32 id, const CollisionFile& collision) {
-    constexpr u32 containerVersion = 2, blocksEverything = 0;
+    constexpr u32 containerVersion = 2, outlinesVersion = 2, boundsVersion = 1, shapesVersion = 1;
+    constexpr u32 blocksEverything = 0;           // the flags of a shape
     const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    const auto beginChunk = [&](MdlChunk chunkId, u32 version, size_t entryCount) -> TArray<u8>& {
+    // Each chunk has a version, the number of entries, and the entries.
+    const auto writeChunk = [&](MdlChunk chunkId, u32 version, const auto& entries, auto writeEntry) {
         TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), chunkId);
         MsWrite(chunk, version);
-        MsWrite(chunk, u32(entryCount));
-        return chunk;
+        MsWrite(chunk, u32(entries.size()));
+        for (const auto& entry : entries)
+            writeEntry(chunk, entry);
+        RiffEndChunkWrite(riff.get(), chunkId);
     };
+    const auto write = [](TArray<u8>& chunk, const auto& entry) { MsWrite(chunk, entry); };
+    writeChunk(MDL_OUTLINES, outlinesVersion, collision.points, write);
+    writeChunk(MDL_BOUNDS, boundsVersion, collision.bounds, write);
 
-    TArray<u8>& outlines = beginChunk(MDL_OUTLINES, 2, collision.points.size());
-    for (const ModelCollisionPoint& point : collision.points)
-        MsWrite(outlines, point);
-    RiffEndChunkWrite(riff.get(), MDL_OUTLINES);
-
-    TArray<u8>& bounds = beginChunk(MDL_BOUNDS, 1, collision.bounds.size());
-    for (const ModelBounds& box : collision.bounds)
-        MsWrite(bounds, box);
-    RiffEndChunkWrite(riff.get(), MDL_BOUNDS);
-
-    // Each shape is enclosed by the next `planeCount` planes.
-    TArray<u8>& shapes = beginChunk(MDL_SHAPES, 1, collision.cameraBlockers.planeCounts.size());
-    auto plane = collision.cameraBlockers.planes.begin();
-    for (u32 planeCount : collision.cameraBlockers.planeCounts) {
-        MsWrite(shapes, blocksEverything);
-        MsWrite(shapes, planeCount);
-        for (u32 i = 0; i < planeCount; ++i)
-            MsWrite(shapes, *plane++);
-    }
-    RiffEndChunkWrite(riff.get(), MDL_SHAPES);
+    const auto& [flags, planeCounts, planes] = collision.cameraBlockers;
+    auto plane = planes.begin();
+    writeChunk(MDL_SHAPES, shapesVersion, planeCounts, [&](TArray<u8>& chunk, u32 planeCount) {
+        MsWrite(chunk, blocksEverything);
+        MsWrite(chunk, planeCount);
+        for (u32 i = 0; i < planeCount; ++i) {    // the next planes enclose this shape
+            MsWrite(chunk, *plane);
+            ++plane;
+        }
+    });
 
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});
 }
 
-void AddModels(std::vector<ContentFile>& files) {
-    // Branches are above the heads of characters, and mostly above the camera behind them. Otherwise, the camera would
-    // be inside the treetop.
+// The branches of trees are above the heads of characters, and mostly above the camera behind them. Otherwise, the
+// camera would be inside the treetop.
+
+ModelMesh MakeFir() {
+    constexpr u32 layers = 4;
     ModelMesh fir;
-    ShapeAddRound(fir, 0, {Ring(250, 4), Ring(-4, 11)}, GetColumn(BARK), 8, 0);
-    for (u32 i = 0; i < 4; ++i) {
+    AddRound(fir, BARK, {Ring(250, 4), Ring(-4, 11)}, 8);
+    for (u32 i = 0; i < layers; ++i) {
         const f32 bottom = FIR_BRANCHES + 55 * f32(i), radius = 66 - 13 * f32(i);
-        ShapeAddRound(fir, 0, {Ring(bottom + 95, 1), Ring(bottom, radius), Ring(bottom + 7, 3)}, GetColumn(NEEDLES), 12,
-                      0);
+        AddRound(fir, NEEDLES, {Ring(bottom + 95, 1), Ring(bottom, radius), Ring(bottom + 7, 3)}, 12);
     }
-    AddModel(files, FIR, std::move(fir), TREETOP_RADII[0], FIR_BRANCHES + 260);
+    return fir;
+}
 
+// Adds a ball of leaves.
+void AddFoliage(ModelMesh& mesh, const Vec3& middle, f32 size) {
+    const Vec3 halfHeight = {0, 0, 6};
+    AddRound(mesh, LEAVES, {{middle - halfHeight, size, size}, {middle + halfHeight, size, size}}, 12, 4);
+}
+
+// Makes an oak with a ring of leaves around its branches, and more at the top.
+ModelMesh MakeOak() {
+    constexpr u32 ballsInRing = 8;
     ModelMesh oak;
-    ShapeAddRound(oak, 0, {Ring(OAK_BRANCHES + 60, 9), Ring(50, 13), Ring(-4, 22)}, GetColumn(BARK), 10, 0);
+    AddRound(oak, BARK, {Ring(OAK_BRANCHES + 60, 9), Ring(50, 13), Ring(-4, 22)}, 10);
     CRandomLcg random(11);
-    for (u32 i = 0; i < 9; ++i) {
-        const f32 angle = TURN * f32(i) / 8, distance = i == 8 ? 0 : 55 + 15 * random.NextFloat();
-        const Vec3 centre{distance * std::cos(angle), distance * std::sin(angle),
-                          -OAK_BRANCHES - (i == 8 ? 125 : 60 + 35 * random.NextFloat())};
-        const f32 size = 38 + 14 * random.NextFloat();
-        ShapeAddRound(oak, 0, {{centre + Vec3{0, 0, -6}, size, size}, {centre + Vec3{0, 0, 6}, size, size}},
-                      GetColumn(LEAVES), 12, 4);
+    for (u32 i = 0; i < ballsInRing; ++i) {
+        const f32 angle = TURN * f32(i) / ballsInRing, distance = 55 + 15 * random.NextFloat();
+        const f32 height = 60 + 35 * random.NextFloat(), size = 38 + 14 * random.NextFloat();
+        AddFoliage(oak, {distance * std::cos(angle), distance * std::sin(angle), -OAK_BRANCHES - height}, size);
     }
-    AddModel(files, OAK, std::move(oak), TREETOP_RADII[1], OAK_BRANCHES + 185);
+    AddFoliage(oak, {0, 0, -OAK_BRANCHES - 125}, 38 + 14 * random.NextFloat());
+    return oak;
+}
 
+ModelMesh MakeRock() {
     ModelMesh rock;
-    ShapeAddRound(rock, 0, {{{4, 0, -26}, 18, 14}, {{0, 0, -12}, 34, 26}, {{0, 0, 8}, 38, 30}}, GetColumn(STONE), 7, 1);
-    AddModel(files, ROCK, std::move(rock), 40, 45);
+    AddRound(rock, STONE, {{{4, 0, -26}, 18, 14}, {{0, 0, -12}, 34, 26}, {{0, 0, 8}, 38, 30}}, 7, 1);
+    return rock;
+}
 
-    const auto buildHouse = [](const WorldHouse& form) {
-        ModelMesh house;
-        ShapeAddRound(house, 0, {Ring(form.eaves + 7, form.walls), Ring(-8, form.walls)}, GetColumn(PLASTER),
-                      form.sides, 0);
-        ShapeAddRound(house, 0, {Ring(form.top, 2), Ring(form.eaves, form.roof), Ring(form.eaves - 6, form.walls - 8)},
-                      GetColumn(ROOF), form.sides, 0);
-        return house;
-    };
-    ModelMesh hut = buildHouse(HUT_FORM);         // four corners, so that the sides face the diagonals of the axes
-    ShapeAddRound(hut, 0, {{{60, 60, -72}, 20, 20}, {{60, 60, 4}, 20, 20}}, GetColumn(DARK), 4, 0);
-    ShapeAddRound(hut, 0, {{{-40, 40, -215}, 14, 14}, {{-40, 40, -120}, 14, 14}}, GetColumn(STONE), 4, 0);
-    AddModel(files, HUT, std::move(hut), 150, 215);
+// Makes the walls and the roof of a house.
+ModelMesh MakeHouse(const WorldHouse& form) {
+    const ShapeRing top = Ring(form.top, 2), eaves = Ring(form.eaves, form.roof);
+    const ShapeRing underEaves = Ring(form.eaves - 6, form.walls - 8);
+    ModelMesh house;
+    AddRound(house, PLASTER, {Ring(form.eaves + 7, form.walls), Ring(-8, form.walls)}, form.sides);
+    AddRound(house, ROOF, {top, eaves, underEaves}, form.sides);
+    return house;
+}
 
-    ModelMesh hall = buildHouse(HALL_FORM);
-    // Posts under the eaves, and a door in every second gap
-    for (u32 i = 0; i < 8; ++i) {
-        const auto getPosition = [&](f32 distance, f32 corner, f32 altitude) {
-            const f32 angle = TURN * (f32(i) + corner) / 8;
-            return Vec3{distance * std::cos(angle), distance * std::sin(angle), -altitude};
+// The hut has four corners, which are on the axes, so that its sides face the diagonals.
+ModelMesh MakeHut() {
+    ModelMesh hut = MakeHouse(HUT_FORM);
+    const std::vector<ShapeRing> door = {{{60, 60, -72}, 20, 20}, {{60, 60, 4}, 20, 20}};
+    const std::vector<ShapeRing> chimney = {{{-40, 40, -215}, 14, 14}, {{-40, 40, -120}, 14, 14}};
+    AddRound(hut, DARK, door, 4);
+    AddRound(hut, STONE, chimney, 4);
+    return hut;
+}
+
+// The great hall has posts under the eaves, and a door in every second gap between them.
+ModelMesh MakeGreatHall() {
+    constexpr f32 eaves = HALL_FORM.eaves, top = HALL_FORM.top, postDistance = 272, doorDistance = 212;
+    ModelMesh hall = MakeHouse(HALL_FORM);
+    for (u32 i = 0; i < HALL_FORM.sides; ++i) {
+        // `corner` is 0 for the position of the post, and 1 for that of the next one.
+        const auto getPosition = [&](f32 distance, f32 corner, f32 height) {
+            const f32 angle = TURN * (f32(i) + corner) / f32(HALL_FORM.sides);
+            return Vec3{distance * std::cos(angle), distance * std::sin(angle), -height};
         };
-        ShapeAddRound(hall, 0, {{getPosition(272, 0, HALL_FORM.eaves), 9, 9}, {getPosition(272, 0, -8), 11, 11}},
-                      GetColumn(DARK), 6, 0);
-        if (i % 2)
-            ShapeAddRound(hall, 0, {{getPosition(212, 0.5f, 96), 32, 32}, {getPosition(212, 0.5f, -4), 32, 32}},
-                          GetColumn(DARK), 8, 0);
+        const ShapeRing postTop = {getPosition(postDistance, 0, eaves), 9, 9};
+        const ShapeRing postFoot = {getPosition(postDistance, 0, -8), 11, 11};
+        AddRound(hall, DARK, {postTop, postFoot}, 6);
+        const bool hasDoor = i % 2;
+        if (!hasDoor)
+            continue;
+        const ShapeRing doorTop = {getPosition(doorDistance, 0.5f, 96), 32, 32};
+        const ShapeRing doorFoot = {getPosition(doorDistance, 0.5f, -4), 32, 32};
+        AddRound(hall, DARK, {doorTop, doorFoot}, 8);
     }
-    ShapeAddRound(hall, 0, {Ring(HALL_FORM.top + 60, 2), Ring(HALL_FORM.top + 22, 34), Ring(HALL_FORM.top - 40, 26)},
-                  GetColumn(STONE), 8, 0);
-    AddModel(files, GREAT_HALL, std::move(hall), 300, HALL_FORM.top + 60);
+    AddRound(hall, STONE, {Ring(top + 60, 2), Ring(top + 22, 34), Ring(top - 40, 26)}, 8);     // at the top of the roof
+    return hall;
+}
 
+ModelMesh MakeWell() {
     ModelMesh well;
-    ShapeAddRound(well, 0, {Ring(20, 26), Ring(34, 26), Ring(34, 36), Ring(-4, 38)}, GetColumn(STONE), 16, 0);
-    ShapeAddRound(well, 0, {Ring(27, 0.1f), Ring(27, 27)}, GetColumn(WATER), 16, 0);
-    for (f32 side : {-1.f, 1.f})
-        ShapeAddRound(well, 0, {{{32 * side, 0, -100}, 3, 3}, {{32 * side, 0, -30}, 3, 3}}, GetColumn(DARK), 6, 0);
-    ShapeAddRound(well, 0, {Ring(132, 1), Ring(96, 52), Ring(94, 30)}, GetColumn(ROOF), 4, 0);
-    AddModel(files, WELL, std::move(well), 55, 135);
+    AddRound(well, STONE, {Ring(20, 26), Ring(34, 26), Ring(34, 36), Ring(-4, 38)}, 16);       // the wall, from inside
+    AddRound(well, WATER, {Ring(27, 0.1f), Ring(27, 27)}, 16);
+    for (f32 side : {-1.f, 1.f})                  // the posts of the roof
+        AddRound(well, DARK, {{{32 * side, 0, -100}, 3, 3}, {{32 * side, 0, -30}, 3, 3}}, 6);
+    AddRound(well, ROOF, {Ring(132, 1), Ring(96, 52), Ring(94, 30)}, 4);
+    return well;
+}
 
+// Adds a lamp: a dark post with a roof, a bright flame, and the glow around it.
+void AddLamp(std::vector<ContentFile>& files) {
+    constexpr f32 middle = LAMP_HEIGHT;           // of the flame
     ModelFile lamp = MakeStaticModel(LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
     lamp.materials = {{PROP_IMAGE},
                       {.texture = PROP_IMAGE, .isLit = false},
                       {.texture = GLOW, .isLit = false, .isForParticles = true}};
     lamp.impostorDistance = 1500;
     lamp.meshes.resize(3);
-    ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT - 8, 2.2f), Ring(-8, 4)}, GetColumn(DARK), 6, 0);
-    ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT + 18, 1), Ring(LAMP_HEIGHT + 8, 12), Ring(LAMP_HEIGHT + 7, 6)},
-                  GetColumn(DARK), 6, 0);
-    lamp.meshes[1].material = 1;
-    ShapeAddRound(lamp.meshes[1], 0, {Ring(LAMP_HEIGHT + 8, 8), Ring(LAMP_HEIGHT - 9, 5)}, GetColumn(FLAME), 6, 1);
-    lamp.meshes[2].material = 2;
-    AddCrossed(lamp.meshes[2], 2 * LAMP_GLOW, LAMP_HEIGHT - LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
+    ModelMesh &post = lamp.meshes[0], &flame = lamp.meshes[1], &glow = lamp.meshes[2];
+    AddRound(post, DARK, {Ring(middle - 8, 2.2f), Ring(-8, 4)}, 6);
+    AddRound(post, DARK, {Ring(middle + 18, 1), Ring(middle + 8, 12), Ring(middle + 7, 6)}, 6);
+    flame.material = 1;
+    AddRound(flame, FLAME, {Ring(middle + 8, 8), Ring(middle - 9, 5)}, 6, 1);
+    glow.material = 2;
+    AddCrossed(glow, 2 * LAMP_GLOW, middle - LAMP_GLOW, middle + LAMP_GLOW);
     files.push_back(ContentMakeModel({LAMP}, lamp));
     AddCollision(files, LAMP, {});                // no walkable surface
+}
+
+void AddModels(std::vector<ContentFile>& files) {
+    AddModel(files, FIR, MakeFir(), TREETOP_RADII[0], FIR_BRANCHES + 260);
+    AddModel(files, OAK, MakeOak(), TREETOP_RADII[1], OAK_BRANCHES + 185);
+    AddModel(files, ROCK, MakeRock(), 40, 45);
+    AddModel(files, HUT, MakeHut(), 150, 215);
+    AddModel(files, GREAT_HALL, MakeGreatHall(), 300, HALL_FORM.top + 60);
+    AddModel(files, WELL, MakeWell(), 55, 135);
+    AddLamp(files);
 }
 
 void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 texture, f32 width, f32 height) {
@@ -199,52 +243,66 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 texture, f32 wi
     files.push_back(ContentMakeModel({id}, model));
 }
 
+ModelMesh MakeBush() {
+    const Vec3 halfHeight = {0, 0, 2};
+    ModelMesh bush;
+    for (const Vec3& middle : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
+        AddRound(bush, LEAVES, {{middle - halfHeight, 11, 11}, {middle + halfHeight, 11, 11}}, 9, 3);
+    return bush;
+}
+
+ModelMesh MakeSapling() {
+    ModelMesh sapling;
+    AddRound(sapling, BARK, {Ring(24, 1.5f), Ring(-4, 2)}, 6);
+    for (f32 bottom : {16.f, 42.f})               // two layers of branches
+        AddRound(sapling, NEEDLES, {Ring(bottom + 48, 0.5f), Ring(bottom, 21 - bottom / 6), Ring(bottom + 3, 2)}, 9);
+    return sapling;
+}
+
+// Makes three leaves that float on the water, and a white blossom.
+ModelMesh MakeLily() {
+    ModelMesh lily;
+    for (const Vec3& middle : {Vec3{0, 0, -4}, {15, 5, -4}, {-6, 14, -4}})
+        AddRound(lily, LEAVES, {{middle, 0.1f, 0.1f}, {middle + Vec3{0, 0, 1}, 9, 8}}, 9);
+    AddRound(lily, PLASTER, {{{4, 3, -12}, 4, 4}, {{4, 3, -4}, 1, 1}}, 6);
+    return lily;
+}
+
+void AddPlant(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height) {
+    AddModel(files, id, std::move(mesh), radius, height);
+    AddCollision(files, id, {.bounds = {{0, {radius, height, 0}}}});
+}
+
 void AddPlants(std::vector<ContentFile>& files) {
     AddGroundCover(files, GRASS, GRASS_TEXTURE, 44, 26);
     AddGroundCover(files, FLOWERS, FLOWER_TEXTURE, 40, 30);
-    const auto add = [&](u32 id, ModelMesh mesh, f32 radius, f32 height) {
-        AddModel(files, id, std::move(mesh), radius, height);
-        AddCollision(files, id, {.bounds = {{0, {radius, height, 0}}}});
-    };
-    ModelMesh bush, sapling;
-    for (const Vec3& centre : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
-        ShapeAddRound(bush, 0, {{centre + Vec3{0, 0, -2}, 11, 11}, {centre + Vec3{0, 0, 2}, 11, 11}}, GetColumn(LEAVES),
-                      9, 3);
-    ShapeAddRound(sapling, 0, {Ring(24, 1.5f), Ring(-4, 2)}, GetColumn(BARK), 6, 0);
-    for (f32 bottom : {16.f, 42.f})
-        ShapeAddRound(sapling, 0, {Ring(bottom + 48, 0.5f), Ring(bottom, 21 - bottom / 6), Ring(bottom + 3, 2)},
-                      GetColumn(NEEDLES), 9, 0);
-    ModelMesh lily;
-    for (const Vec3& centre : {Vec3{0, 0, -4}, {15, 5, -4}, {-6, 14, -4}})
-        ShapeAddRound(lily, 0, {{centre, 0.1f, 0.1f}, {centre + Vec3{0, 0, 1}, 9, 8}}, GetColumn(LEAVES), 9, 0);
-    ShapeAddRound(lily, 0, {{{4, 3, -12}, 4, 4}, {{4, 3, -4}, 1, 1}}, GetColumn(PLASTER), 6, 0);
-    add(LILY, std::move(lily), 20, 12);
-    add(BUSH, std::move(bush), 22, 28);
-    add(SAPLING, std::move(sapling), 15, 90);
+    AddPlant(files, LILY, MakeLily(), 20, 12);
+    AddPlant(files, BUSH, MakeBush(), 22, 28);
+    AddPlant(files, SAPLING, MakeSapling(), 15, 90);
 }
 
 // Adds an arched bridge that starts and ends on the ground.
 void AddBridge(std::vector<ContentFile>& files) {
-    constexpr f32 length = BRIDGE_HALF_LENGTH, width = BRIDGE_HALF_WIDTH;
-    constexpr Vec2 profile[] = {{-length, 0}, {-BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {BRIDGE_HALF_DECK, BRIDGE_HEIGHT},
-                                {length, 0}};
+    constexpr f32 halfLength = BRIDGE_HALF_LENGTH, halfWidth = BRIDGE_HALF_WIDTH, textureLength = 400;
+    constexpr f32 postHeight = 32, depth = 60;
+    constexpr struct { f32 x, height; } profile[] = {
+        {-halfLength, 0}, {-BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {halfLength, 0}};
     ModelSurface arch;
     ModelMesh mesh;
-    for (const Vec2& point : profile)
-        for (f32 side : {-width, width}) {
-            arch.corners.push_back({point.x, side, -point.y});
-            mesh.vertices.push_back(
-                {arch.corners.back(), 0, {0, 0, -1}, {(f32(BARK) + 0.5f) / WORLD_COLUMNS, 0.5f + point.x / 400}});
+    for (const auto& [x, height] : profile)
+        for (f32 side : {-halfWidth, halfWidth}) {
+            const Vec3 corner = {x, side, -height};
+            const Vec2 texture = {(f32(BARK) + 0.5f) / WORLD_COLUMNS, 0.5f + x / textureLength};
+            arch.corners.push_back(corner);
+            mesh.vertices.push_back({.position = corner, .bone = 0, .normal = {0, 0, -1}, .texture = texture});
         }
-    for (u16 first : {0, 2, 4})
+    for (u16 first : {0, 2, 4})                   // the three parts of the arch have two triangles each
         for (u16 corner : {0, 1, 2, 2, 1, 3})
             arch.indices.push_back(u16(first + corner));
     mesh.indices = arch.indices;
     for (const Vec3& corner : arch.corners)       // posts that reach down into the water
-        ShapeAddRound(mesh, 0, {{corner + Vec3{0, 0, -32}, 3, 3}, {{corner.x, corner.y, 60}, 4, 4}}, GetColumn(DARK), 6,
-                      0);
-    AddModel(files, BRIDGE, std::move(mesh), length, BRIDGE_HEIGHT + 32, {arch});
-
+        AddRound(mesh, DARK, {{corner + Vec3{0, 0, -postHeight}, 3, 3}, {{corner.x, corner.y, depth}, 4, 4}}, 6);
+    AddModel(files, BRIDGE, std::move(mesh), halfLength, BRIDGE_HEIGHT + postHeight, {arch});
     AddCollision(files, BRIDGE, {.points = WorldOutlineBridge()});
 }
 
@@ -270,31 +328,46 @@ ModelCollisionShapes WorldListCameraBlockers(u32 model) {
     ModelCollisionShapes blockers;
     if (model != HUT && model != GREAT_HALL)
         return blockers;
-    const auto& [sides, walls, roof, eaves, top] = model == HUT ? HUT_FORM : HALL_FORM;
-    const f32 halfWidth = roof * std::cos(TURN / 2 / f32(sides)), slope = halfWidth / (top - eaves);
-    const f32 length = std::hypot(1.0f, slope);
+    const WorldHouse& form = model == HUT ? HUT_FORM : HALL_FORM;
+    const f32 halfWidth = form.roof * std::cos(TURN / 2 / f32(form.sides));    // from the middle to the eaves of a side
+    const f32 slope = halfWidth / (form.top - form.eaves);
+    const f32 normalLength = std::hypot(1.0f, slope);
     blockers.flags = {SIGHT_CAMERA | SIGHT_SOUND};
-    blockers.planes = {{{0, 0, 1}, 0}};
-    for (u32 side = 0; side < sides; ++side) {
-        const f32 angle = TURN * (f32(side) + 0.5f) / f32(sides), x = std::cos(angle), y = std::sin(angle);
+    blockers.planes = {{{0, 0, 1}, 0}};           // the ground
+    // Each side has two planes: the wall, and the slope of the roof above it.
+    for (u32 side = 0; side < form.sides; ++side) {
+        const f32 angle = TURN * (f32(side) + 0.5f) / f32(form.sides);
+        const f32 x = std::cos(angle), y = std::sin(angle);
+        const Vec3 roofNormal = Vec3{x, y, -slope} * (1 / normalLength);
+        const f32 roofDistance = (halfWidth + slope * form.eaves) / normalLength;
         blockers.planes.push_back({{x, y, 0}, -halfWidth - margin});
-        blockers.planes.push_back({Vec3{x, y, -slope} * (1 / length), -(halfWidth + slope * eaves) / length - margin});
+        blockers.planes.push_back({roofNormal, -roofDistance - margin});
     }
     blockers.planeCounts = {u32(blockers.planes.size())};
     return blockers;
 }
 
+// Returns the outline of the bridge twice, for the ground below it (plane 0) and for its surface (plane 1). At both
+// ends, links lead from one plane to the other.
 std::vector<ModelCollisionPoint> WorldOutlineBridge() {
-    constexpr f32 length = BRIDGE_HALF_LENGTH, width = BRIDGE_HALF_WIDTH;
-    constexpr Vec2 CORNERS[] = {{-length, -width}, {length, -width}, {length, width}, {-length, width},
-                                {-length, -width}};
-    constexpr u8 links[] = {0, 1, 0, 2, 0};
+    constexpr f32 halfLength = BRIDGE_HALF_LENGTH, halfWidth = BRIDGE_HALF_WIDTH;
+    constexpr u8 noLink = 0, eastLink = 1, westLink = 2;
+    constexpr struct { Vec3 position; u8 link, flags; } corners[] = {
+        {{-halfLength, -halfWidth, 0}, noLink, 0},
+        {{halfLength, -halfWidth, 0}, eastLink, 0},
+        {{halfLength, halfWidth, 0}, noLink, 0},
+        {{-halfLength, halfWidth, 0}, westLink, 0},
+        {{-halfLength, -halfWidth, 0}, noLink, PROP_PATH_END},
+    };
     std::vector<ModelCollisionPoint> points;
-    for (u8 plane : {0, 1})
-        for (u32 i = 0; i < 5; ++i)
-            points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), links[i], u8(1 - plane),
-                              {CORNERS[i].x, CORNERS[i].y, 0}});
-    points.push_back({1, PROP_PATH_SEED, 0, 0, {0, 0, 0}});
+    for (u8 plane : {0, 1}) {
+        const u8 otherPlane = u8(1 - plane);
+        for (const auto& corner : corners)
+            points.push_back({.plane = plane, .flags = corner.flags, .link = corner.link, .targetPlane = otherPlane,
+                              .position = corner.position});
+    }
+    // A point inside the bridge's surface
+    points.push_back({.plane = 1, .flags = PROP_PATH_SEED, .link = noLink, .targetPlane = 0, .position = {0, 0, 0}});
     return points;
 }
 

@@ -26,6 +26,7 @@ struct WorldPlace {
     u32 type = 1;                                 // from type 3 on, light on props counts twice
 
     bool HasLake() const { return height == MeadowLandingHeight; }
+    f32  SunAngle() const { return TURN * f32(sunAngle) / 256; }
 };
 constexpr WorldPlace GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
 constexpr WorldPlace TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,

@@ -36,7 +36,27 @@ void Notify(PortalNote note, const PortalRecord& record) {
         s_notify(u32(note), 0, &record);
 }
 
-u32 CountAccounts() { return AccountBeginsWith(u"none") ? 0 : AccountBeginsWith(u"many") ? 2 : 1; }
+u32 CountAccounts() {
+    if (AccountBeginsWith(u"none"))
+        return 0;
+    return AccountBeginsWith(u"many") ? 2 : 1;
+}
+
+// Returns a number that distinguishes accounts with the same user id, or 0 if the user id is enough. It isn't for
+// accounts with a long name, and for the second game account of a user.
+u32 GetAccountNumber(const char16_t* gameAccount) {
+    const bool isSecond = gameAccount && gameAccount == std::u16string_view(ACCOUNTS[1]);
+    const bool isLong = s_account.size() >= sizeof s_userId;
+    if (!isLong && !isSecond)
+        return 0;
+    std::u16string fullName = s_account;
+    if (isSecond)
+        fullName += gameAccount;
+    u32 hash = 0;
+    for (char16_t letter : fullName)
+        hash = hash * 31 + letter;
+    return hash;
+}
 
 }  // namespace
 
@@ -49,6 +69,7 @@ void PortalDestroy() {}
 void PortalCancelLogin(u32) {}
 void PortalRegisterNotify(PortalCallback callback, u32) { s_notify = callback; }
 
+// Every account exists and accepts every password, unless its name begins with "fail".
 u32 PortalLogin(const char16_t* account, const char16_t*, const char16_t*) {
     s_account = account;
     std::ranges::fill(s_userId, 0);
@@ -56,9 +77,10 @@ u32 PortalLogin(const char16_t* account, const char16_t*, const char16_t*) {
     PortalRecord record = {};
     if (AccountBeginsWith(u"fail"))
         record.status[0] = WRONG_PASSWORD;
-    if (AccountBeginsWith(u"code"))
+    const bool needsCode = AccountBeginsWith(u"code");
+    if (needsCode)
         record.value = CODE_SENT_BY_MAIL;
-    Notify(AccountBeginsWith(u"code") ? PortalNote::SecondaryAuth : PortalNote::Login, record);
+    Notify(needsCode ? PortalNote::SecondaryAuth : PortalNote::Login, record);
     return 0;
 }
 
@@ -80,21 +102,15 @@ void PortalListGameAccounts(const char16_t*) {
     Notify(PortalNote::Accounts, record);
 }
 
+// The token consists of arbitrary bytes. Only the last four have a meaning: the number of the account.
 u32 PortalRequestGameToken(const char16_t*, const char16_t* gameAccount) {
     // Tests search the memory for the token, so it must not exist as a constant.
     static volatile u8 first = 0xC3;
     PortalRecord record = {};
     for (u32 i = 0; i < sizeof record.token; ++i)
         record.token[i] = u8(first + 29 * i);
-    // The last bytes of the token distinguish accounts whose names begin the same, and the second game account of a
-    // user from the first.
-    const bool isSecond = gameAccount && gameAccount == std::u16string_view(ACCOUNTS[1]);
-    const std::u16string otherAccount = isSecond ? gameAccount : u"";
-    u32 hash = 0;
-    if (s_account.size() >= sizeof s_userId || !otherAccount.empty())
-        for (char16_t letter : s_account + otherAccount)
-            hash = hash * 31 + letter;
-    std::memcpy(std::end(record.token) - sizeof hash, &hash, sizeof hash);
+    const u32 accountNumber = GetAccountNumber(gameAccount);
+    std::memcpy(std::end(record.token) - sizeof accountNumber, &accountNumber, sizeof accountNumber);
     Notify(PortalNote::Token, record);
     explicit_bzero(&record, sizeof record);
     return 0;
