@@ -21,6 +21,7 @@ std::vector<u32> FindBones(const ModelMesh& mesh) {
     return bones;
 }
 
+// Writes a mesh with a list of its bones. In the file, the vertices refer to this list.
 void WriteMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
     constexpr u32 vertexFields = 0x17;            // position, bone group, normal and texture coordinates
     constexpr u32 bonesInGroup = 1, seamCount = 0;
@@ -41,6 +42,7 @@ void WriteMesh(ModelChunkWriter& out, const ModelMesh& mesh) {
         out.PutValues(bone);
 }
 
+// Writes what is visible: materials, meshes and particles.
 void WriteGeometry(HRiff riff, const ModelFile& model) {
     const u32 emitterCount = u32(model.emitters.size());
     const u8 materialCount = u8(model.materials.size());
@@ -84,6 +86,7 @@ void WriteSounds(ModelChunkWriter& out, const ModelFile& model) {
     }
 }
 
+// Writes the skeleton and everything that depends on time: movements, events, sounds and the tracks of particles.
 void WriteDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     const u32 emitterCount = u32(model.emitters.size());        // each has a colour track and a size track
@@ -251,6 +254,7 @@ std::vector<u32> ModelListSoundFiles(const ModelFile& model) {
     return files;
 }
 
+// Writes a chunk with the names of files.
 void ModelWriteFileList(HRiff riff, u32 chunk, const std::vector<u32>& files) {
     const bool isPacked = chunk < MDL_GEOMETRY;   // the chunks of packed files have lower numbers
     ModelChunkWriter out(riff, chunk);
@@ -275,6 +279,7 @@ std::vector<u32> ModelListTextureFiles(const ModelFile& model) {
     return files;
 }
 
+// Returns the header with the fields that packed and expanded files have in common.
 MdlDefinitionHeader ModelMakeDefinitionHeader(const ModelFile& model, u32 sections) {
     constexpr u32 hasImpostor = 2;
     u32 flags = sections;
@@ -356,6 +361,7 @@ ModelSkeleton::ModelSkeleton(const ModelFile& model) {
     boneFlags.push_back(u32(stack.size()));       // the client removes these levels after the last bone
 }
 
+// Collects the poses of the bone in all sequences, and distributes them evenly over the time of their sequence.
 ModelKeys::ModelKeys(const ModelFile& model, u32 bone) {
     const std::vector<ModelSpan> spans = ModelGetTimeLine(model);
     for (u32 i = 0; i < spans.size(); ++i) {
@@ -381,6 +387,7 @@ std::vector<ModelSpan> ModelGetTimeLine(const ModelFile& model) {
     return spans;
 }
 
+// Leaves out the chunks that would be empty.
 std::vector<u8> ModelWrite(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
     if (!model.meshes.empty() || !model.emitters.empty()) {

@@ -206,12 +206,20 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
         PutEmitters(out, model);
 }
 
-// Writes the difference between a value and the expected one. The first byte has 6 bits and the sign, each further one
-// 7 bits.
+// Writes the difference between a value and the expected one, with the lowest bits first. The first byte has 6 bits and
+// the sign, each further one 7 bits. The highest bit of a byte is set if another one follows.
 void PutDifference(ModelChunkWriter& out, u32 amount, bool sign) {
-    out.Put(u8((amount & 0x3F) | (sign ? 0x40 : 0) | (amount > 0x3F ? 0x80 : 0)));
-    for (amount >>= 6; amount; amount >>= 7)
-        out.Put(u8((amount & 0x7F) | (amount > 0x7F ? 0x80 : 0)));
+    constexpr u8 signBit = 0x40, continuesBit = 0x80;
+    u8 byte = amount & 0x3F;
+    if (sign)
+        byte |= signBit;
+    amount >>= 6;
+    while (amount) {
+        out.Put(u8(byte | continuesBit));
+        byte = amount & 0x7F;
+        amount >>= 7;
+    }
+    out.Put(byte);
 }
 void PutTimes(ModelChunkWriter& out, const std::vector<u32>& times) {
     u32 previous = 0, beforePrevious = 0;

@@ -240,6 +240,7 @@ std::vector<u8> DrawTrees(u32 needleColor) {
     return tree.ToTga();
 }
 
+// The brightness of the textures is partly random, so that they have a grain.
 void AddTextures(std::vector<ContentFile>& files) {
     CRandomLcg random(3);
     const auto getGrain = [&] { return random.NextFloat() - 0.5f; };

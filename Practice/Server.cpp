@@ -24,6 +24,7 @@ struct Server::State {
             world.paths[file] = WorldReadPaths(map);
     }
 
+    // Returns false if the port is in use.
     bool Listen() {
         listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
         const int enable = 1;
@@ -40,6 +41,7 @@ struct Server::State {
         return true;
     }
 
+    // The loop of the servers' thread, which waits until a client sends something or a task is due.
     void Run() {
         constexpr size_t taskEntry = 0, listenerEntry = 1, firstLinkEntry = 2;
         while (!isOver) {

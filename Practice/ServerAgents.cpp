@@ -37,6 +37,7 @@ MapPoint GetPlayerPosition(const ServerVisit& visit) {
     return {position.x, position.y, visit.from.plane};
 }
 
+// Returns where the agent is now, even if it is walking.
 Vec2 GetAgentPosition(ServerVisit& visit, u32 agent) {
     const Vec2 destination = visit.places[agent];
     const auto start = visit.walkStarts.find(agent);
@@ -189,6 +190,7 @@ void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step) {
     });
 }
 
+// The player stops at some distance from the agent.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
     const auto found = link.visit.places.find(agent);
     if (found == link.visit.places.end())
@@ -199,6 +201,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
     WalkAlong(link, FindRoute(link, {destination.x, destination.y}), {}, std::move(onArrival));
 }
 
+// Adds an agent that stands still. Its definition must have been sent before.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 position, u32 group) {
     constexpr u32 startTime = 1000, plane = 0, followedAgent = 0;
     constexpr f32 speedFactor = 1, radius = 24, groupRadius = 12, velocityX = 0, velocityY = 0;
@@ -304,6 +307,7 @@ static bool HandleMovement(ServerLink& link, const u32* record) {
     }
 }
 
+// Handles requests to walk, follow or attack. Returns false if the message is for another module.
 bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
     if (HandleMovement(link, record))
         return true;

@@ -13,6 +13,7 @@ namespace {
 
 u32 GetWornBag(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERVER_HERO_WORN : SERVER_WORN; }
 
+// Sends the orders of all PvP items that the player or the hero wears.
 void SendEquipment(ServerLink& link, u32 inventory) {
     ServerClerk clerk(link);
     std::vector<MsgArg> args = {MSG_ARENA_EQUIPMENT, inventory, 0};

@@ -97,6 +97,7 @@ void SendResult(ServerLink& link, u32 requestId, u32 result = GcResultOk) {
     link.Send(AUTH_MSG_RESULT, requestId, result);
 }
 
+// Sends what the account owns, and which version of the licence the player has accepted.
 void SendAccount(ServerLink& link, u32 requestId) {
     constexpr u32 region = 0, accountType = 0, noLicence = 0;
     const ServerAccount& account = GetAccount(link);
@@ -223,6 +224,7 @@ void OnFriend(ServerLink& link, u32 requestId, const char16_t* name, u32 list) {
     SendResult(link, requestId);
 }
 
+// Stores the data of a character. The client sends it after the creation, and after each new level.
 void OnCreate(ServerLink& link, const u32* record) {
     const auto [requestId, name, data] = AuthCreateCharacter.Take(record);
     ServerAccount& account = GetAccount(link);
@@ -235,6 +237,7 @@ void OnCreate(ServerLink& link, const u32* record) {
     SendResult(link, requestId);
 }
 
+// The account keeps the gold and the items in the storage of a deleted character.
 void OnDelete(ServerLink& link, const u32* record) {
     const auto [requestId, name] = AuthDeleteCharacter.Take(record);
     ServerAccount& account = GetAccount(link);
@@ -359,6 +362,7 @@ void ServerAuthOnConnected(ServerLink& link) {
     link.Send(AUTH_MSG_HELLO, nonce, territory, 0, 0);
 }
 
+// Handles a request of the client to the auth server. Most requests get a result as their answer.
 void ServerAuthHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 creationDistrict = 11;            // the district type that means character creation
     const u32 requestId = record[1];                // the first field of all messages that need an answer

@@ -90,6 +90,7 @@ void ServerClerk::SendWornItems() {
     ServerUpdateMaxEnergy(m_link);
 }
 
+// The player can hide the helm, with separate settings for missions and outposts.
 void ServerClerk::SendAppearance() {
     constexpr u32 showHelmInMissions = 0x4, showHelmInOutposts = 0x8;
     const u32 showHelm = m_link.visit.IsOutpost() ? showHelmInOutposts : showHelmInMissions;

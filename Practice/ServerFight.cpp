@@ -237,6 +237,7 @@ struct WeaponDamage {
     bool meetsRequirement = true;                       // the agent's rank is high enough for the weapon
 };
 
+// Returns the damage from the modifiers of the agent's weapon.
 static WeaponDamage GetWeaponDamage(ServerLink& link, u32 agent) {
     WeaponDamage damage;
     const std::optional<ServerItem> weapon = GetWeapon(link, agent);

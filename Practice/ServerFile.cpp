@@ -128,6 +128,7 @@ void ServerFileSendNext(ServerLink& link) {
     SendVersion(link, link.fileSequence, file.versionId, file.baseId);
 }
 
+// Handles all complete messages, and removes them from the received bytes.
 void ServerFileHandleMessages(ServerLink& link, std::string& received) {
     FcHeader header;
     while (received.size() >= sizeof header) {

@@ -153,6 +153,7 @@ void OnChat(ServerLink& link, const u32* record) {
 
 }  // namespace
 
+// Sends the player to a map. The client answers with REQUEST_MAP_LOADED.
 void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     constexpr u32 district = 1, english = 0, playing = 0, north = 64;
     link.CancelScheduled();

@@ -186,6 +186,7 @@ static void AddCarriedItems(ServerInventory& inventory) {
     }
 }
 
+// Returns the inventory of a new character: two bags, the clothes from its creation, two weapons and some goods.
 ServerInventory ServerGetStartingItems(const CharSummary& owner) {
     constexpr u32 archer = 2;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);

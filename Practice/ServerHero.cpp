@@ -16,6 +16,7 @@ constexpr u32 HERO_NUMBER = 2, HERO_AGENT = SERVER_HERO, HERO_NAME = 100'914, HE
 constexpr u32 HERO_ENERGY = 25;
 constexpr Vec2 HERO_OFFSET = {-80, 0};              // from the player
 
+// Adds the hero next to the player, with the weapons that the player has given to the hero.
 void JoinParty(ServerLink& link) {
     const Vec2 position = ServerFindPositionNear(link, ServerGetPlayerPosition(link.visit), HERO_OFFSET);
     ServerAddCharacter(link, {.agent = HERO_AGENT,
@@ -118,24 +119,11 @@ void ServerHeroOnMapEntered(ServerLink& link) {
         JoinParty(link);
 }
 
-bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
-    bool& isInParty = link.world.Build().hasHero;
-    const u32 agent = record[1];                    // the hero, in all requests but the first and that of the party
+// Handles orders to companions: how and whom to fight, and where to stand. Returns false if the message is another
+// request.
+static bool HandleOrder(ServerLink& link, const u32* record) {
+    const u32 agent = record[1];                    // the hero, except in REQUEST_PARTY_FLAG
     switch (record[0]) {
-    case REQUEST_ADD_HERO: {
-        const u32 heroNumber = record[1];
-        if (heroNumber == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
-            isInParty = true;
-            JoinParty(link);
-        }
-        return true;
-    }
-    case REQUEST_REMOVE_HERO:
-        if (isInParty) {
-            isInParty = false;
-            LeaveParty(link);
-        }
-        return true;
     case REQUEST_HERO_MODE:
         link.visit.hero.mode = record[2];
         link.Send(MSG_HERO_MODE, agent, link.visit.hero.mode);
@@ -160,6 +148,30 @@ bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
         link.Send(MSG_PARTY_FLAG, flag.x, flag.y, flag.plane);
         return true;
     }
+    default: return false;
+    }
+}
+
+// Handles requests about the hero. Returns false if the message is for another module.
+bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
+    if (HandleOrder(link, record))
+        return true;
+    bool& isInParty = link.world.Build().hasHero;
+    switch (record[0]) {
+    case REQUEST_ADD_HERO: {
+        const u32 heroNumber = record[1];
+        if (heroNumber == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
+            isInParty = true;
+            JoinParty(link);
+        }
+        return true;
+    }
+    case REQUEST_REMOVE_HERO:
+        if (isInParty) {
+            isInParty = false;
+            LeaveParty(link);
+        }
+        return true;
     case REQUEST_EQUIP_HERO: {
         const u32 item = record[2];
         ServerClerk(link).EquipHero(item);

@@ -121,6 +121,7 @@ void PickUp(ServerLink& link, u32 agent) {
         link.Send(MSG_ITEM_REMOVED, itemId);
 }
 
+// Offers the items of the merchant. The client needs to know an item before it can be offered.
 void OpenShop(ServerLink& link) {
     std::vector<u32> offeredItems = {0};            // the first entry is only used by collectors
     for (const ServerItem& item : ServerGetMerchantItems())
@@ -201,6 +202,7 @@ bool IsSlotTaken(const ServerInventory& inventory, u32 bag, u32 slot) {
 
 bool ServerIsDyeable(const ServerItem& item) { return item.info.flags & ITEM_IS_DYED; }
 
+// Sends an item with its modifiers. The client learns later in which slot it is.
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     constexpr u32 anyProfession = 11;
     const ItemInfo& info = item.info;
@@ -231,6 +233,7 @@ void ServerMoveStorage(ServerInventory& source, ServerInventory& target) {
     }
 }
 
+// Sends the inventory, which new characters receive first, and adds the merchant and the keeper of the storage.
 void ServerItemsOnMapEntered(ServerLink& link) {
     constexpr u32 allVisibilityBits = 0xFF;
     ServerInventory& inventory = ServerClerk(link).Own();
@@ -275,6 +278,7 @@ void ServerDropLoot(ServerLink& link, Vec2 position) {
     PlaceOnGround(link, ServerGetGold(20 + lootIndex % 3 * 7), position - Vec2{DROP_DISTANCE, 0});
 }
 
+// Handles requests about items, gold and the merchant. Returns false if the message is for another module.
 bool ServerItemsHandleMessage(ServerLink& link, const u32* record) {
     ServerClerk clerk(link);
     // Most functions below have the fields of the request as their parameters, in the same order.

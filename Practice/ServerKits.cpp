@@ -38,6 +38,7 @@ void UseItem(ServerLink& link, u32 id) {
     clerk.Consume(id, 1);
 }
 
+// Reveals what an item is. One of them has another name until then.
 void Identify(ServerLink& link, u32 kit, u32 target) {
     constexpr u32 nothingToIdentify = 100'979;
     ServerClerk clerk(link);
@@ -203,6 +204,7 @@ static bool HandleSalvage(ServerLink& link, const u32* record) {
     }
 }
 
+// Handles requests to use, salvage or upgrade items. Returns false if the message is for another module.
 bool ServerKitsHandleMessage(ServerLink& link, const u32* record) {
     if (HandleSalvage(link, record))
         return true;

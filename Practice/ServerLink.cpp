@@ -90,6 +90,7 @@ void ServerLink::OnWritable() {
         ServerFileSendNext(*this);
 }
 
+// Called when the client has sent something or has closed the connection. With a lag, the input is handled later.
 void ServerLink::OnReadable() {
     char bytes[16384];
     const ssize_t count = recv(m_socket, bytes, sizeof bytes, 0);
@@ -218,6 +219,7 @@ bool ServerLink::ReadMessages() {
     return m_decoder->Decode(plain, this);
 }
 
+// Called for each decoded message of the client. Tests can answer it instead of the server.
 bool ServerLink::OnMessage(const u32* record, void* user) {
     ServerLink& link = *static_cast<ServerLink*>(user);
     link.Log('<', record, MsgProtocolGetRecvEntry(*link.m_protocol, record[0])->format);

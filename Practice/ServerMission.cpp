@@ -56,6 +56,7 @@ void ServerMissionOnFoeKilled(ServerLink& link) {
         link.Send(MSG_OBJECTIVE_DONE, u32(BONUS));
 }
 
+// The mission begins after a countdown, which the player can cancel.
 bool ServerMissionHandleMessage(ServerLink& link, const u32* record) {
     constexpr u32 countdownSeconds = 5, canCancel = 1;
     switch (record[0]) {

@@ -87,6 +87,19 @@ std::vector<u8> EncodeBand(u32 top, u32 width, Vec2 center, f32 radius) {
     return band;
 }
 
+// Sends the encoded bands in as many messages as necessary.
+void SendExploredCells(ServerLink& link, std::span<const u8> bytes) {
+    u32 words[64];                                      // the most that fits into a message
+    while (!bytes.empty()) {
+        const size_t size = std::min(sizeof words, bytes.size());
+        const size_t wordCount = (size + 3) / 4;        // the last word may be incomplete
+        std::ranges::fill(words, 0);
+        std::memcpy(words, bytes.data(), size);
+        link.Send(MSG_EXPLORED_CELLS, wordCount, words);
+        bytes = bytes.subspan(size);
+    }
+}
+
 // Sends the explored area around the point where players arrive.
 void SendExplored(ServerLink& link) {
     const bool isOverSea = link.visit.map == SERVER_LANDING;
@@ -103,14 +116,7 @@ void SendExplored(ServerLink& link) {
         bytes.insert(bytes.end(), band.begin(), band.end());
     }
     link.Send(MSG_EXPLORED_SIZE, width, height, bytes.size());
-    for (size_t offset = 0; offset < bytes.size();) {
-        u32 words[64] = {};                             // the most that fits into a message
-        const size_t size = std::min(sizeof words, bytes.size() - offset);
-        const size_t wordCount = (size + 3) / 4;
-        std::memcpy(words, &bytes[offset], size);
-        link.Send(MSG_EXPLORED_CELLS, wordCount, words);
-        offset += size;
-    }
+    SendExploredCells(link, bytes);
 }
 
 using MapSet = std::array<u32, MAP_COUNT / 32 + 1>;     // one bit for each map
@@ -204,6 +210,7 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
 }
 // The client ends the talk when it receives a speaker without a speech.
 void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }
+// Starts the talk with the warden. What she says depends on the state of her quest.
 void Greet(ServerLink& link) {
     if (HasState(link, WISP, ServerQuestState::Done))
         Say(link, ServerCoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
@@ -257,6 +264,7 @@ void ServerQuestOnFoeKilled(ServerLink& link) {
         CompleteObjectives(link, WISP);
 }
 
+// Handles requests about quests and the talk with the warden. Returns false if the message is for another module.
 bool ServerQuestHandleMessage(ServerLink& link, const u32* record) {
     const Quest* quest = FindQuest(record[1]);          // only used for requests that begin with a quest
     switch (record[0]) {

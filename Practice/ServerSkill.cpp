@@ -84,6 +84,7 @@ void RemoveUselessRanks(ServerBuild& build) {
         return profession != build.primary && profession != build.secondary;
     });
 }
+// Sends three lists in one: all attributes with a rank, their ranks, and their effective ranks.
 void SendRanks(ServerLink& link, u32 agent) {
     ServerBuild& build = GetBuild(link, agent);
     RemoveUselessRanks(build);
@@ -527,6 +528,7 @@ void ServerUpdateMaxEnergy(ServerLink& link) {
         link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, PLAYER_AGENT, newMaximum);
 }
 
+// Opens the tutor's window with the skills of the character's professions, and those that can be unlocked.
 void ServerOpenTutor(ServerLink& link) {
     const ServerBuild& build = GetBuild(link);
     const std::vector<u32> skills = FindSkills([&](u32 skill) {
@@ -570,6 +572,7 @@ void ServerGainExperience(ServerLink& link, u32 amount) {
     link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);     // the client then sends the new level to the auth server
 }
 
+// Sends the build of the player. A character with another profession than before gets a new build.
 void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = GetBuild(link);
     if (build.primary != profession) {
@@ -604,6 +607,7 @@ void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
     SendBuild(link, agent);
 }
 
+// Handles requests about skills, attributes and titles. Returns false if the message is for another module.
 bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_PREFERENCES: {

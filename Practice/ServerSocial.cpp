@@ -242,6 +242,7 @@ void SendGuildMembers(ServerLink& link, const char16_t* player) {
         SendInvitedMember(link, name);
 }
 
+// Sends everything about the guild and its alliance, which consists of this guild alone.
 void SendGuild(ServerLink& link, const char16_t* player) {
     link.Send(MSG_GUILD_DATA_BEGIN);
     SendGuildDescription(link);
@@ -366,6 +367,7 @@ void RemoveFromGuild(ServerLink& link, const u32* record) {
     link.Send(MSG_GUILD_RESULT, requestId, GUILD_DONE);
 }
 
+// All requests to the guild but three are refused.
 bool HandleGuildMessage(ServerLink& link, const u32* record) {
     const u32 code = record[0], requestId = record[1];
     if (code < GuMsgSendDemote.MsgCode || code > GuMsgSendCancelInvitation.MsgCode)

@@ -262,6 +262,7 @@ std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> 
     return {&file[0], &file[0] + file.Count()};
 }
 
+// Adds the recordings in the folder, and the scripts that play them.
 void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder) {
     constexpr u32 categories = 175192, places = 175191, noEcho = 0, hallEcho = 1;
     files.push_back({{categories}, ReadFile(folder + "/Categories.ini")});

@@ -89,6 +89,7 @@ public:
     ObjectModel& AddRod(PaletteColor color, f32 top, f32 bottom, f32 radius, Axis axis = UP_AXIS) {
         return AddRoundShape(color, {{{0, 0, top}, radius, radius}, {{0, 0, bottom}, radius, radius}}, axis);
     }
+    // Adds a box between two opposite corners.
     ObjectModel& AddBox(PaletteColor color, Vec3 min, Vec3 max, u32 bone = 0) {
         constexpr Vec3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
         ModelMesh& mesh = file.meshes[0];
@@ -333,6 +334,186 @@ ObjectModel MakeWake(u32 color) {
     return wake;
 }
 
+void AddObject(std::vector<ContentFile>& files, u32 id, const ObjectModel& model) {
+    files.push_back(ContentMakeModel({id}, model.file));
+}
+
+// Adds the weapons and bags that characters carry.
+void AddEquipment(std::vector<ContentFile>& files) {
+    constexpr auto sideways = ObjectModel::SIDEWAYS_AXIS;
+    AddObject(files, THING_SWORD, MakeSword(36));
+    ObjectModel moonlit = MakeSword(36);          // leaves a ribbon in the air
+    moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
+    moonlit.file.materials.push_back({.texture = BEAM_FILE, .isForParticles = true});
+    files.push_back({{THING_MOONLIT_BLADE}, {}, MDL_STREAM_BLOATED_MODEL, ModelWritePacked(moonlit.file)});
+    AddObject(files, THING_BOW, MakeBow());
+    AddObject(files, THING_STAFF, MakeStaff(42, BLUE));
+
+    ObjectModel shield(14, 12);
+    shield.MakeDyeable();
+    shield.AddRoundShape(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, sideways, 16);
+    shield.AddRoundShape(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, sideways, 16);      // the rim
+    shield.AddRoundShape(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, sideways);                // the boss
+    AddObject(files, THING_SHIELD, shield);
+
+    ObjectModel bag(12, 16);
+    bag.AddRoundShape(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f},
+                                {{0, 0, -12}, 2, 2},
+                                {{0, 0, -8}, 6, 6},
+                                {{0, 0, -3}, 7.5f, 7.5f},
+                                {{0, 0, 1}, 6, 6}});
+    bag.AddRod(GOLD, -12.6f, -11.4f, 2.6f);       // the string around the neck
+    AddObject(files, THING_BAG, bag);
+    files.push_back(ContentMakeModel({THING_ARROW, AV_FILE_NOCKED_ARROW}, MakeArrow().file));
+}
+
+// Adds the flags that the player places, and markers that turn.
+void AddMarkers(std::vector<ContentFile>& files) {
+    AddObject(files, AV_FILE_FLAG_PARTY, MakeFlag(GREEN));
+    AddObject(files, AV_FILE_FLAG_1, MakeFlag(RED));
+    AddObject(files, AV_FILE_FLAG_2, MakeFlag(BLUE));
+    AddObject(files, AV_FILE_FLAG_3, MakeFlag(PURPLE));
+
+    const auto turnedPose = [](f32 z, f32 turns) { return ModelPose{{0, 0, z}, {0, 0, turns * TURN}}; };
+    ObjectModel moveMarker = MakeGem(GREEN, -9, 8);
+    moveMarker.AddSequence(0, 0.7f,
+                           {turnedPose(-14, 0), turnedPose(-2, 0.25f), turnedPose(0, 0.5f), turnedPose(18, 0.75f)});
+    AddObject(files, AV_FILE_MOVE_MARKER, moveMarker);
+    ObjectModel marker = MakeGem(GOLD, -56, 7);
+    marker.AddSequence(
+        0, 3, {turnedPose(0, 0), turnedPose(-2, 0.25f), turnedPose(0, 0.5f), turnedPose(-2, 0.75f), turnedPose(0, 1)});
+    AddObject(files, MARKER_FILE, marker);
+
+    // Moves an item that is dropped. The tiny box is there because a model needs at least one part.
+    ObjectModel drop(10, 10);
+    drop.AddBox(WOOD, {0, 0, 50}, {0.1f, 0.1f, 50.1f});
+    drop.file.locations = {{MODEL_AT_MIDDLE, {}, 0}};
+    drop.AddSequence(0, 0.5f, {turnedPose(-20, 0), turnedPose(-42, 0.25f), turnedPose(-45, 0.5f),
+                               turnedPose(-30, 0.75f), turnedPose(0, 1)});
+    AddObject(files, AV_FILE_ITEM_DROP, drop);
+}
+
+// Adds the effects of blows, skills and other events.
+void AddEffects(std::vector<ContentFile>& files) {
+    AddObject(files, AV_FILE_SPARK, MakeSparks(0xFFD890, 6));
+    AddObject(files, AV_FILE_SPARK_BLOCKED, MakeSparks(0xB0D0FF, 5));
+    AddObject(files, AV_FILE_SPARK_CRITICAL, MakeSparks(0xFF8040, 10));
+    const ModelEmitter smoke = {.lifetime = 0.6f, .size = 14, .radius = 8, .randomSpeed = 25, .color = 0x707080};
+    AddObject(files, AV_FILE_FIZZLE, MakeParticles(0.2f, smoke, UP * 50));
+    AddObject(files, AV_FILE_HEALED, MakeRisingParticles(0x60C0FF, 0.5f, 40, 2).SetSound(SOUND_HEALED));
+    AddObject(files, AV_FILE_DRAINED, MakeRisingParticles(0xC02060, 0.4f, -30, 36));
+    AddObject(files, AV_FILE_LEVEL_UP, MakeRisingParticles(0xFFD050, 1.5f, 130, -34).SetSound(SOUND_LEVEL));
+    AddObject(files, THING_FLAMES, MakeRisingParticles(0xFF7020, 0.8f, 70, 6).SetSound(SOUND_FIRE, true));
+}
+
+void AddLightning(std::vector<ContentFile>& files) {
+    constexpr u32 beamFlag = 0x200, crack = 107746;         // also the sound of a staff that hits
+    const ModelFile lightning = {.materials = {{.texture = BEAM_FILE, .isForParticles = true}},
+                                 .bolts = {{}},
+                                 .sounds = {{crack, 0}},
+                                 .bones = {{}},
+                                 .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
+                                 .locations = {{MODEL_AT_MIDDLE, {}, 0}},
+                                 .classFlags = beamFlag,
+                                 .attachLocation = MODEL_AT_MIDDLE};
+    files.push_back({{THING_LIGHTNING}, ModelWritePacked(lightning)});
+}
+
+// Adds the lights of items on the ground, of a fireball, and of characters that prepare a skill.
+void AddLights(std::vector<ContentFile>& files) {
+    const ModelEmitter glint = {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14};
+    AddObject(files, AV_FILE_ITEM_GLINT, MakeParticles(1, glint, UP * 6));
+    const ModelEmitter fire = {
+        .interval = 0.006f, .lifetime = 0.3f, .size = 20, .randomSpeed = 25, .color = 0xFF7828};
+    AddObject(files, THING_FIREBALL, MakeParticles(1, fire).SetSound(SOUND_FIRE, true));
+
+    const ModelEmitter magic = {.lifetime = 0.4f, .size = 9, .radius = 2, .randomSpeed = 15, .color = 0x80B0FF};
+    ObjectModel gathering = MakeParticles(1.5f, magic);
+    gathering.file.attachLocation = LINK_BOTH_HANDS;
+    gathering.SetSound(SOUND_GATHERING, true);
+    AddObject(files, THING_GATHERING, gathering);
+    const ModelEmitter ring = {
+        .lifetime = 0.6f, .size = 9, .shape = 0, .radius = 15, .randomSpeed = 6, .color = 0x80B0FF};
+    const ObjectModel halo = MakeParticles(1.5f, ring);
+    files.push_back(ContentMakeModel({272495, 272500}, halo.file));    // for the emotes of two professions
+}
+
+// Adds sheathed weapons, and then those of transformed characters: swords, a shield on the arm and one in the hand.
+void AddOtherWeapons(std::vector<ContentFile>& files) {
+    AddObject(files, 153621, MakeHaftedWeapon(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));
+    AddObject(files, 153624, MakeBow());
+    AddObject(files, 153627, MakeHaftedWeapon(34, {-3, 26, -6}, {3, 36, 6}));
+    AddObject(files, 153630, MakeStaff(20, PURPLE));
+    AddObject(files, 153633, MakeStaff(42, GREEN));
+    AddObject(files, 153636, MakeSword(32));
+    AddObject(files, 164529, MakeSword(16));
+    AddObject(files, 265607, MakeHaftedWeapon(44, {-0.5f, 40, -22}, {0.5f, 46, 1}));
+    AddObject(files, 265608, MakeStaff(48, STEEL));
+
+    constexpr struct { u32 file; f32 length; } swords[] = {{369360, 48}, {369359, 30}, {14392, 34},
+                                                           {158394, 24}, {175885, 20}, {230701, 40}};
+    for (const auto& [file, length] : swords)
+        AddObject(files, file, MakeSword(length));
+    ObjectModel shield(14, 12);
+    shield.AddRoundShape(GOLD, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 8, 8}}, ObjectModel::SIDEWAYS_AXIS, 16);
+    AddObject(files, 369356, shield);
+}
+
+// Adds the celebrations of quests, missions, the objectives of three chapters, and the hard mode.
+void AddCelebrations(std::vector<ContentFile>& files) {
+    constexpr struct { u32 file; PaletteColor color; } celebrations[] = {
+        {301094, GREEN}, {301107, BLUE}, {9179, RED}, {175190, PURPLE}, {229493, WHITE}, {293044, STEEL}};
+    for (const auto& [file, color] : celebrations)
+        AddObject(files, file, MakeCelebration(color));
+}
+
+// Adds the props that professions hold during their emotes.
+void AddEmoteProps(std::vector<ContentFile>& files) {
+    constexpr u32 props[] = {144776, 144779, 144780, 144781, 144782, 175337, 175338, 175343, 275021, 275022};
+    const std::vector<ShapeRing> head = {{{0, 0, -9}, 1, 1}, {{0, 0, -5}, 3, 3}, {{0, 0, -1}, 1, 1}};
+    for (u32 i = 0; i < std::size(props); ++i) {
+        const PaletteColor color = PaletteColor(i % PURPLE);
+        ObjectModel prop(10, 10);
+        prop.AddRod(WOOD, -2, 8, 0.6f, ObjectModel::FORWARD_AXIS);
+        prop.AddRoundShape(color, head, ObjectModel::FORWARD_AXIS);
+        AddObject(files, props[i], prop);
+    }
+}
+
+// Adds the lights of emotes. They last longer and rise faster with each rank.
+void AddEmoteLights(std::vector<ContentFile>& files) {
+    const struct { u32 color; std::vector<u32> files; } emotes[] = {            // a file for each rank
+        {0xFFC040, {143808, 143811, 151825, 157995, 345363}},
+        {0x60FF90, {344776, 344787, 344798, 344801, 344804, 344807, 344810, 344813, 344816, 344819, 344822, 344825}},
+        {0xC080FF, {352171, 352174}}};
+    for (const auto& [color, rankFiles] : emotes)
+        for (u32 rank = 0; rank < rankFiles.size(); ++rank) {
+            const f32 seconds = 1 + 0.15f * f32(rank), speed = 50 + 12 * f32(rank);
+            AddObject(files, rankFiles[rank], MakeRisingParticles(color, seconds, speed, 4));
+        }
+}
+
+// Adds what characters stir up when they walk. Dust is dark, because the colours of the particles add up.
+void AddFootsteps(std::vector<ContentFile>& files) {
+    struct Footstep { u32 file, color; };
+    constexpr Footstep dust[] = {                 // of soil, sand, mud and snow
+        {9167, 0x1C1610}, {51367, 0x2C2418}, {74041, 0x100C08}, {153614, 0x383C40}};
+    constexpr Footstep splashes[] = {{43043, 0x90C0E0}, {74047, 0x705030}};                     // in different liquids
+    constexpr Footstep wakes[] = {{42631, 0x080C0E}, {74046, 0x080604}, {143790, 0x140804}};
+    for (const auto& [file, color] : dust) {
+        const ModelEmitter cloud = {
+            .interval = 0.03f, .lifetime = 0.6f, .size = 14, .radius = 9, .randomSpeed = 14, .color = color};
+        AddObject(files, file, MakeParticles(0.15f, cloud, UP * 3));
+    }
+    for (const auto& [file, color] : splashes) {
+        const ModelEmitter drops = {.lifetime = 0.6f, .size = 8, .radius = 9, .randomSpeed = 40, .velocity = UP * 90,
+                                    .gravity = {0, 0, 260}, .color = color};
+        AddObject(files, file, MakeParticles(0.2f, drops));
+    }
+    for (const auto& [file, color] : wakes)
+        AddObject(files, file, MakeWake(color));
+}
+
 }  // namespace
 
 void ContentAddObjects(std::vector<ContentFile>& files) {
@@ -340,141 +521,26 @@ void ContentAddObjects(std::vector<ContentFile>& files) {
     files.push_back({{GLOW_FILE}, DrawGlow()});
     files.push_back({{DYE_MASK_FILE}, DrawDyeMask()});
     files.push_back({{BEAM_FILE}, DrawBeam()});
-    const auto add = [&](u32 id, const ObjectModel& model) { files.push_back(ContentMakeModel({id}, model.file)); };
 
-    add(THING_CHEST, MakeChest());
-    add(THING_SWORD, MakeSword(36));
-    ObjectModel moonlit = MakeSword(36);
-    moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
-    moonlit.file.materials.push_back({.texture = BEAM_FILE, .isForParticles = true});
-    files.push_back({{THING_MOONLIT_BLADE}, {}, MDL_STREAM_BLOATED_MODEL, ModelWritePacked(moonlit.file)});
-    add(THING_BOW, MakeBow());
-    add(THING_STAFF, MakeStaff(42, BLUE));
-    add(THING_SHIELD,
-        ObjectModel(14, 12)
-            .MakeDyeable()
-            .AddRoundShape(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, ObjectModel::SIDEWAYS_AXIS, 16)
-            .AddRoundShape(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, ObjectModel::SIDEWAYS_AXIS, 16)
-            .AddRoundShape(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, ObjectModel::SIDEWAYS_AXIS));
-    add(THING_BAG, ObjectModel(12, 16)
-                       .AddRoundShape(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f},
-                                                {{0, 0, -12}, 2, 2},
-                                                {{0, 0, -8}, 6, 6},
-                                                {{0, 0, -3}, 7.5f, 7.5f},
-                                                {{0, 0, 1}, 6, 6}})
-                       .AddRod(GOLD, -12.6f, -11.4f, 2.6f));
-    files.push_back(ContentMakeModel({THING_ARROW, AV_FILE_NOCKED_ARROW}, MakeArrow().file));
-    add(AV_FILE_FLAG_PARTY, MakeFlag(GREEN));
-    add(AV_FILE_FLAG_1, MakeFlag(RED));
-    add(AV_FILE_FLAG_2, MakeFlag(BLUE));
-    add(AV_FILE_FLAG_3, MakeFlag(PURPLE));
-
-    const auto turnedPose = [](f32 z, f32 turns) { return ModelPose{{0, 0, z}, {0, 0, turns * TURN}}; };
-    add(AV_FILE_MOVE_MARKER,
-        MakeGem(GREEN, -9, 8)
-            .AddSequence(0, 0.7f,
-                         {turnedPose(-14, 0), turnedPose(-2, 0.25f), turnedPose(0, 0.5f), turnedPose(18, 0.75f)}));
-    add(MARKER_FILE, MakeGem(GOLD, -56, 7)
-                         .AddSequence(0, 3,
-                                      {turnedPose(0, 0), turnedPose(-2, 0.25f), turnedPose(0, 0.5f),
-                                       turnedPose(-2, 0.75f), turnedPose(0, 1)}));
-    // The tiny box is there because a model needs at least one part.
-    ObjectModel drop = ObjectModel(10, 10).AddBox(WOOD, {0, 0, 50}, {0.1f, 0.1f, 50.1f});
-    drop.file.locations = {{MODEL_AT_MIDDLE, {}, 0}};
-    add(AV_FILE_ITEM_DROP, drop.AddSequence(0, 0.5f, {turnedPose(-20, 0), turnedPose(-42, 0.25f), turnedPose(-45, 0.5f),
-                                                      turnedPose(-30, 0.75f), turnedPose(0, 1)}));
-
-    add(AV_FILE_SPARK, MakeSparks(0xFFD890, 6));
-    add(AV_FILE_SPARK_BLOCKED, MakeSparks(0xB0D0FF, 5));
-    add(AV_FILE_SPARK_CRITICAL, MakeSparks(0xFF8040, 10));
-    add(AV_FILE_FIZZLE,
-        MakeParticles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .randomSpeed = 25, .color = 0x707080},
-                      UP * 50));
-    add(AV_FILE_HEALED, MakeRisingParticles(0x60C0FF, 0.5f, 40, 2).SetSound(SOUND_HEALED));
-    add(AV_FILE_DRAINED, MakeRisingParticles(0xC02060, 0.4f, -30, 36));
-    add(AV_FILE_LEVEL_UP, MakeRisingParticles(0xFFD050, 1.5f, 130, -34).SetSound(SOUND_LEVEL));
-    add(THING_FLAMES, MakeRisingParticles(0xFF7020, 0.8f, 70, 6).SetSound(SOUND_FIRE, true));
-    constexpr u32 beamFlag = 0x200, crack = 107746;         // also the sound of a staff that hits
-    files.push_back({{THING_LIGHTNING},
-                     ModelWritePacked({.materials = {{.texture = BEAM_FILE, .isForParticles = true}}, .bolts = {{}},
-                                       .sounds = {{crack, 0}}, .bones = {{}},
-                                       .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
-                                       .locations = {{MODEL_AT_MIDDLE, {}, 0}}, .classFlags = beamFlag,
-                                       .attachLocation = MODEL_AT_MIDDLE})});
-    add(AV_FILE_ITEM_GLINT, MakeParticles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
-    add(THING_FIREBALL,
-        MakeParticles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .randomSpeed = 25, .color = 0xFF7828})
-            .SetSound(SOUND_FIRE, true));
-    ObjectModel light =
-        MakeParticles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .randomSpeed = 15, .color = 0x80B0FF});
-    light.file.attachLocation = LINK_BOTH_HANDS;
-    light.SetSound(SOUND_GATHERING, true);
-    add(THING_GATHERING, light);
-    const ObjectModel halo = MakeParticles(
-        1.5f, {.lifetime = 0.6f, .size = 9, .shape = 0, .radius = 15, .randomSpeed = 6, .color = 0x80B0FF});
-    files.push_back(ContentMakeModel({272495, 272500}, halo.file));    // for the emotes of two professions
-
-    // Sheathed weapons, then those of transformed characters: swords, a shield on the arm and one in the hand
-    add(153621, MakeHaftedWeapon(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));
-    add(153624, MakeBow());
-    add(153627, MakeHaftedWeapon(34, {-3, 26, -6}, {3, 36, 6}));
-    add(153630, MakeStaff(20, PURPLE));
-    add(153633, MakeStaff(42, GREEN));
-    add(153636, MakeSword(32));
-    add(164529, MakeSword(16));
-    add(265607, MakeHaftedWeapon(44, {-0.5f, 40, -22}, {0.5f, 46, 1}));
-    add(265608, MakeStaff(48, STEEL));
-    for (const auto& [file, length] : {std::pair(369360, 48.f), {369359, 30}, {14392, 34}, {158394, 24}, {175885, 20},
-                                       {230701, 40}})
-        add(u32(file), MakeSword(length));
-    add(369356, ObjectModel(14, 12).AddRoundShape(GOLD, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 8, 8}},
-                                                  ObjectModel::SIDEWAYS_AXIS, 16));
+    AddObject(files, THING_CHEST, MakeChest());
+    AddEquipment(files);
+    AddMarkers(files);
+    AddEffects(files);
+    AddLightning(files);
+    AddLights(files);
+    AddOtherWeapons(files);
 
     // A ring below the character on the screens before the game, and a marker at its head. The marker is so small that
     // the head hides it, because a visible one would cover titles and portraits.
-    add(UI_FILE_STAGE_RING, MakeHoop(GOLD, 26, 3));
-    add(UI_FILE_STAGE_MARKER, MakeGem(GOLD, 0, 0.1f));
+    AddObject(files, UI_FILE_STAGE_RING, MakeHoop(GOLD, 26, 3));
+    AddObject(files, UI_FILE_STAGE_MARKER, MakeGem(GOLD, 0, 0.1f));
+    AddCelebrations(files);
+    AddEmoteProps(files);
+    AddEmoteLights(files);
+    AddFootsteps(files);
 
-    // Celebrations of quests, missions, the objectives of three chapters, and the hard mode
-    constexpr std::pair<u32, PaletteColor> celebrations[] = {{301094, GREEN},  {301107, BLUE},  {9179, RED},
-                                                             {175190, PURPLE}, {229493, WHITE}, {293044, STEEL}};
-    for (const auto& [file, color] : celebrations)
-        add(file, MakeCelebration(color));
-
-    // The props that professions hold during their emotes
-    constexpr u32 props[] = {144776, 144779, 144780, 144781, 144782, 175337, 175338, 175343, 275021, 275022};
-    for (u32 i = 0; i < std::size(props); ++i)
-        add(props[i],
-            ObjectModel(10, 10)
-                .AddRod(WOOD, -2, 8, 0.6f, ObjectModel::FORWARD_AXIS)
-                .AddRoundShape(PaletteColor(i % PURPLE), {{{0, 0, -9}, 1, 1}, {{0, 0, -5}, 3, 3}, {{0, 0, -1}, 1, 1}},
-                               ObjectModel::FORWARD_AXIS));
-    // The lights of emotes, by rank
-    const struct { u32 color; std::vector<u32> files; } ranks[] = {
-        {0xFFC040, {143808, 143811, 151825, 157995, 345363}},
-        {0x60FF90, {344776, 344787, 344798, 344801, 344804, 344807, 344810, 344813, 344816, 344819, 344822, 344825}},
-        {0xC080FF, {352171, 352174}}};
-    for (const auto& [color, rankFiles] : ranks)
-        for (u32 rank = 0; rank < rankFiles.size(); ++rank)
-            add(rankFiles[rank], MakeRisingParticles(color, 1 + 0.15f * f32(rank), 50 + 12 * f32(rank), 4));
-
-    // Dust of soil, sand, mud and snow. It is dark, because the colours of the particles add up.
-    constexpr std::pair<u32, u32> dust[] = {{9167, 0x1C1610}, {51367, 0x2C2418}, {74041, 0x100C08}, {153614, 0x383C40}};
-    for (const auto& [file, color] : dust)
-        add(file,
-            MakeParticles(0.15f,
-                          {.interval = 0.03f, .lifetime = 0.6f, .size = 14, .radius = 9, .randomSpeed = 14,
-                           .color = color},
-                          UP * 3));
-    // Splashes and wakes in different liquids
-    for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})
-        add(file, MakeParticles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .randomSpeed = 40, .velocity = UP * 90,
-                                   .gravity = {0, 0, 260}, .color = color}));
-    for (const auto& [file, color] : {std::pair(42631u, 0x080C0Eu), {74046, 0x080604}, {143790, 0x140804}})
-        add(file, MakeWake(color));
-
-    add(AV_FILE_STATE_PROP, MakeGem(RED, -4, 4));
-    add(AV_FILE_PLAYER_MARK, MakeGem(PURPLE, -6, 5));
-    for (const auto& [file, color] : {std::pair(330414u, BLUE), {330418, GREEN}})       // other versions of the marker
-        add(file, MakeGem(color, -36, 7));
+    AddObject(files, AV_FILE_STATE_PROP, MakeGem(RED, -4, 4));
+    AddObject(files, AV_FILE_PLAYER_MARK, MakeGem(PURPLE, -6, 5));
+    AddObject(files, 330414, MakeGem(BLUE, -36, 7));        // other versions of the marker
+    AddObject(files, 330418, MakeGem(GREEN, -36, 7));
 }

@@ -125,12 +125,15 @@ private:
     }
 
     void WriteFogRow(bool isMist) {
-        const u32 nearDistance = isMist ? 100 : 900, farDistance = isMist ? 2200 : 5500;
-        PutColor(isMist ? 0xA8B0A4 : m_place.fogColor);
-        MsWrite(m_out, nearDistance);
-        MsWrite(m_out, farDistance);
-        MsWrite(m_out, s32(-1000));
-        MsWrite(m_out, s32(-1000));
+        struct { u32 color, nearDistance, farDistance; } fog = {m_place.fogColor, 900, 5500};
+        if (isMist)
+            fog = {0xA8B0A4, 100, 2200};
+        constexpr s32 hazeStart = -1000, hazeEnd = -1000;           // heights
+        PutColor(fog.color);
+        MsWrite(m_out, fog.nearDistance);
+        MsWrite(m_out, fog.farDistance);
+        MsWrite(m_out, hazeStart);
+        MsWrite(m_out, hazeEnd);
     }
 
     void WriteLight() {
@@ -233,6 +236,7 @@ std::vector<std::vector<Vec2>> TraceShores(const WorldPlace& place) {
     return {flood};
 }
 
+// Writes the surf.
 TArray<u8> WriteShore(const WorldPlace& place) {
     constexpr u32 signature = 0x53484F52, version = 3, closed = 1, foamTexture = 0;
     constexpr f32 height = 0, opacity = 1, frequency = 0.12f;

@@ -44,6 +44,7 @@ Collision FindObstacles(const WorldPlace& place) {
     return collision;
 }
 
+// Writes the outlines that characters can't cross.
 TArray<u8> WriteCollision(const Collision& collision) {
     constexpr u32 signature = 0xFA9A8550;
     constexpr u8  version = 0;
@@ -83,6 +84,7 @@ std::vector<MeadowShadow> CollectShadows(const WorldPlace& place, std::span<cons
     return shadows;
 }
 
+// Writes the props as file servers deliver them. The client computes the rest from their models.
 TArray<u8> WriteProps(const WorldPlace& place) {
     constexpr u32 signature = 0x39583392;
     constexpr u8  version = 17, noTilt = 0, flags = 0, extraPointCount = 0;
