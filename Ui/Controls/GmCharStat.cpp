@@ -28,6 +28,15 @@ enum : u32 {
     TEXT_SKILL_POINTS_TIP = 773,
 };
 
+// Adds a paragraph to a coded text, which is null before the first one. There is an empty line between paragraphs.
+const char16_t* AppendParagraph(const char16_t* text, u32 id, TextArgs args) {
+    if (!text)
+        return TextEncodeIdArgs(id, args);
+    text = TextAppendId(text, TEXT_BREAK);
+    text = TextAppendId(text, TEXT_BREAK);
+    return TextAppendIdArgs(text, id, args);
+}
+
 class AttributeTip : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
@@ -45,57 +54,80 @@ public:
             return;
         const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
         const TextArg name = {TextCoded1, TextEncodeId(ConstAttribGetName(m_key.attribute))};
-        const u32 rank = u32(entry.rank), effective = u32(std::max(entry.effectiveRank, 0));
         const char16_t* text = nullptr;
-        const auto addParagraph = [&](u32 id, TextArgs args) {
-            text = text ? TextAppendIdArgs(TextAppendId(TextAppendId(text, TEXT_BREAK), TEXT_BREAK), id, args)
-                        : TextEncodeIdArgs(id, args);
-        };
         if (HasStyle(ATTRIB_TIP_RANK))
-            addParagraph(effective == rank ? TEXT_RANK : TEXT_RANK_CHANGED,
-                         {{TextNum1, rank}, {TextNum2, effective}, name});
-        if (HasStyle(ATTRIB_TIP_LOWER)) {
-            addParagraph(TEXT_LOWER,
-                         {{TextNum1, entry.refund}, {TextNum2, rank}, {TextNum3, std::max(rank, 1u) - 1}, name});
-            if (!AttribCanLowerHere())
-                addParagraph(TEXT_CANNOT_LOWER_HERE, {});
+            text = AppendRank(text, entry, name);
+        if (HasStyle(ATTRIB_TIP_LOWER))
+            text = AppendLowering(text, entry, name);
+        if (HasStyle(ATTRIB_TIP_RAISE))
+            text = AppendRaising(text, entry, name);
+        if (!text) {
+            text = TextAppendId(name.text, TEXT_BREAK);
+            text = TextAppendId(text, ConstAttribGetDescription(m_key.attribute));
         }
-        if (HasStyle(ATTRIB_TIP_RAISE)) {
-            addParagraph(TEXT_RAISE, {{TextNum1, entry.cost}, {TextNum2, rank}, {TextNum3, rank + 1}, name});
-            if (const u32 points = CharCliAttribGetFreePoints(m_key.agent); points < entry.cost)
-                addParagraph(TEXT_POINTS_MISSING, {{TextNum1, entry.cost - points}, name});
-        }
-        if (!text)
-            text = TextAppendId(TextAppendId(name.text, TEXT_BREAK), ConstAttribGetDescription(m_key.attribute));
         CtlTextMlSetText(Child(0), text);
     }
     static constexpr UiMessage<AttributeTip> MESSAGES[] = {
         UI_MSG_ATTRIBUTE_FREE_POINTS, {UI_MSG_ATTRIBUTE_CHANGED, &AttributeTip::Refresh}};
 
 private:
+    static const char16_t* AppendRank(const char16_t* text, const AttributeEntry& entry, const TextArg& name) {
+        const u32 rank = u32(entry.rank);
+        const u32 effectiveRank = u32(std::max(entry.effectiveRank, 0));
+        const u32 id = effectiveRank == rank ? TEXT_RANK : TEXT_RANK_CHANGED;
+        return AppendParagraph(text, id, {{TextNum1, rank}, {TextNum2, effectiveRank}, name});
+    }
+    // Says how many points the player gets back for lowering the attribute by one rank.
+    static const char16_t* AppendLowering(const char16_t* text, const AttributeEntry& entry, const TextArg& name) {
+        const u32 rank = u32(entry.rank);
+        const u32 lowerRank = std::max(rank, 1u) - 1;
+        text = AppendParagraph(text, TEXT_LOWER,
+                               {{TextNum1, entry.refund}, {TextNum2, rank}, {TextNum3, lowerRank}, name});
+        if (!AttribCanLowerHere())
+            text = AppendParagraph(text, TEXT_CANNOT_LOWER_HERE, {});
+        return text;
+    }
+    // Says how many points the next rank costs, and how many of them the player lacks.
+    const char16_t* AppendRaising(const char16_t* text, const AttributeEntry& entry, const TextArg& name) const {
+        const u32 rank = u32(entry.rank);
+        text =
+            AppendParagraph(text, TEXT_RAISE, {{TextNum1, entry.cost}, {TextNum2, rank}, {TextNum3, rank + 1}, name});
+        const u32 freePoints = CharCliAttribGetFreePoints(m_key.agent);
+        if (freePoints < entry.cost)
+            text = AppendParagraph(text, TEXT_POINTS_MISSING, {{TextNum1, entry.cost - freePoints}, name});
+        return text;
+    }
+
     AttribKey m_key = {};
 };
 
+// The tooltip of a CounterStat.
 class CounterTip : public UiTipObject {
 public:
     explicit CounterTip(const UiTipSource& source) : m_counter(source.id) {}
     const char16_t* GetText() override {
+        if (m_counter == COUNTER_LEVEL)
+            return TextEncodeId(TEXT_LEVEL_TIP);
         if (m_counter != COUNTER_SKILL_POINTS)
-            return TextEncodeId(m_counter == COUNTER_LEVEL ? TEXT_LEVEL_TIP : TEXT_UNKNOWN);
+            return TextEncodeId(TEXT_UNKNOWN);
         const u32 earned = CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL);
-        const u32 spent = earned - std::min(earned, CharCliGetCounter(COUNTER_SKILL_POINTS));
-        return TextEncodeIdArgs(TEXT_SKILL_POINTS_TIP, {{TextNum1, spent}, {TextNum2, earned}});
+        const u32 unspent = std::min(earned, CharCliGetCounter(COUNTER_SKILL_POINTS));
+        return TextEncodeIdArgs(TEXT_SKILL_POINTS_TIP, {{TextNum1, earned - unspent}, {TextNum2, earned}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
+    // The text about skill points depends on two counters.
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
-        return msg.message == UI_MSG_COUNTER_CHANGED && m_counter == COUNTER_SKILL_POINTS &&
-               (a.U32() == COUNTER_SKILL_POINTS || a.U32() == COUNTER_SKILL_POINTS_TOTAL);
+        if (msg.message != UI_MSG_COUNTER_CHANGED || m_counter != COUNTER_SKILL_POINTS)
+            return false;
+        const u32 changedCounter = a.U32();
+        return changedCounter == COUNTER_SKILL_POINTS || changedCounter == COUNTER_SKILL_POINTS_TOTAL;
     }
 
 private:
     u32 m_counter;
 };
 
+// A line with the name and the value of one of the character's counters. Create parameter: the counter.
 class CounterStat : public CUiPage {
 public:
     void OnCreate(FrameArg counter) override {

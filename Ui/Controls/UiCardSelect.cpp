@@ -45,23 +45,28 @@ Vec2 GetMouldingUv(u32 corner, const Loop& loop) {
     constexpr f32 half = 0.18036f;
     return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
 }
-// Creates a band. `half` is half the size of the rectangle, and `getUv` returns the texture coordinates for a corner.
+// Creates a band: strips between successive rectangular loops, from the outermost to the innermost one. `half` is half
+// the size of a rectangle without an inset, and `getUv` returns the texture coordinates for a corner.
 HandlePtr<HGrGeoset> CreateBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*getUv)(u32, const Loop&)) {
-    constexpr u16 count = std::size(CORNERS);
+    constexpr u32 cornerCount = std::size(CORNERS);
     std::vector<GrLitVertex> vertices;
-    std::vector<u16> indices;
-    for (const Loop& loop : loops)
-        for (u32 i = 0; i < count; ++i) {
-            const u16 vertex = u16(vertices.size());
-            // Two triangles connect each side of this loop to the same side of the previous one.
-            if (vertex >= count && i > 0) {
-                const u16 previous = vertex - 1, outer = vertex - count, previousOuter = outer - 1;
-                indices.insert(indices.end(), {previousOuter, outer, previous, previous, outer, vertex});
-            }
-            vertices.push_back(
-                {{CORNERS[i].x * (half.x - loop.inset), CORNERS[i].y * (half.y - loop.inset), loop.depth},
-                 Vec3Normalize(Vec3{CORNERS[i].x, CORNERS[i].y, 0} * loop.tilt + TOWARDS_CAMERA), getUv(i, loop)});
+    for (const Loop& loop : loops) {
+        for (u32 i = 0; i < cornerCount; ++i) {
+            const Vec2 corner = CORNERS[i];
+            const Vec3 position = {corner.x * (half.x - loop.inset), corner.y * (half.y - loop.inset), loop.depth};
+            const Vec3 normal = Vec3Normalize(Vec3{corner.x, corner.y, 0} * loop.tilt + TOWARDS_CAMERA);
+            vertices.push_back({position, normal, getUv(i, loop)});
         }
+    }
+    // Two triangles connect each side of a loop to the same side of the loop outside it.
+    std::vector<u16> indices;
+    for (u32 loop = 1; loop < loops.size(); ++loop) {
+        for (u32 i = 1; i < cornerCount; ++i) {
+            const u16 innerEnd = u16(loop * cornerCount + i), innerStart = innerEnd - 1;
+            const u16 outerEnd = innerEnd - cornerCount, outerStart = outerEnd - 1;
+            indices.insert(indices.end(), {outerStart, outerEnd, innerStart, innerStart, outerEnd, innerEnd});
+        }
+    }
     return GrPlainGeoset(vertices, indices);
 }
 
@@ -70,10 +75,12 @@ HandlePtr<HGrGeoset> CreateBand(Vec2 half, std::initializer_list<Loop> loops, Ve
 HandlePtr<HGrTexture> CreateShineTexture() {
     constexpr u32 side = 32, maxValue = 200, fixedDetail = 0x10;
     u32 pixels[side * side];
+    const auto toNormal = [](u32 texel) { return (f32(texel) / side - 0.5f) * 2; };       // from -1 to 1
     for (u32 i = 0; i < std::size(pixels); ++i) {
-        const auto toNormal = [](u32 texel) { return (f32(texel) / side - 0.5f) * 2; };
-        const f32 brightness = std::max(1 - std::hypot(toNormal(i % side), toNormal(i / side)), 0.f);
-        pixels[i] = 0xFF000000 | 0x010101 * u32(maxValue * brightness * brightness);
+        const f32 tilt = std::hypot(toNormal(i % side), toNormal(i / side));
+        const f32 brightness = std::max(1 - tilt, 0.f);
+        const u32 grey = u32(maxValue * brightness * brightness);
+        pixels[i] = 0xFF000000 | 0x010101 * grey;
     }
     const u8* level = reinterpret_cast<const u8*>(pixels);
     return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {side, side}, 1, fixedDetail));
@@ -114,9 +121,9 @@ public:
 
     // Animates the cards, and updates which of them are highlighted.
     void OnRender(f32 seconds) override {
-        // The first frames can be slow, because images are still loading, so the animation skips them.
         if (!FrameIsVisible(frame))
             return;
+        // The first frames can be slow, because images are still loading, so the animation skips them.
         if (m_skippedFrames < FRAMES_TO_SKIP)
             ++m_skippedFrames;
         else
@@ -126,46 +133,31 @@ public:
 
         const s32 indexUnderMouse = FrameIsMouseOver(frame) ? HitTest(m_mouse) : -1;
         bool hasPlayedTurn = false;                   // one sound is enough if several cards begin to turn in a frame
+        // The parent may destroy this frame when it is notified about a highlight.
         for (u32 i = 0; IsAlive() && i < m_cards.size(); ++i) {
-            Card& card = m_cards[i];
-            if (Reveal(i, seconds) && !hasPlayedTurn) {
+            const bool beginsToTurn = Reveal(i, seconds);
+            if (beginsToTurn && !hasPlayedTurn) {
                 hasPlayedTurn = true;
                 UiPlaySound(FileIdToName(UI_SOUND_CARD_TURN), false);
             }
-            card.isVisible = IsOnPath(i) && card.reveal.current > 0;
-            if (s32(i) == m_selected)
-                card.scale.target = 1.2f;
-            else
-                card.scale.target = card.isHighlighted ? 1.1f : 1;
-            card.scale.Step(seconds);
-            if (IsOnPath(i))
-                PlaceCard(i);
+            UpdateCard(i, seconds);
             UpdateHighlight(i, indexUnderMouse == s32(i));
         }
     }
 
     // Draws the cards with a camera of their own, in front of everything that has been drawn before.
     void OnCustomRender(const FrameSelfDrawMsg&) override {
-        std::vector<HGrModel> models;
-        for (u32 i = 0; i < m_cards.size(); ++i) {
-            const Card& card = m_cards[i];
-            if (!card.isVisible)
-                continue;
-            models.insert(models.end(), {card.face.get(), card.moulding.get()});
-            for (const auto& line : card.captionModels)
-                models.push_back(line.get());
-            if (s32(i) == m_selected)
-                models.insert(models.end(), {m_glow[0].get(), m_glow[1].get()});
-        }
+        const std::vector<HGrModel> models = CollectVisibleModels();
         if (models.empty())
             return;
-        constexpr f32 far = 100;
-        const Vec2 half = Vec2{m_viewTangent, m_viewTangent / m_aspect} * far;
+        constexpr f32 farDistance = 100;
+        const Vec2 halfFarPlane = Vec2{m_viewTangent, m_viewTangent / m_aspect} * farDistance;
         const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransTranslate(GR_TRANS_VIEW, {0, 0, CAMERA_DISTANCE});
-        GrTransFrustum(GR_TRANS_PROJECTION, {-half.x, -half.y, half.x, half.y}, far);
+        GrTransFrustum(GR_TRANS_PROJECTION, {-halfFarPlane.x, -halfFarPlane.y, halfFarPlane.x, halfFarPlane.y},
+                       farDistance);
         GrModelsCaptureView(u32(models.size()), models.data());
-        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);      // so that nothing behind the cards hides them
         GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
     }
 
@@ -197,17 +189,19 @@ public:
 
     // Creates the models of a card: its face with the image, and the moulding around it.
     void Add(FrameArg param) {
-        const auto& added = param.Ref<const UiCard>();
-        const auto [left, top, right, bottom] = added.texture;
-        constexpr f32 depth = -0.005f;
+        const auto& description = param.Ref<const UiCard>();
+        const auto [left, top, right, bottom] = description.texture;
+        constexpr f32 depth = -0.005f;                // just behind the moulding's inner edge
         const std::vector<GrLitVertex> corners = {{{-m_half.x, -m_half.y, depth}, TOWARDS_CAMERA, {left, bottom}},
                                                   {{-m_half.x, m_half.y, depth}, TOWARDS_CAMERA, {left, top}},
                                                   {{m_half.x, -m_half.y, depth}, TOWARDS_CAMERA, {right, bottom}},
                                                   {{m_half.x, m_half.y, depth}, TOWARDS_CAMERA, {right, top}}};
-        Card& card = m_cards.emplace_back(CtlCaption(u32(m_cards.size())), added.isEnabled, added.isCaptionVertical);
-        card.face = GrPlainModel(GrPlainSquares(corners).get(), added.material);
+        const u32 index = u32(m_cards.size());
+        Card& card = m_cards.emplace_back(Card{.caption = CtlCaption(index), .isEnabled = description.isEnabled,
+                                               .isVertical = description.isCaptionVertical});
+        card.face = GrPlainModel(GrPlainSquares(corners).get(), description.material);
         card.moulding.reset(GrModelClone(m_moulding.get()));
-        card.caption.Set(frame, added.caption);
+        card.caption.Set(frame, description.caption);
     }
     void Clear() {
         m_cards.clear();
@@ -261,7 +255,7 @@ private:
     Vec2 m_half;                                  // of a card's face
     std::deque<Card> m_cards;
     s32  m_selected = -1, m_clicked = -1;
-    HandlePtr<HGrModel> m_moulding, m_glow[2];
+    HandlePtr<HGrModel> m_moulding, m_glow[2];        // the still and the moving glow of the selected card
     f32  m_glowOffset = 0;
 
     std::vector<Vec3> m_path;
@@ -277,30 +271,39 @@ private:
         return m_cards[index.U32()];
     }
 
-    // Creates the moulding that all cards have, and the two glows around the selected card.
     void CreateBorders() {
-        const auto moulding = CreateBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0, 0.3f},
-                                                  {0, -0.012f, 0, -0.3f}, {0.006f, -0.006f, 0, -1}}, GetMouldingUv);
-        const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0)),
-            shine = CreateShineTexture();
+        m_moulding = CreateMoulding();
+        m_glow[0] = CreateGlow(0.5f, LAYER_CLAMP_V);
+        m_glow[1] = CreateGlow(0, LAYER_CLAMP_V | LAYER_TRANSFORMED);
+    }
+    // Creates the moulding that all cards have: wood with a reflection.
+    HandlePtr<HGrModel> CreateMoulding() const {
+        const auto band = CreateBand(m_half, {{.inset = -0.018f, .depth = 0, .textureV = 0, .tilt = 1},
+                                              {.inset = -0.011f, .depth = -0.012f, .textureV = 0, .tilt = 0.3f},
+                                              {.inset = 0, .depth = -0.012f, .textureV = 0, .tilt = -0.3f},
+                                              {.inset = 0.006f, .depth = -0.006f, .textureV = 0, .tilt = -1}},
+                                     GetMouldingUv);
+        const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0));
+        const HandlePtr<HGrTexture> shine = CreateShineTexture();
+        // One entry for each of the two layers.
         const HGrTexture textures[] = {wood.get(), shine.get()};
         constexpr u32 clamped = LAYER_CLAMP_U | LAYER_CLAMP_V;
         constexpr u32 blends[] = {GR_BLEND_REPLACE, GR_BLEND_ADD};
-        constexpr u32 borderFlags[] = {clamped, clamped | LAYER_TRANSFORMED};
+        constexpr u32 layerFlags[] = {clamped, clamped | LAYER_TRANSFORMED};
         constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
-        const HandlePtr<HGrMaterial> material(
-            GrMaterialCreate(2, textures, blends, borderFlags, texArrays, nullptr, TWO_SIDED_NO_FOG, 1));
-        m_moulding = GrPlainModel(moulding.get(), material.get());
-        // The first glow doesn't move, the second one moves around the card.
+        constexpr u32 sortOrder = 1;
+        const HandlePtr<HGrMaterial> material(GrMaterialCreate(std::size(textures), textures, blends, layerFlags,
+                                                               texArrays, nullptr, TWO_SIDED_NO_FOG, sortOrder));
+        return GrPlainModel(band.get(), material.get());
+    }
+    // Creates a glow that begins at the edge of a card. It uses half of the texture, from `textureV` down.
+    HandlePtr<HGrModel> CreateGlow(f32 textureV, u32 layerFlags) const {
         constexpr f32 width = 0.0234375f, depth = -0.015f;
         constexpr u32 sortOrder = 15;
-        for (u32 i = 0; i < 2; ++i) {
-            const f32 textureV = i ? 0 : 0.5f;
-            const u32 layerFlags = LAYER_CLAMP_V | i * LAYER_TRANSFORMED;
-            m_glow[i] = GrPlainModel(
-                CreateBand(m_half, {{0, depth, textureV}, {width, depth, textureV + 0.5f}}, GetGlowUv).get(),
-                LoadMaterial(UI_FILE_ANIM_SELECTION, GR_BLEND_ADD, layerFlags, sortOrder).get());
-        }
+        const Loop outer = {.inset = 0, .depth = depth, .textureV = textureV};
+        const Loop inner = {.inset = width, .depth = depth, .textureV = textureV + 0.5f};
+        return GrPlainModel(CreateBand(m_half, {outer, inner}, GetGlowUv).get(),
+                            LoadMaterial(UI_FILE_ANIM_SELECTION, GR_BLEND_ADD, layerFlags, sortOrder).get());
     }
 
     // The curve
@@ -313,36 +316,50 @@ private:
         m_aspect = aspect;
         m_viewTangent = viewWidth / 2 / CAMERA_DISTANCE;
 
+        // The wider the curve is, the deeper it is, so that it keeps its shape.
         const f32 radiusX = (m_layout.width + viewWidth) / 2;
         const f32 radiusZ = (m_layout.middleDepth - m_layout.endDepth) * radiusX;
-        const u32 steps = std::max(m_layout.slots - 2, 1u);
+        // These points only define the curve. Cards can be anywhere between them.
+        const u32 segmentCount = std::max(m_layout.slots - 2, 1u);
         m_path.clear();
-        for (u32 i = 0; i <= steps; ++i) {
-            const f32 angle = PI * f32(i) / f32(steps);
+        for (u32 i = 0; i <= segmentCount; ++i) {
+            const f32 angle = PI * f32(i) / f32(segmentCount);
             m_path.push_back({-radiusX * std::cos(angle), 0, m_layout.endDepth + radiusZ * std::sin(angle)});
         }
     }
 
-    // Returns where the card is on the path: 0 is its left end and 1 its right end.
+    // Returns where the card is on the path: 0 is its left end and 1 its right end. Without scrolling, the cards are
+    // centred. The distance between neighbours is 1 / (slots - 1).
     f32 GetPathPosition(u32 index) const {
         return 0.5f + (f32(index) - f32(m_cards.size() - 1) / 2) / f32(m_layout.slots - 1) + m_scroll.current;
     }
-    bool IsOnPath(u32 index) const { return GetPathPosition(index) >= 0 && GetPathPosition(index) <= 1; }
+    bool IsOnPath(u32 index) const {
+        const f32 position = GetPathPosition(index);
+        return position >= 0 && position <= 1;
+    }
+    f32 GetPositionAfterScroll(u32 index) const {
+        const f32 remainingScroll = m_scroll.target - m_scroll.current;
+        return GetPathPosition(index) + remainingScroll;
+    }
+    u32 FindFirstCardAfterScroll() const {
+        u32 index = 0;
+        while (index + 1 < m_cards.size() && GetPositionAfterScroll(index) < 0)
+            ++index;
+        return index;
+    }
 
     // If the card will be close to an end of the path after the current scrolling, scrolls further, until it is the
     // second card from that end.
     void ScrollIntoView(u32 index) {
-        const f32 remainingScroll = m_scroll.target - m_scroll.current, slots = f32(m_layout.slots);
-        const f32 position = GetPathPosition(index) + remainingScroll;
-        if (position >= 0.1f && position <= 0.9f)
+        constexpr f32 leftLimit = 0.1f, rightLimit = 0.9f;
+        const f32 position = GetPositionAfterScroll(index);
+        if (position >= leftLimit && position <= rightLimit)
             return;
-        u32 firstOnPath = 0;
-        while (firstOnPath + 1 < m_cards.size() && GetPathPosition(firstOnPath) + remainingScroll < 0)
-            ++firstOnPath;
         // Slots are counted from the first card on the path. While the cards scroll, there are usually `slots - 1`.
+        const f32 slots = f32(m_layout.slots);
         const f32 secondSlot = 1, lastButOneSlot = slots - 3;
-        const f32 slot = position < 0.5f ? secondSlot : lastButOneSlot;
-        const f32 newPosition = GetPathPosition(firstOnPath) + remainingScroll + slot / (slots - 1);
+        const f32 newSlot = position < 0.5f ? secondSlot : lastButOneSlot;
+        const f32 newPosition = GetPositionAfterScroll(FindFirstCardAfterScroll()) + newSlot / (slots - 1);
         m_scroll.target += newPosition - position;
     }
 
@@ -358,28 +375,41 @@ private:
         tangent = Vec3Length(tangent) < 1e-4f ? Vec3{1, 0, 0} : Vec3Normalize(tangent);
     }
 
-    // The cards scroll while the pointer is near the left or right edge: the nearer it is, the faster.
     void Scroll(f32 seconds) {
-        constexpr f32 edgeStart = 0.75f;
-        const f32 slots = f32(m_layout.slots), count = f32(m_cards.size());
         m_scroll.Step(seconds);
+        ScrollAtEdge(seconds);
+        const f32 maxScroll = GetMaxScroll();
+        m_scroll.current = std::clamp(m_scroll.current, -maxScroll, maxScroll);
+        m_scroll.target = std::clamp(m_scroll.target, -maxScroll, maxScroll);
+    }
+    // The cards scroll while the pointer is near the left or right edge: the nearer it is, the faster.
+    void ScrollAtEdge(f32 seconds) {
+        constexpr f32 edgeStart = 0.75f;              // the edge of the window is at 1, and its middle at 0
+        constexpr f32 maxSpeed = 8;                   // roughly in cards per second
         const f32 edgeFraction = (std::abs(m_mouse.x) - edgeStart) / (1 - edgeStart);
-        const bool isScrolling = std::abs(m_scroll.current - m_scroll.target) >= 0.001f;      // to a selected card
-        if (edgeFraction > 0 && FrameIsMouseOver(frame) && !isScrolling) {
-            const f32 speed = edgeFraction * edgeFraction * 8 / slots;
-            m_scroll.Set(m_scroll.current - std::copysign(speed * seconds, m_mouse.x));
-        }
-        // Stop when the first or the last card is well inside the view. If all cards fit, they don't scroll.
-        f32 maxOffset = 0;
-        if (count > slots - 2)
-            maxOffset = ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
-        m_scroll.current = std::clamp(m_scroll.current, -maxOffset, maxOffset);
-        m_scroll.target = std::clamp(m_scroll.target, -maxOffset, maxOffset);
+        if (edgeFraction <= 0 || !FrameIsMouseOver(frame))
+            return;
+        const bool isScrollingToSelection = std::abs(m_scroll.current - m_scroll.target) >= 0.001f;
+        if (isScrollingToSelection)
+            return;
+        const f32 speed = edgeFraction * edgeFraction * maxSpeed / f32(m_layout.slots);
+        m_scroll.Set(m_scroll.current - std::copysign(speed * seconds, m_mouse.x));
+    }
+    // Returns how far the cards can scroll to either side: until the first or the last one is well inside the view. If
+    // all cards fit, they don't scroll.
+    f32 GetMaxScroll() const {
+        const f32 slots = f32(m_layout.slots), count = f32(m_cards.size());
+        if (count <= slots - 2)
+            return 0;
+        // Distances of the last card from the middle of the path, in slots: without scrolling, and where it stops.
+        const f32 unscrolledDistance = (count - 1) / 2;
+        const f32 finalDistance = slots / 2 - 2;
+        return (unscrolledDistance - finalDistance) / (slots - 1);
     }
 
     // The cards
 
-    // The cards begin to turn into view one after another. Returns true when this one begins.
+    // Turns a card into view. The cards begin one after another. Returns true when this one begins.
     bool Reveal(u32 index, f32 seconds) {
         constexpr f32 lastStartTime = 0.5f;
         Card& card = m_cards[index];
@@ -390,6 +420,20 @@ private:
         return !std::exchange(card.isRevealed, true);
     }
 
+    // Updates a card's visibility, size and position.
+    void UpdateCard(u32 index, f32 seconds) {
+        constexpr f32 selectedScale = 1.2f, highlightedScale = 1.1f;
+        Card& card = m_cards[index];
+        const bool isOnPath = IsOnPath(index);
+        card.isVisible = isOnPath && card.reveal.current > 0;
+        if (s32(index) == m_selected)
+            card.scale.target = selectedScale;
+        else
+            card.scale.target = card.isHighlighted ? highlightedScale : 1;
+        card.scale.Step(seconds);
+        if (isOnPath)
+            PlaceCard(index);
+    }
     // The card under the pointer and the selected one are highlighted.
     void UpdateHighlight(u32 index, bool isUnderMouse) {
         Card& card = m_cards[index];
@@ -402,12 +446,28 @@ private:
         FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, index, isUnderMouse);
     }
 
+    std::vector<HGrModel> CollectVisibleModels() const {
+        std::vector<HGrModel> models;
+        for (u32 i = 0; i < m_cards.size(); ++i) {
+            const Card& card = m_cards[i];
+            if (!card.isVisible)
+                continue;
+            models.insert(models.end(), {card.face.get(), card.moulding.get()});
+            for (const auto& line : card.captionModels)
+                models.push_back(line.get());
+            if (s32(i) == m_selected)
+                models.insert(models.end(), {m_glow[0].get(), m_glow[1].get()});
+        }
+        return models;
+    }
+
     // Moves the models of a card to its position on the curve, and turns the card so that its width follows the curve.
     void PlaceCard(u32 index) {
         Card& card = m_cards[index];
         Vec3 position, tangent;
         EvaluatePath(GetPathPosition(index), position, tangent);
         const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
+        // The columns are the directions of the card's x, y and z axes in the scene, and its position.
         GrTransMultiply(GR_TRANS_WORLD, {tangent.x, 0, -tangent.z, position.x}, {0, 1, 0, position.y},
                         {tangent.z, 0, tangent.x, position.z});
         GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
@@ -418,27 +478,39 @@ private:
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(card.moulding.get(), 0);
-        if (s32(index) == m_selected) {
-            GrTransIdentity(GR_TRANS_TEXTURE);
-            GrTransTranslate(GR_TRANS_TEXTURE, {-m_glowOffset, 0, 0});
-            for (const auto& glow : m_glow) {
-                GrModelSetTransform(glow.get(), 0);
-                GrModelSetTexTransform(glow.get(), 0);
-            }
+        if (s32(index) == m_selected)
+            PlaceGlows();
+        PlaceCaption(card);
+    }
+    // Moves the glows to the selected card, whose transform must be the current one.
+    void PlaceGlows() const {
+        GrTransIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {-m_glowOffset, 0, 0});
+        for (const auto& glow : m_glow) {
+            GrModelSetTransform(glow.get(), 0);
+            GrModelSetTexTransform(glow.get(), 0);
         }
-        if (!card.captionModels.empty()) {
-            GrTransScaleVec(GR_TRANS_WORLD, {m_captionScale, m_captionScale, 1});
-            if (card.isVertical && !HasStackedCaption(card))
-                GrTransMultiply(GR_TRANS_WORLD, {0, 1, 0, 0}, {-1, 0, 0, 0}, {0, 0, 1, 0});
-            GrTransTranslate(GR_TRANS_WORLD, card.captionOffset);
-            for (const auto& line : card.captionModels)
-                GrModelSetTransform(line.get(), 0);
-        }
+    }
+    // Moves the caption to its card, whose transform must be the current one.
+    void PlaceCaption(const Card& card) const {
+        if (card.captionModels.empty())
+            return;
+        GrTransScaleVec(GR_TRANS_WORLD, {m_captionScale, m_captionScale, 1});
+        if (HasRotatedCaption(card))                  // by 90 degrees, so that its lines run from top to bottom
+            GrTransMultiply(GR_TRANS_WORLD, {0, 1, 0, 0}, {-1, 0, 0, 0}, {0, 0, 1, 0});
+        GrTransTranslate(GR_TRANS_WORLD, card.captionOffset);
+        for (const auto& line : card.captionModels)
+            GrModelSetTransform(line.get(), 0);
     }
 
     // In Simplified Chinese, vertical captions aren't rotated. Their characters are stacked, one per line.
     static bool HasStackedCaption(const Card& card) {
         return card.isVertical && TextGetLanguage() == TextChineseSimplified;
+    }
+    static bool HasRotatedCaption(const Card& card) { return card.isVertical && !HasStackedCaption(card); }
+    static void PutCharactersOnLines(std::u16string& text) {
+        for (size_t i = text.size() - 1; i > 0; --i)
+            text.insert(i, 1, u'\n');
     }
 
     // The caption is inside the card's face: at the bottom or, if it is vertical, on the left side from top to bottom.
@@ -447,31 +519,31 @@ private:
         std::u16string text = card.caption.Text();
         if (!m_captionScale || text.empty())
             return;
-        const bool isStacked = HasStackedCaption(card), isRotated = card.isVertical && !isStacked;
-        if (isStacked)                            // one character in each line
-            for (size_t i = text.size() - 1; i > 0; --i)
-                text.insert(i, 1, u'\n');
+        if (HasStackedCaption(card))
+            PutCharactersOnLines(text);
         // The text uses this part of the face. A rotated line runs along the height of the face.
         constexpr f32 usedPart = 0.9375f;
+        const bool isRotated = HasRotatedCaption(card);
         const Vec2 halfFace = isRotated ? Vec2{m_half.y, m_half.x} : m_half;
-        const Vec2 half = halfFace * (usedPart / m_captionScale);
+        const Vec2 halfTextArea = halfFace * (usedPart / m_captionScale);     // in UI units
         std::vector<HGrModel> lines;
-        FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * half.x, 2 * half.y},
+        FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * halfTextArea.x, 2 * halfTextArea.y},
                                 .flags = FRAME_TEXT_BOTTOM | (isRotated ? 0 : u32(FRAME_TEXT_CENTRE)),
                                 .color = card.isEnabled ? UI_WHITE : UI_COLOR_GREY, .models = &lines});
         for (HGrModel line : lines)
             if (line)
                 card.captionModels.emplace_back(line);
-        card.captionOffset = {-half.x, -half.y, -0.02f};
+        card.captionOffset = {-halfTextArea.x, -halfTextArea.y, -0.02f};
     }
 
     // Returns the card at a point of the window, or -1.
     s32 HitTest(Vec2 point) const {
+        constexpr Vec3 camera = {0, 0, -CAMERA_DISTANCE};
         const Vec3 direction = Vec3Normalize({point.x * m_viewTangent, point.y * m_viewTangent / m_aspect, 1});
         for (u32 i = 0; i < m_cards.size(); ++i) {
+            const Card& card = m_cards[i];
             f32 distance = INFINITY;
-            if (m_cards[i].isVisible &&
-                GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -CAMERA_DISTANCE}, direction, 0.01f, distance))
+            if (card.isVisible && GrModelIntersectRay(card.face.get(), camera, direction, 0.01f, distance))
                 return s32(i);
         }
         return -1;
@@ -508,7 +580,7 @@ HandlePtr<HGrMaterial> UiCardCreateMaterial(HGrTexture texture) {
 }
 
 HandlePtr<HGrMaterial> UiCardLoadMaterial(u32 file, bool isGrey) {
-    constexpr u32 dynamic = 0x40;
+    constexpr u32 dynamic = 0x40;                     // the texture can be adjusted
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), isGrey ? dynamic : 0));
     if (isGrey)
         GrTextureAdjust(texture.get(), 0, 1, 0, 0.3f, 0.8f);

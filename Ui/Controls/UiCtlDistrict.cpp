@@ -157,35 +157,54 @@ private:
         UpdateLists();
         Send(NUMBERS, CTL_DROP_LIST_OPEN);
     }
-    // Fills the lists: all areas, the languages of the selected area, and the districts with the selected language.
     void UpdateLists() {
-        const u32 selectedArea = FindRegion(m_location.region).area;
         for (LocationList& list : m_lists)
             list.Clear();
-        LocationList &areas = m_lists[AREAS], &languages = m_lists[LANGUAGES], &numbers = m_lists[NUMBERS];
-        // The regions of an area follow each other. The area's entry is its first region.
+        FillAreas();
+        FillLanguages();
+        FillNumbers();
+        for (const LocationList& list : m_lists)
+            FrameEnable(list.frame, !m_isLoadingCounts && list.locations.size() > 1);
+        FrameShow(m_lists[LANGUAGES].frame, m_location.region != REGION_INTERNATIONAL);
+    }
+    bool IsAvailable(const Region& region) const {
+        return IsRegionAllowed(region.id) || region.id == m_location.region;
+    }
+    // Lists each area once. The entry is the area's first region; the other ones follow it in the table.
+    void FillAreas() {
+        const u32 selectedArea = FindRegion(m_location.region).area;
+        LocationList& areas = m_lists[AREAS];
         for (const Region& region : REGIONS) {
-            if (!IsRegionAllowed(region.id) && region.id != m_location.region)
+            if (!IsAvailable(region))
                 continue;
-            if (areas.locations.empty() || FindRegion(areas.locations.back().region).area != region.area)
-                areas.Add(TextEncodeId(region.areaText),
-                          GetAnyDistrict(m_location.map, region.id, u32(m_location.language)));
-            if (region.area != selectedArea)
+            if (!areas.locations.empty() && FindRegion(areas.locations.back().region).area == region.area)
                 continue;
-            areas.Select(s32(areas.locations.size() - 1));
+            areas.Add(TextEncodeId(region.areaText),
+                      GetAnyDistrict(m_location.map, region.id, u32(m_location.language)));
+            if (region.area == selectedArea)
+                areas.Select(s32(areas.locations.size() - 1));
+        }
+    }
+    // Lists the languages of all regions in the selected area.
+    void FillLanguages() {
+        const u32 selectedArea = FindRegion(m_location.region).area;
+        LocationList& languages = m_lists[LANGUAGES];
+        for (const Region& region : REGIONS) {
+            if (!IsAvailable(region) || region.area != selectedArea)
+                continue;
             for (u32 language : DistrictRegionLanguages(region.id)) {
                 const UiLocation location = GetAnyDistrict(m_location.map, region.id, language);
                 languages.Add(GetLanguageText(location), location);
             }
         }
         languages.Select(languages.Find({m_location.map, m_location.region, m_location.language}));
+    }
+    // Lists the districts of the selected region and language.
+    void FillNumbers() {
+        LocationList& numbers = m_lists[NUMBERS];
         for (u32 number : GetDistrictNumbers(m_location))
             numbers.Add(GetNumberText(number), {m_location.map, m_location.region, m_location.language, number});
         numbers.Select(numbers.Find(m_location));
-
-        for (const LocationList& list : m_lists)
-            FrameEnable(list.frame, !m_isLoadingCounts && list.locations.size() > 1);
-        FrameShow(languages.frame, m_location.region != REGION_INTERNATIONAL);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -207,6 +226,7 @@ private:
     bool m_isLoadingCounts = false;
 };
 
+// A drop list for choosing a district. Its last entry opens a dialog with all districts.
 class CDistrict : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -217,6 +237,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        const bool isDialogClosed = notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING;
         if (isFrom(LIST, CTL_DROP_LIST_NOTIFY_OPENING) && m_current.map < MAP_COUNT) {
             OnOpening();
         } else if (isFrom(LIST, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
@@ -225,9 +246,8 @@ public:
             FillList(notify.a.Ref<const UiLocation>());
         } else if (isFrom(DIALOG_PICKER, PICKER_NOTIFY_CHOSEN) || isFrom(DIALOG_QUESTION, DLG_MSG_NOTIFY_YES)) {
             ApplySelection();
-        } else if (notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING && m_state == State::InDialog &&
-                   IsAlive()) {
-            ResetSelection();
+        } else if (isDialogClosed && m_state == State::InDialog && IsAlive()) {
+            ResetSelection();                         // the player has cancelled the dialog
         }
     }
 
@@ -317,65 +337,75 @@ private:
     void ApplySelection() {
         UiLocation location = m_selected;
         const DistrictCountsKey countsKey = GetCountsKey(location);
-        if (DistrictCountsAreFresh(countsKey) &&
-            location.district > DistrictCountsGet(countsKey, u32(location.language)))
-            location.district = 0;    // it has been closed
-        SetState(ShouldTravel() ? State::Travelling : State::Ready);
+        const bool isClosed = DistrictCountsAreFresh(countsKey) &&
+                              location.district > DistrictCountsGet(countsKey, u32(location.language));
+        if (isClosed)
+            location.district = 0;                    // the server chooses another one
         if (ShouldTravel()) {
+            SetState(State::Travelling);
             FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
             FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location);
         } else {
+            SetState(State::Ready);
             FrameNotifyParent(frame, UI_DISTRICT_NOTIFY_CHOSEN, &location);
         }
     }
 
     // Returns true if the player can't choose another region or language for this map.
     bool HasOnlyOneChoice() const {
-        if (ConstMissionGet(m_current.map).kind == MAP_KIND_INTERNATIONAL && IsRegionAllowed(REGION_INTERNATIONAL))
+        const bool isMapInternational = ConstMissionGet(m_current.map).kind == MAP_KIND_INTERNATIONAL;
+        if (isMapInternational && IsRegionAllowed(REGION_INTERNATIONAL))
             return true;
-        return std::ranges::all_of(REGIONS, [&](const Region& region) {
-            return !IsRegionAllowed(region.id) ||
-                   (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
-        });
+        for (const Region& region : REGIONS) {
+            if (!IsRegionAllowed(region.id))
+                continue;
+            const bool isOtherRegion = region.id != m_current.region;
+            if (isOtherRegion || DistrictRegionLanguages(region.id).size() >= 2)
+                return false;
+        }
+        return true;
     }
     // Returns the district that the player last used outside the international region. If it no longer exists, returns
     // one for the login region and the player's language.
     UiLocation GetHomeDistrict() const {
         const s32 region = PrGetInt(PrIntHomeDistrictRegion), language = PrGetInt(PrIntHomeDistrictLanguage);
         const UiLocation home = GetAnyDistrict(m_current.map, region, u32(language));
-        const bool exists =
-            region >= 0 && region < REGION_COUNT && IsRegionAllowed(region) && home.language == language;
-        return exists ? home
-                      : GetAnyDistrict(m_current.map, GcGetLoginRegion(), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
+        const bool isValidRegion = region >= 0 && region < REGION_COUNT;
+        if (isValidRegion && IsRegionAllowed(region) && home.language == language)
+            return home;
+        return GetAnyDistrict(m_current.map, GcGetLoginRegion(), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
     }
 
     // Lists the districts of this region, and a few others that the player is likely to want.
     void FillList(UiLocation selected) {
-        const auto addDistrict = [&](const UiLocation& location) {
-            if (m_list.Find(location) < 0)
-                m_list.Add(GetLocationText(location), location);
-        };
-        const auto [map, region, language, district] = m_current;
         m_selected = selected;
         m_list.Clear();
-        if (map >= MAP_COUNT)
+        if (m_current.map >= MAP_COUNT)
             return;
         for (u32 number : GetDistrictNumbers(m_current))
-            addDistrict({map, region, language, number});
-        addDistrict(selected);
+            AddDistrict({m_current.map, m_current.region, m_current.language, number});
+        AddDistrict(selected);
         // English is available almost everywhere.
-        for (u32 other : DistrictRegionLanguages(region))
-            if (other == 0 || other == UiLanguageGetChosen(UI_LANGUAGE_TEXT))
-                addDistrict(GetAnyDistrict(map, region, other));
-        if (!HasOnlyOneChoice()) {
-            if (region == REGION_INTERNATIONAL)
-                addDistrict(GetHomeDistrict());
-            else if (IsRegionAllowed(REGION_INTERNATIONAL))
-                addDistrict(GetAnyDistrict(map, REGION_INTERNATIONAL, 0));
-            constexpr u32 textOther = 68165;
-            m_list.Add(TextEncodeId(textOther), OTHER_DISTRICTS);
-        }
+        for (u32 language : DistrictRegionLanguages(m_current.region))
+            if (language == TextEnglish || language == UiLanguageGetChosen(UI_LANGUAGE_TEXT))
+                AddDistrict(GetAnyDistrict(m_current.map, m_current.region, language));
+        if (!HasOnlyOneChoice())
+            AddOtherRegions();
         m_list.Select(m_list.Find(selected));
+    }
+    void AddDistrict(const UiLocation& location) {
+        if (m_list.Find(location) < 0)
+            m_list.Add(GetLocationText(location), location);
+    }
+    // Adds a district on the other side of the border between the international region and all others, and the entry
+    // that opens the dialog.
+    void AddOtherRegions() {
+        constexpr u32 textOther = 68165;
+        if (m_current.region == REGION_INTERNATIONAL)
+            AddDistrict(GetHomeDistrict());
+        else if (IsRegionAllowed(REGION_INTERNATIONAL))
+            AddDistrict(GetAnyDistrict(m_current.map, REGION_INTERNATIONAL, TextEnglish));
+        m_list.Add(TextEncodeId(textOther), OTHER_DISTRICTS);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {

@@ -308,9 +308,11 @@ private:
 
     bool IsHighlighted() const { return FrameIsEnabled(frame) && (m_isHighlightSet || FrameIsMouseOver(frame)); }
     void UpdateColors() {
-        const GrColor color = !FrameIsEnabled(frame) ? UI_COLOR_GREY
-                              : IsHighlighted()      ? UI_COLOR_SELECTED
-                                                     : UI_COLOR_TEXT;
+        GrColor color = UI_COLOR_TEXT;
+        if (!FrameIsEnabled(frame))
+            color = UI_COLOR_GREY;
+        else if (IsHighlighted())
+            color = UI_COLOR_SELECTED;
         FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON))
             FrameSendMessage(icon, UI_MENU_ICON_HIGHLIGHT, IsHighlighted());
@@ -333,30 +335,40 @@ intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Draws the background of an edit box in nine parts: the corners keep their size, and the other parts are stretched.
 // The texture was made for a box with its list above. If the list opens below, the texture is drawn upside down.
 static void DrawDropEdit(HFrame frame, const FrameDrawPartMsg& part, bool opensBelow) {
-    constexpr f32 corner = 10, side = 32;
+    constexpr f32 corner = 10, textureSize = 32;
     const FrameRect& rect = part.rect;
-    const f32 x[] = {rect.left, rect.left + corner, rect.right - corner, rect.right},
-              y[] = {rect.top, rect.top - corner, rect.bottom + corner, rect.bottom},
-              u[] = {0, corner / side, 1 - corner / side, 1};
-    const auto getV = [&](u32 row) { return opensBelow ? 1 - u[row] : u[row]; };
+    // The edges of the columns from left to right, and those of the rows from top to bottom.
+    const f32 x[] = {rect.left, rect.left + corner, rect.right - corner, rect.right};
+    const f32 y[] = {rect.top, rect.top - corner, rect.bottom + corner, rect.bottom};
+    const f32 textureEdges[] = {0, corner / textureSize, 1 - corner / textureSize, 1};
+    const auto getV = [&](u32 row) { return opensBelow ? 1 - textureEdges[row] : textureEdges[row]; };
     UiMesh box;
-    for (u32 row = 0; row < 3; ++row)
-        for (u32 column = 0; column < 3; ++column)
-            box.AddRect({x[column], y[row + 1], x[column + 1], y[row]},
-                        {u[column], getV(row), u[column + 1], getV(row + 1)});
+    for (u32 row = 0; row < 3; ++row) {
+        for (u32 column = 0; column < 3; ++column) {
+            const FrameRect cell = {x[column], y[row + 1], x[column + 1], y[row]};
+            box.AddRect(cell, {textureEdges[column], getV(row), textureEdges[column + 1], getV(row + 1)});
+        }
+    }
     box.Draw(frame, UiMaterialFromFile(UI_FILE_DROP_EDIT).get(), u32(part.layer));
 }
 
 // Gives the edit box of a UiCtlDropEditProc its own insets and background.
 static intptr_t DropEditSkinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr s32 backgroundPart = 0;
+    constexpr f32 border = 4, borderNextToList = 2;
     // The list opens below if the box is in the upper half of its parent.
     const FrameGeometry geometry = FrameGetGeometry(msg.frame);
     const bool opensBelow = geometry.position.y + geometry.size.height / 2 > geometry.parentSize.height / 2;
     if (msg.message == FRAME_MSG_GET_INSETS) {
-        b.Ref<FrameRect>() = opensBelow ? FrameRect{4, 2, 4, 4} : FrameRect{4, 4, 4, 2};
+        FrameRect& insets = b.Ref<FrameRect>();
+        insets = {border, border, border, border};
+        if (opensBelow)
+            insets.bottom = borderNextToList;
+        else
+            insets.top = borderNextToList;
         return 0;
     }
-    if (msg.message == FRAME_MSG_DRAW_PART && a.Ref<FrameDrawPartMsg>().part == 0) {
+    if (msg.message == FRAME_MSG_DRAW_PART && a.Ref<FrameDrawPartMsg>().part == backgroundPart) {
         DrawDropEdit(msg.frame, a.Ref<FrameDrawPartMsg>(), opensBelow);
         return 0;
     }

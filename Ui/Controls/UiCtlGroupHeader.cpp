@@ -15,8 +15,8 @@ namespace {
 class CGroupHeader : public CUiCtl {
 public:
     void OnCreate(FrameArg title) override {
-        FrameSetDoubleClicks(FrameCreate(frame, 0, CHILD_ARROW, UiCtlBtnExpandProc, {}, u"CheckOpen"),
-                             FRAME_DOUBLE_CLICKS_IGNORE);
+        HFrame arrow = FrameCreate(frame, 0, CHILD_ARROW, UiCtlBtnExpandProc, {}, u"CheckOpen");
+        FrameSetDoubleClicks(arrow, FRAME_DOUBLE_CLICKS_IGNORE);
         HFrame name = FrameCreate(frame, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | UI_STYLE_RESIZE_PARENT, CHILD_NAME,
                                   CtlTextBtnProc, title, u"TxtName");
         FrameSendMessage(name, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_LABEL);
@@ -24,7 +24,7 @@ public:
         FrameSendMessage(name, CTL_TEXT_BTN_SET_EFFECTS, FONT_SHADOW);
         FrameSetFont(name, UI_FONT_HEADING);
         if (FrameTestStyle(frame, UI_GROUP_HEADER_ARROW_ONLY))
-            FrameSetMouseFlags(name, 0, ~0u);
+            UiIgnoreMouse(name);
         if (FrameTestStyle(frame, UI_GROUP_HEADER_FIXED)) {
             FrameShow(Arrow(), false);
             FrameEnable(name, false);
@@ -67,25 +67,33 @@ private:
     HFrame Name() const { return FrameGetChild(frame, CHILD_NAME); }
 };
 
-void DrawSeparator(const FrameMsg& msg, const FrameRect& rect) {
+u32 GetSeparatorFile(u32 style) {
+    if (style & UI_SEPARATOR_BAR)
+        return UI_FILE_SEPARATOR_BAR;
+    return style & UI_SEPARATOR_FAINT ? UI_FILE_SEPARATOR_FAINT : UI_FILE_SEPARATOR;
+}
+
+// Rotates the separator's image by 90 degrees.
+void DrawVerticalSeparator(const FrameMsg& msg, const FrameRect& rect) {
+    constexpr f32 usedPartOfLine = 0.125f;            // only the first rows of a thin line are used
     const bool isBar = msg.style & UI_SEPARATOR_BAR;
-    u32 file = UI_FILE_SEPARATOR;
-    if (isBar)
-        file = UI_FILE_SEPARATOR_BAR;
-    else if (msg.style & UI_SEPARATOR_FAINT)
-        file = UI_FILE_SEPARATOR_FAINT;
-    if (msg.style & UI_SEPARATOR_VERTICAL) {
-        // Rotate the image by 90 degrees. Of the images of thin lines, only the first rows are used.
-        UiMesh mesh;
-        mesh.AddSprite({rect.Width() / 2, rect.Height() / 2}, {rect.Height() / 2, rect.Width() / 2}, PI / 2,
-                       {0, 0, 1, isBar ? 1 : 0.125f});
-        mesh.Draw(msg.frame, UiMaterialFromFile(file).get(), 0);
-    } else if (isBar) {
-        FrameAddNineSliceEx(msg.frame, {rect.left - 7, rect.bottom, rect.right + 8, rect.top}, {5, 0, 5, 0},
-                            FileIdToName(file), {32, 16}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    const Vec2 centre = {rect.Width() / 2, rect.Height() / 2};
+    const Vec2 halfSizeBeforeRotation = {rect.Height() / 2, rect.Width() / 2};
+    UiMesh mesh;
+    mesh.AddSprite(centre, halfSizeBeforeRotation, PI / 2, {0, 0, 1, isBar ? 1 : usedPartOfLine});
+    mesh.Draw(msg.frame, UiMaterialFromFile(GetSeparatorFile(msg.style)).get(), 0);
+}
+
+void DrawHorizontalSeparator(const FrameMsg& msg, const FrameRect& rect) {
+    const char16_t* image = FileIdToName(GetSeparatorFile(msg.style));
+    if (msg.style & UI_SEPARATOR_BAR) {
+        // The ends of a bar are outside the frame.
+        constexpr f32 leftOverhang = 7, rightOverhang = 8;
+        constexpr FrameRect fixedEnds = {5, 0, 5, 0};
+        FrameAddNineSliceEx(msg.frame, {rect.left - leftOverhang, rect.bottom, rect.right + rightOverhang, rect.top},
+                            fixedEnds, image, {32, 16}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     } else {
-        FrameAddTextureQuad(msg.frame, rect, FileIdToName(file), {32, 4}, {0, 0}, {32, 1}, UI_ART_BLEND, UI_ART_TEXTURE,
-                            0);
+        FrameAddTextureQuad(msg.frame, rect, image, {32, 4}, {0, 0}, {32, 1}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 }
 
@@ -99,19 +107,33 @@ intptr_t UiCtlGroupHeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t UiCtlGroupSeparatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const bool isBar = msg.style & UI_SEPARATOR_BAR, isVertical = msg.style & UI_SEPARATOR_VERTICAL;
     switch (msg.message) {
-    case FRAME_MSG_CREATE: FrameSetMouseFlags(msg.frame, 0, ~0u); break;
-    case FRAME_MSG_CONTENT_BUILT:
-        if (a.Ref<FrameContentMsg>().layers & 1)
-            DrawSeparator(msg, a.Ref<FrameContentMsg>().client);
+    case FRAME_MSG_CREATE: UiIgnoreMouse(msg.frame); break;
+    case FRAME_MSG_CONTENT_BUILT: {
+        const auto& content = a.Ref<FrameContentMsg>();
+        if (!UiIsBuilding(content, 0))
+            break;
+        if (isVertical)
+            DrawVerticalSeparator(msg, content.client);
+        else
+            DrawHorizontalSeparator(msg, content.client);
         break;
+    }
     case FRAME_MSG_GET_INSETS: {
-        const f32 pixel = isBar ? 0 : FrameGetPixelSize();
-        b.Ref<FrameRect>() = isVertical ? FrameRect{3 * pixel, 0, 3 * pixel, 0} : FrameRect{0, 3 * pixel, 0, 4 * pixel};
+        FrameRect& insets = b.Ref<FrameRect>();
+        insets = {};
+        if (isBar)
+            return 0;
+        const f32 margin = 3 * FrameGetPixelSize();
+        if (isVertical)
+            insets.left = insets.right = margin;
+        else
+            insets = {.bottom = margin, .top = 4 * FrameGetPixelSize()};
         return 0;
     }
     case FRAME_MSG_MEASURE: {
+        constexpr f32 barPixels = 12, linePixels = 1;
         const auto& measure = a.Ref<FrameMeasureMsg>();
-        const f32 thickness = (isBar ? 12 : 1) * FrameGetPixelSize();
+        const f32 thickness = (isBar ? barPixels : linePixels) * FrameGetPixelSize();
         *measure.size = isVertical ? FrameSize{thickness, measure.height} : FrameSize{measure.width, thickness};
         return 0;
     }

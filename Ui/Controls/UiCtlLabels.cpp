@@ -31,17 +31,30 @@ public:
 private:
     // Fades out while the pointer is over the watched frame or its children, and back in afterwards.
     void UpdateOpacity(HFrame frame, HFrame frameUnderMouse) {
-        constexpr f32 fadedAlpha = 0.2f;
+        constexpr f32 fadedAlpha = 0.2f, fadeOutSeconds = 0.2f, fadeInSeconds = 0.6f;
         HFrame watched = m_watched == ~0u ? 0 : FrameGetChild(FrameGetParent(frame), m_watched);
         const bool isFaded = watched && FrameIsValid(frameUnderMouse) &&
                              (frameUnderMouse == watched || FrameContains(watched, frameUnderMouse));
-        if (std::exchange(m_isFaded, isFaded) != isFaded)
-            FrameAnimateAlpha(frame, 0, isFaded ? 1 : fadedAlpha, isFaded ? fadedAlpha : 1, isFaded ? 0.2f : 0.6f);
+        if (isFaded == m_isFaded)
+            return;
+        m_isFaded = isFaded;
+        if (isFaded)
+            FrameAnimateAlpha(frame, 0, 1, fadedAlpha, fadeOutSeconds);
+        else
+            FrameAnimateAlpha(frame, 0, fadedAlpha, 1, fadeInSeconds);
     }
 
     u32  m_watched = ~0u;
     bool m_isFaded = false;
 };
+
+// A text can't contain a negative number, so one with a minus sign shows the number without its sign.
+void ShowNumber(HFrame text, s32 number) {
+    constexpr u32 textNegativeNumber = 5;
+    const u32 magnitude = u32(std::abs(s64(number)));
+    const u32 id = number < 0 ? textNegativeNumber : u32(TextIdNumber);
+    CtlTextSetText(text, TextEncodeIdArgs(id, {{TextNum1, magnitude}}));
+}
 
 }  // namespace
 
@@ -54,6 +67,8 @@ intptr_t UiCtlSmallTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// A heading that is centred vertically has a margin of half a line above and below, which separates it from other
+// texts.
 intptr_t UiCtlHeadingProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlTextProc))
         return 0;
@@ -71,7 +86,9 @@ intptr_t UiCtlTextShyProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return TCtlInstance<ShyText>::Proc(msg, a, b);
 }
 
+// The value on the right side of a UiCtlStatProc. Short numbers get the same width, so that they form a column.
 intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr f32 minWidth = 23;
     if (UiCtlAnswerBase(msg, a, CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_CENTRE))
         return 0;
     const intptr_t result = FrameDefaultProc(msg, a, b);
@@ -80,10 +97,10 @@ intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &UI_COLOR_TEXT);
         FrameSendMessage(msg.frame, CTL_TEXT_SET_EFFECTS, FONT_SHADOW_SOFT);
         break;
-    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>().top -= 2; break;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>().top -= 2; break;        // moves the text up
     case FRAME_MSG_MEASURE: {
-        f32& width = a.Ref<FrameMeasureMsg>().size->width;
-        width = std::max(width, 23.f);
+        FrameSize& size = *a.Ref<FrameMeasureMsg>().size;
+        size.width = std::max(size.width, minWidth);
         break;
     }
     }
@@ -95,6 +112,7 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     enum : u32 { NAME, VALUE };
     constexpr u32 rightInRow = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
     constexpr u32 leftInRow = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+    constexpr f32 minGap = 5;
     auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
     switch (msg.message) {
     case FRAME_MSG_CREATE:
@@ -113,19 +131,13 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const auto& measure = a.Ref<FrameMeasureMsg>();
         FrameRect remaining = {0, 0, measure.width, measure.height};
         MarginsMeasureFrame(child(VALUE), rightInRow, remaining, nullptr, *measure.size);
-        MarginsShrinkMeasure(MARGINS_RIGHT, remaining, 5, *measure.size);
+        MarginsShrinkMeasure(MARGINS_RIGHT, remaining, minGap, *measure.size);
         MarginsMeasureFrame(child(NAME), leftInRow, remaining, nullptr, *measure.size);
         return 0;
     }
     case UI_STAT_SET_NAME: return FrameSendMessage(child(NAME), CTL_TEXT_SET, a);
     case UI_STAT_SET_VALUE: return FrameSendMessage(child(VALUE), CTL_TEXT_SET, a);
-    case UI_STAT_SET_NUMBER: {
-        constexpr u32 textNegativeNumber = 5;
-        const bool isNegative = a.S32() < 0;
-        CtlTextSetText(child(VALUE), TextEncodeIdArgs(isNegative ? textNegativeNumber : u32(TextIdNumber),
-                                                      {{TextNum1, isNegative ? 0 - a.U32() : a.U32()}}));
-        return 0;
-    }
+    case UI_STAT_SET_NUMBER: ShowNumber(child(VALUE), a.S32()); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -143,7 +155,7 @@ intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameCreate(msg.frame, labeled.editStyle | UI_STYLE_RESIZE_PARENT, EDIT, UiEditBoxClass);
         HFrame label = FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT, LABEL, CtlTextMlProc, labeled.label);
         FrameSendMessage(label, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
-        FrameSetMouseFlags(label, 0, ~0u);
+        UiIgnoreMouse(label);
         break;
     }
     case FRAME_MSG_FOCUS:
@@ -153,7 +165,9 @@ intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CHILD_NOTIFY: {
         const auto& notify = a.Ref<FrameNotify>();
         const bool isFromEdit = notify.childId == EDIT && notify.code >= CTL_EDIT_NOTIFY_CHANGED;
-        return isFromEdit ? FrameNotifyParent(msg.frame, notify.code, notify.a, notify.b) : 0;
+        if (!isFromEdit)
+            return 0;
+        return FrameNotifyParent(msg.frame, notify.code, notify.a, notify.b);
     }
     case FRAME_MSG_CLIENT_SIZE: {
         FrameRect remaining = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
@@ -164,8 +178,9 @@ intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     case FRAME_MSG_MEASURE: {
         const auto& measure = a.Ref<FrameMeasureMsg>();
-        *measure.size = {measure.width, std::max(FrameGetDesiredSize(child(EDIT), measure.Available()).height,
-                                                 FrameGetDesiredSize(child(LABEL), measure.Available()).height)};
+        const f32 editHeight = FrameGetDesiredSize(child(EDIT), measure.Available()).height;
+        const f32 labelHeight = FrameGetDesiredSize(child(LABEL), measure.Available()).height;
+        *measure.size = {measure.width, std::max(editHeight, labelHeight)};
         return 0;
     }
     case UI_LABELED_GET_LABEL_SIZE:

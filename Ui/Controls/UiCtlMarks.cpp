@@ -8,6 +8,7 @@
 
 namespace {
 
+enum : u32 { BULLET_DONE, BULLET_OPEN, BULLET_COUNT };                // cells of the image list
 HandlePtr<HFrameImageList> s_bullets;
 
 class CAnimSelection : public CUiCtl {
@@ -23,23 +24,14 @@ public:
     }
     // Draws the texture around the edge of the frame, twice: once still, and once moving around it.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (!(content.layers & 1u << LAYER))
+        if (!UiIsBuilding(content, LAYER))
             return;
-        const f32 borderWidth = IsFine() ? 0.052f : 0.13f;
+        // The lower half of the texture is for the still border, the upper half for the moving one.
+        const Vec2 stillOffset = {0, 0.5f}, movingOffset = {-m_offset, 0};
         const Vec2 size = {content.width, content.height};
-        const Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
         UiMesh mesh;
-        // The still texture, then the moving one.
-        for (const Vec2 textureOffset : {Vec2{0, 0.5f}, Vec2{-m_offset, 0}}) {
-            auto getVertex = [&](u32 corner, bool isInner) {
-                const Vec2 position = isInner ? corners[corner] * (1 - 2 * borderWidth) + Vec2{borderWidth, borderWidth}
-                                              : corners[corner];
-                return UiVertex{position * size, textureOffset + Vec2{f32(corner) / 4, isInner ? 0.5f : 0}};
-            };
-            for (u32 side = 0; side < 4; ++side)
-                mesh.AddQuad(getVertex(side, false), getVertex(side, true), getVertex(side + 1, true),
-                             getVertex(side + 1, false));
-        }
+        AddBorder(mesh, size, stillOffset);
+        AddBorder(mesh, size, movingOffset);
         mesh.Draw(frame, m_material.get(), LAYER);
     }
 
@@ -47,6 +39,22 @@ private:
     static constexpr u32 LAYER = 9;
     static constexpr f32 PERIOD = 1.f / 60;
     bool IsFine() const { return FrameTestStyle(frame, UI_ANIM_SELECTION_FINE); }
+
+    // Adds the four sides of a border. The texture runs once around the frame. Half its height is the width of the
+    // border.
+    void AddBorder(UiMesh& mesh, Vec2 size, Vec2 textureOffset) const {
+        constexpr Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};      // the first one ends the last side
+        const f32 borderWidth = IsFine() ? 0.052f : 0.13f;                        // relative to the frame
+        UiVertex outer[std::size(corners)], inner[std::size(corners)];
+        for (u32 i = 0; i < std::size(corners); ++i) {
+            const Vec2 innerCorner = corners[i] * (1 - 2 * borderWidth) + Vec2{borderWidth, borderWidth};
+            const f32 textureU = f32(i) / 4;
+            outer[i] = {corners[i] * size, textureOffset + Vec2{textureU, 0}};
+            inner[i] = {innerCorner * size, textureOffset + Vec2{textureU, 0.5f}};
+        }
+        for (u32 side = 0; side < 4; ++side)
+            mesh.AddQuad(outer[side], inner[side], inner[side + 1], outer[side + 1]);
+    }
 
     UiMaterial m_material;
     f32 m_offset = 0;                             // of the moving part; 1 is a whole round
@@ -56,24 +64,29 @@ private:
 
 // A bullet that shows whether something is done.
 intptr_t UiCtlBulletProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr ImgSize cellSize = {13, 13}, textureSize = {32, 16};
+    constexpr FrameSize bulletSize = {10, 10};
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
         a.Ref<FrameProcQuery>().baseProc = CtlImageListProc;
         a.Ref<FrameProcQuery>().baseParam = {};
         return 0;
     case FRAME_MSG_PROC_FIRST_USE:
-        s_bullets.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {13, 13}, {32, 16},
-                                                        FileIdToName(UI_FILE_BULLETS), 2));
+        s_bullets.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cellSize,
+                                                        textureSize, FileIdToName(UI_FILE_BULLETS), BULLET_COUNT));
         return 0;
     case FRAME_MSG_PROC_RELEASE: s_bullets.reset(); return 0;
     case FRAME_MSG_CREATED: {
-        const CtlImageCell done = {s_bullets.get(), 0};
-        FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET, &done);
+        const CtlImageCell bullet = {s_bullets.get(), BULLET_DONE};
+        FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET, &bullet);
         break;
     }
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {0, 0, 2, 0}; return 0;
-    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {10, 10}; return 0;
-    case UI_BULLET_SET_DONE: return FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET_CELL, a ? 0 : 1);
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = bulletSize; return 0;
+    case UI_BULLET_SET_DONE: {
+        const bool isDone = bool(a);
+        return FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET_CELL, isDone ? BULLET_DONE : BULLET_OPEN);
+    }
     }
     return FrameDefaultProc(msg, a, b);
 }

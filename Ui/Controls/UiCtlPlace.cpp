@@ -1,9 +1,12 @@
 #include "Ui/Controls/UiCtlPlace.h"
 #include "Base/Platform/Pr.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Ui/UiPage.h"
 
 namespace {
 
+// Covers a window while the player arranges the interface. Dragging this frame moves and resizes the window, which is
+// called its target.
 class CPlace : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -20,16 +23,22 @@ public:
 
     // The arrow keys move the target by one pixel.
     void OnKeyDown(const FrameKeyMsg& key) override {
-        constexpr Vec2 directions[] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}};    // from EvtKeyDown to EvtKeyUp
         if (key.code == EvtKeyEscape) {
             FrameSetFocus(0);
             return;
         }
-        if (key.code - EvtKeyDown >= std::size(directions) || !GetTarget())
+        Vec2 direction;
+        switch (key.code) {
+        case EvtKeyDown: direction = {0, -1}; break;
+        case EvtKeyLeft: direction = {-1, 0}; break;
+        case EvtKeyRight: direction = {1, 0}; break;
+        case EvtKeyUp: direction = {0, 1}; break;
+        default: return;
+        }
+        if (!GetTarget())
             return;
         const FrameGeometry geometry = FrameGetGeometry(GetTarget());
-        SetAnchoredRect(GetTarget(), geometry.position + directions[key.code - EvtKeyDown] * FrameGetPixelSize(),
-                        geometry.size);
+        SetAnchoredRect(GetTarget(), geometry.position + direction * FrameGetPixelSize(), geometry.size);
         Save({}, {});
     }
 
@@ -40,14 +49,14 @@ public:
             return;
         const bool isOnlyMoved = m_draggedPart == FRAME_HIT_CAPTION;
         const FrameSize size = isOnlyMoved ? FrameGetGeometry(GetTarget()).size : GetUsableSize(dragged);
-        const bool isLeftDragged = m_draggedPart == FRAME_HIT_TOP_LEFT || m_draggedPart == FRAME_HIT_BOTTOM_LEFT ||
-                                   m_draggedPart == FRAME_HIT_LEFT;
-        const bool isTopDragged = m_draggedPart == FRAME_HIT_TOP_LEFT || m_draggedPart == FRAME_HIT_TOP_RIGHT ||
-                                  m_draggedPart == FRAME_HIT_TOP;
-        SetAnchoredRect(GetTarget(),
-                        {isLeftDragged ? dragged.x + dragged.width - size.width : dragged.x,
-                         isTopDragged ? dragged.y : dragged.y + dragged.height - size.height},
-                        size);
+        // If the target is smaller than the dragged size, the opposite edges stay where they are.
+        f32 left = dragged.x;
+        if (IsLeftEdge(m_draggedPart))
+            left = dragged.x + dragged.width - size.width;
+        f32 bottom = dragged.y;
+        if (!IsTopEdge(m_draggedPart))
+            bottom = dragged.y + dragged.height - size.height;
+        SetAnchoredRect(GetTarget(), {left, bottom}, size);
         FrameInvalidate(frame);
     }
 
@@ -77,19 +86,16 @@ public:
     intptr_t OnDraggedPartChanged(FrameArg a, FrameArg) {
         const auto& state = a.Ref<const FrameNonclientStateMsg>();
         m_draggedPart = s32(state.mode);
-        if (m_draggedPart)
+        if (m_draggedPart != FRAME_HIT_NOTHING)
             FrameSetFocus(frame);
-        // Clicking with Alt restores the original position.
-        if (m_draggedPart == FRAME_HIT_CAPTION && state.modifiers & EvtModAlt) {
-            PrWindowPlacement placement = m_original;
-            placement.flags = (placement.flags & ~PrPlacementShown) | PrIsWindowVisible(m_target.placement);
-            PrSetWindowPlacement(m_target.placement, placement);
-        }
+        const bool isAltClicked = m_draggedPart == FRAME_HIT_CAPTION && state.modifiers & EvtModAlt;
+        if (isAltClicked)
+            RestoreOriginalPlacement();
         FrameInvalidate(frame);
         return 0;
     }
     intptr_t BeginDrag(FrameArg, FrameArg) {
-        m_heightBefore = FrameGetGeometry(frame).size.height;
+        m_heightBeforeDrag = FrameGetGeometry(frame).size.height;
         m_isDragged = true;
         return 0;
     }
@@ -121,6 +127,21 @@ private:
     static constexpr GrColor YELLOW = 0xFFFFFF00, LIGHT_GREY = 0xFFC8C8C8;
 
     HFrame GetTarget() const { return FrameGetChild(FrameGetParent(frame), m_target.child); }
+    static bool IsLeftEdge(s32 part) {
+        return part == FRAME_HIT_TOP_LEFT || part == FRAME_HIT_BOTTOM_LEFT || part == FRAME_HIT_LEFT;
+    }
+    static bool IsTopEdge(s32 part) {
+        return part == FRAME_HIT_TOP_LEFT || part == FRAME_HIT_TOP_RIGHT || part == FRAME_HIT_TOP;
+    }
+
+    // Moves the target back, but doesn't show or hide it.
+    void RestoreOriginalPlacement() const {
+        PrWindowPlacement placement = m_original;
+        placement.flags &= ~PrPlacementShown;
+        if (PrIsWindowVisible(m_target.placement))
+            placement.flags |= PrPlacementShown;
+        PrSetWindowPlacement(m_target.placement, placement);
+    }
 
     // Draws the target's outline, the size that the player is dragging if it differs, and the grips.
     void DrawOutlines(const FrameContentMsg& content, u32 layer) const {
@@ -141,10 +162,9 @@ private:
     }
 
     void DrawTitle(const FrameContentMsg& content, u32 layer) const {
-        constexpr u32 outlined = 8;
         FrameAddText(frame,
                      {.text = FrameGetTitle(GetTarget()), .rect = {2, 0, content.width, content.height - 1},
-                      .flags = FRAME_TEXT_SINGLE_LINE, .effects = outlined, .color = YELLOW},
+                      .flags = FRAME_TEXT_SINGLE_LINE, .effects = FONT_OUTLINE, .color = YELLOW},
                      layer);
     }
 
@@ -152,22 +172,32 @@ private:
     FrameSize GetUsableSize(const FramePlacedMsg& dragged) const {
         FrameSize available = {dragged.width, dragged.height};
         const bool isHeightDragged = m_draggedPart == FRAME_HIT_TOP || m_draggedPart == FRAME_HIT_BOTTOM;
-        const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(GetTarget(), {0, height}).width; };
-        // Some targets, such as a row of squares, gain more than twice as much width as height. Scale both.
-        const bool gainsMuchWidth =
-            isHeightDragged && widthAt(dragged.height) - widthAt(dragged.height / 2) > dragged.height;
-        if (gainsMuchWidth)
-            available.width = std::min(available.width * dragged.height / m_heightBefore, dragged.parentWidth);
-        const FrameSize desired = FrameGetDesiredSize(GetTarget(), available);
-        return {desired.width ? desired.width : dragged.width, desired.height ? desired.height : dragged.height};
+        // The width of such a target has to grow with its height, although only the height is dragged.
+        if (isHeightDragged && GainsMuchWidth(dragged.height))
+            available.width = std::min(available.width * dragged.height / m_heightBeforeDrag, dragged.parentWidth);
+        FrameSize size = FrameGetDesiredSize(GetTarget(), available);
+        if (!size.width)
+            size.width = dragged.width;
+        if (!size.height)
+            size.height = dragged.height;
+        return size;
+    }
+    // Returns true if the target gains more than twice as much width as height when it becomes higher, such as a row of
+    // squares.
+    bool GainsMuchWidth(f32 height) const {
+        const f32 halfHeight = height / 2;
+        const f32 width = FrameGetDesiredSize(GetTarget(), {0, height}).width;
+        const f32 widthAtHalfHeight = FrameGetDesiredSize(GetTarget(), {0, halfHeight}).width;
+        return width - widthAtHalfHeight > 2 * halfHeight;
     }
 
     // Returns the small square for dragging a corner or an edge. `grip` is its hit code.
     static FrameRect GetGripRect(s32 grip, FrameSize size) {
         constexpr f32 halfSide = 4;
+        // From FRAME_HIT_TOP_LEFT to FRAME_HIT_LEFT, relative to the size
         constexpr Vec2 positions[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};
-        const f32 x = positions[grip - FRAME_HIT_TOP_LEFT].x * size.width,
-                  y = positions[grip - FRAME_HIT_TOP_LEFT].y * size.height;
+        const Vec2 position = positions[grip - FRAME_HIT_TOP_LEFT];
+        const f32 x = position.x * size.width, y = position.y * size.height;
         return {x - halfSide, y - halfSide, x + halfSide, y + halfSide};
     }
     static void SetAnchoredRect(HFrame target, FramePoint corner, FrameSize size) {
@@ -176,9 +206,11 @@ private:
             target, corner, size,
             PrComputeAnchorFlags(corner.x, corner.y, size.width, size.height, parent.width, parent.height));
     }
+    // Moves this frame to its target.
     void MatchTarget() {
-        const FrameGeometry cover = FrameGetGeometry(frame),
-                            target = GetTarget() ? FrameGetGeometry(GetTarget()) : cover;
+        if (!GetTarget())
+            return;
+        const FrameGeometry cover = FrameGetGeometry(frame), target = FrameGetGeometry(GetTarget());
         if (target.position == cover.position && target.size == cover.size)
             return;
         SetAnchoredRect(frame, target.position, target.size);
@@ -189,7 +221,7 @@ private:
     PrWindowPlacement m_original = {};
     s32  m_draggedPart = FRAME_HIT_NOTHING;
     bool m_isDragged = false;
-    f32  m_heightBefore = 0;                    // when the drag began
+    f32  m_heightBeforeDrag = 0;
 };
 
 }  // namespace

@@ -10,6 +10,9 @@
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiPalette.h"
 
+#include "Engine/Graphics/FntColor.h"
+#include "Engine/Graphics/GrStage.h"
+
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -18,6 +21,8 @@ namespace {
 
 enum : u32 { LAYER_FILL = 4, LAYER_SECOND, LAYER_EDGE, LAYER_GLOW = 9 };
 constexpr u32 NO_TEAM = 8;
+// For layers that are tinted later, in the colour of their model
+constexpr u32 TINTED_LAYER = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
 
 // The image at the end of the fill. Its first and last columns are stretched to the ends of the bar.
 struct FillImage {
@@ -30,6 +35,12 @@ struct FillImage {
     bool operator==(const FillImage&) const = default;
 };
 
+// An image around the bar, drawn as nine slices: its corners keep their size.
+struct BoxImage {
+    u32 file;
+    u32 textureSize;                              // width and height
+    FrameRect border;                             // how far it extends beyond the bar
+};
 // Returns a value that rises smoothly from 0 to 1 while the remaining time falls from `duration` to 0.
 f32 Ease(f32 remaining, f32 duration) {
     const f32 t = std::clamp(1 - remaining / duration, 0.0f, 1.0f);
@@ -38,16 +49,18 @@ f32 Ease(f32 remaining, f32 duration) {
 u32 ToByte(f32 fraction) { return u32(std::lround(std::clamp(fraction, 0.0f, 1.0f) * 255)); }
 f32 GetFraction(u32 value, u32 maximum) { return maximum ? std::min(f32(value) / f32(maximum), 1.0f) : 0; }
 
+// Returns the bar's material in the colour of a team. It is created when it is first needed.
 HGrMaterial GetTeamMaterial(u32 team) {
     static HandlePtr<HGrMaterial> materials[NO_TEAM];
     HandlePtr<HGrMaterial>& material = materials[team];
     if (!material) {
-        constexpr u32 op = UI_ART_BLEND, textureFlags = UI_ART_TEXTURE, dynamic = 0x70;
-        const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), dynamic));
+        constexpr u32 fixedDetail = 0x10, singleLevel = 0x20, dynamic = 0x40;
+        const HandlePtr<HGrTexture> texture(
+            GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), fixedDetail | singleLevel | dynamic));
         // Team 0 has no tint, so its bar gets the same one as the last team.
         const ColorTransform tint = ConstColorGetTeamTint(team ? team : NO_TEAM - 1);
         GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
-        material = GrPlainMaterial(texture.get(), op, textureFlags, GR_MATERIAL_FLAT);
+        material = GrPlainMaterial(texture.get(), UI_ART_BLEND, UI_ART_TEXTURE, GR_MATERIAL_FLAT);
     }
     return material.get();
 }
@@ -84,11 +97,14 @@ protected:
     void Rebuild(u32 layer) { FrameInvalidateLayers(frame, 1u << layer); }
     void RebuildFill() { FrameInvalidateLayers(frame, 1u << LAYER_FILL | 1u << LAYER_SECOND); }
 
+    // Changes the image of the fill. If there was another one, it fades out.
     void SetFillImage(const FillImage& image, bool canFade) {
         if (image == m_fillImage)
             return;
-        m_previousImage = std::exchange(m_fillImage, image);
-        m_fadeRemaining = canFade && m_previousImage.file && m_fillImage.file ? m_fadeSeconds : 0;
+        m_previousImage = m_fillImage;
+        m_fillImage = image;
+        const bool shouldFade = canFade && m_previousImage.file && m_fillImage.file;
+        m_fadeRemaining = shouldFade ? m_fadeSeconds : 0;
         if (m_fadeRemaining > 0)
             StartAnimation();
         RebuildFill();
@@ -103,22 +119,24 @@ protected:
         if (m_fadeRemaining > 0)
             AddFill(draw.rect, m_previousImage, GetFraction(draw.value, draw.maximum), LAYER_SECOND, &m_fadingModels);
     }
-    void DrawBox(const FrameRect& bar, const FrameRect& border, u32 file, u32 size, u32 layer, u32 op = UI_ART_BLEND,
+    // If `model` isn't null, it receives a handle, which the caller closes.
+    void DrawBox(const FrameRect& bar, const BoxImage& image, u32 layer, u32 blend = UI_ART_BLEND,
                  HGrModel* model = nullptr) {
-        constexpr u32 textureFlags = 26;
-        FrameAddNineSlice(frame,
-                          {bar.left - border.left, bar.bottom - border.bottom, bar.right + border.right,
-                           bar.top + border.top},
-                          FileIdToName(file), {size, size}, op, textureFlags, layer, model);
+        const FrameRect& border = image.border;
+        const FrameRect box = {bar.left - border.left, bar.bottom - border.bottom, bar.right + border.right,
+                               bar.top + border.top};
+        FrameAddNineSlice(frame, box, FileIdToName(image.file), {image.textureSize, image.textureSize}, blend,
+                          TINTED_LAYER, layer, model);
     }
     // Returns the width of the caption, or 0 if it isn't drawn. Without `always`, it is only drawn if the bar is
     // horizontal and tall enough.
     f32 DrawCaption(const CtlProgressDraw& draw, u32 layer, bool always) {
-        constexpr f32 minHeight = 0.85f, unlimited = 5000;
+        constexpr f32 minHeightInLines = 0.85f, unlimited = 5000;
         const FrameRect& bar = draw.rect;
-        const bool fits = !draw.isUpright && bar.Height() >= minHeight * FrameGetFontHeight(frame);
+        const bool fits = !draw.isUpright && bar.Height() >= minHeightInLines * FrameGetFontHeight(frame);
         if (!draw.caption || !(always || fits))
             return 0;
+        // A caption that is always drawn may be wider than the bar.
         const f32 overhang = always ? unlimited : 0;
         FrameRect bounds = {};
         FrameTextOut out;
@@ -127,7 +145,7 @@ protected:
         text.text = draw.caption;
         text.rect = {bar.left - overhang, bar.bottom + 1, bar.right + overhang, bar.top - 1};
         text.flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
-        text.effects = 1;
+        text.effects = FONT_BOLD;
         text.color = UI_COLOR_TEXT;
         text.out = &out;
         FrameAddText(frame, text, layer);
@@ -155,25 +173,37 @@ protected:
         addPart(imageRight, bar.right, image.width - 1, 1);
     }
 
-    // Draws arrows next to the caption, which point to the right if `arrows` is positive and to the left otherwise.
+    // Draws arrows next to the caption. If `arrows` is positive, they are on its right and point to the right.
+    // Otherwise, they are on its left and point to the left.
     void DrawArrows(const FrameRect& bar, s32 arrows, f32 captionWidth, u32 layer) {
+        constexpr ImgSize textureSize = {32, 16};
         constexpr FrameSize texels = {10, 16};    // of an arrow; the one to the left is the first in the texture
         const bool pointsLeft = arrows < 0;
         const s32 count = std::abs(arrows);
         const f32 height = FrameGetFontHeight(frame), width = height * texels.width / texels.height;
-        const f32 middle = (bar.left + bar.right) / 2, bottom = (bar.bottom + bar.top - height) / 2;
-        const f32 captionSpace = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
-        // The first arrow is next to the caption, or closer to the middle if the others wouldn't fit into the bar.
-        // `left` is the arrow's left edge, so to the left of the caption it is a whole arrow further away.
-        const f32 arrowsWidth = width * f32(count + 1);
-        f32 left = pointsLeft ? std::max(middle - captionSpace / 2, bar.left + arrowsWidth) - width
-                              : std::min(middle + captionSpace / 2, bar.right - arrowsWidth);
-        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i) {
+        const f32 bottom = (bar.bottom + bar.top - height) / 2;
+        f32 left = GetFirstArrowLeft(bar, arrows, width, captionWidth);
+        for (s32 i = 0; i < count; ++i) {
+            const bool isInsideBar = left >= bar.left && left + width <= bar.right;
+            if (!isInsideBar)
+                break;
             FrameAddTextureQuad(frame, {left, bottom, left + width, bottom + height}, FileIdToName(UI_FILE_BAR_MARKS),
-                                {32, 16}, {pointsLeft ? 0 : texels.width, 0}, texels, UI_ART_BLEND, UI_ART_TEXTURE,
+                                textureSize, {pointsLeft ? 0 : texels.width, 0}, texels, UI_ART_BLEND, UI_ART_TEXTURE,
                                 layer);
             left += pointsLeft ? -width : width;
         }
+    }
+    // Returns the left edge of the arrow next to the caption. It is nearer to the middle if the other arrows wouldn't
+    // fit into the bar. `width` is that of an arrow.
+    static f32 GetFirstArrowLeft(const FrameRect& bar, s32 arrows, f32 width, f32 captionWidth) {
+        const f32 middle = (bar.left + bar.right) / 2;
+        const f32 captionSpace = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
+        const f32 arrowsWidth = width * f32(std::abs(arrows) + 1);
+        if (arrows < 0) {
+            const f32 right = std::max(middle - captionSpace / 2, bar.left + arrowsWidth);
+            return right - width;
+        }
+        return std::min(middle + captionSpace / 2, bar.right - arrowsWidth);
     }
 
     // Called after a build, and when the opacity of the frame or a window around it has changed.
@@ -210,6 +240,7 @@ private:
     std::vector<HandlePtr<HGrModel>> m_fadingModels;
 };
 
+// The bar for health, energy, experience and ranks.
 class CStyleBar : public CBar {
 public:
     CStyleBar() : CBar(0.2f) {}
@@ -229,27 +260,17 @@ public:
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
         const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
-        const bool isOpen = FrameTestStyle(frame, UI_BAR_OPEN);
         DrawFill(draw);
         if (isBuilding(LAYER_SECOND)) {
-            constexpr FillImage secondImage = {UI_FILE_BAR_SECOND};
             DrawPreviousFill(draw);
-            if (m_secondValue < draw.maximum)
-                AddFill(draw.rect, secondImage, GetFraction(m_secondValue, draw.maximum), LAYER_SECOND);
+            DrawSecondValue(draw);
         }
-        if (isBuilding(LAYER_EDGE) && isOpen)
-            DrawBox(draw.rect, {7, 2, 7, 2}, UI_FILE_BAR_BORDER_OPEN, 32, LAYER_EDGE);
-        else if (isBuilding(LAYER_EDGE))
-            DrawBox(draw.rect, BORDER_SIZE, UI_FILE_BAR_BORDER, 16, LAYER_EDGE);
-        if (isBuilding(LAYER_TEXT)) {
-            // The caption's largest width so far determines the arrows' positions, so that they don't move when it
-            // changes.
-            m_captionWidth =
-                std::max(m_captionWidth, DrawCaption(draw, LAYER_TEXT, FrameTestStyle(frame, UI_BAR_CAPTION_ALWAYS)));
-            DrawArrows(draw.rect, m_arrows, m_captionWidth, LAYER_TEXT);
-        }
-        if (isBuilding(LAYER_GLOW) && m_glows)      // the images are for the first glow, the second one, and both
-            DrawBox(draw.rect, BORDER_SIZE, UI_FILE_BAR_LIT_0 + m_glows - 1, 16, LAYER_GLOW);
+        if (isBuilding(LAYER_EDGE))
+            DrawBox(draw.rect, FrameTestStyle(frame, UI_BAR_OPEN) ? OPEN_EDGE : EDGE, LAYER_EDGE);
+        if (isBuilding(LAYER_TEXT))
+            DrawCaptionAndArrows(draw);
+        if (isBuilding(LAYER_GLOW) && m_glowMask)
+            DrawGlow(draw.rect);
         return UpdateOpacity();
     }
     intptr_t OnValuesChanged(FrameArg a, FrameArg) {
@@ -259,12 +280,8 @@ public:
             Rebuild(LAYER_TEXT);
         return 0;
     }
-    intptr_t SetGlow0(FrameArg a, FrameArg) {
-        return SetField(m_glows, bool(a) ? m_glows | 1 : m_glows & ~1u, LAYER_GLOW);
-    }
-    intptr_t SetGlow1(FrameArg a, FrameArg) {
-        return SetField(m_glows, bool(a) ? m_glows | 2 : m_glows & ~2u, LAYER_GLOW);
-    }
+    intptr_t SetHovered(FrameArg a, FrameArg) { return SetGlow(GLOW_HOVERED, bool(a)); }
+    intptr_t SetSelected(FrameArg a, FrameArg) { return SetGlow(GLOW_SELECTED, bool(a)); }
     intptr_t SetSecondValue(FrameArg a, FrameArg) { return SetField(m_secondValue, a.U32(), LAYER_SECOND); }
     intptr_t SetArrows(FrameArg a, FrameArg) { return SetField(m_arrows, a.S32(), LAYER_TEXT); }
     intptr_t SetStyle(FrameArg a, FrameArg) {
@@ -280,7 +297,7 @@ public:
 
     static constexpr UiMessage<CStyleBar> MESSAGES[] = {
         {CTL_PROGRESS_DRAW, &CStyleBar::Draw},             {CTL_PROGRESS_CHANGED, &CStyleBar::OnValuesChanged},
-        {UI_BAR_SET_HOVERED, &CStyleBar::SetGlow0},        {UI_BAR_SET_SELECTED, &CStyleBar::SetGlow1},
+        {UI_BAR_SET_HOVERED, &CStyleBar::SetHovered},      {UI_BAR_SET_SELECTED, &CStyleBar::SetSelected},
         {UI_BAR_SET_SECOND, &CStyleBar::SetSecondValue},   {UI_BAR_SET_ARROWS, &CStyleBar::SetArrows},
         {UI_BAR_SET_STYLE, &CStyleBar::SetStyle},          {UI_BAR_SET_TEAM, &CStyleBar::SetTeam},
         {FRAME_MSG_ALPHA, &CStyleBar::UpdateOpacity},
@@ -288,35 +305,65 @@ public:
 
 private:
     static constexpr u32 LAYER_TEXT = 8;
-    static constexpr FrameRect BORDER_SIZE = {2, 2, 2, 2};
+    enum : u32 { GLOW_HOVERED = 1, GLOW_SELECTED = 2 };
+    static constexpr BoxImage EDGE = {.file = UI_FILE_BAR_BORDER, .textureSize = 16, .border = {2, 2, 2, 2}};
+    static constexpr BoxImage OPEN_EDGE = {.file = UI_FILE_BAR_BORDER_OPEN, .textureSize = 32, .border = {7, 2, 7, 2}};
 
+    void DrawSecondValue(const CtlProgressDraw& draw) {
+        constexpr FillImage image = {UI_FILE_BAR_SECOND};
+        if (m_secondValue < draw.maximum)
+            AddFill(draw.rect, image, GetFraction(m_secondValue, draw.maximum), LAYER_SECOND);
+    }
+    void DrawCaptionAndArrows(const CtlProgressDraw& draw) {
+        const f32 captionWidth = DrawCaption(draw, LAYER_TEXT, FrameTestStyle(frame, UI_BAR_CAPTION_ALWAYS));
+        m_maxCaptionWidth = std::max(m_maxCaptionWidth, captionWidth);
+        DrawArrows(draw.rect, m_arrows, m_maxCaptionWidth, LAYER_TEXT);
+    }
+    void DrawGlow(const FrameRect& bar) {
+        static constexpr u32 files[] = {0, UI_FILE_BAR_LIT_0, UI_FILE_BAR_LIT_1, UI_FILE_BAR_LIT_BOTH};
+        DrawBox(bar, {.file = files[m_glowMask], .textureSize = 16, .border = EDGE.border}, LAYER_GLOW);
+    }
+
+    intptr_t SetGlow(u32 glow, bool isOn) {
+        const u32 otherGlows = m_glowMask & ~glow;
+        return SetField(m_glowMask, isOn ? otherGlows | glow : otherGlows, LAYER_GLOW);
+    }
+
+    // Rebuilds the layer if the value is new.
     template <typename T>
     intptr_t SetField(T& field, T value, u32 layer) {
-        if (std::exchange(field, value) != value)
-            Rebuild(layer);
+        if (field == value)
+            return 0;
+        field = value;
+        Rebuild(layer);
         return 0;
     }
 
-    // Selects the image for the bar's team or style.
+    // Selects the image for the bar's team or style. Of the bars that belong to a team, only those with the style
+    // UI_BAR_TEAM have one.
     intptr_t UpdateFillImage() {
+        // Image 7 of the series isn't in this list, because it is for the second value.
         static constexpr u32 styleImages[UI_BAR_NO_STYLE] = {
             UI_FILE_BAR,     UI_FILE_BAR + 1, UI_FILE_BAR + 2, UI_FILE_BAR + 3,  UI_FILE_BAR + 4,
             UI_FILE_BAR + 5, UI_FILE_BAR + 6, UI_FILE_BAR + 8, UI_FILE_BAR_LAST,
         };
-        FillImage image;
-        if (m_team != NO_TEAM)
-            image = m_style == UI_BAR_TEAM ? FillImage{UI_FILE_BAR_TEAM, m_team} : FillImage{};
-        else if (m_style != UI_BAR_NO_STYLE)
+        FillImage image;                              // none
+        if (m_team != NO_TEAM) {
+            if (m_style == UI_BAR_TEAM)
+                image = {.file = UI_FILE_BAR_TEAM, .team = m_team};
+        } else if (m_style != UI_BAR_NO_STYLE) {
             image.file = styleImages[m_style];
+        }
         SetFillImage(image, !FrameTestStyle(frame, UI_BAR_FAINT));
         return 0;
     }
 
-    u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_secondValue = ~0u, m_glows = 0;
+    u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_secondValue = ~0u, m_glowMask = 0;
     s32 m_arrows = 0;
-    f32 m_captionWidth = 0;                       // the maximum so far, so that the arrows don't move
+    f32 m_maxCaptionWidth = 0;                    // so far, so that the arrows don't move with each text
 };
 
+// The bar for skills in use and for loading.
 class CSpriteBar : public CBar {
 public:
     CSpriteBar() : CBar(0.3f) {}
@@ -324,8 +371,7 @@ public:
     void OnGetInsets(FrameRect& insets) override { insets = {4, 2, 4, 2}; }
     // Draws the parts of the bar whose layers are being built.
     intptr_t Draw(FrameArg a, FrameArg) {
-        constexpr u32 edgeLayer = 8, blendAdd = 4;
-        constexpr FrameRect border = {3, 2, 4, 3};
+        constexpr u32 edgeLayer = 8;
         const auto& draw = a.Ref<const CtlProgressDraw>();
         const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         DrawFill(draw);
@@ -334,14 +380,9 @@ public:
         if (isBuilding(LAYER_TEXT))
             DrawCaption(draw, LAYER_TEXT, false);
         if (isBuilding(edgeLayer))
-            DrawBox(draw.rect, border, UI_FILE_WIDE_BAR_BORDER, 32, edgeLayer);
-        if (isBuilding(LAYER_GLOW)) {
-            HGrModel model = nullptr;
-            if (m_pulse != NO_PULSE)
-                DrawBox(draw.rect, border, m_pulse ? UI_FILE_WIDE_BAR_PULSE_1 : UI_FILE_WIDE_BAR_PULSE_0, 32,
-                        LAYER_GLOW, blendAdd, &model);
-            m_pulseModel.reset(model);
-        }
+            DrawBox(draw.rect, GetBoxImage(UI_FILE_WIDE_BAR_BORDER), edgeLayer);
+        if (isBuilding(LAYER_GLOW))
+            DrawPulse(draw.rect);
         return UpdateOpacity();
     }
     intptr_t OnValuesChanged(FrameArg a, FrameArg) {
@@ -351,41 +392,53 @@ public:
             Rebuild(LAYER_TEXT);
         return 0;
     }
-    intptr_t Pulse0(FrameArg, FrameArg) { return StartPulse(0); }
-    intptr_t Pulse1(FrameArg, FrameArg) { return StartPulse(1); }
+    intptr_t PulseFailure(FrameArg, FrameArg) { return StartPulse(UI_FILE_WIDE_BAR_PULSE_0); }
+    intptr_t PulseSuccess(FrameArg, FrameArg) { return StartPulse(UI_FILE_WIDE_BAR_PULSE_1); }
     intptr_t SetStyle(FrameArg a, FrameArg) {
         constexpr u32 noStyle = 4;
-        ASSERT(a.U32() <= noStyle);
-        SetFillImage(a.U32() == noStyle ? FillImage{} : FillImage{UI_FILE_WIDE_BAR + a.U32(), NO_TEAM, 256, 180, 186},
-                     true);
+        const u32 style = a.U32();
+        ASSERT(style <= noStyle);
+        FillImage image;                              // none
+        if (style != noStyle)
+            image = {.file = UI_FILE_WIDE_BAR + style, .width = 256, .tipStart = 180, .tipEnd = 186};
+        SetFillImage(image, true);
         return 0;
     }
 
     static constexpr UiMessage<CSpriteBar> MESSAGES[]     = {
         {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},           {CTL_PROGRESS_CHANGED, &CSpriteBar::OnValuesChanged},
-        {UI_WIDE_BAR_PULSE_FAILURE, &CSpriteBar::Pulse0}, {UI_WIDE_BAR_PULSE_SUCCESS, &CSpriteBar::Pulse1},
+        {UI_WIDE_BAR_PULSE_FAILURE, &CSpriteBar::PulseFailure}, {UI_WIDE_BAR_PULSE_SUCCESS, &CSpriteBar::PulseSuccess},
         {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle}, {FRAME_MSG_ALPHA, &CSpriteBar::UpdateOpacity},
     };
 
 private:
-    static constexpr u32 LAYER_TEXT = 6, NO_PULSE = 2;
+    static constexpr u32 LAYER_TEXT = 6;
     static constexpr f32 RISE_SECONDS = 0.2f, FALL_SECONDS = 1;
+
+    static BoxImage GetBoxImage(u32 file) { return {.file = file, .textureSize = 32, .border = {3, 2, 4, 3}}; }
+
+    void DrawPulse(const FrameRect& bar) {
+        HGrModel model = nullptr;
+        if (m_pulseFile)
+            DrawBox(bar, GetBoxImage(m_pulseFile), LAYER_GLOW, GR_BLEND_ADD_BY_ALPHA, &model);
+        m_pulseModel.reset(model);
+    }
 
     bool Animate(f32 seconds) override {
         const bool isFading = CBar::Animate(seconds);
-        if (m_pulse == NO_PULSE)
+        if (!m_pulseFile)
             return isFading;
         m_pulseTime += seconds;
         if (m_pulseTime >= RISE_SECONDS + FALL_SECONDS) {
-            m_pulse = NO_PULSE;
+            m_pulseFile = 0;
             Rebuild(LAYER_GLOW);
         }
         UpdateAnimatedModels();
         return true;
     }
 
-    intptr_t StartPulse(u32 version) {
-        m_pulse = version;
+    intptr_t StartPulse(u32 file) {
+        m_pulseFile = file;
         m_pulseTime = 0;
         StartAnimation();
         Rebuild(LAYER_GLOW);
@@ -393,17 +446,21 @@ private:
     }
     void UpdateAnimatedModels() override {
         CBar::UpdateAnimatedModels();
-        const f32 strength = m_pulseTime < RISE_SECONDS ? Ease(RISE_SECONDS - m_pulseTime, RISE_SECONDS)
-                                                        : Ease(m_pulseTime - RISE_SECONDS, FALL_SECONDS);
+        f32 strength = 0;
+        if (m_pulseTime < RISE_SECONDS)
+            strength = Ease(RISE_SECONDS - m_pulseTime, RISE_SECONDS);
+        else
+            strength = Ease(m_pulseTime - RISE_SECONDS, FALL_SECONDS);
         if (m_pulseModel)
             GrModelSetAlpha(m_pulseModel.get(), ToByte(strength * m_alpha));
     }
 
-    u32 m_pulse = NO_PULSE;
+    u32 m_pulseFile = 0;                          // 0: doesn't pulse
     f32 m_pulseTime = 0;
     HandlePtr<HGrModel> m_pulseModel;
 };
 
+// The bar for the remaining time of an effect.
 class CThinBar : public CUiCtl {
 public:
     void OnCreate(FrameArg) override { m_flash.smoothTime = 0.5f; }
@@ -422,20 +479,18 @@ public:
 
     // Draws a black bar with a coloured line inside. After a flash, the line's colour returns from white.
     intptr_t Draw(FrameArg a, FrameArg) {
+        constexpr u32 backgroundLayer = 0, lineLayer = 1;
         const auto& draw = a.Ref<const CtlProgressDraw>();
+        if (draw.layers & 1u << backgroundLayer)
+            CtlFillRect(frame, draw.rect, UI_BLACK, backgroundLayer);
+        if (!(draw.layers & 1u << lineLayer))
+            return 0;
         const f32 pixel = FrameGetPixelSize();
-        FrameRect inner = {draw.rect.left + pixel, draw.rect.bottom + pixel, draw.rect.right - pixel,
-                           draw.rect.top - pixel};
-        if (draw.layers & 1)
-            CtlFillRect(frame, draw.rect, UI_BLACK, 0);
-        inner.right = inner.left + std::round(GetFraction(draw.value, draw.maximum) * inner.Width() / pixel) * pixel;
-        GrColor color = UI_BLACK;
-        for (u32 shift : {0, 8, 16}) {
-            const f32 channel = f32(m_color >> shift & 0xFF);
-            color |= u32(std::lround(std::lerp(channel, 255.0f, m_flash.current))) << shift;
-        }
-        if (draw.layers & 2 && inner.right > inner.left)
-            CtlFillRect(frame, inner, color, 1);
+        FrameRect line = {draw.rect.left + pixel, draw.rect.bottom + pixel, draw.rect.right - pixel,
+                          draw.rect.top - pixel};
+        line.right = line.left + std::round(GetFraction(draw.value, draw.maximum) * line.Width() / pixel) * pixel;
+        if (line.right > line.left)
+            CtlFillRect(frame, line, MixWithWhite(m_color, m_flash.current), lineLayer);
         return 0;
     }
     intptr_t OnValuesChanged(FrameArg, FrameArg) {
@@ -462,10 +517,20 @@ public:
     };
 
 private:
+    // Returns an opaque colour. If `whiteFraction` is 0, it is `color`.
+    static GrColor MixWithWhite(GrColor color, f32 whiteFraction) {
+        GrColor mixed = UI_BLACK;
+        for (u32 shift : {0, 8, 16}) {
+            const f32 channel = f32(color >> shift & 0xFF);
+            mixed |= u32(std::lround(std::lerp(channel, 255.0f, whiteFraction))) << shift;
+        }
+        return mixed;
+    }
     SmoothedValue<f32> m_flash;
     GrColor m_color = UI_WHITE;
 };
 
+// The bar for counters of a mission, in any colour.
 class CDualBar : public CBar {
 public:
     CDualBar() : CBar(0) {}
@@ -474,24 +539,18 @@ public:
     // Draws the parts of the bar. Their colours are set by UpdateAnimatedModels, because they can change smoothly.
     intptr_t Draw(FrameArg a, FrameArg) {
         const auto& draw = a.Ref<const CtlProgressDraw>();
+        const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         const f32 fraction = GetFraction(draw.value, draw.maximum);
-        if (draw.layers & 1u << LAYER_FILL) {
+        if (isBuilding(LAYER_FILL)) {
             m_fill.models.clear();
-            constexpr u32 textureFlags = 410;
-            AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5, textureFlags}, fraction, LAYER_FILL,
-                    &m_fill.models);
+            AddFill(draw.rect, TINTED_IMAGE, fraction, LAYER_FILL, &m_fill.models);
         }
-        if (draw.layers & 1u << LAYER_SECOND)
-            AddFill(draw.rect, {UI_FILE_DUAL_BAR_OVERLAY, NO_TEAM, 16, 6, 5}, fraction, LAYER_SECOND);
-        if (draw.layers & 1u << LAYER_ARROWS)
+        if (isBuilding(LAYER_SECOND))
+            AddFill(draw.rect, OVERLAY_IMAGE, fraction, LAYER_SECOND);
+        if (isBuilding(LAYER_ARROWS))
             DrawArrows(draw.rect, m_arrows, 0, LAYER_ARROWS);
-        if (draw.layers & 1u << LAYER_BORDER) {
-            HGrModel model = nullptr;
-            DrawBox(draw.rect, {3, 3, 3, 3}, UI_FILE_DUAL_BAR_BORDER, 16, LAYER_BORDER, UI_ART_BLEND, &model);
-            m_border.models.clear();
-            if (model)
-                m_border.models.emplace_back(model);
-        }
+        if (isBuilding(LAYER_BORDER))
+            DrawBorder(draw.rect);
         return UpdateOpacity();
     }
     intptr_t OnValuesChanged(FrameArg, FrameArg) {
@@ -514,6 +573,9 @@ public:
 
 private:
     enum : u32 { LAYER_ARROWS = 6, LAYER_BORDER = 8 };
+    static constexpr FillImage TINTED_IMAGE = {
+        .file = UI_FILE_DUAL_BAR_TINTED, .tipStart = 6, .tipEnd = 5, .textureFlags = TINTED_LAYER | GR_LAYER_CLAMPED};
+    static constexpr FillImage OVERLAY_IMAGE = {.file = UI_FILE_DUAL_BAR_OVERLAY, .tipStart = 6, .tipEnd = 5};
     struct ColoredPart {
         static constexpr f32 SECONDS = 0.5f;
         GrColor previousColor = UI_WHITE, newColor = UI_WHITE;
@@ -536,6 +598,14 @@ private:
         }
     };
 
+    void DrawBorder(const FrameRect& bar) {
+        constexpr BoxImage image = {.file = UI_FILE_DUAL_BAR_BORDER, .textureSize = 16, .border = {3, 3, 3, 3}};
+        HGrModel model = nullptr;
+        DrawBox(bar, image, LAYER_BORDER, UI_ART_BLEND, &model);
+        m_border.models.clear();
+        if (model)
+            m_border.models.emplace_back(model);
+    }
     intptr_t StartColorChange(ColoredPart& part, GrColor color) {
         if (color == part.newColor)
             return 0;

@@ -16,9 +16,12 @@ intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b) 
     if (msg.message == FRAME_MSG_NOTIFY_SELF) {
         const u32 code = a.Ref<FrameNotify>().code;
         const bool isKey = code >= CTL_EDIT_NOTIFY_ENTER && code <= CTL_EDIT_NOTIFY_TAB;
-        // The flags are in the order of the notifications.
-        if (isKey && !(msg.procFlags & UI_EDIT_KEEP_ON_ENTER << (code - CTL_EDIT_NOTIFY_ENTER)))
-            FrameSetFocus(0);
+        if (isKey) {
+            // The flags are in the order of the notifications.
+            const u32 keepFocusFlag = UI_EDIT_KEEP_ON_ENTER << (code - CTL_EDIT_NOTIFY_ENTER);
+            if (!(msg.procFlags & keepFocusFlag))
+                FrameSetFocus(0);
+        }
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -35,8 +38,10 @@ intptr_t UiHoverFadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const auto& mouse = a.Ref<FrameMouseOverMsg>();
         const bool isOver = mouse.frame && FrameContains(msg.frame, mouse.frame);
         const bool wasOver = mouse.previous && FrameContains(msg.frame, mouse.previous);
-        if (isOver != wasOver)
-            FrameAnimateAlpha(msg.frame, 0, isOver ? idleAlpha : 1, isOver ? 1 : idleAlpha, fadeSeconds);
+        if (isOver && !wasOver)
+            FrameAnimateAlpha(msg.frame, 0, idleAlpha, 1, fadeSeconds);
+        else if (!isOver && wasOver)
+            FrameAnimateAlpha(msg.frame, 0, 1, idleAlpha, fadeSeconds);
         break;
     }
     }

@@ -55,31 +55,41 @@ HFrame FindWaiting(HFrame queue, u32 id) {
     return child;
 }
 
-// Shows the next child. Only the queues with the highest priority that has waiting children are considered. Of their
-// first waiting children, the one that arrived first is next.
-void ShowNext() {
+// Returns the child to show next, or 0. Only the queues with the highest priority that has waiting children are
+// considered. Of their first waiting children, the one that arrived first is next.
+HFrame FindNext() {
     HFrame best = 0;
     u32 bestPriority = 0;
     for (const auto& [priority, queue] : s_queues.byPriority) {
-        if (best && priority != bestPriority)
+        const bool isLowerPriority = best && priority != bestPriority;
+        if (isLowerPriority)
             break;
-        HFrame first = FrameIsDestroying(queue) || !FrameIsShown(queue) ? 0 : FindNextWaiting(queue, 0);
-        if (first && (!best || GetArrival(first) < GetArrival(best))) {
+        if (FrameIsDestroying(queue) || !FrameIsShown(queue))
+            continue;
+        HFrame first = FindNextWaiting(queue, 0);
+        if (!first)
+            continue;
+        if (!best || GetArrival(first) < GetArrival(best)) {
             best = first;
             bestPriority = priority;
         }
     }
-    s_queues.shownChild = best;
-    if (!best)
+    return best;
+}
+
+void ShowNext() {
+    const HFrame child = FindNext();
+    s_queues.shownChild = child;
+    if (!child)
         return;
-    HFrame queue = FrameGetParent(best);
-    FrameShow(best, true);
+    HFrame queue = FrameGetParent(child);
+    FrameShow(child, true);
     FrameUpdateSize(queue);
     FrameInvalidateLayout(queue);
     FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 1);
     // The handlers of the event may already have closed it.
-    if (s_queues.shownChild == best)
-        FrameSendMessage(best, UI_QUEUE_CHILD_SHOWN);
+    if (s_queues.shownChild == child)
+        FrameSendMessage(child, UI_QUEUE_CHILD_SHOWN);
 }
 
 void HideChild(HFrame child) {
@@ -96,15 +106,18 @@ void AddToQueue(HFrame child) {
         ShowNext();
 }
 
-// The child is no longer waiting. If it was the visible one, shows the next.
-void RemoveFromQueue(HFrame child, bool shouldHide) {
+enum class Removal { Hide, KeepVisible };
+// Called when a child no longer waits or is no longer needed. If it was the shown one, shows the next one.
+void RemoveFromQueue(HFrame child, Removal removal) {
     FrameSetUserData(child, UI_QUEUE_NOT_WAITING);
-    if (shouldHide && FrameIsShown(child))
+    if (removal == Removal::Hide && FrameIsShown(child))
         HideChild(child);
     if (s_queues.shownChild == child)
         ShowNext();
 }
 
+// Creates a hidden child at the end of the queue. It is shown at once if no other child is, from any queue. If another
+// child of this queue is shown, that one is notified that a child follows. Returns 0 if the child no longer exists.
 HFrame CreateChild(HFrame queue, UiContainerChild record) {
     record.style |= FRAME_STYLE_HIDDEN;
     const HFrame child = HFrame(FrameSendMessage(queue, UI_CONTAINER_ADD, &record));
@@ -113,22 +126,32 @@ HFrame CreateChild(HFrame queue, UiContainerChild record) {
     const HFrame previouslyShown = s_queues.shownChild;
     if (IsWaiting(child))
         AddToQueue(child);
-    if (previouslyShown && previouslyShown != child && FrameGetParent(previouslyShown) == queue)
+    const bool followsShownChild =
+        previouslyShown && previouslyShown != child && FrameGetParent(previouslyShown) == queue;
+    if (followsShownChild)
         FrameSendMessage(previouslyShown, UI_QUEUE_CHILD_FOLLOWED);
     return child;
 }
 
+// Removes a child that the queue's owner no longer needs. If it is shown, it may choose to stay visible.
 void RemoveChild(HFrame child) {
     if (!FrameIsShown(child))
         return FrameDestroy(child);
     u32 shouldHide = 1;
     FrameSendMessage(child, UI_QUEUE_CHILD_QUERY_HIDE, {}, &shouldHide);
     if (FrameIsValid(child))
-        RemoveFromQueue(child, shouldHide);
+        RemoveFromQueue(child, shouldHide ? Removal::Hide : Removal::KeepVisible);
 }
 
 bool HasOtherChild(HFrame queue, HFrame child) {
     return FrameGetRelative(queue, FRAME_FIRST) != child || FrameGetRelative(queue, FRAME_LAST) != child;
+}
+
+void OnChildDestroying(const FrameMsg& msg, HFrame child) {
+    RemoveFromQueue(child, Removal::Hide);
+    const bool mayEnd = msg.style & UI_QUEUE_ENDS_EMPTY && !FrameIsDestroying(msg.frame);
+    if (mayEnd && !HasOtherChild(msg.frame, child))
+        FrameDestroy(msg.frame);
 }
 
 // Handles the notifications of a queue's children. For UI_QUEUE_NOTIFY_IS_SHOWN and UI_QUEUE_NOTIFY_IS_FOLLOWED, the
@@ -136,13 +159,9 @@ bool HasOtherChild(HFrame queue, HFrame child) {
 intptr_t OnChildNotify(const FrameMsg& msg, const FrameNotify& notify) {
     const HFrame child = notify.frame;
     switch (notify.code) {
-    case FRAME_NOTIFY_DESTROYING:
-        RemoveFromQueue(child, true);
-        if (msg.style & UI_QUEUE_ENDS_EMPTY && !FrameIsDestroying(msg.frame) && !HasOtherChild(msg.frame, child))
-            FrameDestroy(msg.frame);
-        break;
-    case UI_QUEUE_NOTIFY_DONE: RemoveFromQueue(child, true); break;
-    case UI_QUEUE_NOTIFY_LEAVE: RemoveFromQueue(child, false); break;
+    case FRAME_NOTIFY_DESTROYING: OnChildDestroying(msg, child); break;
+    case UI_QUEUE_NOTIFY_DONE: RemoveFromQueue(child, Removal::Hide); break;
+    case UI_QUEUE_NOTIFY_LEAVE: RemoveFromQueue(child, Removal::KeepVisible); break;
     case UI_QUEUE_NOTIFY_HIDE: HideChild(child); break;
     case UI_QUEUE_NOTIFY_JOIN:
         if (child != s_queues.shownChild && !IsWaiting(child))
@@ -152,6 +171,21 @@ intptr_t OnChildNotify(const FrameMsg& msg, const FrameNotify& notify) {
     case UI_QUEUE_NOTIFY_IS_FOLLOWED: return FindNextWaiting(msg.frame, child) != 0;
     }
     return 0;
+}
+
+void AddQueue(HFrame queue, u32 priority) {
+    if (s_queues.byPriority.empty())
+        s_queues = {};                                // discards what earlier queues have left
+    s_queues.byPriority.emplace(priority, queue);
+}
+void RemoveQueue(HFrame queue) {
+    std::erase_if(s_queues.byPriority, [&](const auto& entry) { return entry.second == queue; });
+    const HFrame shownChild = s_queues.shownChild;
+    if (!shownChild)
+        return;
+    // The shown child is destroyed with its queue, and may no longer exist.
+    if (!FrameIsValid(shownChild) || FrameGetParent(shownChild) == queue)
+        ShowNext();
 }
 
 }  // namespace
@@ -168,7 +202,7 @@ static void SetContainerEdges(const FrameMsg& msg, u32 edges) {
 // Places its children at the edges of the screen that are nearest to the container.
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_CREATE: FrameSetMouseFlags(msg.frame, 0, ~0u); break;
+    case FRAME_MSG_CREATE: UiIgnoreMouse(msg.frame); break;
     case FRAME_MSG_PLACED: {
         const auto& placed = a.Ref<FramePlacedMsg>();
         SetContainerEdges(msg, PrComputeAnchorFlags(placed.x, placed.y, placed.width, placed.height,
@@ -191,21 +225,14 @@ intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
+// A container that shows one child at a time. Of all queues on the screen, only one shows a child. Create parameter:
+// the queue's priority.
 intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiPlacementContainerProc))
         return 0;
     switch (msg.message) {
-    case FRAME_MSG_CREATE:
-        if (s_queues.byPriority.empty())
-            s_queues = {};
-        s_queues.byPriority.emplace(a.Ref<FrameArg>().U32(), msg.frame);
-        break;
-    case FRAME_MSG_DESTROY:
-        std::erase_if(s_queues.byPriority, [&](const auto& entry) { return entry.second == msg.frame; });
-        if (s_queues.shownChild &&
-            (!FrameIsValid(s_queues.shownChild) || FrameGetParent(s_queues.shownChild) == msg.frame))
-            ShowNext();
-        break;
+    case FRAME_MSG_CREATE: AddQueue(msg.frame, a.Ref<FrameArg>().U32()); break;
+    case FRAME_MSG_DESTROY: RemoveQueue(msg.frame); break;
     case FRAME_MSG_CHILD_NOTIFY: return OnChildNotify(msg, a.Ref<FrameNotify>());
     case FRAME_MSG_SHOW:
         if (a && !s_queues.shownChild)

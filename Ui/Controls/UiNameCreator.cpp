@@ -155,17 +155,22 @@ private:
         CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(text, {{TextNum1, verdict.count}}));
     }
 
-    void ShowRule(u32 index, bool isMet) {
+    // Returns the id of a rule's text. The allowed characters of Asian guild tags have texts of their own.
+    u32 GetRuleText(const Rule& rule, bool isMet) const {
         constexpr u32 textTagCharacters = 1203;
-        const Rule& rule = RULES[index];
         const u32 script = GetScript();
-        const bool isTagRule =
-            rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA && m_type == GM_NAME_GUILD_TAG;
-        const u32 brokenText = isTagRule ? textTagCharacters : rule.texts[script];
-        const GmNameLimits limits = NameGetLengthLimits(m_type, script);
+        const bool isAsianGuildTag = script == GM_SCRIPT_LATIN_IN_ASIA && m_type == GM_NAME_GUILD_TAG;
+        u32 text = rule.texts[script];
+        if (rule.mask == GM_RULE_CHARACTERS && isAsianGuildTag)
+            text = textTagCharacters;
+        return isMet ? text + 1 : text;               // the next text is for names that follow the rule
+    }
+    void ShowRule(u32 index, bool isMet) {
+        const Rule& rule = RULES[index];
+        const GmNameLimits limits = NameGetLengthLimits(m_type, GetScript());
         const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
-        UiConditionSet(Child(FIRST_RULE + index), isMet,
-                       TextEncodeIdArgs(isMet ? brokenText + 1 : brokenText, {{TextNum1, limit}}));
+        const char16_t* text = TextEncodeIdArgs(GetRuleText(rule, isMet), {{TextNum1, limit}});
+        UiConditionSet(Child(FIRST_RULE + index), isMet, text);
     }
 
     // Everything is in one column: the script, the name, and below them the summary and the rules.

@@ -11,23 +11,30 @@ namespace {
 
 constexpr u32 GROUP_ROW = 0x10000;                // the id of a group's title is this value plus the group
 
+// The title of a group of rows.
 intptr_t TitleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // A list with a selection would treat this notification as a click.
-    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == UI_GROUP_HEADER_NOTIFY_DECODED)
-        return b.Ref<intptr_t>() = true;
+    if (UiCtlAnswerBase(msg, a, UiCtlGroupHeaderProc)) {
+        a.Ref<FrameProcQuery>().baseParam = {};       // UiListSetRows sets the text
+        return 0;
+    }
+    // A list with a selection would treat this notification as a click, so mark it as handled.
+    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == UI_GROUP_HEADER_NOTIFY_DECODED) {
+        b.Ref<intptr_t>() = true;
+        return true;
+    }
     // Lists don't select items that ignore the mouse. The children of the title still handle it.
     if (msg.message == FRAME_MSG_CREATE)
         UiIgnoreMouse(msg.frame);
-    if (!UiCtlAnswerBase(msg, a, UiCtlGroupHeaderProc))
-        return FrameDefaultProc(msg, a, b);
-    a.Ref<FrameProcQuery>().baseParam = {};       // UiListSetRows sets the text
-    return 0;
+    return FrameDefaultProc(msg, a, b);
 }
 
 void ColorRow(HFrame row, bool isSelected) {
-    if (HFrame text = FrameGetChild(row, UI_ROW_TEXT))
-        FrameSendMessage(text, FrameHasProc(text, CtlTextMlProc) ? u32(CTL_TEXT_ML_SET_COLOR) : u32(CTL_TEXT_SET_COLOR),
-                         isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT);
+    const HFrame text = FrameGetChild(row, UI_ROW_TEXT);
+    if (!text)
+        return;
+    const GrColor& color = isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT;
+    const bool isMultiLine = FrameHasProc(text, CtlTextMlProc);
+    FrameSendMessage(text, isMultiLine ? u32(CTL_TEXT_ML_SET_COLOR) : u32(CTL_TEXT_SET_COLOR), &color);
 }
 
 // Finds the frame of a row, removes it from `frames` and returns it. Returns 0 if there is none.
@@ -37,6 +44,19 @@ HFrame TakeRowFrame(std::multimap<u32, HFrame>& frames, const UiRow& row) {
         std::find_if(first, end, [&](const auto& entry) { return FrameHasProc(entry.second, row.procedure); });
     return found == end ? 0 : frames.extract(found).mapped();
 }
+
+// Hides or shows a row. A title is always visible, and shows instead whether its group is open.
+void UpdateRowFrame(HFrame item, const UiRow& row) {
+    if (row.procedure == TitleProc) {
+        FrameSendMessage(item, UI_GROUP_HEADER_SET_TEXT, row.param);
+        FrameSendMessage(item, UI_GROUP_HEADER_SET_OPEN, row.isShown);
+    } else {
+        FrameShow(item, row.isShown);
+    }
+}
+
+// The user data of a row is its position in the list.
+bool IsBelow(HFrame row, HFrame otherRow) { return FrameGetUserData(row).U32() > FrameGetUserData(otherRow).U32(); }
 
 }  // namespace
 
@@ -51,23 +71,17 @@ void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
     CtlFrameListSetSortFunc(list, nullptr);    // otherwise, the list is sorted after each change
     for (const auto& [id, unusedFrame] : unusedFrames)
         FrameDestroy(unusedFrame);
-    // Add the missing rows, and store the new order in the rows' user data.
     for (u32 index = 0; index < rows.size(); ++index) {
         const UiRow& row = rows[index];
-        const FrameArg param = row.param ? row.param : FrameArg(row.id);
         HFrame item = existingRows[index];
-        if (!item)
+        if (!item) {
+            const FrameArg param = row.param ? row.param : FrameArg(row.id);
             item = CtlFrameListAddItem(list, row.style, row.id, row.procedure, param);
-        FrameSetUserData(item, index);
-        if (row.procedure == TitleProc) {
-            FrameSendMessage(item, UI_GROUP_HEADER_SET_TEXT, row.param);
-            FrameSendMessage(item, UI_GROUP_HEADER_SET_OPEN, row.isShown);
-        } else {
-            FrameShow(item, row.isShown);
         }
+        FrameSetUserData(item, index);
+        UpdateRowFrame(item, row);
     }
-    CtlFrameListSetSortFunc(list,
-                            [](HFrame a, HFrame b) { return FrameGetUserData(a).U32() > FrameGetUserData(b).U32(); });
+    CtlFrameListSetSortFunc(list, IsBelow);
 }
 
 HFrame UiListFindRow(HFrame list, FrameProc procedure, u32 id) {
@@ -111,15 +125,25 @@ bool UiListIsDoubleClick(const FrameNotify& notify) {
 
 // The base of rows that show whether they are selected or under the pointer.
 intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    enum : u32 { CHILD_SELECTION };
     switch (msg.message) {
-    case FRAME_MSG_CREATE: FrameSetPriority(FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, GmCtlSelectionProc), -1); break;
-    case FRAME_MSG_MOUSE_OVER: FrameSendMessage(FrameGetChild(msg.frame, 0), SELECTION_SET_HOVER, bool(a)); break;
+    case FRAME_MSG_CREATE: {
+        constexpr s32 behindContent = -1;
+        HFrame selection = FrameCreate(msg.frame, FRAME_STYLE_FILL, CHILD_SELECTION, GmCtlSelectionProc);
+        FrameSetPriority(selection, behindContent);
+        break;
+    }
+    case FRAME_MSG_MOUSE_OVER:
+        FrameSendMessage(FrameGetChild(msg.frame, CHILD_SELECTION), SELECTION_SET_HOVER, bool(a));
+        break;
     case FRAME_MSG_MOUSE_DOWN: FrameClickNotify(msg.frame, a.Ref<FrameMouseMsg>()); return 0;
     case CTL_ITEM_SELECTED:
-    case CTL_ITEM_DESELECTED:
-        FrameSendMessage(FrameGetChild(msg.frame, 0), SELECTION_SET_SELECTED, msg.message == CTL_ITEM_SELECTED);
-        ColorRow(msg.frame, msg.message == CTL_ITEM_SELECTED);
+    case CTL_ITEM_DESELECTED: {
+        const bool isSelected = msg.message == CTL_ITEM_SELECTED;
+        FrameSendMessage(FrameGetChild(msg.frame, CHILD_SELECTION), SELECTION_SET_SELECTED, isSelected);
+        ColorRow(msg.frame, isSelected);
         return 0;
+    }
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -144,12 +168,14 @@ void UiListSelect(HFrame list, u32& selected, u32 newId) {
         FrameSendMessage(newItem, CTL_ITEM_SELECTED);
 }
 
+// Call this for a list's notifications. Selects the row that the player has clicked, and returns true if the selection
+// has changed.
 bool UiListUpdateChosen(const FrameNotify& notify, u32& selected) {
     if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
         return false;
     const auto& item = notify.a.Ref<const CtlItemNotify>();
-    if (UiListIsGroupTitle(item.item) || item.id == selected ||
-        (item.code != CTL_ITEM_NOTIFY_CLICK && item.code != UI_ITEM_NOTIFY_DOUBLE_CLICK))
+    const bool isClick = item.code == CTL_ITEM_NOTIFY_CLICK || item.code == UI_ITEM_NOTIFY_DOUBLE_CLICK;
+    if (!isClick || UiListIsGroupTitle(item.item) || item.id == selected)
         return false;
     UiListSelect(FrameGetParent(item.item), selected, item.id);
     return true;

@@ -40,29 +40,40 @@ public:
 private:
     // Draws the emblem on the cloth, and the folds over it if this style has them.
     void CreateMaterial() {
-        constexpr u32 clampedLayer = GR_LAYER_CLAMPED, flatMaterial = GR_MATERIAL_FLAT,
-                      blendMultiply = GR_BLEND_MODULATE;
-        constexpr u32 fixedDetail = 0x10, unpackCoverage = 1;
+        constexpr u32 unpackCoverage = 1;
         const u32 resolution = m_key.style & UI_TABARD_LARGE ? COMPOSITE_FULL : COMPOSITE_HALF;
-        const GuildTabard design = m_key.design ? std::bit_cast<GuildTabard>(*m_key.design) : GuildTabard();
         const HandlePtr<HGrTexture> cloth(CompositeCreateEmblemTexture(resolution));
-        // CompositeDrawEmblem needs a design or a team colour. Without either, pass the default design.
-        CompositeDrawEmblem(cloth.get(), resolution, m_key.design || !m_key.teamColor ? &design : nullptr,
-                            m_key.teamColor);
+        DrawEmblem(cloth.get(), resolution);
         GrTextureUnpack(cloth.get(), unpackCoverage);
-        if (!(m_key.style & UI_TABARD_FOLDS)) {
+        if (m_key.style & UI_TABARD_FOLDS)
+            m_material = CreateMaterialWithFolds(cloth.get());
+        else
             m_material = UiMaterialFromTexture(cloth.get());
-            return;
+    }
+    // Draws the guild's design or, for tabards without one, an emblem in the colour of the team.
+    void DrawEmblem(HGrTexture cloth, u32 resolution) const {
+        if (m_key.design) {
+            const auto design = std::bit_cast<GuildTabard>(*m_key.design);
+            CompositeDrawEmblem(cloth, resolution, &design, m_key.teamColor);
+        } else if (m_key.teamColor) {
+            CompositeDrawEmblem(cloth, resolution, nullptr, m_key.teamColor);
+        } else {
+            const GuildTabard defaultDesign = {};
+            CompositeDrawEmblem(cloth, resolution, &defaultDesign, m_key.teamColor);
         }
-
-        // The second texture shades the first one.
+    }
+    // The material has two layers: the cloth, and a texture that shades it.
+    static UiMaterial CreateMaterialWithFolds(HGrTexture cloth) {
+        constexpr u32 fixedDetail = 0x10;
         const HandlePtr<HGrTexture> folds(GrTextureCreateFromFile(FileIdToName(UI_FILE_TABARD_FOLDS), fixedDetail));
-        const HGrTexture textures[] = {cloth.get(), folds.get()};
-        const u32 blends[] = {UI_BLEND_OVER, blendMultiply};
-        const u32 flags[] = {GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | clampedLayer,
-                             clampedLayer};
-        m_material.reset(
-            GrMaterialCreate(std::size(textures), textures, blends, flags, nullptr, nullptr, flatMaterial, 0));
+        const HGrTexture textures[] = {cloth, folds.get()};
+        const u32 blends[] = {UI_BLEND_OVER, GR_BLEND_MODULATE};
+        const u32 clothFlags =
+            GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_CLAMPED;
+        const u32 layerFlags[] = {clothFlags, GR_LAYER_CLAMPED};
+        constexpr u32 sortOrder = 0;
+        return UiMaterial(GrMaterialCreate(std::size(textures), textures, blends, layerFlags, nullptr, nullptr,
+                                           GR_MATERIAL_FLAT, sortOrder));
     }
 
     TabardKey m_key;
@@ -72,7 +83,7 @@ private:
 class CTabardView : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         if (param && !FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
             Set(param, {});
         ShowGuildTabard({}, {});
@@ -95,9 +106,10 @@ public:
 
     intptr_t Set(FrameArg a, FrameArg) {
         const auto& tabard = a.Ref<const UiTabard>();
-        TabardKey key = {tabard.teamColor, 0};
+        TabardKey key = {.teamColor = tabard.teamColor, .style = 0};
         for (u32 style : {UI_TABARD_LARGE, UI_TABARD_FOLDS})
-            key.style |= FrameTestStyle(frame, style) ? style : 0;
+            if (FrameTestStyle(frame, style))
+                key.style |= style;
         if (tabard.design)
             key.design = std::bit_cast<std::array<u32, 7>>(*tabard.design);
         m_image = TabardImage::GetShared(key);
