@@ -72,30 +72,30 @@ void ListTextStyles(HFrame dialog) {
     FrameSetTitle(dialog, EncodePlain(u"DlgDevText"));
 }
 
+// The sound categories, in the order of their numbers.
+constexpr const char16_t* SOUND_CATEGORIES[] = {u"default", u"fires",   u"watfall", u"shrine",  u"skillb", u"skills",
+                                                u"skillw",  u"axehit",  u"hamhit",  u"swohit",  u"arrhit", u"maghit",
+                                                u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop", u"ambone", u"feet",
+                                                u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
+
 // Each row has a label, a slider and a text with its value, with consecutive ids. The rows for the distances are
 // followed by two lines of text.
 class CDevSound final : public CUiPage {
 public:
     // Creates a slider for each distance of the sound model, and for the volume of each category.
     void OnCreate(FrameArg) override {
-        static constexpr const char16_t* categories[] = {
-            u"default", u"fires",  u"watfall", u"shrine",  u"skillb",  u"skills",  u"skillw",  u"axehit",
-            u"hamhit",  u"swohit", u"arrhit",  u"maghit",  u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop",
-            u"ambone",  u"feet",   u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
+        constexpr CtlRange volumes = {-4000, 0};
         FrameSetTitle(frame, EncodePlain(u"DlgDevSound"));
-        for (u32 id = 0; const Distance& row : s_distances) {
+        u32 id = 0;
+        for (const Distance& row : s_distances) {
             AddRow(id, row.name, row.range, row.value);
             id += IDS_PER_ROW;
         }
-        // Two lines of text, which ShowDistances fills in.
-        for (u32 id : {MINIMUM_LINE, MAXIMUM_LINE}) {
-            AddText(id, nullptr);
-            m_form.push_back({s32(id), 20, m_y, 192, ROW});
-            m_y += ROW;
-        }
-        for (u32 id = FIRST_CATEGORY; const char16_t* name : categories) {
-            constexpr CtlRange volumes = {-4000, 0};
-            AddRow(id, name, volumes, 0);
+        AddResultLine(MINIMUM_LINE);
+        AddResultLine(MAXIMUM_LINE);
+        id = FIRST_CATEGORY;
+        for (const char16_t* category : SOUND_CATEGORIES) {
+            AddRow(id, category, volumes, 0);
             id += IDS_PER_ROW;
         }
         FrameDefineForm(frame, u"GmView-DlgDevSound", WIDTH, m_y + ROW, u32(m_form.size()), m_form.data());
@@ -120,7 +120,7 @@ private:
     enum : u32 { FALL_OFF, MINIMUM, MAXIMUM, DEFAULT_DISTANCE };
     static constexpr u32 IDS_PER_ROW = 3, VALUE_TEXT = 2;         // VALUE_TEXT: index of the text in its row
     enum : u32 { MINIMUM_LINE = 4 * IDS_PER_ROW, MAXIMUM_LINE, FIRST_CATEGORY };
-    static constexpr s32 WIDTH = 404, ROW = 24;
+    static constexpr s32 WIDTH = 404, ROW = 24, LEFT = 20;
     struct Distance { const char16_t* name; CtlRange range; s32 value; };
     static inline Distance s_distances[] = {{u"FallOff", {0, 1000}, 100}, {u"MinDist", {0, 100}, 30},
                                             {u"MaxDist", {1, 10000}, 1200}, {u"DefDist", {1, 500}, 90}};
@@ -128,15 +128,27 @@ private:
     static f32 GetFraction(u32 row) { return f32(s_distances[row].value) / 100; }
     void SetText(u32 id, const std::u16string& text) { CtlTextSetLiteral(Child(id), text.c_str()); }
 
+    // Creates the three controls of a row below the previous one.
     void AddRow(u32 id, const char16_t* name, CtlRange range, s32 value) {
+        const u32 sliderId = id + 1, valueId = id + VALUE_TEXT;
         CtlTextSetLiteral(AddText(id, nullptr), name);
-        FrameCreate(frame, 0, id + 1, UiSliderProc);
-        Send(id + 1, CTL_SLIDER_SET_RANGE, &range);
-        Send(id + 1, CTL_SLIDER_SET_POS, value);
-        CtlTextSetLiteral(AddText(id + 2, nullptr), u"0");
-        m_form.insert(m_form.end(), {{s32(id), 20, m_y, 64, ROW}, {s32(id + 1), 84, m_y, 256, ROW},
-                                     {s32(id + 2), 340, m_y, 64, ROW}});
+        FrameCreate(frame, 0, sliderId, UiSliderProc);
+        Send(sliderId, CTL_SLIDER_SET_RANGE, &range);
+        Send(sliderId, CTL_SLIDER_SET_POS, value);
+        CtlTextSetLiteral(AddText(valueId, nullptr), u"0");
+        AddToForm(id, LEFT, 64);
+        AddToForm(sliderId, LEFT + 64, 256);
+        AddToForm(valueId, LEFT + 64 + 256, 64);
         m_y += ROW;
+    }
+    // Creates a line of text, which ShowDistances fills in.
+    void AddResultLine(u32 id) {
+        AddText(id, nullptr);
+        AddToForm(id, LEFT, 192);
+        m_y += ROW;
+    }
+    void AddToForm(u32 id, s32 x, s32 width) {
+        m_form.push_back({.childId = s32(id), .x = x, .y = m_y, .width = width, .height = ROW});
     }
 
     void ShowDistances() {

@@ -13,12 +13,14 @@ class CTimeout : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
 
-    // Called every second. The timer's id is the number of seconds that remained when it was set.
+    // Called every second. The timer's id is the number of seconds that remained when it was set. The timer can be late.
     void OnTimer(const FrameTimerMsg& timer) override {
         constexpr u32 textWithSeconds = 1416;
-        const u32 remaining = timer.id - std::min(u32(std::lround(timer.seconds)), timer.id);
-        FrameSendMessage(frame, DLG_MSG_SET_TEXT,
-                         TextEncodeIdArgs(textWithSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, remaining}}));
+        const u32 elapsed = u32(std::lround(timer.seconds));
+        const u32 remaining = timer.id > elapsed ? timer.id - elapsed : 0;
+        const char16_t* text =
+            TextEncodeIdArgs(textWithSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, remaining}});
+        FrameSendMessage(frame, DLG_MSG_SET_TEXT, text);
         if (remaining)
             return FrameSetTimer(frame, remaining, 1);
         // The player hasn't answered in time, which means No. The parent may already close the dialog.

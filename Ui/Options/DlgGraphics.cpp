@@ -120,30 +120,18 @@ u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f +
 class CDlgGraphics : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 {
-            TEXT_DETECT = TEXT_DETAIL + 1, TEXT_GAMMA, TEXT_INTERFACE = 1370, TEXT_DIRECT3D_8, TEXT_DIRECT3D_9,
-        };
-        constexpr u32 headerFont = 8;
-        constexpr CtlRange gammaRange = {0, s32(GAMMA_STEPS)};
-        FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), headerFont);
-        // The id of a control's label is one less than that of the control.
-        for (const DropList& list : DROP_LISTS) {
-            CreateLabel(list.id - 1, list.label, list.labelName);
-            HFrame listFrame = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
-            for (const ListItem& item : list.items)
-                CtlDropListAddItem(listFrame, TextEncodeId(item.text), item.value);
-        }
-        CreateLabel(CHILD_GAMMA - 1, TEXT_GAMMA, u"TxtGamma");
-        FrameSendMessage(FrameCreate(frame, 0, CHILD_GAMMA, UiSliderProc, {}, u"SliderGamma"), CTL_SLIDER_SET_RANGE,
-                         &gammaRange);
+        enum : u32 { TEXT_DETECT = 1367, TEXT_INTERFACE = 1370, TEXT_DIRECT3D_8, TEXT_DIRECT3D_9 };
+        FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), UI_FONT_HEADING);
+        CreateDropLists();
+        CreateGammaSlider();
         for (const CheckBox& check : CHECK_BOXES)
             FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
         const bool isDirect3D9 = GrDevGetDriverKind() == GR_DRIVER_DX9;
         Enable(POST_PROCESS, isDirect3D9);
         AddButton(CHILD_DETECT, TEXT_DETECT, 0, u"BtnAutoDetect");
-        const u32 interfaceName = isDirect3D9 ? TEXT_DIRECT3D_9 : TEXT_DIRECT3D_8;
-        AddText(CHILD_INTERFACE, TextEncodeIdArgs(TEXT_INTERFACE, {{TextCoded1, TextEncodeId(interfaceName)}}),
-                CTL_TEXT_MIDDLE, u"TxtInterface");
+        const char16_t* interfaceName = TextEncodeId(isDirect3D9 ? TEXT_DIRECT3D_9 : TEXT_DIRECT3D_8);
+        AddText(CHILD_INTERFACE, TextEncodeIdArgs(TEXT_INTERFACE, {{TextCoded1, interfaceName}}), CTL_TEXT_MIDDLE,
+                u"TxtInterface");
         Refresh();
         FrameApplyForm(frame, u"DlgGraphics");
     }
@@ -168,35 +156,59 @@ public:
 private:
     enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };
 
-    void CreateLabel(u32 id, u32 text, const char16_t* name) {
-        FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+    // The id of a control's label is one less than that of the control.
+    void CreateLabel(u32 controlId, u32 text, const char16_t* name) {
+        HFrame label = AddText(controlId - 1, TextEncodeId(text), CTL_TEXT_MIDDLE, name);
+        FrameSendMessage(label, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+    }
+    void CreateDropLists() {
+        for (const DropList& list : DROP_LISTS) {
+            CreateLabel(list.id, list.label, list.labelName);
+            HFrame listFrame = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
+            for (const ListItem& item : list.items)
+                CtlDropListAddItem(listFrame, TextEncodeId(item.text), item.value);
+        }
+    }
+    void CreateGammaSlider() {
+        constexpr u32 textGamma = 1368;
+        constexpr CtlRange range = {0, s32(GAMMA_STEPS)};
+        CreateLabel(CHILD_GAMMA, textGamma, u"TxtGamma");
+        HFrame slider = FrameCreate(frame, 0, CHILD_GAMMA, UiSliderProc, {}, u"SliderGamma");
+        FrameSendMessage(slider, CTL_SLIDER_SET_RANGE, &range);
     }
 
     // Applies the setting that the player has changed. Returns true if it may affect the quality level.
     bool ApplyChange(const FrameNotify& notify) {
-        for (const DropList& list : DROP_LISTS)
+        for (const DropList& list : DROP_LISTS) {
             if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
                 list.set(s32(CtlDropListGetValue(Child(list.id))));
                 return true;
             }
-        for (const CheckBox& check : CHECK_BOXES)
-            if (check.id == notify.childId &&
-                (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)) {
-                check.set(notify.code == CTL_BTN_NOTIFY_CHECKED);
-                return true;
+        }
+        const bool isChecked = notify.code == CTL_BTN_NOTIFY_CHECKED;
+        if (isChecked || notify.code == CTL_BTN_NOTIFY_UNCHECKED) {
+            for (const CheckBox& check : CHECK_BOXES) {
+                if (check.id == notify.childId) {
+                    check.set(isChecked);
+                    return true;
+                }
             }
-        if (notify.childId == CHILD_GAMMA && notify.code == CTL_SLIDER_NOTIFY_MOVE)
+        }
+        if (notify.childId == CHILD_GAMMA && notify.code == CTL_SLIDER_NOTIFY_MOVE) {
             SetGamma(notify.a.S32());
-        const bool isDetectClicked = notify.childId == CHILD_DETECT && notify.code == CTL_BTN_NOTIFY_CLICK;
-        if (isDetectClicked)
+            return false;
+        }
+        if (notify.childId == CHILD_DETECT && notify.code == CTL_BTN_NOTIFY_CLICK) {
             ApplyDetectedSettings();
-        return isDetectClicked;
+            return true;
+        }
+        return false;
     }
     static void SetGamma(s32 slider) {
         SetDeviceSetting(GR_SETTING_GAMMA, SliderToGamma(slider));
         PrSetInt(PrIntFullscreenGamma, s32(SliderToGamma(slider)));
     }
-    // Sets the options that suit this computer.
+    // Sets the options that suit this computer. The shader quality isn't among them.
     static void ApplyDetectedSettings() {
         constexpr s32 gammaOnePosition = 166;    // the slider's position for a gamma of 1
         PrDeviceDefaults best;
@@ -205,7 +217,7 @@ private:
         SetReflections(best.reflections);
         SetTextures(best.textureLod);
         SetShadows(best.shadowQuality);
-        SetFiltering(best.extraEffects);
+        SetFiltering(best.extraEffects);              // anisotropic filtering counts as an extra effect
         if (GrDevGetDriverKind() == GR_DRIVER_DX9)
             SetPostProcess(best.postProcess);
         SetVerticalSync(true);

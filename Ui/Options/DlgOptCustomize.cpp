@@ -9,6 +9,11 @@
 
 namespace {
 
+bool ArePlacementsEqual(const PrWindowPlacement& left, const PrWindowPlacement& right) {
+    return left.flags == right.flags && left.a == right.a && left.b == right.b && left.c == right.c &&
+           left.d == right.d;
+}
+
 class CCustomize : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -37,18 +42,17 @@ public:
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_ARRANGING_ENDED); }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
         if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
             const auto& item = notify.a.Ref<const CtlItemNotify>();
             if (item.code == CTL_BTN_NOTIFY_CHECKED || item.code == CTL_BTN_NOTIFY_UNCHECKED)
                 PrSetWindowVisible(item.id, item.code == CTL_BTN_NOTIFY_CHECKED);
-        } else if (notify.childId <= UNDO && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            // Reset and Undo apply to all windows, including those that aren't in the list.
-            for (const auto& [index, placement] : m_previousPlacements) {
-                if (notify.childId == RESET)
-                    PrResetWindowPlacement(index);
-                else
-                    PrSetWindowPlacement(index, placement);
-            }
+        } else if (notify.childId == RESET && isClick) {
+            for (const auto& [index, placement] : m_previousPlacements)
+                PrResetWindowPlacement(index);
+        } else if (notify.childId == UNDO && isClick) {
+            for (const auto& [index, placement] : m_previousPlacements)
+                PrSetWindowPlacement(index, placement);
         }
     }
 
@@ -58,9 +62,10 @@ public:
         for (const auto& [index, previous] : m_previousPlacements) {
             PrWindowPlacement current;
             PrGetWindowPlacement(index, &current);
-            areDefault &= PrIsWindowPlacementDefault(index);
-            areUnchanged &= std::tie(current.flags, current.a, current.b, current.c, current.d) ==
-                            std::tie(previous.flags, previous.a, previous.b, previous.c, previous.d);
+            if (!PrIsWindowPlacementDefault(index))
+                areDefault = false;
+            if (!ArePlacementsEqual(current, previous))
+                areUnchanged = false;
             if (const HFrame checkBox = CtlFrameListGetItem(Child(LIST), index))
                 FrameSendMessage(checkBox, CTL_BTN_SET_CHECKED, PrIsWindowVisible(index));
         }
@@ -112,22 +117,26 @@ private:
             FrameSetTimer(frame, 0, retrySeconds);
     }
 
+    // The list is on the left, and a column with the explanations and buttons is on the right.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 columnWidth = 210;
+        constexpr f32 columnWidth = 210, minButtonWidth = 140;
         const f32 lineHeight = FontHeight();
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, lineHeight / 2);
-        // The list is on the left, and a column with the explanations and buttons is on the right.
-        FrameRect listArea = placer.remaining;
+        FrameRect listArea = placer.remaining, columnArea = placer.remaining;
         const f32 columnLeft = std::max(listArea.left, listArea.right - columnWidth);
-        listArea.right = placer.remaining.left = columnLeft;
+        listArea.right = columnLeft;
+        columnArea.left = columnLeft;
+
+        placer.remaining = columnArea;
         placer.AddGap(MARGINS_LEFT, lineHeight / 2);
         for (u32 text : {HOW_TO_MOVE, HOW_TO_HIDE}) {
             placer.Place(Child(text), UiPlacer::STACK);
             placer.AddGap(MARGINS_TOP, lineHeight);
         }
         for (u32 button : {RESET, UNDO})
-            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, 140});
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, minButtonWidth});
+
         placer.remaining = listArea;
         placer.AddGap(MARGINS_RIGHT, lineHeight / 2);
         placer.Place(Child(LIST), UI_LAYOUT_FILL);

@@ -27,6 +27,12 @@ struct CheckBox {
     u32 text;
     PrFlag flag;
     bool isInverted = false;                      // checked while the flag is clear
+
+    bool IsChecked() const {
+        const bool isFlagSet = PrGetFlag(flag) != 0;
+        return isInverted ? !isFlagSet : isFlagSet;
+    }
+    void SetChecked(bool isChecked) const { PrSetFlag(flag, isInverted ? !isChecked : isChecked); }
 };
 constexpr CheckBox CHECK_BOXES[] = {
     {10, u"CheckShowKoreanRatings", 73953, PrFlagKoreanRating},
@@ -67,84 +73,100 @@ constexpr Slider SLIDERS[] = {
 class COptGeneral : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 {
-            TEXT_HEADER = 38702, TEXT_TEXTS = 1377, TEXT_VOICES = 56290, TEXT_FILTER = 1378, TEXT_FILTER_OFF = 1379,
-        };
-        constexpr u32 headerFont = 8, levelCount = 3;
-        FrameSetFont(AddText(0, TextEncodeId(TEXT_HEADER), 0, u"HeaderText"), headerFont);
-        // The id of a control's label is one less than that of the control.
-        AddText(CHILD_TEXTS - 1, TextEncodeId(TEXT_TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
+        enum : u32 { TEXT_HEADER = 38702, TEXT_TEXTS = 1377, TEXT_VOICES = 56290 };
+        FrameSetFont(AddText(0, TextEncodeId(TEXT_HEADER), 0, u"HeaderText"), UI_FONT_HEADING);
+        CreateLabel(CHILD_TEXTS, TEXT_TEXTS, u"LanguagesText");
         FrameCreate(frame, 0, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
-        AddText(CHILD_VOICES - 1, TextEncodeId(TEXT_VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
+        CreateLabel(CHILD_VOICES, TEXT_VOICES, u"LanguagesAudioText");
         FrameCreate(frame, 0, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
-        AddText(CHILD_FILTER - 1, TextEncodeId(TEXT_FILTER), CTL_TEXT_MIDDLE, u"FilterText");
-        HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
-        for (u32 level = 0; level < levelCount; ++level)
-            CtlDropListAddItem(filter, TextEncodeId(TEXT_FILTER_OFF + level), level);
-        FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levelCount - 1));
-        const s32 region = GcGetLoginRegion();
-        FrameEnable(filter, !RegionIsChina(region));
-
-        for (const CheckBox& check : CHECK_BOXES) {
-            if (check.flag == PrFlagKoreanRating && region != REGION_KOREA)
-                continue;
-            HFrame checkBox =
-                FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
-            FrameSendMessage(checkBox, CTL_BTN_SET_CHECKED, (PrGetFlag(check.flag) != 0) != check.isInverted);
-        }
-        for (const Slider& slider : SLIDERS) {
-            AddText(slider.id - 1, TextEncodeId(slider.text), CTL_TEXT_MIDDLE, slider.labelName);
-            HFrame sliderFrame = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
-            FrameSendMessage(sliderFrame, CTL_SLIDER_SET_RANGE, &slider.range);
-            FrameSendMessage(sliderFrame, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));
-        }
+        CreateChatFilter();
+        CreateCheckBoxes();
+        CreateSliders();
         FillLists();
         FrameApplyForm(frame, u"Options-General");
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { ShowLanguages(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
-            switch (notify.childId) {
-            case CHILD_TEXTS: return SelectTextLanguage(u32(CtlDropListGetValue(Child(CHILD_TEXTS))));
-            case CHILD_VOICES: return SelectVoiceLanguage(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
-            case CHILD_FILTER: {
-                PrSetChatFilterLevel(notify.a.U32());
-                FrameBroadcastMessage(UI_MSG_CHAT_FILTER_CHANGED, notify.a);
-                return;
-            }
-            }
-        }
+        if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+            OnListChosen(notify);
+        const bool isChecked = notify.code == CTL_BTN_NOTIFY_CHECKED;
+        const bool isCheckBoxChanged = isChecked || notify.code == CTL_BTN_NOTIFY_UNCHECKED;
         for (const CheckBox& check : CHECK_BOXES)
-            if (check.id == notify.childId &&
-                (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED))
-                PrSetFlag(check.flag, (notify.code == CTL_BTN_NOTIFY_CHECKED) != check.isInverted);
-        for (const Slider& slider : SLIDERS)
+            if (check.id == notify.childId && isCheckBoxChanged)
+                check.SetChecked(isChecked);
+        for (const Slider& slider : SLIDERS) {
             if (slider.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_DONE) {
                 PrSetInt(slider.preference, notify.a.S32());
                 GmApiApplyCameraPrefs();
             }
+        }
     }
 
 private:
     enum : u32 { CHILD_TEXTS = 2, CHILD_VOICES = 4, CHILD_FILTER = 6, CHILD_REFUSED = 33 };
 
+    // The id of a control's label is one less than that of the control.
+    void CreateLabel(u32 controlId, u32 text, const char16_t* name) {
+        AddText(controlId - 1, TextEncodeId(text), CTL_TEXT_MIDDLE, name);
+    }
+    void CreateChatFilter() {
+        enum : u32 { TEXT_FILTER = 1378, TEXT_FILTER_OFF = 1379 };        // followed by the texts for the other levels
+        constexpr u32 levelCount = 3;
+        CreateLabel(CHILD_FILTER, TEXT_FILTER, u"FilterText");
+        HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
+        for (u32 level = 0; level < levelCount; ++level)
+            CtlDropListAddItem(filter, TextEncodeId(TEXT_FILTER_OFF + level), level);
+        FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levelCount - 1));
+        FrameEnable(filter, !RegionIsChina(GcGetLoginRegion()));
+    }
+    void CreateCheckBoxes() {
+        for (const CheckBox& check : CHECK_BOXES) {
+            if (check.flag == PrFlagKoreanRating && GcGetLoginRegion() != REGION_KOREA)
+                continue;
+            HFrame checkBox =
+                FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
+            FrameSendMessage(checkBox, CTL_BTN_SET_CHECKED, check.IsChecked());
+        }
+    }
+    void CreateSliders() {
+        for (const Slider& slider : SLIDERS) {
+            CreateLabel(slider.id, slider.text, slider.labelName);
+            HFrame sliderFrame = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
+            FrameSendMessage(sliderFrame, CTL_SLIDER_SET_RANGE, &slider.range);
+            FrameSendMessage(sliderFrame, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));
+        }
+    }
+
+    void OnListChosen(const FrameNotify& notify) {
+        switch (notify.childId) {
+        case CHILD_TEXTS: return SelectTextLanguage(u32(CtlDropListGetValue(Child(CHILD_TEXTS))));
+        case CHILD_VOICES: return SelectVoiceLanguage(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
+        case CHILD_FILTER:
+            PrSetChatFilterLevel(notify.a.U32());
+            FrameBroadcastMessage(UI_MSG_CHAT_FILTER_CHANGED, notify.a);
+            break;
+        }
+    }
     void FillLists() {
         constexpr u32 sameAsText = 56291;
-        for (u32 kind : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
-            HFrame list = Child(kind == UI_LANGUAGE_TEXT ? CHILD_TEXTS : CHILD_VOICES);
-            if (kind == UI_LANGUAGE_AUDIO)
-                CtlDropListAddItem(list, TextEncodeId(sameAsText), SAME_AS_TEXT);
-            for (u32 language = 0; language < LANG_COUNT; ++language)
-                if (UiLanguageIsAllowed(language, kind))
-                    CtlDropListAddItem(list, LangGetNameToChoose(language), language);
-        }
+        CtlDropListAddItem(Child(CHILD_VOICES), TextEncodeId(sameAsText), SAME_AS_TEXT);
+        AddLanguages(Child(CHILD_TEXTS), UI_LANGUAGE_TEXT);
+        AddLanguages(Child(CHILD_VOICES), UI_LANGUAGE_AUDIO);
         ShowLanguages();
     }
+    static void AddLanguages(HFrame list, u32 kind) {
+        for (u32 language = 0; language < LANG_COUNT; ++language)
+            if (UiLanguageIsAllowed(language, kind))
+                CtlDropListAddItem(list, LangGetNameToChoose(language), language);
+    }
+    // Selects the current languages in the lists.
     void ShowLanguages() {
         CtlDropListSelectValue(Child(CHILD_TEXTS), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
-        CtlDropListSelectValue(Child(CHILD_VOICES), PrGetFlag(PrFlagLanguageAudioMatchText)
-                                                        ? SAME_AS_TEXT : UiLanguageGetChosen(UI_LANGUAGE_AUDIO));
+        u32 voices = SAME_AS_TEXT;
+        if (!PrGetFlag(PrFlagLanguageAudioMatchText))
+            voices = UiLanguageGetChosen(UI_LANGUAGE_AUDIO);
+        CtlDropListSelectValue(Child(CHILD_VOICES), voices);
     }
 
     void SelectTextLanguage(u32 language) {
@@ -167,15 +189,20 @@ private:
         PrSetFlag(PrFlagLanguageAudioMatchText, didMatchText);
         ShowRefusal(language, UI_LANGUAGE_AUDIO);
     }
+    // Says why the language isn't available, and selects the current one again.
     void ShowRefusal(u32 language, u32 kind) {
         enum : u32 { TEXT_NOT_HERE = 1382, TEXT_NOT_IN_STORE = 40930 };
         UiLanguageReason reason;
         UiLanguageIsAllowed(language, kind, &reason);
         ShowLanguages();
-        if (reason == UiLanguageReason::NotHere || reason == UiLanguageReason::NotInStore)
+        u32 text = 0;
+        if (reason == UiLanguageReason::NotHere)
+            text = TEXT_NOT_HERE;
+        else if (reason == UiLanguageReason::NotInStore)
+            text = TEXT_NOT_IN_STORE;
+        if (text)
             UiMessageBoxCreate(frame, CHILD_REFUSED,
-                               TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? TEXT_NOT_HERE : TEXT_NOT_IN_STORE,
-                                                {{TextCoded1, LangGetName(language)}}));
+                               TextEncodeIdArgs(text, {{TextCoded1, LangGetName(language)}}));
     }
 };
 

@@ -37,21 +37,14 @@ class COptGr : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 {
-            TEXT_HEADER = 1349, TEXT_RESOLUTION, TEXT_REFRESH = 1353, TEXT_QUALITY = 1357, TEXT_LOW, TEXT_HIGH,
-            TEXT_SAMPLES = 1364, TEXT_SCALE = 1395,
+            TEXT_HEADER = 1349, TEXT_RESOLUTION, TEXT_REFRESH = 1353, TEXT_SAMPLES = 1364, TEXT_SCALE = 1395,
         };
-        constexpr u32 headerFont = 8;
-        constexpr CtlRange qualityLevels = {0, 3};
-        FrameSetFont(AddText(3, TextEncodeId(TEXT_HEADER), 0, u"TxtHeader"), headerFont);
+        FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(TEXT_HEADER), 0, u"TxtHeader"), UI_FONT_HEADING);
         CreateList(CHILD_MODE, u"DropResolution", TEXT_RESOLUTION, u"TxtResolution");
         CreateList(CHILD_RATE, u"DropRefresh", TEXT_REFRESH, u"TxtRefresh");
         CreateList(CHILD_SAMPLES, u"DropMultiSample", TEXT_SAMPLES, u"TxtMultiSample");
         CreateList(CHILD_SCALE, u"DropScale", TEXT_SCALE, u"TxtScale");
-        AddText(10, TextEncodeId(TEXT_QUALITY), CTL_TEXT_MIDDLE, u"TxtQualityLabel");
-        AddText(11, TextEncodeId(TEXT_LOW), CTL_TEXT_MIDDLE, u"TxtQualityLow");
-        AddText(12, TextEncodeId(TEXT_HIGH), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtQualityHigh");
-        FrameSendMessage(FrameCreate(frame, 0, CHILD_QUALITY, UiSliderProc, {}, u"SliderQuality"), CTL_SLIDER_SET_RANGE,
-                         &qualityLevels);
+        CreateQualitySlider();
         FrameCreate(frame, 0, CHILD_ADVANCED, DlgGraphicsProc, {}, u"Advanced");
 
         FillSamples();
@@ -94,13 +87,7 @@ public:
             if (notify.code == DLG_GRAPHICS_NOTIFY_CHANGED)
                 ShowQuality();
             break;
-        case CHILD_CONFIRM:
-            if (notify.code == DLG_MSG_NOTIFY_YES)
-                m_confirmed = GetShown();
-            else if (notify.code == DLG_MSG_NOTIFY_NO ||
-                     (notify.code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame)))       // no answer
-                Revert();
-            break;
+        case CHILD_CONFIRM: OnConfirmNotify(notify.code); break;
         }
     }
 
@@ -122,15 +109,25 @@ public:
 
 private:
     enum : u32 {
-        CHILD_CONFIRM, CHILD_FAILED, CHILD_ADVANCED, CHILD_MODE = 5, CHILD_RATE = 7, CHILD_SAMPLES = 9,
-        CHILD_QUALITY = 13, CHILD_SCALE = 15,
+        CHILD_CONFIRM, CHILD_FAILED, CHILD_ADVANCED, CHILD_HEADER, CHILD_MODE = 5, CHILD_RATE = 7, CHILD_SAMPLES = 9,
+        CHILD_QUALITY_LABEL, CHILD_QUALITY_LOW, CHILD_QUALITY_HIGH, CHILD_QUALITY, CHILD_SCALE = 15,
     };
 
     s32 GetSelectedIndex(u32 list) const { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 
+    // The id of a list's label is one less than that of the list.
     void CreateList(u32 id, const char16_t* name, u32 label, const char16_t* labelName) {
         AddText(id - 1, TextEncodeId(label), CTL_TEXT_MIDDLE, labelName);
         FrameCreate(frame, 0, id, UiDropListProc, {}, name);
+    }
+    void CreateQualitySlider() {
+        enum : u32 { TEXT_QUALITY = 1357, TEXT_LOW, TEXT_HIGH };
+        constexpr CtlRange levels = {0, 3};
+        AddText(CHILD_QUALITY_LABEL, TextEncodeId(TEXT_QUALITY), CTL_TEXT_MIDDLE, u"TxtQualityLabel");
+        AddText(CHILD_QUALITY_LOW, TextEncodeId(TEXT_LOW), CTL_TEXT_MIDDLE, u"TxtQualityLow");
+        AddText(CHILD_QUALITY_HIGH, TextEncodeId(TEXT_HIGH), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtQualityHigh");
+        HFrame slider = FrameCreate(frame, 0, CHILD_QUALITY, UiSliderProc, {}, u"SliderQuality");
+        FrameSendMessage(slider, CTL_SLIDER_SET_RANGE, &levels);
     }
 
     void FillSamples() {
@@ -180,13 +177,15 @@ private:
     // Lists the two window modes, then the full-screen modes.
     void FillModes() {
         enum : u32 { TEXT_WINDOW = 1351, TEXT_SIZE = 1352, TEXT_BORDERLESS = 100267 };
-        m_modes = {{GR_PROFILE_WINDOWED, false, 0, 0, {}}, {GR_PROFILE_WINDOWED, true, 0, 0, {}}};
+        m_modes = {{.profile = GR_PROFILE_WINDOWED, .isBorderless = false},
+                   {.profile = GR_PROFILE_WINDOWED, .isBorderless = true}};
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_WINDOW), 0);
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_BORDERLESS), 1);
         for (Mode& mode : ListScreenModes()) {
             std::ranges::sort(mode.rates);
-            if (mode.rates.front())
-                mode.rates.insert(mode.rates.begin(), 0);         // the default rate
+            const bool hasDefaultRate = mode.rates.front() == 0;
+            if (!hasDefaultRate)
+                mode.rates.insert(mode.rates.begin(), 0);
             const std::u16string size = StrFormatW(u"%ux%u", mode.width, mode.height);
             CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(TEXT_SIZE, {{TextStr1, size.c_str()}}),
                                s32(m_modes.size()));
@@ -194,47 +193,65 @@ private:
         }
     }
 
-    // Only full-screen modes have refresh rates.
+    // Lists the refresh rates of a mode. Only full-screen modes have any.
     void FillRates(s32 modeIndex, s32 rateIndex) {
         enum : u32 { TEXT_RATE = 1354, TEXT_DEFAULT_RATE = 1355 };
         HFrame list = Child(CHILD_RATE);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         const std::vector<u32>& rates = m_modes[size_t(modeIndex)].rates;
-        for (u32 rate : rates)
-            CtlDropListAddItem(
-                list, rate ? TextEncodeIdArgs(TEXT_RATE, {{TextNum1, rate}}) : TextEncodeId(TEXT_DEFAULT_RATE), rate);
-        if (rates.empty())
+        if (rates.empty()) {
             CtlDropListAddItem(list, TextEncodeId(TEXT_DEFAULT_RATE), 0);
+            rateIndex = 0;
+        }
+        for (u32 rate : rates) {
+            const char16_t* text = TextEncodeId(TEXT_DEFAULT_RATE);
+            if (rate)
+                text = TextEncodeIdArgs(TEXT_RATE, {{TextNum1, rate}});
+            CtlDropListAddItem(list, text, rate);
+        }
         FrameEnable(list, !rates.empty());
-        FrameSendMessage(list, CTL_DROP_LIST_SELECT, rates.empty() ? 0 : rateIndex);
+        FrameSendMessage(list, CTL_DROP_LIST_SELECT, rateIndex);
     }
 
-    // Returns the current settings of the device as indices in the lists. Settings that aren't listed get index 0.
-    Choice GetCurrent() const {
-        auto findIndex = [](const auto& list, const auto& isMatch) {
-            const auto match = std::ranges::find_if(list, isMatch);
-            return match == std::end(list) ? 0 : s32(match - std::begin(list));
-        };
+    // These functions return a current setting of the device as an index in its list, or 0 if it isn't listed.
+    s32 FindCurrentMode() const {
         const u32 profile = GrDevGetProfile(nullptr);
         const bool isBorderless = GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS);
-        Choice current;
-        current.mode = findIndex(m_modes, [&](const Mode& mode) {
+        for (size_t i = 0; i < m_modes.size(); ++i) {
+            const Mode& mode = m_modes[i];
             if (mode.profile != profile)
-                return false;
+                continue;
+            bool isCurrent = false;
             if (profile == GR_PROFILE_WINDOWED)
-                return mode.isBorderless == isBorderless;
-            return AdapterSize{mode.width, mode.height} == UiGetScreenMode();
-        });
-        current.rate = findIndex(m_modes[size_t(current.mode)].rates,
-                                 [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
-        for (s32 i = 0; i < Send(CHILD_SAMPLES, CTL_DROP_LIST_GET_COUNT); ++i)
-            if (CtlDropListGetValue(Child(CHILD_SAMPLES), i) == GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS))
-                current.samples = i;
-        return current;
+                isCurrent = mode.isBorderless == isBorderless;
+            else
+                isCurrent = AdapterSize{mode.width, mode.height} == UiGetScreenMode();
+            if (isCurrent)
+                return s32(i);
+        }
+        return 0;
+    }
+    s32 FindCurrentRate(s32 modeIndex) const {
+        const std::vector<u32>& rates = m_modes[size_t(modeIndex)].rates;
+        const auto found = std::ranges::find(rates, GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE));
+        return found == rates.end() ? 0 : s32(found - rates.begin());
+    }
+    s32 FindCurrentSamples() const {
+        const u32 samples = GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS);
+        const s32 count = s32(Send(CHILD_SAMPLES, CTL_DROP_LIST_GET_COUNT));
+        for (s32 i = 0; i < count; ++i)
+            if (CtlDropListGetValue(Child(CHILD_SAMPLES), i) == samples)
+                return i;
+        return 0;
+    }
+
+    Choice GetCurrent() const {
+        const s32 mode = FindCurrentMode();
+        return {.mode = mode, .rate = FindCurrentRate(mode), .samples = FindCurrentSamples()};
     }
     Choice GetShown() const {
-        return {GetSelectedIndex(CHILD_MODE), std::max(GetSelectedIndex(CHILD_RATE), 0),
-                GetSelectedIndex(CHILD_SAMPLES)};
+        return {.mode = GetSelectedIndex(CHILD_MODE), .rate = std::max(GetSelectedIndex(CHILD_RATE), 0),
+                .samples = GetSelectedIndex(CHILD_SAMPLES)};
     }
     void Show(const Choice& choice) {
         Send(CHILD_MODE, CTL_DROP_LIST_SELECT, choice.mode);
@@ -270,41 +287,50 @@ private:
         PrSetEnum(PrEnumMultiSample, s32(samples));
     }
 
-    // Applies the settings that differ. Returns true if the player has to confirm the new mode, because the screen may
-    // show nothing. `works` receives whether the device accepts the settings.
-    bool Apply(const Choice& choice, bool& works) {
-        bool isRisky = false;
-        m_isApplying = true;    // OnPreference must ignore these changes
+    struct Result {
+        bool works;                               // the device accepts the settings
+        bool needsConfirmation;                   // the screen may show nothing
+    };
+    // Applies the settings that differ from the current ones.
+    Result Apply(const Choice& choice) {
+        m_isApplying = true;                      // OnPreference must ignore these changes
         const Mode& mode = m_modes[size_t(choice.mode)];
-        if (mode.profile == GR_PROFILE_FULL_SCREEN)
-            isRisky = ApplyScreenMode(mode, mode.rates[size_t(choice.rate)]);
+        const bool isFullScreen = mode.profile == GR_PROFILE_FULL_SCREEN;
+        Result result = {};
+        if (isFullScreen)
+            result.needsConfirmation = ApplyScreenMode(mode, mode.rates[size_t(choice.rate)]);
         if (mode.profile != GrDevGetProfile(nullptr)) {
             GrDevSetProfile(nullptr, mode.profile);
-            PrSetFlag(PrFlagWindowed, mode.profile == GR_PROFILE_WINDOWED);
-            isRisky |= mode.profile == GR_PROFILE_FULL_SCREEN;
+            PrSetFlag(PrFlagWindowed, !isFullScreen);
+            if (isFullScreen)
+                result.needsConfirmation = true;
         }
-        // Removing the border or restoring it is harmless, and doesn't have to be confirmed.
-        if (mode.profile == GR_PROFILE_WINDOWED &&
-            bool(GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS)) != mode.isBorderless) {
-            UiSetBorderless(mode.isBorderless);
-            PrSetFlag(PrFlagWindowedFullscreen, mode.isBorderless);
-        }
+        if (!isFullScreen)
+            ApplyBorder(mode.isBorderless);
         ApplySamples(u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples)));
-        works = GrDevValidate(nullptr);
+        result.works = GrDevValidate(nullptr);
         m_isApplying = false;
-        return isRisky;
+        return result;
+    }
+    // Removing the border of the window or restoring it is harmless, and doesn't have to be confirmed.
+    static void ApplyBorder(bool isBorderless) {
+        if (bool(GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS)) == isBorderless)
+            return;
+        UiSetBorderless(isBorderless);
+        PrSetFlag(PrFlagWindowedFullscreen, isBorderless);
     }
 
     // Applies the settings that the page shows. If they don't work, restores the previous ones.
     void ApplyShown() {
-        bool works;
-        const bool isRisky = Apply(GetShown(), works);
-        // A change that is made while the question is open has to be confirmed, too.
-        const bool wasAsking = Child(CHILD_CONFIRM) && GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN;
+        const Result result = Apply(GetShown());
+        // If the question about an earlier change is still open, it is asked again for both changes. A window is always
+        // visible, so it needs no confirmation.
+        const bool isFullScreen = GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN;
+        const bool isStillUnconfirmed = Child(CHILD_CONFIRM) && isFullScreen;
         Close(CHILD_CONFIRM);
-        if (!works)
+        if (!result.works)
             RevertFailed();
-        else if (isRisky || wasAsking)
+        else if (result.needsConfirmation || isStillUnconfirmed)
             AskToConfirm();
         else
             m_confirmed = GetShown();
@@ -313,6 +339,14 @@ private:
         constexpr u32 modeFailedText = 1356;
         if (Revert())
             UiAsk(frame, CHILD_FAILED, TextEncodeId(modeFailedText), UI_ASK_OK);
+    }
+    void OnConfirmNotify(u32 code) {
+        // The player has closed this page without an answer. ApplyShown also closes the question, but not the page.
+        const bool isPageClosed = code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame);
+        if (code == DLG_MSG_NOTIFY_YES)
+            m_confirmed = GetShown();
+        else if (code == DLG_MSG_NOTIFY_NO || isPageClosed)
+            Revert();
     }
     // Restores the previous mode unless the player confirms the new one in time.
     void AskToConfirm() {
@@ -328,8 +362,7 @@ private:
     bool Revert() {
         constexpr u32 revertFailedText = 60, helpPage = 1;
         Show(m_confirmed);
-        bool works;
-        Apply(m_confirmed, works);
+        const bool works = Apply(m_confirmed).works;
         if (!works) {
             AlertShow(ConstTxtEmbGetText(revertFailedText), helpPage);
             EvtRequestQuit();

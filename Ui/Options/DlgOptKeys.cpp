@@ -68,10 +68,11 @@ bool CaptureKey(HFrame box, const FrameKeyMsg& pressed) {
     if (pressed.repeat)
         return true;
     const u32 key = pressed.code;
-    const bool hasKey = FrameSendMessage(box, CTL_EDIT_GET_LENGTH);
-    if (hasKey && (key == EvtKeyEscape || key == EvtKeyEnter || key == EvtKeyTab))
+    const bool hasText = FrameSendMessage(box, CTL_EDIT_GET_LENGTH);
+    const bool controlsDialog = key == EvtKeyEscape || key == EvtKeyEnter || key == EvtKeyTab;
+    if (hasText && controlsDialog)
         return false;
-    if (hasKey && key == EvtKeyBackspace) {
+    if (hasText && key == EvtKeyBackspace) {
         CtlEditSetText(box, u"");
         FrameNotifyParent(box, CAPTURE_NOTIFY_KEY, NO_KEY);
     } else if (key < EvtKeyOther) {
@@ -81,18 +82,24 @@ bool CaptureKey(HFrame box, const FrameKeyMsg& pressed) {
     return true;
 }
 
+// While the box has the focus, it gets all keys first. Otherwise, some would trigger their commands.
+void SetCapturesAllKeys(HFrame box, bool capturesAll) {
+    constexpr u32 flags = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
+    for (u32 key = 0; key < EvtKeyOther; ++key) {
+        if (capturesAll)
+            FrameRegisterHotkey(box, key, flags);
+        else
+            FrameUnregisterHotkey(box, key, flags);
+    }
+}
+
 // An edit box that shows the name of the key that is pressed in it. Backspace clears it. Escape, Enter and Tab can be
 // captured, too, but only in an empty box. Otherwise, they keep their usual function.
 intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // While the box has the focus, it gets all keys first. Otherwise, some would trigger their commands.
-    const auto changeHotkeys = [&](auto changeHotkey) {
-        for (u32 key = 0; key < EvtKeyOther; ++key)
-            changeHotkey(msg.frame, key, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
-    };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass; return 0;
     case FRAME_MSG_CHAR: return 0;
-    case FRAME_MSG_FOCUS: changeHotkeys(a ? FrameRegisterHotkey : FrameUnregisterHotkey); break;
+    case FRAME_MSG_FOCUS: SetCapturesAllKeys(msg.frame, bool(a)); break;
     case FRAME_MSG_TEXT:
         if (a.Ref<FrameTextMsg>().key == NAME_TEXT)
             CtlEditSetText(msg.frame, a.Ref<FrameTextMsg>().text);
@@ -108,31 +115,10 @@ intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class COptKeys : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 {
-            TEXT_ASSIGN = 20, TEXT_REMOVE, TEXT_COMMAND = 167, TEXT_PRESS, TEXT_KEYS, TEXT_HEADER = 38703,
-            TEXT_DEFAULTS = 41930, TEXT_UNDO = 41982,
-        };
-        constexpr u32 headerFont = 8;
         std::copy_n(PrGetKeyMap(), ConstKeyCount, m_keys.begin());
         m_previousKeys = m_keys;
-        FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(TEXT_HEADER)), headerFont);
-        AddText(CHILD_COMMANDS_LABEL, TextEncodeId(TEXT_COMMAND));
-        const HFrame commands = AddList(CHILD_COMMANDS, CtlFrameListSelectProc);
-        for (const auto& range : COMMANDS)
-            for (u32 command = range.first; command < range.first + range.count; ++command)
-                CtlFrameListAddItem(commands, 0, command, UiSelectableTextProc, ConstKeyGetCommandName(command));
-        AddText(CHILD_COMMAND, nullptr, CTL_TEXT_TOP);
-        FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
-        AddText(CHILD_CAPTURE_LABEL, TextEncodeId(TEXT_PRESS));
-        AddText(CHILD_MEANING, nullptr, CTL_TEXT_BOTTOM);
-        AddText(CHILD_KEYS_LABEL, TextEncodeId(TEXT_KEYS));
-        FrameAddProc(FrameCreate(frame, 0, CHILD_KEYS, UiListEntryProc), UiWindowFrameProc);
-        constexpr struct { u32 id, text; } buttons[] = {
-            {CHILD_ASSIGN, TEXT_ASSIGN}, {CHILD_REMOVE, TEXT_REMOVE}, {CHILD_DEFAULTS, TEXT_DEFAULTS},
-            {CHILD_UNDO, TEXT_UNDO}};
-        for (const auto& button : buttons)
-            AddButton(button.id, button.text);
-        CtlFrameListSelectItem(commands, m_command);
+        CreateControls();
+        CtlFrameListSelectItem(GetList(CHILD_COMMANDS), m_command);
         ShowCommand(m_command);
         UpdateButtons();
     }
@@ -154,10 +140,63 @@ public:
             }
             return;
         }
-        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (notify.code == CTL_BTN_NOTIFY_CLICK)
+            OnButton(notify.childId);
+    }
+
+    // Places the list of commands on the left, and a column for the selected command on the right.
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        if (!client.width || !client.height)
             return;
-        // Each button changes the key map, which is then applied and shown.
-        switch (notify.childId) {
+        FrameRect remaining = {0, 0, client.width, client.height};
+        MarginsPlaceFrame(Child(CHILD_HEADER), AT_TOP, remaining);
+        MarginsShrink(MARGINS_TOP, remaining, FontHeight());
+        FrameRect commandArea = remaining, keyArea = remaining;
+        const f32 keyAreaLeft = std::max(remaining.left, remaining.right - GetKeyColumnWidth(remaining.Size()));
+        commandArea.right = keyAreaLeft;
+        keyArea.left = keyAreaLeft;
+        PlaceKeyColumn(keyArea);
+        MarginsShrink(MARGINS_RIGHT, commandArea, FontHeight());
+        PlaceCommands(commandArea);
+    }
+
+private:
+    enum : u32 {
+        CHILD_HEADER, CHILD_COMMANDS_LABEL, CHILD_COMMANDS, CHILD_COMMAND, CHILD_KEYS_LABEL, CHILD_KEYS,
+        CHILD_CAPTURE_LABEL, CHILD_MEANING, CHILD_CAPTURE, CHILD_ASSIGN, CHILD_REMOVE, CHILD_DEFAULTS, CHILD_UNDO,
+    };
+    static constexpr u32 AT_TOP = MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
+    static constexpr u32 AT_BOTTOM = MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
+
+    void CreateControls() {
+        enum : u32 {
+            TEXT_ASSIGN = 20, TEXT_REMOVE, TEXT_COMMAND = 167, TEXT_PRESS, TEXT_KEYS, TEXT_HEADER = 38703,
+            TEXT_DEFAULTS = 41930, TEXT_UNDO = 41982,
+        };
+        FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(TEXT_HEADER)), UI_FONT_HEADING);
+        AddText(CHILD_COMMANDS_LABEL, TextEncodeId(TEXT_COMMAND));
+        AddCommands();
+        AddText(CHILD_COMMAND, nullptr, CTL_TEXT_TOP);
+        FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
+        AddText(CHILD_CAPTURE_LABEL, TextEncodeId(TEXT_PRESS));
+        AddText(CHILD_MEANING, nullptr, CTL_TEXT_BOTTOM);
+        AddText(CHILD_KEYS_LABEL, TextEncodeId(TEXT_KEYS));
+        FrameAddProc(FrameCreate(frame, 0, CHILD_KEYS, UiListEntryProc), UiWindowFrameProc);
+        AddButton(CHILD_ASSIGN, TEXT_ASSIGN);
+        AddButton(CHILD_REMOVE, TEXT_REMOVE);
+        AddButton(CHILD_DEFAULTS, TEXT_DEFAULTS);
+        AddButton(CHILD_UNDO, TEXT_UNDO);
+    }
+    void AddCommands() {
+        const HFrame list = AddList(CHILD_COMMANDS, CtlFrameListSelectProc);
+        for (const auto& range : COMMANDS)
+            for (u32 command = range.first; command < range.first + range.count; ++command)
+                CtlFrameListAddItem(list, 0, command, UiSelectableTextProc, ConstKeyGetCommandName(command));
+    }
+
+    // Each button changes the key map, which is then applied and shown.
+    void OnButton(u32 button) {
+        switch (button) {
         case CHILD_ASSIGN:
             m_keys.at(u32(m_capturedKey)) = m_command;
             m_capturedKey = NO_KEY;
@@ -178,58 +217,46 @@ public:
         UpdateButtons();
     }
 
-    // Places the list of commands on the left. On the right is a column for the selected command, which is filled from
-    // the bottom.
-    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        if (!client.width || !client.height)
-            return;
-        constexpr u32 top = MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
-        constexpr u32 bottom = MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
-        constexpr u32 centred = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
-        constexpr u32 fill = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
-        const f32 lineHeight = FontHeight();
-        FrameRect remaining = {0, 0, client.width, client.height};
-        MarginsPlaceFrame(Child(CHILD_HEADER), top, remaining);
-        MarginsShrink(MARGINS_TOP, remaining, lineHeight);
-
-        f32 width = 162;
+    // The column is wide enough for each of its labels.
+    f32 GetKeyColumnWidth(FrameSize available) const {
+        constexpr f32 minWidth = 162;
+        f32 width = minWidth;
         for (u32 id : {CHILD_KEYS_LABEL, CHILD_MEANING, CHILD_CAPTURE_LABEL})
-            width = std::max(width, FrameGetDesiredSize(Child(id), remaining.Size()).width);
-        FrameRect column = remaining;
-        const f32 columnLeft = std::max(remaining.left, remaining.right - width);
-        column.left = remaining.right = columnLeft;
-        const auto placeButtons = [&](u32 lower, u32 upper) {
-            for (u32 id : {lower, upper}) {
-                MarginsSize size = {MARGINS_WIDTH_MIN, 130, 0};
-                MarginsPlaceFrame(Child(id), centred, column, &size);
-            }
-            MarginsShrink(MARGINS_BOTTOM, column, lineHeight / 2);
-        };
-        MarginsPlaceFrame(Child(CHILD_KEYS_LABEL), top, column);
-        placeButtons(CHILD_UNDO, CHILD_DEFAULTS);
-        placeButtons(CHILD_REMOVE, CHILD_ASSIGN);
-        MarginsSize meaningSize = {MARGINS_HEIGHT_MIN, 0, 2.5f * lineHeight};
-        MarginsPlaceFrame(Child(CHILD_MEANING), bottom, column, &meaningSize);
-        MarginsShrink(MARGINS_BOTTOM, column, lineHeight / 2);
-        MarginsPlaceFrame(Child(CHILD_CAPTURE), bottom, column);
-        MarginsPlaceFrame(Child(CHILD_CAPTURE_LABEL), bottom, column);
-        MarginsShrink(MARGINS_BOTTOM, column, lineHeight / 2);
-        MarginsPlaceFrame(Child(CHILD_KEYS), fill, column);
-
-        MarginsShrink(MARGINS_RIGHT, remaining, lineHeight);
-        MarginsPlaceFrame(Child(CHILD_COMMANDS_LABEL), top, remaining);
-        MarginsSize nameSize = {MARGINS_HEIGHT_MIN, 0, 4.5f * lineHeight};
-        MarginsPlaceFrame(Child(CHILD_COMMAND), bottom, remaining, &nameSize);
-        MarginsShrink(MARGINS_BOTTOM, remaining, lineHeight);
-        MarginsPlaceFrame(Child(CHILD_COMMANDS), fill, remaining);
+            width = std::max(width, FrameGetDesiredSize(Child(id), available).width);
+        return width;
     }
-
-private:
-    enum : u32 {
-        CHILD_HEADER, CHILD_COMMANDS_LABEL, CHILD_COMMANDS, CHILD_COMMAND, CHILD_KEYS_LABEL, CHILD_KEYS,
-        CHILD_CAPTURE_LABEL, CHILD_MEANING, CHILD_CAPTURE, CHILD_ASSIGN, CHILD_REMOVE, CHILD_DEFAULTS, CHILD_UNDO,
-    };
-
+    // Below its label, the column is filled from the bottom. The list of keys gets the space that remains.
+    void PlaceKeyColumn(FrameRect area) const {
+        const f32 lineHeight = FontHeight();
+        MarginsSize meaningSize = {MARGINS_HEIGHT_MIN, 0, 2.5f * lineHeight};
+        MarginsPlaceFrame(Child(CHILD_KEYS_LABEL), AT_TOP, area);
+        PlaceButton(CHILD_UNDO, area);
+        PlaceButton(CHILD_DEFAULTS, area);
+        MarginsShrink(MARGINS_BOTTOM, area, lineHeight / 2);
+        PlaceButton(CHILD_REMOVE, area);
+        PlaceButton(CHILD_ASSIGN, area);
+        MarginsShrink(MARGINS_BOTTOM, area, lineHeight / 2);
+        MarginsPlaceFrame(Child(CHILD_MEANING), AT_BOTTOM, area, &meaningSize);
+        MarginsShrink(MARGINS_BOTTOM, area, lineHeight / 2);
+        MarginsPlaceFrame(Child(CHILD_CAPTURE), AT_BOTTOM, area);
+        MarginsPlaceFrame(Child(CHILD_CAPTURE_LABEL), AT_BOTTOM, area);
+        MarginsShrink(MARGINS_BOTTOM, area, lineHeight / 2);
+        MarginsPlaceFrame(Child(CHILD_KEYS), FILL, area);
+    }
+    void PlaceButton(u32 id, FrameRect& area) const {
+        constexpr f32 minWidth = 130;
+        MarginsSize size = {MARGINS_WIDTH_MIN, minWidth, 0};
+        MarginsPlaceFrame(Child(id), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT, area, &size);
+    }
+    // Places the list of commands, and below it the name of the selected one.
+    void PlaceCommands(FrameRect area) const {
+        const f32 lineHeight = FontHeight();
+        MarginsSize nameSize = {MARGINS_HEIGHT_MIN, 0, 4.5f * lineHeight};
+        MarginsPlaceFrame(Child(CHILD_COMMANDS_LABEL), AT_TOP, area);
+        MarginsPlaceFrame(Child(CHILD_COMMAND), AT_BOTTOM, area, &nameSize);
+        MarginsShrink(MARGINS_BOTTOM, area, lineHeight);
+        MarginsPlaceFrame(Child(CHILD_COMMANDS), FILL, area);
+    }
     s32 SelectedKey() const { return s32(Send(CHILD_KEYS, CTL_LIST_GET_SELECTED)); }
 
     // Selects a command, and lists its keys.
@@ -237,32 +264,35 @@ private:
         m_command = command;
         CtlTextSetText(Child(CHILD_COMMAND), ConstKeyGetCommandName(command));
         Send(CHILD_KEYS, CTL_LIST_CLEAR);
-        for (u32 key = 0; key < ConstKeyCount; ++key)
-            if (m_keys[key] == command) {
-                const CtlListEntry entry = {0, key, -1, ConstKeyGetName(key)};
-                Send(CHILD_KEYS, CTL_LIST_ADD, &entry);
-            }
+        for (u32 key = 0; key < ConstKeyCount; ++key) {
+            if (m_keys[key] != command)
+                continue;
+            constexpr s32 atEnd = -1;
+            const CtlListEntry entry = {.value = key, .position = atEnd, .text = ConstKeyGetName(key)};
+            Send(CHILD_KEYS, CTL_LIST_ADD, &entry);
+        }
         Enable(CHILD_REMOVE, false);
         ShowMeaning();
     }
 
     // Shows the current command of the key that the player has pressed.
     void ShowMeaning() {
-        enum : u32 { TEXT_NONE = 1, TEXT_CURRENT_COMMAND = 164, TEXT_NO_COMMAND = 165 };
-        const u32 key = u32(m_capturedKey), meaning = m_capturedKey == NO_KEY ? 0 : m_keys[key];
-        Enable(CHILD_ASSIGN, m_capturedKey != NO_KEY && meaning != m_command);
-        const bool isCommand = meaning >= ConstKeyFirstCommand && meaning <= ConstKeyLastCommand;
-        const char16_t* text = TextEncodeId(TEXT_NONE);
-        if (m_capturedKey != NO_KEY) {
-            const char16_t* name = isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(TEXT_NO_COMMAND);
-            text = TextEncodeIdArgs(TEXT_CURRENT_COMMAND, {{TextCoded1, name}});
+        enum : u32 { TEXT_CURRENT_COMMAND = 164, TEXT_NO_COMMAND = 165 };
+        if (m_capturedKey == NO_KEY) {
+            Enable(CHILD_ASSIGN, false);
+            CtlTextSetText(Child(CHILD_MEANING), TextEncodeId(UI_TEXT_EMPTY));
+            return;
         }
-        CtlTextSetText(Child(CHILD_MEANING), text);
+        const u32 currentCommand = m_keys[u32(m_capturedKey)];
+        Enable(CHILD_ASSIGN, currentCommand != m_command);
+        const bool hasCommand = currentCommand >= ConstKeyFirstCommand && currentCommand <= ConstKeyLastCommand;
+        const char16_t* name = hasCommand ? ConstKeyGetCommandName(currentCommand) : TextEncodeId(TEXT_NO_COMMAND);
+        CtlTextSetText(Child(CHILD_MEANING), TextEncodeIdArgs(TEXT_CURRENT_COMMAND, {{TextCoded1, name}}));
     }
 
     void UpdateButtons() {
-        Enable(CHILD_DEFAULTS,
-                    !std::ranges::equal(m_keys, std::span(ConstKeyGetDefaultBindings(), ConstKeyCount)));
+        const std::span defaultKeys(ConstKeyGetDefaultBindings(), ConstKeyCount);
+        Enable(CHILD_DEFAULTS, !std::ranges::equal(m_keys, defaultKeys));
         Enable(CHILD_UNDO, m_keys != m_previousKeys);
     }
 

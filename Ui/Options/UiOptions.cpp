@@ -30,15 +30,12 @@ enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };
 enum : u32 { PAGE_GENERAL, PAGE_SOUND, PAGE_GRAPHICS, PAGE_KEYS, PAGE_CUSTOMISE, PAGE_COUNT };
 u32 s_page = PAGE_GENERAL;                        // the page that the player has opened last
 
+// The window with all options. Each page is a procedure of its own.
 class COptions : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 versionText = 1346, titleText = 1345;
-        const std::u16string name = StrFromUtf8(StrToUtf8(ProductGetShortName()).c_str());
-        UiStyleText(AddText(CHILD_VERSION,
-                            TextEncodeIdArgs(versionText, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
-                            CTL_TEXT_MIDDLE),
-                    UI_FONT_BODY, {}, FONT_SHADOW);
+        constexpr u32 titleText = 1345;
+        AddVersionText();
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
         AddPages(pages);
         FrameSetTitle(frame, TextEncodeId(titleText));
@@ -54,9 +51,10 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_PAGES || notify.code != CTL_PAGE_NOTIFY_CHANGED)
             return;
+        const u32 page = notify.a.U32();
         if (!HasStyle(OPTIONS_CUSTOMISE))
-            s_page = notify.a.U32();
-        FrameBroadcastMessage(UI_MSG_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
+            s_page = page;
+        FrameBroadcastMessage(UI_MSG_ARRANGING_SHOWN, page == PAGE_CUSTOMISE);
     }
 
     // Gives the focus back to the frame that had it before, so that the player can continue typing.
@@ -79,12 +77,14 @@ public:
     // Stores the window's position, measured from the parent's upper left corner.
     void OnMoved() {
         const FrameGeometry geometry = FrameGetGeometry(frame);
-        const f32 parentHeight = geometry.parentSize.height;
-        const u32 shownFlag = PrIsWindowVisible(GetPlacementIndex()) ? u32(PrPlacementShown) : 0;
-        PrSetWindowPlacement(
-            GetPlacementIndex(),
-            {STORED | shownFlag, geometry.position.x, parentHeight - geometry.position.y - geometry.size.height,
-             geometry.position.x + geometry.size.width, parentHeight - geometry.position.y});
+        const f32 left = geometry.position.x;
+        const f32 right = geometry.position.x + geometry.size.width;
+        const f32 top = geometry.parentSize.height - geometry.position.y - geometry.size.height;
+        const f32 bottom = geometry.parentSize.height - geometry.position.y;
+        u32 flags = STORED;
+        if (PrIsWindowVisible(GetPlacementIndex()))
+            flags |= PrPlacementShown;
+        PrSetWindowPlacement(GetPlacementIndex(), {flags, left, top, right, bottom});
     }
     static constexpr UiMessage<COptions> MESSAGES[] = {{FRAME_MSG_MOVE_END, &COptions::OnMoved},
                                                        {FRAME_MSG_SIZE_END, &COptions::OnMoved}};
@@ -94,26 +94,42 @@ private:
     static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
     const HFrame m_focusBefore = FrameGetFocus();
 
+    void AddVersionText() {
+        constexpr u32 versionText = 1346;
+        const char16_t* version =
+            TextEncodeIdArgs(versionText, {{TextNum1, ProductGetBuildId()}, {TextStr1, ProductGetShortName()}});
+        UiStyleText(AddText(CHILD_VERSION, version, CTL_TEXT_MIDDLE), UI_FONT_BODY, {}, FONT_SHADOW);
+    }
+
     // Adds all pages. Those that are only for the game are disabled outside it.
     void AddPages(HFrame pages) {
-        // A page scrolls if it is a view whose only item is the actual page.
-        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } definitions[PAGE_COUNT] = {
-            {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
-            {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
-            {38698, DlgOptCustomizeProc, false, true},
+        static constexpr struct {
+            u32 title;
+            FrameProc procedure;
+            bool isScrolling = false, isOnlyForGame = false;
+        } definitions[PAGE_COUNT] = {
+            {.title = 38697, .procedure = DlgOptGeneralProc, .isScrolling = true},
+            {.title = 38700, .procedure = DlgOptSoundProc, .isScrolling = true},
+            {.title = 38701, .procedure = DlgOptGrProc, .isScrolling = true},
+            {.title = 38699, .procedure = DlgOptKeysProc, .isOnlyForGame = true},
+            {.title = 38698, .procedure = DlgOptCustomizeProc, .isOnlyForGame = true},
         };
         for (u32 index = 0; index < PAGE_COUNT; ++index) {
             const auto& page = definitions[index];
-            const bool isAvailable = !(page.inGame && HasStyle(OPTIONS_OUTSIDE));
-            const CtlContent items = {0, CtlFrameListProc, {}};
-            FrameProc procedure = nullptr;        // a page without a procedure is disabled
-            if (isAvailable)
-                procedure = page.scrolls ? UiViewProc : page.procedure;
-            HFrame pageFrame = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0,
-                                          index, procedure, page.scrolls ? FrameArg(&items) : FrameArg());
-            if (isAvailable && page.scrolls)
-                CtlFrameListAddItem(CtlViewGetContent(pageFrame), 0, 0, page.procedure);
+            const char16_t* title = TextEncodeId(page.title);
+            if (page.isOnlyForGame && HasStyle(OPTIONS_OUTSIDE))
+                CtlPageAdd(pages, title, 0, index, nullptr);      // a page without a procedure is disabled
+            else if (page.isScrolling)
+                AddScrollingPage(pages, title, index, page.procedure);
+            else
+                CtlPageAdd(pages, title, 0, index, page.procedure);
         }
+    }
+    // Adds a view whose only item is the actual page.
+    static void AddScrollingPage(HFrame pages, const char16_t* title, u32 index, FrameProc procedure) {
+        const CtlContent items = {.procedure = CtlFrameListProc};
+        HFrame view = CtlPageAdd(pages, title, CTL_VIEW_VERTICAL, index, UiViewProc, &items);
+        CtlFrameListAddItem(CtlViewGetContent(view), 0, 0, procedure);
     }
 
     // Restores the position that the player has given the window.
@@ -167,20 +183,31 @@ void ToggleOptions(HFrame root, bool customise) {
         FrameSetFocus(window);
 }
 
+bool CanAskToLeave(UiScreenKind screen) {
+    switch (screen) {
+    case UI_SCREEN_ACCOUNT:
+    case UI_SCREEN_LOGIN:
+    case UI_SCREEN_LOADING:
+    case UI_SCREEN_GAME_LEAVING: return false;
+    default: return true;
+    }
+}
+
 // Asks whether to leave. In the game, "Yes" leads to the login screen, and another button to the character selection.
 void AskToLeave(HFrame root) {
-    const UiScreenKind screen = UiApiGetScreenKind();
-    if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING ||
-        screen == UI_SCREEN_GAME_LEAVING || FrameGetChild(root, CHILD_LEAVE))
-        return;
     enum : u32 { TEXT_REALLY_LEAVE = 1145, TEXT_TO_CHARACTERS = 58772 };
-    const bool inGame = screen == UI_SCREEN_GAME;
-    const HFrame box = UiAsk(root, CHILD_LEAVE, TextEncodeId(TEXT_REALLY_LEAVE),
-                             UI_ASK_YES_NO | (inGame ? u32(DLG_MSG_HAS_CANCEL) : 0));
-    if (inGame) {
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TEXT_TO_CHARACTERS));
-        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(UI_TEXT_NO));
+    const UiScreenKind screen = UiApiGetScreenKind();
+    if (!CanAskToLeave(screen) || FrameGetChild(root, CHILD_LEAVE))
+        return;
+    const char16_t* question = TextEncodeId(TEXT_REALLY_LEAVE);
+    if (screen != UI_SCREEN_GAME) {
+        UiAsk(root, CHILD_LEAVE, question, UI_ASK_YES_NO);
+        return;
     }
+    // The box has only three buttons. Its No button leads to the characters, so the Cancel button is labelled "No".
+    const HFrame box = UiAsk(root, CHILD_LEAVE, question, UI_ASK_YES_NO | DLG_MSG_HAS_CANCEL);
+    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TEXT_TO_CHARACTERS));
+    FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(UI_TEXT_NO));
 }
 
 void OnLeaveAnswer(HFrame root, u32 code) {
