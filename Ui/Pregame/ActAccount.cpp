@@ -137,35 +137,46 @@ private:
 class CEditAccount : public CActWindow {
 public:
     void OnCreate(FrameArg) override {
+        enum : u32 {
+            TEXT_CHANGE = 149,
+            TEXT_CHANGE_KELDER = 150,
+            TEXT_CHANGE_KELDER_2 = 151,
+            TEXT_CHANGE_VENTARO = 153
+        };
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         HandleDialogKeys();
         if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
             return ShowReset();
-        // The accounts of some operators have other choices.
+        // The accounts of some operators have other choices. Their names can't be changed.
         switch (GcGetAccountKind()) {
         case ACT_ACCOUNT_KELDER:
-        case ACT_ACCOUNT_KELDER_3: return ShowChoices(150, u"ActEdit-TypeKelder", false);
-        case ACT_ACCOUNT_VENTARO: return ShowChoices(153, u"ActEdit-TypeVentaro", false);
-        case ACT_ACCOUNT_KELDER_2: return ShowChoices(151, u"ActEdit-TypeKelder", false);
+        case ACT_ACCOUNT_KELDER_3: return ShowChoices(TEXT_CHANGE_KELDER, u"ActEdit-TypeKelder");
+        case ACT_ACCOUNT_VENTARO: return ShowChoices(TEXT_CHANGE_VENTARO, u"ActEdit-TypeVentaro");
+        case ACT_ACCOUNT_KELDER_2: return ShowChoices(TEXT_CHANGE_KELDER_2, u"ActEdit-TypeKelder");
         case ACT_ACCOUNT_BILLED_BY_TIME:
         case ACT_ACCOUNT_BILLED_BY_TIME_2: return ShowContent();
-        default: return ShowChoices(149, u"ActEdit-TypeDefault", true);
+        default: return ShowChoices(TEXT_CHANGE, u"ActEdit-TypeDefault", CAN_CHANGE_NAME);
         }
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         enum : u32 { URL_SUPPORT = 17, URL_VENTARO = 34 };
-        if (notify.childId == CHILD_EXPLANATION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && notify.a.U32() == 1)
+        constexpr u32 ventaroLink = 1;                // in the explanation
+        if (notify.childId == CHILD_EXPLANATION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK &&
+            notify.a.U32() == ventaroLink)
             return UiApiOpenUrl(URL_VENTARO);
+        if (notify.childId == CHILD_CONTENT && notify.code == ACT_CONTENT_NOTIFY_STORE) {
+            FrameNotifyParent(frame, ACT_NOTIFY_STORE);
+            return;
+        }
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
         case CHILD_NAME:
         case CHILD_PASSWORD:
         case CHILD_ADDRESS: return Enable(CHILD_NEXT, true);
-        case CHILD_NEXT: return UiApiOpenUrl(URL_SUPPORT);
+        case CHILD_NEXT: return UiApiOpenUrl(URL_SUPPORT);        // the same page, whatever the player wants to change
         case CHILD_CANCEL: return Leave();
-        case CHILD_CONTENT: FrameNotifyParent(frame, ACT_NOTIFY_STORE); return;       // ACT_CONTENT_NOTIFY_STORE
         }
     }
 
@@ -174,7 +185,7 @@ private:
         CHILD_CANCEL, CHILD_NEXT, CHILD_TITLE, CHILD_PANEL, CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS,
         CHILD_EXPLANATION, CHILD_CONTENT,
     };
-
+    static constexpr bool CAN_CHANGE_NAME = true;
     void AddPanel(u32 text, u32 banner, const char16_t* name) {
         HFrame panel = FrameCreate(frame, 0, CHILD_PANEL, FrameDefaultProc, {}, name);
         ActAddBanner(panel, banner);
@@ -182,7 +193,7 @@ private:
         FrameSetFont(FrameCreate(panel, 0, 1, CtlTextProc, TextEncodeId(text), u"Title"), UI_FONT_HEADING);
         FrameApplyForm(panel, u"ActEditWeb");
     }
-    void ShowChoices(u32 titleText, const char16_t* form, bool canChangeName) {
+    void ShowChoices(u32 titleText, const char16_t* form, bool canChangeName = false) {
         enum : u32 { TEXT_QUESTION = 136, TEXT_NAME, TEXT_ADDRESS, TEXT_PASSWORD = 140, TEXT_EXPLANATION = 41047 };
         AddPanel(TEXT_QUESTION, ACT_BANNER_MUTED, u"TypeExplainText");
         if (canChangeName)
@@ -209,19 +220,16 @@ private:
     }
 };
 
+// Offers concise or full skill descriptions, with a sample of each.
 class CSkillTextChoice : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_TAKE_CONCISE = 81865, TEXT_TAKE_FULL, TEXT_INTRODUCTION, TEXT_CONCISE, TEXT_FULL };
-        constexpr u32 sampleSkill = 345;
         FrameCreate(frame, SIZES, CHILD_INTRODUCTION, CtlTextMlProc, TextEncodeId(TEXT_INTRODUCTION));
-        for (bool isConcise : {true, false}) {
-            AddButton(isConcise ? CHILD_CONCISE : CHILD_FULL, isConcise ? TEXT_TAKE_CONCISE : TEXT_TAKE_FULL, SIZES);
-            FrameCreate(frame, SIZES, isConcise ? CHILD_CONCISE_SAMPLE : CHILD_FULL_SAMPLE, CtlTextMlProc,
-                        TextEncodeIdArgs(isConcise ? TEXT_CONCISE : TEXT_FULL,
-                                         {{TextCoded1, TextEncodeId(ConstSkillGet(sampleSkill).name)},
-                                          {TextCoded2, GmSkGetDescriptionRange(sampleSkill, isConcise)}}));
-        }
+        AddButton(CHILD_CONCISE, TEXT_TAKE_CONCISE, SIZES);
+        AddSample(CHILD_CONCISE_SAMPLE, TEXT_CONCISE, true);
+        AddButton(CHILD_FULL, TEXT_TAKE_FULL, SIZES);
+        AddSample(CHILD_FULL_SAMPLE, TEXT_FULL, false);
         FrameAddProc(frame, UiCtlDlgProc);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -235,18 +243,29 @@ public:
 private:
     enum : u32 { CHILD_CONCISE, CHILD_FULL, CHILD_INTRODUCTION, CHILD_CONCISE_SAMPLE, CHILD_FULL_SAMPLE };
 
+    // Shows the description of a skill.
+    void AddSample(u32 id, u32 text, bool isConcise) {
+        constexpr u32 skill = 345;
+        const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
+        const char16_t* description = GmSkGetDescriptionRange(skill, isConcise);
+        FrameCreate(frame, SIZES, id, CtlTextMlProc,
+                    TextEncodeIdArgs(text, {{TextCoded1, name}, {TextCoded2, description}}));
+    }
+
     void Arrange(UiPlacer& placer) override {
-        const f32 lineHeight = FontHeight();
+        constexpr f32 preferredWidth = 400;
+        // The dialog has this width, and the height that its texts then need.
         if (placer.isMeasuring)
-            placer.remaining.right = 400;
+            placer.remaining.right = preferredWidth;
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
-        for (const auto& [sample, button] :
-             {std::pair{CHILD_FULL_SAMPLE, CHILD_FULL}, {CHILD_CONCISE_SAMPLE, CHILD_CONCISE}}) {
-            placer.AddGap(MARGINS_TOP, 2 * lineHeight);
-            placer.Place(Child(sample), UiPlacer::STACK_WIDE);
-            placer.AddGap(MARGINS_TOP, lineHeight);
-            placer.Place(Child(button), UiPlacer::STACK_CENTRED);
-        }
+        PlaceVersion(placer, CHILD_FULL_SAMPLE, CHILD_FULL);
+        PlaceVersion(placer, CHILD_CONCISE_SAMPLE, CHILD_CONCISE);
+    }
+    void PlaceVersion(UiPlacer& placer, u32 sample, u32 button) const {
+        placer.AddGap(MARGINS_TOP, 2 * FontHeight());
+        placer.Place(Child(sample), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, FontHeight());
+        placer.Place(Child(button), UiPlacer::STACK_CENTRED);
     }
 };
 

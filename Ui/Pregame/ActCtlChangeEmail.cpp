@@ -99,7 +99,8 @@ private:
         CtlEditGetText(Child(CHILD_EMAIL), EMAIL_CAPACITY, email);
         CtlEditGetText(Child(CHILD_EMAIL_AGAIN), EMAIL_CAPACITY, emailAgain);
         GcGetAccountName(currentEmail, std::size(currentEmail));
-        if (GmNameValidateEmail(markedEmail, email, EMAIL_CAPACITY, 0))
+        const bool isInvalid = GmNameValidateEmail(markedEmail, email, EMAIL_CAPACITY, 0);
+        if (isInvalid)
             return ShowError(TextEncodeIdArgs(TEXT_INVALID_EMAIL, {{TextStr1, markedEmail}}));
         if (StrCompareNW(email, currentEmail) == 0)
             return ShowError(TextEncodeId(TEXT_EMAIL_UNCHANGED));

@@ -15,25 +15,15 @@
 
 namespace {
 
+// Asks the player to log in again, because the server has lost the login.
 class CDlgRelogin : public CUiPage {
 public:
     // The player only enters the password again. The character's name is needed, too, if it isn't known from the
     // account.
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_TITLE = 343, TEXT_LOG_IN = 344, TEXT_CANCEL = 345 };
-        constexpr u32 titleFont = 1;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), titleFont);
-
-        char16_t account[GcAccountNameSize];
-        GcGetAccountName(account, std::size(account));
-        GcCharacterRecord character;
-        GcGetCharacterByName(MsCliGetCharacterName(), &character);
-        const bool isInAccount = *character.name && !character.state;    // not of another account, and not deleted
-        const ActLoginPrefill prefill = {account,
-                                         isInAccount ? character.name : PrGetString(PrStringSecurityCharacterName)};
-        const u32 fixedCharacter = isInAccount ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0;
-        FrameCreate(frame, ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | fixedCharacter, CHILD_FIELDS,
-                    ActCtlLoginProc, &prefill, u"CtlLogin");
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), UI_FONT_EMPHASIS);
+        CreateFields();
         AddButton(CHILD_LOG_IN, TEXT_LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
         AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         FrameApplyForm(frame, u"ActDlgAuth");
@@ -72,6 +62,22 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_FIELDS, CHILD_LOG_IN, CHILD_CANCEL, CHILD_WAIT, CHILD_ERROR };
 
+    void CreateFields() {
+        char16_t account[GcAccountNameSize];
+        GcGetAccountName(account, std::size(account));
+        GcCharacterRecord character;
+        GcGetCharacterByName(MsCliGetCharacterName(), &character);
+        const bool exists = *character.name != 0;     // in this account
+        const bool isDeleted = character.state != 0;
+
+        ActLoginPrefill prefill = {.account = account, .character = PrGetString(PrStringSecurityCharacterName)};
+        u32 style = ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT;
+        if (exists && !isDeleted) {
+            prefill.character = character.name;
+            style |= ACT_LOGIN_FIXED_CHARACTER;
+        }
+        FrameCreate(frame, style, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
+    }
     void LogIn() {
         LoginCredentials credentials;
         Send(CHILD_FIELDS, ACT_LOGIN_GET, &credentials);
@@ -94,10 +100,10 @@ private:
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
-        // The dialog itself cancels the login if the portal requires a code. The player can only enter that on the
-        // website.
-        const bool needsWebsite = std::exchange(m_needsWebsite, false);
-        if (login.result == GcResultCancelled && !needsWebsite)
+        const bool needsWebsite = m_needsWebsite;
+        m_needsWebsite = false;
+        const bool hasPlayerCancelled = login.result == GcResultCancelled && !needsWebsite;
+        if (hasPlayerCancelled)
             return TryAgain();
         ActLoginShowError(frame, CHILD_ERROR, login, needsWebsite);
     }
@@ -107,6 +113,7 @@ private:
         Send(CHILD_FIELDS, ACT_LOGIN_FOCUS);
     }
 
+    // The portal requires a code, which the player can only enter on the website. The dialog has cancelled the login.
     bool m_needsWebsite = false;
     bool m_hasRepeatedAccount = false;
 };

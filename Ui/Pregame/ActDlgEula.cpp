@@ -47,8 +47,7 @@ public:
         enum : u32 { TEXT_TITLE = 82, TEXT_ACCEPT = 83, TEXT_DECLINE = 84 };
         m_territory = param.U32();
         ASSERT(m_territory < ConstEulaCount);
-        constexpr u32 headerFont = 8;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), headerFont);
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TEXT_TITLE), 0, u"TxtTitle"), UI_FONT_HEADING);
         const CtlContent list = {0, CtlFrameListProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_TEXT, UiViewProc, &list, u"TxtEula");
         AddButton(CHILD_ACCEPT, TEXT_ACCEPT, CTL_BTN_DEFAULT, u"BtnAccept");
@@ -79,51 +78,61 @@ private:
     // player's text size.
     void BreakLines() {
         constexpr f32 unlimitedHeight = 100'000;
-        const s32 width = CtlViewGetHorzScroll(Child(CHILD_TEXT)).page;
-        const std::pair layout{width, FrameGetPixelSize()};
-        if (width <= 0 || m_lineLayout == layout)
+        const s32 visibleWidth = CtlViewGetHorzScroll(Child(CHILD_TEXT)).page;
+        const std::pair layout{visibleWidth, FrameGetPixelSize()};
+        if (visibleWidth <= 0 || m_lineLayout == layout)
             return;
         m_lineLayout = layout;
+        std::vector<FrameTextLine> lines;
+        FrameTextOut result;
+        result.lines = &lines;
+        const FrameRect area = {0, 0, f32(visibleWidth), unlimitedHeight};
+        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), area, 0, FrameOwnStyle, 0, &result);
         HFrame list = CtlViewGetContent(Child(CHILD_TEXT));
         FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
-        std::vector<FrameTextLine> lines;
-        FrameTextOut measured;
-        measured.lines = &lines;
-        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), {0, 0, f32(width), unlimitedHeight}, 0,
-                         FrameOwnStyle, 0, &measured);
         for (u32 i = 0; i < lines.size(); ++i)
             CtlFrameListAddItem(list, 0, i, EulaLineProc, &lines[i]);
     }
 
-    // Loads the agreement. The player can only accept it when its text is displayed.
+    // Loads the agreement, or requests its file if that has to be downloaded first. The player can only accept the
+    // agreement when its text is displayed.
     void Load() {
-        const ConstEulaRecord& agreement = ConstEulaGet(m_territory);
-        const u32 language = TextGetLanguage();
-        const u32 fileId = agreement.files[language < std::size(agreement.files) ? language : u32(TextEnglish)];
+        const u32 fileId = GetFileId();
         m_text.clear();
         m_lineLayout = {};
         m_missing.Clear();
         const HandlePtr<HFile> file(fileId ? FileOpenId(fileId, ExeFileLoad) : nullptr);
-        if (!file) {
+        if (file)
+            m_text = ReadText(file.get());
+        else
             m_missing.Add(fileId, FILE_USE_REQUESTED);
-        } else {
-            u32 size;
-            if (void* text = FileLoadText(file.get(), &size)) {
-                constexpr char16_t byteOrderMark = 0xFEFF;
-                m_text.assign(static_cast<const char16_t*>(text), size / sizeof(char16_t));
-                FileFreeLoaded(file.get(), text);
-                if (m_text.starts_with(byteOrderMark))
-                    m_text.erase(0, 1);
-            }
-        }
         BreakLines();
         Enable(CHILD_ACCEPT, !m_text.empty());
+    }
+    // Returns the file with the agreement in the player's language. If there is none, it is in English.
+    u32 GetFileId() const {
+        const ConstEulaRecord& agreement = ConstEulaGet(m_territory);
+        const u32 language = TextGetLanguage();
+        return agreement.files[language < std::size(agreement.files) ? language : u32(TextEnglish)];
+    }
+    // Returns the text without its byte order mark. If the file can't be read, the text is empty.
+    static std::u16string ReadText(HFile file) {
+        constexpr char16_t byteOrderMark = 0xFEFF;
+        u32 size;
+        void* data = FileLoadText(file, &size);
+        if (!data)
+            return {};
+        std::u16string text(static_cast<const char16_t*>(data), size / sizeof(char16_t));
+        FileFreeLoaded(file, data);
+        if (text.starts_with(byteOrderMark))
+            text.erase(0, 1);
+        return text;
     }
 
     u32 m_territory = 0;
     std::u16string m_text;
     std::pair<s32, f32> m_lineLayout;             // the width and text size for which the lines were broken
-    MissingFiles m_missing{[this](u32) { Load(); }};
+    MissingFiles m_missing{[this](u32) { Load(); }};      // called when the file has been downloaded
 };
 
 }  // namespace

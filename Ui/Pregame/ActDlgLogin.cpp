@@ -34,32 +34,16 @@ namespace {
 class CDlgLogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 {
-            TEXT_LOG_IN = 173, TEXT_CREATE = 174, TEXT_FORGOT = 177, TEXT_TERRITORY = 47364, TEXT_NETWORK_CHECK = 82770,
-        };
-        m_accountName = GetInitialValue(PrStringEmail, ParamEmail);
-        const std::u16string character = GetInitialValue(PrStringSecurityCharacterName, ParamCharacter);
-        const ActLoginPrefill prefill = {m_accountName.c_str(), character.c_str()};
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin"), -1);
-
+        enum : u32 { TEXT_LOG_IN = 173, TEXT_CREATE = 174, TEXT_FORGOT = 177, TEXT_NETWORK_CHECK = 82770 };
+        CreateFields();
         HFrame logIn = AddButton(CHILD_LOG_IN, TEXT_LOG_IN, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnLogin");
-        constexpr u32 buttonFont = 1;
-        FrameSetFont(logIn, buttonFont);
+        FrameSetFont(logIn, UI_FONT_EMPHASIS);
         CreateLink(CHILD_CREATE, TEXT_CREATE, u"BtnCreate");
         CreateLink(CHILD_FORGOT, TEXT_FORGOT, u"BtnForgot");
-        FrameAddProc(FrameCreate(frame, 0, CHILD_SUPPORT, UiCtlUrlProc, UI_LINK_SUPPORT, u"UrlSupport"), UiArtIconProc);
+        HFrame support = FrameCreate(frame, 0, CHILD_SUPPORT, UiCtlUrlProc, UI_LINK_SUPPORT, u"UrlSupport");
+        FrameAddProc(support, UiArtIconProc);
         CreateLink(CHILD_NETWORK_CHECK, TEXT_NETWORK_CHECK, u"BtnNetDiag");
-
-        HFrame operatorList = FrameCreate(frame, 0, CHILD_OPERATOR, UiDropListProc, {}, u"DrpTerritory");
-        for (const auto& [text, value] : {std::pair{47369, ACT_OPERATOR_NONE}, {47368, ACT_OPERATOR_ONE},
-                                          {47759, ACT_OPERATOR_TWO}})
-            CtlDropListAddItem(operatorList, TextEncodeId(u32(text)), value);
-        constexpr f32 listWidth = 100;
-        FrameSendMessage(operatorList, CTL_DROP_LIST_SET_WIDTH, &listWidth);
-        FrameSetPriority(operatorList, 1);
-        FrameSetPriority(AddText(CHILD_OPERATOR_LABEL, TextEncodeId(TEXT_TERRITORY), CTL_TEXT_MIDDLE, u"TxtTerritory"),
-                         1);
-
+        CreateOperatorList();
         FrameApplyForm(frame, u"ActDlgLogin");
         UpdateOperator(TextGetLanguage());
         UpdateLoginButton();
@@ -136,7 +120,7 @@ private:
     // The flags before the player changed any of them for the current account. After the login, the changed flags are
     // kept, and the others are loaded from the account.
     using Flags = std::array<u32, PrFlagCount>;
-    Flags m_previousFlags = GetFlags();
+    Flags m_flagsBeforeChanges = GetFlags();
     std::u16string m_accountName;                 // the initial one, or the one that was last used
     bool m_hasChosenOperator = false;
 
@@ -149,8 +133,29 @@ private:
         return PrGetFlag(PrFlagEmailAddress) ? PrGetString(preference) : u"";
     }
 
+    void CreateFields() {
+        constexpr s32 behindOtherControls = -1;
+        m_accountName = GetInitialValue(PrStringEmail, ParamEmail);
+        const std::u16string character = GetInitialValue(PrStringSecurityCharacterName, ParamCharacter);
+        const ActLoginPrefill prefill = {m_accountName.c_str(), character.c_str()};
+        HFrame fields = FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
+        FrameSetPriority(fields, behindOtherControls);
+    }
     void CreateLink(u32 id, u32 text, const char16_t* name) {
         FrameAddProc(FrameCreate(frame, 0, id, CtlTextBtnProc, TextEncodeId(text), name), UiArtIconProc);
+    }
+    void CreateOperatorList() {
+        enum : u32 { TEXT_LABEL = 47364, TEXT_ONE = 47368, TEXT_NONE = 47369, TEXT_TWO = 47759 };
+        constexpr s32 inFront = 1;
+        constexpr f32 listWidth = 100;
+        HFrame list = FrameCreate(frame, 0, CHILD_OPERATOR, UiDropListProc, {}, u"DrpTerritory");
+        CtlDropListAddItem(list, TextEncodeId(TEXT_NONE), ACT_OPERATOR_NONE);
+        CtlDropListAddItem(list, TextEncodeId(TEXT_ONE), ACT_OPERATOR_ONE);
+        CtlDropListAddItem(list, TextEncodeId(TEXT_TWO), ACT_OPERATOR_TWO);
+        FrameSendMessage(list, CTL_DROP_LIST_SET_WIDTH, &listWidth);
+        FrameSetPriority(list, inFront);
+        HFrame label = AddText(CHILD_OPERATOR_LABEL, TextEncodeId(TEXT_LABEL), CTL_TEXT_MIDDLE, u"TxtTerritory");
+        FrameSetPriority(label, inFront);
     }
 
     // In China, two operators have accounts of their own.
@@ -205,6 +210,8 @@ private:
         return flags;
     }
 
+    static bool IsChatFilterFlag(u32 flag) { return flag == PrFlagChatFilterHigh || flag == PrFlagChatFilterOff; }
+
     // Loads the settings that are stored for the account, except those that the player has just changed. This happens
     // before the next dialogs open, so that whatever the player changes there is stored for the account.
     void LoadSettings() {
@@ -213,34 +220,41 @@ private:
         GcGetStoredPreferences(preferences);
         PrResetAccountState();
         PrLoadAccountRecord(u32(preferences.size()), preferences.data());
-        const auto hasChanged = [&](u32 flag) { return currentFlags[flag] != m_previousFlags[flag]; };
-        // The two flags of the chat filter are one setting with three values.
+
+        const auto hasChanged = [&](u32 flag) { return currentFlags[flag] != m_flagsBeforeChanges[flag]; };
+        // The two flags of the chat filter are one setting with three values, so both are kept or neither.
         const bool hasFilterChanged = hasChanged(PrFlagChatFilterHigh) || hasChanged(PrFlagChatFilterOff);
         for (u32 flag = 0; flag < PrFlagCount; ++flag) {
-            const bool isFilter = flag == PrFlagChatFilterHigh || flag == PrFlagChatFilterOff;
-            if (hasChanged(flag) || (hasFilterChanged && isFilter))
+            const bool isKept = IsChatFilterFlag(flag) ? hasFilterChanged : hasChanged(flag);
+            if (isKept)
                 PrSetFlag(flag, currentFlags[flag]);
         }
-        m_previousFlags = GetFlags();
+        m_flagsBeforeChanges = GetFlags();
     }
 
     // Checks the account's name before it sends the request.
     void LogIn(const LoginCredentials& credentials) {
         FrameEnable(frame, false);
         char16_t markedName[GcAccountNameSize];
-        if (GmNameValidateEmail(markedName, credentials.account, GcAccountNameSize,
-                                GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH)) {
-            constexpr u32 invalidNameText = 1276;
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(invalidNameText, {{TextStr1, markedName}}), false,
-                               true);
-            return;
-        }
+        const bool isInvalid = GmNameValidateEmail(markedName, credentials.account, GcAccountNameSize,
+                                                   GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH);
+        if (isInvalid)
+            return ShowInvalidName(markedName);
         WaitForLogin();
-        if (!m_accountName.empty() && m_accountName != credentials.account)
-            m_previousFlags = GetFlags();         // the changes so far were for the other account
+        const bool isOtherAccount = !m_accountName.empty() && m_accountName != credentials.account;
+        if (isOtherAccount)
+            m_flagsBeforeChanges = GetFlags();    // the changes so far were for the previous account
         m_accountName = credentials.account;
         FriendCliClear();
-        GcLoginPortal(credentials.account, credentials.password, ParamGetString(ParamCharacter), credentials.character);
+        const char16_t* startCharacter = ParamGetString(ParamCharacter);
+        const char16_t* securityCharacter = credentials.character;
+        GcLoginPortal(credentials.account, credentials.password, startCharacter, securityCharacter);
+    }
+    void ShowInvalidName(const char16_t* markedName) {
+        constexpr u32 invalidNameText = 1276;
+        constexpr bool isPlain = false, alignLeft = true;
+        UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(invalidNameText, {{TextStr1, markedName}}), isPlain,
+                           alignLeft);
     }
 
     void OnLoginResult(const GcLoginResult& login) {
@@ -248,19 +262,20 @@ private:
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         LogPrintf(LOG_DEBUG, "OnAccountLogin err=%u", login.result);
         switch (login.result) {
-        case GcResultOk: {
-            const bool isRemembered = PrGetFlag(PrFlagEmailAddress);
-            PrSetString(PrStringEmail, isRemembered ? login.accountName : u"");
-            PrSetString(PrStringSecurityCharacterName, isRemembered ? login.extraText : u"");
-            MsCliInvalidateCache();
-            LoadSettings();
-            FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_DONE, &login);
-            return;
-        }
+        case GcResultOk: return OnLoggedIn(login);
         case GcResultCancelled: return TryAgain();
         case GcResultPortalManyAccounts: FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CHOOSE); return;
         default: return ActLoginShowError(frame, CHILD_ERROR, login);
         }
+    }
+    void OnLoggedIn(const GcLoginResult& login) {
+        const char16_t* securityCharacter = login.extraText;
+        const bool isRemembered = PrGetFlag(PrFlagEmailAddress);
+        PrSetString(PrStringEmail, isRemembered ? login.accountName : u"");
+        PrSetString(PrStringSecurityCharacterName, isRemembered ? securityCharacter : u"");
+        MsCliInvalidateCache();
+        LoadSettings();
+        FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_DONE, &login);
     }
 
     void TryAgain() {

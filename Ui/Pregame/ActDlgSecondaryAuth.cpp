@@ -69,16 +69,19 @@ private:
     enum : u32 { CHILD_MESSAGE, CHILD_SETTINGS, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SEND, CHILD_CANCEL };
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 codeWidth = 100;
+        constexpr f32 codeWidth = 100, minButtonWidth = 100;
         const f32 lineHeight = FontHeight();
-        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_SEND)}, 100);
-        for (u32 id : {CHILD_MESSAGE, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SETTINGS}) {
-            if (id == CHILD_CODE)
-                placer.Place(Child(id), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, codeWidth});
-            else
-                placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.AddGap(MARGINS_TOP, id == CHILD_LABEL ? lineHeight / 2 : lineHeight);
-        }
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_SEND)}, minButtonWidth);
+        placer.Place(Child(CHILD_MESSAGE), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, lineHeight);
+        placer.Place(Child(CHILD_LABEL), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, lineHeight / 2);
+        placer.Place(Child(CHILD_CODE), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, codeWidth});
+        placer.AddGap(MARGINS_TOP, lineHeight);
+        placer.Place(Child(CHILD_REMEMBER), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, lineHeight);
+        placer.Place(Child(CHILD_SETTINGS), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, lineHeight);
     }
 };
 

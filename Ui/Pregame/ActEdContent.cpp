@@ -14,7 +14,12 @@ namespace {
 
 constexpr u64 HAS_PREPAID_TIME = 1ull << 62;      // bit of the content mask: the account plays with prepaid time
 
+constexpr u32 NO_CAMPAIGN = 0;                    // for extras that don't belong to one
+
 bool IsBilledByTime(u32 kind) { return kind == ACT_ACCOUNT_BILLED_BY_TIME || kind == ACT_ACCOUNT_BILLED_BY_TIME_2; }
+
+// Returns the largest possible time if the result is too large.
+u32 ToSeconds(u64 count, u32 unitSeconds) { return u32(std::min<u64>(count * unitSeconds, ~0u)); }
 
 // An extra that an account can have. `feature` is the number of a bit in the feature mask.
 struct Extra { u32 feature, text; };
@@ -88,25 +93,19 @@ public:
     }
     // Adds the remaining playing time, and the cards for more of it that haven't been used yet.
     void OnEvent(const FrameAppEventMsg& event) override {
-        enum : u32 { TEXT_TIME_LEFT = 87, TEXT_CARDS, TEXT_CARD };
+        constexpr u32 textTimeLeft = 87;
         if (event.code != GcEventContent)
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         const auto& playingTime = *static_cast<const GcContentResult*>(event.data);
         if (playingTime.result != GcResultOk)
             return;
-        const auto toSeconds = [](u64 count, u32 unitSeconds) { return u32(std::min<u64>(count * unitSeconds, ~0u)); };
         if (playingTime.minutes) {
-            const u32 seconds = toSeconds(playingTime.minutes, 60);
-            AddLine(CHILD_CAMPAIGNS,
-                    TextEncodeIdArgs(TEXT_TIME_LEFT, {{TextCoded1, ConstTimeFormatHoursMinutes(seconds)}}));
+            const char16_t* time = ConstTimeFormatHoursMinutes(ToSeconds(playingTime.minutes, 60));
+            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(textTimeLeft, {{TextCoded1, time}}));
         }
-        const size_t entryCount = std::min<size_t>(playingTime.count, std::size(playingTime.entries));
-        for (const auto& [hours, cardCount] : std::span(playingTime.entries).first(entryCount)) {
-            const char16_t* duration = ConstTimeFormatDurationUnit(toSeconds(hours, 3600));
-            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(cardCount == 1 ? TEXT_CARD : TEXT_CARDS,
-                                                      {{TextNum1, cardCount}, {TextCoded1, duration}}));
-        }
+        AddUnusedCards(playingTime);
+        // ActListContent leaves the list empty if prepaid time was expected.
         if (CtlFrameListIsEmpty(Child(CHILD_CAMPAIGNS)))
             AddLine(CHILD_CAMPAIGNS, TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
     }
@@ -114,15 +113,25 @@ public:
 private:
     enum : u32 { CHILD_CAMPAIGNS = 1, CHILD_EXTRAS = 3, CHILD_STORE = 5, CHILD_BILLING };
 
+    void AddUnusedCards(const GcContentResult& playingTime) {
+        enum : u32 { TEXT_CARDS = 88, TEXT_CARD };
+        const size_t entryCount = std::min<size_t>(playingTime.count, std::size(playingTime.entries));
+        for (const auto& [hours, cardCount] : std::span(playingTime.entries).first(entryCount)) {
+            const u32 text = cardCount == 1 ? TEXT_CARD : TEXT_CARDS;
+            const char16_t* duration = ConstTimeFormatDurationUnit(ToSeconds(hours, 3600));
+            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(text, {{TextNum1, cardCount}, {TextCoded1, duration}}));
+        }
+    }
     void AddList(u32 id, u32 title, const char16_t* titleName, const char16_t* name,
                  std::span<const ActContentLine> lines) {
         FrameSetFont(AddText(id - 1, TextEncodeId(title), 0, titleName), UI_FONT_HEADING);
         const CtlContent content = {0, CtlFrameListProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc,
-                     UI_FRAME_PANEL);
-        for (const ActContentLine& line : lines)
-            AddLine(id,
-                    TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, TextEncodeId(line.argument)}}));
+        HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name);
+        FrameAddProc(view, UiWindowFrameProc, UI_FRAME_PANEL);
+        for (const ActContentLine& line : lines) {
+            const char16_t* argument = TextEncodeId(line.argument);
+            AddLine(id, TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, argument}}));
+        }
     }
     void AddLine(u32 list, const char16_t* coded) {
         CtlFrameListAddItem(CtlViewGetContent(Child(list)), SIZES, 0, LineProc, coded);
@@ -147,6 +156,12 @@ u32 ActHoldings::GetNoCampaignText() const {
 
 static bool HasFeature(const ActHoldings& account, u32 feature) { return account.featureMask >> feature & 1; }
 
+// Bit n of the mask is for region n.
+static bool IsInRegions(s32 region, u32 regionMask) {
+    constexpr u32 bitCount = 32;
+    return u32(region) < bitCount && regionMask >> region & 1;
+}
+
 // Each line has a text and the name of its campaign.
 static std::vector<ActContentLine> ListCampaigns(const ActHoldings& account) {
     const struct { bool isOwned; u32 text; } campaigns[] = {
@@ -163,12 +178,11 @@ static std::vector<ActContentLine> ListCampaigns(const ActHoldings& account) {
 static void AddExtras(std::vector<ActContentLine>& lines, const ActHoldings& account) {
     const auto addIfOwned = [&](Extra extra) {
         if (HasFeature(account, extra.feature))
-            lines.push_back({extra.text, ConstChapterGetText1(0)});
+            lines.push_back({extra.text, ConstChapterGetText1(NO_CAMPAIGN)});
     };
     std::ranges::for_each(FIRST_EXTRAS, addIfOwned);
     for (const auto& [regionMask, texts] : REGIONAL_EXTRAS) {
-        const bool isInRegion = u32(account.region) < 32 && regionMask >> account.region & 1;
-        if (!isInRegion)
+        if (!IsInRegions(account.region, regionMask))
             continue;
         for (u32 i = 0; i < std::size(texts); ++i)
             addIfOwned({FIRST_REGIONAL_FEATURE + i, texts[i]});
@@ -183,7 +197,7 @@ static bool AddEditions(std::vector<ActContentLine>& lines, const ActHoldings& a
         if (!HasFeature(account, edition.feature))
             continue;
         const bool isComplete = HasFeature(account, edition.completed);
-        const u32 text = isComplete ? edition.text + 1 : edition.text;
+        const u32 text = isComplete ? edition.text + 1 : edition.text;    // the next text is for the complete edition
         lines.push_back({text, ConstChapterGetText1(edition.campaign)});
         if (!isComplete)
             hasIncompleteEdition = true;

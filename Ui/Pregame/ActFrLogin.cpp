@@ -39,14 +39,20 @@ namespace {
 
 // Draws the border around the image that shows the reason for the age rating.
 intptr_t RatingBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr u32 layer = 0;
+    constexpr FrameRect insets = {9, 3, 9, 10};
     if (msg.message == FRAME_MSG_GET_INSETS) {
-        b.Ref<FrameRect>() = {9, 3, 9, 10};
+        b.Ref<FrameRect>() = insets;
         return 0;
     }
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1) {
-        const FrameRect& inner = a.Ref<FrameContentMsg>().frame;
-        FrameAddNineSlice(msg.frame, {inner.left - 3, inner.bottom - 12, inner.right + 3, inner.top + 5},
-                          FileIdToName(UI_FILE_PANEL), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer)) {
+        // The panel is larger than the frame.
+        constexpr FrameRect overhang = {3, 12, 3, 5};
+        const FrameRect& rect = a.Ref<FrameContentMsg>().frame;
+        const FrameRect panel = {rect.left - overhang.left, rect.bottom - overhang.bottom, rect.right + overhang.right,
+                                 rect.top + overhang.top};
+        FrameAddNineSlice(msg.frame, panel, FileIdToName(UI_FILE_PANEL), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE,
+                          layer);
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -122,9 +128,9 @@ public:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 FrameBroadcastMessage(UI_MSG_OPTIONS);
             return;
-        case CHILD_MAIL_SENT: return CheckLicence();
-        case CHILD_NAME_CHANGED: return ShowLogin();
-        case CHILD_WRONG_ANSWER:
+        case BOX_MAIL_SENT: return CheckLicence();    // the login continues without a confirmed address
+        case BOX_NAME_CHANGED: return ShowLogin();
+        case BOX_WRONG_ANSWER:
             Close(DIALOG_MATRIX_CARD);
             return LogOut();
         default:
@@ -141,8 +147,8 @@ public:
 
 private:
     enum : u32 {
-        CHILD_HIDE_UI, CHILD_RATING, CHILD_RATING_REASON, CHILD_NEWS, CHILD_OPTIONS, CHILD_MAIL_SENT,
-        CHILD_WRONG_ANSWER, CHILD_NAME_CHANGED, CHILD_RATING_TEXT, CHILD_DIALOGS,
+        CHILD_HIDE_UI, CHILD_RATING, CHILD_RATING_REASON, CHILD_NEWS, CHILD_OPTIONS, BOX_MAIL_SENT, BOX_WRONG_ANSWER,
+        BOX_NAME_CHANGED, CHILD_RATING_TEXT, CHILD_DIALOGS,
     };
     enum : u32 {
         DIALOG_EULA, DIALOG_LOGIN, DIALOG_MATRIX_CARD, DIALOG_CHANGE_EMAIL, DIALOG_VALIDATION, DIALOG_CHOOSE_ACCOUNT,
@@ -215,32 +221,33 @@ private:
             GcSendAuthByte(value.U32());    // accepts this version of the licence
             return CheckMatrixCard();
         case DIALOG_LOGIN: return OnLogin(code, value);
-        case DIALOG_MATRIX_CARD:
-            if (code == ACT_MATRIX_NOTIFY_ANSWER) {
-                GcRequest50(value.Ptr<const char16_t>());    // sends the digits of the matrix card
-                FrameEnable(GetDialog(dialogId), false);
-                return;
-            }
-            Close(dialogId);
-            return LogOut();
+        case DIALOG_MATRIX_CARD: return OnMatrixCard(code, value);
         case DIALOG_CHANGE_EMAIL: return OnEmailChanged(code, value);
         case DIALOG_VALIDATION: return OnValidation(code);
-        case DIALOG_CHOOSE_ACCOUNT: {
-            // This is a copy, because the dialog owns the name.
-            const std::u16string account = code == ACT_CHOOSE_NOTIFY_CHOSEN ? value.Ptr<const char16_t>() : u"";
-            Close(dialogId);
-            ShowLogin();
-            if (account.empty())
-                return GcCancelRequest(GcTypeLogin);
-            FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_WAIT);
-            GcPortalRequestToken(account.c_str());
-            return;
-        }
+        case DIALOG_CHOOSE_ACCOUNT: return OnAccountChosen(code, value);
         case DIALOG_CODE:
             Close(dialogId);
             GcCancelRequest(GcTypeLogin);
             return ShowLogin();
         }
+    }
+    void OnMatrixCard(u32 code, FrameArg value) {
+        if (code != ACT_MATRIX_NOTIFY_ANSWER) {
+            Close(DIALOG_MATRIX_CARD);
+            return LogOut();
+        }
+        GcRequest50(value.Ptr<const char16_t>());     // sends the digits of the matrix card
+        FrameEnable(GetDialog(DIALOG_MATRIX_CARD), false);
+    }
+    void OnAccountChosen(u32 code, FrameArg value) {
+        // This is a copy, because the dialog owns the name.
+        const std::u16string account = code == ACT_CHOOSE_NOTIFY_CHOSEN ? value.Ptr<const char16_t>() : u"";
+        Close(DIALOG_CHOOSE_ACCOUNT);
+        ShowLogin();
+        if (account.empty())
+            return GcCancelRequest(GcTypeLogin);
+        FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_WAIT);
+        GcPortalRequestToken(account.c_str());
     }
 
     // The login, step by step
@@ -283,8 +290,8 @@ private:
         case ACT_VALIDATION_NOTIFY_SENT: {
             constexpr u32 mailSentText = 338;
             ShowLogin();
-            UiMessageBoxCreate(frame, CHILD_MAIL_SENT,
-                               TextEncodeIdArgs(mailSentText, {{TextStr1, m_login.accountName}}), true);
+            const char16_t* text = TextEncodeIdArgs(mailSentText, {{TextStr1, m_login.accountName}});
+            UiMessageBoxCreate(frame, BOX_MAIL_SENT, text, true);
             break;
         }
         default: LogOut();
@@ -294,16 +301,17 @@ private:
     // After a change of the e-mail address, the player has to log in with the new one.
     void OnEmailChanged(u32 code, FrameArg value) {
         constexpr u32 nameChangedText = 315;
-        const GcAccountNameResult names =
-            code == ACT_EMAIL_NOTIFY_CHANGED ? value.Ref<const GcAccountNameResult>() : GcAccountNameResult{};
+        if (code != ACT_EMAIL_NOTIFY_CHANGED) {
+            Close(DIALOG_CHANGE_EMAIL);
+            return LogOut();
+        }
+        const GcAccountNameResult names = value.Ref<const GcAccountNameResult>();     // a copy: the dialog owns them
         Close(DIALOG_CHANGE_EMAIL);
         LogOut();
-        if (code != ACT_EMAIL_NOTIFY_CHANGED)
-            return;
         FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_CLEAR);
-        UiMessageBoxCreate(frame, CHILD_NAME_CHANGED,
-                           TextEncodeIdArgs(nameChangedText, {{TextStr1, names.oldName}, {TextStr2, names.newName}}),
-                           true);
+        const char16_t* text =
+            TextEncodeIdArgs(nameChangedText, {{TextStr1, names.oldName}, {TextStr2, names.newName}});
+        UiMessageBoxCreate(frame, BOX_NAME_CHANGED, text, true);
     }
 
     void CheckLicence() {
@@ -331,7 +339,7 @@ private:
             return;
         FrameEnable(card, true);
         if (result)
-            return UiErrorSetText(frame, CHILD_WRONG_ANSWER, GcEventMatrixAnswer, &result);
+            return UiErrorSetText(frame, BOX_WRONG_ANSWER, GcEventMatrixAnswer, &result);
         Close(DIALOG_MATRIX_CARD);
         FinishLogin();
     }
@@ -353,33 +361,39 @@ private:
     void UpdateRating() {
         const bool isKorea = GetEffectiveTerritory() == REGION_KOREA;
         const bool isRatingShown = Child(CHILD_RATING) != 0;
-        if (isKorea == isRatingShown)
-            return;
-        if (!isKorea) {
-            for (u32 id : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT})
-                FrameDestroy(Child(id));
-            return;
-        }
+        if (isKorea && !isRatingShown)
+            ShowRating();
+        else if (!isKorea && isRatingShown)
+            HideRating();
+    }
+    void HideRating() {
+        for (u32 id : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT})
+            FrameDestroy(Child(id));
+    }
+    void ShowRating() {
         constexpr u32 ratingText = 73187, cellCount = 3, ratingCell = 2;
-        constexpr ImgSize textureSize = {256, 128}, cellSize = {85, 128};
-        constexpr f32 reasonWidth = 167, reasonHeight = 128;
+        constexpr ImgSize cellSize = {85, 128};
         HandlePtr<HFrameImageList> ratings(
-            FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cellSize, textureSize,
+            FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cellSize, RATING_TEXTURE_SIZE,
                                             FileIdToName(UI_FILE_RATING), cellCount));
         const CtlImageCell image = {ratings.get(), ratingCell};
         FrameCreate(frame, 0, CHILD_RATING, CtlImageListProc, &image, u"RatingKorea");
-        // The reason for the rating is in the same texture. The material of every cell contains all of it.
-        FrameSize cellExtent;
-        Vec2 origin;
-        HandlePtr<HGrMaterial> material(FrameImageListGetCell(ratings.get(), 0, cellExtent, origin));
-        const CtlImage reason = {
-            material.get(), {reasonWidth / f32(textureSize.width), 1}, {0, 0}, reasonWidth, reasonHeight};
-        FrameAddProc(FrameCreate(frame, 0, CHILD_RATING_REASON, CtlImgProc, &reason, u"RatingKoreaReason"),
-                     RatingBorderProc);
+        CreateRatingReason(ratings.get());
         HFrame caption = AddText(CHILD_RATING_TEXT, TextEncodeId(ratingText), CTL_TEXT_CENTRE, u"RatingKoreaTxt");
-        constexpr u32 ratingFont = 7;
-        UiStyleText(caption, ratingFont, {}, FONT_OUTLINE);
+        UiStyleText(caption, UI_FONT_LABEL, {}, FONT_OUTLINE);
         ApplyLayout();
+    }
+    // Shows the reason for the rating, which is in the left part of the same texture.
+    void CreateRatingReason(HFrameImageList ratings) {
+        constexpr f32 width = 167, height = 128;
+        // The material of every cell contains the whole texture, so the position of the cell doesn't matter.
+        FrameSize cellExtent;
+        Vec2 cellOrigin;
+        HandlePtr<HGrMaterial> material(FrameImageListGetCell(ratings, 0, cellExtent, cellOrigin));
+        const CtlImage image = {.material = material.get(), .extent = {width / f32(RATING_TEXTURE_SIZE.width), 1},
+                                .width = width, .height = height};
+        HFrame reason = FrameCreate(frame, 0, CHILD_RATING_REASON, CtlImgProc, &image, u"RatingKoreaReason");
+        FrameAddProc(reason, RatingBorderProc);
     }
 
     static const Logo& GetLogo() {
@@ -395,6 +409,7 @@ private:
     }
 
     enum : u32 { ACCOUNT_NOT_CONFIRMED = 2, ACCOUNT_NOT_CONFIRMED_2 = 3 };
+    static constexpr ImgSize RATING_TEXTURE_SIZE = {256, 128};
 
     s32 m_territory = -1;                         // of the auth server; -1 until it is received
     GcLoginResult m_login = {};

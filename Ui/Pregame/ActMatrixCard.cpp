@@ -19,8 +19,8 @@ const char16_t* EncodeCharacter(char16_t character) {
     return TextEncodePlain(text);
 }
 
-// Draws the card without its numbers. Its columns are A to I, and its rows 1 to 9. The three requested cells show in
-// which order to type their numbers.
+// Draws the card without its numbers. Its columns are A to I, and its rows 1 to 9, with headers in the first row and
+// column. The three requested cells show in which order to type their numbers.
 class CCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -32,30 +32,19 @@ public:
         for (u32 i = 0; i < std::size(requestedCells); ++i) {
             const u32 cell = requestedCells[i];
             ASSERT(cell < ACT_MATRIX_CELLS);
-            m_cells[cell / ACT_MATRIX_COLUMNS + 1][cell % ACT_MATRIX_COLUMNS + 1] = {char16_t(u'1' + i), REQUESTED};
+            const u32 row = cell / ACT_MATRIX_COLUMNS + 1,
+                      column = cell % ACT_MATRIX_COLUMNS + 1;    // after the headers
+            m_cells[row][column] = {char16_t(u'1' + i), REQUESTED};
         }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 backgroundLayer = 0, borderLayer = 1;
         const f32 cellWidth = content.width / SIDE, cellHeight = content.height / SIDE;
-        for (u32 row = 0; row < SIDE; ++row)
+        for (u32 row = 0; row < SIDE; ++row) {
             for (u32 column = 0; column < SIDE; ++column) {
                 const f32 left = f32(column) * cellWidth, top = content.height - f32(row) * cellHeight;
-                const FrameRect rect = {left, top - cellHeight, left + cellWidth, top};
-                const auto& [letter, color] = m_cells[row][column];
-                if (color && content.layers & 1u << backgroundLayer)
-                    CtlFillRect(frame, rect, color, backgroundLayer);
-                if (content.layers & 1u << borderLayer)
-                    UiDrawImage(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, borderLayer);
-                if (letter && content.layers & 1u << FrameTextLayer) {
-                    FrameTextParams text;
-                    text.text = &letter;
-                    text.count = 1;
-                    text.rect = rect;
-                    text.flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
-                    FrameAddText(frame, text, FrameTextLayer);
-                }
+                DrawCell(m_cells[row][column], {left, top - cellHeight, left + cellWidth, top}, content);
             }
+        }
     }
 
 private:
@@ -64,7 +53,21 @@ private:
     struct Cell {
         char16_t letter = 0;
         GrColor color = 0;
-    } m_cells[SIDE][SIDE];
+    };
+    Cell m_cells[SIDE][SIDE];
+
+    void DrawCell(const Cell& cell, const FrameRect& rect, const FrameContentMsg& content) const {
+        constexpr u32 backgroundLayer = 0, borderLayer = 1;
+        if (cell.color && UiIsBuilding(content, backgroundLayer))
+            CtlFillRect(frame, rect, cell.color, backgroundLayer);
+        if (UiIsBuilding(content, borderLayer))
+            UiDrawImage(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, borderLayer);
+        if (cell.letter && UiIsBuilding(content, FrameTextLayer))
+            FrameAddText(frame,
+                         {.text = &cell.letter, .count = 1, .rect = rect,
+                          .flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE},
+                         FrameTextLayer);
+    }
 };
 intptr_t CardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCard>(msg, a, b); }
 
@@ -75,43 +78,48 @@ enum : u32 { KEYPAD_NOTIFY_DIGIT = 6, KEYPAD_NOTIFY_CLEAR = 7 };
 class CKeypad : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        for (u32 digit = 0; digit < DIGIT_COUNT; ++digit)
-            FrameSetDoubleClicks(
-                FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, EncodeCharacter(char16_t(u'0' + digit))),
-                FRAME_DOUBLE_CLICKS_ACCEPT);
+        for (u32 digit = 0; digit < DIGIT_COUNT; ++digit) {
+            const char16_t* label = EncodeCharacter(char16_t(u'0' + digit));
+            HFrame key = FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, label);
+            FrameSetDoubleClicks(key, FRAME_DOUBLE_CLICKS_ACCEPT);
+        }
         constexpr u32 clearText = 61655;
         AddButton(CHILD_CLEAR, clearText);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == CTL_BTN_NOTIFY_CLICK)
-            FrameNotifyParent(frame, notify.childId < DIGIT_COUNT ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR,
-                              notify.childId);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        const bool isDigit = notify.childId < DIGIT_COUNT;
+        FrameNotifyParent(frame, isDigit ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR, notify.childId);
     }
-    // Puts the keys into a new random order.
+    // Puts the keys into a new random order. In the last row, one key is on the left, and the Clear button fills the
+    // remaining space.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         u32 positions[DIGIT_COUNT];
         std::iota(std::begin(positions), std::end(positions), 0);
         for (u32& position : positions)
             std::swap(position, positions[RandomRange(0, DIGIT_COUNT - 1)]);
-        const f32 pitch = KEY_SIZE + FontHeight() / 2;
+        const f32 pitch = KEY_SIZE + FontHeight() / 2;      // from key to key
         for (u32 digit = 0; digit < DIGIT_COUNT; ++digit) {
-            const u32 column = positions[digit] % 3, row = positions[digit] / 3;
+            const u32 column = positions[digit] % COLUMN_COUNT, row = positions[digit] / COLUMN_COUNT;
             FrameSetRect(Child(digit), {pitch * f32(column), client.height - pitch * f32(row + 1)},
                          {KEY_SIZE, KEY_SIZE});
         }
-        FrameSetRect(Child(CHILD_CLEAR), {pitch, client.height - 4 * pitch}, {pitch + KEY_SIZE, KEY_SIZE});
+        FrameSetRect(Child(CHILD_CLEAR), {pitch, client.height - ROW_COUNT * pitch}, {pitch + KEY_SIZE, KEY_SIZE});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {3 * KEY_SIZE + FontHeight(), 4 * (KEY_SIZE + FontHeight() / 2)};
+        *measure.size = {COLUMN_COUNT * KEY_SIZE + FontHeight(), ROW_COUNT * (KEY_SIZE + FontHeight() / 2)};
     }
 
 private:
     static constexpr u32 DIGIT_COUNT = 10;        // the child id of a key is its digit
     static constexpr u32 CHILD_CLEAR = DIGIT_COUNT;
+    static constexpr u32 COLUMN_COUNT = 3, ROW_COUNT = 4;
     static constexpr f32 KEY_SIZE = 32;
 };
 intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CKeypad>(msg, a, b); }
 
+// The dialog in which the player types the requested numbers of the card.
 class CMatrixCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -129,38 +137,44 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        char16_t code[CODE_CAPACITY];
         switch (notify.childId) {
         case CHILD_CANCEL:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_CANCELLED);
             break;
         case CHILD_SEND:
-            if (notify.code != CTL_BTN_NOTIFY_CLICK)
-                break;
-            CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);
-            CtlEditSetText(Child(CHILD_CODE), u"");
-            FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_ANSWER, code);
-            explicit_bzero(code, sizeof code);
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
+                SendCode();
             break;
-        case CHILD_KEYPAD:
-            CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);
-            if (notify.code == KEYPAD_NOTIFY_DIGIT) {
-                const char16_t digit[] = {char16_t(u'0' + notify.a.U32()), 0};
-                StrAppendW(code, digit, CODE_CAPACITY);
-            } else if (notify.code == KEYPAD_NOTIFY_CLEAR) {
-                *code = 0;
-            }
-            CtlEditSetText(Child(CHILD_CODE), code);
-            Enable(CHILD_SEND, *code);
-            explicit_bzero(code, sizeof code);
-            break;
+        case CHILD_KEYPAD: ChangeCode(notify); break;
         }
     }
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_CANCEL, CHILD_SEND, CHILD_CODE, CHILD_HINT, CHILD_CARD, CHILD_KEYPAD };
     static constexpr u32 CODE_CAPACITY = 32;
+
+    // Both functions wipe their copy of the code from memory.
+    void SendCode() {
+        char16_t code[CODE_CAPACITY];
+        CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);
+        CtlEditSetText(Child(CHILD_CODE), u"");
+        FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_ANSWER, code);
+        explicit_bzero(code, sizeof code);
+    }
+    void ChangeCode(const FrameNotify& key) {
+        char16_t code[CODE_CAPACITY];
+        CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);
+        if (key.code == KEYPAD_NOTIFY_DIGIT) {
+            const char16_t digit[] = {char16_t(u'0' + key.a.U32()), 0};
+            StrAppendW(code, digit, CODE_CAPACITY);
+        } else if (key.code == KEYPAD_NOTIFY_CLEAR) {
+            *code = 0;
+        }
+        CtlEditSetText(Child(CHILD_CODE), code);
+        Enable(CHILD_SEND, *code);
+        explicit_bzero(code, sizeof code);
+    }
 
     // The card is on the left. Next to it is everything for typing the numbers.
     void Arrange(UiPlacer& placer) override {

@@ -94,12 +94,15 @@ public:
     // The header and the arrow show or hide the text. Links in the text open their page.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
-        if ((notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT) ||
-            (isLink && notify.childId == CHILD_HEADER)) {
+        const bool isMouseDown = notify.code == FRAME_NOTIFY_MOUSE_DOWN;
+        // If the header contains a link, a click on it is reported as one.
+        const bool isHeaderClicked = notify.childId == CHILD_HEADER && (isMouseDown || isLink);
+        const bool isArrowClicked = notify.childId == CHILD_BUTTON && isMouseDown;
+        if (isHeaderClicked || isArrowClicked) {
             constexpr u32 pageSound = 175330;
             UiPlaySound(FileIdToName(pageSound), false);
             SetOpen(!m_isOpen);
-        } else if (isLink && notify.childId == CHILD_TEXT) {
+        } else if (notify.childId == CHILD_TEXT && isLink) {
             TArray<char16_t> address;
             CtlTextMlGetLinkText(Child(CHILD_TEXT), notify.a.U32(), address);
             if (address.Count() > 1)
@@ -123,8 +126,8 @@ public:
     }
     FrameSize GetSize() const {
         const FrameSize headerSize = GetChildSize(CHILD_HEADER);
-        return {INDENT + headerSize.width,
-                headerSize.height + 2 * MARGIN + (m_isOpen ? GetChildSize(CHILD_TEXT).height + MARGIN : 0)};
+        const f32 textHeight = m_isOpen ? GetChildSize(CHILD_TEXT).height + MARGIN : 0;
+        return {INDENT + headerSize.width, headerSize.height + 2 * MARGIN + textHeight};
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = GetSize(); }
 
@@ -175,43 +178,59 @@ private:
 
     // Lists the news for the player's language and territory. Waits if the server hasn't sent the territory yet.
     void BuildList() {
-        s32 territory;
-        const bool isConnected = GcGetAuthHello(&territory) == 0;
-        if (isConnected && territory == -1) {     // the server hasn't sent it yet
+        const std::optional<u32> territory = GetTerritory();
+        if (!territory) {
             FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
             return;
         }
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
-        if (!isConnected || u32(territory) >= TERRITORY_COUNT)
-            territory = 0;
         m_list = CtlViewCreateContent(Child(CHILD_LIST), 0, CtlFrameListProc);
         m_count = 0;
-        AddServerNews(1u << TextGetLanguage() | FIRST_TERRITORY_BIT << territory);
+        AddServerNews(1u << TextGetLanguage() | FIRST_TERRITORY_BIT << *territory);
         for (u32 row = 0; row < std::size(EVENTS); ++row)
             if (const MotdEvent* event = MotdFindEvent(row, TimeGetSeconds()))
                 AddEntry(TextEncodeId(event->header), TextEncodeId(event->text));
         // The two bonuses of the week.
         AddWeeklyBonus(ConstEulaWeeklyEntryA());
         AddWeeklyBonus(ConstEulaWeeklyEntryB());
-
+        UpdateVisibility();
+    }
+    // Returns the player's territory, or none while the server hasn't sent it. Without a connection, or if the territory
+    // is unknown, returns the default one.
+    static std::optional<u32> GetTerritory() {
+        constexpr u32 defaultTerritory = 0;
+        constexpr s32 notReceived = -1;
+        s32 territory;
+        const bool isConnected = GcGetAuthHello(&territory) == 0;
+        if (!isConnected)
+            return defaultTerritory;
+        if (territory == notReceived)
+            return {};
+        return u32(territory) < TERRITORY_COUNT ? u32(territory) : defaultTerritory;
+    }
+    // Fades in or out, because the panel is only visible if there is any news.
+    void UpdateVisibility() {
         const f32 alpha = m_count ? 1.f : 0.f;
         if (FrameGetAlpha(frame) != alpha)
             FrameAnimateAlpha(frame, 0, FrameGetAlpha(frame), alpha, FADE_SECONDS);
     }
 
-    // The file also has sections for the chat filter.
+    // Adds the entries of the news file that are meant for this player.
     void AddServerNews(u32 playerFlags) {
         HandlePtr<HProfile> file(ProfileCreate());
         if (!ProfileAddFile(file.get(), FileIdToName(NEWS_FILE)))
             return;
         HandlePtr<HProfSectionEnum> sections(ProfileEnumSections(file.get()));
         while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
+            const bool isForChatFilter = StrCompareNIW(section, u"ChatFilter") == 0;
+            if (isForChatFilter)
+                continue;
             auto getValue = [&](const char16_t* key) { return ProfileGetString(file.get(), section, key, u""); };
             u32 exact, partial;
-            if (StrCompareNIW(section, u"ChatFilter") == 0 || !MotdParseFlags(getValue(u"exact"), &exact) ||
-                !MotdParseFlags(getValue(u"partial"), &partial) || !MotdFlagMatches(playerFlags, exact, partial))
-                continue;
-            AddEntry(TextEncodePlain(getValue(u"header")), TextEncodePlain(getValue(u"text")));
+            const bool isValid =
+                MotdParseFlags(getValue(u"exact"), &exact) && MotdParseFlags(getValue(u"partial"), &partial);
+            if (isValid && MotdFlagMatches(playerFlags, exact, partial))
+                AddEntry(TextEncodePlain(getValue(u"header")), TextEncodePlain(getValue(u"text")));
         }
     }
     void AddWeeklyBonus(u32 entry) {
@@ -262,8 +281,10 @@ const MotdEvent* MotdFindEvent(u32 row, u32 seconds) {
     OsCalendarTime date;
     OsTimeSplitFileTime(date, TimeSecondsToFileTime(seconds));
     const bool endsNextYear = event.until.month < event.from.month;
-    const u32 from = GetSeconds(date.year, event.from), until = GetSeconds(date.year + endsNextYear, event.until);
-    return from < seconds && seconds < until ? &event.texts : nullptr;
+    const u32 endYear = endsNextYear ? date.year + 1 : date.year;
+    const u32 from = GetSeconds(date.year, event.from), until = GetSeconds(endYear, event.until);
+    const bool isRunning = from < seconds && seconds < until;
+    return isRunning ? &event.texts : nullptr;
 }
 
 intptr_t ActMotdProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

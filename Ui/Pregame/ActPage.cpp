@@ -5,6 +5,7 @@
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Game/Client/GmName.h"
+#include "Game/Const/ConstColor.h"
 #include "Net/Conn/GcEvent.h"
 #include "Ui/Controls/UiNameCreator.h"
 #include "Ui/Controls/UiPlaceList.h"
@@ -16,25 +17,35 @@
 
 namespace {
 
+ColorTransform GetBannerColors(u32 flags) {
+    const bool isSecond = flags & ACT_BANNER_SECOND, isMuted = flags & ACT_BANNER_MUTED;
+    ColorTransform colors;
+    if (flags & ACT_BANNER_COOL)
+        colors.hue = -3;
+    else if (isMuted)
+        colors.hue = isSecond ? -2.5f : -1.6f;
+    if (isMuted && !isSecond)
+        colors.saturation = 0.46f;
+    return colors;
+}
+
+void DrawBanner(const FrameMsg& msg, const FrameRect& client, u32 layer) {
+    constexpr u32 fixedDetail = 0x10, singleLevel = 0x20, dynamic = 0x40;
+    constexpr f32 height = 380, margin = 4;
+    const u32 file = msg.procFlags & ACT_BANNER_SECOND ? ACT_FILE_BANNER_SECOND : ACT_FILE_BANNER;
+    const HandlePtr<HGrTexture> texture(
+        GrTextureCreateFromFile(FileIdToName(file), fixedDetail | singleLevel | dynamic));
+    const ColorTransform colors = GetBannerColors(msg.procFlags);
+    GrTextureAdjust(texture.get(), colors.brightness, colors.contrast, colors.hue, colors.saturation, colors.lightness);
+    const FrameRect rect = {margin, std::max(client.top - height, margin), client.right - margin, client.top - margin};
+    FrameAddImageQuad(msg.frame, rect, UiMaterialFromTexture(texture.get()).get(), {1, 1}, {0, 0}, layer);
+}
+
 // Draws the image behind a page. Its colours depend on the flags.
 intptr_t BannerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 1)) {
-        constexpr u32 changeable = 0x70;
-        constexpr f32 height = 380, margin = 4;
-        const bool isSecond = msg.procFlags & ACT_BANNER_SECOND, isMuted = msg.procFlags & ACT_BANNER_MUTED;
-        f32 hue = 0;
-        if (msg.procFlags & ACT_BANNER_COOL)
-            hue = -3;
-        else if (isMuted)
-            hue = isSecond ? -2.5f : -1.6f;
-        const HandlePtr<HGrTexture> texture(
-            GrTextureCreateFromFile(FileIdToName(isSecond ? ACT_FILE_BANNER_SECOND : ACT_FILE_BANNER), changeable));
-        GrTextureAdjust(texture.get(), 0, 1, hue, isMuted && !isSecond ? 0.46f : 1, 1);
-        const FrameRect& client = a.Ref<FrameContentMsg>().client;
-        FrameAddImageQuad(msg.frame,
-                          {margin, std::max(client.top - height, margin), client.right - margin, client.top - margin},
-                          UiMaterialFromTexture(texture.get()).get(), {1, 1}, {0, 0}, 1);
-    }
+    constexpr u32 layer = 1;
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer))
+        DrawBanner(msg, a.Ref<FrameContentMsg>().client, layer);
     return FrameDefaultProc(msg, a, b);
 }
 
@@ -44,10 +55,11 @@ class CInputPage : public CUiPage {
 public:
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId >= FIRST_RULE && notify.childId < FIRST_EXPLANATION &&
-            notify.code == FRAME_NOTIFY_MOUSE_DOWN)
+        const bool isRule = notify.childId >= FIRST_RULE && notify.childId < FIRST_EXPLANATION;
+        const bool isField = notify.childId < FIRST_RULE && notify.childId % 2 == 0;
+        if (isRule && notify.code == FRAME_NOTIFY_MOUSE_DOWN)
             FrameSetFocus(Child(2 * (notify.childId - FIRST_RULE)));
-        else if (notify.childId < FIRST_RULE && notify.childId % 2 == 0 && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        else if (isField && notify.code == CTL_EDIT_NOTIFY_CHANGED)
             FrameNotifyParent(frame, CheckRules() ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
     }
     void OnShow(bool shown) override {
@@ -126,11 +138,9 @@ public:
         ActAddBanner(frame, ACT_BANNER_COOL | ACT_BANNER_SECOND);
         FrameSetFont(AddText(FIRST_EXPLANATION, TextEncodeId(explanationText), 0, u"AddressExplainText"),
                      UI_FONT_HEADING);
-        GcDetails details;
-        for (u32 id = 0; const Field& field : GetFields(details)) {
-            AddField(id, field.label, field.name, u32(field.text.size()), CTL_EDIT_INPUT_METHODS);
-            id += 2;
-        }
+        GcDetails details;                            // only for the sizes of the fields
+        for (const Field& field : GetFields(details))
+            AddField(field.id, field.label, field.name, u32(field.text.size()), CTL_EDIT_INPUT_METHODS);
         UiCountryListCreate(frame, 0, COUNTRY, u"CountryDroplist");
         AddText(COUNTRY + 1, TextEncodeId(countryText), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"CountryText");
         FrameCreate(frame, 0, FIRST_RULE, UiConditionProc, {}, u"ErrorAddress");
@@ -140,38 +150,43 @@ public:
 
     void Get(FrameArg a) {
         GcDetails& details = a.Ref<GcDetails>();
-        for (u32 id = 0; const Field& field : GetFields(details)) {
-            CtlEditGetText(Child(id), u32(field.text.size()), field.text.data());
-            id += 2;
-        }
+        for (const Field& field : GetFields(details))
+            CtlEditGetText(Child(field.id), u32(field.text.size()), field.text.data());
         StrCopyW(details.country, UiPlaceListGetName(Child(COUNTRY)).c_str(), std::size(details.country));
     }
     // Fills in the fields and selects the country.
     intptr_t Set(FrameArg a, FrameArg) {
         GcDetails details = a.Ref<const GcDetails>();
-        for (u32 id = 0; const Field& field : GetFields(details)) {
-            CtlEditSetText(Child(id), field.text.data());
-            id += 2;
-        }
-        TArray<char16_t> countryName;
-        for (s32 i = 0; i < Send(COUNTRY, CTL_DROP_LIST_GET_COUNT); ++i) {
-            CtlDropListGetItemText(Child(COUNTRY), i, countryName);
-            if (!StrCompareNIW(&countryName[0], details.country))
-                Send(COUNTRY, CTL_DROP_LIST_SELECT, i);
-        }
+        for (const Field& field : GetFields(details))
+            CtlEditSetText(Child(field.id), field.text.data());
+        SelectCountry(details.country);
         return FrameNotifyParent(frame, CheckRules() ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
     }
     static constexpr UiMessage<CAddressPage> MESSAGES[] = {{ACT_PAGE_GET, &CAddressPage::Get},
                                                            {ACT_PAGE_SET, &CAddressPage::Set}};
 
 private:
-    enum : u32 { FIRST_NAME = 0, LAST_NAME = 2, CITY = 8, POSTAL_CODE = 10, COUNTRY = 12 };
-    struct Field { u32 label; const char16_t* name; std::span<char16_t> text; };
+    enum : u32 {
+        FIRST_NAME = 0, LAST_NAME = 2, ADDRESS_1 = 4, ADDRESS_2 = 6, CITY = 8, POSTAL_CODE = 10, COUNTRY = 12,
+    };
+    struct Field {
+        u32 id, label;
+        const char16_t* name;
+        std::span<char16_t> text;                 // in the caller's GcDetails
+    };
 
     static std::array<Field, 6> GetFields(GcDetails& details) {
-        return {{{45, u"NameFirst", details.firstName}, {46, u"NameLast", details.lastName},
-                 {47, u"Address1", details.address1}, {48, u"Address2", details.address2},
-                 {49, u"City", details.city}, {50, u"Postal", details.postalCode}}};
+        return {{{FIRST_NAME, 45, u"NameFirst", details.firstName}, {LAST_NAME, 46, u"NameLast", details.lastName},
+                 {ADDRESS_1, 47, u"Address1", details.address1}, {ADDRESS_2, 48, u"Address2", details.address2},
+                 {CITY, 49, u"City", details.city}, {POSTAL_CODE, 50, u"Postal", details.postalCode}}};
+    }
+    void SelectCountry(const char16_t* name) {
+        TArray<char16_t> itemText;
+        for (s32 i = 0; i < Send(COUNTRY, CTL_DROP_LIST_GET_COUNT); ++i) {
+            CtlDropListGetItemText(Child(COUNTRY), i, itemText);
+            if (!StrCompareNIW(&itemText[0], name))
+                Send(COUNTRY, CTL_DROP_LIST_SELECT, i);
+        }
     }
     bool CheckRules() override {
         constexpr u32 ruleText = 43;
