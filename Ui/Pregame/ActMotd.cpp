@@ -195,8 +195,8 @@ private:
         AddWeeklyBonus(ConstEulaWeeklyEntryB());
         UpdateVisibility();
     }
-    // Returns the player's territory, or none while the server hasn't sent it. Without a connection, or if the territory
-    // is unknown, returns the default one.
+    // Returns the player's territory, or none while the server hasn't sent it. Returns the default one if there is no
+    // connection, or if the territory is unknown.
     static std::optional<u32> GetTerritory() {
         constexpr u32 defaultTerritory = 0;
         constexpr s32 notReceived = -1;

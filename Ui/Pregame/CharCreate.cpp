@@ -131,18 +131,16 @@ public:
     void OnFrameUpdate(const FramePreDrawMsg&) override { m_context->Tick(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isErrorClosed = notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED;
-        if (notify.childId == CHILD_NAME_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED) {
-            Create();
-        } else if (notify.childId == CHILD_NAME_ERROR && isErrorClosed) {
-            FrameSetFocus(Child(CHILD_NAME));
-        } else if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED) {
-            SelectCreatedCharacter();             // the player has logged in again
-        } else if (notify.childId == CHILD_ERROR && isErrorClosed) {
-            FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
-        } else if (notify.childId < CHILD_TITLE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        const bool isPage = notify.childId < CHILD_CANCEL;
+        const bool isButton = notify.childId >= CHILD_CANCEL && notify.childId < CHILD_TITLE;
+        if (notify.childId == CHILD_NAME_ERROR)
+            OnNameErrorNotify(notify.code);
+        else if (notify.childId == CHILD_ERROR)
+            OnErrorNotify(notify.code);
+        else if (isPage && notify.code == CR_PAGE_NOTIFY_NEXT)
+            OnClick(CHILD_NEXT);
+        else if (isButton && notify.code == CTL_BTN_NOTIFY_CLICK)
             OnClick(notify.childId);
-        }
     }
 
     void OnEvent(const FrameAppEventMsg& event) override {
@@ -187,27 +185,12 @@ public:
     // The game server has created the character. It still has to be added to the account's data here, and to the order
     // of the slots. Then the auth server must select it.
     void OnCreated(FrameArg a) {
-        const auto& message = a.Ref<const CreationDoneMsg>();
         if (m_created)
             return void(LogPrintf(LOG_ERROR, "The game server has created a second character"));
-        CharCreateRecord& record = m_created.emplace();
-        std::ranges::copy(message.key, record.key);
-        StrCopyW(record.name, message.name, GcNameSize);
-        record.map = message.map;
-        record.size = message.summary.size() <= GcCharacterDataSize ? u32(message.summary.size()) : 0;
-        std::ranges::copy(message.summary.first(record.size), record.summary);
-        GcCharacterRecord character = {.size = record.size};
-        std::ranges::copy(record.key, character.key);
-        std::ranges::copy(record.name, character.name);
-        std::ranges::copy(record.summary, character.data);
-
-        // Put the character into the slot where it was displayed.
-        std::u16string order = PrGetString(PrStringSlotOrder);
-        const intptr_t slot = FrameSendMessage(m_context->pregame, UI_PREGAME_GET_CREATION_SLOT);
-        UiChOrderInsert(UiChListCharacters(), record.name, u32(slot), order);
-        PrSetString(PrStringSlotOrder, order.c_str());
-        GcNoteCharacter(character);
-        PrSetString(PrStringSecurityCharacterName, record.name);
+        m_created = MakeRecord(a.Ref<const CreationDoneMsg>());
+        PutIntoDisplayedSlot(m_created->name);
+        AddToAccount(*m_created);
+        PrSetString(PrStringSecurityCharacterName, m_created->name);
 
         SetCreating(true);
         m_context->StopSending();
@@ -243,6 +226,46 @@ private:
     bool m_isCreating = false;                    // waiting for the game server to create the character
     bool m_isCancelled = false;
 
+    // These are called when the player closes an error message, or agrees to what it offers.
+    void OnNameErrorNotify(u32 code) {
+        if (code == UI_ERROR_NOTIFY_AGREED)
+            Create();
+        else if (code == UI_ERROR_NOTIFY_CLOSED)
+            FrameSetFocus(Child(CHILD_NAME));
+    }
+    void OnErrorNotify(u32 code) {
+        if (code == UI_ERROR_NOTIFY_AGREED)
+            SelectCreatedCharacter();                 // the player has logged in again
+        else if (code == UI_ERROR_NOTIFY_CLOSED)
+            FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
+    }
+
+    static CharCreateRecord MakeRecord(const CreationDoneMsg& message) {
+        CharCreateRecord record = {};
+        std::ranges::copy(message.key, record.key);
+        StrCopyW(record.name, message.name, GcNameSize);
+        record.map = message.map;
+        // A summary that is too long is left out.
+        if (message.summary.size() <= GcCharacterDataSize) {
+            record.size = u32(message.summary.size());
+            std::ranges::copy(message.summary, record.summary);
+        }
+        return record;
+    }
+    static void AddToAccount(const CharCreateRecord& record) {
+        GcCharacterRecord character = {.size = record.size};
+        std::ranges::copy(record.key, character.key);
+        std::ranges::copy(record.name, character.name);
+        std::ranges::copy(record.summary, character.data);
+        GcNoteCharacter(character);
+    }
+    // Puts a character into the slot in which it was displayed while the player created it.
+    void PutIntoDisplayedSlot(const char16_t* name) const {
+        std::u16string order = PrGetString(PrStringSlotOrder);
+        const intptr_t slot = FrameSendMessage(m_context->pregame, UI_PREGAME_GET_CREATION_SLOT);
+        UiChOrderInsert(UiChListCharacters(), name, u32(slot), order);
+        PrSetString(PrStringSlotOrder, order.c_str());
+    }
     HFrame AddPage(u32 id) {
         return FrameCreate(frame, FRAME_STYLE_HIDDEN, id, CHILDREN[id].page, &*m_context, CHILDREN[id].name);
     }
@@ -274,8 +297,7 @@ private:
             EnableChildren(false);
             FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_CANCELLED);
             return;
-        // The button "Next", or CR_PAGE_NOTIFY_NEXT from a page, which has the same value as a click.
-        default: return m_context->SetStep(std::min<u32>(step + 1, CR_STEP_NAME));
+        case CHILD_NEXT: return m_context->SetStep(std::min<u32>(step + 1, CR_STEP_NAME));
         }
     }
     void Create() {

@@ -48,10 +48,11 @@ public:
         m_size.target = m_isSelected || m_isHovered ? LARGE_CELL_SIZE : CELL_SIZE;
         m_size.Step(tick.smoothed);
         PlaceCell(frame, m_index, m_size.current);
-        if (m_alpha == f32(m_isVisible))
+        const f32 targetAlpha = m_isVisible ? 1 : 0;
+        if (m_alpha == targetAlpha)
             return;
-        const f32 step = tick.smoothed / FADE_SECONDS;
-        m_alpha = std::clamp(f32(m_isVisible), m_alpha - step, m_alpha + step);
+        const f32 maxChange = tick.smoothed / FADE_SECONDS;
+        m_alpha = std::clamp(targetAlpha, m_alpha - maxChange, m_alpha + maxChange);
         FrameSendMessage(frame, DOLL_SET_ALPHA, &m_alpha);
         FrameSetAlpha(frame, m_alpha);
     }
@@ -145,16 +146,20 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { UpdateNextDoll(); }
 
-    void MoveSelection(FrameArg a) {
-        if (CountOptions())
-            m_context->SetAppearanceField(
-                m_type.field, CrStepInGrid(std::min(GetSelected(), CountOptions() - 1), CountOptions(), a.U32()));
+    void MoveSelection(FrameArg arrowKey) {
+        const u32 count = CountOptions();
+        if (!count)
+            return;
+        const u32 selected = std::min(GetSelected(), count - 1);
+        m_context->SetAppearanceField(m_type.field, CrStepInGrid(selected, count, arrowKey.U32()));
     }
     // Only the active picker shows its dolls and updates them.
     void SetActive(FrameArg a) {
         constexpr f32 maxPause = 2;
-        if (std::exchange(m_isActive, bool(a)) == bool(a))
+        const bool isActive = bool(a);
+        if (isActive == m_isActive)
             return;
+        m_isActive = isActive;
         if (m_isActive)
             UpdateDolls();
         for (u32 i = 0; i < MAX_OPTIONS && Child(FIRST_CELL + i); ++i) {
@@ -206,7 +211,7 @@ private:
         HFrame selection = FrameCreate(frame, 0, CHILD_SELECTION, UiCtlAnimSelectionProc);
         FrameSetAlpha(selection, 0);
         FrameSetPriority(selection, 4);
-        FrameSetMouseFlags(selection, 0, ~0u);
+        UiIgnoreMouse(selection);
     }
 
     void AddCell(u32 index) {
@@ -256,25 +261,10 @@ private:
 
 class CAppearancePage : public CCrPage {
 public:
-    // Each side of the screen has a column of two pickers, which are scaled down if there is little space.
+    // Each side of the screen has a column of two pickers.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        constexpr f32 margin = 20, topMargin = 36, gap = 40;
-        for (u32 column = 0; column < 2; ++column) {
-            const auto getGridHeight = [&](u32 id) {
-                return FrameGetDesiredSize(Child(id), {}).height - TITLE_HEIGHT;
-            };
-            const f32 availableHeight = size.height - topMargin - gap - 2 * TITLE_HEIGHT;
-            const f32 scale =
-                std::clamp(availableHeight / (getGridHeight(2 * column) + getGridHeight(2 * column + 1)), 0.f, 1.f);
-            f32 top = size.height - topMargin;
-            for (u32 id : {2 * column, 2 * column + 1}) {
-                const FrameSize pickerSize = {PICKER_WIDTH * scale, TITLE_HEIGHT + getGridHeight(id) * scale};
-                FrameSetRect(Child(id),
-                             {column ? size.width - pickerSize.width - margin : margin, top - pickerSize.height},
-                             pickerSize);
-                top -= pickerSize.height + gap;
-            }
-        }
+        PlaceColumn(Side::Left, 0, 1, size.Size());
+        PlaceColumn(Side::Right, 2, 3, size.Size());
     }
     void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::MOVE_SELECTION, key.code); }
 
@@ -292,6 +282,25 @@ public:
 
 private:
     u32 m_active = 0;
+
+    // Returns the height of a picker's dolls at their full size.
+    f32 GetGridHeight(u32 id) const { return FrameGetDesiredSize(Child(id), {}).height - TITLE_HEIGHT; }
+
+    enum class Side { Left, Right };
+    // Places two pickers below each other. They are scaled down if there is little space, but their titles aren't.
+    void PlaceColumn(Side side, u32 upper, u32 lower, FrameSize size) const {
+        constexpr f32 margin = 20, topMargin = 36, gap = 40;
+        const f32 availableHeight = size.height - topMargin - gap - 2 * TITLE_HEIGHT;
+        const f32 scale = std::clamp(availableHeight / (GetGridHeight(upper) + GetGridHeight(lower)), 0.f, 1.f);
+        const f32 width = PICKER_WIDTH * scale;
+        const f32 left = side == Side::Left ? margin : size.width - width - margin;
+        f32 top = size.height - topMargin;
+        for (u32 id : {upper, lower}) {
+            const f32 height = TITLE_HEIGHT + GetGridHeight(id) * scale;
+            FrameSetRect(Child(id), {left, top - height}, {width, height});
+            top -= height + gap;
+        }
+    }
 
     void Build() override {
         for (u32 id = 0; id < std::size(PICKERS); ++id)

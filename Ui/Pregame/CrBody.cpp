@@ -1,6 +1,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
@@ -28,23 +29,19 @@ public:
     void OnCreate(FrameArg) override { FrameRegisterMessage(frame, FRAME_MSG_DRAW); }
     void OnRender(f32 seconds) override {
         m_seconds += seconds;
-        if (!m_thumb)
-            return;
-        const GrTransScope texture(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {std::sin(m_seconds * 5.737337f) * 0.011021f, 0, 0});
-        GrModelSetTexTransform(m_thumb.get(), 0);
+        MoveThumbTexture();
     }
+    // Draws the thumb.
     intptr_t DrawPart(FrameArg a, FrameArg) {
-        constexpr u32 canMove = 0x800;              // texture flag
         constexpr f32 endWidth = 87;                // of the texture; only the part between its ends is stretched
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != CTL_SLIDER_PART_THUMB)
             return 0;
         HGrModel thumb = nullptr;
         FrameAddNineSliceEx(frame, part.rect, {endWidth, 0, endWidth, 0}, FileIdToName(UI_FILE_SIZE_TRACK), {256, 32},
-                            UI_ART_BLEND, UI_ART_TEXTURE | canMove, u32(part.layer), &thumb);
+                            UI_ART_BLEND, UI_ART_TEXTURE | GR_LAYER_TRANSFORMED, u32(part.layer), &thumb);
         m_thumb.reset(thumb);
-        OnRender(0);
+        MoveThumbTexture();
         return 0;
     }
     intptr_t QueryMetrics(FrameArg a, FrameArg) {
@@ -57,6 +54,16 @@ public:
 private:
     HandlePtr<HGrModel> m_thumb;
     f32 m_seconds = 0;
+
+    // The texture swings slowly from side to side.
+    void MoveThumbTexture() const {
+        constexpr f32 radiansPerSecond = 5.737337f, amplitude = 0.011021f;
+        if (!m_thumb)
+            return;
+        const GrTransScope texture(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {std::sin(m_seconds * radiansPerSecond) * amplitude, 0, 0});
+        GrModelSetTexTransform(m_thumb.get(), 0);
+    }
 };
 
 intptr_t HeightSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -64,6 +71,12 @@ intptr_t HeightSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         a.Ref<FrameProcQuery>().baseProc = CtlSliderProc;
     return UiCtlInstance<CHeightSlider>(msg, a, b);
 }
+
+// Where the character's head is on the screen at the minimum and the maximum height, from -1 (bottom) to 1 (top).
+struct HeadRange {
+    f32 lowest = 0, highest = 0;
+    bool operator==(const HeadRange&) const = default;
+};
 
 // The right half of the screen, with the slider for the height. Vertical sliders have their minimum at the top, so the
 // slider's value is the negated size.
@@ -73,29 +86,22 @@ public:
         if (shown)
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 1);
     }
-    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_headRange = {}; }    // OnRender places them again
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_placedRange = {}; }      // OnRender places them again
     // Keeps the slider next to the character while the camera moves. It is hidden while the head can be off-screen.
     void OnRender(f32) override {
         if (!FrameIsVisible(frame))
             return;
-        Vec2 headRange;                             // on the screen, from -1 to 1, at the minimum and maximum height
-        FrameSendMessage(m_context->pregame, UI_PREGAME_GET_EXTENT, &headRange);
-        const bool isOnScreen = headRange != Vec2{} && headRange.x >= -1 && headRange.y <= 1;
+        const HeadRange headRange = GetHeadRange();
+        const bool isOnScreen = headRange != HeadRange{} && headRange.lowest >= -1 && headRange.highest <= 1;
         if (isOnScreen != m_isSliderShown) {
             m_isSliderShown = isOnScreen;
             UiFadeTo(Child(CHILD_SLIDER), isOnScreen, 1);
         }
-        const bool hasBarelyMoved = std::abs(headRange.y - m_headRange.y) <= 0.1f * std::abs(m_headRange.y);
-        if (!isOnScreen || hasBarelyMoved)
-            return;
-        m_headRange = headRange;
-        constexpr f32 offset = 32;                  // from the head down to the end of the slider
-        const auto [width, height] = FrameGetGeometry(frame).size;
-        m_minY = height / 2 * (headRange.x + 1) - offset;
-        m_maxY = height / 2 * (headRange.y + 1) - offset;
-        FrameSetRect(Child(CHILD_SLIDER), {0, m_minY - THUMB_HEIGHT / 2}, {width, m_maxY - m_minY + THUMB_HEIGHT});
-        FrameSetRect(Child(CHILD_LABEL), {width - 144, m_minY + offset + 82}, {104, 26});
-        FrameInvalidate(frame);
+        // The slider doesn't follow small movements.
+        const f32 movement = std::abs(headRange.highest - m_placedRange.highest);
+        const bool hasMoved = movement > 0.1f * std::abs(m_placedRange.highest);
+        if (isOnScreen && hasMoved)
+            PlaceSlider(headRange);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0) || m_maxY <= m_minY)
@@ -121,10 +127,27 @@ public:
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_SLIDER };
-    Vec2 m_headRange;                             // for which the slider was placed
+    HeadRange m_placedRange;                        // for which the slider was placed
     f32  m_minY = 0, m_maxY = 0;
     bool m_isSliderShown = false;
 
+    HeadRange GetHeadRange() const {
+        Vec2 extent;
+        FrameSendMessage(m_context->pregame, UI_PREGAME_GET_EXTENT, &extent);
+        return {.lowest = extent.x, .highest = extent.y};
+    }
+    void PlaceSlider(const HeadRange& headRange) {
+        constexpr f32 offset = 32;                  // from the head down to the end of the slider
+        constexpr f32 labelAboveHead = 82, labelFromRight = 144;
+        constexpr FrameSize labelSize = {104, 26};
+        m_placedRange = headRange;
+        const auto [width, height] = FrameGetGeometry(frame).size;
+        m_minY = height / 2 * (headRange.lowest + 1) - offset;
+        m_maxY = height / 2 * (headRange.highest + 1) - offset;
+        FrameSetRect(Child(CHILD_SLIDER), {0, m_minY - THUMB_HEIGHT / 2}, {width, m_maxY - m_minY + THUMB_HEIGHT});
+        FrameSetRect(Child(CHILD_LABEL), {width - labelFromRight, m_minY + offset + labelAboveHead}, labelSize);
+        FrameInvalidate(frame);
+    }
     void Build() override {
         constexpr u32 labelText = 418;
         constexpr CtlRange range = {-CR_MAX_SIZE, -CR_MIN_SIZE};
@@ -190,9 +213,9 @@ private:
         for (u32 i = 0; i < CR_DYE_COUNT; ++i)
             m_dyes[i] = ConstItemColorCreationDye(i);
         const ItemImageCreateRecord icon = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
-        FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_ICON, GmCtlItemImageProc, &icon, u"ItemIcon"), 0, ~0u);
-        const ColorPickCreateRecord colors = {
-            m_dyes.data(), COLOR_PICK_DYES, false, CR_DYE_COUNT, rowCount, COLOR_PICK_NONE};
+        UiIgnoreMouse(FrameCreate(frame, 0, CHILD_ICON, GmCtlItemImageProc, &icon, u"ItemIcon"));
+        const ColorPickCreateRecord colors = {.colors = m_dyes.data(), .mode = COLOR_PICK_DYES, .isFirstBlank = false,
+                                              .count = CR_DYE_COUNT, .rows = rowCount, .selected = COLOR_PICK_NONE};
         FrameCreate(frame, 0, CHILD_COLORS, GmCtlColorPickProc, &colors, u"Colors");
         if (GetSlot() == CR_HEAD)
             FrameCreate(frame, CTL_BTN_CHECK, CHILD_SHOW_HELM, UiCtlBtnProc, TextEncodeId(showHelmText), u"ShowHead");

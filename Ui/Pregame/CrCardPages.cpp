@@ -29,6 +29,7 @@ void CreateCards(HFrame page, const UiCardLayout& layout) {
     FrameSetPriority(cards, -1);
 }
 
+// The first page, on which the player chooses between the types of characters.
 class CTypePage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -46,59 +47,68 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER)
-            return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), bool(notify.b), 0.5f);
-        const bool isButtonClick = (notify.childId == CHILD_BACK || notify.childId == CHILD_NEXT) &&
-                                   notify.code == CTL_BTN_NOTIFY_CLICK;
-        const bool isDoubleClick =
-            notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_PICKED && notify.b;
-        if (!isButtonClick && !isDoubleClick)
-            return;
-        if (isButtonClick)
+        if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER) {
+            const bool isUnderPointer = bool(notify.b);
+            return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), isUnderPointer, 0.5f);
+        }
+        const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
+        const bool isBack = notify.childId == CHILD_BACK && isClick, isNext = notify.childId == CHILD_NEXT && isClick;
+        const bool isCardPicked = notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_PICKED;
+        const bool isDoubleClick = isCardPicked && notify.b;
+        if (isBack || isNext)
             UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
-        if (notify.childId == CHILD_BACK)
+        if (isBack)
             FrameNotifyParent(frame, CHAR_KIND_NOTIFY_BACK);
-        else
+        else if (isNext || isDoubleClick)
             FrameNotifyParent(frame, CHAR_KIND_NOTIFY_NEXT, Send(CHILD_CARDS, UI_CARDS_GET_SELECTED));
     }
 
 private:
     enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
     static constexpr u32 CENTRED = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+    static constexpr s32 NONE = -1;
+    struct Type {
+        bool isAllowed;                               // the account can create such characters
+        u32 image, caption;
+        u32 note;                                     // why it isn't allowed
+        const char16_t* noteName;
+    };
 
-    // Creates a card for each type of character. A type that the account can't create is disabled, and has a note that
-    // explains why. Keeps the selection if possible.
+    // Creates a card for each type of character. A type that the account can't create is disabled. Keeps the selection
+    // if possible.
     void CreateTypeCards() {
         enum : u32 { TEXT_ROLEPLAY = 380, TEXT_PVP = 382, TEXT_NO_ROLEPLAY = 384, TEXT_NO_PVP = 85988 };
-        const s32 selected = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : -1;
+        const s32 previous = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : NONE;
         CreateCards(frame, {.width = 0.6f, .height = 0.6f, .endDepth = -0.2f, .middleDepth = 0, .captionDivisor = 1,
                             .slots = 4});
-        const struct { bool isAllowed; u32 image, caption, note; const char16_t* noteName; } types[] = {
+        const Type types[] = {
             {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, TEXT_ROLEPLAY, TEXT_NO_ROLEPLAY, u"TxtPvmRestrict"},
             {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, TEXT_PVP, TEXT_NO_PVP, u"TxtPvpRestrict"},
         };
-        for (u32 i = 0; const auto& type : types) {
-            const auto material = UiCardLoadMaterial(type.image, !type.isAllowed);
-            const UiCard card = {
-                .material = material.get(), .isEnabled = type.isAllowed, .caption = TextEncodeId(type.caption)};
-            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
-            Close(FIRST_NOTE + i);
-            if (!type.isAllowed) {
-                HFrame note = AddText(FIRST_NOTE + i, TextEncodeId(type.note), CENTRED, type.noteName);
-                FrameAddProc(note, UiCtlTipProc);
-                FrameSetAlpha(note, 0);
-            }
-            ++i;
-        }
-        s32 newSelection = -1;
-        if (selected >= 0 && types[selected].isAllowed)
-            newSelection = selected;
-        else if (types[0].isAllowed)
-            newSelection = 0;
-        else if (types[1].isAllowed)
-            newSelection = 1;
-        Send(CHILD_CARDS, UI_CARDS_SELECT, newSelection);
+        for (u32 i = 0; i < std::size(types); ++i)
+            AddTypeCard(i, types[i]);
+        Send(CHILD_CARDS, UI_CARDS_SELECT, ChooseType(types, previous));
         FrameApplyForm(frame, u"CharCreate-PvpPvm");
+    }
+    // Adds the card and, if the type isn't allowed, a note that is visible while the pointer is over the card.
+    void AddTypeCard(u32 index, const Type& type) {
+        const auto material = UiCardLoadMaterial(type.image, !type.isAllowed);
+        const UiCard card = {
+            .material = material.get(), .isEnabled = type.isAllowed, .caption = TextEncodeId(type.caption)};
+        Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+        Close(FIRST_NOTE + index);
+        if (type.isAllowed)
+            return;
+        HFrame note = AddText(FIRST_NOTE + index, TextEncodeId(type.note), CENTRED, type.noteName);
+        FrameAddProc(note, UiCtlTipProc);
+        FrameSetAlpha(note, 0);
+    }
+    // Returns the previous selection if it is allowed, or else the first type that is.
+    static s32 ChooseType(std::span<const Type> types, s32 previous) {
+        if (previous != NONE && types[size_t(previous)].isAllowed)
+            return previous;
+        const auto firstAllowed = std::ranges::find(types, true, &Type::isAllowed);
+        return firstAllowed == types.end() ? NONE : s32(firstAllowed - types.begin());
     }
 
 public:
@@ -116,7 +126,8 @@ public:
         if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_PICKED)
             return;
         ApplyCard(notify.a.U32());
-        if (notify.b)
+        const bool isDoubleClick = bool(notify.b);
+        if (isDoubleClick)
             FrameNotifyParent(frame, CR_PAGE_NOTIFY_NEXT);
     }
 
@@ -173,25 +184,37 @@ private:
     void Build() override { CreateCampaignCards(NONE); }
     void ApplyCard(u32 index) override { m_context->SetCampaign(index + 1); }
 
+    // Campaigns are counted from 1, and cards from 0.
+    bool IsOwned(u32 card) const {
+        const u32 campaign = card + 1;
+        return m_context->GetCampaignMask() & 1u << campaign;
+    }
+    u32 FindNewestOwned() const {
+        u32 newest = 0;
+        for (u32 card = 0; card < CR_CAMPAIGN_COUNT; ++card)
+            if (IsOwned(card))
+                newest = card;
+        return newest;
+    }
     // Creates the cards. Keeps the selected campaign if the account has it, or selects the newest one that the account
     // has.
     void CreateCampaignCards(u32 selected) {
         CreateCards(frame, {.width = 0.5f, .height = 0.5f, .endDepth = 0, .middleDepth = 0.5f, .captionDivisor = 1,
                             .slots = 5});
-        u32 newest = 0;
-        bool isSelectedOwned = false;
         for (u32 i = 0; i < CR_CAMPAIGN_COUNT; ++i) {
-            const bool isOwned = m_context->GetCampaignMask() & 2u << i;
-            const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !isOwned);
-            const UiCard card = {.material = material.get(), .isEnabled = isOwned,
+            const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !IsOwned(i));
+            const UiCard card = {.material = material.get(), .isEnabled = IsOwned(i),
                                  .caption = TextEncodeId(ConstChapterGetText1(i + 1))};
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
-            newest = isOwned ? i : newest;
-            isSelectedOwned |= isOwned && i == selected;
         }
-        Send(CHILD_CARDS, UI_CARDS_SELECT, isSelectedOwned ? selected : newest);
-        if (!isSelectedOwned)
-            ApplyCard(newest);
+        const bool canKeepSelection = selected < CR_CAMPAIGN_COUNT && IsOwned(selected);
+        if (canKeepSelection) {
+            Send(CHILD_CARDS, UI_CARDS_SELECT, selected);
+            return;
+        }
+        const u32 newest = FindNewestOwned();
+        Send(CHILD_CARDS, UI_CARDS_SELECT, newest);
+        ApplyCard(newest);
     }
 };
 
@@ -211,21 +234,16 @@ public:
 
     // Creates a card for each profession that the selected campaign has.
     intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
+        const u32 slots = m_context->GetCampaign() == 1 ? 8 : 10;         // the first campaign has fewer professions
         CreateCards(frame, {.width = 0.33297f, .height = 1.3f, .endDepth = 0, .middleDepth = 0.98899f,
-                            .captionDivisor = 1, .slots = m_context->GetCampaign() == 1 ? 8u : 10u});
+                            .captionDivisor = 1, .slots = slots});
         m_professions.clear();
+        for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession)
+            if (m_context->IsProfessionAllowed(profession))
+                AddProfessionCard(profession);
         // If this campaign doesn't have the current profession, the context has just requested the first one.
-        const u32 selected =
-            m_context->IsProfessionAllowed(m_context->GetProfession()) ? m_context->GetProfession() : 1;
-        for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {
-            if (!m_context->IsProfessionAllowed(profession))
-                continue;
-            const auto material = UiCardLoadMaterial(UI_FILES_PROFESSION_CARD[profession - 1]);
-            const UiCard card = {material.get(), true, {0, 0, 0.8984375f, 0.876953125f},
-                                 TextEncodeId(ConstCharGetProfessionShortName(profession)), true};
-            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
-            m_professions.push_back(profession);
-        }
+        const u32 current = m_context->GetProfession();
+        const u32 selected = m_context->IsProfessionAllowed(current) ? current : 1;
         Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, selected) - m_professions.begin());
         return UpdateDescription();
     }
@@ -247,6 +265,15 @@ private:
     enum : u32 { CHILD_DESCRIPTION = 1, CHILD_NAME };
     std::vector<u32> m_professions;               // by card
 
+    void AddProfessionCard(u32 profession) {
+        constexpr GrRect usedPartOfImage = {0, 0, 0.8984375f, 0.876953125f};
+        const auto material = UiCardLoadMaterial(UI_FILES_PROFESSION_CARD[profession - 1]);
+        const UiCard card = {.material = material.get(), .texture = usedPartOfImage,
+                             .caption = TextEncodeId(ConstCharGetProfessionShortName(profession)),
+                             .isCaptionVertical = true};
+        Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+        m_professions.push_back(profession);
+    }
     void Build() override {
         constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         FrameAddProc(AddText(CHILD_DESCRIPTION, nullptr, centred | FRAME_STYLE_RELAYOUT_PARENT), UiCtlTipProc);
@@ -260,6 +287,7 @@ private:
     void ApplyCard(u32 index) override { m_context->RequestProfession(m_professions[index]); }
 };
 
+// The page for the sex. Its two cards show the character that is being created.
 class CSexPage : public CCardPage {
 public:
     CSexPage() { UiCharModelAcquireLights(); }
@@ -270,20 +298,12 @@ public:
             UpdateModels();                       // the appearances may have changed on a later page
         CCardPage::OnShow(shown);
     }
-    // Draws both characters, and uses the results as the images of the cards.
     void OnRender(f32 seconds) override {
         if (!FrameIsVisible(frame))
             return;
         for (u32 sex = 0; sex < 2; ++sex) {
-            AnimatedCard& card = m_cards[sex];
-            card.model.Tick(seconds);
-            const auto chestLocation = card.model.FindLocation(MODEL_AT_MIDDLE);
-            const auto renderedModels = chestLocation ? std::span(card.model.Rendered()) : std::span<const HGrModel>();
-            UiCharModelBindLights(renderedModels.data(), u32(renderedModels.size()));
-            const Vec3 chestPosition = chestLocation ? chestLocation->position : Vec3{};
-            const UiPortrait::Camera camera = {chestPosition + Vec3{0, 67.06707f, 1.401402f},
-                                               chestPosition + Vec3{0, 0, 0.700701f}, 0.312607f};
-            if (HGrMaterial material = card.portrait.Draw(renderedModels, camera, card.backdrop.get()))
+            m_cards[sex].model.Tick(seconds);
+            if (HGrMaterial material = DrawPortrait(m_cards[sex]))
                 Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, sex, material);
         }
     }
@@ -302,10 +322,29 @@ private:
         UiChModel  model;
         UiPortrait portrait{256, 512};
         HandlePtr<HGrModel> backdrop;
-    } m_cards[2];
+    };
+    AnimatedCard m_cards[2];                      // by sex
+
+    // Draws the character in front of the card's image. While its model is loading, only draws the image. Returns null
+    // if the device can't do this.
+    static HGrMaterial DrawPortrait(AnimatedCard& card) {
+        constexpr f32 cameraDistance = 67.06707f, cameraHeight = 1.401402f, targetHeight = 0.700701f;
+        constexpr f32 fieldOfView = 0.312607f;    // in radians; the lengths above are measured from the chest
+        std::span<const HGrModel> characterModels;
+        Vec3 chest;
+        if (const auto chestLocation = card.model.FindLocation(MODEL_AT_MIDDLE)) {
+            characterModels = card.model.Rendered();
+            chest = chestLocation->position;
+        }
+        UiCharModelBindLights(characterModels.data(), u32(characterModels.size()));
+        const UiPortrait::Camera camera = {.eye = chest + Vec3{0, cameraDistance, cameraHeight},
+                                           .target = chest + Vec3{0, 0, targetHeight}, .fieldOfView = fieldOfView};
+        return card.portrait.Draw(characterModels, camera, card.backdrop.get());
+    }
 
     void Build() override {
-        constexpr u32 captions[] = {421, 420};
+        enum : u32 { TEXT_FEMALE = 420, TEXT_MALE = 421 };
+        constexpr u32 captions[] = {TEXT_MALE, TEXT_FEMALE};      // by sex
         CreateCards(frame, {.width = 0.4f, .height = 0.8f, .endDepth = -0.2f, .middleDepth = 0, .captionDivisor = 1,
                             .slots = 4});
         for (u32 sex = 0; sex < 2; ++sex) {

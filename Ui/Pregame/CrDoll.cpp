@@ -98,18 +98,14 @@ public:
         if (m_context->IsSlotBusy(slot))
             return;
         const u32 item = CrContext::GetSlotItem(slot);
-        const bool wasLoading = m_isLoading[slot], isLoading = item && !RequestFiles(item);
+        const bool wasLoading = m_isLoading[slot];
+        const bool isLoading = item && !RequestFiles(item);
         m_isLoading[slot] = isLoading;
         Send(CHILD_DOWNLOAD, isLoading ? CDownloadList::ADD_SLOT : CDownloadList::REMOVE_SLOT, equipSlot);
         if (isLoading && wasLoading)
-            return;
-        // Weapons and the helm are only displayed on the step for the body. On the other steps, they would cover what
-        // the player is selecting.
-        const bool isCovering = slot == CR_HEAD || slot >= CR_MAIN_HAND;
-        const bool isShown =
-            !isCovering || (m_context->GetStep() == CR_STEP_BODY && (slot != CR_HEAD || m_context->ShowsHelm()));
+            return;                               // the slot is already empty
         SendToPregame(UI_PREGAME_SET_ITEM, 0, equipSlot);  // the item's colour may have changed
-        if (item && !isLoading && isShown)
+        if (item && !isLoading && IsSlotShown(slot))
             SendToPregame(UI_PREGAME_SET_ITEM, item, equipSlot);
     }
     void UpdateAllSlots() {
@@ -130,6 +126,16 @@ private:
     bool m_isLoading[CR_SLOT_COUNT] = {};         // whether files of its item are missing
     std::set<u32> m_requested;
 
+    // Weapons and the helm are only displayed on the step for the body. On the other steps, they would cover what the
+    // player is selecting.
+    bool IsSlotShown(u32 slot) const {
+        const bool isHelm = slot == CR_HEAD, isWeapon = slot >= CR_MAIN_HAND;
+        if (!isHelm && !isWeapon)
+            return true;
+        if (m_context->GetStep() != CR_STEP_BODY)
+            return false;
+        return isWeapon || m_context->ShowsHelm();
+    }
     void Build() override {
         GrTextureSetOpLimit(false);
         FrameCreate(frame, 0, CHILD_DOWNLOAD, UiCtlInstance<CDownloadList>, {}, u"Download");
@@ -147,7 +153,7 @@ private:
             FrameSendMessage(m_context->pregame, message, a, b);
     }
 
-    // Requests the files of an item if that hasn't been done yet. Returns true if all of them are available.
+    // Requests the files of an item, each only once. Returns true if all of them are available.
     bool RequestFiles(u32 item) {
         const ItemInfo& info = ItCliGetItemInfo(item);
         std::vector<u32> files;

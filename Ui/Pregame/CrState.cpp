@@ -14,27 +14,19 @@ constexpr f32 DOT_SIZE = 32;
 class CStepTab : public CCrPage {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (!UiIsBuilding(content, 0))
+        if (!UiIsBuilding(content, LAYER))
             return;
-        const auto drawPart = [&](u32 file, ImgSize size, f32 left, f32 right, Vec2 origin, f32 texelWidth) {
-            FrameAddTextureQuad(frame, {left, 0, right, DOT_SIZE}, FileIdToName(file), size, origin,
-                                {texelWidth, DOT_SIZE}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
-        };
-        if (GetStep() == m_context->GetStep()) {  // a bar behind the name, with a stretched middle
-            constexpr f32 endWidth = 16;
-            drawPart(UI_FILE_STEP_BAR, {64, 32}, 0, endWidth, {0, 0}, endWidth);
-            drawPart(UI_FILE_STEP_BAR, {64, 32}, endWidth, content.width - endWidth, {endWidth, 0}, 64 - 2 * endWidth);
-            drawPart(UI_FILE_STEP_BAR, {64, 32}, content.width - endWidth, content.width, {64 - endWidth, 0}, endWidth);
-            return;
-        }
-        drawPart(UI_FILE_STEP_DOTS, {64, 64}, 0, DOT_SIZE, {0, DOT_SIZE}, DOT_SIZE);
-        if (GetStep() < m_context->GetStep())     // an earlier step: fill the dot
-            drawPart(UI_FILE_STEP_DOTS, {64, 64}, 0, DOT_SIZE, {DOT_SIZE, 0}, DOT_SIZE);
+        if (GetStep() == m_context->GetStep())
+            DrawBar(content.width);
+        else
+            DrawDot(GetStep() < m_context->GetStep());
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const HFrame label = Child(CHILD_LABEL);
-        *measure.size = {DOT_SIZE + (FrameIsShown(label) ? FrameGetDesiredSize(label, measure.Available()).width : 0),
-                         DOT_SIZE};
+        f32 width = DOT_SIZE;
+        if (FrameIsShown(label))
+            width += FrameGetDesiredSize(label, measure.Available()).width;
+        *measure.size = {width, DOT_SIZE};
     }
     void OnMouseDown(const FrameMouseMsg&) override {
         UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
@@ -49,8 +41,34 @@ public:
     static constexpr UiMessage<CStepTab> MESSAGES[] = {{CR_NOTICE_STEP, &CStepTab::OnStep}};
 
 private:
-    static constexpr u32 CHILD_LABEL = 1;
+    static constexpr u32 CHILD_LABEL = 1, LAYER = 0;
     u32 GetStep() const { return FrameGetChildId(frame); }
+
+    // Draws the background of the current step's name. Only the middle of the texture is stretched.
+    void DrawBar(f32 width) const {
+        constexpr f32 endWidth = 16;
+        constexpr ImgSize textureSize = {64, 32};
+        constexpr f32 textureWidth = f32(textureSize.width);
+        const auto drawPart = [&](f32 left, f32 right, f32 firstTexel, f32 texelCount) {
+            FrameAddTextureQuad(frame, {left, 0, right, DOT_SIZE}, FileIdToName(UI_FILE_STEP_BAR), textureSize,
+                                {firstTexel, 0}, {texelCount, DOT_SIZE}, UI_ART_BLEND, UI_ART_TEXTURE, LAYER);
+        };
+        drawPart(0, endWidth, 0, endWidth);
+        drawPart(endWidth, width - endWidth, endWidth, textureWidth - 2 * endWidth);
+        drawPart(width - endWidth, width, textureWidth - endWidth, endWidth);
+    }
+    // Draws a ring and, for an earlier step, the filling inside it.
+    void DrawDot(bool isFilled) const {
+        constexpr ImgSize textureSize = {64, 64};
+        constexpr Vec2 ring = {0, DOT_SIZE}, filling = {DOT_SIZE, 0};        // positions in the texture
+        const auto drawPart = [&](Vec2 texel) {
+            FrameAddTextureQuad(frame, {0, 0, DOT_SIZE, DOT_SIZE}, FileIdToName(UI_FILE_STEP_DOTS), textureSize, texel,
+                                {DOT_SIZE, DOT_SIZE}, UI_ART_BLEND, UI_ART_TEXTURE, LAYER);
+        };
+        drawPart(ring);
+        if (isFilled)
+            drawPart(filling);
+    }
 
     void Build() override {
         constexpr u32 labels[CR_STEP_COUNT] = {348, 349, 351, 346, 347, 350};

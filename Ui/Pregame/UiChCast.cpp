@@ -37,27 +37,40 @@ bool Dress(UiChModel& model, const CharSummary& summary, bool requestsFiles) {
     return true;
 }
 
+// Returns an empty summary if the data is invalid.
+CharSummary DecodeSummary(const GcCharacterRecord& character) {
+    const auto summary = UiChSummaryDecode(character);
+    if (!summary)
+        LogPrintf(LOG_ERROR,
+                  "Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
+                  StrToUtf8(character.name).c_str());
+    return summary.value_or(CharSummary());
+}
+
+// Puts on the clothes of the character's campaign or, if that is unknown, of the one that introduced the profession.
+void WearDefaultItems(UiChModel& model, const CharSummary& summary) {
+    u32 campaign = summary.campaign;
+    const u32 profession = UiChSummaryGetProfession(summary);
+    if (!campaign && profession < PROFESSION_COUNT)
+        campaign = ConstCharGetProfessionChapter(profession);
+    model.SetDefaultItems(campaign, 0);
+}
+
 }  // namespace
 
 // Adds a character. Returns true if it has to wear default clothes until the files of its own have been downloaded.
 bool UiChCast::Add(const UiChSlot& slot) {
     Member& member = m_members.emplace_back(slot.character.name, slot.model);
     if (!slot.model)
-        return false;
-    const auto decoded = UiChSummaryDecode(slot.character);
-    if (!decoded)
-        LogPrintf(LOG_ERROR,
-                  "Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
-                  StrToUtf8(slot.character.name).c_str());
-    const CharSummary summary = decoded.value_or(CharSummary());
+        return false;                             // the slot is empty
+    const CharSummary summary = DecodeSummary(slot.character);
     const bool isCampaignValid = CharCliUnpackAppearance(CHAR_CAMPAIGN, summary.appearance) < CR_CAMPAIGN_COUNT;
     slot.model->SetAppearance(isCampaignValid ? summary.appearance : 0);
-    if (Dress(*slot.model, summary, true))
+    constexpr bool requestsFiles = true;
+    if (Dress(*slot.model, summary, requestsFiles))
         return false;
-    const u32 profession = UiChSummaryGetProfession(summary);
-    const u32 introducedBy = profession < PROFESSION_COUNT ? ConstCharGetProfessionChapter(profession) : 0;
-    slot.model->SetDefaultItems(summary.campaign ? summary.campaign : introducedBy, 0);
-    member.missingOutfit = summary;
+    WearDefaultItems(*slot.model, summary);
+    member.missingOutfit = summary;               // UpdateMissingOutfits puts it on
     return true;
 }
 
