@@ -20,16 +20,25 @@ const char16_t* GetName(std::span<const char16_t* const> names, u32 index) {
     return index < names.size() ? names[index] : u"?";
 }
 
+// Lists the names of the effects. A question mark stands for those without a name.
 std::u16string DescribeEffects(u32 effects) {
     static constexpr const char16_t* names[] = {u"Bold",   u"Hotkey",         u"Inverse",     u"Outline",  u"Shadow",
                                                 u"Shadow Inverse", u"Shadow Soft", u"Strikeout", u"Underline"};
+    if (!effects)
+        return u"0";
     std::u16string list;
+    const auto addName = [&](const char16_t* name) {
+        if (!list.empty())
+            list += u", ";
+        list += name;
+    };
     for (u32 bit = 0; bit < std::size(names); ++bit)
         if (effects >> bit & 1)
-            list += (list.empty() ? u"" : u", ") + std::u16string(names[bit]);
-    if (effects >> std::size(names))
-        list += list.empty() ? u"?" : u", ?";
-    return effects ? StrFormatW(u"0x%x (%s)", effects, list.c_str()) : u"0";
+            addName(names[bit]);
+    const u32 unknownEffects = effects >> std::size(names);
+    if (unknownEffects)
+        addName(u"?");
+    return StrFormatW(u"0x%x (%s)", effects, list.c_str());
 }
 
 std::u16string DescribeStyle(u32 index) {
@@ -48,26 +57,34 @@ std::u16string DescribeStyle(u32 index) {
         FrameGetFontIdHeight(index));
 }
 
+void AddTextStyle(HFrame list, u32 style) {
+    constexpr u32 sampleText = 41;
+    HFrame sample = CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextProc, TextEncodeId(sampleText));
+    FrameSetFont(sample, style);
+    HFrame description = CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextProc);
+    CtlTextSetLiteral(description, DescribeStyle(style).c_str());
+    UiStyleText(description, UI_FONT_BODY, 0xFFC7F0FE);
+}
+
+// Shows the name of a colour in that colour.
+void AddTextColor(HFrame list, const char16_t* color) {
+    const char16_t* text = EncodePlain(StrFormatW(u"<c=%s>%s</c>", color, color));
+    FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextMlProc, text), UI_FONT_BANNER);
+}
+
 // Shows a sample and a description of each text style, and the colours that texts can use.
 void ListTextStyles(HFrame dialog) {
-    constexpr u32 sampleText = 41;
     static constexpr const char16_t* colors[] = {
         u"@CinName",    u"@ItemCommon", u"@ItemEnhance",  u"@ItemUncommon", u"@ItemRare",
         u"@ItemUnique", u"@ItemDull",   u"@ItemBasic",    u"@ItemBonus",    u"@ItemAssign",
         u"@ItemCustom", u"@ItemRestrict", u"@Label",      u"@Quest",        u"@Warning"};
     const CtlContent content = {0, CtlFrameListProc};
-    const u32 style = CTL_VIEW_VERTICAL | UI_STYLE_RESIZE_PARENT | FRAME_STYLE_FILL;
-    HFrame list = CtlViewGetContent(FrameCreate(dialog, style, 0, UiViewProc, &content));
-    for (u32 i = 0; i < ConstTxtStyleCount; ++i) {
-        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextProc, TextEncodeId(sampleText)), i);
-        HFrame description = CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextProc);
-        CtlTextSetLiteral(description, DescribeStyle(i).c_str());
-        UiStyleText(description, UI_FONT_BODY, 0xFFC7F0FE);
-    }
-    for (const char16_t* color : colors) {
-        const char16_t* text = EncodePlain(StrFormatW(u"<c=%s>%s</c>", color, color));
-        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextMlProc, text), UI_FONT_BANNER);
-    }
+    const u32 viewStyle = CTL_VIEW_VERTICAL | UI_STYLE_RESIZE_PARENT | FRAME_STYLE_FILL;
+    HFrame list = CtlViewGetContent(FrameCreate(dialog, viewStyle, 0, UiViewProc, &content));
+    for (u32 style = 0; style < ConstTxtStyleCount; ++style)
+        AddTextStyle(list, style);
+    for (const char16_t* color : colors)
+        AddTextColor(list, color);
     FrameAddProc(dialog, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
     FrameSetTitle(dialog, EncodePlain(u"DlgDevText"));
 }
@@ -152,14 +169,16 @@ private:
     }
 
     void ShowDistances() {
+        SetRowText(FALL_OFF, StrFormatW(u"%.2f", GetFraction(FALL_OFF)));
+        SetRowText(MINIMUM, StrFormatW(u"%u%%", s_distances[MINIMUM].value));
+        SetRowText(MAXIMUM, StrFormatW(u"%u%%", s_distances[MAXIMUM].value));
         const s32 defaultFeet = s_distances[DEFAULT_DISTANCE].value;
-        SetText(IDS_PER_ROW * FALL_OFF + VALUE_TEXT, StrFormatW(u"%.2f", GetFraction(FALL_OFF)));
-        for (u32 row : {MINIMUM, MAXIMUM})
-            SetText(IDS_PER_ROW * row + VALUE_TEXT, StrFormatW(u"%u%%", s_distances[row].value));
-        SetText(IDS_PER_ROW * DEFAULT_DISTANCE + VALUE_TEXT, StrFormatW(u"%u'", defaultFeet));
+        SetRowText(DEFAULT_DISTANCE, StrFormatW(u"%u'", defaultFeet));
+        // The minimum and the maximum are relative to the default distance. These lines show them in feet.
         SetText(MINIMUM_LINE, StrFormatW(u"DefMinDist: %.2f'", f32(defaultFeet) * GetFraction(MINIMUM)));
         SetText(MAXIMUM_LINE, StrFormatW(u"DefMaxDist: %.2f'", f32(defaultFeet) * GetFraction(MAXIMUM)));
     }
+    void SetRowText(u32 row, const std::u16string& text) { SetText(IDS_PER_ROW * row + VALUE_TEXT, text); }
 
     std::vector<FrameControl> m_form;
     s32 m_y = ROW;                                // of the next row

@@ -45,29 +45,33 @@ Vec2 GetMouldingUv(u32 corner, const Loop& loop) {
     constexpr f32 half = 0.18036f;
     return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
 }
+// Returns the triangles of a band. Two of them connect each side of a loop to the same side of the loop outside it.
+std::vector<u16> ConnectLoops(u32 loopCount) {
+    constexpr u32 cornerCount = std::size(CORNERS);
+    std::vector<u16> indices;
+    for (u32 loop = 1; loop < loopCount; ++loop) {
+        for (u32 corner = 1; corner < cornerCount; ++corner) {
+            const u16 innerEnd = u16(loop * cornerCount + corner), innerStart = innerEnd - 1;
+            const u16 outerEnd = innerEnd - cornerCount, outerStart = outerEnd - 1;
+            indices.insert(indices.end(), {outerStart, outerEnd, innerStart, innerStart, outerEnd, innerEnd});
+        }
+    }
+    return indices;
+}
+
 // Creates a band: strips between successive rectangular loops, from the outermost to the innermost one. `half` is half
 // the size of a rectangle without an inset, and `getUv` returns the texture coordinates for a corner.
 HandlePtr<HGrGeoset> CreateBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*getUv)(u32, const Loop&)) {
-    constexpr u32 cornerCount = std::size(CORNERS);
     std::vector<GrLitVertex> vertices;
     for (const Loop& loop : loops) {
-        for (u32 i = 0; i < cornerCount; ++i) {
+        for (u32 i = 0; i < std::size(CORNERS); ++i) {
             const Vec2 corner = CORNERS[i];
             const Vec3 position = {corner.x * (half.x - loop.inset), corner.y * (half.y - loop.inset), loop.depth};
             const Vec3 normal = Vec3Normalize(Vec3{corner.x, corner.y, 0} * loop.tilt + TOWARDS_CAMERA);
             vertices.push_back({position, normal, getUv(i, loop)});
         }
     }
-    // Two triangles connect each side of a loop to the same side of the loop outside it.
-    std::vector<u16> indices;
-    for (u32 loop = 1; loop < loops.size(); ++loop) {
-        for (u32 i = 1; i < cornerCount; ++i) {
-            const u16 innerEnd = u16(loop * cornerCount + i), innerStart = innerEnd - 1;
-            const u16 outerEnd = innerEnd - cornerCount, outerStart = outerEnd - 1;
-            indices.insert(indices.end(), {outerStart, outerEnd, innerStart, innerStart, outerEnd, innerEnd});
-        }
-    }
-    return GrPlainGeoset(vertices, indices);
+    return GrPlainGeoset(vertices, ConnectLoops(u32(loops.size())));
 }
 
 // Creates the reflection on the moulding. Texture coordinates are the surface's normal, so the texture is brightest in
@@ -84,6 +88,20 @@ HandlePtr<HGrTexture> CreateShineTexture() {
     }
     const u8* level = reinterpret_cast<const u8*>(pixels);
     return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {side, side}, 1, fixedDetail));
+}
+
+// Creates the material of the moulding: wood with a reflection on it.
+HandlePtr<HGrMaterial> CreateMouldingMaterial() {
+    const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0));
+    const HandlePtr<HGrTexture> shine = CreateShineTexture();
+    const HGrTexture textures[] = {wood.get(), shine.get()};
+    constexpr u32 clamped = LAYER_CLAMP_U | LAYER_CLAMP_V;
+    constexpr u32 blends[] = {GR_BLEND_REPLACE, GR_BLEND_ADD};
+    constexpr u32 layerFlags[] = {clamped, clamped | LAYER_TRANSFORMED};
+    constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
+    constexpr u32 sortOrder = 1;
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(std::size(textures), textures, blends, layerFlags, texArrays,
+                                                   nullptr, TWO_SIDED_NO_FOG, sortOrder));
 }
 
 struct Card {
@@ -276,25 +294,13 @@ private:
         m_glow[0] = CreateGlow(0.5f, LAYER_CLAMP_V);
         m_glow[1] = CreateGlow(0, LAYER_CLAMP_V | LAYER_TRANSFORMED);
     }
-    // Creates the moulding that all cards have: wood with a reflection.
     HandlePtr<HGrModel> CreateMoulding() const {
         const auto band = CreateBand(m_half, {{.inset = -0.018f, .depth = 0, .textureV = 0, .tilt = 1},
                                               {.inset = -0.011f, .depth = -0.012f, .textureV = 0, .tilt = 0.3f},
                                               {.inset = 0, .depth = -0.012f, .textureV = 0, .tilt = -0.3f},
                                               {.inset = 0.006f, .depth = -0.006f, .textureV = 0, .tilt = -1}},
                                      GetMouldingUv);
-        const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0));
-        const HandlePtr<HGrTexture> shine = CreateShineTexture();
-        // One entry for each of the two layers.
-        const HGrTexture textures[] = {wood.get(), shine.get()};
-        constexpr u32 clamped = LAYER_CLAMP_U | LAYER_CLAMP_V;
-        constexpr u32 blends[] = {GR_BLEND_REPLACE, GR_BLEND_ADD};
-        constexpr u32 layerFlags[] = {clamped, clamped | LAYER_TRANSFORMED};
-        constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
-        constexpr u32 sortOrder = 1;
-        const HandlePtr<HGrMaterial> material(GrMaterialCreate(std::size(textures), textures, blends, layerFlags,
-                                                               texArrays, nullptr, TWO_SIDED_NO_FOG, sortOrder));
-        return GrPlainModel(band.get(), material.get());
+        return GrPlainModel(band.get(), CreateMouldingMaterial().get());
     }
     // Creates a glow that begins at the edge of a card. It uses half of the texture, from `textureV` down.
     HandlePtr<HGrModel> CreateGlow(f32 textureV, u32 layerFlags) const {
@@ -365,11 +371,16 @@ private:
 
     // Finds the point at `t`, from 0 to 1, of a Catmull-Rom spline through the points of the path.
     void EvaluatePath(f32 t, Vec3& position, Vec3& tangent) const {
-        const s32 last = s32(m_path.size()) - 1, segment = std::min(s32(t * f32(last)), last - 1);
-        const f32 u = t * f32(last) - f32(segment);
-        const Vec3 p0 = m_path[std::max(segment - 1, 0)], p1 = m_path[segment], p2 = m_path[segment + 1];
+        const s32 last = s32(m_path.size()) - 1;
+        const s32 segment = std::min(s32(t * f32(last)), last - 1);
+        const f32 u = t * f32(last) - f32(segment);       // within the segment, from 0 to 1
+        const Vec3 p0 = m_path[std::max(segment - 1, 0)];
+        const Vec3 p1 = m_path[segment], p2 = m_path[segment + 1];        // the segment's ends
         const Vec3 p3 = m_path[std::min(segment + 2, last)];
-        const Vec3 a = p2 - p0, b = p0 * 2 - p1 * 5 + p2 * 4 - p3, c = p1 * 3 - p0 - p2 * 3 + p3;
+        // The coefficients of u, u^2 and u^3
+        const Vec3 a = p2 - p0;
+        const Vec3 b = p0 * 2 - p1 * 5 + p2 * 4 - p3;
+        const Vec3 c = p1 * 3 - p0 - p2 * 3 + p3;
         position = p1 + (a * u + b * (u * u) + c * (u * u * u)) * 0.5f;
         tangent = a + b * (2 * u) + c * (3 * u * u);
         tangent = Vec3Length(tangent) < 1e-4f ? Vec3{1, 0, 0} : Vec3Normalize(tangent);
@@ -513,6 +524,14 @@ private:
             text.insert(i, 1, u'\n');
     }
 
+    // Returns half the size of the part of the face that the text uses, in UI units. A rotated line runs along the
+    // height of the face.
+    Vec2 GetHalfTextArea(const Card& card) const {
+        constexpr f32 usedPart = 0.9375f;
+        const Vec2 halfFace = HasRotatedCaption(card) ? Vec2{m_half.y, m_half.x} : m_half;
+        return halfFace * (usedPart / m_captionScale);
+    }
+
     // The caption is inside the card's face: at the bottom or, if it is vertical, on the left side from top to bottom.
     void BuildCaption(Card& card) {
         card.captionModels.clear();
@@ -521,19 +540,17 @@ private:
             return;
         if (HasStackedCaption(card))
             PutCharactersOnLines(text);
-        // The text uses this part of the face. A rotated line runs along the height of the face.
-        constexpr f32 usedPart = 0.9375f;
-        const bool isRotated = HasRotatedCaption(card);
-        const Vec2 halfFace = isRotated ? Vec2{m_half.y, m_half.x} : m_half;
-        const Vec2 halfTextArea = halfFace * (usedPart / m_captionScale);     // in UI units
+        u32 flags = FRAME_TEXT_BOTTOM;
+        if (!HasRotatedCaption(card))
+            flags |= FRAME_TEXT_CENTRE;
+        const Vec2 halfArea = GetHalfTextArea(card);
         std::vector<HGrModel> lines;
-        FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * halfTextArea.x, 2 * halfTextArea.y},
-                                .flags = FRAME_TEXT_BOTTOM | (isRotated ? 0 : u32(FRAME_TEXT_CENTRE)),
+        FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * halfArea.x, 2 * halfArea.y}, .flags = flags,
                                 .color = card.isEnabled ? UI_WHITE : UI_COLOR_GREY, .models = &lines});
         for (HGrModel line : lines)
             if (line)
                 card.captionModels.emplace_back(line);
-        card.captionOffset = {-halfTextArea.x, -halfTextArea.y, -0.02f};
+        card.captionOffset = {-halfArea.x, -halfArea.y, -0.02f};
     }
 
     // Returns the card at a point of the window, or -1.

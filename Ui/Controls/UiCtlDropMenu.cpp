@@ -8,6 +8,7 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
@@ -117,15 +118,22 @@ private:
 
     // Returns the enabled entry at a point that is relative to the button, or 0.
     HFrame FindEntryAt(FramePoint pointOnButton) const {
+        const HFrame list = FrameGetChild(frame, CHILD_LIST);
+        if (!list)
+            return 0;
         HFrame found = 0;
-        if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
-            CtlForEachChild(list, [&](HFrame entry) {
-                const FrameSize size = FrameGetGeometry(entry).size;
-                if (FrameHasProc(entry, UiCtlDropMenuEntryProc) && FrameIsEnabled(entry) &&
-                    FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(Button(), pointOnButton, entry)))
-                    found = entry;
-            });
+        CtlForEachChild(list, [&](HFrame entry) {
+            if (IsEnabledEntryAt(entry, pointOnButton))
+                found = entry;
+        });
         return found;
+    }
+    bool IsEnabledEntryAt(HFrame entry, FramePoint pointOnButton) const {
+        if (!FrameHasProc(entry, UiCtlDropMenuEntryProc) || !FrameIsEnabled(entry))
+            return false;
+        const FrameSize size = FrameGetGeometry(entry).size;
+        const FramePoint pointOnEntry = FrameMapPoint(Button(), pointOnButton, entry);
+        return FrameRect{0, 0, size.width, size.height}.Contains(pointOnEntry);
     }
     void HighlightEntry(HFrame highlighted) const {
         if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
@@ -175,7 +183,7 @@ public:
         m_state = param.S32();
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         if (IsPlain())
-            FrameSetMouseFlags(frame, 0, ~0u);
+            UiIgnoreMouse(frame);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 maxSide = 24;
@@ -201,11 +209,17 @@ public:
     }
     // Chooses an entry after dragging, or opens or closes the menu after a click.
     void OnMouseUp(const FrameMouseMsg& mouse) override {
+        if (!OpensOnPress()) {
+            if (IsClick(mouse) && FrameIsEnabledInTree(frame))
+                Toggle();
+            return;
+        }
+        const bool hasDragged = mouse.button == EvtButtonLeft && m_isOpen && m_isDragging;
+        if (!hasDragged)
+            return;
+        m_isDragging = false;
         const FramePoint point = mouse.Point();
-        if (OpensOnPress() && mouse.button == EvtButtonLeft && m_isOpen && std::exchange(m_isDragging, false))
-            FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_RELEASE, &point);
-        else if (!OpensOnPress() && IsClick(mouse) && FrameIsEnabledInTree(frame))
-            Toggle();
+        FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_RELEASE, &point);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const auto drawPart = [&](s32 layer, s32 part, s32 state) {

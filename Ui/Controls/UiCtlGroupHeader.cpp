@@ -97,44 +97,45 @@ void DrawHorizontalSeparator(const FrameMsg& msg, const FrameRect& rect) {
     }
 }
 
+void DrawSeparator(const FrameMsg& msg, const FrameContentMsg& content) {
+    if (!UiIsBuilding(content, 0))
+        return;
+    if (msg.style & UI_SEPARATOR_VERTICAL)
+        DrawVerticalSeparator(msg, content.client);
+    else
+        DrawHorizontalSeparator(msg, content.client);
+}
+
+// Thin lines have a margin on both sides. Bars are thicker, and have none.
+FrameRect GetSeparatorInsets(u32 style) {
+    const f32 pixel = FrameGetPixelSize();
+    if (style & UI_SEPARATOR_BAR)
+        return {};
+    if (style & UI_SEPARATOR_VERTICAL)
+        return {.left = 3 * pixel, .right = 3 * pixel};
+    return {.bottom = 3 * pixel, .top = 4 * pixel};
+}
+FrameSize GetSeparatorSize(u32 style, const FrameMeasureMsg& measure) {
+    const f32 pixels = style & UI_SEPARATOR_BAR ? 12 : 1;
+    const f32 thickness = pixels * FrameGetPixelSize();
+    if (style & UI_SEPARATOR_VERTICAL)
+        return {thickness, measure.height};
+    return {measure.width, thickness};
+}
 }  // namespace
 
 intptr_t UiCtlGroupHeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CGroupHeader>(msg, a, b);
 }
 
-// Thin lines have a margin on both sides. Bars are thicker, and have none.
 intptr_t UiCtlGroupSeparatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const bool isBar = msg.style & UI_SEPARATOR_BAR, isVertical = msg.style & UI_SEPARATOR_VERTICAL;
     switch (msg.message) {
     case FRAME_MSG_CREATE: UiIgnoreMouse(msg.frame); break;
-    case FRAME_MSG_CONTENT_BUILT: {
-        const auto& content = a.Ref<FrameContentMsg>();
-        if (!UiIsBuilding(content, 0))
-            break;
-        if (isVertical)
-            DrawVerticalSeparator(msg, content.client);
-        else
-            DrawHorizontalSeparator(msg, content.client);
-        break;
-    }
-    case FRAME_MSG_GET_INSETS: {
-        FrameRect& insets = b.Ref<FrameRect>();
-        insets = {};
-        if (isBar)
-            return 0;
-        const f32 margin = 3 * FrameGetPixelSize();
-        if (isVertical)
-            insets.left = insets.right = margin;
-        else
-            insets = {.bottom = margin, .top = 4 * FrameGetPixelSize()};
-        return 0;
-    }
+    case FRAME_MSG_CONTENT_BUILT: DrawSeparator(msg, a.Ref<FrameContentMsg>()); break;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = GetSeparatorInsets(msg.style); return 0;
     case FRAME_MSG_MEASURE: {
-        constexpr f32 barPixels = 12, linePixels = 1;
         const auto& measure = a.Ref<FrameMeasureMsg>();
-        const f32 thickness = (isBar ? barPixels : linePixels) * FrameGetPixelSize();
-        *measure.size = isVertical ? FrameSize{thickness, measure.height} : FrameSize{measure.width, thickness};
+        *measure.size = GetSeparatorSize(msg.style, measure);
         return 0;
     }
     }

@@ -56,6 +56,55 @@ void ShowNumber(HFrame text, s32 number) {
     CtlTextSetText(text, TextEncodeIdArgs(id, {{TextNum1, magnitude}}));
 }
 
+// A UiCtlStatProc: a name on the left and its value on the right.
+enum : u32 { STAT_NAME, STAT_VALUE };
+constexpr u32 STAT_NAME_LAYOUT = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+constexpr u32 STAT_VALUE_LAYOUT = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+
+void CreateStat(HFrame stat) {
+    HFrame name = FrameCreate(stat, CTL_TEXT_SINGLE_LINE | UI_STYLE_RESIZE_PARENT, STAT_NAME, CtlTextProc);
+    FrameSendMessage(name, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+    FrameCreate(stat, UI_STYLE_RESIZE_PARENT, STAT_VALUE, UiCtlStatValueProc);
+}
+void PlaceStat(HFrame stat, const FrameClientSizeMsg& size) {
+    FrameRect remaining = UiCtlClientRect(size);
+    MarginsPlaceFrame(FrameGetChild(stat, STAT_VALUE), STAT_VALUE_LAYOUT, remaining);
+    MarginsPlaceFrame(FrameGetChild(stat, STAT_NAME), STAT_NAME_LAYOUT, remaining);
+}
+void MeasureStat(HFrame stat, const FrameMeasureMsg& measure) {
+    constexpr f32 minGap = 5;
+    FrameRect remaining = {0, 0, measure.width, measure.height};
+    MarginsMeasureFrame(FrameGetChild(stat, STAT_VALUE), STAT_VALUE_LAYOUT, remaining, nullptr, *measure.size);
+    MarginsShrinkMeasure(MARGINS_RIGHT, remaining, minGap, *measure.size);
+    MarginsMeasureFrame(FrameGetChild(stat, STAT_NAME), STAT_NAME_LAYOUT, remaining, nullptr, *measure.size);
+}
+
+// A UiCtlLabeledProc: an edit box with a label on its left.
+enum : u32 { LABELED_EDIT, LABELED_LABEL };
+
+void CreateLabeled(HFrame frame, const UiLabeled& labeled) {
+    FrameCreate(frame, labeled.editStyle | UI_STYLE_RESIZE_PARENT, LABELED_EDIT, UiEditBoxClass);
+    HFrame label = FrameCreate(frame, UI_STYLE_RESIZE_PARENT, LABELED_LABEL, CtlTextMlProc, labeled.label);
+    FrameSendMessage(label, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
+    UiIgnoreMouse(label);
+}
+void PlaceLabeled(HFrame frame, const FrameClientSizeMsg& size) {
+    FrameRect remaining = UiCtlClientRect(size);
+    MarginsPlaceFrame(FrameGetChild(frame, LABELED_LABEL), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
+                      remaining);
+    MarginsShrink(MARGINS_LEFT, remaining, FrameGetFontHeight(frame) / 2);
+    MarginsPlaceFrame(FrameGetChild(frame, LABELED_EDIT), MARGINS_CENTRE | MARGINS_FULL_WIDTH, remaining);
+}
+void MeasureLabeled(HFrame frame, const FrameMeasureMsg& measure) {
+    const f32 editHeight = FrameGetDesiredSize(FrameGetChild(frame, LABELED_EDIT), measure.Available()).height;
+    const f32 labelHeight = FrameGetDesiredSize(FrameGetChild(frame, LABELED_LABEL), measure.Available()).height;
+    *measure.size = {measure.width, std::max(editHeight, labelHeight)};
+}
+// Passes the notifications of the edit box on to the parent.
+intptr_t OnLabeledNotify(HFrame frame, const FrameNotify& notify) {
+    const bool isFromEdit = notify.childId == LABELED_EDIT && notify.code >= CTL_EDIT_NOTIFY_CHANGED;
+    return isFromEdit ? FrameNotifyParent(frame, notify.code, notify.a, notify.b) : 0;
+}
 }  // namespace
 
 intptr_t UiCtlSmallTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -109,35 +158,15 @@ intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 // Shows a name on the left and its value on the right.
 intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    enum : u32 { NAME, VALUE };
-    constexpr u32 rightInRow = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
-    constexpr u32 leftInRow = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
-    constexpr f32 minGap = 5;
-    auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
+    const auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
     switch (msg.message) {
-    case FRAME_MSG_CREATE:
-        FrameCreate(msg.frame, CTL_TEXT_SINGLE_LINE | UI_STYLE_RESIZE_PARENT, NAME, CtlTextProc);
-        FrameSendMessage(child(NAME), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
-        FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT, VALUE, UiCtlStatValueProc);
-        break;
+    case FRAME_MSG_CREATE: CreateStat(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {0, 2, 0, 2}; return 0;
-    case FRAME_MSG_CLIENT_SIZE: {
-        FrameRect remaining = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
-        MarginsPlaceFrame(child(VALUE), rightInRow, remaining);
-        MarginsPlaceFrame(child(NAME), leftInRow, remaining);
-        return 0;
-    }
-    case FRAME_MSG_MEASURE: {
-        const auto& measure = a.Ref<FrameMeasureMsg>();
-        FrameRect remaining = {0, 0, measure.width, measure.height};
-        MarginsMeasureFrame(child(VALUE), rightInRow, remaining, nullptr, *measure.size);
-        MarginsShrinkMeasure(MARGINS_RIGHT, remaining, minGap, *measure.size);
-        MarginsMeasureFrame(child(NAME), leftInRow, remaining, nullptr, *measure.size);
-        return 0;
-    }
-    case UI_STAT_SET_NAME: return FrameSendMessage(child(NAME), CTL_TEXT_SET, a);
-    case UI_STAT_SET_VALUE: return FrameSendMessage(child(VALUE), CTL_TEXT_SET, a);
-    case UI_STAT_SET_NUMBER: ShowNumber(child(VALUE), a.S32()); return 0;
+    case FRAME_MSG_CLIENT_SIZE: PlaceStat(msg.frame, a.Ref<FrameClientSizeMsg>()); return 0;
+    case FRAME_MSG_MEASURE: MeasureStat(msg.frame, a.Ref<FrameMeasureMsg>()); return 0;
+    case UI_STAT_SET_NAME: return FrameSendMessage(child(STAT_NAME), CTL_TEXT_SET, a);
+    case UI_STAT_SET_VALUE: return FrameSendMessage(child(STAT_VALUE), CTL_TEXT_SET, a);
+    case UI_STAT_SET_NUMBER: ShowNumber(child(STAT_VALUE), a.S32()); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -145,48 +174,23 @@ intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // An edit box with a label on its left. Messages for edit boxes are passed on to the box, and its notifications to the
 // parent.
 intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    enum : u32 { EDIT, LABEL };
-    auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
-    if (msg.message >= CTL_EDIT_SET_SELECTION && msg.message <= CTL_EDIT_QUERY_IME)
-        return FrameSendMessage(child(EDIT), msg.message, a, b);
+    const auto child = [&](u32 id) { return FrameGetChild(msg.frame, id); };
+    const bool isForEdit = msg.message >= CTL_EDIT_SET_SELECTION && msg.message <= CTL_EDIT_QUERY_IME;
+    if (isForEdit)
+        return FrameSendMessage(child(LABELED_EDIT), msg.message, a, b);
     switch (msg.message) {
-    case FRAME_MSG_CREATE: {
-        const auto& labeled = a.Ref<FrameArg>().Ref<const UiLabeled>();
-        FrameCreate(msg.frame, labeled.editStyle | UI_STYLE_RESIZE_PARENT, EDIT, UiEditBoxClass);
-        HFrame label = FrameCreate(msg.frame, UI_STYLE_RESIZE_PARENT, LABEL, CtlTextMlProc, labeled.label);
-        FrameSendMessage(label, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
-        UiIgnoreMouse(label);
-        break;
-    }
+    case FRAME_MSG_CREATE: CreateLabeled(msg.frame, a.Ref<FrameArg>().Ref<const UiLabeled>()); break;
     case FRAME_MSG_FOCUS:
         if (a)
-            FrameSetFocus(child(EDIT));
+            FrameSetFocus(child(LABELED_EDIT));
         break;
-    case FRAME_MSG_CHILD_NOTIFY: {
-        const auto& notify = a.Ref<FrameNotify>();
-        const bool isFromEdit = notify.childId == EDIT && notify.code >= CTL_EDIT_NOTIFY_CHANGED;
-        if (!isFromEdit)
-            return 0;
-        return FrameNotifyParent(msg.frame, notify.code, notify.a, notify.b);
-    }
-    case FRAME_MSG_CLIENT_SIZE: {
-        FrameRect remaining = UiCtlClientRect(a.Ref<FrameClientSizeMsg>());
-        MarginsPlaceFrame(child(LABEL), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, remaining);
-        MarginsShrink(MARGINS_LEFT, remaining, FrameGetFontHeight(msg.frame) / 2);
-        MarginsPlaceFrame(child(EDIT), MARGINS_CENTRE | MARGINS_FULL_WIDTH, remaining);
-        return 0;
-    }
-    case FRAME_MSG_MEASURE: {
-        const auto& measure = a.Ref<FrameMeasureMsg>();
-        const f32 editHeight = FrameGetDesiredSize(child(EDIT), measure.Available()).height;
-        const f32 labelHeight = FrameGetDesiredSize(child(LABEL), measure.Available()).height;
-        *measure.size = {measure.width, std::max(editHeight, labelHeight)};
-        return 0;
-    }
+    case FRAME_MSG_CHILD_NOTIFY: return OnLabeledNotify(msg.frame, a.Ref<FrameNotify>());
+    case FRAME_MSG_CLIENT_SIZE: PlaceLabeled(msg.frame, a.Ref<FrameClientSizeMsg>()); return 0;
+    case FRAME_MSG_MEASURE: MeasureLabeled(msg.frame, a.Ref<FrameMeasureMsg>()); return 0;
     case UI_LABELED_GET_LABEL_SIZE:
-        a.Ref<FrameSize>() = FrameGetDesiredSize(child(LABEL), FrameGetScreenSize());
+        a.Ref<FrameSize>() = FrameGetDesiredSize(child(LABELED_LABEL), FrameGetScreenSize());
         return 0;
-    case UI_LABELED_SET_LABEL_COLOR: return FrameSendMessage(child(LABEL), CTL_TEXT_ML_SET_COLOR, a);
+    case UI_LABELED_SET_LABEL_COLOR: return FrameSendMessage(child(LABELED_LABEL), CTL_TEXT_ML_SET_COLOR, a);
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -60,21 +60,22 @@ private:
     f32 m_offset = 0;                             // of the moving part; 1 is a whole round
 };
 
+void LoadBullets() {
+    constexpr ImgSize cellSize = {13, 13}, textureSize = {32, 16};
+    s_bullets.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cellSize, textureSize,
+                                                    FileIdToName(UI_FILE_BULLETS), BULLET_COUNT));
+}
 }  // namespace
 
 // A bullet that shows whether something is done.
 intptr_t UiCtlBulletProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr ImgSize cellSize = {13, 13}, textureSize = {32, 16};
     constexpr FrameSize bulletSize = {10, 10};
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
         a.Ref<FrameProcQuery>().baseProc = CtlImageListProc;
         a.Ref<FrameProcQuery>().baseParam = {};
         return 0;
-    case FRAME_MSG_PROC_FIRST_USE:
-        s_bullets.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, cellSize,
-                                                        textureSize, FileIdToName(UI_FILE_BULLETS), BULLET_COUNT));
-        return 0;
+    case FRAME_MSG_PROC_FIRST_USE: LoadBullets(); return 0;
     case FRAME_MSG_PROC_RELEASE: s_bullets.reset(); return 0;
     case FRAME_MSG_CREATED: {
         const CtlImageCell bullet = {s_bullets.get(), BULLET_DONE};

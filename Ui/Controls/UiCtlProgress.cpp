@@ -2,16 +2,15 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/SmoothedValue.h"
 #include "Engine/Frame/FrText.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Graphics/GrPlain.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Game/Const/ConstColor.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiPalette.h"
-
-#include "Engine/Graphics/FntColor.h"
-#include "Engine/Graphics/GrStage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -41,6 +40,7 @@ struct BoxImage {
     u32 textureSize;                              // width and height
     FrameRect border;                             // how far it extends beyond the bar
 };
+
 // Returns a value that rises smoothly from 0 to 1 while the remaining time falls from `duration` to 0.
 f32 Ease(f32 remaining, f32 duration) {
     const f32 t = std::clamp(1 - remaining / duration, 0.0f, 1.0f);

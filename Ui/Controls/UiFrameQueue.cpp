@@ -15,17 +15,20 @@ intptr_t ReturnFrame(FrameArg result, HFrame frame) {
     return frame;
 }
 
+// Returns the distance from the near edge. `edges` are those that a container's children are placed at.
+f32 GetOffset(f32 freeSpace, u32 edges, u32 nearEdge, u32 farEdge) {
+    if (edges & nearEdge)
+        return 0;
+    return edges & farEdge ? freeSpace : freeSpace / 2;
+}
+
 // Places each child at the given edges of the container. Without an edge in one direction, it is centred.
 void PlaceChildren(HFrame container, u32 edges, FrameSize available) {
-    auto getOffset = [&](f32 freeSpace, u32 nearEdge, u32 farEdge) {
-        if (edges & nearEdge)
-            return 0.f;
-        return edges & farEdge ? freeSpace : freeSpace / 2;
-    };
     CtlForEachChild(container, [&](HFrame child) {
         const FrameSize size = FrameGetDesiredSize(child, {available.width, 0});    // as high as the text needs
-        FrameSetRect(child, {getOffset(available.width - size.width, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT),
-                             getOffset(available.height - size.height, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP)}, size);
+        const f32 x = GetOffset(available.width - size.width, edges, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT);
+        const f32 y = GetOffset(available.height - size.height, edges, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP);
+        FrameSetRect(child, {x, y}, size);
     });
 }
 
@@ -198,6 +201,10 @@ static void SetContainerEdges(const FrameMsg& msg, u32 edges) {
     *msg.instance = reinterpret_cast<void*>(uintptr_t(edges));
     FrameInvalidateLayout(msg.frame);
 }
+static HFrame AddToContainer(HFrame container, const UiContainerChild& child) {
+    FrameInvalidateLayout(container);
+    return FrameCreate(container, child.style | UI_STYLE_RESIZE_PARENT, child.childId, child.procedure, child.param);
+}
 
 // Places its children at the edges of the screen that are nearest to the container.
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -213,12 +220,7 @@ intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         PlaceChildren(msg.frame, GetContainerEdges(msg), a.Ref<FrameClientSizeMsg>().Size());
         break;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = a.Ref<FrameMeasureMsg>().Available(); break;
-    case UI_CONTAINER_ADD: {
-        const auto& child = a.Ref<const UiContainerChild>();
-        FrameInvalidateLayout(msg.frame);
-        return ReturnFrame(b, FrameCreate(msg.frame, child.style | UI_STYLE_RESIZE_PARENT, child.childId,
-                                          child.procedure, child.param));
-    }
+    case UI_CONTAINER_ADD: return ReturnFrame(b, AddToContainer(msg.frame, a.Ref<const UiContainerChild>()));
     case UI_CONTAINER_REMOVE: FrameDestroy(FrameGetChild(msg.frame, a.U32())); break;
     case UI_CONTAINER_GET: return ReturnFrame(b, FrameGetChild(msg.frame, a.U32()));
     }

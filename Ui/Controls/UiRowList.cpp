@@ -71,6 +71,7 @@ void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
     CtlFrameListSetSortFunc(list, nullptr);    // otherwise, the list is sorted after each change
     for (const auto& [id, unusedFrame] : unusedFrames)
         FrameDestroy(unusedFrame);
+    // Add the missing rows, and store the new order in the rows' user data.
     for (u32 index = 0; index < rows.size(); ++index) {
         const UiRow& row = rows[index];
         HFrame item = existingRows[index];

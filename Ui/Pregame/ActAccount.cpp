@@ -186,6 +186,8 @@ private:
         CHILD_EXPLANATION, CHILD_CONTENT,
     };
     static constexpr bool CAN_CHANGE_NAME = true;
+
+    // The panel shows a question or a notice, and is behind the other controls.
     void AddPanel(u32 text, u32 banner, const char16_t* name) {
         HFrame panel = FrameCreate(frame, 0, CHILD_PANEL, FrameDefaultProc, {}, name);
         ActAddBanner(panel, banner);

@@ -93,25 +93,32 @@ private:
 
     // Checks the address before it sends the request.
     void Submit() {
-        enum : u32 { TEXT_EMAILS_DIFFER = 316, TEXT_EMAIL_UNCHANGED = 317, TEXT_INVALID_EMAIL = 1276 };
-        char16_t currentEmail[GcAccountNameSize];
-        char16_t email[EMAIL_CAPACITY], emailAgain[EMAIL_CAPACITY], markedEmail[EMAIL_CAPACITY];
+        char16_t email[EMAIL_CAPACITY];
         CtlEditGetText(Child(CHILD_EMAIL), EMAIL_CAPACITY, email);
-        CtlEditGetText(Child(CHILD_EMAIL_AGAIN), EMAIL_CAPACITY, emailAgain);
-        GcGetAccountName(currentEmail, std::size(currentEmail));
-        const bool isInvalid = GmNameValidateEmail(markedEmail, email, EMAIL_CAPACITY, 0);
-        if (isInvalid)
-            return ShowError(TextEncodeIdArgs(TEXT_INVALID_EMAIL, {{TextStr1, markedEmail}}));
-        if (StrCompareNW(email, currentEmail) == 0)
-            return ShowError(TextEncodeId(TEXT_EMAIL_UNCHANGED));
-        if (StrCompareNW(email, emailAgain) != 0)
-            return ShowError(TextEncodeId(TEXT_EMAILS_DIFFER));
-
+        if (const char16_t* error = FindError(email))
+            return ShowError(error);
         char16_t password[PASSWORD_CAPACITY];
         CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_CAPACITY, password);
         WaitForServer(CHILD_WAIT, GcTypeAccountName);
         GcChangeAccountName(email, password);
         explicit_bzero(password, sizeof password);
+    }
+    // Returns a message that says what is wrong with the new address, or null.
+    const char16_t* FindError(const char16_t* email) const {
+        enum : u32 { TEXT_EMAILS_DIFFER = 316, TEXT_EMAIL_UNCHANGED = 317, TEXT_INVALID_EMAIL = 1276 };
+        char16_t markedEmail[EMAIL_CAPACITY];
+        const bool isInvalid = GmNameValidateEmail(markedEmail, email, EMAIL_CAPACITY, 0);
+        if (isInvalid)
+            return TextEncodeIdArgs(TEXT_INVALID_EMAIL, {{TextStr1, markedEmail}});
+        char16_t currentEmail[GcAccountNameSize];
+        GcGetAccountName(currentEmail, std::size(currentEmail));
+        if (StrCompareNW(email, currentEmail) == 0)
+            return TextEncodeId(TEXT_EMAIL_UNCHANGED);
+        char16_t emailAgain[EMAIL_CAPACITY];
+        CtlEditGetText(Child(CHILD_EMAIL_AGAIN), EMAIL_CAPACITY, emailAgain);
+        if (StrCompareNW(email, emailAgain) != 0)
+            return TextEncodeId(TEXT_EMAILS_DIFFER);
+        return nullptr;
     }
     void ShowError(const char16_t* message) { UiMessageBoxCreate(frame, CHILD_MESSAGE, message); }
 

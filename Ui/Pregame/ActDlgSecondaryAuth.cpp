@@ -16,23 +16,18 @@ namespace {
 
 constexpr u32 URL_ACCOUNT = 10;                   // where players choose how they receive codes
 
+// Asks for the code that the player has received in another way, after the account's name and password were correct.
 class CDlgSecondaryAuth : public CUiPage {
 public:
     // The parameter is the way in which the player receives the code.
     void OnCreate(FrameArg param) override {
         enum : u32 {
             TEXT_SEND = 173, TEXT_FROM_DEVICE = 88922, TEXT_BY_MAIL = 99707, TEXT_CODE = 100276, TEXT_REMEMBER = 100277,
-            TEXT_SETTINGS = 100278,
         };
-        constexpr u32 sentByMail = 4;
-        char address[256];
-        OsUrlFormat(URL_ACCOUNT, sizeof address, address);
-        const std::u16string addressText = StrFromUtf8(address);
-
+        constexpr u32 sentByMail = 4, codeCapacity = 9;
         AddMarkup(CHILD_MESSAGE, TextEncodeId(param.U32() == sentByMail ? TEXT_BY_MAIL : TEXT_FROM_DEVICE));
-        AddMarkup(CHILD_SETTINGS, TextEncodeIdArgs(TEXT_SETTINGS, {{TextStr1, addressText.c_str()}}));
+        AddSettingsLink();
         AddText(CHILD_LABEL, TextEncodeId(TEXT_CODE));
-        constexpr u32 codeCapacity = 9;
         HFrame code = FrameCreate(frame, CTL_EDIT_SELECT_ON_FOCUS, CHILD_CODE, UiEditBoxClass);
         FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, codeCapacity);
         Add(CHILD_REMEMBER, UiCtlBtnProc, CTL_BTN_CHECK | CTL_BTN_CHECKED, TextEncodeId(TEXT_REMEMBER));
@@ -47,7 +42,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_SETTINGS && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             return UiApiOpenUrl(URL_ACCOUNT);
-        if (notify.code != CTL_BTN_NOTIFY_CLICK || (notify.childId != CHILD_SEND && notify.childId != CHILD_CANCEL))
+        const bool isButton = notify.childId == CHILD_SEND || notify.childId == CHILD_CANCEL;
+        if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         Enable(notify.childId, false);
         if (notify.childId == CHILD_CANCEL) {
@@ -68,6 +64,12 @@ public:
 private:
     enum : u32 { CHILD_MESSAGE, CHILD_SETTINGS, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SEND, CHILD_CANCEL };
 
+    void AddSettingsLink() {
+        constexpr u32 textSettings = 100278;
+        char address[256];
+        OsUrlFormat(URL_ACCOUNT, sizeof address, address);
+        AddMarkup(CHILD_SETTINGS, TextEncodeIdArgs(textSettings, {{TextStr1, StrFromUtf8(address).c_str()}}));
+    }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 codeWidth = 100, minButtonWidth = 100;
         const f32 lineHeight = FontHeight();

@@ -159,31 +159,37 @@ private:
         ImgSize size;
         f32 offset;
     };
+    struct DialogType {
+        const char16_t* name;                     // in the form
+        FrameProc procedure;
+        u32 title;
+    };
+    static constexpr DialogType DIALOG_TYPES[DIALOG_COUNT] = {
+        {u"Eula", ActDlgEulaProc, 292},
+        {u"Login", ActDlgLoginProc, 173},
+        {u"MatrixCard", ActMatrixCardProc, 58760},
+        {u"Rename", ActCtlChangeEmailProc, 311},
+        {u"ValidationError", ActDlgValidationErrorProc, 333},
+        {u"ChooseAccount", ActDlgChooseAcctProc, UI_TEXT_EMPTY},
+        {nullptr, ActDlgSecondaryAuthProc, UI_TEXT_EMPTY},
+    };
 
     HFrame GetDialog(u32 dialogId) const { return Child(CHILD_DIALOGS + dialogId); }
 
     // Opens a dialog. While it is open, the login dialog and the news are hidden.
     HFrame ShowDialog(u32 dialogId, FrameArg param = {}) {
-        static constexpr struct { const char16_t* name; FrameProc procedure; u32 title; } types[DIALOG_COUNT] = {
-            {u"Eula", ActDlgEulaProc, 292},
-            {u"Login", ActDlgLoginProc, 173},
-            {u"MatrixCard", ActMatrixCardProc, 58760},
-            {u"Rename", ActCtlChangeEmailProc, 311},
-            {u"ValidationError", ActDlgValidationErrorProc, 333},
-            {u"ChooseAccount", ActDlgChooseAcctProc, UI_TEXT_EMPTY},
-            {nullptr, ActDlgSecondaryAuthProc, UI_TEXT_EMPTY},
-        };
         ASSERT(dialogId < DIALOG_COUNT && !GetDialog(dialogId));
         if (dialogId != DIALOG_LOGIN) {
             FrameShow(GetDialog(DIALOG_LOGIN), false);
             FrameShow(Child(CHILD_NEWS), false);
         }
-        HFrame dialog =
-            FrameCreate(frame, 0, CHILD_DIALOGS + dialogId, types[dialogId].procedure, param, types[dialogId].name);
+        const DialogType& type = DIALOG_TYPES[dialogId];
+        HFrame dialog = FrameCreate(frame, 0, CHILD_DIALOGS + dialogId, type.procedure, param, type.name);
         FrameAddProc(dialog, UiCtlDlgProc);
-        FrameSetTitle(dialog, TextEncodeId(types[dialogId].title));
+        FrameSetTitle(dialog, TextEncodeId(type.title));
         ApplyLayout();
-        if (!FrameGetFocus() || !FrameContains(dialog, FrameGetFocus()))
+        const bool hasFocus = FrameGetFocus() && FrameContains(dialog, FrameGetFocus());
+        if (!hasFocus)
             FrameSetFocus(dialog);
         return dialog;
     }

@@ -73,15 +73,10 @@ struct NewsEntry {
 class CNewsEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
+        constexpr u32 handCursor = 1;
         const auto& entry = param.Ref<const NewsEntry>();
-        constexpr u32 headerFont = 7, chineseFont = 1, handCursor = 1;
-        const bool isChinese = TextGetLanguage() == TextChineseTraditional;
         FrameCreate(frame, 0, CHILD_BUTTON, UiCtlBtnExpandProc);
-        HFrame header = FrameCreate(frame, SIZES, CHILD_HEADER, CtlTextMlProc, entry.header);
-        FrameSetFont(header, isChinese ? chineseFont : headerFont);
-        FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &UI_WHITE : &UI_COLOR_TEXT);
-        FrameSendMessage(header, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW | FONT_UNDERLINE);
-        FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
+        CreateHeader(entry.header);
         FrameCreate(frame, FRAME_STYLE_HIDDEN | SIZES, CHILD_TEXT, CtlTextMlProc, entry.text);
         for (u32 child : {CHILD_BUTTON, CHILD_HEADER}) {
             FrameSetCursor(Child(child), handCursor);
@@ -136,6 +131,15 @@ private:
     static constexpr f32 INDENT = 20, MARGIN = 10, MAX_WIDTH = 310;
 
     FrameSize GetChildSize(u32 id) const { return FrameGetDesiredSize(Child(id), {MAX_WIDTH, 0}); }
+
+    void CreateHeader(const char16_t* text) {
+        const bool isChinese = TextGetLanguage() == TextChineseTraditional;
+        HFrame header = FrameCreate(frame, SIZES, CHILD_HEADER, CtlTextMlProc, text);
+        FrameSetFont(header, isChinese ? UI_FONT_EMPHASIS : UI_FONT_LABEL);
+        FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &UI_WHITE : &UI_COLOR_TEXT);
+        FrameSendMessage(header, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW | FONT_UNDERLINE);
+        FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
+    }
 
     void SetOpen(bool isOpen) {
         m_isOpen = isOpen;

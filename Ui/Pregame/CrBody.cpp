@@ -187,15 +187,11 @@ public:
     intptr_t Update(FrameArg = {}, FrameArg = {}) {
         ItemImageSetItem(Child(CHILD_ICON), 0);   // draws it again, because it may have changed for the same item
         ItemImageSetItem(Child(CHILD_ICON), CrContext::GetSlotItem(GetSlot()));
-        const ColorPickSetRecord colors = {m_dyes.data(), u32(CrFindDyeIndex(m_context->GetSlotColor(GetSlot())))};
+        const u32 dyeIndex = u32(CrFindDyeIndex(m_context->GetSlotColor(GetSlot())));
+        const ColorPickSetRecord colors = {.colors = m_dyes.data(), .selected = dyeIndex};
         Send(CHILD_COLORS, COLOR_PICK_SET_COLORS, &colors);
-        const bool isHead = GetSlot() == CR_HEAD;
-        const bool isUndyeable = isHead && HasUndyeableHead(m_context->GetProfession());
-        FrameShow(Child(CHILD_COLORS), !isUndyeable);
-        if (isUndyeable)
-            FrameApplyForm(frame, u"CharCreate-ItemColorNoHelmColor");
-        else
-            FrameApplyForm(frame, isHead ? u"CharCreate-ItemColorPickHead" : u"CharCreate-ItemColorPick");
+        FrameShow(Child(CHILD_COLORS), IsDyeable());
+        FrameApplyForm(frame, GetForm());
         return 0;
     }
     static constexpr UiMessage<CDyePicker> MESSAGES[] = {
@@ -207,6 +203,12 @@ private:
     std::array<u32, CR_DYE_COUNT> m_dyes;
 
     u32 GetSlot() const { return FrameGetChildId(frame); }
+    bool IsDyeable() const { return GetSlot() != CR_HEAD || !HasUndyeableHead(m_context->GetProfession()); }
+    const char16_t* GetForm() const {
+        if (!IsDyeable())
+            return u"CharCreate-ItemColorNoHelmColor";
+        return GetSlot() == CR_HEAD ? u"CharCreate-ItemColorPickHead" : u"CharCreate-ItemColorPick";
+    }
 
     void Build() override {
         constexpr u32 showHelmText = 409, rowCount = 2;
