@@ -23,24 +23,19 @@ struct PanelParams {
 // The panel that introduces a team.
 class CPanel : public CUiPage {
 public:
+    // Creates the texts and the doll, which are invisible until the panel fades in.
     void OnCreate(FrameArg param) override {
-        constexpr u32 textStanding = 531, textTournamentStanding = 61746, textNoRank = 537, defaultRating = 1000;
         constexpr u32 style = FRAME_STYLE_RELAYOUT_PARENT;
         const auto [team, delay] = param.Ref<const PanelParams>();
-        const u32 rank = MsCliGetTeamRank(team), rating = MsCliGetTeamRating(team);
-        const char16_t* rankText = rank ? TextEncodeNumber(rank) : TextEncodeId(textNoRank);
         FrameAddProc(frame, UiCtlTipProc);
         UiIgnoreMouse(frame);
-        AddText(STANDING,
-                TextEncodeIdArgs(GetMapKind() == MAP_KIND_TOURNAMENT ? textTournamentStanding : textStanding,
-                                 {{TextCoded1, rankText}, {TextNum1, rating ? rating : defaultRating}}),
-                style);
+        AddText(STANDING, FormatStanding(team), style);
         UiStyleText(AddText(NAME, MsCliGetTeamName(team), style), UI_FONT_HEADING);
-        UiStyleText(AddText(REGION, TextEncodeId(UiApiGetRegionTextId(s32(MsCliGetTeamRegion(team)))), style),
-                    UI_FONT_LABEL);
+        const u32 regionText = UiApiGetRegionTextId(s32(MsCliGetTeamRegion(team)));
+        UiStyleText(AddText(REGION, TextEncodeId(regionText), style), UI_FONT_LABEL);
         AddDoll(team);
         FrameSetAlpha(frame, 0);
-        OnTimeTick({});
+        OnTimeTick({});                             // hides the doll as well
         RegisterMessages({FRAME_MSG_TICK});
         FrameSetTimer(frame, TIMER_FADE_IN, delay);
     }
@@ -63,16 +58,26 @@ private:
     enum : u32 { TIMER_FADE_IN, TIMER_FADE_OUT };
     static constexpr f32 DOLL_SIZE = 96;
 
+    // Returns the text with the team's rank and rating.
+    static const char16_t* FormatStanding(u32 team) {
+        constexpr u32 textStanding = 531, textTournamentStanding = 61746, textNoRank = 537, defaultRating = 1000;
+        const u32 rank = MsCliGetTeamRank(team);
+        const u32 rating = MsCliGetTeamRating(team);
+        const char16_t* rankText = rank ? TextEncodeNumber(rank) : TextEncodeId(textNoRank);
+        const u32 text = GetMapKind() == MAP_KIND_TOURNAMENT ? textTournamentStanding : textStanding;
+        return TextEncodeIdArgs(text, {{TextCoded1, rankText}, {TextNum1, rating ? rating : defaultRating}});
+    }
+
     // Adds a doll that only shows the team's cape, in front of a disc in the team's colour.
     void AddDoll(u32 team) {
-        constexpr u32 partsExceptCape = ~0x80u;
+        constexpr u32 capePart = 0x80, partsExceptCape = ~capePart;
         const u32 color = MsCliGetTeamColorIndex(team);
         const DollGlow glow = {color ? std::bit_cast<GrColor>(ConstColorGetTeamColor(color)) : UI_WHITE, true};
         const DollFocus focus = {DOLL_VIEW_BUST_FRONT, true};
         const HFrame doll =
             FrameCreate(frame, DOLL_GLOW | DOLL_HALF_RESOLUTION | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, DOLL, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
-        FrameSetMouseFlags(doll, 0, ~0u);
+        UiIgnoreMouse(doll);
         FrameSetRect(doll, {}, {DOLL_SIZE, DOLL_SIZE});
         Send(DOLL, DOLL_HIDE_PARTS, partsExceptCape);
         Send(DOLL, DOLL_SET_GLOW, &glow);
@@ -131,15 +136,20 @@ private:
 
 }  // namespace
 
+// Only matches between teams have an introduction.
 void GmMatchShowIntro(HFrame parent, u32 childId) {
     constexpr u32 matchKinds[] = {3, 12, MAP_KIND_TOURNAMENT};
-    if (MsCliGetInstanceType() == MS_OUTPOST || !std::ranges::count(matchKinds, GetMapKind()))
+    const bool isMatch = std::ranges::count(matchKinds, GetMapKind()) != 0;
+    if (MsCliGetInstanceType() == MS_OUTPOST || !isMatch)
         return;
     std::vector<u32> teams;
     for (u32 key : MsCliGetTeams())
         teams.push_back(MsCliFindTeam(key, 0));
-    // Teams without a rank have rank 0. They are last, because 0 - 1 is the highest number.
-    std::ranges::stable_sort(teams, {}, [](u32 team) { return MsCliGetTeamRank(team) - 1; });
+    // Teams without a rank have rank 0, and are last.
+    std::ranges::stable_sort(teams, {}, [](u32 team) {
+        const u32 rank = MsCliGetTeamRank(team);
+        return rank ? rank : UINT32_MAX;
+    });
     if (teams.size() > 1)
         FrameCreate(parent, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, childId, UiCtlInstance<CIntro>, &teams);
 }

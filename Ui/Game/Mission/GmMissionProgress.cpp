@@ -93,6 +93,7 @@ private:
     enum : u32 { BAR, LABEL };
     static constexpr u32 STEPS = 2048;          // of a bar
 
+    static f32 GetFiniteOr0(f32 value) { return std::isfinite(value) ? value : 0; }
     f32 GetLabelHeight() const { return m_isVertical ? 0 : FontHeight() + 7; }
     void SetFraction(f32 fraction) {
         Send(BAR, CTL_PROGRESS_SET_VALUE, fraction > 0 ? u32(std::min(fraction, 1.0f) * STEPS + 0.5f) : 0);
@@ -107,11 +108,11 @@ private:
         if (counter.tooltip)
             UiTipSetText(frame, counter.tooltip);
         if (m_isSmoothed) {
-            m_fraction.target = std::isfinite(counter.fraction) ? counter.fraction : 0;
+            m_fraction.target = GetFiniteOr0(counter.fraction);
         } else {
-            const f32 speed = std::isfinite(counter.speed * STEPS) ? counter.speed * STEPS : 0;
+            const f32 stepsPerSecond = GetFiniteOr0(counter.speed * STEPS);
             SetFraction(counter.fraction);
-            Send(BAR, CTL_PROGRESS_SET_SPEED, &speed);
+            Send(BAR, CTL_PROGRESS_SET_SPEED, &stepsPerSecond);
         }
         Send(BAR, UI_DUAL_BAR_SET_MARKS, counter.style);
         Send(BAR, UI_DUAL_BAR_SET_FILL, &counter.color1);
@@ -133,21 +134,26 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
 
-    // Places the counters from the nearest corner of the screen inwards.
+    // Places the counters from the nearest corner of the screen inwards. Vertical ones are next to each other, and
+    // horizontal ones are stacked.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 columnGap = 2, rowGap = 3;
         const bool isVertical = client.width <= client.height;
+        const FrameSize available = isVertical ? FrameSize{0, client.height} : FrameSize{client.width, 0};
         FramePoint offset = {};                     // of the next counter, from the corner
         for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index) {
             const HFrame counter = Child(index);
             if (!counter)
                 continue;
             FrameSendMessage(counter, COUNTER_SET_VERTICAL, isVertical);
-            const FrameSize available = isVertical ? FrameSize{0, client.height} : FrameSize{client.width, 0};
             const FrameSize size = FrameGetDesiredSize(counter, available);
             const f32 x = m_isLeft ? offset.x : client.width - offset.x - size.width;
             const f32 y = m_isBottom ? offset.y : client.height - offset.y - size.height;
             FrameSetRect(counter, {x, y}, size);
-            offset += isVertical ? Vec2{size.width + 2, 0} : Vec2{0, size.height + 3};
+            if (isVertical)
+                offset.x += size.width + columnGap;
+            else
+                offset.y += size.height + rowGap;
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -204,18 +210,12 @@ public:
         FrameSetRect(Child(NOTICE), {left, m_isBottom ? bar.height + 1 : -size.height - 1}, size);
     }
 
-    // A click on the bar selects the player's character. With the action key, it also announces the character's level.
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 announceLevel = 2;
         if (notify.childId == NOTICE && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, LEVEL_PROGRESS_NOTIFY_CLICK);
             PrSetFlag(PrFlagLevelGained, 0);
         } else if (notify.childId == BAR && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
-            const u32 ownAgent = CharCliGetOwnAgentId();
-            if (AgentViewIsLive(ownAgent))
-                AgentViewSelect(ownAgent);
-            if (IsActionKeyHeld())
-                CharCliSendRequest40(announceLevel, ownAgent);
+            OnBarPressed();
         }
     }
 
@@ -246,6 +246,15 @@ public:
 private:
     enum : u32 { NOTICE, BAR };
 
+    // Selects the player's character. If the action key is held, also announces the character's level.
+    void OnBarPressed() const {
+        constexpr u32 announceLevel = 2;
+        const u32 ownAgent = CharCliGetOwnAgentId();
+        if (AgentViewIsLive(ownAgent))
+            AgentViewSelect(ownAgent);
+        if (IsActionKeyHeld())
+            CharCliSendRequest40(announceLevel, ownAgent);
+    }
     void UpdateBar() {
         constexpr u32 textLevel = 821;
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);

@@ -24,35 +24,27 @@ struct PanelParams {
     u32  countdown = 0;                         // seconds
     bool showsClock = false, hasBackground = true;
     bool canJoin = false, canCancel = false, hasStandings = false;
-    u32  battleOrTournament = 0;                // the battle that can be joined, or the tournament with the standings
+    u32  battle = 0;                            // can be joined with the button
+    u32  tournament = 0;                        // whose standings are shown
 };
 
 // A text, a clock and buttons.
 class CPanel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TEXT_STANDINGS = 63139, TEXT_JOIN = 1210 };
+        constexpr GrColor red = 0x40FF0000;
         m_params = param.Ref<const PanelParams>();
         m_seconds = m_params.countdown;
         if (m_params.hasBackground)
             FrameAddProc(frame, UiCtlTipProc);
-        constexpr GrColor red = 0x40FF0000;
-        if (m_params.canJoin)
+        if (m_params.canJoin)                   // the player only has until the end of the countdown
             FrameSendMessage(frame, UI_MSG_SET_BACKGROUND, red);
         if (m_params.text && *m_params.text)
             AddLine(MESSAGE, m_params.text, CTL_TEXT_CENTRE);
-        if (m_params.hasStandings) {
-            u32 isOpen = 0;
-            FrameBroadcastMessage(UI_MSG_TOURNAMENTS_IS_OPEN, {}, &isOpen);
-            FrameEnable(AddButton(STANDINGS, TEXT_STANDINGS), !isOpen);
-        }
-        if (m_params.canJoin)
-            AddButton(JOIN, TEXT_JOIN);
-        if (m_params.canCancel)
-            AddButton(CANCEL, UI_TEXT_CANCEL);
+        AddButtons();
         if (m_params.countdown || m_params.showsClock) {
             AddLine(TIME, nullptr, CTL_TEXT_SINGLE_LINE);
-            OnTimer({});
+            UpdateTime(0);
         }
     }
     void OnGetInsets(FrameRect& insets) override {
@@ -60,36 +52,21 @@ public:
             insets = {7, 9, 7, 9};
     }
 
-    // Updates the clock or the countdown four times per second. The button flashes when there is little time left to
-    // join.
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMEOUT)
-            return OnRefused();
-        constexpr u32 urgentSeconds = 30;
-        constexpr f32 flashSeconds = 0.5f;
-        u32 clockMs = 0;
-        MsCliGetClockMs(&clockMs);              // also if the clock is stopped
-        m_seconds = m_params.showsClock ? clockMs / 1000.0 : std::max(m_seconds - timer.seconds, 0.0);
-        FrameSetTimer(frame, COUNTDOWN, 0.25f);
-
-        const u32 seconds = u32(std::llround(m_seconds));
-        if (m_shownSeconds == seconds)
-            return;
-        const bool hasBecomeUrgent = seconds <= urgentSeconds && (!m_shownSeconds || m_shownSeconds > urgentSeconds);
-        m_shownSeconds = seconds;
-        CtlTextSetText(Child(TIME), ConstTimeFormatDuration(seconds));
-        if (Child(JOIN) && hasBecomeUrgent)
-            Send(JOIN, CTL_BTN_FLASH, &flashSeconds);
+            OnRefused();
+        else
+            UpdateTime(timer.seconds);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const u32 battleOrTournament = m_params.battleOrTournament;
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         if (notify.childId == JOIN) {
-            FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, battleOrTournament);
+            FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, m_params.battle);
         } else if (notify.childId == STANDINGS) {
-            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &battleOrTournament);
+            const u32 tournament = m_params.tournament;
+            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
             FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
@@ -104,6 +81,50 @@ public:
 private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
     enum : u32 { COUNTDOWN, TIMEOUT };          // timers
+
+    static bool IsTournamentWindowOpen() {
+        u32 isOpen = 0;
+        FrameBroadcastMessage(UI_MSG_TOURNAMENTS_IS_OPEN, {}, &isOpen);
+        return isOpen != 0;
+    }
+    void AddButtons() {
+        enum : u32 { TEXT_STANDINGS = 63139, TEXT_JOIN = 1210 };
+        if (m_params.hasStandings) {
+            const bool isOpen = IsTournamentWindowOpen();
+            FrameEnable(AddButton(STANDINGS, TEXT_STANDINGS), !isOpen);
+        }
+        if (m_params.canJoin)
+            AddButton(JOIN, TEXT_JOIN);
+        if (m_params.canCancel)
+            AddButton(CANCEL, UI_TEXT_CANCEL);
+    }
+
+    static f64 GetClockSeconds() {
+        u32 clockMs = 0;
+        MsCliGetClockMs(&clockMs);              // also if the clock is stopped
+        return clockMs / 1000.0;
+    }
+    // Updates the clock or the countdown, and starts the timer for the next update. The button flashes when there is
+    // little time left to join.
+    void UpdateTime(f32 secondsPassed) {
+        constexpr u32 urgentSeconds = 30;
+        constexpr f32 updateInterval = 0.25f, flashSeconds = 0.5f;
+        if (m_params.showsClock)
+            m_seconds = GetClockSeconds();
+        else
+            m_seconds = std::max(m_seconds - secondsPassed, 0.0);
+        FrameSetTimer(frame, COUNTDOWN, updateInterval);
+
+        const u32 seconds = u32(std::llround(m_seconds));
+        if (m_shownSeconds == seconds)
+            return;
+        const bool wasUrgent = m_shownSeconds && *m_shownSeconds <= urgentSeconds;
+        const bool isUrgent = seconds <= urgentSeconds;
+        m_shownSeconds = seconds;
+        CtlTextSetText(Child(TIME), ConstTimeFormatDuration(seconds));
+        if (isUrgent && !wasUrgent)
+            Send(JOIN, CTL_BTN_FLASH, &flashSeconds);
+    }
 
     void AddLine(u32 id, const char16_t* text, u32 style) {
         UiStyleText(AddText(id, text, SIZES | style), UI_FONT_HEADING, {}, FONT_OUTLINE);
@@ -140,20 +161,14 @@ public:
     // The panels are above the scores, side by side or in a column.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const PanelLayout layout = MeasurePanels();
-        const f32 centre = client.width / 2;
-        f32 top = client.height;
-        for (const auto& [id, size] : layout.panels) {
-            // In a row, the party's panel is on the left and the clock is on the right.
-            const bool isLeft = id == PARTY || (id == EVENT && Child(CLOCK));
-            f32 left = centre - size.width / 2;
-            if (layout.isRow)
-                left = isLeft ? centre - GAP / 2 - size.width : centre + GAP / 2;
-            FrameSetRect(Child(id), {left, top - size.height}, size);
-            if (!layout.isRow)
-                top -= size.height + GAP;
-        }
-        top = client.height - (layout.panels.empty() ? 0 : layout.size.height + GAP);
-        FrameSetRect(Child(SCORES), {centre - layout.scores.width / 2, top - layout.scores.height}, layout.scores);
+        if (layout.isRow)
+            PlaceInRow(layout, client);
+        else
+            PlaceInColumn(layout, client);
+        const f32 panelsHeight = layout.panels.empty() ? 0 : layout.size.height + GAP;
+        const f32 left = client.width / 2 - layout.scores.width / 2;
+        const f32 top = client.height - panelsHeight;
+        FrameSetRect(Child(SCORES), {left, top - layout.scores.height}, layout.scores);
     }
 
     intptr_t OnClock(FrameArg a, FrameArg) {
@@ -195,7 +210,8 @@ public:
                                       .canJoin = bool(flags & 1),
                                       .canCancel = bool(flags & 2),
                                       .hasStandings = bool(flags & 4),
-                                      .battleOrTournament = event});
+                                      .battle = event,
+                                      .tournament = event});
     }
     static constexpr UiMessage<CStatus> MESSAGES[] = {
         {UI_MSG_CLOCK_SHOWN, &CStatus::OnClock},         {UI_MSG_CLOCK_REMOVED, &CStatus::OnClockRemoved},
@@ -207,8 +223,12 @@ public:
 private:
     enum : u32 { SCORES, PARTY, EVENT, CLOCK };
     static constexpr f32 GAP = 10;
+    struct Panel {
+        u32 id;
+        FrameSize size;
+    };
     struct PanelLayout {                            // the panels are above the scores
-        std::vector<std::pair<u32, FrameSize>> panels;
+        std::vector<Panel> panels;
         FrameSize size, scores;
         bool isRow;
     };
@@ -221,16 +241,38 @@ private:
         layout.scores = FrameGetDesiredSize(Child(SCORES), GetContainerSize());
         for (u32 id : {PARTY, CLOCK, EVENT})
             if (Child(id))
-                layout.panels.emplace_back(id, FrameGetDesiredSize(Child(id), {}));
-        layout.isRow = layout.panels.size() == 2 && layout.scores.width > layout.scores.height;
+                layout.panels.push_back({id, FrameGetDesiredSize(Child(id), {})});
+        const bool areScoresSideBySide = layout.scores.width > layout.scores.height;
+        layout.isRow = layout.panels.size() == 2 && areScoresSideBySide;
+        FrameSize& total = layout.size;
         for (const auto& [id, size] : layout.panels) {
-            const f32 gap = id == layout.panels[0].first ? 0 : GAP;
-            if (layout.isRow)
-                layout.size = {layout.size.width + size.width + gap, std::max(layout.size.height, size.height)};
-            else
-                layout.size = {std::max(layout.size.width, size.width), layout.size.height + size.height + gap};
+            const bool isFirst = id == layout.panels[0].id;
+            const f32 gap = isFirst ? 0 : GAP;
+            if (layout.isRow) {
+                total.width = total.width + size.width + gap;
+                total.height = std::max(total.height, size.height);
+            } else {
+                total.width = std::max(total.width, size.width);
+                total.height = total.height + size.height + gap;
+            }
         }
         return layout;
+    }
+    // Places two panels: the party's is on the left, the clock is on the right, and the event's takes the free side.
+    void PlaceInRow(const PanelLayout& layout, const FrameClientSizeMsg& client) const {
+        const f32 centre = client.width / 2;
+        for (const auto& [id, size] : layout.panels) {
+            const bool isLeft = id == PARTY || (id == EVENT && Child(CLOCK));
+            const f32 left = isLeft ? centre - GAP / 2 - size.width : centre + GAP / 2;
+            FrameSetRect(Child(id), {left, client.height - size.height}, size);
+        }
+    }
+    void PlaceInColumn(const PanelLayout& layout, const FrameClientSizeMsg& client) const {
+        f32 top = client.height;
+        for (const auto& [id, size] : layout.panels) {
+            FrameSetRect(Child(id), {client.width / 2 - size.width / 2, top - size.height}, size);
+            top -= size.height + GAP;
+        }
     }
 
     intptr_t SetPanelIfText(u32 id, const PanelParams& params) {

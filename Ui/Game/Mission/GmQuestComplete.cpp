@@ -38,20 +38,27 @@ Animation ChooseRankAnimation(u32 rank, u32 world, bool isHard) {
     return {isHard ? FILE_HARD_MODE : normalFile, sequences[rank - 1]};
 }
 
-// For missions with a main and a bonus objective, which are in the first two worlds.
+// In hard mode, the animation shows everything that has been reached so far.
+Animation ChooseHardObjectiveAnimation(u32 reached) {
+    switch (reached) {
+    case 0: return {};
+    case OBJECTIVE_MAIN: return {FILE_HARD_MODE, SEQUENCE_MAIN};
+    case OBJECTIVE_BONUS: return {FILE_HARD_MODE, SEQUENCE_BONUS};
+    default: return {FILE_HARD_MODE, SEQUENCE_BOTH};
+    }
+}
+
+// For missions with a main and a bonus objective. In normal mode, the animation shows the objective that has just been
+// reached, next to the one that was reached before.
 Animation ChooseObjectiveAnimation(const CompletionMsg& completion, u32 world, bool isHard) {
     constexpr u32 normalFile = 9179, allObjectives = OBJECTIVE_MAIN | OBJECTIVE_BONUS;
-    const u32 reachedBefore = completion.flagsA & allObjectives, reachedNow = completion.flagsB & allObjectives;
-    if (world > 1)
+    constexpr u32 lastWorldWithObjectives = 1;
+    const u32 reachedBefore = completion.flagsA & allObjectives;
+    const u32 reachedNow = completion.flagsB & allObjectives;
+    if (world > lastWorldWithObjectives)
         return {};
-    if (isHard) {
-        switch (reachedBefore | reachedNow) {
-        case 0: return {};
-        case OBJECTIVE_MAIN: return {FILE_HARD_MODE, SEQUENCE_MAIN};
-        case OBJECTIVE_BONUS: return {FILE_HARD_MODE, SEQUENCE_BONUS};
-        default: return {FILE_HARD_MODE, SEQUENCE_BOTH};
-        }
-    }
+    if (isHard)
+        return ChooseHardObjectiveAnimation(reachedBefore | reachedNow);
     if (reachedNow & OBJECTIVE_MAIN)
         return {normalFile, reachedBefore & OBJECTIVE_BONUS ? SEQUENCE_MAIN_AFTER_BONUS : SEQUENCE_MAIN};
     if (reachedNow & OBJECTIVE_BONUS)
@@ -114,11 +121,8 @@ public:
         ShowText(TITLE, completion.title, CTL_TEXT_SINGLE_LINE);
         if (Child(TITLE))
             CommCliPostText(CHAT_NOTICE, completion.title);
-        constexpr struct { u32 objective, text; } chatLines[] = {{OBJECTIVE_MAIN, 1235}, {OBJECTIVE_BONUS, 1236}};
-        for (const auto& [objective, text] : chatLines) {
-            if (event == UI_MSG_MAP_STATUS_FLAGS && completion.flagsB & objective)
-                CommCliPostText(CHAT_NOTICE, TextEncodeId(text));
-        }
+        if (event == UI_MSG_MAP_STATUS_FLAGS)
+            PostReachedObjectives(completion.flagsB);
         ShowRewards(completion.rewards, event != UI_MSG_QUEST_COMPLETE);
     }
     static constexpr UiMessage<CCompletion> MESSAGES[] = {{GM_COMPLETION_SHOW, &CCompletion::Celebrate}};
@@ -127,24 +131,36 @@ private:
     enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // a child's timer has the same id as the child
     static constexpr u32 REWARD_SUM = 4;            // the type of the record with the sum
 
+    static void PostReachedObjectives(u32 reachedNow) {
+        enum : u32 { TEXT_MAIN_REACHED = 1235, TEXT_BONUS_REACHED = 1236 };
+        if (reachedNow & OBJECTIVE_MAIN)
+            CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_MAIN_REACHED));
+        if (reachedNow & OBJECTIVE_BONUS)
+            CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_BONUS_REACHED));
+    }
+
     // Plays the animation if its file has been downloaded. Otherwise, the texts have to do.
     void Play(const Animation& animation) {
-        constexpr u32 onlyOwnLights = 1;
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
-        if (animation.file && UiIsFileAvailable(animation.file))
-            m_model.reset(ModelCreate(FileIdToName(animation.file), {0, 0, 0},
-                                      MODEL_NO_IMPOSTOR | MODEL_FULL_DETAIL));
-        u32 count = 0, sequence = 0;
+        if (!animation.file || !UiIsFileAvailable(animation.file))
+            return;
+        const char16_t* fileName = FileIdToName(animation.file);
+        m_model.reset(ModelCreate(fileName, {0, 0, 0}, MODEL_NO_IMPOSTOR | MODEL_FULL_DETAIL));
+        u32 sequenceCount = 0, sequence = 0;
         if (m_model)
-            ModelFindSequence(m_model.get(), animation.sequence, count, sequence);
-        if (!count)
+            ModelFindSequence(m_model.get(), animation.sequence, sequenceCount, sequence);
+        if (!sequenceCount)
             return m_model.reset();
         ModelPlaySequence(m_model.get(), sequence, MODEL_SEQ_HOLD);
         FrameSetTimer(frame, TIMER_MODEL, ModelGetSequenceInfo(m_model.get(), sequence).seconds);
         FrameSetCacheNotify(frame, true);
-        if (m_light)
-            return;
+        if (!m_light)
+            CreateLight();
+    }
+    // Creates a light that only shines on the model.
+    void CreateLight() {
+        constexpr u32 onlyOwnLights = 1;
         m_zone.reset(GrLightZoneCreate(onlyOwnLights));
         m_light.reset(GrLightCreateInZone(m_zone.get(), GR_LIGHT_DIRECTIONAL, UI_WHITE, 1));
         GrLightSetDirection(m_light.get(), {1, -1, 1}, false);
@@ -172,49 +188,55 @@ private:
             ShowRewardList(rewards, isForChat);
     }
 
-    // Shows the experience in one sentence, together with gold and skill points if there are any.
-    void ShowRewardSum(const Reward& reward, bool isForChat) {
+    // Returns the sentence that names the rewards that aren't 0.
+    static u32 GetRewardSumText(const Reward& reward) {
         enum : u32 {
             TEXT_NOTHING = 3, TEXT_EXPERIENCE = 1237, TEXT_WITH_GOLD = 61802, TEXT_WITH_SKILL_POINTS = 64899,
             TEXT_WITH_BOTH = 61803,
         };
         const auto [kind, experience, gold, skillPoints] = reward;
-        u32 textId = TEXT_EXPERIENCE;
         if (!experience)
-            textId = TEXT_NOTHING;
-        else if (gold && skillPoints)
-            textId = TEXT_WITH_BOTH;
-        else if (gold)
-            textId = TEXT_WITH_GOLD;
-        else if (skillPoints)
-            textId = TEXT_WITH_SKILL_POINTS;
+            return TEXT_NOTHING;
+        if (gold && skillPoints)
+            return TEXT_WITH_BOTH;
+        if (gold)
+            return TEXT_WITH_GOLD;
+        return skillPoints ? TEXT_WITH_SKILL_POINTS : TEXT_EXPERIENCE;
+    }
+    // Shows the experience in one sentence, together with gold and skill points if there are any.
+    void ShowRewardSum(const Reward& reward, bool isForChat) {
+        const auto [kind, experience, gold, skillPoints] = reward;
         // A text with skill points but no gold has the skill points as its second number.
-        const char16_t* sum = TextEncodeIdArgs(
-            textId, {{TextNum1, experience}, {TextNum2, gold ? gold : skillPoints}, {TextNum3, skillPoints}});
+        const u32 secondNumber = gold ? gold : skillPoints;
+        const char16_t* sum =
+            TextEncodeIdArgs(GetRewardSumText(reward),
+                             {{TextNum1, experience}, {TextNum2, secondNumber}, {TextNum3, skillPoints}});
         ShowText(REWARDS, sum);
         if (isForChat)
             CommCliPostText(CHAT_NOTICE, sum);
     }
 
+    static const char16_t* FormatReward(u32 text, const Reward& reward) {
+        const char16_t* rewardName = TextEncodeId(ConstCharGetRewardName(reward.kind));
+        const char16_t* mapName = TextEncodeId(ConstMissionGet(MsCliGetMapId()).name);
+        return TextEncodeIdArgs(text, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
+                                       {TextCoded1, rewardName}, {TextCoded2, mapName}});
+    }
     // Shows a line for each reward, below a heading. The chat gets a message for each.
     void ShowRewardList(std::span<const Reward> rewards, bool isForChat) {
         constexpr u32 textHeading = 33631, textLineBreak = 2, textLine = 33630, textChatLine = 33632;
-        const auto formatReward = [](u32 textId, const Reward& reward) {
-            return TextEncodeIdArgs(textId, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
-                                             {TextCoded1, TextEncodeId(ConstCharGetRewardName(reward.kind))},
-                                             {TextCoded2, TextEncodeId(ConstMissionGet(MsCliGetMapId()).name)}});
-        };
         TArray<char16_t> rewardList;
-        const char16_t* rewardText = nullptr;
+        const char16_t* rewardText = nullptr;       // the text of `rewardList`, which may move when it grows
         for (const Reward& reward : rewards) {
             if (!reward.kind || reward.kind >= REWARD_SUM)
                 continue;
-            if (!rewardText)
+            const bool isFirst = !rewardText;
+            if (isFirst)
                 TextAppendIdTo(rewardList, textHeading);
             TextAppendIdTo(rewardList, textLineBreak);
-            rewardText = TextAppendCodedTo(rewardList, formatReward(textLine, reward));
+            rewardText = TextAppendCodedTo(rewardList, FormatReward(textLine, reward));
             if (isForChat)
-                CommCliPostText(CHAT_NOTICE, formatReward(textChatLine, reward));
+                CommCliPostText(CHAT_NOTICE, FormatReward(textChatLine, reward));
         }
         ShowText(REWARDS, rewardText);
     }

@@ -62,27 +62,15 @@ class CWindow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_ACCEPT = 31436, TEXT_OPTION = 837 };
-        if (const auto* choices = param.Ptr<const PartyEntryChoices>()) {
-            std::ranges::copy_if(choices->maps, std::back_inserter(m_maps),
-                                 [](u32 map) { return map != ANY_MAP && map < MAP_NONE; });
-            m_options.assign(choices->options.begin(), choices->options.end());
-        }
+        if (const auto* choices = param.Ptr<const PartyEntryChoices>())
+            StoreChoices(*choices);
         FrameEnable(AddButton(ACCEPT, TEXT_ACCEPT), !m_maps.empty() && !m_options.empty());
         AddButton(CANCEL, UI_TEXT_CANCEL);
         UiStyleText(AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
         AddText(LABEL, TextEncodeId(TEXT_OPTION), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
         AddDescription(frame, DESCRIPTION, ANY_OPTION.description);
-
-        const HFrame options = FrameCreate(frame, 0, OPTIONS, UiDropListProc);
-        CtlDropListAddItem(options, TextEncodeId(ANY_OPTION.name), 0);
-        for (const PartyEntryOption& option : m_options)
-            CtlDropListAddItem(options, TextEncodeId(option.name), 0);
-        Send(OPTIONS, CTL_DROP_LIST_SELECT, 0);
-
-        const HFrame list = AddList(MAPS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST);
-        CtlFrameListAddItem(list, 0, ANY_MAP, RowProc, ANY_MAP);
-        for (u32 map : m_maps)
-            CtlFrameListAddItem(list, 0, map, RowProc, map);
+        AddOptions();
+        AddMaps();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -100,14 +88,39 @@ public:
         } else if (isFrom(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             m_option = notify.a.U32();
             CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
-            CtlTextMlSetText(Child(DESCRIPTION),
-                             TextEncodeId((m_option ? m_options[m_option - 1] : ANY_OPTION).description));
+            CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(GetOption().description));
         }
     }
 
 private:
     enum : u32 { ACCEPT, CANCEL, MAPS, NAME, LABEL, OPTIONS, DESCRIPTION };
     static constexpr PartyEntryOption ANY_OPTION = {0, 838, 839};
+
+    const PartyEntryOption& GetOption() const {
+        return m_option == 0 ? ANY_OPTION : m_options[m_option - 1];
+    }
+
+    // Leaves out ids that aren't maps.
+    void StoreChoices(const PartyEntryChoices& choices) {
+        for (u32 map : choices.maps)
+            if (map != ANY_MAP && map < MAP_NONE)
+                m_maps.push_back(map);
+        m_options.assign(choices.options.begin(), choices.options.end());
+    }
+    // The list sends the index of the chosen option, so the options don't need values.
+    void AddOptions() {
+        const HFrame options = FrameCreate(frame, 0, OPTIONS, UiDropListProc);
+        CtlDropListAddItem(options, TextEncodeId(ANY_OPTION.name), 0);
+        for (const PartyEntryOption& option : m_options)
+            CtlDropListAddItem(options, TextEncodeId(option.name), 0);
+        Send(OPTIONS, CTL_DROP_LIST_SELECT, 0);
+    }
+    void AddMaps() {
+        const HFrame list = AddList(MAPS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST);
+        CtlFrameListAddItem(list, 0, ANY_MAP, RowProc, ANY_MAP);
+        for (u32 map : m_maps)
+            CtlFrameListAddItem(list, 0, map, RowProc, map);
+    }
 
     // If the player leaves the map or the option open, selects one at random.
     void Accept() {

@@ -31,9 +31,9 @@ public:
         else if (hint.imageFile)
             AddImage(hint.imageFile);
         if (hint.text && *hint.text)
-            FrameSetMouseFlags(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, hint.text), 0, ~0u);
+            UiIgnoreMouse(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, hint.text));
         else if (m_seconds == 0)
-            m_seconds = 1;                        // otherwise, all other notices would wait for this one
+            m_seconds = 1;                        // there is no text to derive it from, and other notices are waiting
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -20,13 +20,14 @@ class CLine final : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& line = param.Ref<const BlurbMsg>();
+        const bool isTitle = line.flags & BLURB_TITLE;
         UiIgnoreMouse(frame);
-        HFrame text = FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, line.text);
-        FrameSetMouseFlags(text, 0, ~0u);
-        FrameSetFont(text, line.flags & BLURB_TITLE ? UI_FONT_HEADING : UI_FONT_LABEL);
-        if (line.flags & BLURB_TITLE) {
+        const HFrame text = UiIgnoreMouse(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, line.text));
+        if (isTitle) {
+            FrameSetFont(text, UI_FONT_HEADING);
             Send(TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
         } else {
+            FrameSetFont(text, UI_FONT_LABEL);
             FrameCreate(frame, SIZES, BULLET, UiCtlBulletProc);
             Send(BULLET, UI_BULLET_SET_DONE, 0);
         }

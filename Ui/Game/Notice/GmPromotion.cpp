@@ -43,24 +43,20 @@ public:
         m_event = promotion.event;
         m_data = *promotion.data;
         m_seconds = f32(m_data.secondsLeft);
-        if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() < PROMOTIONS)
+        // The last reminder is about the promotion that the account has now.
+        const bool isLastReminder = m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast;
+        if (isLastReminder && AcctCliGetPromotion() < PROMOTIONS)
             m_data.promotion = AcctCliGetPromotion();
         if (m_event == UI_MSG_PROMOTION_ENDED)          // the window is modal, so Escape must always close it
             FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
         FrameCreate(frame, FRAME_STYLE_FILL | SIZES, TEXT, CtlTextMlProc);
-        OnTimer({});
+        UpdateText();
     }
     void OnKeyDown(const FrameKeyMsg&) override { FrameClose(frame); }
 
     void OnTimer(const FrameTimerMsg& timer) override {
         m_seconds = std::max(m_seconds - timer.seconds, 0.0f);
-        const std::u16string text = FormatText();
-        if (text != m_text) {                       // replacing the text would interrupt a click on its link
-            m_text = text;
-            CtlTextMlSetText(Child(TEXT), text.c_str());
-        }
-        if (m_event != UI_MSG_PROMOTION_ENDED && m_seconds > 0)
-            FrameSetTimer(frame, 0, 1);
+        UpdateText();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -81,6 +77,17 @@ public:
 
 private:
     enum : u32 { TEXT };
+
+    // Updates the time in the text every second until the promotion ends.
+    void UpdateText() {
+        const std::u16string text = FormatText();
+        if (text != m_text) {                       // replacing the text would interrupt a click on its link
+            m_text = text;
+            CtlTextMlSetText(Child(TEXT), text.c_str());
+        }
+        if (m_event != UI_MSG_PROMOTION_ENDED && m_seconds > 0)
+            FrameSetTimer(frame, 0, 1);
+    }
 
     const Retailer* FindRetailer() const {
         const auto found = std::ranges::find(RETAILERS, m_offer, &Retailer::offer);
@@ -114,7 +121,9 @@ private:
         if (IsPlain())
             return text;
         text = TextAppendIdArgs(text, textBody, {{TextCoded1, GetBody()}});
-        return FindRetailer() ? AppendRetailer(text) : TextAppendId(text, textVisitStore);
+        if (FindRetailer())
+            return AppendRetailer(text);
+        return TextAppendId(text, textVisitStore);
     }
     const char16_t* FormatEnded() const {
         constexpr u32 textEnded = 82405, textPlain = 82404, textWithoutOffer = 81955;

@@ -29,12 +29,11 @@ public:
                                                            {UI_QUEUE_CHILD_QUERY_HIDE, &CUnlockBlurb::OnQueryHide}};
 
     void OnCreate(FrameArg param) override {
-        for (u32 id : {TITLE, NAME, DESCRIPTION}) {
-            const u32 style = id == DESCRIPTION ? SIZES : SIZES | CTL_TEXT_SINGLE_LINE;
-            FrameSetMouseFlags(FrameCreate(frame, style, id, CtlTextMlProc), 0, ~0u);
-        }
-        FrameSetFont(Child(TITLE), UI_FONT_BANNER);
-        FrameSetFont(Child(NAME), UI_FONT_HEADING);
+        const HFrame title = AddMouselessText(TITLE, SIZES | CTL_TEXT_SINGLE_LINE);
+        const HFrame name = AddMouselessText(NAME, SIZES | CTL_TEXT_SINGLE_LINE);
+        AddMouselessText(DESCRIPTION, SIZES);
+        FrameSetFont(title, UI_FONT_BANNER);
+        FrameSetFont(name, UI_FONT_HEADING);
         Send(NAME, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
         FrameSetAlpha(frame, 0);
 
@@ -70,13 +69,19 @@ private:
     static constexpr f32 MIN_SECONDS = 6, IMAGE_HEIGHT = 64, MIN_TEXT_WIDTH = 200;
     static constexpr u32 SYSTEM_CHANNEL = 10;
 
+    HFrame AddMouselessText(u32 id, u32 style) const {
+        return UiIgnoreMouse(FrameCreate(frame, style, id, CtlTextMlProc));
+    }
+
+    // Shows the name and a portrait of the hero, whose appearance consists of two words.
     void ShowHero(const HeroUnlockedMsg& unlocked) {
+        constexpr Wording wording = {.title = 55785, .chatLine = 55786};
         const HeroRecord& hero = ConstHeroGet(unlocked.hero < HERO_COUNT ? unlocked.hero : 0);
-        SetTexts({55785, 55786}, TextEncodeId(hero.name), TextEncodeId(hero.description));
+        SetTexts(wording, TextEncodeId(hero.name), TextEncodeId(hero.description));
         HFrame doll = FrameCreate(frame, DOLL_GLOW | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, IMAGE, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
-        const HandlePtr<HComposite> composite(
-            CompositeCreate(unlocked.appearance[0], unlocked.appearance[1], {}, nullptr, nullptr));
+        const auto [appearance1, appearance2] = unlocked.appearance;
+        const HandlePtr<HComposite> composite(CompositeCreate(appearance1, appearance2, {}, nullptr, nullptr));
         const DollGlow glow = {UI_WHITE, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
         const DollFocus focus = {DOLL_VIEW_PORTRAIT, true};
@@ -84,7 +89,7 @@ private:
         Send(IMAGE, DOLL_SET_GLOW, &glow);
         Send(IMAGE, DOLL_SET_MOUSE, &mouse);
         Send(IMAGE, DOLL_FOCUS, &focus);
-        OnTimeTick({});
+        OnTimeTick({});                             // hides the doll until the notice fades in
         RegisterMessages({FRAME_MSG_TICK});
     }
 
@@ -121,21 +126,22 @@ private:
             m_seconds = MIN_SECONDS;
     }
 
+    // The texts form a column next to the image. The description is as wide as the wider one of the lines above it.
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 imageGap = 8, titleGap = 2;
         placer.Place(Child(IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_imageWidth, IMAGE_HEIGHT});
-        placer.AddGap(MARGINS_LEFT, 8);
-        // The texts form a column next to the image.
+        placer.AddGap(MARGINS_LEFT, imageGap);
         UiPlacer texts = placer;
         texts.totalSize = {};
         const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;
-        texts.AddGap(MARGINS_TOP, 2);
+        texts.AddGap(MARGINS_TOP, titleGap);
         const f32 nameWidth = texts.Place(Child(NAME), UiPlacer::STACK).width;
         texts.AddGap(MARGINS_TOP, FontHeight());
-        texts.Place(Child(DESCRIPTION), UiPlacer::STACK,
-                    {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, MIN_TEXT_WIDTH})});
-        placer.totalSize = {placer.totalSize.width + texts.totalSize.width,
-                            std::max(placer.totalSize.height, texts.totalSize.height)};
+        const f32 descriptionWidth = std::max({titleWidth, nameWidth, MIN_TEXT_WIDTH});
+        texts.Place(Child(DESCRIPTION), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, descriptionWidth});
+        placer.totalSize.width += texts.totalSize.width;
+        placer.totalSize.height = std::max(placer.totalSize.height, texts.totalSize.height);
     }
 
     void OnShown() override { CommCliPostText(SYSTEM_CHANNEL, m_chatLine.c_str()); }

@@ -12,8 +12,11 @@
 
 namespace {
 
-const char16_t* FormatDate(u32 format, u32 seconds) {
-    return ConstTimeFormatDate(format, TimeSecondsToFileTime(seconds));
+constexpr u32 KIND_DAILY = 0;                       // of a tournament; the others are monthly
+enum : u32 { DATE_FOR_TITLE = 0, DATE_FOR_STATE = 1 };      // forms of ConstTimeFormatDate
+
+const char16_t* FormatDate(u32 form, u32 seconds) {
+    return ConstTimeFormatDate(form, TimeSecondsToFileTime(seconds));
 }
 const char16_t* FormatTime(u32 seconds) { return ConstTimeFormatTimeOfDay(2, TimeSecondsToFileTime(seconds)); }
 
@@ -21,26 +24,37 @@ const char16_t* FormatWithThreeTexts(u32 text, const char16_t* a, const char16_t
     return TextEncodeIdArgs(text, {{TextCoded1, a}, {TextCoded2, b}, {TextCoded3, c}});
 }
 
-// Describes where the tournament is played. For monthly tournaments, the arenas depend on the month: one for the first
-// rounds, three for the middle ones, and one for the final. The tournament's times are in seconds since 2001.
-const char16_t* FormatArenas(const MsCliTournamentRecord& tournament) {
-    static constexpr u32 arenasByMonth[12][5] = {
+// Returns the month of a time in seconds since 2001, starting from 0.
+u32 GetMonth(u32 time) {
+    using namespace std::chrono;
+    const year_month_day date = floor<days>(sys_days(2001y / January / 1) + seconds(time));
+    return u32(date.month()) - 1;
+}
+
+const char16_t* FormatDailyArenas(u32 scheduleText) {
+    enum : u32 { ARENA_1 = 76871, ARENA_2 = 76873, ARENA_3 = 76875 };
+    return FormatWithThreeTexts(scheduleText, TextEncodeId(ARENA_1), TextEncodeId(ARENA_2), TextEncodeId(ARENA_3));
+}
+
+// In each month, there is one arena for the first rounds, three for the middle ones, and one for the final.
+const char16_t* FormatMonthlyArenas(u32 scheduleText, u32 month) {
+    static constexpr u32 arenasByMonth[12][5] = {       // their names
         {41160, 39732, 10696, 10690, 10666}, {39738, 22084, 22072, 22078, 10696}, {10660, 10666, 41564, 39732, 10690},
         {10702, 41564, 22078, 22084, 39738}, {39738, 22078, 22072, 10690, 10666}, {22066, 22084, 10690, 22078, 39732},
         {10660, 22078, 39732, 41564, 39738}, {10702, 10690, 22072, 10666, 41160}, {41564, 10696, 41160, 22066, 39732},
         {22072, 39732, 22084, 10702, 41564}, {41160, 22078, 10678, 22072, 22084}, {10660, 10696, 10690, 10666, 39732},
     };
     constexpr u32 threeArenas = 88057;
-    enum : u32 { DAILY_ARENA_1 = 76871, DAILY_ARENA_2 = 76873, DAILY_ARENA_3 = 76875 };
-    constexpr u32 daily = 0;
-    if (tournament.kind == daily)
-        return FormatWithThreeTexts(tournament.scheduleText, TextEncodeId(DAILY_ARENA_1), TextEncodeId(DAILY_ARENA_2),
-                                    TextEncodeId(DAILY_ARENA_3));
-    using namespace std::chrono;
-    const year_month_day end = floor<days>(sys_days(2001y / January / 1) + seconds(tournament.end));
-    const auto getArena = [&](u32 index) { return TextEncodeId(arenasByMonth[u32(end.month()) - 1][index]); };
-    return FormatWithThreeTexts(tournament.scheduleText, getArena(0),
-                                FormatWithThreeTexts(threeArenas, getArena(1), getArena(2), getArena(3)), getArena(4));
+    const auto getArena = [&](u32 index) { return TextEncodeId(arenasByMonth[month][index]); };
+    const char16_t* middleArenas = FormatWithThreeTexts(threeArenas, getArena(1), getArena(2), getArena(3));
+    return FormatWithThreeTexts(scheduleText, getArena(0), middleArenas, getArena(4));
+}
+
+// Describes where the tournament is played.
+const char16_t* FormatArenas(const MsCliTournamentRecord& tournament) {
+    if (tournament.kind == KIND_DAILY)
+        return FormatDailyArenas(tournament.scheduleText);
+    return FormatMonthlyArenas(tournament.scheduleText, GetMonth(tournament.end));
 }
 
 // Describes the current state, with its times or its round.
@@ -51,13 +65,15 @@ const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
     };
     // The remaining states are those in which a round is being played.
     enum : u32 { ANNOUNCED = 0, ACCEPTS_ENTRIES = 1, BETWEEN_ROUNDS = 4, OVER = 5 };
+    const u32 start = tournament.start;
+    const u32 entryTime = tournament.thirdTime;
     switch (tournament.state) {
     case ANNOUNCED:
-        return FormatWithThreeTexts(TEXT_ANNOUNCED, FormatTime(tournament.start), FormatDate(1, tournament.start),
+        return FormatWithThreeTexts(TEXT_ANNOUNCED, FormatTime(start), FormatDate(DATE_FOR_STATE, start),
                                     FormatTime(tournament.end));
     case ACCEPTS_ENTRIES:
-        return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(tournament.thirdTime)},
-                                                       {TextCoded2, FormatDate(1, tournament.thirdTime)}});
+        return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(entryTime)},
+                                                       {TextCoded2, FormatDate(DATE_FOR_STATE, entryTime)}});
     case BETWEEN_ROUNDS: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
     case OVER: return TextEncodeId(TEXT_HAS_ENDED);
     default: return TextEncodeIdArgs(TEXT_PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
@@ -96,21 +112,23 @@ private:
     enum : u32 { TITLE, SCHEDULE, STATE, KIND, EXTRA, FEE, CHILD_COUNT };
     using Texts = std::array<const char16_t*, CHILD_COUNT>;         // null: the text doesn't apply
 
+    // Returns the text of each child. A child without one remains empty.
     static Texts FormatTexts(const MsCliTournamentRecord& tournament) {
         enum : u32 {
             TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
         };
+        const u32 kindText = tournament.kind == KIND_DAILY ? TEXT_DAILY : TEXT_MONTHLY;
+        const u32 fee = tournament.namedNumber;
         Texts texts = {};
         texts[TITLE] = AtnGetTitle(tournament);
         if (tournament.scheduleText != TextIdNone)
             texts[SCHEDULE] = FormatArenas(tournament);
         texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(tournament)}});
-        texts[KIND] = TextEncodeIdArgs(tournament.kind ? TEXT_MONTHLY : TEXT_DAILY,
-                                       {{TextNum1, tournament.kindNumbers[0]}, {TextNum2, tournament.kindNumbers[1]}});
+        texts[KIND] = TextEncodeIdArgs(
+            kindText, {{TextNum1, tournament.kindNumbers[0]}, {TextNum2, tournament.kindNumbers[1]}});
         if (tournament.extraNumber)
             texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, tournament.extraNumber}});
-        texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, tournament.namedNumber},
-                                                 {TextCoded1, AtnGetFeeName(tournament)}});
+        texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, fee}, {TextCoded1, AtnGetFeeName(tournament)}});
         return texts;
     }
 
@@ -210,18 +228,25 @@ private:
     }
     // The list is between the introduction and the details of the selected tournament.
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 120;
         const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
-        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, 120);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
-        HFrame detail = Child(CHILD_DETAIL);
-        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
-        // Hide the details if they would need more than half of the space.
-        if (!placer.isMeasuring)
-            FrameShow(detail, FrameGetDesiredSize(detail, available).height <= available.height / 2);
-        if (placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
-            placer.AddGap(MARGINS_BOTTOM, gap);
+        PlaceDetail(placer, gap);
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+    }
+    // Places the details at the bottom. They are hidden if they would need more than half of the space.
+    void PlaceDetail(UiPlacer& placer, f32 gap) const {
+        const HFrame detail = Child(CHILD_DETAIL);
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
+        if (!placer.isMeasuring) {
+            const f32 height = FrameGetDesiredSize(detail, available).height;
+            FrameShow(detail, height <= available.height / 2);
+        }
+        const FrameSize placedSize = placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        if (placedSize.height)
+            placer.AddGap(MARGINS_BOTTOM, gap);
     }
 };
 
@@ -230,7 +255,7 @@ private:
 const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament) {
     constexpr u32 textNameAndDay = 61756;
     return TextEncodeIdArgs(textNameAndDay, {{TextCoded1, TextEncodeId(tournament.nameText)},
-                                             {TextCoded2, FormatDate(0, tournament.start)}});
+                                             {TextCoded2, FormatDate(DATE_FOR_TITLE, tournament.start)}});
 }
 
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament) {

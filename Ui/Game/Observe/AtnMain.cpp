@@ -77,7 +77,7 @@ private:
             m_round = round ? round : GetDefaultRound(*tournament);
             s_shownRounds[id] = m_round;
         }
-        OnTimer({});
+        OnTimer({});                              // requests the parties now, and then regularly
         Send(CHILD_PARTIES, ATN_SET_TOURNAMENT, m_tournament, m_round);
         FrameShow(Child(CHILD_PARTIES), tournament);
         FrameShow(Child(CHILD_LIST), !tournament);

@@ -41,19 +41,24 @@ enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
 enum : u32 { COLUMN_RANK, COLUMN_NAME, COLUMN_SCORE, COLUMN_RESULTS, COLUMN_STATUS, COLUMN_COUNT };
 constexpr f32 BRACKET_INDENT = 11;
 
-// Places a row's texts or the header's titles in the same columns.
+// Places a row's texts or the header's titles in the same columns. The name gets the space that the others leave.
 void PlaceColumns(HFrame frame, UiPlacer& placer) {
-    const auto placeColumn = [&](u32 id, u32 side, f32 width) {
-        if (placer.Place(FrameGetChild(frame, id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
-                         {MARGINS_WIDTH_EXACT, width}).width)
-            placer.AddGap(side, 2);
+    constexpr f32 margin = 4, columnGap = 2;
+    constexpr struct { u32 column, side; f32 width; } columns[] = {
+        {COLUMN_RANK, MARGINS_LEFT, 40},
+        {COLUMN_STATUS, MARGINS_RIGHT, 100},
+        {COLUMN_RESULTS, MARGINS_RIGHT, 80},
+        {COLUMN_SCORE, MARGINS_RIGHT, 80},
     };
     placer.AddGap(MARGINS_LEFT, BRACKET_INDENT);
-    placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
-    placeColumn(COLUMN_RANK, MARGINS_LEFT, 40);
-    placeColumn(COLUMN_STATUS, MARGINS_RIGHT, 100);
-    placeColumn(COLUMN_RESULTS, MARGINS_RIGHT, 80);
-    placeColumn(COLUMN_SCORE, MARGINS_RIGHT, 80);
+    placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, margin);
+    for (const auto& [column, side, width] : columns) {
+        const FrameSize placedSize = placer.Place(FrameGetChild(frame, column),
+                                                  side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
+                                                  {MARGINS_WIDTH_EXACT, width});
+        if (placedSize.width)
+            placer.AddGap(side, columnGap);
+    }
     placer.Place(FrameGetChild(frame, COLUMN_NAME), UI_LAYOUT_FILL);
 }
 constexpr u32 ColumnStyle(u32 column) {
@@ -64,17 +69,12 @@ constexpr u32 ColumnStyle(u32 column) {
 class CHeader : public CUiPage {
 public:
     void OnCreate(FrameArg kind) override {
-        // The second column has another title in a daily tournament, whose kind is 0.
-        const struct { u32 text, tip; } columns[COLUMN_COUNT] = {
-            {59851, 61752}, {kind ? 59849u : 59850u, kind ? 61749u : 61750u}, {59853, 61751}, {59852, 61753},
-            {61754, 61755},
-        };
-        for (u32 id = 0; id < COLUMN_COUNT; ++id) {
-            HFrame text = AddText(id, TextEncodeId(columns[id].text), ColumnStyle(id));
-            UiStyleText(text, UI_FONT_LABEL, UI_COLOR_LABEL);
-            FrameSetMouseFlags(text, FRAME_MOUSE_HOVER, 0);
-            UiTipSetText(text, TextEncodeId(columns[id].tip), UI_TIP_NARROW);
-        }
+        const bool isDaily = !kind;
+        AddTitle(COLUMN_RANK, {59851, 61752});
+        AddTitle(COLUMN_NAME, isDaily ? Title{59850, 61750} : Title{59849, 61749});
+        AddTitle(COLUMN_SCORE, {59853, 61751});
+        AddTitle(COLUMN_RESULTS, {59852, 61753});
+        AddTitle(COLUMN_STATUS, {61754, 61755});
         FrameCreate(frame, 0, CHILD_LINE, UiCtlGroupSeparatorProc);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -84,6 +84,14 @@ public:
 
 private:
     static constexpr u32 CHILD_LINE = COLUMN_COUNT;
+    struct Title { u32 text, tip; };
+
+    void AddTitle(u32 column, Title title) {
+        const HFrame text = AddText(column, TextEncodeId(title.text), ColumnStyle(column));
+        UiStyleText(text, UI_FONT_LABEL, UI_COLOR_LABEL);
+        FrameSetMouseFlags(text, FRAME_MOUSE_HOVER, 0);
+        UiTipSetText(text, TextEncodeId(title.tip), UI_TIP_NARROW);
+    }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_LINE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         PlaceColumns(frame, placer);
@@ -117,18 +125,27 @@ public:
         measure.size->height += m_entry.kind == AtnListEntry::ALONE ? 0 : PAIR_GAP;
     }
 
-    // Each row of a pair draws its half of the pair's background and bracket.
+    // Each row of a pair draws its half of the pair's background and bracket. The gap between two pairs is above the
+    // first row and below the second one.
     void OnContentBuilt(const FrameContentMsg& content) override {
+        enum : u32 { LAYER_BACKGROUND = 0, LAYER_BRACKET = 2 };
+        constexpr f32 margin = 4, bracketWidth = 48;
         if (m_entry.kind == AtnListEntry::ALONE)
             return;
         const bool isFirst = m_entry.kind == AtnListEntry::FIRST_OF_PAIR;
-        const f32 bottom = isFirst ? 0 : PAIR_GAP, top = bottom + content.height - PAIR_GAP;
-        if (UiIsBuilding(content, 0))
-            FrameAddImageQuad(frame, {4, bottom, content.width - 4, top},
-                              UiMaterialFromColor(m_entry.isOddPair ? 0x20FFFFFF : 0x40FFFFFF).get(), {1, 1}, {}, 0);
-        if (UiIsBuilding(content, 2))
-            FrameAddTextureQuad(frame, {4, bottom, 52, top}, FileIdToName(OB_FILE_PAIR_BRACKET), {64, 64},
-                                {16, isFirst ? 0.f : 32.f}, {48, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 2);
+        const f32 bottom = isFirst ? 0 : PAIR_GAP;
+        const f32 top = bottom + content.height - PAIR_GAP;
+        if (UiIsBuilding(content, LAYER_BACKGROUND)) {
+            const auto material = UiMaterialFromColor(m_entry.isOddPair ? 0x20FFFFFF : 0x40FFFFFF);
+            FrameAddImageQuad(frame, {margin, bottom, content.width - margin, top}, material.get(), {1, 1}, {},
+                              LAYER_BACKGROUND);
+        }
+        if (UiIsBuilding(content, LAYER_BRACKET)) {
+            const f32 textureTop = isFirst ? 0 : 32;
+            FrameAddTextureQuad(frame, {margin, bottom, margin + bracketWidth, top}, FileIdToName(OB_FILE_PAIR_BRACKET),
+                                {64, 64}, {16, textureTop}, {bracketWidth, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+                                LAYER_BRACKET);
+        }
     }
 
 private:
@@ -138,16 +155,23 @@ private:
         UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
                     m_isGrey ? UI_COLOR_GREY : UI_COLOR_TEXT);
     }
+    // Returns the three digits after the decimal point.
+    static std::u16string FormatThousandths(u32 thousandths) {
+        const std::u16string digits = StrFormatW(u"%03u", thousandths);
+        return digits.substr(0, 3);                 // the number comes from the server and may be too large
+    }
     void AddResults(const MsCliTournamentParty& party, Group group) {
         enum : u32 { TEXT_SCORE = 59855, TEXT_RESULTS = 59857, TEXT_NO_RANK = 63455 };
-        // The first figures are for the list of active parties, the second ones for all other lists.
-        const u32 figuresIndex = group == GROUP_ACTIVE ? 0 : 1;
-        const auto [wins, losses, draws, byes, thousandths, points] = party.figures[figuresIndex];
-        const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
+        enum : u32 { FIGURES_ACTIVE, FIGURES_ALL };     // indices in `party.figures`
+        const TournamentResults& results = party.figures[group == GROUP_ACTIVE ? FIGURES_ACTIVE : FIGURES_ALL];
+        const std::u16string fraction = FormatThousandths(results.thousandths);
+        const u32 wins = results.wins + results.byes;
         AddColumn(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
-        AddColumn(COLUMN_RESULTS,
-                  TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
-        AddColumn(COLUMN_SCORE, TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
+        AddColumn(COLUMN_RESULTS, TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins},
+                                                                  {TextNum2, results.losses},
+                                                                  {TextNum3, results.draws}}));
+        AddColumn(COLUMN_SCORE,
+                  TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, results.points}, {TextStr1, fraction.c_str()}}));
         AddColumn(COLUMN_STATUS, GetStatusText(party.status));
     }
     // Returns null if there is no text for the status.
@@ -192,34 +216,29 @@ public:
         FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
         AddButton(CHILD_BACK, UI_TEXT_BACK);
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
+        // These two are in the same place. The text is visible until the parties have arrived.
         AddList(CHILD_LIST, CtlFrameListProc);
         AddList(CHILD_WAITING, CtlTextProc, CTL_TEXT_CENTRE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        u32 group;
-        bool isOpen;
         if (isFrom(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, 0);
         } else if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
         } else if (isFrom(CHILD_ROUNDS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
-            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_id, notify.a.U32() + 1);
+            const u32 round = notify.a.U32() + 1;   // the list begins with round 1
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_id, round);
         } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_FILL)) {
-            for (u32 order : {ORDER_PLAIN, ORDER_PAIRS}) {
-                const UiDropMenuItem item = {order, TextEncodeId(ORDERS[order].name),
-                                             UiMenuFaceProc<ORDER_FACE, UI_MENU_BUTTON_PLAIN>, ORDERS[order].icon};
-                Send(CHILD_ORDER, UI_MENU_ADD, &item);
-            }
+            FillOrderMenu();
         } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
             PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
             Refresh({}, {});
-        } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
-            PrSetFlag(GetCollapsedFlag(group), !isOpen);
-            if (MsCliGetTournamentRoundParties(m_id, m_round))
-                UpdateRows();
-            else
-                Refresh({}, {});                  // the results that are still shown are no longer available
+        } else if (notify.childId == CHILD_LIST) {
+            u32 group;
+            bool isOpen;
+            if (UiListIsGroupToggled(notify, group, isOpen))
+                OnGroupToggled(group, isOpen);
         }
     }
 
@@ -266,6 +285,21 @@ private:
         CHILD_DETAIL, CHILD_BACK, CHILD_CLOSE, CHILD_TITLE, CHILD_ROUNDS, CHILD_ORDER, CHILD_LIST, CHILD_WAITING,
     };
 
+    void FillOrderMenu() const {
+        for (u32 order : {ORDER_PLAIN, ORDER_PAIRS}) {
+            const UiDropMenuItem item = {order, TextEncodeId(ORDERS[order].name),
+                                         UiMenuFaceProc<ORDER_FACE, UI_MENU_BUTTON_PLAIN>, ORDERS[order].icon};
+            Send(CHILD_ORDER, UI_MENU_ADD, &item);
+        }
+    }
+    void OnGroupToggled(u32 group, bool isOpen) {
+        PrSetFlag(GetCollapsedFlag(group), !isOpen);
+        if (MsCliGetTournamentRoundParties(m_id, m_round))
+            UpdateRows();
+        else
+            Refresh({}, {});                      // the results that are still shown are no longer available
+    }
+
     void ShowTitle(const MsCliTournamentRecord& tournament) {
         enum : u32 { TEXT_ENTRIES = 59858, TEXT_STANDINGS = 59860, TEXT_ROUND = 73505 };
         u32 title = TEXT_ROUND;
@@ -276,9 +310,9 @@ private:
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeIdArgs(title, {{TextCoded1, AtnGetRoundText(tournament)}}));
     }
 
-    // Only updates the list if it has changed, because the player may have opened it.
+    // Lists the rounds that the player can choose. Only updates the list if it has changed, because the player may have
+    // opened it.
     void ShowRounds(const MsCliTournamentRecord& tournament) {
-        enum : u32 { TEXT_OTHER = 63059, TEXT_OWN = 63060, TEXT_LIST = 63454 };
         constexpr u32 maxRounds = 256;
         const u32 count = std::min(tournament.roundCount, maxRounds);
         const Stage stage = GetStage(tournament);
@@ -289,13 +323,17 @@ private:
         m_listedRounds = rounds;
         Send(CHILD_ROUNDS, CTL_DROP_LIST_CLEAR);
         for (u32 round = 1; round <= count; ++round) {
-            u32 text = round == ownRound ? TEXT_OWN : TEXT_OTHER;
-            if (stage == STAGE_ENTRIES)
-                text = TEXT_LIST;
+            const u32 text = GetRoundText(stage, round == ownRound);
             CtlDropListAddItem(Child(CHILD_ROUNDS), TextEncodeIdArgs(text, {{TextNum1, round}}), round);
         }
         CtlDropListSelectValue(Child(CHILD_ROUNDS), m_round);
         FrameShow(Child(CHILD_ROUNDS), count);
+    }
+    static u32 GetRoundText(Stage stage, bool isOwnRound) {
+        enum : u32 { TEXT_OTHER = 63059, TEXT_OWN = 63060, TEXT_LIST = 63454 };
+        if (stage == STAGE_ENTRIES)
+            return TEXT_LIST;
+        return isOwnRound ? TEXT_OWN : TEXT_OTHER;
     }
 
     static Order GetOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
@@ -313,60 +351,78 @@ private:
         UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their texts may have changed
         if (!parties)
             return;
-        FrameShow(CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind), stage != STAGE_ENTRIES);
+        const HFrame header = CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind);
+        FrameShow(header, stage != STAGE_ENTRIES);
         UpdateRows();
     }
     // Updates the list. Which groups it has depends on the stage of the tournament.
     void UpdateRows() {
         enum : u32 { TEXT_ACTIVE = 73507, TEXT_FINAL = 73508, TEXT_FIRST_ROUNDS = 73509 };
+        const bool inPairs = GetOrder() == ORDER_PAIRS;
+        RowList list;
+        switch (GetStage(*MsCliGetTournament(m_id))) {
+        case STAGE_ENTRIES:
+            AddGroup(list, GROUP_ENTRIES, 0, false);
+            break;
+        case STAGE_FIRST_ROUNDS:
+            AddGroup(list, GROUP_ACTIVE, TEXT_ACTIVE, inPairs);
+            break;
+        case STAGE_ELIMINATION:
+            AddGroup(list, GROUP_ACTIVE, TEXT_ACTIVE, inPairs);
+            AddGroup(list, GROUP_ALL, TEXT_FIRST_ROUNDS, false);
+            break;
+        case STAGE_OVER:
+            AddGroup(list, GROUP_ALL, TEXT_FINAL, inPairs);
+            break;
+        }
+        UiListSetRows(GetList(CHILD_LIST), list.rows);
+    }
+    struct RowList {
+        std::vector<UiRow> rows;
+        std::deque<PartyRow> parties;             // the rows have pointers to these
+    };
+    // Adds the title and the parties of a group. A group without a title (0) can't be collapsed.
+    void AddGroup(RowList& list, Group group, u32 title, bool inPairs) const {
         const MsCliTournamentParties& parties = *MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = GetStage(*MsCliGetTournament(m_id));
-        const Order order = GetOrder();
-        std::deque<PartyRow> records;             // the rows have pointers to these
-        std::vector<UiRow> rows;
-        // A group without a title can't be collapsed.
-        const auto addGroup = [&](Group group, u32 title, bool inPairs) {
-            const bool isOpen = !title || !PrGetFlag(GetCollapsedFlag(group));
-            const std::vector<AtnListEntry> entries = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
-            if (title && !entries.empty())
-                rows.push_back(UiGroupTitle(group, TextEncodeId(title), isOpen));
-            for (const AtnListEntry& entry : entries) {
-                records.push_back({parties[entry.party], entry, group, stage});
-                rows.push_back({AtnPartyRowProc, u32(records.size()), isOpen, 0, &records.back()});
-            }
-        };
-        if (stage == STAGE_ENTRIES)
-            addGroup(GROUP_ENTRIES, 0, false);
-        else if (stage == STAGE_OVER)
-            addGroup(GROUP_ALL, TEXT_FINAL, order == ORDER_PAIRS);
-        else
-            addGroup(GROUP_ACTIVE, TEXT_ACTIVE, order == ORDER_PAIRS);
-        if (stage == STAGE_ELIMINATION)
-            addGroup(GROUP_ALL, TEXT_FIRST_ROUNDS, false);
-        UiListSetRows(GetList(CHILD_LIST), rows);
+        const bool isOpen = !title || !PrGetFlag(GetCollapsedFlag(group));
+        const std::vector<AtnListEntry> entries = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
+        if (title && !entries.empty())
+            list.rows.push_back(UiGroupTitle(group, TextEncodeId(title), isOpen));
+        for (const AtnListEntry& entry : entries) {
+            list.parties.push_back({parties[entry.party], entry, group, stage});
+            const u32 rowId = u32(list.parties.size());
+            list.rows.push_back({AtnPartyRowProc, rowId, isOpen, 0, &list.parties.back()});
+        }
     }
 
     // From the top: the tournament's details, the title, the list of parties, and the buttons.
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 120;
         const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_DETAIL), UiPlacer::STACK_WIDE);
-        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
-        // The title and the controls next to it share a row.
-        UiPlacer row = placer;
-        const f32 listHeight = FrameGetDesiredSize(Child(CHILD_ROUNDS), {}).height;
-        row.remaining.bottom = std::max(row.remaining.bottom, row.remaining.top - listHeight);
-        placer.AddGap(MARGINS_TOP, row.remaining.Height() + 2);
-        row.Place(Child(CHILD_ORDER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        row.AddGap(MARGINS_RIGHT, 4);
-        row.Place(Child(CHILD_ROUNDS), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, 170});
-        row.Place(Child(CHILD_TITLE), UI_LAYOUT_FILL);
+        PlaceTitleRow(placer);
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
         placer.Place(Child(CHILD_WAITING), UI_LAYOUT_FILL);
     }
+    // The title and the controls next to it share a row, which is as high as the list of rounds.
+    void PlaceTitleRow(UiPlacer& placer) const {
+        constexpr f32 gapBelow = 2, columnGap = 4, roundsWidth = 170;
+        const f32 height = FrameGetDesiredSize(Child(CHILD_ROUNDS), {}).height;
+        UiPlacer row = placer;
+        row.remaining.bottom = std::max(row.remaining.bottom, row.remaining.top - height);
+        placer.AddGap(MARGINS_TOP, row.remaining.Height() + gapBelow);
+        row.Place(Child(CHILD_ORDER), ROW_RIGHT);
+        row.AddGap(MARGINS_RIGHT, columnGap);
+        row.Place(Child(CHILD_ROUNDS), ROW_RIGHT, {MARGINS_WIDTH_EXACT, roundsWidth});
+        row.Place(Child(CHILD_TITLE), UI_LAYOUT_FILL);
+    }
 
     u32 m_id = 0, m_round = 0;
-    std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;      // their number, the stage, and the player's round
+    // What the list of rounds was made of: the number of rounds, the stage, and the player's round
+    std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;
 };
 
 // Returns true if the party and its opponent are a pair: each is the other's opponent, and they haven't both withdrawn.
@@ -381,23 +437,26 @@ bool IsInPair(const MsCliTournamentParties& parties, u32 index) {
 }  // namespace
 
 std::vector<AtnListEntry> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs) {
-    std::vector<AtnListEntry> pairs, unpaired;
+    std::vector<AtnListEntry> entries;            // first the pairs, then the others
+    std::vector<AtnListEntry> unpaired;
     std::vector<bool> isPlaced(parties.size());
+    u32 pairCount = 0;
     for (u32 index = 0; index < parties.size(); ++index) {
         if (isPlaced[index] || (onlyActive && !parties[index].isActive))
             continue;
-        if (inPairs && IsInPair(parties, index)) {
-            const u32 opponent = parties[index].opponent;
-            const bool isOdd = pairs.size() / 2 % 2;
-            pairs.push_back({index, AtnListEntry::FIRST_OF_PAIR, isOdd});
-            pairs.push_back({opponent, AtnListEntry::SECOND_OF_PAIR, isOdd});
-            isPlaced[opponent] = true;
-        } else {
+        if (!inPairs || !IsInPair(parties, index)) {
             unpaired.push_back({index});
+            continue;
         }
+        const u32 opponent = parties[index].opponent;
+        const bool isOdd = pairCount % 2 != 0;
+        entries.push_back({index, AtnListEntry::FIRST_OF_PAIR, isOdd});
+        entries.push_back({opponent, AtnListEntry::SECOND_OF_PAIR, isOdd});
+        isPlaced[opponent] = true;
+        ++pairCount;
     }
-    pairs.insert(pairs.end(), unpaired.begin(), unpaired.end());
-    return pairs;
+    entries.insert(entries.end(), unpaired.begin(), unpaired.end());
+    return entries;
 }
 
 intptr_t AtnViewPartiesProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

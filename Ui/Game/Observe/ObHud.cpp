@@ -78,16 +78,17 @@ public:
             FrameShow(roster, std::ranges::count(shown, FrameGetChildId(roster)));
         });
         UiPlacer placer(client.Size(), false);
+        const f32 rosterWidth = std::floor((client.width + gap) / shown.size() - gap);
         for (u32 party : shown) {
             placer.Place(Child(party), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
-                         {MARGINS_WIDTH_EXACT, std::floor((client.width + gap) / shown.size() - gap)});
+                         {MARGINS_WIDTH_EXACT, rosterWidth});
             placer.AddGap(MARGINS_LEFT, gap);
         }
     }
 
     // Shows the rosters of the teams that the observer can see now.
     void OnTeamsChanged(FrameArg a) {
-        if (HFrame hovered = FrameGetMouseOver(); hovered && (hovered == frame || FrameContains(frame, hovered)))
+        if (IsPointerInside())
             return;                             // don't move anything under the pointer
         std::vector<u32> parties;
         for (u32 key : a.Ref<const IdListMsg>().ids)
@@ -107,6 +108,10 @@ public:
 
 private:
     static constexpr f32 USUAL_WIDTH = 220, MAX_WIDTH = 280;      // of a roster
+    bool IsPointerInside() const {
+        const HFrame hovered = FrameGetMouseOver();
+        return hovered && (hovered == frame || FrameContains(frame, hovered));
+    }
     size_t GetVisibleCount(f32 width) const {
         return std::min(m_parties.size(), size_t(std::ceil(std::max(width, 0.f) / USUAL_WIDTH)));
     }

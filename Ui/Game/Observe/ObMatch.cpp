@@ -36,14 +36,15 @@ const char16_t* GetTeamName(const ObservableMatch& match, u32 side) {
     return side < match.teams.size() ? match.teams[side].name.c_str() : TextEncodeId(TEXT_NO_TEAM);
 }
 
-// Returns a cell of OB_MATCH_ICONS, or nothing if the match has no icon.
+// Returns a cell of OB_MATCH_ICONS, or nothing if the match has no icon. The most special property decides.
 std::optional<u32> GetIcon(const ObservableMatch& match) {
-    static constexpr u32 iconByEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
+    static constexpr u32 iconByEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};   // from event 1
     enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LARGE_PARTY = 7 };
     enum Cell : u32 {
         CELL_GUILD_BATTLE = 0, CELL_SMALL_PARTIES = 1, CELL_LARGE_PARTIES = 2, CELL_FINAL = 3, CELL_FACTION_BATTLE = 30,
     };
-    if (match.event >= 1 && match.event <= std::size(iconByEvent))
+    const bool hasEventIcon = match.event >= 1 && match.event <= std::size(iconByEvent);
+    if (hasEventIcon)
         return iconByEvent[match.event - 1];
     const MapRecord& map = ConstMissionGet(match.map);
     if (map.kind == KIND_GUILD_BATTLE)
@@ -66,14 +67,13 @@ public:
             const UiSheetCell cell = {OB_MATCH_ICONS, *icon};
             FrameCreate(frame, 0, CHILD_ICON, UiSheetCellProc, &cell, u"Icon");
         }
-        if (IsSpecialEvent(match.event))
-            UiStyleText(AddText(CHILD_EVENT, GetEventName(match.event), CTL_TEXT_SINGLE_LINE, u"TxtEvent"),
-                        UI_FONT_LABEL);
-        const char16_t* title = match.teams.empty()
-            ? TextEncodeId(TEXT_NOTHING)
-            : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, GetTeamName(match, 0)}, {TextCoded2, GetTeamName(match, 1)}});
-        UiStyleText(AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"TxtTitle"), UI_FONT_BODY, {},
-                    FONT_SHADOW_SOFT);
+        if (IsSpecialEvent(match.event)) {
+            const HFrame event = AddText(CHILD_EVENT, GetEventName(match.event), CTL_TEXT_SINGLE_LINE, u"TxtEvent");
+            UiStyleText(event, UI_FONT_LABEL);
+        }
+        const HFrame title =
+            AddText(UI_ROW_TEXT, FormatTeams(match), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"TxtTitle");
+        UiStyleText(title, UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         ApplyForm(Child(CHILD_EVENT) ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -86,6 +86,13 @@ public:
 private:
     static constexpr u32 CHILD_EVENT = 2, CHILD_ICON = 3;
     static constexpr f32 ICON_SIZE = 24, PADDING = 2, INDENT = 16;
+
+    static const char16_t* FormatTeams(const ObservableMatch& match) {
+        if (match.teams.empty())
+            return TextEncodeId(TEXT_NOTHING);
+        return TextEncodeIdArgs(TEXT_TEAMS,
+                                {{TextCoded1, GetTeamName(match, 0)}, {TextCoded2, GetTeamName(match, 1)}});
+    }
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, PADDING);
@@ -103,13 +110,15 @@ class CGameCard : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE;
+        constexpr const char16_t* teamNames[] = {u"TxtTeam1", u"TxtTeam2"};
+        constexpr const char16_t* tabardNames[] = {u"TabardTeam1", u"TabardTeam2"};
         for (u32 side : {0, 1}) {
-            FrameSetFont(AddText(CHILD_TEAM + side, nullptr, lineStyle, side ? u"TxtTeam2" : u"TxtTeam1"),
-                         UI_FONT_HEADING);
-            FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc, {}, side ? u"TabardTeam2" : u"TabardTeam1");
+            const HFrame team = AddText(CHILD_TEAM + side, nullptr, lineStyle, teamNames[side]);
+            FrameSetFont(team, UI_FONT_HEADING);
+            FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc, {}, tabardNames[side]);
         }
-        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), lineStyle, u"TxtVersus"), UI_FONT_BODY,
-                    UI_COLOR_GREY, FONT_SHADOW_SOFT);
+        const HFrame versus = AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), lineStyle, u"TxtVersus");
+        UiStyleText(versus, UI_FONT_BODY, UI_COLOR_GREY, FONT_SHADOW_SOFT);
         FrameSetFont(AddText(CHILD_MISSION, nullptr, lineStyle, u"TxtMission"), UI_FONT_LABEL);
         AddText(CHILD_TIME, nullptr, lineStyle, u"TxtTime");
         FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgMission");
@@ -149,17 +158,22 @@ private:
 
     // Shows the name and the tabard of one side. If there is no such team, the tabard is grey.
     void ShowTeam(const ObservableMatch& match, u32 side) {
-        constexpr u32 greyTeamColor = 7;
+        constexpr u32 noTeamColor = 0, greyTeamColor = 7;
         const ObservableTeam* team = side < match.teams.size() ? &match.teams[side] : nullptr;
-        const u32 color = team ? team->color : 0;
-        CtlTextSetText(Child(CHILD_TEAM + side), GetTeamName(match, side));
-        UiStyleText(Child(CHILD_TEAM + side), UI_FONT_HEADING,
-                    color ? ConstColorGetTeamColorAlt(color).Argb() : UI_COLOR_TEXT);
+        const u32 color = team ? team->color : noTeamColor;
+        const bool hasColor = color != noTeamColor;
+
+        const HFrame name = Child(CHILD_TEAM + side);
+        CtlTextSetText(name, GetTeamName(match, side));
+        UiStyleText(name, UI_FONT_HEADING, hasColor ? ConstColorGetTeamColorAlt(color).Argb() : UI_COLOR_TEXT);
+
         CompositeEmblemDesign design;
-        UiTabard tabard = {color ? color : greyTeamColor};
+        UiTabard tabard;
         if (team && team->hasTabard) {
             design = std::bit_cast<CompositeEmblemDesign>(team->tabard);
             tabard = {color, &design};
+        } else {
+            tabard.teamColor = hasColor ? color : greyTeamColor;
         }
         Send(CHILD_TABARD + side, UI_TABARD_SET, &tabard);
     }
@@ -183,10 +197,14 @@ private:
         placeBeside(CHILD_IMAGE, MARGINS_LEFT, height);
         placeBeside(CHILD_TABARD, MARGINS_LEFT, height / 2);
         placeBeside(CHILD_TABARD + 1, MARGINS_RIGHT, height / 2);
-        for (u32 id : {CHILD_TEAM + 0u, u32(CHILD_VERSUS), CHILD_TEAM + 1u})
-            placer.Place(Child(id), UiPlacer::STACK_WIDE);
-        for (u32 id : {CHILD_TIME, CHILD_MISSION})
-            placer.Place(Child(id), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        // From the top
+        placer.Place(Child(CHILD_TEAM), UiPlacer::STACK_WIDE);
+        placer.Place(Child(CHILD_VERSUS), UiPlacer::STACK_WIDE);
+        placer.Place(Child(CHILD_TEAM + 1), UiPlacer::STACK_WIDE);
+        // From the bottom
+        constexpr u32 lastLine = MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+        placer.Place(Child(CHILD_TIME), lastLine);
+        placer.Place(Child(CHILD_MISSION), lastLine);
     }
 
     u32 m_minutes = 0, m_receivedMs = 0;

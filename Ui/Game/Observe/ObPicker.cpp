@@ -33,20 +33,24 @@ u32 ObPicker::Pick(const std::set<u32>& excluded) {
     return m_lastPick;
 }
 
-// Continues the current round through the matches already seen. At its end, begins a new one in another order.
+// Picks a match that has already been seen. At the end of a round, begins a new one in another order.
 u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
-    for (bool isNewRound : {false, true}) {
-        if (isNewRound) {
-            Shuffle(m_seen);
-            m_cursor = m_seen.size();
-        }
-        while (m_cursor > 0) {
-            const u32 game = m_seen[--m_cursor];
-            if (game == m_lastPick || excluded.contains(game))
-                continue;
-            m_lastPick = game;
-            return game;
-        }
+    if (const u32 game = ContinueRound(excluded))
+        return game;
+    Shuffle(m_seen);
+    m_cursor = m_seen.size();
+    return ContinueRound(excluded);
+}
+
+// Picks the next match of the current round. Returns 0 if the round has none left.
+u32 ObPicker::ContinueRound(const std::set<u32>& excluded) {
+    while (m_cursor > 0) {
+        --m_cursor;
+        const u32 game = m_seen[m_cursor];
+        if (game == m_lastPick || excluded.contains(game))
+            continue;
+        m_lastPick = game;
+        return game;
     }
     return 0;
 }

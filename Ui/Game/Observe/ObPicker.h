@@ -13,6 +13,7 @@ public:
 
 private:
     u32 PickAgain(const std::set<u32>& excluded);
+    u32 ContinueRound(const std::set<u32>& excluded);
 
     std::vector<u32> m_unseen, m_seen;
     size_t m_cursor = 0;                          // matches in `m_seen` before this index haven't been picked again yet

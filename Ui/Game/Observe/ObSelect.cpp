@@ -77,6 +77,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CLOSE = 40, TEXT_WATCH = 827, TEXT_INTRODUCTION = 831, TEXT_NO_MATCHES = 832 };
         AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
+        // This text takes the place of the list if there are no matches.
         CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(TEXT_NO_MATCHES));
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_AUTO, AutoObserveProc);
         AddList(CHILD_LIST, CtlFrameListProc);
@@ -86,7 +87,7 @@ public:
         AddButton(CHILD_WATCH, TEXT_WATCH);
         SelectGame(UI_NO_ROW);
         RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // OnTimer may receive the list immediately
-        OnTimer({});
+        OnTimer({});                              // requests the list now, and then regularly
     }
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMEOUT)
@@ -140,37 +141,49 @@ private:
         return games;
     }
 
-    // Sorts the matches by their group, then by their duration, the shortest first.
-    void UpdateList() {
-        std::vector<std::pair<ObGroup, const ObservableMatch*>> matches;
+    struct ListedMatch {
+        ObGroup group;
+        const ObservableMatch* match;
+    };
+    // Returns the matches sorted by their group, then by their duration, the shortest first.
+    static std::vector<ListedMatch> GetSortedMatches() {
+        std::vector<ListedMatch> matches;
         for (u32 index = 0; const ObservableMatch* match = MsCliGetObservable(index); ++index)
             if (match->game && match->game != UI_NO_ROW)
                 matches.push_back({ObMatchGetGroup(*match), match});
-        std::ranges::stable_sort(matches, {},
-                                 [](const auto& entry) { return std::pair(entry.first.id, entry.second->minutes); });
+        std::ranges::stable_sort(matches, {}, [](const ListedMatch& listed) {
+            return std::pair(listed.group.id, listed.match->minutes);
+        });
+        return matches;
+    }
+    // Lists the matches, with a title above each group.
+    void UpdateList() {
         const HFrame list = GetList(CHILD_LIST);
         std::vector<UiRow> rows;
         m_games.clear();
-        for (u32 previousGroup = UI_NO_ROW; const auto& [group, match] : matches) {
+        u32 previousGroup = UI_NO_ROW;
+        for (const auto& [group, match] : GetSortedMatches()) {
             const bool isOpen = UiListIsGroupOpen(list, group.id, group.isOpen);
             if (group.id != previousGroup)
                 rows.push_back(UiGroupTitle(group.id, group.title, isOpen));
             previousGroup = group.id;
-            rows.push_back({ObGameEntryProc, match->game, isOpen, 0, match});
+            rows.push_back({.procedure = ObGameEntryProc, .id = match->game, .isShown = isOpen, .param = match});
             m_games.push_back({match->game, isOpen});
         }
         UiListSetRows(list, rows);
         UiListSelect(list, m_selected, m_selected);
     }
     void OnListNotify(const FrameNotify& notify) {
-        u32 group;
-        bool isOpen;
-        // The condition also updates m_selected.
-        if (UiListUpdateChosen(notify, m_selected))
+        const bool isOtherSelected = UiListUpdateChosen(notify, m_selected);    // updates m_selected
+        if (isOtherSelected)
             SelectGame(m_selected);
         if (UiListIsDoubleClick(notify)) {
             Send(CHILD_WATCH, CTL_BTN_CLICK);
-        } else if (UiListIsGroupToggled(notify, group, isOpen)) {
+            return;
+        }
+        u32 group;
+        bool isOpen;
+        if (UiListIsGroupToggled(notify, group, isOpen)) {
             ObMatchSaveGroup(group, isOpen);
             UpdateList();
         }
@@ -198,27 +211,34 @@ private:
             Send(CHILD_AUTO, AUTO_RESTART);
     }
 
-    // The list is above the card of the selected match. The card is hidden if it would need more than half of the
-    // space.
+    // The list is above the card of the selected match.
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 120;
         const f32 gap = std::ceil(FontHeight() / 2);
         for (u32 id : {CHILD_INTRODUCTION, CHILD_AUTO}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
             placer.AddGap(MARGINS_TOP, gap);
         }
-        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_WATCH)}, 120);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_WATCH)}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, gap);
-        HFrame card = Child(CHILD_CARD);
-        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
-        if (!placer.isMeasuring)
-            FrameShow(card, IsShown(CHILD_LIST) && FrameGetDesiredSize(card, available).height <= available.height / 2);
-        if (placer.Place(card, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
-            placer.AddGap(MARGINS_BOTTOM, gap);
+        PlaceCard(placer, gap);
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
         placer.Place(Child(CHILD_NO_MATCHES), UI_LAYOUT_FILL);
     }
+    // Places the card at the bottom. It is hidden without a list, and if it would need more than half of the space.
+    void PlaceCard(UiPlacer& placer, f32 gap) const {
+        const HFrame card = Child(CHILD_CARD);
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
+        if (!placer.isMeasuring) {
+            const f32 height = FrameGetDesiredSize(card, available).height;
+            FrameShow(card, IsShown(CHILD_LIST) && height <= available.height / 2);
+        }
+        const FrameSize placedSize = placer.Place(card, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        if (placedSize.height)
+            placer.AddGap(MARGINS_BOTTOM, gap);
+    }
 
-    std::vector<Game> m_games;                    // in the order of the list
+    std::vector<Game> m_games;                    // those in the list, in its order
     u32  m_selected = UI_NO_ROW;
     bool m_isWaiting = false;                     // for the server to take the player to a match
 };

@@ -67,19 +67,10 @@ public:
     void OnCreate(FrameArg param) override {
         const auto& party = param.Ref<const MapParty>();
         m_info = FindBattleInfo(&party);
-        const auto [title, description] = m_info->texts[GetOutpostIndex()];
-        if (NeedsTournament(party)) {
-            const MsCliTournamentRecord& tournament = *MsCliGetTournament(party.tournament);
-            AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, TextEncodeId(tournament.nameText)}}));
-            AddMarkupText(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, tournament.namedNumber},
-                                                                            {TextCoded1, AtnGetFeeName(tournament)},
-                                                                            {TextNum2, tournament.extraNumber}}));
-        } else {
-            const std::u16string text = CtlTextMlQuote(party.text);
-            AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
-            AddMarkupText(CHILD_DESCRIPTION,
-                          TextEncodeIdArgs(description, {{TextStr1, text.c_str()}, {TextNum1, party.number}}));
-        }
+        if (NeedsTournament(party))
+            AddTournamentTexts(*MsCliGetTournament(party.tournament));
+        else
+            AddPartyTexts(party);
         FrameSetFont(Child(UI_ROW_TEXT), UI_FONT_HEADING);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -97,6 +88,25 @@ public:
 private:
     static constexpr u32 CHILD_DESCRIPTION = 2;
     static constexpr f32 IMAGE_SIZE = 64;
+
+    // The title has the tournament's name. The description has its fee and another number.
+    void AddTournamentTexts(const MsCliTournamentRecord& tournament) {
+        const auto [title, description] = m_info->texts[GetOutpostIndex()];
+        const char16_t* name = TextEncodeId(tournament.nameText);
+        const u32 fee = tournament.namedNumber;
+        AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, name}}));
+        AddMarkupText(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, fee},
+                                                                        {TextCoded1, AtnGetFeeName(tournament)},
+                                                                        {TextNum2, tournament.extraNumber}}));
+    }
+    // Both texts contain what the party itself has written.
+    void AddPartyTexts(const MapParty& party) {
+        const auto [title, description] = m_info->texts[GetOutpostIndex()];
+        const std::u16string text = CtlTextMlQuote(party.text);
+        AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
+        AddMarkupText(CHILD_DESCRIPTION,
+                      TextEncodeIdArgs(description, {{TextStr1, text.c_str()}, {TextNum1, party.number}}));
+    }
 
     f32 GetPadding() const { return std::ceil(FontHeight() / 2); }
     void AddMarkupText(u32 id, const char16_t* text) {
@@ -119,48 +129,41 @@ intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CBattleGuide : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        // The texts for guild halls. The ids after them are for other outposts.
-        enum : u32 { TEXT_PASSWORD = 59813, TEXT_TITLE = 61770, TEXT_INFORMATION = 63141 };
-        constexpr u32 passwordCapacities[] = {32, 20};
+        constexpr u32 textInformation = 63141;
+        // These depend on the outpost: the first ones are for guild halls.
+        constexpr u32 titles[] = {61770, 61771}, passwordLabels[] = {59813, 59814}, passwordCapacities[] = {32, 20};
         m_outpostIndex = GetOutpostIndex();
-        FrameSetTitle(frame, TextEncodeId(TEXT_TITLE + m_outpostIndex));
+        FrameSetTitle(frame, TextEncodeId(titles[m_outpostIndex]));
         AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_RELAYOUT_PARENT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
-        AddButton(CHILD_INFORMATION, TEXT_INFORMATION);
-        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(TEXT_PASSWORD + m_outpostIndex), FRAME_STYLE_RELAYOUT_PARENT);
-        CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS),
-                       StoredPassword().c_str());
+        AddButton(CHILD_INFORMATION, textInformation);
+        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(passwordLabels[m_outpostIndex]), FRAME_STYLE_RELAYOUT_PARENT);
+        const HFrame password = AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS);
+        CtlEditSetText(password, StoredPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
 
         const u32 lastBattleType = GmContextGet().guideBattleType;
         UpdateList();
-        for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
-            if (!GetSelectedParty() && FindBattleInfo(party) && party->battleType == lastBattleType)
-                UiListSelect(GetList(CHILD_LIST), m_selected, party->id);
+        SelectBattleOfType(lastBattleType);
         UpdateControls();
     }
     void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (notify.childId == CHILD_LIST && UiListUpdateChosen(notify, m_selected))
-            UpdateControls();
-        if (isFrom(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK) && GetSelectedParty()) {
-            if (GetSelectedParty()->battleType == BATTLE_TOURNAMENT_MATCH)
-                AskToJoinMatch(GetSelectedParty()->tournament);
-            else
-                Join(GetSelectedParty());
+        if (notify.childId == CHILD_LIST) {
+            OnListNotify(notify);
+        } else if (isFrom(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK)) {
+            JoinSelected();
         } else if (isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
             Join(FindTournamentMatch(m_questionTournament));
         } else if (isFrom(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameClose(frame);
-        } else if (isFrom(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK) && GetSelectedParty()) {
-            const u32 tournament = GetSelectedParty()->tournament;
-            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
+        } else if (isFrom(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK)) {
+            OpenSelectedTournament();
         } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
             StoredPassword() = CtlEditGetText(Child(CHILD_PASSWORD));
             UpdateControls();
-        } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) ||
-                   (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))) {
+        } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER)) {
             Send(CHILD_JOIN, CTL_BTN_CLICK);
         }
     }
@@ -180,22 +183,41 @@ private:
     };
     static constexpr u32 TEXT_CHOOSE = 59780;
 
+    // The password is kept while the window is closed.
     std::u16string& StoredPassword() const { return GmContextGet().guideTexts[m_outpostIndex]; }
     const MapParty* GetSelectedParty() const {
         const MapParty* party = m_selected == UI_NO_ROW ? nullptr : PyCliFindParty(m_selected);
         return FindBattleInfo(party) ? party : nullptr;
     }
 
+    void OnListNotify(const FrameNotify& notify) {
+        const bool isOtherSelected = UiListUpdateChosen(notify, m_selected);    // updates m_selected
+        if (isOtherSelected)
+            UpdateControls();
+        if (UiListIsDoubleClick(notify))
+            Send(CHILD_JOIN, CTL_BTN_CLICK);
+    }
+    void SelectBattleOfType(u32 type) {
+        for (u32 cursor = 0; const MapParty* battle = PyCliNextMapParty(cursor);) {
+            if (GetSelectedParty())
+                return;
+            if (FindBattleInfo(battle) && battle->battleType == type)
+                UiListSelect(GetList(CHILD_LIST), m_selected, battle->id);
+        }
+    }
+
     // Lists the battles that are available here, sorted by their type.
     void UpdateList() {
         std::vector<const MapParty*> battles;
-        for (u32 cursor = 0; const MapParty* battle = PyCliNextMapParty(cursor);)
-            if (FindBattleInfo(battle) && battle->id != UI_NO_ROW)
+        for (u32 cursor = 0; const MapParty* battle = PyCliNextMapParty(cursor);) {
+            const bool isAvailableHere = FindBattleInfo(battle) != nullptr;
+            if (isAvailableHere && battle->id != UI_NO_ROW)
                 battles.push_back(battle);
+        }
         std::ranges::stable_sort(battles, {}, [](const MapParty* battle) { return FindBattleInfo(battle)->order; });
         std::vector<UiRow> rows;
         for (const MapParty* battle : battles)
-            rows.push_back({PtBattleGuideEntryProc, battle->id, true, 0, battle});
+            rows.push_back({.procedure = PtBattleGuideEntryProc, .id = battle->id, .param = battle});
         const HFrame list = GetList(CHILD_LIST);
         UiListSetRows(list, {});                  // recreates the entries, because their texts may have changed
         UiListSetRows(list, rows);
@@ -221,6 +243,22 @@ private:
         FrameInvalidateLayout(frame);
     }
 
+    void JoinSelected() {
+        const MapParty* party = GetSelectedParty();
+        if (!party)
+            return;
+        if (party->battleType == BATTLE_TOURNAMENT_MATCH)
+            AskToJoinMatch(party->tournament);
+        else
+            Join(party);
+    }
+    void OpenSelectedTournament() const {
+        const MapParty* party = GetSelectedParty();
+        if (!party)
+            return;
+        const u32 tournament = party->tournament;
+        FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
+    }
     void Join(const MapParty* party) {
         if (!party)
             return;
@@ -238,19 +276,23 @@ private:
 
     // The list is above the buttons. Between them is the password, if the selected battle needs one.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 5;
-        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_JOIN), Child(CHILD_INFORMATION)}, 100);
+        constexpr f32 gap = 5, buttonWidth = 100;
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_JOIN), Child(CHILD_INFORMATION)}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, gap);
-        if (FrameIsShown(Child(CHILD_PASSWORD))) {
-            UiPlacer row = placer;
-            const FrameSize available = {row.remaining.Width(), row.remaining.Height()};
-            row.remaining.top = row.remaining.bottom + FrameGetDesiredSize(Child(CHILD_PASSWORD), available).height;
-            placer.AddGap(MARGINS_BOTTOM, row.remaining.Height() + gap);
-            row.Place(Child(CHILD_PASSWORD_LABEL), UiPlacer::ROW);
-            row.AddGap(MARGINS_LEFT, gap);
-            row.Place(Child(CHILD_PASSWORD), UI_LAYOUT_FILL);
-        }
+        if (FrameIsShown(Child(CHILD_PASSWORD)))
+            PlacePassword(placer, gap);
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+    }
+    // Places the password and its label in a row at the bottom.
+    void PlacePassword(UiPlacer& placer, f32 gap) const {
+        UiPlacer row = placer;
+        const FrameSize available = {row.remaining.Width(), row.remaining.Height()};
+        const f32 height = FrameGetDesiredSize(Child(CHILD_PASSWORD), available).height;
+        row.remaining.top = row.remaining.bottom + height;
+        placer.AddGap(MARGINS_BOTTOM, row.remaining.Height() + gap);
+        row.Place(Child(CHILD_PASSWORD_LABEL), UiPlacer::ROW);
+        row.AddGap(MARGINS_LEFT, gap);
+        row.Place(Child(CHILD_PASSWORD), UI_LAYOUT_FILL);
     }
 
     u32 m_outpostIndex = 0, m_selected = UI_NO_ROW;

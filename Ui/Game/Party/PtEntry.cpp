@@ -38,21 +38,28 @@ bool HasReadyButton() { return IsOutpost() && !MsCliIsObserving(); }
 
 // A check button with the number of a hero or pet. It is checked while the window for commanding them is open.
 intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr UiSheet backgrounds = {PT_FILE_COMMANDER, {64, 32}, {20, 20}};
+    constexpr u32 size = 20;
+    constexpr UiSheet backgrounds = {PT_FILE_COMMANDER, {64, 32}, {size, size}};
+    constexpr GrColor hoveredColor = 0xFFFFFF00;
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_BACKGROUND))
         return 0;
     switch (msg.message) {
-    case FRAME_MSG_CREATE: FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_IGNORE); break;
-    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {20, 20}; return 0;
+    case FRAME_MSG_CREATE:
+        FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_IGNORE);
+        break;
+    case FRAME_MSG_MEASURE:
+        *a.Ref<FrameMeasureMsg>().size = {size, size};
+        return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        backgrounds.Draw(msg.frame, part.rect, u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)), part.layer);
+        const u32 isChecked = u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED));
+        backgrounds.Draw(msg.frame, part.rect, isChecked, part.layer);
         if (FrameIsMouseOver(msg.frame))
             UiDrawButtonHover(msg.frame, part.rect, part.layer + 1);
         return 0;
     }
     case CTL_BTN_LABEL:
-        CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? 0xFFFFFF00 : UI_WHITE);
+        CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? hoveredColor : UI_WHITE);
         return 0;
     }
     return FrameDefaultProc(msg, a, b);
@@ -86,6 +93,7 @@ void DrawAssistKey(const FrameMsg& msg, FrameDrawMsg label) {
         CtlDrawLabel(msg, label, UI_WHITE);
 }
 
+// An arrow beside a player who has called a target. A click selects that target.
 intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
         return 0;
@@ -105,8 +113,10 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
-    if (msg.message == FRAME_MSG_MEASURE)
-        return *a.Ref<FrameMeasureMsg>().size = {22, 22}, 0;
+    if (msg.message == FRAME_MSG_MEASURE) {
+        *a.Ref<FrameMeasureMsg>().size = {22, 22};
+        return 0;
+    }
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
@@ -209,22 +219,20 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
-        if (notify.childId == ASSIST_ARROW && notify.code == CTL_BTN_NOTIFY_CLICK && player) {
+        if (isFrom(ASSIST_ARROW, CTL_BTN_NOTIFY_CLICK) && player) {
             if (SelectIsSelectable(player->calledTarget))
                 AgentViewSelect(player->calledTarget);
-        } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_FILL) {
-            for (bool isReady : {true, false}) {
-                const UiSheetCell icon = {PT_ICONS, GetReadyIcon(isReady)};
-                const UiDropMenuItem item = {isReady, GetReadyText(isReady), UiSheetCellProc, &icon};
-                Send(BUTTON, UI_MENU_ADD, &item);
-            }
-        } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_CHOSEN) {
-            const bool isReady = PyCliGetPlayerFlag2(Party(), m_member.id), reportsReady = bool(notify.a);
-            if (reportsReady != isReady)
+        } else if (isFrom(BUTTON, UI_MENU_NOTIFY_FILL)) {
+            FillReadyMenu();
+        } else if (isFrom(BUTTON, UI_MENU_NOTIFY_CHOSEN)) {
+            const bool reportsReady = bool(notify.a);
+            if (reportsReady != IsReady())
                 PyCliRequestPlayerFlag2(reportsReady);
-        } else
+        } else {
             CMember::OnChildNotify(notify);
+        }
     }
 
     void OnLayout(const FramePlacedMsg&) override { PlaceAssistArrow(); }
@@ -232,6 +240,14 @@ public:
 private:
     enum : u32 { ASSIST_ARROW = BUTTON + 1 };
 
+    bool IsReady() const { return PyCliGetPlayerFlag2(Party(), m_member.id); }
+    void FillReadyMenu() const {
+        for (bool isReady : {true, false}) {
+            const UiSheetCell icon = {PT_ICONS, GetReadyIcon(isReady)};
+            const UiDropMenuItem item = {isReady, GetReadyText(isReady), UiSheetCellProc, &icon};
+            Send(BUTTON, UI_MENU_ADD, &item);
+        }
+    }
     static u32 GetReadyIcon(bool isReady) { return isReady ? PT_ICON_READY : PT_ICON_NOT_READY; }
     static const char16_t* GetReadyText(bool isReady) {
         constexpr u32 textReady = 65933, textNotReady = 68603;
@@ -243,16 +259,18 @@ private:
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
         if (!player)
             return;
-        const bool isLive = player->flags & PARTY_PLAYER_LIVE, isReady = PyCliGetPlayerFlag2(Party(), m_member.id);
-        if (!isLive)
+        const bool hasArrived = player->flags & PARTY_PLAYER_LIVE;
+        if (!hasArrived)
             Send(STATUS, GM_STATUS_SET_AVAILABLE, false);
         if (Child(BUTTON)) {
+            const bool isReady = IsReady();
             Send(BUTTON, UI_MENU_SET_STATE, GetReadyIcon(isReady));
             UiTipSetText(HFrame(Send(BUTTON, UI_MENU_GET_BUTTON)), GetReadyText(isReady));
         }
-        if (isLive && player->calledTarget && !Child(ASSIST_ARROW))
+        const bool hasCalledTarget = hasArrived && player->calledTarget;
+        if (hasCalledTarget && !Child(ASSIST_ARROW))
             FrameCreate(frame, FRAME_STYLE_WINDOW | FRAME_STYLE_HIDDEN, ASSIST_ARROW, AssistButtonProc);
-        Show(ASSIST_ARROW, isLive && player->calledTarget);
+        Show(ASSIST_ARROW, hasCalledTarget);
         PlaceAssistArrow();
     }
 
@@ -263,6 +281,17 @@ private:
             view = FrameGetParent(view);
         return FrameMapPoint(view, {FrameGetGeometry(view).size.width, 0}, frame).x;
     }
+    // Returns how the arrow is drawn. The player who called a target last has a special one.
+    u32 GetAssistFlags(bool isAtRight) const {
+        const std::span<const PartyTargetCall> calls = PyCliGetTargetCalls();
+        const bool isNewest = !calls.empty() && calls.front().player == m_member.id;
+        u32 flags = 0;
+        if (isAtRight)
+            flags |= ASSIST_AT_RIGHT;
+        if (isNewest)
+            flags |= ASSIST_NEWEST;
+        return flags;
+    }
     // Places the arrow on the side of the window that faces the middle of the screen.
     void PlaceAssistArrow() const {
         constexpr FrameSize arrowSize = {32, 16};
@@ -270,13 +299,13 @@ private:
         const HFrame arrow = Child(ASSIST_ARROW);
         if (!arrow)
             return;
-        const f32 rowCentre = FrameMapPoint(frame, {FrameGetGeometry(frame).size.width / 2, 0}, 0).x;
-        const bool isAtRight = rowCentre <= FrameGetScreenSize().width / 2;
-        const std::span<const PartyTargetCall> calls = PyCliGetTargetCalls();
-        const bool isNewest = !calls.empty() && calls.front().player == m_member.id;
-        FrameSetUserData(arrow, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
         const FrameSize rowSize = FrameGetGeometry(frame).size;
-        const f32 x = isAtRight ? std::max(rowSize.width, GetViewRight()) + distance : -arrowSize.width - distance;
+        const f32 rowCentre = FrameMapPoint(frame, {rowSize.width / 2, 0}, 0).x;
+        const bool isAtRight = rowCentre <= FrameGetScreenSize().width / 2;
+        FrameSetUserData(arrow, GetAssistFlags(isAtRight));
+        f32 x = -arrowSize.width - distance;
+        if (isAtRight)
+            x = std::max(rowSize.width, GetViewRight()) + distance;     // also beside the scroll bar
         FrameSetRect(arrow, {x, (rowSize.height - arrowSize.height) / 2}, arrowSize);
         FrameInvalidate(arrow);
     }
@@ -392,14 +421,15 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING) {
             Fill();
-            m_screenPosition = ScreenPosition();
+            m_screenPosition = ScreenPosition();    // OnLayout keeps the open list there
         }
         if (notify.code != CTL_DROP_LIST_NOTIFY_CHOSEN)
             return;
         const HeroData* hero = CharCliFindHeroData(u32(CtlDropListGetValue(notify.frame)));
         if (hero && !hero->agent)
             CharCliRequestHeroAdd(hero->hero);
-        Send(LIST, CTL_DROP_LIST_SELECT, 0);
+        constexpr u32 prompt = 0;                   // the first entry
+        Send(LIST, CTL_DROP_LIST_SELECT, prompt);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {BAR_INDENT, 1, 0, 1}; }
     // The row of a new hero is inserted above this one and moves it. Keep the open list where it is on the screen.
@@ -439,25 +469,15 @@ public:
 
     // Lists each player with their heroes, and then the henchmen.
     const char16_t* GetText() override {
-        constexpr u32 heroText = 50540;
         const char16_t* text = nullptr;
-        const auto addLine = [&](const char16_t* line) {
-            text = text ? TextConcat(TextConcat(text, TextEncodePlain(u"\n")), line) : line;
-        };
         for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
-            // CharCliGetPlayerName also works for players who are out of sight.
-            const char16_t* name = CharCliGetPlayerName(player.player);
-            const u32 agent = CharCliGetPlayerAgentId(player.player);
-            addLine(TextEncodeIdArgs(PT_TEXT_MEMBER,
-                                     {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
-                                      {TextCoded2, name ? name : TextEncodeId(UI_TEXT_EMPTY)}}));
+            text = AddLine(text, FormatPlayer(player.player));
             for (const PartyHero& hero : PyCliGetHeroes(m_party))
                 if (hero.owner == player.player)
-                    addLine(TextEncodeIdArgs(heroText, {{TextCoded1, GmFormatAgentProfessionLevel(hero.agent, true)},
-                                                        {TextCoded2, CharCliGetAgentName(hero.agent)}}));
+                    text = AddLine(text, FormatHero(hero.agent));
         }
         for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
-            addLine(PtUtilGetAgentText(henchman.agent));
+            text = AddLine(text, PtUtilGetAgentText(henchman.agent));
         return text ? text : TextEncodeId(UI_TEXT_EMPTY);
     }
     void CollectEvents(std::vector<u32>& events) override {
@@ -468,6 +488,23 @@ public:
     }
 
 private:
+    static const char16_t* AddLine(const char16_t* text, const char16_t* line) {
+        if (!text)
+            return line;
+        return TextConcat(TextConcat(text, TextEncodePlain(u"\n")), line);
+    }
+    static const char16_t* FormatPlayer(u32 player) {
+        const char16_t* name = CharCliGetPlayerName(player);            // also if the player is out of sight
+        const u32 agent = CharCliGetPlayerAgentId(player);
+        return TextEncodeIdArgs(PT_TEXT_MEMBER, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
+                                                 {TextCoded2, name ? name : TextEncodeId(UI_TEXT_EMPTY)}});
+    }
+    static const char16_t* FormatHero(u32 agent) {
+        constexpr u32 heroText = 50540;
+        return TextEncodeIdArgs(heroText, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
+                                           {TextCoded2, CharCliGetAgentName(agent)}});
+    }
+
     u32 m_party;
 };
 
@@ -491,10 +528,11 @@ public:
             Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
             Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
             Send(COUNT, CTL_TEXT_SET_COLOR, color);
-        } else if (message == UI_MSG_SELECTION_CHANGED)
+        } else if (message == UI_MSG_SELECTION_CHANGED) {
             SelectIfMember(a.Ref<const SelectionMsg>().effective);
-        else if (a.Ref<const PartyMsg>().party == m_party.id)
+        } else if (a.Ref<const PartyMsg>().party == m_party.id) {       // all other messages have a PartyMsg
             Update();
+        }
     }
     static constexpr UiMessage<CPartyEntry> MESSAGES[] = {
         PT_ENTRY_SET_SELECTION, UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,

@@ -54,23 +54,27 @@ HFrame MakeSlim(HFrame button) {
     return button;
 }
 
+u32 GetInviteIcon(HFrame button) {
+    if (!FrameIsEnabledInTree(button))
+        return PT_ICON_INVITE_DISABLED;
+    return CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED) != 0 ? PT_ICON_INVITE_DOWN : PT_ICON_INVITE;
+}
 // A small button with an icon, for inviting somebody to the party.
 intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_BACKGROUND))
         return 0;
-    if (msg.message == FRAME_MSG_MEASURE)
-        return *a.Ref<FrameMeasureMsg>().size = {22, 22}, 0;
-    if (msg.message != FRAME_MSG_DRAW_PART)
-        return FrameDefaultProc(msg, a, b);
-    const auto& part = a.Ref<FrameDrawPartMsg>();
-    u32 icon = PT_ICON_INVITE;
-    if (!FrameIsEnabledInTree(msg.frame))
-        icon = PT_ICON_INVITE_DISABLED;
-    else if (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0)
-        icon = PT_ICON_INVITE_DOWN;
-    PT_ICONS.Draw(msg.frame, part.rect, icon, part.layer);
-    UiDrawButtonHover(msg.frame, part.rect, part.layer);
-    return 0;
+    switch (msg.message) {
+    case FRAME_MSG_MEASURE:
+        *a.Ref<FrameMeasureMsg>().size = {22, 22};
+        return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        PT_ICONS.Draw(msg.frame, part.rect, GetInviteIcon(msg.frame), part.layer);
+        UiDrawButtonHover(msg.frame, part.rect, part.layer);
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
 }
 
 // The roster of the player's party, above a row for invitations. They go to the player whose name is typed, or else to
@@ -92,16 +96,18 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (isFrom(VIEW, PT_ROSTER_NOTIFY_SELECTION)) {
             FrameNotifyParent(frame, notify.code, notify.a);
-        else if ((notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK) ||
-                 (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER))
+        } else if (isFrom(INVITE, CTL_BTN_NOTIFY_CLICK) || isFrom(NAME, CTL_EDIT_NOTIFY_ENTER)) {
             Invite();
-        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        } else if (isFrom(NAME, CTL_EDIT_NOTIFY_CHANGED)) {
             Update();
-        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST && IsAlive() &&
-                 !FrameIsMouseOver(Child(INVITE))) {
-            // The player has turned to something else, so clear the name. A click on the button would still need it.
+        } else if (isFrom(NAME, CTL_EDIT_NOTIFY_FOCUS_LOST) && IsAlive()) {
+            // The player has turned to something else, so clear the name. A click on the button still needs it.
+            const bool isClickingInvite = FrameIsMouseOver(Child(INVITE));
+            if (isClickingInvite)
+                return;
             CtlEditSetText(Child(NAME), u"");
             Update();
         }
@@ -126,7 +132,8 @@ private:
         const MapRecord& map = PtUtilGetMap();
         const bool hasFreeSlot =
             PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
-        const bool canInvite = CanChangeParty() && (hasFreeSlot || map.kind == MAP_KIND_GUILD_HALL);
+        const bool isSizeLimited = map.kind != MAP_KIND_GUILD_HALL;
+        const bool canInvite = CanChangeParty() && (hasFreeSlot || !isSizeLimited);
         const u32 target = GetInvitableTarget();
         Show(INVITE, canInvite);
         Show(NAME, canInvite);
@@ -136,17 +143,13 @@ private:
 
     // Adds an invitation to the queue, from which one is sent per second. Those that are already queued are ignored.
     void Invite() {
-        Invitee invitee = {CtlEditGetText(Child(NAME))};
-        if (invitee.name.empty()) {
-            const u32 target = GetInvitableTarget();
-            invitee.player = AgentViewGetPlayerNumber(target);
-            invitee.henchman = invitee.player ? 0 : target;
-        }
+        Invitee invitee = GetInvitee();
         CtlEditSetText(Child(NAME), u"");           // otherwise, the next name would be appended to it
         if (FrameHasFocus(Child(NAME)))
             FrameSetFocus(0);
         Update();
-        if (invitee == Invitee() || std::ranges::count(m_invitees, invitee))
+        const bool isNobody = invitee == Invitee();
+        if (isNobody || std::ranges::count(m_invitees, invitee))
             return;
         m_invitees.push_back(std::move(invitee));
         if (m_invitees.size() == 1)
@@ -178,6 +181,17 @@ private:
         u32 player = 0, henchman = 0;
         bool operator==(const Invitee&) const = default;
     };
+    // Returns the player whose name is typed, or else the target, which is a player or a henchman.
+    Invitee GetInvitee() const {
+        Invitee invitee = {CtlEditGetText(Child(NAME))};
+        if (!invitee.name.empty())
+            return invitee;
+        const u32 target = GetInvitableTarget();
+        invitee.player = AgentViewGetPlayerNumber(target);
+        if (!invitee.player)
+            invitee.henchman = target;
+        return invitee;
+    }
     std::vector<Invitee> m_invitees;                // the first one was invited less than a second ago
 
 public:
@@ -216,6 +230,7 @@ public:
             PyCliAcceptInvite(party);
         else
             PyCliDeclineInvite(party);
+        // The buttons stay disabled until the invitation is removed, or until the timer ends the wait.
         Enable(ACCEPT, false);
         Enable(DECLINE, false);
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
@@ -293,13 +308,13 @@ class CFormation : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         if (PtUtilMapHasStartButton())
-            MakeSlim(AddButton(START, GetStartText(), SIZES));
+            AddSlimButton(START, GetStartText());
         if (GmStartMenuCanActivate(GM_MENU_PARTY_SEARCH))
-            UiTipSetText(MakeSlim(AddButton(SEARCH, TEXT_SEARCH, SIZES)), TextEncodeId(TEXT_SEARCH_TIP));
+            AddSlimButton(SEARCH, TEXT_SEARCH, TEXT_SEARCH_TIP);
         if (PtUtilCanFormParty()) {
             FrameAddProc(Add(MEMBERS, MembersPanelProc), UiWindowFrameProc);
-            MakeSlim(AddButton(REMOVE, TEXT_KICK, SIZES));
-            UiTipSetText(MakeSlim(AddButton(LEAVE, TEXT_LEAVE, SIZES)), TextEncodeId(TEXT_LEAVE_TIP));
+            AddSlimButton(REMOVE, TEXT_KICK);
+            AddSlimButton(LEAVE, TEXT_LEAVE, TEXT_LEAVE_TIP);
             FrameAddProc(Add(INVITATIONS, JoinPanelProc), UiWindowFrameProc);
             Add(INVITATIONS_BAR, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
             Add(MODE, ModeSwitchProc);
@@ -310,13 +325,13 @@ public:
     // Handles the steps of entering a mission or a battle: the player's request is followed by choices, a question, a
     // refusal or the entry itself. Every message also updates the buttons.
     void OnMessage(u32 message, FrameArg a, FrameArg) {
-        constexpr u32 battleQuestion = 8;           // the game view asks this one
         switch (message) {
-        case PT_FRAME_SET_CHOOSING: m_isChoosing = bool(a); break;
+        case PT_FRAME_SET_CHOOSING:
+            m_isChoosing = bool(a);
+            break;
         case PT_FRAME_ENTER_MAP:
             m_isChoosing = false;
-            WaitForAnswer();
-            PyCliRequestMapEntry(a.Ref<const PtMapChoice>().map, a.Ref<const PtMapChoice>().value, 0);
+            EnterMap(a.Ref<const PtMapChoice>());
             break;
         case UI_MSG_PARTY_ENTRY_CHOICES:
             m_isWaiting = false;
@@ -325,27 +340,23 @@ public:
             break;
         case UI_MSG_PARTY_ENTRY_QUESTION:
             m_isWaiting = false;
-            if (PyCliIsLeader() && a.Ref<const PartyQuestionMsg>().reason != battleQuestion) {
-                // The box isn't modal, because the player may be typing.
-                UiAsk(frame, SERVER_QUESTION, a.Ref<const PartyQuestionMsg>().text, UI_ASK_YES_NO);
-            }
+            AskServerQuestion(a.Ref<const PartyQuestionMsg>());
             break;
         case UI_MSG_PARTY_REFUSED:
             m_battleKey = 0;
-            [[fallthrough]];
-        case UI_MSG_PARTY_LOCK_CHANGED:
-        case UI_MSG_PARTY_ENTRY_PENDING: m_isWaiting = false; break;
-        case UI_MSG_PARTY_BATTLE: {
             m_isWaiting = false;
-            const u32 battleKey = std::exchange(m_battleKey, 0);
-            // The party had to be entered for battles before it could join the one that the player chose.
-            if (battleKey)
-                PyCliSendBattleRequest(battleKey);
-            else if (a)
-                FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, true);
             break;
-        }
-        case UI_MSG_PARTY_JOIN_BATTLE: JoinBattle(a.U32()); break;
+        case UI_MSG_PARTY_LOCK_CHANGED:
+        case UI_MSG_PARTY_ENTRY_PENDING:
+            m_isWaiting = false;
+            break;
+        case UI_MSG_PARTY_BATTLE:
+            m_isWaiting = false;
+            OnBattle(bool(a));
+            break;
+        case UI_MSG_PARTY_JOIN_BATTLE:
+            JoinBattle(a.U32());
+            break;
         }
         if (IsAlive())
             Update();
@@ -377,22 +388,12 @@ public:
             m_removable = notify.a.Ref<const PtSelection>();
             return UpdateRemoveButton();
         }
-        if (notify.code == DLG_MSG_NOTIFY_YES && (notify.childId == SERVER_QUESTION || notify.childId == SIZE_QUESTION))
-            return Start(notify.childId == SERVER_QUESTION);
-        if (notify.code != CTL_BTN_NOTIFY_CLICK)
-            return;
-        switch (notify.childId) {
-        case START:
-            m_battleKey = 0;                        // don't join a battle that the player chose earlier
-            return AskOrStart();
-        case REMOVE:
-            Remove(std::exchange(m_removable, {}));
-            return UpdateRemoveButton();
-        case SEARCH: return FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
-        case LEAVE:
-            PyCliLeaveParty();
-            return CharCliRequestHeroRemove(HERO_COUNT);    // all heroes
-        }
+        if (notify.childId == SERVER_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+            return StartOrCancel(ENTRY_CONFIRMED);
+        if (notify.childId == SIZE_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+            return StartOrCancel(ENTRY_MAY_ASK);
+        if (notify.code == CTL_BTN_NOTIFY_CLICK)
+            OnButtonClicked(notify.childId);
     }
 
 private:
@@ -405,6 +406,55 @@ private:
         TEXT_SEARCH_TIP = 52266, TEXT_NOT_YOUR_HERO = 51805, TEXT_NOT_LEADER = 51806,
     };
     enum : u32 { MAP_WARNS_SMALL_PARTY = 0x100, MAP_HAS_CHOICES = 0x100000 };
+    // Whether the server may ask a question before the party enters.
+    enum EntryMode : u32 { ENTRY_CONFIRMED, ENTRY_MAY_ASK };
+
+    void AddSlimButton(u32 id, u32 text, u32 tip = 0) {
+        const HFrame button = MakeSlim(AddButton(id, text, SIZES));
+        if (tip)
+            UiTipSetText(button, TextEncodeId(tip));
+    }
+    void OnButtonClicked(u32 id) {
+        constexpr u32 allHeroes = HERO_COUNT;
+        switch (id) {
+        case START:
+            m_battleKey = 0;                        // don't join a battle that the player chose earlier
+            AskOrStart();
+            break;
+        case REMOVE:
+            Remove(std::exchange(m_removable, {}));
+            UpdateRemoveButton();
+            break;
+        case SEARCH:
+            FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
+            break;
+        case LEAVE:
+            PyCliLeaveParty();
+            CharCliRequestHeroRemove(allHeroes);
+            break;
+        }
+    }
+
+    // Enters the mission that the player has chosen in another window.
+    void EnterMap(const PtMapChoice& choice) {
+        WaitForAnswer();
+        PyCliRequestMapEntry(choice.map, choice.value, ENTRY_CONFIRMED);
+    }
+    // Only asks the leader. The box isn't modal, because the player may be typing.
+    void AskServerQuestion(const PartyQuestionMsg& question) const {
+        constexpr u32 battleQuestion = 8;           // the game view asks this one
+        if (PyCliIsLeader() && question.reason != battleQuestion)
+            UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);
+    }
+    // Called when the party has been entered for battles, or no longer is. If the player has already chosen a battle,
+    // the party can join it now.
+    void OnBattle(bool isEntered) {
+        const u32 battleKey = std::exchange(m_battleKey, 0);
+        if (battleKey)
+            PyCliSendBattleRequest(battleKey);
+        else if (isEntered)
+            FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, true);
+    }
 
     HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
 
@@ -426,23 +476,30 @@ private:
     // Updates which buttons and panels are visible and enabled.
     void Update() {
         const bool isLocked = PyCliIsPartyLocked();
-        Show(START, CanChangeParty());
-        Enable(START, !m_isChoosing && !m_isWaiting);
-        if (Child(START)) {
-            CtlBtnSetText(Child(START), TextEncodeId(IsEntering() ? u32(UI_TEXT_CANCEL) : GetStartText()));
-            FrameSetDoubleClicks(Child(START), FRAME_DOUBLE_CLICKS_IGNORE, IsEntering());
-        }
+        UpdateStartButton();
         if (IsEntering() || !CanChangeParty())      // answering "Yes" would now cancel the entry, or do nothing
             for (u32 question : {SERVER_QUESTION, SIZE_QUESTION})
                 Close(question);
+
         Show(SEARCH, !isLocked);
         Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
         Show(REMOVE, !isLocked);
-        const bool canChangeMode = CharCliGetServerWord1();
+        const bool canChangeMode = CharCliGetServerWord1() != 0;
         Show(MODE, canChangeMode);
-        for (u32 id : {INVITATIONS, INVITATIONS_BAR})
-            Show(id, !PyCliGetInvitingParties().empty());
+        const bool isInvited = !PyCliGetInvitingParties().empty();
+        Show(INVITATIONS, isInvited);
+        Show(INVITATIONS_BAR, isInvited);
         UpdateRemoveButton();
+    }
+    // While the party is entering a mission or is entered for battles, the button cancels that.
+    void UpdateStartButton() const {
+        Show(START, CanChangeParty());
+        Enable(START, !m_isChoosing && !m_isWaiting);
+        const HFrame button = Child(START);
+        if (!button)
+            return;
+        CtlBtnSetText(button, TextEncodeId(IsEntering() ? u32(UI_TEXT_CANCEL) : GetStartText()));
+        FrameSetDoubleClicks(button, FRAME_DOUBLE_CLICKS_IGNORE, IsEntering());
     }
 
     // Only the leader can remove members, but each player can remove their own heroes.
@@ -489,11 +546,13 @@ private:
     void AskOrStart() {
         constexpr u32 tooFewText = 1223;
         if (IsEntering())
-            return Start(false);
+            return StartOrCancel(ENTRY_MAY_ASK);
         const MapRecord& map = PtUtilGetMap();
         const u32 size = PtUtilGetPartySize(PARTY_OWN);
-        if (!(map.flags & MAP_WARNS_SMALL_PARTY) || !PtUtilCanFormParty() || size >= map.minParty)
-            return Start(false);
+        const bool warnsSmallParty = map.flags & MAP_WARNS_SMALL_PARTY && PtUtilCanFormParty();
+        if (!warnsSmallParty || size >= map.minParty)
+            return StartOrCancel(ENTRY_MAY_ASK);
+        // The text recommends a full party, although a smaller one is enough to avoid the question.
         Ask(SIZE_QUESTION,
             TextEncodeIdArgs(tooFewText,
                              {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
@@ -504,9 +563,8 @@ private:
         FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
     }
 
-    // Enters the mission or battle, or cancels that. `isConfirmed` is true if the player has answered the server's
-    // question.
-    void Start(bool isConfirmed) {
+    // Enters the mission or battle, or cancels that.
+    void StartOrCancel(EntryMode mode) {
         WaitForAnswer();
         if (PtUtilIsTownOfType4Or15()) {
             if (PyCliIsBattleEntered())
@@ -518,7 +576,7 @@ private:
         } else if (MsCliGetMapFlags() & MAP_HAS_CHOICES) {
             PyCliRequestEntryChoices();
         } else {
-            PyCliRequestCurrentMapEntry(isConfirmed ? 0 : 1);
+            PyCliRequestCurrentMapEntry(mode);
         }
         Update();
     }

@@ -72,16 +72,18 @@ private:
         constexpr f32 minViewHeight = 50, minRowsHeight = 100;
         const f32 width = std::max(FrameGetGeometry(frame).size.width, m_minWidth);
         const f32 height = std::max(FrameGetDesiredSize(frame, {width, 0}).height, minViewHeight);
-        // The body is either a view that has only the rows, or a page that may contain such a view.
-        if (FrameHasProc(Child(BODY), CtlViewProc)) {
+        const bool hasOnlyRows = FrameHasProc(Child(BODY), CtlViewProc);
+        if (hasOnlyRows) {
             const f32 rowsHeight = FrameGetDesiredSize(Child(BODY), {width, 0}).height;
-            return {width, height, rowsHeight, minViewHeight};
+            return {.width = width, .height = height, .rowsHeight = rowsHeight, .minHeight = minViewHeight};
         }
+        // Otherwise, the body is a page that may contain a view with the rows.
         const HFrame view = HFrame(Send(BODY, PT_BODY_GET_VIEW));
         if (!view)
-            return {width, height, 0, height};
+            return {.width = width, .height = height, .rowsHeight = 0, .minHeight = height};
         const f32 rowsHeight = FrameGetDesiredSize(view, {width, 0}).height;
-        return {width, height, rowsHeight, height - rowsHeight + minRowsHeight};
+        const f32 minHeight = height - rowsHeight + minRowsHeight;
+        return {.width = width, .height = height, .rowsHeight = rowsHeight, .minHeight = minHeight};
     }
 
     // Gives the window the size that it needs, minus the rows that the player has hidden.
@@ -118,7 +120,9 @@ public:
             m_state = PT_STATE_OBSERVING;
             Add(BODY, PtObserveProc, FRAME_STYLE_FILL);
         } else if (MsCliGetInstanceType() == MS_COMBAT) {
-            AddRoster(0);
+            constexpr u32 noSpecialStyle = 0;
+            m_state = PT_STATE_MEMBERS;
+            AddRoster(noSpecialStyle);
             Tint(MsCliGetTeamColorIndex(PyCliGetOwnPartyId()));
         } else {
             m_state = PT_STATE_FORMING;
@@ -176,6 +180,10 @@ private:
                                                                          {TextNum2, PtUtilGetMapPartyLimit()}}));
         else
             FrameSetTitle(frame, TextEncodeId(TEXT_TITLE));
+        UpdateHotkeyText();
+    }
+    // The title bar only shows the key for the window in combat.
+    void UpdateHotkeyText() const {
         const char16_t* key = MsCliGetInstanceType() == MS_COMBAT ? GmCommandGetKeyName(GM_KEY_PARTY) : nullptr;
         FrameSetHotkeyText(frame, key ? key : TextEncodeId(UI_TEXT_EMPTY));
     }

@@ -27,35 +27,31 @@ enum : u32 {                                        // cells of TEAM_FRAMES
 // colour. The frame's id is the team. The button with id 0 opens another window instead.
 class CTeamButton : public CUiPage {
 public:
+    // Creates the emblem and its background. Both get the colour of the team, but the emblem is brighter.
     void OnCreate(FrameArg) override {
         constexpr u32 neutralColor = 7, emblemIndex = 5, red = 0xFFFF0000, createOwnCopy = 0x50;
+        constexpr f32 backgroundBrightness = -0.3f, emblemBrightness = 0.6f;
         const u32 team = FrameGetChildId(frame), colorIndex = MsCliGetTeamColorIndex(team);
         if (!team)
             return;
         const ColorTransform tint = ConstColorGetTeamTint(colorIndex ? colorIndex : neutralColor);
-        const auto createMaterial = [&](HGrTexture texture, f32 brightness) {
-            const HandlePtr<HGrTexture> textureOwner(texture);
-            GrTextureAdjust(texture, tint.brightness + brightness, tint.contrast, tint.hue, tint.saturation,
-                            tint.lightness);
-            return UiMaterialFromTexture(texture);
-        };
-        m_background = createMaterial(GrTextureCreateSolid(red, createOwnCopy), -0.3f);
+        const HandlePtr<HGrTexture> background(GrTextureCreateSolid(red, createOwnCopy));
+        m_background = MakeTintedMaterial(background.get(), tint, backgroundBrightness);
+
         const CapeDesign* design = MsCliGetTeamEmblem(team);
         const u32 emblemFile = design ? ConstGuildGetEmblem(design->words[emblemIndex]) : 0;
-        if (emblemFile) {
-            const HGrTexture emblem = GrTextureCreateFromFile(FileIdToName(emblemFile), createOwnCopy);
-            GrTextureUnpack(emblem, 1);
-            m_emblem = createMaterial(emblem, 0.6f);
-        }
+        if (!emblemFile)
+            return;
+        const HandlePtr<HGrTexture> emblem(GrTextureCreateFromFile(FileIdToName(emblemFile), createOwnCopy));
+        GrTextureUnpack(emblem.get(), 1);
+        m_emblem = MakeTintedMaterial(emblem.get(), tint, emblemBrightness);
     }
     // Draws the emblem on its background, with a border that shows the state of the button.
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr f32 selectedGrowth = 4, border = 2;
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        const f32 growth = IsState(CTL_BTN_IS_CHECKED) ? selectedGrowth : 0;
-        const FrameRect rect = {part.rect.left - growth, part.rect.bottom - growth, part.rect.right + growth,
-                                part.rect.top + growth};
-        const FrameRect inside = {rect.left + border, rect.bottom + border, rect.right - border, rect.top - border};
+        const FrameRect rect = Grow(part.rect, IsState(CTL_BTN_IS_CHECKED) ? selectedGrowth : 0);
+        const FrameRect inside = Grow(rect, -border);
         if (m_background)
             UiTabardDrawUpright(frame, inside, m_background.get(), part.layer);
         if (m_emblem)
@@ -67,6 +63,14 @@ public:
     static constexpr UiMessage<CTeamButton> MESSAGES[] = {{FRAME_MSG_DRAW_PART, &CTeamButton::Draw}};
 
 private:
+    static UiMaterial MakeTintedMaterial(HGrTexture texture, const ColorTransform& tint, f32 brightness) {
+        GrTextureAdjust(texture, tint.brightness + brightness, tint.contrast, tint.hue, tint.saturation,
+                        tint.lightness);
+        return UiMaterialFromTexture(texture);
+    }
+    static FrameRect Grow(const FrameRect& rect, f32 distance) {
+        return {rect.left - distance, rect.bottom - distance, rect.right + distance, rect.top + distance};
+    }
     bool IsState(u32 message) const { return FrameSendMessage(frame, message) != 0; }
     // Returns the cell of TEAM_FRAMES for the state of the button.
     u32 GetBorderCell() const {
@@ -141,13 +145,13 @@ private:
 
     // The buttons are above the roster, in as many rows as necessary.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 wideGap = 8;
-        UiPlacer row = placer;
+        constexpr f32 gap = 1, wideGap = 8;
+        UiPlacer row = placer;                      // right of the last button; `placer` is at the top of the row
         for (HFrame button : m_buttons) {
-            row.AddGap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? wideGap : 1);
-            // Begin a new row.
-            if (row.remaining.Width() < BUTTON_SIZE) {
-                placer.AddGap(MARGINS_TOP, BUTTON_SIZE + 1);
+            row.AddGap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? wideGap : gap);
+            const bool isRowFull = row.remaining.Width() < BUTTON_SIZE;
+            if (isRowFull) {
+                placer.AddGap(MARGINS_TOP, BUTTON_SIZE + gap);
                 row.remaining = placer.remaining;
             }
             row.Place(button, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(BUTTON_SIZE, BUTTON_SIZE));

@@ -69,7 +69,8 @@ private:
     Group GetGroup(u32 agent) const {
         constexpr u32 importantFlag = 0x400;
         const u32 flags = CharCliIsKnownCharacter(agent) ? CharCliGetKnownCharacterDefinition(agent).flags : 0;
-        if (IsMember(agent) || (HasStyle(PT_ROSTER_BRIEF) && !(flags & importantFlag)))
+        const bool isImportant = flags & importantFlag;
+        if (IsMember(agent) || (HasStyle(PT_ROSTER_BRIEF) && !isImportant))
             return GROUP_COUNT;
         PetData pet;
         Group group = OTHERS;
@@ -79,8 +80,10 @@ private:
             group = SPIRITS;
         else if (flags & CHAR_MINION)
             group = MINIONS;
-        const bool isForMinionRoster = group == MINIONS || group == SPIRITS;
-        return isForMinionRoster == HasStyle(PT_ROSTER_MINIONS) ? group : GROUP_COUNT;
+        // Minions and spirits have a roster of their own, which has no other groups.
+        const bool belongsInMinionRoster = group == MINIONS || group == SPIRITS;
+        const bool isMinionRoster = HasStyle(PT_ROSTER_MINIONS);
+        return belongsInMinionRoster == isMinionRoster ? group : GROUP_COUNT;
     }
 
     struct RowList {
@@ -94,14 +97,18 @@ private:
         }
     };
 
+    // Returns the style of the entries, which inherit some styles from the roster.
+    u32 GetEntryStyle() const {
+        constexpr u32 inherited =
+            PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS;
+        const u32 style = FrameTestStyle(frame, inherited);
+        return FrameIsEnabled(frame) ? style : style | FRAME_STYLE_DISABLED;
+    }
     // Lists each player with their heroes, then the henchmen, the groups of companions and the invited parties. Some
     // styles only list one of these.
     void Fill() {
-        const u32 entryStyle =
-            FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
-            (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
         const bool showsInvitations = IsPlayersParty() && MsCliGetInstanceType() == MS_OUTPOST;
-        RowList list = {{}, {}, entryStyle};
+        RowList list = {.style = GetEntryStyle()};
         if (HasStyle(PT_ROSTER_INVITATIONS)) {
             if (showsInvitations)
                 AddParties(list, PtSelection::INVITED_BY, PyCliGetInvitingParties());
@@ -163,16 +170,19 @@ private:
     // Selects a row, or none, and notifies the parent.
     void Select(PtSelection selection) {
         const bool isNew = m_selection != selection;
+        if (!isNew && !selection.id)
+            return;
         m_selection = selection;
         if (isNew)
-            CtlForEachChild(Child(LIST), [this](HFrame row) {
-                if (!UiListIsGroupTitle(row))
-                    FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
-            });
-        else if (!selection.id)
-            return;
+            ShowSelection();
         // Also notify the parent if the same row is selected again: the server may not have done what was requested.
         FrameNotifyParent(frame, PT_ROSTER_NOTIFY_SELECTION, &m_selection);
+    }
+    void ShowSelection() {
+        CtlForEachChild(Child(LIST), [this](HFrame row) {
+            if (!UiListIsGroupTitle(row))
+                FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
+        });
     }
 
     void Arrange(UiPlacer& placer) override {

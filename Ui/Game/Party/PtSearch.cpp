@@ -29,9 +29,9 @@ bool MapAllowsListings() {
 class CSearch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        CreateChildren();
         enum : u32 { TEXT_PARTIES = 52140, TEXT_HEROES = 52139, TEXT_HENCHMEN = 52138 };
-        const u32 previousTab = GmContextGet().partySearchTab;
+        CreateChildren();
+        const u32 previousTab = GmContextGet().partySearchTab;      // adding the pages changes it
         CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_PARTIES), 0, PARTIES,
                    MapAllowsListings() ? PtSearchPartyListProc : nullptr);
         CtlPageAdd(Child(PAGES), TextEncodeId(TEXT_HEROES), 0, HEROES, PtSearchHeroListProc);
@@ -71,27 +71,16 @@ public:
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        switch (notify.childId) {
-        case PAGES:
-            if (notify.code == CTL_PAGE_NOTIFY_CHANGED)
-                GmContextGet().partySearchTab = notify.a.U32();
-            if (notify.code == CTL_PAGE_NOTIFY_PAGE &&
-                notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK)
-                ClickFirstEnabledButton();
-            else if (notify.code >= FRAME_NOTIFY_USER)
-                Update();
-            return;
-        case DESCRIPTION:
-            if (notify.code == CTL_EDIT_NOTIFY_ENTER)
-                Advertise(0);
-            return;
-        case CATEGORY:
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (notify.childId == PAGES) {
+            OnPagesNotify(notify);
+        } else if (isFrom(DESCRIPTION, CTL_EDIT_NOTIFY_ENTER)) {
+            Advertise();
+        } else if (notify.childId == CATEGORY) {
             if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && PyCliSearchGetAdvert())
-                Advertise(0);
-            return;
-        default:
-            if (notify.childId != STATUS && notify.code == CTL_BTN_NOTIFY_CLICK)
-                OnButtonClicked(notify.childId);
+                Advertise();
+        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
+            OnButtonClicked(notify.childId);
         }
     }
 
@@ -108,16 +97,35 @@ private:
         return page ? u32(FrameSendMessage(page, PT_SEARCH_GET_SELECTED)) : 0;
     }
 
+    void OnPagesNotify(const FrameNotify& notify) {
+        if (notify.code == CTL_PAGE_NOTIFY_CHANGED)
+            GmContextGet().partySearchTab = notify.a.U32();
+        const bool isDoubleClick = notify.code == CTL_PAGE_NOTIFY_PAGE &&
+                                   notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK;
+        if (isDoubleClick)
+            ClickFirstEnabledButton();
+        else if (notify.code >= FRAME_NOTIFY_USER)
+            Update();
+    }
+
     void CreateChildren() {
-        // By child id, from ACCEPT to REPORT
-        constexpr u32 labels[] = {1219, 57768, 57765, 1220, 40, 1210, 1209, 1211, 39926, 77606};
-        enum : u32 { TEXT_ALL_LANGUAGES = 57829, TEXT_ADVERTISE = 53637, TEXT_HINT = 57316 };
+        constexpr u32 textAllLanguages = 57829;
+        constexpr struct { u32 id, text; } buttons[] = {
+            {ACCEPT, 1219}, {ADD_HERO, 57768}, {ADD_HENCHMAN, 57765}, {DECLINE, 1220}, {CLOSE, 40},
+            {JOIN, 1210}, {KICK, 1209}, {WITHDRAW, 1211}, {WHISPER, 39926}, {REPORT, 77606},
+        };
         AddText(STATUS, nullptr, SIZES);
-        for (u32 id = ACCEPT; id <= REPORT; ++id)
-            AddButton(id, labels[id], SIZES);
-        Add(ALL_LANGUAGES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ALL_LANGUAGES));
-        FrameSetDoubleClicks(Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE)),
-                             FRAME_DOUBLE_CLICKS_IGNORE);
+        for (const auto& [id, text] : buttons)
+            AddButton(id, text, SIZES);
+        Add(ALL_LANGUAGES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(textAllLanguages));
+        CreateAdvertControls();
+        Add(PAGES, UiPageTabProc);
+    }
+    // Creates the button, the description and the category for advertising the player's party.
+    void CreateAdvertControls() {
+        enum : u32 { TEXT_ADVERTISE = 53637, TEXT_HINT = 57316 };
+        const HFrame button = Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE));
+        FrameSetDoubleClicks(button, FRAME_DOUBLE_CLICKS_IGNORE);
         Add(DESCRIPTION, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
         Send(DESCRIPTION, CTL_EDIT_SET_MAX_LENGTH, std::size(PartySearchRecord().description));
         Send(DESCRIPTION, CTL_EDIT_SET_HINT, TextEncodeId(TEXT_HINT));
@@ -125,13 +133,13 @@ private:
         for (u32 category : PT_SEARCH_CATEGORY_ORDER)
             CtlDropListAddItem(Child(CATEGORY), TextEncodeId(PtUtilSearchCategoryText(category)), category);
         Send(CATEGORY, CTL_DROP_LIST_SELECT, 0);
-        Add(PAGES, UiPageTabProc);
     }
 
     // Disables the pages that have nothing to list. If the current page is one of them, selects the next enabled one.
     void UpdatePages() const {
         u32 cursor = 0;
-        const bool hasHenchmen = CharCliNextWatchedAgent(cursor);
+        const u32 firstHenchman = CharCliNextWatchedAgent(cursor);      // of those that can be hired here
+        const bool hasHenchmen = firstHenchman != 0;
         const bool hasHeroes = !(MsCliGetMapFlags() & MAP_NO_HEROES) && !PtUtilGetHeroesByProfession().empty();
         Send(PAGES, hasHeroes ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HEROES);
         Send(PAGES, hasHenchmen ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
@@ -181,8 +189,11 @@ private:
     }
 
     // A button of the window. Buttons that GetButtonStates doesn't return are hidden.
-    struct ButtonState { u32 id; bool isEnabled; };
-    // Returns the buttons for what the player can do with the selected entry.
+    struct ButtonState {
+        u32  id;
+        bool isEnabled;
+    };
+    // Returns the buttons for what the player can do with the selected entry. All others are hidden.
     std::vector<ButtonState> GetButtonStates() const {
         const u32 page = GetCurrentPage(), selected = GetSelectedId();
         const HeroData* hero = page == HEROES ? CharCliFindHeroData(selected) : nullptr;
@@ -203,13 +214,19 @@ private:
         if (!PyCliIsLeader())
             return buttons;
         const bool wouldFit = PtUtilGetPartySize(PARTY_OWN) + listing.size <= PtUtilGetMapPartyLimit();
-        const bool hasSent = PyCliSearchHasSent(listing.id), hasReceived = PyCliSearchHasReceived(listing.id);
-        if (!hasSent && !hasReceived)
+        const bool hasSent = PyCliSearchHasSent(listing.id);
+        const bool hasReceived = PyCliSearchHasReceived(listing.id);
+        if (hasSent && hasReceived)
+            return buttons;                         // both parties have agreed, so there is nothing left to do
+        if (hasSent) {
+            buttons.push_back({JOIN, false});
+            buttons.push_back({WITHDRAW, true});
+        } else if (hasReceived) {
+            buttons.push_back({ACCEPT, wouldFit});
+            buttons.push_back({DECLINE, true});
+        } else {
             buttons.push_back({JOIN, wouldFit});
-        else if (!hasSent)
-            buttons.insert(buttons.end(), {{ACCEPT, wouldFit}, {DECLINE, true}});
-        else if (!hasReceived)
-            buttons.insert(buttons.end(), {{JOIN, false}, {WITHDRAW, true}});
+        }
         return buttons;
     }
 
@@ -233,7 +250,7 @@ private:
 
     // Advertises the party with the typed description and the chosen category. `answeredListing` is a listing that the
     // player wants to join, or 0.
-    void Advertise(u32 answeredListing) const {
+    void Advertise(u32 answeredListing = 0) const {
         const std::u16string description = CtlEditGetText(Child(DESCRIPTION));
         const u32 category = u32(CtlDropListGetValue(Child(CATEGORY)));
         const std::optional<PartyAdvert> advert = PyCliSearchGetAdvert();
@@ -243,25 +260,57 @@ private:
             PyCliSearchSetType(category);
     }
 
-    // A party joins another one by accepting its listing, for which it needs a listing of its own.
     void OnButtonClicked(u32 id) {
         const u32 selected = GetSelectedId();
         const PartySearchRecord* listing = PyCliSearchGetRecord(selected);
         const char16_t* leaderName = listing ? listing->leaderName : u"";
-        const ReportPlayerMsg report = {0, leaderName};
         switch (id) {
-        case ALL_LANGUAGES: return PrSetFlag(PrFlagPartySearchAllLanguages, !PrGetFlag(PrFlagPartySearchAllLanguages));
-        case ADVERTISE: return Send(ADVERTISE, CTL_BTN_IS_CHECKED) ? Advertise(0) : PyCliSearchRemove();
-        case CLOSE: return void(FrameClose(frame));
-        case JOIN: return PyCliSearchGetAdvert() ? PyCliSearchAccept(selected) : Advertise(selected);
-        case ACCEPT: return PyCliSearchAccept(selected);
+        case ALL_LANGUAGES:
+            PrSetFlag(PrFlagPartySearchAllLanguages, !PrGetFlag(PrFlagPartySearchAllLanguages));
+            break;
+        case ADVERTISE:
+            if (Send(ADVERTISE, CTL_BTN_IS_CHECKED))
+                Advertise();
+            else
+                PyCliSearchRemove();
+            break;
+        case CLOSE:
+            FrameClose(frame);
+            break;
+        case JOIN:
+            // A party joins another one by accepting its listing, for which it needs a listing of its own.
+            if (PyCliSearchGetAdvert())
+                PyCliSearchAccept(selected);
+            else
+                Advertise(selected);
+            break;
+        case ACCEPT:
+            PyCliSearchAccept(selected);
+            break;
         case DECLINE:
-        case WITHDRAW: return PyCliSearchDecline(selected);
-        case WHISPER: return FrameBroadcastMessage(UI_MSG_WHISPER_TO, leaderName);
-        case REPORT: return FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
-        case ADD_HERO: return CharCliRequestHeroAdd(selected);
-        case ADD_HENCHMAN: return PyCliAddHenchman(selected);
-        case KICK: return GetCurrentPage() == HEROES ? CharCliRequestHeroRemove(selected) : PyCliKickHenchman(selected);
+        case WITHDRAW:
+            PyCliSearchDecline(selected);
+            break;
+        case WHISPER:
+            FrameBroadcastMessage(UI_MSG_WHISPER_TO, leaderName);
+            break;
+        case REPORT: {
+            const ReportPlayerMsg report = {0, leaderName};
+            FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
+            break;
+        }
+        case ADD_HERO:
+            CharCliRequestHeroAdd(selected);
+            break;
+        case ADD_HENCHMAN:
+            PyCliAddHenchman(selected);
+            break;
+        case KICK:
+            if (GetCurrentPage() == HEROES)
+                CharCliRequestHeroRemove(selected);
+            else
+                PyCliKickHenchman(selected);
+            break;
         }
     }
 
@@ -275,7 +324,7 @@ private:
         if (IsShown(ADVERTISE)) {
             UiPlacer line = placer;
             placer.AddGap(MARGINS_TOP, lineHeight);
-            line.remaining.bottom = placer.remaining.top;
+            line.remaining.bottom = placer.remaining.top;       // the line is what `placer` has given up
             PlaceAdvert(line);
             placer.AddGap(MARGINS_TOP, GAP);
         }

@@ -73,11 +73,11 @@ protected:
 // The texts that describe a listing: short ones for its row, full ones with labels for its tooltip.
 struct ListingTexts {
     const PartySearchRecord& listing;
-    bool isFull;
+    bool isDetailed;
 
     bool IsOwn() const { return listing.id == PyCliSearchGetOwnId(); }
     const char16_t* AddLabel(u32 label, const char16_t* text) const {
-        return isFull ? TextEncodeIdArgs(label, {{TextCoded1, text}}) : text;
+        return isDetailed ? TextEncodeIdArgs(label, {{TextCoded1, text}}) : text;
     }
 
     const char16_t* GetName() const {
@@ -88,17 +88,20 @@ struct ListingTexts {
 
     const char16_t* GetSize() const {
         constexpr u32 label = 57778;
-        // First index: together, the two parties are below the map's limit, at the limit, or above it.
-        // Second index: the listed party has no heroes, has heroes (full text), or has heroes (short text).
+        enum : u32 { FITS, FITS_EXACTLY, TOO_LARGE };       // the two parties together, compared with the map's limit
+        enum : u32 { NO_HEROES, HEROES_DETAILED, HEROES_BRIEF };
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
         const u32 limit = PtUtilGetMapPartyLimit();
         const u32 combinedSize = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;
-        u32 fitIndex = 0;
+        u32 fit = FITS;
         if (!IsOwn() && combinedSize >= limit)
-            fitIndex = combinedSize == limit ? 1 : 2;
-        const u32 heroIndex = !listing.heroCount ? 0 : isFull ? 1 : 2;
-        const TextArg size = {TextNum1, listing.size}, heroCount = {TextNum3, listing.heroCount};
-        return AddLabel(label, TextEncodeIdArgs(texts[fitIndex][heroIndex], {size, {TextNum2, limit}, heroCount}));
+            fit = combinedSize == limit ? FITS_EXACTLY : TOO_LARGE;
+        u32 heroes = NO_HEROES;
+        if (listing.heroCount)
+            heroes = isDetailed ? HEROES_DETAILED : HEROES_BRIEF;
+        return AddLabel(label, TextEncodeIdArgs(texts[fit][heroes], {{TextNum1, listing.size},
+                                                                     {TextNum2, limit},
+                                                                     {TextNum3, listing.heroCount}}));
     }
 
     // The player's own district has a text of its own. In some regions, the text also names the district's language.
@@ -110,7 +113,7 @@ struct ListingTexts {
         u32 text = isHere ? HERE : OTHER;
         if (PtUtilIsRegion2())
             text = isHere ? HERE_WITH_LANGUAGE : OTHER_WITH_LANGUAGE;
-        const char16_t* language = (isFull ? LangGetName : LangGetAbbrev)(listing.language);
+        const char16_t* language = (isDetailed ? LangGetName : LangGetAbbrev)(listing.language);
         return AddLabel(label, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
     }
 
@@ -119,12 +122,17 @@ struct ListingTexts {
         std::u16string description = listing.description;
         CtFilterText(description.data(), PrGetChatFilterLevel());
         const std::u16string quoted = CtlTextMlQuote(description);
-        const char16_t* text =
-            description.empty() ? TextEncodeId(UI_TEXT_EMPTY)
-                                : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
+        const char16_t* text = TextEncodeId(UI_TEXT_EMPTY);
+        if (!description.empty())
+            text = TextEncodeIdArgs(isDetailed ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
         if (!(listing.flags & PARTY_SEARCH_HARD_MODE))
             return text;
-        return TextEncodeIdArgs(IsOwn() ? OWN_HARD : PyCliGetPartyMode() ? ALSO_HARD : HARD, {{TextCoded1, text}});
+
+        const bool isPlayerInHardMode = PyCliGetPartyMode();
+        u32 hardModeText = isPlayerInHardMode ? ALSO_HARD : HARD;
+        if (IsOwn())
+            hardModeText = OWN_HARD;
+        return TextEncodeIdArgs(hardModeText, {{TextCoded1, text}});
     }
 };
 
@@ -133,21 +141,31 @@ enum Request : u32 { NO_REQUEST, RECEIVED, SENT, BOTH };
 Request GetRequest(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVED + PyCliSearchHasSent(id) * SENT); }
 
 // The tooltip of a listing. Its data is the listing's id.
+// Returns the text that says which party has asked the other one.
+u32 GetRequestText(Request request) {
+    enum : u32 { TEXT_RECEIVED = 57770, TEXT_SENT = 57771, TEXT_BOTH = 57772 };
+    switch (request) {
+    case RECEIVED: return TEXT_RECEIVED;
+    case SENT: return TEXT_SENT;
+    default: return TEXT_BOTH;
+    }
+}
+
 class CListingTip : public CUiPage {
 public:
     void OnCreate(FrameArg listingId) override {
-        constexpr u32 firstRequestText = 57770;
         const PartySearchRecord* listing = PyCliSearchGetRecord(listingId.Ref<const u32>());
         if (!listing)
             return;
         const ListingTexts texts = {*listing, true};
         // The lines are never looked up, so they share the id 0.
         UiStyleText(AddLine(0, texts.GetName()), UI_FONT_HEADING);
-        if (const Request request = GetRequest(listing->id))
-            AddText(0, TextEncodeIdArgs(firstRequestText + request - RECEIVED, {{TextStr1, listing->leaderName}}),
-                    SIZES);
-        for (const char16_t* line : {texts.GetSize(), texts.GetDistrict(), texts.GetDescription()})
-            AddMarkup(0, line);
+        const Request request = GetRequest(listing->id);
+        if (request != NO_REQUEST)
+            AddText(0, TextEncodeIdArgs(GetRequestText(request), {{TextStr1, listing->leaderName}}), SIZES);
+        AddMarkup(0, texts.GetSize());
+        AddMarkup(0, texts.GetDistrict());
+        AddMarkup(0, texts.GetDescription());
     }
 
 private:
@@ -188,15 +206,18 @@ private:
         const GrColor color = GetColor(texts.IsOwn());
         CtlTextSetText(Child(NAME), texts.GetName());
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
-        for (const auto& [id, text] : {std::pair{SIZE, texts.GetSize()},
-                                       {DISTRICT, texts.GetDistrict()},
-                                       {DESCRIPTION, texts.GetDescription()}}) {
-            CtlTextMlSetText(Child(id), text);
-            Send(id, CTL_TEXT_ML_SET_COLOR, &color);
-        }
-        Show(REQUEST_ICON, GetRequest(m_id));
-        if (const Request request = GetRequest(m_id))
-            Send(REQUEST_ICON, UI_CELL_SET, request - RECEIVED);
+        SetMarkup(SIZE, texts.GetSize(), color);
+        SetMarkup(DISTRICT, texts.GetDistrict(), color);
+        SetMarkup(DESCRIPTION, texts.GetDescription(), color);
+
+        const Request request = GetRequest(m_id);
+        Show(REQUEST_ICON, request != NO_REQUEST);
+        if (request != NO_REQUEST)
+            Send(REQUEST_ICON, UI_CELL_SET, request - RECEIVED);        // the cells begin with RECEIVED
+    }
+    void SetMarkup(u32 id, const char16_t* text, GrColor color) const {
+        CtlTextMlSetText(Child(id), text);
+        Send(id, CTL_TEXT_ML_SET_COLOR, &color);
     }
     void Refresh() override {
         Update();
@@ -308,12 +329,16 @@ public:
 class CPartyList : public CList {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 firstTitleText = 47766, titleFont = 3;
+        constexpr u32 titleFont = 3;
+        constexpr struct { u32 id, text, style; } titles[] = {
+            {NAME, 47766, 0},
+            {SIZE, 47767, CTL_TEXT_CENTRE},
+            {DISTRICT, 47768, CTL_TEXT_CENTRE},
+            {DESCRIPTION, 47769, 0},
+        };
         Add(TITLE_BACKGROUND, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
-        for (u32 id = NAME; id <= DESCRIPTION; ++id) {
-            const u32 style = id == SIZE || id == DISTRICT ? u32(CTL_TEXT_CENTRE) : 0;
-            FrameSetFont(AddLine(id, TextEncodeId(firstTitleText + id - NAME), style), titleFont);
-        }
+        for (const auto& [id, text, style] : titles)
+            FrameSetFont(AddLine(id, TextEncodeId(text), style), titleFont);
         AddList(LIST, CtlFrameListSelectProc);
         const u32 firstListing = Fill();
         if (firstListing)
@@ -379,11 +404,12 @@ private:
             if (!IsFiltered(*listing))
                 category.listings.push_back(listing);
         }
-        for (Category& category : categories) {
-            std::ranges::stable_sort(category.listings, {}, [](const PartySearchRecord* listing) {
-                return std::pair(BOTH - GetRequest(listing->id), listing->orderKey);
-            });
-        }
+        const auto getSortKey = [](const PartySearchRecord* listing) {
+            const u32 requestOrder = BOTH - GetRequest(listing->id);    // BOTH is first, NO_REQUEST is last
+            return std::pair(requestOrder, listing->orderKey);
+        };
+        for (Category& category : categories)
+            std::ranges::stable_sort(category.listings, {}, getSortKey);
         return categories;
     }
 

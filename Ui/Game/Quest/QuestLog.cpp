@@ -44,19 +44,22 @@ std::set<u32> s_collapsedGroups;                  // collapsed by the player; ke
 // Returns the group of a quest or of the mission. Quests of the current map are first, then the primary ones, then
 // those of each category.
 Group MakeGroup(u32 row) {
-    enum : u32 { THIS_MAP = 1123, PRIMARY = 1124, CATEGORY = 1125, CHAPTER = 71288 };
+    enum : u32 { TEXT_THIS_MAP = 1123, TEXT_PRIMARY = 1124, TEXT_CATEGORY = 1125, TEXT_CHAPTER = 71288 };
+    enum : u32 { RANK_THIS_MAP, RANK_PRIMARY, RANK_CHAPTER, RANK_CATEGORY };
+    enum : u32 { ID_THIS_MAP, ID_PRIMARY };       // the ids of the other groups are hashes
     const u32 flags = GetFlags(row);
     if (flags & QUEST_OF_THIS_MAP) {
         const u32 nameId = MapGetCurrentRecord().name;
         const char16_t* mapName = TextEncodeId(nameId == TextIdNone ? u32(TextIdUnknown) : nameId);
-        return {0, 0, TextEncodeIdArgs(THIS_MAP, {{TextCoded1, mapName}})};
+        const char16_t* title = TextEncodeIdArgs(TEXT_THIS_MAP, {{TextCoded1, mapName}});
+        return {.id = ID_THIS_MAP, .rank = RANK_THIS_MAP, .title = title};
     }
     if (flags & QUEST_PRIMARY)
-        return {1, 1, TextEncodeId(PRIMARY)};
+        return {.id = ID_PRIMARY, .rank = RANK_PRIMARY, .title = TextEncodeId(TEXT_PRIMARY)};
     const bool isChapter = flags & QUEST_OF_CHAPTER;
     const char16_t* category = CharCliGetQuestInfo(row).category;
-    return {StrHashW(category), isChapter ? 2u : 3u,
-            TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY, {{TextCoded1, category}})};
+    const char16_t* title = TextEncodeIdArgs(isChapter ? TEXT_CHAPTER : TEXT_CATEGORY, {{TextCoded1, category}});
+    return {.id = StrHashW(category), .rank = isChapter ? RANK_CHAPTER : RANK_CATEGORY, .title = title};
 }
 
 const char16_t* GetName(u32 row) {
@@ -110,37 +113,26 @@ public:
         enum : u32 { TEXT_ABANDON = 1117, TEXT_QUESTS = 1120, TEXT_SUMMARY = 1128 };
         FrameSetProcFlags(AddButton(CHILD_ABANDON, TEXT_ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         AddList(CHILD_LIST, CtlFrameListProc);
-        for (const auto& [id, text] : {std::pair{CHILD_LIST_TITLE, TEXT_QUESTS}, {CHILD_DETAILS_TITLE, TEXT_SUMMARY}})
-            UiStyleText(AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
+        AddTitle(CHILD_LIST_TITLE, TEXT_QUESTS);
+        AddTitle(CHILD_DETAILS_TITLE, TEXT_SUMMARY);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DETAILS, UiViewProc);
 
-        for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE;)
-            AddRow(quest);
         u32 cursor = 0;
-        // The mission is listed if it has an objective.
-        const bool hasMission = CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE;
+        for (u32 quest = CharCliNextQuestId(cursor); quest != QUEST_NONE; quest = CharCliNextQuestId(cursor))
+            AddRow(quest);
+        const bool hasMission = HasMission();
         if (hasMission)
             AddRow(ROW_MISSION);
         Select(GetInitialRow(hasMission));
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        u32 group;
-        bool isOpen;
-        if (notify.childId == CHILD_ABANDON && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.childId == CHILD_ABANDON && notify.code == CTL_BTN_NOTIFY_CLICK)
             AskWhetherToAbandon();
-        } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
+        else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK)
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());    // abandons it
-        } else if (notify.childId == CHILD_LIST && UiListUpdateChosen(notify, m_selectedRow)) {
-            if (m_rows.contains(m_selectedRow))   // a removed quest's row is removed a little later
-                Follow(m_selectedRow);
-        } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
-            if (isOpen)
-                s_collapsedGroups.erase(group);
-            else
-                s_collapsedGroups.insert(group);
-            FillLater();
-        }
+        else if (notify.childId == CHILD_LIST)
+            OnListNotify(notify);
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
         for (const auto& [id, group] : m_groups)
@@ -150,13 +142,13 @@ public:
     }
     // The name of a quest or the title of a group has been loaded, so the rows can be sorted by it.
     void OnTextReady(const FrameTextMsg& text) override {
-        const u32 id = u32(text.key);
-        if (text.key >= TITLE_KEYS) {
-            const auto group = m_groups.find(id);
+        const bool isGroupTitle = text.key >= TITLE_KEYS;
+        if (isGroupTitle) {
+            const auto group = m_groups.find(u32(text.key - TITLE_KEYS));
             if (group != m_groups.end())
                 group->second.displayedTitle = text.text;
         } else {
-            const auto row = m_rows.find(id);
+            const auto row = m_rows.find(u32(text.key));
             if (row != m_rows.end())
                 row->second.name = text.text;
         }
@@ -205,6 +197,34 @@ private:
     // The key of a text that is being loaded is TITLE_KEYS plus the group for a title, or the row for a name.
     static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;
 
+    void AddTitle(u32 id, u32 text) {
+        const HFrame title = AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE | SIZES);
+        UiStyleText(title, UI_FONT_HEADING, UI_COLOR_LABEL);
+    }
+    // The mission is listed if it has an objective.
+    static bool HasMission() {
+        u32 cursor = 0;
+        return CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE;
+    }
+
+    void OnListNotify(const FrameNotify& notify) {
+        const bool isOtherSelected = UiListUpdateChosen(notify, m_selectedRow);         // updates m_selectedRow
+        if (isOtherSelected) {
+            if (m_rows.contains(m_selectedRow))   // a removed quest's row is removed a little later
+                Follow(m_selectedRow);
+            return;
+        }
+        u32 group;
+        bool isOpen;
+        if (!UiListIsGroupToggled(notify, group, isOpen))
+            return;
+        if (isOpen)
+            s_collapsedGroups.erase(group);
+        else
+            s_collapsedGroups.insert(group);
+        FillLater();
+    }
+
     void RequestTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
     void RequestName(u32 row) { FrameTextSetKeyed(frame, GetName(row), row); }
 
@@ -229,11 +249,14 @@ private:
 
     // Fills the list before the next frame is drawn, because many quests and their texts can arrive at the same time.
     void FillLater() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
-    // Removes empty groups, and updates the list.
-    void Fill() {
+    void RemoveEmptyGroups() {
         std::erase_if(m_groups, [this](const auto& group) {
             return std::ranges::none_of(m_rows, [&](const auto& row) { return row.second.group == group.first; });
         });
+    }
+    // Updates the list, and highlights the row whose details are shown.
+    void Fill() {
+        RemoveEmptyGroups();
         std::vector<UiRow> rows;
         const Group* previousGroup = nullptr;
         for (const SortedRow& sorted : GetSortedRows()) {
@@ -269,10 +292,11 @@ private:
         return sortedRows;
     }
 
-    // Selects a row and shows its details.
+    // Selects a row and shows its details. If the list doesn't contain the row yet, Fill highlights it later.
     void Select(u32 row) {
         UiListSelect(GetList(CHILD_LIST), m_selectedRow, row);
-        const bool isNew = std::exchange(m_detailsRow, row) != row;
+        const bool isNew = m_detailsRow != row;
+        m_detailsRow = row;
         UpdateAbandonButton();
         if (!isNew)
             return;
@@ -292,22 +316,23 @@ private:
             CharCliSetCurrentQuest(row);
     }
 
-    // Some quests can't be abandoned. The tooltip of the disabled button says why.
+    // Some quests can't be abandoned. The tooltip of the disabled button says why. For the current map's quests and the
+    // mission, there is no button at all.
     void UpdateAbandonButton() {
-        enum : u32 { ONLY_IN_OUTPOSTS = 1119, NEVER = 73947 };
+        enum : u32 { TEXT_ONLY_IN_OUTPOSTS = 1119, TEXT_NEVER = 73947 };
         const u32 flags = GetFlags(m_detailsRow);
-        u32 refusal = 0;
+        u32 refusalText = 0;
         if (flags & QUEST_MUST_STAY)
-            refusal = NEVER;
+            refusalText = TEXT_NEVER;
         else if (MsCliGetInstanceType() != MS_OUTPOST)
-            refusal = ONLY_IN_OUTPOSTS;
+            refusalText = TEXT_ONLY_IN_OUTPOSTS;
         HFrame button = Child(CHILD_ABANDON);
         FrameShow(button, !(flags & QUEST_OF_THIS_MAP));
-        FrameEnable(button, !refusal);
+        FrameEnable(button, !refusalText);
         FrameInvalidateLayout(frame);
-        if (!refusal)
+        if (!refusalText)
             return FrameClearTooltip(button);
-        UiTipSetText(button, TextEncodeId(refusal));
+        UiTipSetText(button, TextEncodeId(refusalText));
         FrameSetTooltipPlacement(button, FRAME_TIP_RIGHT, FRAME_TIP_LEFT, {});
     }
 
@@ -320,17 +345,16 @@ private:
 
     // The list is above the details. Between them is a row with a title and the button for abandoning the quest.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 4, rowHeight = 26;
+        constexpr f32 gap = 4, rowHeight = 26, minButtonWidth = 100, listShare = 0.4f, minListHeight = 80;
         placer.Place(Child(CHILD_LIST_TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
-        placer.Place(Child(CHILD_LIST), UiPlacer::STACK_WIDE,
-                     {MARGINS_HEIGHT_EXACT, 0, std::max(placer.remaining.Height() * 0.4f, 80.f)});
+        const f32 listHeight = std::max(placer.remaining.Height() * listShare, minListHeight);
+        placer.Place(Child(CHILD_LIST), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, listHeight});
         placer.AddGap(MARGINS_TOP, gap);
-        UiPlacer line = placer;
-        line.remaining.bottom = std::max(line.remaining.bottom, line.remaining.top - rowHeight);
-        line.Place(Child(CHILD_ABANDON), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
-                   {MARGINS_WIDTH_MIN, 100});
-        line.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
+        UiPlacer row = placer;
+        row.remaining.bottom = std::max(row.remaining.bottom, row.remaining.top - rowHeight);
+        row.Place(Child(CHILD_ABANDON), ROW_RIGHT, {MARGINS_WIDTH_MIN, minButtonWidth});
+        row.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
         placer.AddGap(MARGINS_TOP, rowHeight + gap);
         placer.Place(Child(CHILD_DETAILS), UI_LAYOUT_FILL);
     }

@@ -108,13 +108,14 @@ private:
         const char16_t* location = GetLocationText(details);
         FrameShow(Child(CHILD_LOCATION), location);
         CtlTextSetText(Child(CHILD_LOCATION), location);
-        FrameTextSetKeyed(frame, *details.objective ? details.objective : TextEncodeId(TEXT_EMPTY), 0);
+        // The objective is passed to OnTextReady, which splits it into tasks.
+        FrameTextSetKeyed(frame, GetTextOrEmpty(details.objective), 0);
         if (!*details.description)
             LogPrintf(LOG_ERROR, "No description text found for challenge %u", m_quest);
-        CtlTextMlSetText(Child(CHILD_DESCRIPTION),
-                         *details.description ? details.description : TextEncodeId(TEXT_EMPTY));
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION), GetTextOrEmpty(details.description));
         return true;
     }
+    static const char16_t* GetTextOrEmpty(const char16_t* text) { return *text ? text : TextEncodeId(TEXT_EMPTY); }
 
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {CHILD_TASKS, CHILD_LOCATION})

@@ -59,26 +59,31 @@ private:
 
     // Shows what the server has sent. A name that changes flashes, unless the box is new.
     void ApplyRecord(const ScoreBoxRecord& box, bool canFlash) {
+        constexpr u32 lastTeam = 7;
         SetFramed(box.flags & BOX_FRAMED);
-
+        ShowTimer(box);
+        ShowName(box, canFlash);
+        SetLine(CHILD_CAPTION, box.caption, UI_FONT_HEADING, box.captionColor);
+        m_icon = box.iconKind;
+        m_team = box.teamIndex <= lastTeam ? box.teamIndex : 0;
+        FrameInvalidate(frame);
+        Rearrange();
+    }
+    // There is only space for one line, and the name takes priority over the timer.
+    void ShowTimer(const ScoreBoxRecord& box) {
         FrameKillTimer(frame, 0);
         m_seconds = 0;
-        // There is only space for one line, and the name takes priority.
         const bool showsTimer = box.flags & BOX_HAS_TIMER && !HasText(box.name);
         SetLine(CHILD_TIMER, showsTimer ? ConstTimeFormatDuration(0) : nullptr, UI_FONT_HEADING, UI_COLOR_LABEL);
         if (showsTimer)
-            OnTimer({});
-
+            OnTimer({});                          // shows the time now, and then updates it regularly
+    }
+    void ShowName(const ScoreBoxRecord& box, bool canFlash) {
         SetLine(CHILD_NAME, box.name, box.flags & BOX_LARGE ? FONT_SCORE : u32(UI_FONT_BODY), box.nameColor);
         const std::u16string previousName = m_name;
         m_name = box.name ? box.name : u"";
         if (canFlash && m_name != previousName && !m_name.empty())
             FlashName();
-        SetLine(CHILD_CAPTION, box.caption, UI_FONT_HEADING, box.captionColor);
-        m_icon = box.iconKind;
-        m_team = box.teamIndex <= 7 ? box.teamIndex : 0;
-        FrameInvalidate(frame);
-        Rearrange();
     }
 
     void SetFramed(bool isFramed) {
@@ -96,27 +101,33 @@ private:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_FLASH, CompassQuestEffectProc, &radius), 1);
     }
 
+    // Returns the lower edge of an item that is centred in a row. y goes up.
+    static f32 CentreInRow(f32 rowTop, f32 rowHeight, f32 itemHeight) { return rowTop - (rowHeight + itemHeight) / 2; }
+
     // Places the caption at the top. Below it, the name or the timer is centred together with the icon to its right.
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 captionGap = 4;
         if (placer.Place(Child(CHILD_CAPTION), UiPlacer::STACK_WIDE).height > 0)
-            placer.AddGap(MARGINS_TOP, 4);
+            placer.AddGap(MARGINS_TOP, captionGap);
         const FrameRect available = placer.remaining;
         // The icon is smaller if the caption is tall.
         const f32 iconSize = HasIcon(m_icon) ? std::clamp(available.Height(), 0.f, ICON_SIZE) : 0;
-        HFrame line = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
+        const HFrame text = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
         const FrameSize maxTextSize = {std::max(available.Width() - iconSize, 0.f), available.Height()};
-        const FrameSize textSize = line ? FrameGetDesiredSize(line, maxTextSize) : FrameSize{};
-        const f32 height = std::max(textSize.height, iconSize);
-        placer.AddGap(MARGINS_TOP, height);
+        const FrameSize textSize = text ? FrameGetDesiredSize(text, maxTextSize) : FrameSize{};
+        const f32 rowHeight = std::max(textSize.height, iconSize);
+        placer.AddGap(MARGINS_TOP, rowHeight);
         if (placer.isMeasuring)
             return;
-        const FramePoint linePosition = {(available.Width() - textSize.width - iconSize) / 2,
-                                         available.top - (height + textSize.height) / 2};
-        for (HFrame child : {line, Child(CHILD_FLASH)})
+
+        const f32 textLeft = (available.Width() - textSize.width - iconSize) / 2;
+        const f32 textBottom = CentreInRow(available.top, rowHeight, textSize.height);
+        for (HFrame child : {text, Child(CHILD_FLASH)})
             if (child)
-                FrameSetRect(child, linePosition, textSize);
-        const FramePoint iconPosition = {linePosition.x + textSize.width, available.top - (height + iconSize) / 2};
-        m_iconRect = {iconPosition.x, iconPosition.y, iconPosition.x + iconSize, iconPosition.y + iconSize};
+                FrameSetRect(child, {textLeft, textBottom}, textSize);
+        const f32 iconLeft = textLeft + textSize.width;
+        const f32 iconBottom = CentreInRow(available.top, rowHeight, iconSize);
+        m_iconRect = {iconLeft, iconBottom, iconLeft + iconSize, iconBottom + iconSize};
         FrameInvalidate(frame);
     }
 
@@ -152,20 +163,25 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr FrameSize slotSize = {150, 100};
         constexpr f32 gap = 8;
-        // In this table and in the other vectors, x is along the edge of the screen and y is inwards.
-        constexpr Vec2 steps[MISSION_TIMERS] = {{0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0}};
-        const bool isTall = client.height > client.width;
-        auto swapIfTall = [&](f32 x, f32 y) { return isTall ? Vec2{y, x} : Vec2{x, y}; };
-        const Vec2 available = swapIfTall(client.width, client.height);
-        const Vec2 slotExtent = swapIfTall(slotSize.width, slotSize.height);
+        // The positions of the boxes, in slots: along the screen's edge from its middle, and inwards from the edge.
+        constexpr struct { f32 along, inwards; } slots[MISSION_TIMERS] = {
+            {0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0},
+        };
+        const bool isTall = client.height > client.width;           // the edge is the left or the right one
+        const f32 length = isTall ? client.height : client.width;
+        const f32 depth = isTall ? client.width : client.height;
+        const f32 slotLength = isTall ? slotSize.height : slotSize.width;
+        const f32 slotDepth = isTall ? slotSize.width : slotSize.height;
         for (u32 id = 0; id < MISSION_TIMERS; ++id) {
             if (!Child(id))
                 continue;
-            const Vec2 step = steps[id] * (slotExtent + Vec2{gap, gap});
-            const Vec2 position = swapIfTall((available.x - slotExtent.x) / 2 + step.x,
-                                             m_isAtFarEdge ? available.y - slotExtent.y - step.y : step.y);
+            const f32 along = (length - slotLength) / 2 + slots[id].along * (slotLength + gap);
+            const f32 distance = slots[id].inwards * (slotDepth + gap);         // from the edge
+            const f32 inwards = m_isAtFarEdge ? depth - slotDepth - distance : distance;
+            const FramePoint slot = isTall ? FramePoint{inwards, along} : FramePoint{along, inwards};
+            // A box that is lower than its slot is at the top of it.
             const f32 height = FrameGetDesiredSize(Child(id), slotSize).height;
-            FrameSetRect(Child(id), {position.x, position.y + slotSize.height - height}, {slotSize.width, height});
+            FrameSetRect(Child(id), {slot.x, slot.y + slotSize.height - height}, {slotSize.width, height});
         }
     }
 

@@ -59,17 +59,11 @@ public:
             FrameInvalidate(frame);
         } else if (notify.childId == CHILD_HISTORY && notify.code == HISTORY_NOTIFY_PLACED) {
             const FrameGeometry area = FrameGetGeometry(notify.frame);
-            m_chart = {area.position.x, area.position.y, area.position.x + area.size.width,
-                       area.position.y + area.size.height};
+            const FramePoint corner = area.position;
+            m_chart = {corner.x, corner.y, corner.x + area.size.width, corner.y + area.size.height};
             UpdateRange();
         } else if (notify.childId == CHILD_BAR) {
-            switch (notify.code) {
-            case CTL_SCROLL_NOTIFY_FORWARD: return ScrollTo(m_offset + TICK);
-            case CTL_SCROLL_NOTIFY_BACK: return ScrollTo(m_offset - TICK);
-            case CTL_SCROLL_NOTIFY_PAGE_FORWARD: return ScrollTo(m_offset + 4 * TICK);
-            case CTL_SCROLL_NOTIFY_PAGE_BACK: return ScrollTo(m_offset - 4 * TICK);
-            case CTL_SCROLL_NOTIFY_DRAG: return ScrollTo(notify.a.S32());
-            }
+            OnScroll(notify);
         }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -121,6 +115,16 @@ private:
         placer.Place(Child(CHILD_HISTORY), FILL);
     }
 
+    void OnScroll(const FrameNotify& notify) {
+        constexpr s32 page = 4 * TICK;
+        switch (notify.code) {
+        case CTL_SCROLL_NOTIFY_FORWARD: return ScrollTo(m_offset + TICK);
+        case CTL_SCROLL_NOTIFY_BACK: return ScrollTo(m_offset - TICK);
+        case CTL_SCROLL_NOTIFY_PAGE_FORWARD: return ScrollTo(m_offset + page);
+        case CTL_SCROLL_NOTIFY_PAGE_BACK: return ScrollTo(m_offset - page);
+        case CTL_SCROLL_NOTIFY_DRAG: return ScrollTo(notify.a.S32());
+        }
+    }
     void ScrollTo(s32 offset) {
         m_offset = std::clamp(offset, 0, m_range.maximum);
         Send(CHILD_BAR, CTL_SCROLL_SET_POS, m_offset);
@@ -132,68 +136,92 @@ private:
     f32 ToX(f32 chartX) const { return m_chart.left + chartX - f32(m_offset); }
     f32 ToY(f32 fraction) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, fraction); }
 
-    // Draws the background, dashed lines at a quarter, a half and three quarters of the highest score, and the axis
-    // with its marks.
+    // Returns the first multiple of `step` that is visible.
+    s32 GetFirstVisible(s32 step) const { return (m_offset + step - 1) / step * step; }
+
+    // Draws the background, dashed lines at a quarter, a half and three quarters of the highest score, and the axis.
     void DrawGrid() const {
         constexpr f32 dash = 4;
-        UiMesh background, dashes, axis;
+        UiMesh background, dashes;
         background.AddRect(m_chart);
         for (f32 x = m_chart.left; x + dash <= m_chart.right; x += 2 * dash)
             for (f32 fraction : {0.25f, 0.5f, 0.75f})
                 dashes.AddRect({x, ToY(fraction), x + dash, ToY(fraction) + 1});
-        axis.AddRect({m_chart.left, ToY(0) - 1, m_chart.right, ToY(0)});
-        // Marks on the axis, beginning with the first one that is visible.
-        for (s32 chartX = (m_offset + TICK - 1) / TICK * TICK; ToX(f32(chartX)) < m_chart.right; chartX += TICK)
-            axis.AddRect({ToX(f32(chartX)), ToY(0) - 4, ToX(f32(chartX)) + 1, ToY(0) + 3});
         background.Draw(frame, m_white.get(), LAYER, 0xC0000000);
         dashes.Draw(frame, m_white.get(), LAYER, 0xFF808080);
+        DrawAxis();
+    }
+    // Draws a line at score 0, with a mark at each tick.
+    void DrawAxis() const {
+        constexpr f32 markBelow = 4, markAbove = 3;
+        const f32 y = ToY(0);
+        UiMesh axis;
+        axis.AddRect({m_chart.left, y - 1, m_chart.right, y});
+        for (s32 chartX = GetFirstVisible(TICK); ToX(f32(chartX)) < m_chart.right; chartX += TICK) {
+            const f32 x = ToX(f32(chartX));
+            axis.AddRect({x, y - markBelow, x + 1, y + markAbove});
+        }
         axis.Draw(frame, m_white.get(), LAYER);
     }
 
-    // Draws a line for each team that isn't hidden. Only the visible samples are drawn.
+    // Draws a line for each team that isn't hidden.
     void DrawLines() const {
-        constexpr f32 width = 3;
-        const Vec2 outline[] = {m_chart.Corner(), {m_chart.right, m_chart.bottom}, {m_chart.right, m_chart.top},
-                                {m_chart.left, m_chart.top}};
-        u32 index = 0;
+        u32 index = 0;                            // in the list of teams
         for (u32 team : GetTeams()) {
-            if (m_hiddenLines.contains(index++))
-                continue;
-            const TArray<u32> samples = GetSamples(team);
-            auto getPoint = [&](u32 i) {
-                const f32 fraction = f32(std::min(samples[i], HIGHEST_SCORE)) / HIGHEST_SCORE;
-                return Vec2{ToX(f32(i) * SAMPLE_STEP), ToY(fraction)};
-            };
-            UiMesh line;
-            line.ClipTo(outline);
-            const u32 firstVisible = u32(f32(m_offset) / SAMPLE_STEP);
-            for (u32 i = firstVisible; i + 1 < samples.Count() && getPoint(i).x < m_chart.right; ++i) {
-                line.AddLine(getPoint(i), getPoint(i + 1), width);
-                line.AddSprite(getPoint(i), {width / 2.5f, width / 2.5f}, 0);     // fills the gap at the bend
-            }
-            constexpr u32 alpha = 192;
-            line.Draw(frame, m_white.get(), LAYER, alpha << 24 | (ConstColorGetTeamColor(team).Argb() & 0xFFFFFF));
+            if (!m_hiddenLines.contains(index))
+                DrawLine(team);
+            ++index;
         }
     }
+    // Draws the visible part of a team's line.
+    void DrawLine(u32 team) const {
+        constexpr f32 width = 3;
+        constexpr u32 alpha = 192;
+        const Vec2 chartCorners[] = {m_chart.Corner(), {m_chart.right, m_chart.bottom}, {m_chart.right, m_chart.top},
+                                     {m_chart.left, m_chart.top}};
+        const TArray<u32> samples = GetSamples(team);
+        const auto getPoint = [&](u32 i) {
+            const f32 fraction = f32(std::min(samples[i], HIGHEST_SCORE)) / HIGHEST_SCORE;
+            return Vec2{ToX(f32(i) * SAMPLE_STEP), ToY(fraction)};
+        };
+        UiMesh line;
+        line.ClipTo(chartCorners);
+        const u32 firstVisible = u32(f32(m_offset) / SAMPLE_STEP);
+        for (u32 i = firstVisible; i + 1 < samples.Count() && getPoint(i).x < m_chart.right; ++i) {
+            line.AddLine(getPoint(i), getPoint(i + 1), width);
+            line.AddSprite(getPoint(i), {width / 2.5f, width / 2.5f}, 0);     // fills the gap at the bend
+        }
+        const u32 teamColor = ConstColorGetTeamColor(team).Argb() & 0xFFFFFF;
+        line.Draw(frame, m_white.get(), LAYER, alpha << 24 | teamColor);
+    }
 
+    // Returns the time at a position on the axis, which is rounded down to a tick.
+    static std::u16string FormatTime(s32 chartX) {
+        constexpr s32 secondsPerTick = 30, hour = 3600;
+        const s32 time = chartX / TICK * secondsPerTick;
+        const s32 minutes = time / 60, seconds = time % 60;
+        if (time < hour)
+            return StrFormatW(u"%02d:%02d", minutes, seconds);
+        return StrFormatW(u"%d:%02d:%02d", minutes / 60, minutes % 60, seconds);
+    }
+    // Returns the width that each time needs, including a gap. The last visible time is the widest.
+    f32 MeasureTime() const {
+        constexpr f32 gap = 4;
+        const std::u16string lastTime = FormatTime(s32(f32(m_offset) + m_chart.Width()));
+        const FrameRect maxRect = {0, 0, m_chart.Width(), FontHeight()};
+        const FrameSize size =
+            FrameMeasureText(frame, lastTime.c_str(), ~0u, maxRect, FRAME_TEXT_SINGLE_LINE, UI_FONT_FAINT, 0);
+        return gap + size.width;
+    }
     // Draws the times at all ticks, or only at some of them if there isn't enough space.
     void DrawTimes() const {
-        constexpr s32 secondsPerTick = 30, hour = 3600;
-        constexpr f32 gap = 4;
-        const auto formatTime = [](s32 seconds) {
-            const s32 minutes = seconds / 60;
-            return seconds < hour ? StrFormatW(u"%02d:%02d", minutes, seconds % 60)
-                                  : StrFormatW(u"%d:%02d:%02d", minutes / 60, minutes % 60, seconds % 60);
-        };
-        const std::u16string lastTime = formatTime(s32((f32(m_offset) + m_chart.Width()) / TICK) * secondsPerTick);
-        const FrameRect maxRect = {0, 0, m_chart.Width(), FontHeight()};
-        const f32 textWidth = gap + FrameMeasureText(frame, lastTime.c_str(), ~0u, maxRect, FRAME_TEXT_SINGLE_LINE,
-                                                     UI_FONT_FAINT, 0).width;
-        const s32 step = TICK * std::max(s32(std::ceil(textWidth / TICK)), 1);
-        const s32 firstX = (m_offset + step - 1) / step * step;             // rounded up
-        for (s32 chartX = firstX; ToX(f32(chartX)) + textWidth < m_chart.right; chartX += step) {
+        const f32 textWidth = MeasureTime();
+        const s32 ticksPerTime = std::max(s32(std::ceil(textWidth / TICK)), 1);
+        const s32 step = TICK * ticksPerTime;
+        for (s32 chartX = GetFirstVisible(step); ToX(f32(chartX)) + textWidth < m_chart.right; chartX += step) {
             const f32 x = ToX(f32(chartX));
-            FrameAddText(frame, {.text = formatTime(chartX / TICK * secondsPerTick).c_str(),
+            const std::u16string time = FormatTime(chartX);
+            FrameAddText(frame, {.text = time.c_str(),
                                  .rect = {x, m_chart.bottom, x + textWidth, ToY(0) - 4},
                                  .flags = FRAME_TEXT_SINGLE_LINE, .style = UI_FONT_FAINT, .color = UI_COLOR_LABEL},
                          FrameTextLayer);
@@ -204,7 +232,7 @@ private:
     FrameRect m_chart;
     CtlRange m_range;
     s32 m_offset = 0;
-    std::set<u32> m_hiddenLines;
+    std::set<u32> m_hiddenLines;                  // indices in the list of teams
 };
 
 }  // namespace

@@ -26,17 +26,17 @@ public:
             SetSide(0, summary.colorA, summary.textA);
             SetSide(1, summary.colorB, summary.textB);
         } else {
-            Close(CHILD_SIDE);
-            Close(CHILD_SIDE + 1);
+            Close(CHILD_SIDE_A);
+            Close(CHILD_SIDE_B);
             UiStyleText(SetText(CHILD_LINE, CTL_TEXT_CENTRE, summary.textA), UI_FONT_HEADING, UI_WHITE, FONT_OUTLINE);
         }
-        m_texts[0] = summary.textA ? summary.textA : u"";
+        m_texts[0] = summary.textA ? summary.textA : u"";     // SetSide compares the next texts with these
         m_texts[1] = summary.textB ? summary.textB : u"";
     }
     static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::SetSummary}};
 
 private:
-    enum : u32 { CHILD_SIDE = 0, CHILD_FLASH = 2, CHILD_LINE = 4 };       // the first two: plus the side, 0 or 1
+    enum : u32 { CHILD_SIDE_A, CHILD_SIDE_B, CHILD_FLASH, CHILD_LINE = 4 };      // CHILD_FLASH: plus the side, 0 or 1
 
     HFrame SetText(u32 id, u32 alignment, const char16_t* text) {
         HFrame label = Child(id) ? Child(id)
@@ -49,8 +49,8 @@ private:
     // Shows the score of a side, which flashes if it has changed.
     void SetSide(u32 side, u32 team, const char16_t* text) {
         constexpr GrColor defaultColor = 0;
-        HFrame score = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
-        m_font = 0;                               // Arrange selects a smaller one if the new text needs it
+        HFrame score = SetText(CHILD_SIDE_A + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
+        m_font = 0;                                 // Arrange selects a smaller one if the new text needs it
         UiStyleText(score, FONTS[0], team ? ConstColorGetTeamColorAlt(team).Argb() : defaultColor, FONT_OUTLINE);
         if (text && !m_texts[side].empty() && m_texts[side] != text)
             FlashSide(side, FrameGetGeometry(score));
@@ -65,22 +65,28 @@ private:
         FrameSetRect(flash, score.position + offset, {1, 1});
     }
 
-    // Each side has half of the width. If one of the texts doesn't fit, both get a smaller font.
+    // Each side has half of the width.
     void Arrange(UiPlacer& placer) override {
         const MarginsSize halfWidth = {MARGINS_WIDTH_EXACT, placer.remaining.Width() / 2};
         placer.totalSize.width = placer.remaining.Width();
-        const auto isTooWide = [&](u32 side) {
-            const HFrame text = Child(CHILD_SIDE + side);
-            return text && FrameGetDesiredSize(text, {}).width > halfWidth.width;
-        };
-        while (m_font + 1 < std::size(FONTS) && (isTooWide(0) || isTooWide(1))) {
-            ++m_font;
-            for (u32 side : {0, 1})
-                FrameSetFont(Child(CHILD_SIDE + side), FONTS[m_font]);
-        }
+        while (m_font + 1 < std::size(FONTS) && IsTextWiderThan(halfWidth.width))
+            SetNextFont();
         placer.Place(Child(CHILD_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH);
-        placer.Place(Child(CHILD_SIDE), MARGINS_BOTTOM | MARGINS_LEFT, halfWidth);
-        placer.Place(Child(CHILD_SIDE + 1), MARGINS_BOTTOM | MARGINS_RIGHT, halfWidth);
+        placer.Place(Child(CHILD_SIDE_A), MARGINS_BOTTOM | MARGINS_LEFT, halfWidth);
+        placer.Place(Child(CHILD_SIDE_B), MARGINS_BOTTOM | MARGINS_RIGHT, halfWidth);
+    }
+    // Returns true if one of the sides doesn't fit.
+    bool IsTextWiderThan(f32 width) const {
+        for (u32 id : {CHILD_SIDE_A, CHILD_SIDE_B})
+            if (Child(id) && FrameGetDesiredSize(Child(id), {}).width > width)
+                return true;
+        return false;
+    }
+    // Both sides get the next smaller font, and keep it until a new text arrives.
+    void SetNextFont() {
+        ++m_font;
+        FrameSetFont(Child(CHILD_SIDE_A), FONTS[m_font]);
+        FrameSetFont(Child(CHILD_SIDE_B), FONTS[m_font]);
     }
 
     std::u16string m_texts[2];                    // coded, as last received

@@ -62,7 +62,8 @@ private:
         m_entry.skill = skill;
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column) {
             Close(FIRST_STAT + column);
-            if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
+            const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)};
+            if (stat.kind != SK_STAT_NONE)
                 FrameCreate(frame, 0, FIRST_STAT + column, GmCtlSkStatProc, &stat, statNames[column]);
         }
         Refresh();
