@@ -41,16 +41,23 @@ struct Border {
 };
 // Returns the border for the skill's type. Without `dependsOnType`, all skills have the same one.
 Border GetBorder(u32 skill, bool dependsOnType) {
+    enum : u32 {                                    // the cells between these are for elite skills
+        CELL_PLAIN = 0, CELL_OTHER = 2, CELL_AILMENT = 4, CELL_BLESSING = 6, CELL_CURSE = 8, CELL_OWN_BLESSING = 10,
+    };
     constexpr u32 professionWithOwnBlessings = 10;
     const SkillRecord& record = ConstSkillGet(skill);
-    if (!skill || !dependsOnType)
-        return {0, skill ? 0xFFC3C1BB : UI_WHITE};
+    if (!skill)
+        return {CELL_PLAIN, UI_WHITE};
+    if (!dependsOnType)
+        return {CELL_PLAIN, 0xFFC3C1BB};
     switch (record.type) {
-    case SKILL_TYPE_CURSE: return {8, 0xFFE93DB5};
-    case SKILL_TYPE_AILMENT: return {4, 0xFFDFB13E};
+    case SKILL_TYPE_CURSE: return {CELL_CURSE, 0xFFE93DB5};
+    case SKILL_TYPE_AILMENT: return {CELL_AILMENT, 0xFFDFB13E};
     case SKILL_TYPE_BLESSING:
-        return record.profession == professionWithOwnBlessings ? Border{10, 0xFFBE9F49} : Border{6, 0xFFA8D438};
-    default: return {2, 0xFF4E9C49};
+        if (record.profession == professionWithOwnBlessings)
+            return {CELL_OWN_BLESSING, 0xFFBE9F49};
+        return {CELL_BLESSING, 0xFFA8D438};
+    default: return {CELL_OTHER, 0xFF4E9C49};
     }
 }
 
@@ -62,25 +69,27 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
-// Creates a material with two layers. The icon's alpha fades it to black (ICON_MODEL_COLOR), because some icons store
-// their brightness there. The border covers the icon where the border is opaque. The model's own alpha applies to the
-// result.
-HGrMaterial MakeMaterial(HGrTexture icon) {
+struct MaterialLayer {
+    HGrTexture texture;
+    s32 coordinates;                                // which of the model's texture coordinates it uses
+    u32 sources;                                    // of colour and alpha
+};
+// Creates a material with two layers, of which the second one covers the first one where it is opaque.
+HGrMaterial MakeLayeredMaterial(const MaterialLayer& lower, const MaterialLayer& upper) {
     constexpr u32 replace = GR_BLEND_REPLACE, byAlpha = GR_BLEND_BY_ALPHA;
-    constexpr u32 borderSources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
-                  iconSources = borderSources | GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND,
-                  layerFlags = GR_LAYER_CLAMPED | GR_LAYER_CONSTANT_ALPHA;
-    const HandlePtr<HGrTexture> borders(GrTextureCreateFromFile(FileIdToName(BORDERS_FILE), 0x10));
-    const u32 count = 2;
-    const HGrTexture textures[] = {icon, borders.get()};
-    const s32 coordinates[] = {0, 1}, transforms[] = {0, 0};
-    const u32 sources[] = {iconSources, borderSources}, flags[] = {layerFlags, layerFlags};
-    const u32 colorOps[] = {byAlpha, byAlpha}, alphaOps[] = {replace, replace};
+    constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_CONSTANT_ALPHA;
+    const u32 layerCount = 2;
+    const HGrTexture textures[] = {lower.texture, upper.texture};
+    const s32 coordinates[] = {lower.coordinates, upper.coordinates};
+    const u32 sources[] = {lower.sources, upper.sources};
+    const s32 transforms[] = {0, 0};
+    const u32 flags[] = {layerFlags, layerFlags};
+    const u32 colorOps[] = {byAlpha, byAlpha};
+    const u32 alphaOps[] = {replace, replace};
     const GrStageArrays stages = {.passCount = 1,
                                   .passBlends = &byAlpha,
-                                  .stagesPerPass = &count,
-                                  .stageCount = count,
+                                  .stagesPerPass = &layerCount,
+                                  .stageCount = layerCount,
                                   .sourceMasks = sources,
                                   .textures = textures,
                                   .colorOps = colorOps,
@@ -89,6 +98,18 @@ HGrMaterial MakeMaterial(HGrTexture icon) {
                                   .texArrays = coordinates,
                                   .transforms = transforms};
     return GrMaterialCreateFromStages(stages, GR_MATERIAL_FLAT, 0);
+}
+
+constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
+// Creates the material of an icon with its border. The icon's alpha fades it to black (ICON_MODEL_COLOR), because some
+// icons store their brightness there. The model's own alpha applies to the result.
+HGrMaterial MakeMaterial(HGrTexture icon) {
+    constexpr u32 fixedDetail = 0x10;               // the detail doesn't depend on the options
+    constexpr u32 borderSources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA;
+    constexpr u32 iconSources = borderSources | GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
+    const HandlePtr<HGrTexture> borders(GrTextureCreateFromFile(FileIdToName(BORDERS_FILE), fixedDetail));
+    return MakeLayeredMaterial({.texture = icon, .coordinates = 0, .sources = iconSources},
+                               {.texture = borders.get(), .coordinates = 1, .sources = borderSources});
 }
 
 // Cells of the sheet with the icons for a skill's type
@@ -113,7 +134,11 @@ s32 GetTypeIcon(const SkillRecord& record) {
 
 // The requirements that a skill can have for its target: a step in a chain of attacks (`marker`), or a state. If a
 // skill has several, the icon shows the first one.
-constexpr struct { u32 bit, marker, state; s32 icon; } TARGET_REQUIREMENTS[] = {
+struct TargetRequirement {
+    u32 bit, marker, state;
+    s32 icon;
+};
+constexpr TargetRequirement TARGET_REQUIREMENTS[] = {
     {0x2, 1, 0, 0}, {0x4, 2, 0, 1}, {0x1, 3, 0, 3}, {0x8, 0, 0x80, 2}, {0x10, 0, 0x800, 4},
 };
 
@@ -124,19 +149,23 @@ s32 GetTargetIcon(u32 requirements) {
     return SkIndicators::NONE;
 }
 
-// Returns true if the player's target meets all these requirements of a skill.
+bool MeetsRequirement(u32 target, const TargetRequirement& requirement) {
+    if (requirement.marker)
+        return AgentViewGetMarker(target) == requirement.marker;
+    return AgentViewGetStateFlags(target) & requirement.state;
+}
+// Returns true if the player's target meets all these requirements of a skill. Only enemies and animals can meet any.
 bool IsTargetSuitable(u32 requirements) {
-    const u32 target = AgentViewGetEffectiveTarget(), relation = AgentViewGetAllegiance(target);
-    const bool isFoe = AgentViewGetKind(target) == AV_KIND_CHARACTER &&
-                       (relation == CHAR_RELATION_ANIMAL || relation == CHAR_RELATION_ENEMY);
-    return std::ranges::all_of(TARGET_REQUIREMENTS, [&](const auto& requirement) {
-        if (!(requirements & requirement.bit))
-            return true;
-        if (!isFoe)
+    const u32 target = AgentViewGetEffectiveTarget();
+    const u32 relation = AgentViewGetAllegiance(target);
+    const bool isAttackable = relation == CHAR_RELATION_ANIMAL || relation == CHAR_RELATION_ENEMY;
+    const bool isFoe = AgentViewGetKind(target) == AV_KIND_CHARACTER && isAttackable;
+    for (const TargetRequirement& requirement : TARGET_REQUIREMENTS) {
+        const bool isRequired = requirements & requirement.bit;
+        if (isRequired && !(isFoe && MeetsRequirement(target, requirement)))
             return false;
-        return requirement.marker ? AgentViewGetMarker(target) == requirement.marker
-                                  : bool(AgentViewGetStateFlags(target) & requirement.state);
-    });
+    }
+    return true;
 }
 
 // Returns the icon for a set of weapon types, which has one bit for each type.
@@ -165,36 +194,22 @@ u32 GetHeldWeapon(u32 agent) {
 class SkImage : public CUiPage {
 public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        constexpr FrameRect unitRect = {0, 0, 1, 1};
         switch (message) {
-        case SK_IMAGE_CELEBRATE: AddOverlay(CAPTURE, GmCtlSkCaptureProc); return;
-        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIconModel({0, 0, 1, 1}), {0, 0, 1, 1}}; return;
+        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIconModel(unitRect), unitRect}; return;
         case SK_IMAGE_SET_SKILL: SetSkill(a.U32()); return;
+        case SK_IMAGE_SET_DIM: SetDim(bool(a)); return;
         case SK_IMAGE_SET_OWNER:
             m_owner = a.U32();
             UpdateIndicators();
             return;
-        case SK_IMAGE_SET_DIM:
-            if (m_isDim != bool(a)) {
-                m_isDim = bool(a);
-                FrameInvalidate(frame);
-            }
-            return;
+
+        // Some of these overlays hide others. UpdateOverlays decides which ones are visible.
         case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return;
-        case SK_IMAGE_SET_ADRENALINE_TIME: Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a); return;
-        case SK_IMAGE_SET_DURATION:
-            if (ToggleOverlay(DURATION, IsRunning(a), SkDurationProc)) {
-                UpdateDurationColor();
-                Send(DURATION, SK_OVERLAY_SET_VALUE, a);
-            }
-            return;
         case SK_IMAGE_SET_RECHARGE:
             if (ToggleOverlay(RECHARGE, IsRunning(a), SkRechargeProc))
                 Send(RECHARGE, SK_OVERLAY_SET_VALUE, a);
             UpdateOverlays();
-            return;
-        case SK_IMAGE_SET_KEY:
-            if (ToggleOverlay(KEY, a.U32() < EvtKeyCount, SkKeyProc))
-                Send(KEY, SK_OVERLAY_SET_VALUE, a);
             return;
         case SK_IMAGE_SET_PENDING:
             ToggleOverlay(PENDING, bool(a), SkPendingProc);
@@ -207,6 +222,15 @@ public:
         case SK_IMAGE_SET_USABLE:
             m_isUsable = bool(a);
             UpdateOverlays();
+            return;
+
+        // These overlays are independent of the others.
+        case SK_IMAGE_CELEBRATE: AddOverlay(CAPTURE, GmCtlSkCaptureProc); return;
+        case SK_IMAGE_SET_ADRENALINE_TIME: Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a); return;
+        case SK_IMAGE_SET_DURATION: SetDuration(a); return;
+        case SK_IMAGE_SET_KEY:
+            if (ToggleOverlay(KEY, a.U32() < EvtKeyCount, SkKeyProc))
+                Send(KEY, SK_OVERLAY_SET_VALUE, a);
             return;
         case SK_IMAGE_SET_SUPPRESSED: ToggleStaticOverlay(SUPPRESSED, bool(a), SK_OVERLAY_SUPPRESSED); return;
         case SK_IMAGE_SET_REPLACED: ToggleStaticOverlay(REPLACED, bool(a), SK_OVERLAY_REPLACED); return;
@@ -295,20 +319,28 @@ private:
         return HandleDuplicate(m_dimIcon.get());
     }
 
+    // Returns where the border is in its texture, which has the top at 0. The rectangle excludes half a texel at each
+    // side, so that the neighbouring cells don't show.
+    Rect GetBorderTexture() const {
+        constexpr f32 textureSize = 256, cell = 56 / textureSize, halfTexel = 0.5f / textureSize;
+        constexpr u32 columns = 4;
+        const bool isElite = ConstSkillGet(m_skill).flags & SKILL_ELITE;
+        u32 index = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).cell;
+        if (isElite)
+            ++index;
+        const f32 left = f32(index % columns) * cell + halfTexel;
+        const f32 top = f32(index / columns) * cell + halfTexel;
+        return {left, top, left + cell - 2 * halfTexel, top + cell - 2 * halfTexel};
+    }
     // The model has two sets of texture coordinates: for the icon, without its outer margin, and for the border.
     HGrModel MakeIconModel(const FrameRect& rect) {
-        constexpr f32 margin = 1.f / 16, cell = 56.f / 256, halfTexel = 0.5f / 256;
-        constexpr u32 columns = 4;
-        const u32 borderCell = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).cell +
-                               (ConstSkillGet(m_skill).flags & SKILL_ELITE ? 1 : 0);
-        const Vec2 borderStart = {f32(borderCell % columns) * cell + halfTexel,
-                                  f32(borderCell / columns) * cell + halfTexel};
-        const Vec2 borderEnd = {borderStart.x + cell - 2 * halfTexel, borderStart.y + cell - 2 * halfTexel};
+        constexpr f32 iconStart = 1.f / 16, iconEnd = 1 - iconStart;
+        const auto [borderLeft, borderTop, borderRight, borderBottom] = GetBorderTexture();
         const struct { Vec3 position; Vec2 icon, border; } vertices[] = {
-            {{rect.left, rect.bottom, 0}, {margin, 1 - margin}, {borderStart.x, borderEnd.y}},
-            {{rect.right, rect.bottom, 0}, {1 - margin, 1 - margin}, borderEnd},
-            {{rect.left, rect.top, 0}, {margin, margin}, borderStart},
-            {{rect.right, rect.top, 0}, {1 - margin, margin}, {borderEnd.x, borderStart.y}},
+            {{rect.left, rect.bottom, 0}, {iconStart, iconEnd}, {borderLeft, borderBottom}},
+            {{rect.right, rect.bottom, 0}, {iconEnd, iconEnd}, {borderRight, borderBottom}},
+            {{rect.left, rect.top, 0}, {iconStart, iconStart}, {borderLeft, borderTop}},
+            {{rect.right, rect.top, 0}, {iconEnd, iconStart}, {borderRight, borderTop}},
         };
         const HandlePtr<HGrTexture> texture(GetTexture());
         const HandlePtr<HGrMaterial> material(MakeMaterial(texture.get()));
@@ -336,6 +368,18 @@ private:
         UpdateIndicators();
     }
 
+    void SetDim(bool isDim) {
+        if (m_isDim == isDim)
+            return;
+        m_isDim = isDim;
+        FrameInvalidate(frame);
+    }
+    void SetDuration(FrameArg time) {
+        if (!ToggleOverlay(DURATION, IsRunning(time), SkDurationProc))
+            return;
+        UpdateDurationColor();
+        Send(DURATION, SK_OVERLAY_SET_VALUE, time);
+    }
     void UpdateDurationColor() {
         const GrColor color = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).color;
         Send(DURATION, SK_DURATION_SET_COLOR, color);
@@ -349,37 +393,54 @@ private:
         UpdateOverlays();
     }
 
-    // A live image shows only the requirements that aren't met.
+    // Shows the icons of the skill's type and requirements. A live image shows only the requirements that aren't met.
     void UpdateIndicators() {
         const SkillRecord& record = ConstSkillGet(m_skill);
         const bool isLive = HasStyle(SK_IMAGE_LIVE);
-        const u32 targetRequirements = record.typeValues[0], requiredWeapons = record.typeValues[4];
         SkIndicators indicators = {.typeIcon = GetTypeIcon(record)};
-        if (m_owner && m_owner == CharCliGetOwnAgentId() && targetRequirements &&
-            !(isLive && IsTargetSuitable(targetRequirements)))
+        const u32 targetRequirements = record.typeValues[0];
+        if (ShowsTarget(targetRequirements))
             indicators.targetIcon = GetTargetIcon(targetRequirements);
-        if (isLive && m_owner && requiredWeapons && !MsCliIsObserving() && !(requiredWeapons & GetHeldWeapon(m_owner)))
+        const u32 requiredWeapons = record.typeValues[4];
+        if (ShowsWeapon(requiredWeapons))
             indicators.weaponIcon = GetWeaponIcon(requiredWeapons);
-        m_hasUnmetRequirement =
-            isLive && (indicators.targetIcon != SkIndicators::NONE || indicators.weaponIcon != SkIndicators::NONE);
+        const bool hasRequirement =
+            indicators.targetIcon != SkIndicators::NONE || indicators.weaponIcon != SkIndicators::NONE;
+        m_hasUnmetRequirement = isLive && hasRequirement;
         indicators.hasUnmetRequirement = m_hasUnmetRequirement;
         if (ToggleOverlay(INDICATOR, indicators != SkIndicators{}, SkIndicatorProc))
             Send(INDICATOR, SK_OVERLAY_SET_VALUE, &indicators);
         UpdateOverlays();
     }
+    // Only the skills of the player's character show which target they require.
+    bool ShowsTarget(u32 requirements) const {
+        const bool isOwn = m_owner && m_owner == CharCliGetOwnAgentId();
+        if (!isOwn || !requirements)
+            return false;
+        const bool isMet = HasStyle(SK_IMAGE_LIVE) && IsTargetSuitable(requirements);
+        return !isMet;
+    }
+    bool ShowsWeapon(u32 requiredWeapons) const {
+        if (!HasStyle(SK_IMAGE_LIVE) || !m_owner || !requiredWeapons || MsCliIsObserving())
+            return false;
+        const bool isMet = requiredWeapons & GetHeldWeapon(m_owner);
+        return !isMet;
+    }
 
+    // Shows or hides an overlay. Returns true if it exists and is visible now.
+    bool ShowOverlay(Overlay id, bool isVisible) const {
+        if (!Child(id))
+            return false;
+        FrameShow(Child(id), isVisible);
+        return isVisible;
+    }
     // Shows only the main reason why the skill can't be used. The exception is missing adrenaline, which is also
     // visible while the skill recharges.
     void UpdateOverlays() {
-        const auto showOverlay = [&](Overlay id, bool isVisible) {
-            if (Child(id))
-                FrameShow(Child(id), isVisible);
-            return isVisible && Child(id);
-        };
         const bool isUnavailable = Child(UNAVAILABLE);
-        const bool isRecharging = showOverlay(RECHARGE, !isUnavailable);
-        const bool isPending = showOverlay(PENDING, !isUnavailable && !isRecharging);
-        const bool lacksAdrenaline = showOverlay(ADRENALINE, !isUnavailable && !isPending);
+        const bool isRecharging = ShowOverlay(RECHARGE, !isUnavailable);
+        const bool isPending = ShowOverlay(PENDING, !isUnavailable && !isRecharging);
+        const bool lacksAdrenaline = ShowOverlay(ADRENALINE, !isUnavailable && !isPending);
         const bool isBlocked = isUnavailable || isRecharging || isPending || lacksAdrenaline || m_hasUnmetRequirement;
         ToggleStaticOverlay(USABLE, m_isUsable && !isBlocked, SK_OVERLAY_USABLE);
     }

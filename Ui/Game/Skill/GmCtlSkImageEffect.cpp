@@ -115,14 +115,17 @@ public:
     static constexpr UiMessage<Adrenaline> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Adrenaline::SetValue},
                                                          {SK_ADRENALINE_SET_TIME, &Adrenaline::SetRemainingTime}};
 
-    // The flames blink during the last seconds before the adrenaline is lost, faster and faster.
+    // The flames blink during the last seconds before the adrenaline is lost, faster and faster. Then they stay off.
     void OnTimeTick(const FrameTickMsg& tick) override {
+        constexpr f32 minInterval = 1.f / 16, maxInterval = 1.f / 3;
         Animation::OnTimeTick(tick);
         m_secondsLeft -= tick.smoothed;
         if (m_secondsLeft > m_nextBlink)
             return;
-        const bool isOff = m_secondsLeft <= 0 || !m_isBlinkedOff;
-        m_nextBlink = std::max(m_secondsLeft - std::clamp(m_secondsLeft / 8, 1.f / 16, 1.f / 3), 0.f);
+        const f32 interval = std::clamp(m_secondsLeft / 8, minInterval, maxInterval);
+        m_nextBlink = std::max(m_secondsLeft - interval, 0.f);
+        const bool isLost = m_secondsLeft <= 0;
+        const bool isOff = isLost || !m_isBlinkedOff;
         if (m_isBlinkedOff != isOff) {
             m_isBlinkedOff = isOff;
             FrameInvalidate(frame);
@@ -173,17 +176,20 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override { SkPlaceThinBar(m_bar, size.Size()); }
     intptr_t SetColor(FrameArg color, FrameArg) { return FrameSendMessage(m_bar, UI_THIN_BAR_SET_COLOR, color); }
-    // Shows how much time is left, and flashes if that is more than before. Endless effects have a full bar.
+    // Shows how much time is left, and flashes if that is more than before. Endless effects have a full bar. Otherwise,
+    // the bar moves by itself.
     intptr_t SetValue(FrameArg a, FrameArg) {
         const auto [remaining, total] = a.Ref<SkTime>();
-        const bool isEndless = std::isinf(remaining), isRunning = !isEndless && total > 0;
-        u32 value = isEndless ? FULL : 0;
-        f32 speed = 0;
-        if (isRunning) {
+        u32 value = 0;
+        f32 speed = 0;                              // per second
+        if (std::isinf(remaining)) {
+            value = FULL;
+        } else if (total > 0) {
             value = u32(std::min(remaining / total, 1.f) * FULL);
             speed = -f32(FULL) / total;
         }
-        if (u32(CtlQuery(m_bar, CTL_PROGRESS_GET_VALUE)) < value)
+        const u32 previousValue = u32(CtlQuery(m_bar, CTL_PROGRESS_GET_VALUE));
+        if (previousValue < value)
             FrameSendMessage(m_bar, UI_THIN_BAR_FLASH);
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_VALUE, value);
         return FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);
@@ -228,16 +234,20 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        constexpr f32 iconSize = 4.f / 7;           // fraction of the width and height
-        const f32 w = content.width, h = content.height;
+        constexpr f32 iconSize = 4.f / 7, weaponWidth = 0.375f;         // fractions of the content
+        const f32 width = content.width, height = content.height;
+        const f32 iconBottom = height - height * iconSize;
+        const FrameRect typeRect = {width - width * iconSize, iconBottom, width, height};
+        const FrameRect targetRect = {0, iconBottom, width * iconSize, height};
+        const FrameRect weaponRect = {0, -height / 7, width * weaponWidth, height};     // extends below the image
         if (m_indicators.hasUnmetRequirement)
             UNMET_REQUIREMENT.Draw(frame, content.client, 0, 0);
         if (m_indicators.typeIcon != SkIndicators::NONE)
-            TYPE_ICONS.Draw(frame, {w - w * iconSize, h - h * iconSize, w, h}, m_indicators.typeIcon, 0);
+            TYPE_ICONS.Draw(frame, typeRect, m_indicators.typeIcon, 0);
         if (m_indicators.weaponIcon != SkIndicators::NONE)
-            WEAPON_ICONS.Draw(frame, {0, -h / 7, w * 0.375f, h}, m_indicators.weaponIcon, 0);
+            WEAPON_ICONS.Draw(frame, weaponRect, m_indicators.weaponIcon, 0);
         else if (m_indicators.targetIcon != SkIndicators::NONE)
-            TARGET_ICONS.Draw(frame, {0, h - h * iconSize, w * iconSize, h}, m_indicators.targetIcon, 0);
+            TARGET_ICONS.Draw(frame, targetRect, m_indicators.targetIcon, 0);
     }
     void SetValue(FrameArg a) {
         if (m_indicators != a.Ref<SkIndicators>()) {
@@ -285,18 +295,22 @@ private:
         {{0.390625f, 0.375f}, 0.625f, 1.5f, 0.75f, PI / 2},
     };
 
-    // Rotates, scales and fades the parts for the time that has passed.
+    // Rotates, scales and fades the parts for the time that has passed. They fade in during the first tenth of the
+    // time, and out during the last one.
     void UpdateModels() {
+        constexpr f32 sizeFactor = 0.8f;            // of the frame
         const f32 progress = m_elapsed / SECONDS;
-        const u32 opacity = u32(std::min({10 * progress, 10 * (1 - progress), 1.f}) * 255);
+        const f32 opacity = std::min({10 * progress, 10 * (1 - progress), 1.f});
+        const u32 opacityByte = u32(opacity * 255);
         const auto [width, height] = FrameGetGeometry(frame).size;
+        const f32 frameSize = (width + height) / 2;
         for (u32 i = 0; i < std::size(PARTS); ++i) {
-            const f32 scale = (width + height) / 2 * std::lerp(PARTS[i].firstSize, PARTS[i].lastSize, progress) * 0.8f;
+            const f32 scale = frameSize * std::lerp(PARTS[i].firstSize, PARTS[i].lastSize, progress) * sizeFactor;
             const GrTransScope world(GR_TRANS_WORLD);
             GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, scale}, {width / 2, height / 2, 0});
             GrTransRotate(GR_TRANS_WORLD, {0, 0, -1}, PARTS[i].rotation * progress);
             GrModelSetTransform(m_models[i].get(), 0);
-            GrModelSetColor(m_models[i].get(), opacity * 0x01010101);       // the same value in all four bytes
+            GrModelSetColor(m_models[i].get(), opacityByte * 0x01010101);   // the same value in all four bytes
         }
     }
 

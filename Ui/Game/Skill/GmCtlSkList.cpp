@@ -65,30 +65,16 @@ public:
         case SK_LIST_ADD: Add(a.Ref<SkListEntryRecord>()); return;
         case SK_LIST_REMOVE: Remove(a.U32()); return;
         case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = GetSelected(); return;
-        case SK_LIST_SELECT:
-            if (const auto entry = std::ranges::find(m_entries, a.U32(), GetSkill); entry != m_entries.end())
-                Select(&*entry);
-            return;
+        case SK_LIST_SELECT: SelectSkill(a.U32()); return;
         case SK_LIST_SET_AGENT: SetAgent(a.U32()); return;
         case SK_LIST_SET_KIND:
             m_kind = a.U32();
             UpdateAll();
             return;
-        case SK_LIST_SET_TITLE: return void(Send(TITLE, CTL_TEXT_SET, a));
+        case SK_LIST_SET_TITLE: Send(TITLE, CTL_TEXT_SET, a); return;
         case SK_LIST_ENTRY_CLICKED: Select(a.Ptr<SkListEntryState>()); return;
-        case SK_LIST_GROUP_TOGGLED:
-            m_pendingScroll.reset();                // the player is looking at this group now
-            Expand(a.U32(), !m_groups.at(a.U32()).isExpanded);
-            GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, a.U32()});
-            return;
-
-        case UI_MSG_SKILL_GROUP_TOGGLED: {
-            const auto& [agent, key, isExpanded] = a.Ref<SkListGroupMsg>();
-            if (agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping &&
-                m_groups.contains(key.group))
-                Expand(key.group, isExpanded);
-            return;
-        }
+        case SK_LIST_GROUP_TOGGLED: ToggleGroup(a.U32()); return;
+        case UI_MSG_SKILL_GROUP_TOGGLED: OnGroupToggled(a.Ref<SkListGroupMsg>()); return;
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (a.Ref<ProfessionMsg>().agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
                 Regroup();
@@ -117,15 +103,16 @@ public:
         AddList(GROUPS, CtlFrameListProc);
         Send(GROUPS, CTL_VIEW_SET_STEP, scrollStep);
         CtlFrameListSetSortFunc(Child(GROUPS), SkListGroupIsAfter);
-        const UiDropMenuButton menuButton = {UiMenuFaceProc<FACE>, {}};
-        for (u32 menu : {MENU_DECK, MENU_GROUPING, MENU_VIEW})
-            if (menu != MENU_DECK || ConstSealedDeckIsSealedMap(MsCliGetMapId()))
-                FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, menu, UiCtlDropMenuProc, &menuButton);
+        if (ConstSealedDeckIsSealedMap(MsCliGetMapId()))
+            AddMenu(MENU_DECK);
+        AddMenu(MENU_GROUPING);
+        AddMenu(MENU_VIEW);
         if (!HasStyle(SK_LIST_NO_SELECTION))
             FrameCreate(frame, 0, CARD, GmCtlSkCardProc);
         FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE, TITLE, UiCtlHeadingProc);
-        UpdateMenuButton(MENU_DECK, false);
         ApplyPreferences();
+        // ApplyPreferences only updates the buttons of preferences that differ from the defaults.
+        UpdateMenuButton(MENU_DECK, false);
         UpdateMenuButton(MENU_GROUPING, m_grouping);
         UpdateMenuButton(MENU_VIEW, m_shared.viewMode);
     }
@@ -151,38 +138,54 @@ private:
 
     // The title and the menus are above the groups. The card is below them, if there is enough space.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 cardHeight = 145, cardGap = 3, minListHeight = 60;
-        UiPlacer header = placer;
-        f32 headerHeight = 0;
-        for (u32 menu : {MENU_VIEW, MENU_GROUPING, MENU_DECK})
-            headerHeight = std::max(headerHeight,
-                                    header.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
-        header.remaining.bottom = header.remaining.top - headerHeight;
-        header.Place(Child(TITLE), UiPlacer::ROW);
-        placer.AddGap(MARGINS_TOP, headerHeight + 2);
-        if (const HFrame card = Child(CARD)) {
-            FrameShow(card, placer.remaining.Height() >= cardHeight + cardGap + minListHeight);
-            const FrameSize cardSize = placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
-                                                    {MARGINS_HEIGHT_EXACT, 0, cardHeight});
-            if (cardSize.height)
-                placer.AddGap(MARGINS_BOTTOM, cardGap);
-        }
+        constexpr f32 headerGap = 2;
+        placer.AddGap(MARGINS_TOP, PlaceHeader(placer) + headerGap);
+        if (Child(CARD))
+            PlaceCard(placer);
         placer.Place(Child(GROUPS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
+    // Places the title and the menus in a row at the top, and returns its height.
+    f32 PlaceHeader(UiPlacer header) const {
+        f32 height = 0;
+        for (u32 menu : {MENU_VIEW, MENU_GROUPING, MENU_DECK}) {
+            const FrameSize size = header.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH);
+            height = std::max(height, size.height);
+        }
+        header.remaining.bottom = header.remaining.top - height;
+        header.Place(Child(TITLE), UiPlacer::ROW);
+        return height;
+    }
+    void PlaceCard(UiPlacer& placer) const {
+        constexpr f32 cardHeight = 145, gap = 3, minListHeight = 60;
+        const HFrame card = Child(CARD);
+        FrameShow(card, placer.remaining.Height() >= cardHeight + gap + minListHeight);
+        const FrameSize placedSize = placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                                                  {MARGINS_HEIGHT_EXACT, 0, cardHeight});
+        if (placedSize.height)
+            placer.AddGap(MARGINS_BOTTOM, gap);
+    }
 
+    void AddMenu(u32 id) const {
+        const UiDropMenuButton button = {UiMenuFaceProc<FACE>, {}};
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlDropMenuProc, &button);
+    }
     void OnMenuNotify(const FrameNotify& notify) {
         if (notify.code == UI_MENU_NOTIFY_FILL) {
-            for (const Choice& choice : CHOICES) {
-                const UiDropMenuItem item = {choice.value, TextEncodeId(choice.label),
-                                             UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, choice.icon};
-                if (choice.menu == notify.childId)
-                    FrameSendMessage(notify.frame, UI_MENU_ADD, &item);
-            }
+            FillMenu(notify.childId);
         } else if (notify.childId == MENU_DECK) {
             UpdateMenuButton(MENU_DECK, notify.a.U32());
             FrameBroadcastMessage(UI_MSG_SEALED_DECK_FILTER_CHANGED, notify.a);
         } else {
             PrSetInt(notify.childId == MENU_VIEW ? PrIntSkillListViewMode : PrIntSkillListSortMethod, notify.a.S32());
+        }
+    }
+    void FillMenu(u32 menu) const {
+        for (const Choice& choice : CHOICES) {
+            if (choice.menu != menu)
+                continue;
+            const UiDropMenuItem item = {choice.value, TextEncodeId(choice.label),
+                                         UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, choice.icon};
+            Send(menu, UI_MENU_ADD, &item);
         }
     }
     void UpdateMenuButton(u32 menu, u32 value) {
@@ -250,47 +253,68 @@ private:
     }
     // Adds the entry's frame to its group, which is created if necessary. Returns the group's frame.
     HFrame CreateEntryFrame(SkListEntryState& entry) {
-        const auto [key, order, label] = SkListGetGroup(m_grouping, entry.record.skill, m_shared.agent);
+        SkListGroupState& group = FindOrAddGroup(entry.record.skill);
+        const u32 id = ++m_lastId;
+        entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, id, GmCtlSkListEntryProc, &entry);
+        if (&entry == m_selected)
+            ScrollTo(entry.frame);
+        ++group.count;
+        return group.frame;
+    }
+    SkListGroupState& FindOrAddGroup(u32 skill) {
+        const auto [key, order, label] = SkListGetGroup(m_grouping, skill, m_shared.agent);
         const auto [found, isNew] = m_groups.try_emplace(key, m_shared, order, label);
         SkListGroupState& group = found->second;
         if (isNew) {
             group.isExpanded = GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key});
             group.frame = CtlFrameListAddItem(Child(GROUPS), 0, key, GmCtlSkListGroupProc, &group);
         }
-        entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc,
-                                          &entry);
-        if (&entry == m_selected)
-            ScrollTo(entry.frame);
-        ++group.count;
-        return group.frame;
+        return group;
     }
 
-    // Removes the skill's newest entry. If it was selected, selects its neighbour in the group, or the first entry of a
-    // neighbouring group.
+    // Removes the skill's newest entry. If it was selected, selects its successor.
     void Remove(u32 skill) {
-        const auto newest = std::ranges::find(m_entries.rbegin(), m_entries.rend(), skill, GetSkill);
-        if (newest == m_entries.rend())
+        const auto newest = FindNewest(skill);
+        if (newest == m_entries.end())
             return;
-        // The entry and its neighbours may have no frames yet.
-        CreateEntryFrames(m_pendingCount);
-        const HFrame entriesOfGroup = FrameGetParent(newest->frame);
-        const u32 key = FrameGetChildId(FrameGetParent(entriesOfGroup));
-        SkListGroupState& group = m_groups.at(key);
-        HFrame successor = FindNeighbour(newest->frame);
-        const HFrame neighbouringGroup = successor ? 0 : FindNeighbour(group.frame);
-        if (neighbouringGroup)
-            CtlFrameListGetAdjacentItem(SkListGroupGetEntries(neighbouringGroup), CTL_FIRST, 0, &successor, nullptr);
+        CreateEntryFrames(m_pendingCount);          // the entry and its neighbours may have no frames yet
+        const HFrame groupFrame = FrameGetParent(FrameGetParent(newest->frame));
+        const HFrame successor = FindSuccessor(newest->frame, groupFrame);
         const bool wasSelected = m_selected == &*newest;
         FrameDestroy(newest->frame);
-        m_entries.erase(std::next(newest).base());      // the normal iterator for `newest`, which is a reverse one
-        if (--group.count) {
-            FrameSendMessage(group.frame, SK_ITEM_UPDATE);
-        } else {
-            FrameDestroy(group.frame);
-            m_groups.erase(key);
-        }
+        m_entries.erase(newest);
+        RemoveFromGroup(FrameGetChildId(groupFrame));
         if (wasSelected)
             ReplaceSelection(successor ? FrameGetUserData(successor).Ptr<SkListEntryState>() : nullptr);
+    }
+    // Returns the skill's last entry, or the end of the list.
+    std::list<SkListEntryState>::iterator FindNewest(u32 skill) {
+        auto newest = m_entries.end();
+        for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry)
+            if (entry->record.skill == skill)
+                newest = entry;
+        return newest;
+    }
+    // Returns the entry's neighbour in its group, or else the first entry of a neighbouring group, or 0.
+    static HFrame FindSuccessor(HFrame entry, HFrame group) {
+        HFrame successor = FindNeighbour(entry);
+        if (successor)
+            return successor;
+        const HFrame neighbouringGroup = FindNeighbour(group);
+        if (neighbouringGroup)
+            CtlFrameListGetAdjacentItem(SkListGroupGetEntries(neighbouringGroup), CTL_FIRST, 0, &successor, nullptr);
+        return successor;
+    }
+    // Updates the group's count, and removes the group if it is empty.
+    void RemoveFromGroup(u32 key) {
+        SkListGroupState& group = m_groups.at(key);
+        --group.count;
+        if (group.count > 0) {
+            FrameSendMessage(group.frame, SK_ITEM_UPDATE);
+            return;
+        }
+        FrameDestroy(group.frame);
+        m_groups.erase(key);
     }
 
     void ClearGroups() {
@@ -312,6 +336,19 @@ private:
             entry.frame = 0;
         m_pendingCount = u32(m_entries.size());
         RegisterMessages({FRAME_MSG_PRE_DRAW});
+    }
+    // Called when the player has clicked on a group's title. Other lists are notified, too.
+    void ToggleGroup(u32 key) {
+        m_pendingScroll.reset();                    // the player is looking at this group now
+        Expand(key, !m_groups.at(key).isExpanded);
+        GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, key});
+    }
+    // Called when a group has been toggled in any list. Those with the same groups do the same.
+    void OnGroupToggled(const SkListGroupMsg& toggled) {
+        const auto& [agent, key, isExpanded] = toggled;
+        const bool hasSameGroups = agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping;
+        if (hasSameGroups && m_groups.contains(key.group))
+            Expand(key.group, isExpanded);
     }
     void Expand(u32 key, bool isExpanded) {
         m_groups.at(key).isExpanded = isExpanded;
@@ -335,6 +372,11 @@ private:
         m_selected->isHighlighted = isOn && !HasStyle(SK_LIST_NO_SELECTION);
         if (m_selected->frame)
             FrameSendMessage(m_selected->frame, SK_ITEM_UPDATE);
+    }
+    void SelectSkill(u32 skill) {
+        const auto entry = std::ranges::find(m_entries, skill, GetSkill);
+        if (entry != m_entries.end())
+            Select(&*entry);
     }
     void Select(SkListEntryState* entry) {
         if (entry == m_selected)

@@ -109,42 +109,60 @@ private:
 
     // Dimmed skills have their tag instead of the costs and times, other skills have it after the name.
     void AddRowChildren() {
-        constexpr u32 textNameAndTag = 31485;
-        constexpr GrColor eliteColor = 0xFFE6B932;
         const auto [skill, flags] = m_state->record;
         const u32 tag = SkEntryGetTagText(flags);
-        const bool hasTag = tag != TextIdNone, isDim = flags & SK_ENTRY_DIM;
+        const bool hasTag = tag != TextIdNone;
+        const bool isDim = flags & SK_ENTRY_DIM;
         FrameSetPriority(FrameCreate(frame, 0, HIGHLIGHT, GmCtlSelectionProc), -1);
+        AddName(skill, isDim ? u32(TextIdNone) : tag);
+        if (isDim && hasTag)
+            AddTag(tag);
+        else
+            AddStats(skill);
+    }
+    // Adds the name, followed by the tag unless that is TextIdNone.
+    void AddName(u32 skill, u32 tag) {
+        constexpr u32 textNameAndTag = 31485;
+        constexpr GrColor eliteColor = 0xFFE6B932;
         const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
-        if (hasTag && !isDim)
+        if (tag != TextIdNone)
             name = TextEncodeIdArgs(textNameAndTag, {{TextCoded1, name}, {TextCoded2, TextEncodeId(tag)}});
         AddText(NAME, name, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
             Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
-        if (hasTag && isDim) {
-            FrameSetFont(AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE),
-                         UI_FONT_FAINT);
-            return;
+    }
+    void AddTag(u32 tag) {
+        const HFrame text = AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE);
+        FrameSetFont(text, UI_FONT_FAINT);
+    }
+    void AddStats(u32 skill) const {
+        for (u32 column = 0; column < SK_STAT_COLUMNS; ++column) {
+            const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)};
+            if (stat.kind == SK_STAT_NONE)
+                continue;
+            const u32 id = FIRST_STAT + column;
+            UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, GmCtlSkStatProc, &stat));
         }
-        for (u32 column = 0; column < SK_STAT_COLUMNS; ++column)
-            if (const SkStat stat = {skill, SkStatGetKindInColumn(skill, column)}; stat.kind != SK_STAT_NONE)
-                UiIgnoreMouse(
-                    FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
     }
 
-    // An icon fills the entry. A row has the icon and the name on the left, and the costs and times on the right.
+    // An icon fills the entry.
     void Arrange(UiPlacer& placer) override {
-        if (!IsRow()) {
-            placer.AddGap(ALL_SIDES, 2);
-            placer.Place(Child(IMAGE), FILL);
-            return;
-        }
-        placer.AddGap(MARGINS_BOTTOM, 1);
+        constexpr f32 iconMargin = 2;
+        if (IsRow())
+            return PlaceRow(placer);
+        placer.AddGap(ALL_SIDES, iconMargin);
+        placer.Place(Child(IMAGE), FILL);
+    }
+    // A row has the icon and the name on the left, and the costs and times on the right. The highlight is behind them,
+    // and leaves a line free below it.
+    void PlaceRow(UiPlacer& placer) {
+        constexpr f32 lineBelow = 1, margin = 1, imageGap = 3;
+        placer.AddGap(MARGINS_BOTTOM, lineBelow);
         placer.Place(Child(HIGHLIGHT), FILL);
-        placer.AddGap(ALL_SIDES, 1);
+        placer.AddGap(ALL_SIDES, margin);
         const f32 side = placer.remaining.Height();
         placer.Place(Child(IMAGE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
-        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 3);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, imageGap);
         placer.Place(Child(TAG), ROW_RIGHT);
         if (!Child(TAG))
             PlaceStats(placer);
@@ -220,6 +238,7 @@ public:
         if (notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
             FrameSendMessage(m_state->shared.list, SK_LIST_GROUP_TOGGLED, FrameGetChildId(frame));
         } else if (notify.code == UI_GROUP_HEADER_NOTIFY_DECODED) {
+            // The groups are sorted by their titles, and this one's is only known now.
             TArray<char16_t> title;
             FrameSendMessage(notify.frame, UI_GROUP_HEADER_GET_TEXT, &title);
             m_state->title = title.Data();

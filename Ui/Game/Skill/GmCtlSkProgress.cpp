@@ -46,28 +46,16 @@ class SkProgress : public CUiPage {
 public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         switch (message) {
+        case SK_PROGRESS_START: Start(a.Ref<f32>()); return;
         case SK_PROGRESS_INSTANT:
-            SetBar(1, 1, 0);    // full, and not moving
-            [[fallthrough]];
-        case SK_PROGRESS_SUCCEED:
-            AddFlare(SUCCEEDED);
-            Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_SUCCEEDED);
-            return void(Send(BAR, UI_WIDE_BAR_PULSE_SUCCESS));
-        case SK_PROGRESS_INTERRUPT:
-            SetSpeed(0);
-            AddFlare(INTERRUPTED);
-            AddFlare(AFTERGLOW);
-            Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_INTERRUPTED);
-            return void(Send(BAR, UI_WIDE_BAR_PULSE_FAILURE));
-        case SK_PROGRESS_GET_SKILL: return void(CtlAnswer(b, m_skill));
+            SetBar({.maximum = 1, .value = 1, .speed = 0});
+            Succeed();
+            return;
+        case SK_PROGRESS_SUCCEED: Succeed(); return;
+        case SK_PROGRESS_INTERRUPT: Interrupt(); return;
+        case SK_PROGRESS_GET_SKILL: CtlAnswer(b, m_skill); return;
         case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return;
-        case SK_PROGRESS_HIDE_NAME: return void(Send(BAR, CTL_PROGRESS_SET_CAPTION));
-        case SK_PROGRESS_START: {
-            constexpr f32 msPerSecond = 1000, maxSeconds = 3600;
-            const f32 seconds = a.Ref<f32>() > 0 ? std::min(a.Ref<f32>(), maxSeconds) : 0;
-            SetBar(u32(std::ceil(seconds * msPerSecond)), 0, msPerSecond);
-            return void(Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING));
-        }
+        case SK_PROGRESS_HIDE_NAME: Send(BAR, CTL_PROGRESS_SET_CAPTION); return;
         }
     }
     static constexpr UiMessage<SkProgress> MESSAGES[] = {
@@ -101,16 +89,14 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 iconSize = Child(ICON) ? std::min(size.width, size.height) : 0;
         const FramePoint icon = {0, size.height - iconSize};
-        const auto [bar, barSize] = GetBarPlacement(size, iconSize);
-        FrameSetRect(Child(BAR), bar, barSize);
+        const Placement bar = GetBarPlacement(size, iconSize);
+        FrameSetRect(Child(BAR), bar.position, bar.size);
         CtlForEachChild(frame, [&](HFrame child) {
             if (child != Child(BAR))
                 FrameSetRect(child, icon, {iconSize, iconSize});
         });
         if (Child(ICON))
-            FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
-                                     FRAME_TIP_LEFT | (m_isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
-                                     {bar.x - icon.x, bar.y - icon.y + (m_isInLowerHalf ? barSize.height : 0)});
+            PlaceTooltip(icon, bar);
     }
 
 private:
@@ -137,11 +123,47 @@ private:
         }
         Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeId(ConstSkillGet(skill).name));
     }
+    // The icon's tooltip begins at the left edge of the bar. In the lower half of the screen, it is above the bar,
+    // otherwise below it.
+    void PlaceTooltip(FramePoint icon, const Placement& bar) const {
+        FramePoint offset = {bar.position.x - icon.x, bar.position.y - icon.y};
+        u32 tooltipCorner = FRAME_TIP_LEFT | FRAME_TIP_TOP;
+        if (m_isInLowerHalf) {
+            offset.y += bar.size.height;
+            tooltipCorner = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
+        }
+        FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, tooltipCorner, offset);
+    }
+
+    // The bar's value is in milliseconds.
+    void Start(f32 seconds) {
+        constexpr f32 msPerSecond = 1000, maxSeconds = 3600;
+        const f32 duration = seconds > 0 ? std::min(seconds, maxSeconds) : 0;
+        SetBar({.maximum = u32(std::ceil(duration * msPerSecond)), .value = 0, .speed = msPerSecond});
+        Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING);
+    }
+    void Succeed() {
+        AddFlare(SUCCEEDED);
+        Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_SUCCEEDED);
+        Send(BAR, UI_WIDE_BAR_PULSE_SUCCESS);
+    }
+    void Interrupt() {
+        SetSpeed(0);
+        AddFlare(INTERRUPTED);
+        AddFlare(AFTERGLOW);
+        Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_INTERRUPTED);
+        Send(BAR, UI_WIDE_BAR_PULSE_FAILURE);
+    }
+
+    struct BarState {
+        u32 maximum, value;
+        f32 speed;                                  // per second
+    };
     void SetSpeed(f32 speed) { Send(BAR, CTL_PROGRESS_SET_SPEED, &speed); }
-    void SetBar(u32 maximum, u32 value, f32 speed) {
-        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, maximum);
-        Send(BAR, CTL_PROGRESS_SET_VALUE, value);
-        SetSpeed(speed);
+    void SetBar(const BarState& state) {
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, state.maximum);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, state.value);
+        SetSpeed(state.speed);
     }
     // Adds a flare above the icon. Those with lower ids are on top.
     void AddFlare(const SkFlareRecord& flare) {

@@ -13,18 +13,31 @@ constexpr f32 ICON_SIZE = 16;
 constexpr s32 MAINTAINED = 0x20000;                 // first scale of maintained skills, instead of a duration
 enum : u32 { TEXT_UNKNOWN = 3, TEXT_NEGATIVE = 5, TEXT_PERCENT = 858 };
 
-struct IconAndTip { u32 cell, tip; };
+enum Cell : u32 {                                   // of ICONS
+    CELL_UPKEEP = 0, CELL_ENERGY = 1, CELL_ACTIVATION = 2, CELL_RECHARGE = 3, CELL_ADRENALINE = 4, CELL_SACRIFICE = 7,
+    CELL_UNKNOWN = 8, CELL_STRAIN = 10,
+};
+struct IconAndTip {
+    Cell cell;
+    u32  tip;                                       // text id
+};
 IconAndTip GetIconAndTip(SkStatKind kind) {
     switch (kind) {
-    case SK_STAT_ADRENALINE: return {4, 905};
-    case SK_STAT_ENERGY: return {1, 907};
-    case SK_STAT_SACRIFICE: return {7, 73188};
-    case SK_STAT_ACTIVATION: return {2, 910};
-    case SK_STAT_RECHARGE: return {3, 908};
-    case SK_STAT_UPKEEP: return {0, 909};
-    case SK_STAT_STRAIN: return {10, TEXT_UNKNOWN};
-    default: return {8, TEXT_UNKNOWN};
+    case SK_STAT_ADRENALINE: return {CELL_ADRENALINE, 905};
+    case SK_STAT_ENERGY: return {CELL_ENERGY, 907};
+    case SK_STAT_SACRIFICE: return {CELL_SACRIFICE, 73188};
+    case SK_STAT_ACTIVATION: return {CELL_ACTIVATION, 910};
+    case SK_STAT_RECHARGE: return {CELL_RECHARGE, 908};
+    case SK_STAT_UPKEEP: return {CELL_UPKEEP, 909};
+    case SK_STAT_STRAIN: return {CELL_STRAIN, TEXT_UNKNOWN};
+    default: return {CELL_UNKNOWN, TEXT_UNKNOWN};
     }
+}
+
+// Maintained skills last until their caster ends them. They have MAINTAINED instead of a duration.
+bool IsMaintained(const SkillRecord& record) {
+    const SkillScale& duration = record.scales[0];
+    return duration.atRank0 == MAINTAINED;
 }
 
 const char16_t* FormatValue(const SkStat& stat) {
@@ -36,7 +49,7 @@ const char16_t* FormatValue(const SkStat& stat) {
         return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, TextEncodeNumber(record.sacrificePercent)}});
     case SK_STAT_ACTIVATION: return GmSkFormatTime(record.activationSeconds);
     case SK_STAT_RECHARGE: return TextEncodeNumber(record.rechargeSeconds);
-    case SK_STAT_UPKEEP: return TextEncodeIdArgs(TEXT_NEGATIVE, {{TextNum1, 1}});
+    case SK_STAT_UPKEEP: return TextEncodeIdArgs(TEXT_NEGATIVE, {{TextNum1, 1}});       // the same for all skills
     case SK_STAT_STRAIN: return TextEncodeNumber(record.stat9);
     default: return TextEncodeId(TEXT_UNKNOWN);
     }
@@ -85,7 +98,7 @@ bool SkStatExists(const SkStat& stat) {
     case SK_STAT_SACRIFICE: return record.sacrificePercent;
     case SK_STAT_ACTIVATION: return record.activationSeconds != 0;
     case SK_STAT_RECHARGE: return record.rechargeSeconds && record.rechargeSeconds != SKILL_RECHARGE_NEVER;
-    case SK_STAT_UPKEEP: return record.scales[0].atRank0 == MAINTAINED;
+    case SK_STAT_UPKEEP: return IsMaintained(record);
     case SK_STAT_STRAIN: return record.stat9 && record.flags & SKILL_SHOWS_STRAIN;
     default: return false;
     }

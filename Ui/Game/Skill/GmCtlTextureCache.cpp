@@ -40,16 +40,21 @@ void GmCtlTextureCache::Acquire(u32 file) { ++Find(file)->references; }
 void GmCtlTextureCache::Release(u32 file) { --FindAcquired(file)->references; }
 void GmCtlTextureCache::Preload(u32 file) { Load(*Find(file)); }
 
+// Replaces the texture with a copy in the format and size of the pending conversion.
+void GmCtlTextureCache::Convert(Entry& entry) {
+    const Conversion conversion = *entry.pendingConversion;
+    entry.pendingConversion.reset();
+    HandlePtr<HGrTexture> converted(GrTextureCreateEmpty(conversion.format, conversion.size, 0, TEXTURE_FLAGS));
+    GrTextureBltFull(converted.get(), {0, 0}, entry.texture.get(), 0);
+    entry.texture = std::move(converted);
+}
+
 HGrTexture GmCtlTextureCache::Get(u32 file) {
     const auto entry = FindAcquired(file);
     m_entries.splice(m_entries.end(), m_entries, entry);        // it is now the most recently drawn one
     Load(*entry);
-    if (entry->pendingConversion && FileArchiveHasStream(nullptr, file, 0)) {
-        const auto [format, size] = *std::exchange(entry->pendingConversion, std::nullopt);
-        HandlePtr<HGrTexture> converted(GrTextureCreateEmpty(format, size, 0, TEXTURE_FLAGS));
-        GrTextureBltFull(converted.get(), {0, 0}, entry->texture.get(), 0);
-        entry->texture = std::move(converted);
-    }
+    if (entry->pendingConversion && FileArchiveHasStream(nullptr, file, 0))
+        Convert(*entry);
     return HandleDuplicate(entry->texture.get());
 }
 

@@ -37,6 +37,7 @@ private:
 
     Entries::iterator Find(u32 file);               // creates the entry if it is missing
     void Load(Entry& entry) const;
+    static void Convert(Entry& entry);
     Entries::iterator FindAcquired(u32 file);
 
     Entries m_entries;                              // least recently drawn first

@@ -31,13 +31,7 @@ class DeckBuilder : public CUiPage {
 public:
     void OnMessage(u32 message, FrameArg a, FrameArg b) {
         switch (message) {
-        case FRAME_MSG_DRAG_OVER: {
-            const auto& drag = a.Ref<FrameDragMsg>();
-            if (drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
-                static_cast<GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST)
-                *drag.accept = GM_DROP_REMOVE;
-            return;
-        }
+        case FRAME_MSG_DRAG_OVER: OnDragOver(a.Ref<FrameDragMsg>()); return;
         case UI_MSG_PROFESSIONS_CHANGED:
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (a.Ref<u32>() == m_agent)            // both records begin with the agent
@@ -59,27 +53,13 @@ public:
 
     void OnCreate(FrameArg agent) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, ROSTER, GmPosseRosterProc);
-        FrameCreate(frame, 0, LINE, UiCtlGroupSeparatorProc);
-        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, TEMPLATES, TemplatesStorageMenuProc);
-        Send(TEMPLATES, TEMPLATE_MENU_SET_KIND, TEMPLATE_SKILLS);
-        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_HEADING,
-                    UI_COLOR_LABEL);
-        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, PROFESSIONS, UiDropListProc);
-        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, POINTS, UiCtlGroupHeaderProc);
-        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
+        AddBuildChildren();
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, !GmSkMapHasFixedBar()); });
         FrameCreate(frame, 0, DECK, GmDeckPanelProc);
         UpdateAttributes();
         if (!GmSkMapHasFixedBar())
             PrSetFlag(PrFlagLevelGained, false);    // closes the notice about a new level
-        if (agent)
-            Send(ROSTER, GM_POSSE_SELECT, agent);
-        const u32 selected = u32(CtlQuery(Child(ROSTER), GM_POSSE_GET_SELECTED));
-        if (agent)
-            SetAgent(agent.U32());
-        else
-            SetAgent(selected ? selected : CharCliGetOwnAgentId());
+        SelectFirstAgent(agent.U32());
     }
     void OnDestroy() override {
         m_agent = 0;
@@ -97,32 +77,80 @@ public:
 private:
     enum : u32 { ROSTER, LINE, TEMPLATES, LABEL, PROFESSIONS, POINTS, ATTRIBUTES, DECK };
 
-    // The professions and attributes are above the skills. Maps with a fixed skill bar only have the skills.
-    void Arrange(UiPlacer& placer) override {
-        if (!GmSkMapHasFixedBar()) {
-            placer.Place(Child(ROSTER), UiPlacer::STACK_WIDE);
-            placer.AddGap(MARGINS_TOP, 3);
-            placer.Place(Child(LINE), UiPlacer::STACK_WIDE);
-            placer.AddGap(MARGINS_TOP, 3);
-            f32 rowHeight = 0;
-            for (u32 child : {TEMPLATES, LABEL, PROFESSIONS})
-                rowHeight = std::max(rowHeight, FrameGetDesiredSize(Child(child), placer.remaining.Size()).height);
-            UiPlacer row = placer;
-            row.remaining.bottom = std::max(row.remaining.top - rowHeight, row.remaining.bottom);
-            row.Place(Child(TEMPLATES), UiPlacer::ROW);
-            row.AddGap(MARGINS_LEFT, 10);
-            row.Place(Child(LABEL), UiPlacer::ROW);
-            row.AddGap(MARGINS_LEFT, 5);
-            row.Place(Child(PROFESSIONS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
-            placer.AddGap(MARGINS_TOP, rowHeight + 3);
-            placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
-            placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE,
-                         {MARGINS_HEIGHT_MAX, 0, placer.remaining.Height() / 3});    // leaves space for the skills
-            placer.AddGap(MARGINS_TOP, 6);
-        }
-        placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    // A skill from the bar that is dropped here is removed from the bar.
+    static void OnDragOver(const FrameDragMsg& drag) {
+        if (drag.kind != GM_DRAG_SKILL || MsCliGetInstanceType() != MS_OUTPOST)
+            return;
+        const auto* dragged = static_cast<const GmSkillDrag*>(drag.payload);
+        const bool isFromBar = dragged->slot != SKILL_FROM_LIST;
+        if (isFromBar)
+            *drag.accept = GM_DROP_REMOVE;
     }
 
+    // Adds everything that isn't shown on maps with a fixed skill bar.
+    void AddBuildChildren() {
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, ROSTER, GmPosseRosterProc);
+        FrameCreate(frame, 0, LINE, UiCtlGroupSeparatorProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, TEMPLATES, TemplatesStorageMenuProc);
+        Send(TEMPLATES, TEMPLATE_MENU_SET_KIND, TEMPLATE_SKILLS);
+        const HFrame label = AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_RELAYOUT_PARENT);
+        UiStyleText(label, UI_FONT_HEADING, UI_COLOR_LABEL);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, PROFESSIONS, UiDropListProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, POINTS, UiCtlGroupHeaderProc);
+        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
+    }
+    // Selects this agent, or the one that is selected in the roster if `agent` is 0.
+    void SelectFirstAgent(u32 agent) {
+        if (agent) {
+            Send(ROSTER, GM_POSSE_SELECT, agent);
+            SetAgent(agent);
+            return;
+        }
+        const u32 selected = u32(CtlQuery(Child(ROSTER), GM_POSSE_GET_SELECTED));
+        SetAgent(selected ? selected : CharCliGetOwnAgentId());
+    }
+
+    // The professions and attributes are above the skills. Maps with a fixed skill bar only have the skills.
+    void Arrange(UiPlacer& placer) override {
+        if (!GmSkMapHasFixedBar())
+            PlaceBuild(placer);
+        placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+    void PlaceBuild(UiPlacer& placer) const {
+        constexpr f32 gap = 3;
+        placer.Place(Child(ROSTER), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, gap);
+        placer.Place(Child(LINE), UiPlacer::STACK_WIDE);
+        placer.AddGap(MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_TOP, PlaceProfessionRow(placer) + gap);
+        placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
+        const f32 maxAttributesHeight = placer.remaining.Height() / 3;      // leaves space for the skills
+        placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxAttributesHeight});
+        placer.AddGap(MARGINS_TOP, 2 * gap);
+    }
+    // Places the menu for templates and the professions in a row at the top, and returns its height.
+    f32 PlaceProfessionRow(UiPlacer row) const {
+        f32 height = 0;
+        for (u32 child : {TEMPLATES, LABEL, PROFESSIONS})
+            height = std::max(height, FrameGetDesiredSize(Child(child), row.remaining.Size()).height);
+        row.remaining.bottom = std::max(row.remaining.top - height, row.remaining.bottom);
+        row.Place(Child(TEMPLATES), UiPlacer::ROW);
+        row.AddGap(MARGINS_LEFT, 10);
+        row.Place(Child(LABEL), UiPlacer::ROW);
+        row.AddGap(MARGINS_LEFT, 5);
+        row.Place(Child(PROFESSIONS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+        return height;
+    }
+
+    static const char16_t* GetTitle(u32 agent) {
+        if (GmSkMapHasFixedBar())
+            return TextEncodeId(TEXT_FIXED_TITLE);
+        const char16_t* title = TextEncodeId(TEXT_TITLE);
+        if (!agent)
+            return title;
+        return TextEncodeIdArgs(TEXT_TITLE_WITH_NAME,
+                                {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
+    }
     // Shows the build of another character.
     void SetAgent(u32 agent) {
         if (m_agent == agent)
@@ -133,11 +161,7 @@ private:
         Send(TEMPLATES, TEMPLATE_MENU_SET_AGENT, agent);
         UpdatePoints();
         UpdateProfessions();
-        const char16_t* title = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_TITLE : TEXT_TITLE);
-        if (agent && !GmSkMapHasFixedBar())
-            title = TextEncodeIdArgs(TEXT_TITLE_WITH_NAME,
-                                     {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
-        FrameSetTitle(frame, title);
+        FrameSetTitle(frame, GetTitle(agent));
         FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, agent);
     }
     void UpdateAttributes() {
@@ -161,19 +185,21 @@ private:
                                     {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
         return hero ? TextAppendId(text, hero->option ? TEXT_FEMALE : TEXT_MALE) : text;
     }
-    // Lists the primary profession in combination with each available secondary one.
+    // Lists the primary profession in combination with each available secondary one. The current combination is always
+    // listed, even if there is no secondary profession (0).
     void UpdateProfessions() {
         const HFrame list = Child(PROFESSIONS);
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
-        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
+        const u32 primary = CharCliGetPrimaryProfession(m_agent);
+        const u32 secondary = CharCliGetSecondaryProfession(m_agent);
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
         const HeroData* heroData = hero ? CharCliFindHeroData(hero->hero) : nullptr;
-        const u32 availableBits = hero ? ~0u : CharCliGetProfessionBits(m_agent);
+        const u32 availableBits = hero ? ~0u : CharCliGetProfessionBits(m_agent);       // heroes can choose any
         for (u32 candidate = 0; candidate < PROFESSION_COUNT; ++candidate) {
-            const bool isAvailable = candidate && candidate != primary && availableBits >> candidate & 1;
-            if (!isAvailable && candidate != secondary)
-                continue;
-            CtlDropListAddItem(list, FormatProfessions(primary, candidate, heroData), candidate);
+            const bool isProfession = candidate != 0 && candidate != primary;
+            const bool isAvailable = isProfession && (availableBits >> candidate & 1);
+            if (isAvailable || candidate == secondary)
+                CtlDropListAddItem(list, FormatProfessions(primary, candidate, heroData), candidate);
         }
         CtlDropListSelectValue(list, secondary);
         FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlQuery(list, CTL_DROP_LIST_GET_COUNT) > 1);

@@ -35,6 +35,7 @@ enum : u32 {
 // A button with an arrow that switches between the skill bar and a list that describes its skills.
 intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet arrows = {277152, {64, 64}, {64, 16}};
+    enum : u32 { CELL_UNCHECKED = 0, CELL_CHECKED = 2 };  // each is followed by its highlighted version
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
         return 0;
     if (msg.message == FRAME_MSG_MEASURE) {
@@ -43,9 +44,14 @@ intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     if (msg.message != FRAME_MSG_CONTENT_BUILT)
         return FrameDefaultProc(msg, a, b);
-    if (const auto& content = a.Ref<FrameContentMsg>(); UiIsBuilding(content, 0))
-        arrows.Draw(msg.frame, {0, -4, content.width, content.height},
-                    (CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? 2 : 0) + FrameIsMouseOver(msg.frame), 0);
+    const auto& content = a.Ref<FrameContentMsg>();
+    if (!UiIsBuilding(content, 0))
+        return 0;
+    u32 cell = CtlQuery(msg.frame, CTL_BTN_IS_CHECKED) ? CELL_CHECKED : CELL_UNCHECKED;
+    if (FrameIsMouseOver(msg.frame))
+        ++cell;
+    const FrameRect arrow = {0, -4, content.width, content.height};     // the image is higher than the button
+    arrows.Draw(msg.frame, arrow, cell, 0);
     return 0;
 }
 
@@ -76,17 +82,20 @@ public:
 private:
     static constexpr u32 FIRST_TEXT = SKILLBAR_SLOTS;
 
+    const char16_t* GetSlotText(u32 skill) const {
+        if (!skill)
+            return TextEncodeId(GmSkMapHasFixedBar() ? TEXT_EMPTY_FIXED_SLOT : TEXT_EMPTY_SLOT);
+        const char16_t* name = GmSkColorText(u"@Label", TextEncodeId(ConstSkillGet(skill).name));
+        const char16_t* description = GmSkGetDescriptionFor(skill, m_agent);
+        return TextEncodeIdArgs(TEXT_NAMED, {{TextCoded1, name}, {TextCoded2, description}});
+    }
     void Refresh() {
+        constexpr const char16_t* grey = u"#B0B0B0";
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             const u32 skill = CharCliGetSkillbarSlot(m_agent, slot).skill;
             Send(slot, SK_IMAGE_SET_OWNER, m_agent);
             Send(slot, SK_IMAGE_SET_SKILL, skill);
-            const char16_t* text = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_EMPTY_FIXED_SLOT : TEXT_EMPTY_SLOT);
-            if (skill)
-                text = TextEncodeIdArgs(
-                    TEXT_NAMED, {{TextCoded1, GmSkColorText(u"@Label", TextEncodeId(ConstSkillGet(skill).name))},
-                                 {TextCoded2, GmSkGetDescriptionFor(skill, m_agent)}});
-            CtlTextMlSetText(Child(FIRST_TEXT + slot), GmSkColorText(u"#B0B0B0", text));
+            CtlTextMlSetText(Child(FIRST_TEXT + slot), GmSkColorText(grey, GetSlotText(skill)));
         }
     }
     void Arrange(UiPlacer& placer) override {
@@ -122,8 +131,14 @@ public:
             if (a.U32() == m_agent && GmSkMapHasFixedBar())
                 UpdateList();
             return;
-        case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return;
-        case UI_MSG_SEALED_DECK_FILTER_CHANGED: SetDeck(GetStoredDeck(bool(a))); return;
+        case UI_MSG_SEALED_SEED:
+            SetDeck({.seed = a.U32(), .size = SEALED_DECK_SIZE, .isWhole = m_deck.isWhole});
+            return;
+        case UI_MSG_SEALED_DECK_FILTER_CHANGED: {
+            const bool showsWholeDeck = bool(a);
+            SetDeck(GetStoredDeck(showsWholeDeck));
+            return;
+        }
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagDeckEditView)
                 UpdateView();
@@ -137,21 +152,15 @@ public:
     };
 
     void OnCreate(FrameArg) override {
-        constexpr u32 noticeStyle = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         const CtlContent descriptions = {0, UiCtlInstance<Descriptions>};
         FrameSetPriority(FrameCreate(frame, 0, TOGGLE, ToggleProc), 2);
         FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTIONS, UiViewProc, &descriptions);
         FrameCreate(frame, SK_LIST_NO_SELECTION, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_DECK);
         FrameCreate(frame, SK_BAR_ONE_ROW | SK_BAR_ALWAYS_TIPS, BAR, GmSkBarProc);
-        FrameAddProc(AddText(NO_SKILLS, TextEncodeId(TEXT_NO_SKILLS), noticeStyle), UiCtlTipProc);
-        if (MsCliGetInstanceType() != MS_OUTPOST) {
-            const HFrame text = FrameCreate(frame, noticeStyle, NOT_HERE, UiCtlTextShyProc,
-                                            TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_BAR : TEXT_NOT_HERE));
-            FrameAddProc(text, UiCtlTipProc);
-            FrameSetPriority(UiIgnoreMouse(text), 1);
-            FrameSendMessage(text, UI_TEXT_SHY_WATCH, BAR);
-        }
+        FrameAddProc(AddText(NO_SKILLS, TextEncodeId(TEXT_NO_SKILLS), NOTICE_STYLE), UiCtlTipProc);
+        if (MsCliGetInstanceType() != MS_OUTPOST)
+            AddNotHereNotice();
         if (ConstSealedDeckIsSealedMap(MsCliGetMapId()))
             m_deck = GetStoredDeck(false);
         if (m_deck.seed)
@@ -171,6 +180,17 @@ public:
 
 private:
     enum : u32 { TOGGLE, DESCRIPTIONS, BAR, LIST, NO_SKILLS, NOT_HERE };
+    static constexpr u32 NOTICE_STYLE = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+
+    // Covers the bar with a notice that skills can't be changed here. It fades while the pointer is over the bar.
+    void AddNotHereNotice() const {
+        const u32 text = GmSkMapHasFixedBar() ? TEXT_FIXED_BAR : TEXT_NOT_HERE;
+        const HFrame notice = FrameCreate(frame, NOTICE_STYLE, NOT_HERE, UiCtlTextShyProc, TextEncodeId(text));
+        FrameAddProc(notice, UiCtlTipProc);
+        FrameSetPriority(UiIgnoreMouse(notice), 1);
+        FrameSendMessage(notice, UI_TEXT_SHY_WATCH, BAR);
+    }
+
     struct SealedDeck {
         u32  seed = 0, size = 0;
         bool isWhole = false;                       // includes skills that the character can't use
@@ -181,20 +201,25 @@ private:
 
     // The button that switches the view is above the descriptions, or between the list of skills and the bar.
     void Arrange(UiPlacer& placer) override {
-        constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
-        if (!PrGetFlag(PrFlagDeckEditView)) {
-            placer.Place(Child(TOGGLE), UiPlacer::STACK_CENTRED);
-            placer.AddGap(MARGINS_TOP, 4);
-            placer.Place(Child(DESCRIPTIONS), FILL);
+        if (PrGetFlag(PrFlagDeckEditView)) {
+            PlaceEditView(placer);
             return;
         }
-        const FrameSize bar =
-            FrameGetDesiredSize(Child(BAR), {placer.remaining.Width(), placer.remaining.Height() / 2});
+        placer.Place(Child(TOGGLE), UiPlacer::STACK_CENTRED);
+        placer.AddGap(MARGINS_TOP, 4);
+        placer.Place(Child(DESCRIPTIONS), FILL);
+    }
+    // Places the list of skills above the bar, which gets at most half of the height.
+    void PlaceEditView(UiPlacer& placer) const {
+        constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
+        const FrameSize available = {placer.remaining.Width(), placer.remaining.Height() / 2};
+        const FrameSize bar = FrameGetDesiredSize(Child(BAR), available);
         const MarginsSize barSize = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
         placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, barSize);    // covers the bar
         placer.Place(Child(BAR), atBottom, barSize);
         placer.AddGap(MARGINS_BOTTOM, 2);
         placer.Place(Child(TOGGLE), atBottom);
+        // Only one of these is visible.
         placer.Place(Child(LIST), FILL);
         placer.Place(Child(NO_SKILLS), FILL);
     }
@@ -210,7 +235,8 @@ private:
             FrameShow(Child(NOT_HERE), isEditing);
         FrameInvalidateLayout(frame);
     }
-    // Returns the stored scroll position of an agent's list. Only the player's character and the heroes have one.
+    // Returns the stored scroll position of an agent's list, or null. The first position is for the player's character,
+    // and the others are for the heroes in the order of the party.
     static u32* FindStoredScroll(u32 agent) {
         u32* positions = GmContextGet().skillListScrolls;
         if (agent && agent == CharCliGetOwnAgentId())
@@ -250,7 +276,8 @@ private:
         UpdateList();
     }
 
-    // Adds and removes only the skills that have changed, so that the list keeps its scroll position.
+    // Adds and removes only the skills that have changed, so that the list keeps its scroll position. A skill may be
+    // listed several times.
     void UpdateList() {
         std::vector<u32> skills = CollectSkills(), removed, added;
         std::ranges::sort(skills);
@@ -276,6 +303,7 @@ private:
             skills = CollectSealedDeck();
         else
             skills = CollectLearntSkills();
+        // On some maps, another version of a skill is used.
         std::ranges::transform(skills, skills.begin(), GmSkGetShown);
         return skills;
     }
@@ -301,21 +329,26 @@ private:
     // Returns the skills of the sealed deck that the character can use, or the whole deck if the player has chosen
     // that.
     std::vector<u32> CollectSealedDeck() const {
-        constexpr u32 maxCompleteDeck = 1000;
-        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
+        constexpr u32 maxWholeDeck = 1000;          // of a larger deck, only the usable skills are listed
+        const u32 primary = CharCliGetPrimaryProfession(m_agent);
+        const u32 secondary = CharCliGetSecondaryProfession(m_agent);
         TArray<u32> deck;
         ConstSealedDeckGenerate(deck, m_deck.seed, m_deck.size, SEALED_ALL_PROFESSIONS, false);
-        const bool isComplete = m_deck.isWhole && deck.Count() <= maxCompleteDeck;
+        const bool listsWholeDeck = m_deck.isWhole && deck.Count() <= maxWholeDeck;
         std::vector<u32> skills;
-        for (u32 skill : deck) {
-            const SkillRecord& record = ConstSkillGet(skill);
-            const bool isEliteOfSecondary =
-                record.flags & SKILL_ELITE && record.profession && record.profession != primary;
-            const bool canUse = IsForProfessions(record, primary, secondary) && !isEliteOfSecondary;
-            if (skill && (isComplete || canUse))
+        for (u32 skill : deck)
+            if (skill && (listsWholeDeck || CanUseInSealedPlay(skill, primary, secondary)))
                 skills.push_back(skill);
-        }
         return skills;
+    }
+    // Elite skills of the secondary profession aren't allowed.
+    static bool CanUseInSealedPlay(u32 skill, u32 primary, u32 secondary) {
+        const SkillRecord& record = ConstSkillGet(skill);
+        if (!IsForProfessions(record, primary, secondary))
+            return false;
+        const bool isElite = record.flags & SKILL_ELITE;
+        const bool isForSecondary = record.profession && record.profession != primary;
+        return !isElite || !isForSecondary;
     }
     // Returns a skill once for each copy that the character has learnt.
     static std::vector<u32> CollectLearntSkills() {

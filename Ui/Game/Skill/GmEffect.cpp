@@ -43,15 +43,15 @@ public:
             return;
         case UI_MSG_AGENT_VALUE:
         case UI_MSG_MORALE:
-            if (!HasStyle(EFFECTS_UPKEEP))
+            if (!ShowsUpkeep())
                 AddCounters();
             return;
         case UI_MSG_BUFF_ADDED:
-            if (!HasStyle(EFFECTS_UPKEEP) && a.Ref<TargetBuffMsg>().agent == m_agent)
+            if (!ShowsUpkeep() && a.Ref<TargetBuffMsg>().agent == m_agent)
                 AddEffect(*a.Ref<TargetBuffMsg>().buff);
             return;
         case UI_MSG_UPKEEP_ADDED:
-            if (HasStyle(EFFECTS_UPKEEP) && a.Ref<SourceBuffMsg>().agent == m_agent)
+            if (ShowsUpkeep() && a.Ref<SourceBuffMsg>().agent == m_agent)
                 AddUpkeep(*a.Ref<SourceBuffMsg>().buff);
             return;
         }
@@ -71,8 +71,11 @@ public:
             m_icons.erase(icon);
             FrameDestroy(notify.frame);
             Rearrange();
-        } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED && icon + 1 != m_icons.end() &&
-                   icon[1].group == icon->group) {          // moves to the end of its group
+        } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED) {
+            const auto next = icon + 1;
+            const bool isLastOfGroup = next == m_icons.end() || next->group != icon->group;
+            if (isLastOfGroup)
+                return;
             const Icon changedIcon = *icon;
             m_icons.erase(icon);
             Activate(changedIcon);
@@ -99,16 +102,19 @@ public:
     // Unless the size is fixed, the frame asks for as little of its longer side as possible: the icons then fill the
     // whole shorter side.
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const Grid grid = GetGrid(measure.Available());
-        const u32 count = u32(m_icons.size());
         if (HasStyle(EFFECTS_FIXED_SIZE)) {
             *measure.size = measure.Available();
             return;
         }
+        const Grid grid = GetGrid(measure.Available());
+        const u32 count = u32(m_icons.size());
         const u32 cellsAcross = std::min(grid.across, count);
-        const u32 cellsAlong = grid.along > 1 ? (count + grid.across - 1) / grid.across : 1;
-        const FrameSize size = {f32(cellsAlong) * grid.cell, f32(cellsAcross) * grid.cell};
-        *measure.size = grid.isTall ? FrameSize{size.height, size.width} : size;
+        u32 cellsAlong = 1;
+        if (grid.along > 1)
+            cellsAlong = (count + grid.across - 1) / grid.across;       // rounded up
+        const f32 longerSide = f32(cellsAlong) * grid.cell;
+        const f32 shorterSide = f32(cellsAcross) * grid.cell;
+        *measure.size = grid.isTall ? FrameSize{shorterSide, longerSide} : FrameSize{longerSide, shorterSide};
     }
 
 private:
@@ -122,6 +128,9 @@ private:
         f32  cell;
         u32  along, across;                         // numbers of cells that fit along the longer and the shorter side
     };
+
+    // The frame shows either the effects on the agent, or those that the agent maintains on others.
+    bool ShowsUpkeep() const { return HasStyle(EFFECTS_UPKEEP); }
 
     FramePoint GetIconPosition(u32 index, const Grid& grid, const FrameClientSizeMsg& client) const {
         const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;            // a single line has all icons
@@ -159,15 +168,14 @@ private:
         m_icons.clear();
         FrameDestroyChildren(frame);
         Rearrange();
-        u32 cursor = 0;
-        if (HasStyle(EFFECTS_UPKEEP)) {
-            while (const SourceBuff* buff = CharCliBuffNextSource(agent, cursor))
+        if (ShowsUpkeep()) {
+            for (u32 cursor = 0; const SourceBuff* buff = CharCliBuffNextSource(agent, cursor);)
                 AddUpkeep(*buff);
-            return;
+        } else {
+            AddCounters();
+            for (u32 cursor = 0; const TargetBuff* buff = CharCliBuffNextTarget(agent, cursor);)
+                AddEffect(*buff);
         }
-        AddCounters();
-        while (const TargetBuff* buff = CharCliBuffNextTarget(agent, cursor))
-            AddEffect(*buff);
     }
     void AddCounters() {
         if (m_agent && CharCliGetKeyedValue(m_agent))
@@ -181,10 +189,12 @@ private:
         if (buff.skill == EFFECT_PROGRESS_SKILL) {
             AddIcon(PROGRESS, PROGRESS, GmEffectProgressProc);
         } else {
-            AddIcon(FIRST_SKILL + buff.skill, GetSkillGroup(buff.skill), GmEffectSkillProc, buff.skill);
-            Send(FIRST_SKILL + buff.skill, EFFECT_ICON_ADD_BUFF, &buff);
+            const u32 child = FIRST_SKILL + buff.skill;
+            AddIcon(child, GetSkillGroup(buff.skill), GmEffectSkillProc, buff.skill);
+            Send(child, EFFECT_ICON_ADD_BUFF, &buff);
         }
-        if (ConstSkillGet(buff.skill).type != SKILL_TYPE_AILMENT)
+        const bool isAilment = ConstSkillGet(buff.skill).type == SKILL_TYPE_AILMENT;
+        if (!isAilment)
             GmHelpGuideNoteSkill(buff.skill);
     }
     void AddUpkeep(const SourceBuff& buff) {

@@ -67,14 +67,18 @@ public:
         constexpr u32 layer = 1;
         if (!UiIsBuilding(content, layer))
             return;
-        const Vec2 unit = FrameTestStyle(frame, FLOATER_RELATIVE) ? Vec2{content.width, content.height} : Vec2{1, 1};
-        const Vec2 centre = m_position.GetValue(m_time) * unit;
-        const Vec2 scale = Vec2{m_size.width / m_rect.Width(), m_size.height / m_rect.Height()} * unit *
-                           m_scale.GetValue(m_time);
+        const bool isRelative = FrameTestStyle(frame, FLOATER_RELATIVE);
+        const Vec2 pixelsPerUnit = isRelative ? Vec2{content.width, content.height} : Vec2{1, 1};
+        const Vec2 position = m_position.GetValue(m_time) * pixelsPerUnit;
+        const Vec2 modelScale = {m_size.width / m_rect.Width(), m_size.height / m_rect.Height()};
+        const Vec2 scale = modelScale * pixelsPerUnit * m_scale.GetValue(m_time);
+        const Vec2 modelCentre = {(m_rect.left + m_rect.right) / 2, (m_rect.bottom + m_rect.top) / 2};
+
+        // The last transform applies first: centre the image on the origin, scale it, and move it to its position.
         const GrTransScope world(GR_TRANS_WORLD);
-        GrTransTranslate(GR_TRANS_WORLD, {centre.x, centre.y, 0});
+        GrTransTranslate(GR_TRANS_WORLD, {position.x, position.y, 0});
         GrTransScaleVec(GR_TRANS_WORLD, {scale.x, scale.y, 1});
-        GrTransTranslate(GR_TRANS_WORLD, {-(m_rect.left + m_rect.right) / 2, -(m_rect.bottom + m_rect.top) / 2, 0});
+        GrTransTranslate(GR_TRANS_WORLD, {-modelCentre.x, -modelCentre.y, 0});
         GrModelSetTransform(m_model.get(), 0);
         const HGrModel models[] = {m_model.get()};
         FrameAddModels(frame, 1, models, layer);

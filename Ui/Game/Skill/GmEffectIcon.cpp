@@ -87,9 +87,8 @@ protected:
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | style, IMAGE, GmCtlSkImageProc));
         Send(IMAGE, SK_IMAGE_SET_SKILL, skill);
     }
-    void NotifyParent(bool hasContent) {
-        FrameNotifyParent(frame, hasContent ? EFFECT_ICON_NOTIFY_CHANGED : EFFECT_ICON_NOTIFY_EMPTY);
-    }
+    void NotifyChanged() const { FrameNotifyParent(frame, EFFECT_ICON_NOTIFY_CHANGED); }
+    void NotifyEmpty() const { FrameNotifyParent(frame, EFFECT_ICON_NOTIFY_EMPTY); }
 
     EffectIconParams m_params = {};
 
@@ -99,18 +98,26 @@ private:
             if (Child(child))
                 FrameShow(Child(child), isVisible);
     }
-    // Replaces the icon for a moment with a larger image that shrinks to its size.
+    // Replaces the icon for a moment with a larger image that fades in, grows and then shrinks to the icon's size.
     void Pop() {
         if (Child(POP))
             return;
-        const FloaterKey<f32> opacity[] = {{0, FLOATER_HOLD, 0}, {0.2f, FLOATER_SLOW_END, 1}};
-        const FloaterKey<Vec2> position[] = {{0, FLOATER_HOLD, {0.5f, 0.5f}}};
-        const FloaterKey<f32> scale[] = {{0, FLOATER_HOLD, 0.25f},
-                                         {0.2f, FLOATER_SLOW_END, HasStyle(EFFECTS_SMALL_POP) ? 1.6f : 4},
-                                         {0.3f, FLOATER_SLOW_START, 1}};
+        constexpr f32 fadeSeconds = 0.2f, growSeconds = 0.2f, shrinkSeconds = 0.3f, firstSize = 0.25f;
+        const f32 maxSize = HasStyle(EFFECTS_SMALL_POP) ? 1.6f : 4;
+        const Vec2 centre = {0.5f, 0.5f};
+        const FloaterKey<f32> opacity[] = {{0, FLOATER_HOLD, 0}, {fadeSeconds, FLOATER_SLOW_END, 1}};
+        const FloaterKey<Vec2> position[] = {{0, FLOATER_HOLD, centre}};
+        const FloaterKey<f32> scale[] = {{0, FLOATER_HOLD, firstSize},
+                                         {growSeconds, FLOATER_SLOW_END, maxSize},
+                                         {shrinkSeconds, FLOATER_SLOW_START, 1}};
         const SkImageModel image = MakeImageModel();
         const HandlePtr<HGrModel> model(image.model);
-        const FloaterParams params = {image.model, image.rect, {1, 1}, opacity, position, scale};
+        const FloaterParams params = {.model = image.model,
+                                      .modelRect = image.rect,
+                                      .size = {1, 1},
+                                      .opacity = opacity,
+                                      .position = position,
+                                      .scale = scale};
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | FLOATER_RELATIVE, POP, GmEffectFloaterProc, &params);
         ShowContent(false);
     }
@@ -154,35 +161,49 @@ private:
     void OnChange(u32 message, FrameArg a) override {
         const std::vector<TargetBuff> effects = GetEffects();
         if (effects.empty())
-            return NotifyParent(false);
-        constexpr u32 precedenceBonus = 100;
-        const u32 value = effects.back().value, rank = value >= precedenceBonus ? value - precedenceBonus : value;
-        if (rank != m_rank) {
-            m_rank = rank;
-            UpdateTooltip();
-        }
+            return NotifyEmpty();
+        ShowRank(effects.back());
         const bool hasLostEffect = effects.size() < m_effectCount;
         m_effectCount = effects.size();
         if (hasLostEffect)
             RestartCountdown(effects);
-        if (message == EFFECT_ICON_ADD_BUFF) {
-            if (const auto& effect = a.Ref<TargetBuff>(); effect.seconds > 0)
-                ExtendCountdown(GetSecondsLeft(effect));
-            NotifyParent(true);
-        } else if (message == UI_MSG_BUFF_RENEWED && a.Ref<BuffRenewedMsg>().agent == m_params.agent &&
-                   std::ranges::count(effects, a.Ref<BuffRenewedMsg>().buff, &TargetBuff::id)) {
-            RestartCountdown(effects);
-            NotifyParent(true);
+        if (message == EFFECT_ICON_ADD_BUFF)
+            OnAdded(a.Ref<TargetBuff>());
+        else if (message == UI_MSG_BUFF_RENEWED)
+            OnRenewed(a.Ref<BuffRenewedMsg>(), effects);
+    }
+    void ShowRank(const TargetBuff& strongest) {
+        constexpr u32 precedenceBonus = 100;
+        u32 rank = strongest.value;
+        if (rank >= precedenceBonus)
+            rank -= precedenceBonus;
+        if (rank != m_rank) {
+            m_rank = rank;
+            UpdateTooltip();
         }
+    }
+    void OnAdded(const TargetBuff& effect) {
+        if (effect.seconds > 0)
+            ExtendCountdown(GetSecondsLeft(effect));
+        NotifyChanged();
+    }
+    void OnRenewed(const BuffRenewedMsg& renewed, const std::vector<TargetBuff>& effects) {
+        const bool isShown = std::ranges::count(effects, renewed.buff, &TargetBuff::id) != 0;
+        if (renewed.agent != m_params.agent || !isShown)
+            return;
+        RestartCountdown(effects);
+        NotifyChanged();
     }
     // The effect that has ended or become shorter may have been the longest one, so all are checked again.
     void RestartCountdown(const std::vector<TargetBuff>& effects) {
         m_secondsLeft = m_totalSeconds = 0;
-        for (const TargetBuff& effect : effects)
-            if (effect.seconds > 0 && GetSecondsLeft(effect) > m_secondsLeft) {
-                m_totalSeconds = effect.seconds;
-                ExtendCountdown(GetSecondsLeft(effect));
-            }
+        for (const TargetBuff& effect : effects) {
+            const bool isLongest = effect.seconds > 0 && GetSecondsLeft(effect) > m_secondsLeft;
+            if (!isLongest)
+                continue;
+            m_totalSeconds = effect.seconds;
+            ExtendCountdown(GetSecondsLeft(effect));    // updates m_secondsLeft
+        }
         if (m_totalSeconds)
             return;
         const SkTime noDuration = {};               // none of the effects has a time limit
@@ -209,20 +230,25 @@ private:
     // Selects the character that has caused the effect. With the action key, also announces the effect.
     void OnClick(bool isDoubleClick) override {
         constexpr u32 buildSkill = 2854;                // its effect has an announcement of its own
-        u32 caster = 0;
-        for (const TargetBuff& effect : GetEffects())
-            if (AgentViewIsLive(effect.source))
-                caster = effect.source;
-        const SelectRequestMsg request = {
-            SELECT_REQUEST_ONLY | (isDoubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK), caster};
-        if (caster)
+        if (const u32 caster = FindLiveCaster()) {
+            const u32 click = isDoubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK;
+            const SelectRequestMsg request = {SELECT_REQUEST_ONLY | click, caster};
             FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+        }
         if (!IsActionKeyHeld())
             return;
         if (m_params.id == buildSkill)
             CharCliSendRequest40(ANNOUNCE_BUILD_EFFECT, m_params.agent);
         else
             CharCliSendRequest39(m_params.agent, m_params.id);
+    }
+    // Returns the caster of the strongest effect whose caster is known here, or 0.
+    u32 FindLiveCaster() const {
+        u32 caster = 0;
+        for (const TargetBuff& effect : GetEffects())
+            if (AgentViewIsLive(effect.source))
+                caster = effect.source;
+        return caster;
     }
     void SetTooltip() override {
         GmTipSkillSet(frame, {.skill = m_params.id, .mode = SKILL_TIP_GIVEN_RANK, .rank = m_rank});
@@ -249,7 +275,7 @@ private:
     void OnChange(u32 message, FrameArg a) override {
         if (message == UI_MSG_UPKEEP_REMOVED && a.Ref<AgentValueMsg>().agent == m_params.agent &&
             a.Ref<AgentValueMsg>().value == m_buff.id)
-            NotifyParent(false);
+            NotifyEmpty();
     }
     void OnClick(bool isDoubleClick) override {
         if (isDoubleClick)
@@ -323,8 +349,12 @@ protected:
 private:
     void OnChange(u32 message, FrameArg a) override {
         const bool hasAgent = message == UI_MSG_AGENT_VALUE || message == UI_MSG_MORALE;
-        if (message != PrMessageFlag && (!hasAgent || a.Ref<AgentValueMsg>().agent == m_params.agent))
-            NotifyParent(Refresh());
+        if (message == PrMessageFlag || (hasAgent && a.Ref<AgentValueMsg>().agent != m_params.agent))
+            return;
+        if (Refresh())
+            NotifyChanged();
+        else
+            NotifyEmpty();
     }
     void OnClick(bool) override {
         if (IsActionKeyHeld())
@@ -405,7 +435,8 @@ const char16_t* DescribeProgress(u32) {
         return TextEncodeId(textNothingToDo);
     if (IsMapComplete())
         return TextEncodeId(textComplete);
-    return TextEncodeId(MsCliGetMapWorld() ? textNeedsMastery : textNeedsBonus);
+    const bool hasMastery = MsCliGetMapWorld() != 0;        // instead of a bonus
+    return TextEncodeId(hasMastery ? textNeedsMastery : textNeedsBonus);
 }
 constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOUNCE_PROGRESS, DescribeProgress};
 
@@ -426,12 +457,16 @@ public:
 private:
     // Shows the number of defeated enemies, and a bar with their fraction of all enemies.
     bool Refresh() override {
+        constexpr GrColor completeColor = 0xFFCCAA00, incompleteColor = 0xFFCC0000;
         const auto [remaining, defeated] = CharCliGetPairValue();
-        const GrColor color = IsMapComplete() ? 0xFFCCAA00 : 0xFFCC0000;
-        ShowCell(IsMapComplete());
+        const bool isComplete = IsMapComplete();
+        const GrColor color = isComplete ? completeColor : incompleteColor;
+        ShowCell(isComplete);
         CtlTextSetText(Child(TEXT), remaining ? TextEncodeNumber(defeated) : nullptr);
-        FrameSetAlpha(Child(BAR), remaining || defeated ? 1 : 0);
-        if (defeated > u32(CtlQuery(Child(BAR), CTL_PROGRESS_GET_VALUE)))
+        const bool hasEnemies = remaining || defeated;
+        FrameSetAlpha(Child(BAR), hasEnemies ? 1 : 0);
+        const u32 shownCount = u32(CtlQuery(Child(BAR), CTL_PROGRESS_GET_VALUE));
+        if (defeated > shownCount)
             Send(BAR, UI_THIN_BAR_FLASH);
         const u32 total = std::max(remaining + defeated, defeated);     // the sum could overflow
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, total);

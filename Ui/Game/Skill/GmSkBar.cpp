@@ -44,14 +44,20 @@ u32 CountCopies(u32 agent, u32 skill) {
     return std::max<u32>(CharCliIsSkillUnlocked(skill), isProvided);
 }
 
-// Removes the skills that can't be on the skill bar together with a new one. `bar` has the current skills.
-void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot, const u32 (&bar)[SKILLBAR_SLOTS]) {
+void ClearSlot(u32 agent, u32 slot) { CharCliSkillbarChangeSlot(agent, slot, 0, 0); }
+
+// Removes the skills that can't be on the skill bar together with a new one.
+void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot) {
     constexpr u32 textTooManyLimited = 72196, maxLimited = 3;
-    const u32 conflicts = ConstSkillBarConflicts(newSkill, newSlot, bar);
+    u32 bar[SKILLBAR_SLOTS];
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+        bar[slot] = CharCliGetSkillbarSlot(agent, slot).skill;
+    const u32 conflictingSlots = ConstSkillBarConflicts(newSkill, newSlot, bar);        // a bit for each
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
-        if (!(conflicts >> slot & 1))
+        const bool isConflicting = conflictingSlots >> slot & 1;
+        if (!isConflicting)
             continue;
-        CharCliSkillbarChangeSlot(agent, slot, 0, 0);
+        ClearSlot(agent, slot);
         const SkillRecord& removed = ConstSkillGet(bar[slot]);
         if (removed.flags & SKILL_LIMITED)
             CommCliPostText(CHAT_NOTICE,
@@ -60,30 +66,42 @@ void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot, const u32 (&b
     }
 }
 
-// Puts a skill from a list on the skill bar, and removes skills that can't be combined with it.
+// Returns the lowest number of a copy that isn't on the skill bar.
+u32 FindUnusedCopy(u32 agent, u32 skill) {
+    u32 usedCopies = 0;                             // a bit for each
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+        const SkillCopy held = CharCliGetSkillbarSlot(agent, slot);
+        if (held.skill == skill && held.copy < SKILLBAR_SLOTS)
+            usedCopies |= 1u << held.copy;
+    }
+    return u32(std::countr_one(usedCopies));
+}
+// The first copy, which has the number 0, must be on the bar.
+u32 FindSlotOfFirstCopy(u32 agent, u32 skill) {
+    u32 found = 0;
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+        const SkillCopy held = CharCliGetSkillbarSlot(agent, slot);
+        if (held.skill == skill && held.copy == 0)
+            found = slot;
+    }
+    return found;
+}
+
+// Puts a skill from a list on the skill bar, and removes skills that can't be combined with it. A character can have
+// several copies of a skill, each of which can be on the bar once. If all of them are, moves the first one.
 void PlaceSkill(u32 agent, u32 slot, u32 droppedSkill) {
-    const u32 skill = GmSkGetStoredSkill(droppedSkill), copyCount = CountCopies(agent, skill);
+    const u32 storedSkill = GmSkGetStoredSkill(droppedSkill);
+    const u32 copyCount = CountCopies(agent, storedSkill);
     if (!copyCount)
         return;
-    // Find out which copies of the skill are on the bar already. `usedCopies` has a bit for each.
-    u32 bar[SKILLBAR_SLOTS], usedCopies = 0, firstCopySlot = slot;
-    for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
-        const SkillCopy held = CharCliGetSkillbarSlot(agent, i);
-        bar[i] = held.skill;
-        if (held.skill != skill || held.copy >= SKILLBAR_SLOTS)
-            continue;
-        usedCopies |= 1u << held.copy;
-        if (!held.copy)
-            firstCopySlot = i;
+    const u32 newCopy = FindUnusedCopy(agent, storedSkill);
+    if (newCopy < copyCount) {
+        RemoveConflictingSkills(agent, droppedSkill, slot);
+        CharCliSkillbarChangeSlot(agent, slot, storedSkill, newCopy);
+    } else {
+        ClearSlot(agent, FindSlotOfFirstCopy(agent, storedSkill));
+        CharCliSkillbarChangeSlot(agent, slot, storedSkill, 0);
     }
-    const u32 newCopy = u32(std::countr_one(usedCopies));
-    if (newCopy >= copyCount) {                     // no copy is left: move the first one
-        CharCliSkillbarChangeSlot(agent, firstCopySlot, 0, 0);
-        CharCliSkillbarChangeSlot(agent, slot, skill, 0);
-        return;
-    }
-    RemoveConflictingSkills(agent, droppedSkill, slot, bar);
-    CharCliSkillbarChangeSlot(agent, slot, skill, newCopy);
 }
 
 // Darkens a slot.
@@ -104,11 +122,14 @@ public:
         case FRAME_MSG_DRAG_OVER: OnDragOver(a.Ref<FrameDragMsg>()); return;
         case FRAME_MSG_DROP:
             Drop(a.Ref<FrameDragMsg>());
-            return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, false));
-        case FRAME_MSG_DROP_TARGET:
-            if (!a)
+            Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
+            return;
+        case FRAME_MSG_DROP_TARGET: {
+            const bool hasPointerLeft = !a;
+            if (hasPointerLeft)
                 Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
             return;
+        }
         }
         if (message >= FRAME_MSG_GAME_EVENT)
             OnGameEvent(message, a);
@@ -138,10 +159,8 @@ public:
         constexpr u32 announceBuild = 9;
         if (mouse.button != EvtButtonLeft || !m_agent)
             return;
-        u32 isSuppressKeyHeld = 0;
-        if (m_held.skill && CharCliFindHeroByAgent(m_agent))
-            FrameBroadcastMessage(UI_MSG_IS_SUPPRESS_KEY_HELD, &isSuppressKeyHeld);
-        if (isSuppressKeyHeld)
+        const bool isHeroSkill = m_held.skill && CharCliFindHeroByAgent(m_agent);
+        if (isHeroSkill && IsSuppressKeyHeld())
             CharCliSendSlotCommand(m_agent, m_slot);    // toggles the suppression
         else if (IsActionKeyHeld() && IsInOutpost())
             CharCliSendRequest40(announceBuild, m_agent);
@@ -155,6 +174,12 @@ public:
 
 private:
     enum : u32 { IMAGE, SHADE };
+
+    static bool IsSuppressKeyHeld() {
+        u32 isHeld = 0;
+        FrameBroadcastMessage(UI_MSG_IS_SUPPRESS_KEY_HELD, &isHeld);
+        return isHeld != 0;
+    }
 
     bool IsPlayer() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
     bool IsUsable() const { return HasStyle(SK_BAR_USABLE) && m_held.skill && IsInCombat(); }
@@ -194,28 +219,24 @@ private:
             if (a.U32() == m_agent)
                 ShowAdrenaline();
             break;
-        case UI_MSG_SKILLBAR_FLAG:
-            if (const auto& flag = a.Ref<SkillbarFlagMsg>(); flag.agent == m_agent && flag.slot == m_slot) {
-                Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, m_held.skill && flag.value);
-                SetTooltip();
-            }
-            break;
+        case UI_MSG_SKILLBAR_FLAG: OnFlagChanged(a.Ref<SkillbarFlagMsg>()); break;
         case UI_MSG_SKILL_PENDING:
-        case UI_MSG_SKILL_ACTIVE:
-            if (const auto& use = a.Ref<SkillbarSkillMsg>(); ConcernsSkill(use))
-                Send(IMAGE, event == UI_MSG_SKILL_PENDING ? SK_IMAGE_SET_PENDING : SK_IMAGE_SET_ACTIVE, use.on);
+            if (ConcernsSkill(a.Ref<SkillbarSkillMsg>()))
+                Send(IMAGE, SK_IMAGE_SET_PENDING, a.Ref<SkillbarSkillMsg>().on);
             break;
-        case UI_MSG_SKILL_RECHARGE:
-            if (const auto& recharge = a.Ref<SkillRechargeMsg>(); ConcernsSkill(recharge))
+        case UI_MSG_SKILL_ACTIVE:
+            if (ConcernsSkill(a.Ref<SkillbarSkillMsg>()))
+                Send(IMAGE, SK_IMAGE_SET_ACTIVE, a.Ref<SkillbarSkillMsg>().on);
+            break;
+        case UI_MSG_SKILL_RECHARGE: {
+            const auto& recharge = a.Ref<SkillRechargeMsg>();
+            if (ConcernsSkill(recharge))
                 ShowRecharge({recharge.remaining, recharge.total});
             break;
+        }
         case UI_MSG_SKILLBAR_CHANGED:
-            if (a.U32() == m_agent) {
-                const u32 previousSkill = m_held.skill;
-                Refresh();
-                if (m_held.skill && m_held.skill != previousSkill && IsInCombat())
-                    Send(IMAGE, SK_IMAGE_CELEBRATE);
-            }
+            if (a.U32() == m_agent)
+                OnSkillbarChanged();
             break;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagNoSkillBarTips)
@@ -228,20 +249,37 @@ private:
             break;
         }
     }
+    void OnFlagChanged(const SkillbarFlagMsg& flag) {
+        if (flag.agent != m_agent || flag.slot != m_slot)
+            return;
+        Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, m_held.skill && flag.value);
+        SetTooltip();
+    }
+    // A skill that appears during combat has just been captured.
+    void OnSkillbarChanged() {
+        const u32 previousSkill = m_held.skill;
+        Refresh();
+        const bool isNewSkill = m_held.skill && m_held.skill != previousSkill;
+        if (isNewSkill && IsInCombat())
+            Send(IMAGE, SK_IMAGE_CELEBRATE);
+    }
 
     void SetAgent(u32 agent) {
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
-        // The second press of a double click would cancel the order that a hero has just received, or close the skills
-        // window again. For the player's own skills it is accepted, because a skill may have become ready since the
-        // first press.
-        const bool acceptsDoubleClicks = IsPlayer() && !HasStyle(SK_BAR_OPENS_DECK);
-        FrameSetDoubleClicks(frame, acceptsDoubleClicks ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
+        UpdateDoubleClicks();
         Refresh();
         OnKeyMapChanged();
-        u32 editedAgent = 0;
+        u32 editedAgent = 0;                        // in the skills window
         FrameBroadcastMessage(UI_MSG_DECK_AGENT_QUERY, {}, &editedAgent);
         ShadeWhileEditing(editedAgent);
+    }
+    // The second press of a double click would cancel the order that a hero has just received, or close the skills
+    // window again. For the player's own skills it is accepted, because a skill may have become ready since the first
+    // press.
+    void UpdateDoubleClicks() const {
+        const bool acceptsDoubleClicks = IsPlayer() && !HasStyle(SK_BAR_OPENS_DECK);
+        FrameSetDoubleClicks(frame, acceptsDoubleClicks ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
     }
 
     // Shows the state of the slot's skill.
@@ -253,13 +291,18 @@ private:
         Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, isFilled && CharCliSkillbarGetSlotFlag(m_agent, m_slot));
         Send(IMAGE, SK_IMAGE_SET_PENDING, CharCliSkillbarIsSlotPending(m_agent, m_slot));
         Send(IMAGE, SK_IMAGE_SET_ACTIVE, isFilled && CharCliSkillbarIsSlotActive(m_agent, m_slot));
-        const u32 remainingMs = CharCliSkillbarGetRecharge(m_agent, m_slot),
-                  normalSeconds = ConstSkillGet(m_held.skill).rechargeSeconds;
-        const f32 remaining = remainingMs == SKILL_RECHARGE_NEVER ? INFINITY : f32(remainingMs) / 1000;
-        const f32 total = normalSeconds == SKILL_RECHARGE_NEVER ? remaining : std::max(remaining, f32(normalSeconds));
-        ShowRecharge({remaining, total});
+        ShowRecharge(GetRecharge());
         Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));
         SetTooltip();
+    }
+    // The total time is the skill's normal one, unless it takes longer at the moment.
+    SkTime GetRecharge() const {
+        const u32 remainingMs = CharCliSkillbarGetRecharge(m_agent, m_slot);
+        const f32 remaining = remainingMs == SKILL_RECHARGE_NEVER ? INFINITY : f32(remainingMs) / 1000;
+        const u32 normalSeconds = ConstSkillGet(m_held.skill).rechargeSeconds;
+        if (normalSeconds == SKILL_RECHARGE_NEVER)
+            return {remaining, remaining};
+        return {remaining, std::max(remaining, f32(normalSeconds))};
     }
     // The animation may end before the server reports that a skill of the player is ready. Until then, clicks have no
     // effect, so the skill isn't shown as usable.
@@ -377,14 +420,19 @@ public:
         constexpr u32 firstFile = 143021;           // horizontal and vertical, then both for outposts
         if (!HasStyle(SK_BAR_BACKGROUND) || !UiIsBuilding(content, 0))
             return;
+        u32 file = firstFile;
+        if (m_side->isVertical)
+            file += 1;
+        if (IsInOutpost())
+            file += 2;
         const FrameRect& margins = m_side->margins;
         FrameRect rect = {-margins.left, -margins.bottom, content.width + margins.right, content.height + margins.top};
+        // A rectangle with swapped edges is drawn mirrored.
         if (m_side->isMirrored && m_side->isVertical)
             std::swap(rect.left, rect.right);
         else if (m_side->isMirrored)
             std::swap(rect.bottom, rect.top);
-        FrameAddNineSlice(frame, rect, FileIdToName(firstFile + m_side->isVertical + (IsInOutpost() ? 2 : 0)), {64, 64},
-                          UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        FrameAddNineSlice(frame, rect, FileIdToName(file), {64, 64}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
 private:

@@ -97,20 +97,24 @@ const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) 
     return scale.atRank0 == scale.atRank15 ? value : GmSkColorText(u"#8fff8f", value);
 }
 
+const char16_t* GetAttributeOrTitle(u32 skill) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    if (record.title != TITLE_NONE)
+        return TextEncodeIdArgs(TEXT_OF_TITLE, {{TextCoded1, TextEncodeId(ConstTitleGetName(record.title))}});
+    if (record.attribute != ATTRIBUTE_NONE && record.type != SKILL_TYPE_AILMENT)
+        return TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextCoded1, GmSkGetAttributeText(skill)}});
+    return TextEncodeId(TEXT_NOTHING);
+}
+
 // Describes a skill for a range of ranks: its type, what it does, and its attribute or title.
 const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     const SkillRecord& record = ConstSkillGet(skill);
-    const char16_t* attributeOrTitle = TextEncodeId(TEXT_NOTHING);
-    if (record.title != TITLE_NONE)
-        attributeOrTitle =
-            TextEncodeIdArgs(TEXT_OF_TITLE, {{TextCoded1, TextEncodeId(ConstTitleGetName(record.title))}});
-    else if (record.attribute != ATTRIBUTE_NONE && record.type != SKILL_TYPE_AILMENT)
-        attributeOrTitle = TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextCoded1, GmSkGetAttributeText(skill)}});
-    // The duration is the first scale, but the last argument of the text.
+    const char16_t* attributeOrTitle = GetAttributeOrTitle(skill);
+    const auto& [duration, firstValue, secondValue] = record.scales;
     const char16_t* body = TextEncodeIdArgs(isConcise ? record.conciseDescription : record.description,
-                                            {{TextCoded1, FormatValue(record.scales[1], lowRank, highRank)},
-                                             {TextCoded2, FormatValue(record.scales[2], lowRank, highRank)},
-                                             {TextCoded3, FormatValue(record.scales[0], lowRank, highRank)}});
+                                            {{TextCoded1, FormatValue(firstValue, lowRank, highRank)},
+                                             {TextCoded2, FormatValue(secondValue, lowRank, highRank)},
+                                             {TextCoded3, FormatValue(duration, lowRank, highRank)}});
     const u32 type = GmSkGetTypeTextId(skill, false);
     if (type == TEXT_NOTHING)
         return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextCoded1, body}, {TextCoded2, attributeOrTitle}});
@@ -119,6 +123,7 @@ const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
 }
 
 // Returns the target for a skill: the selected agent, the player or the suggested target, whichever is suitable first.
+// If that is the suggested target, also selects it.
 u32 ChooseTarget(u32 targetKind, u32 player) {
     const auto isSuitable = [&](u32 agent) {
         return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent);
@@ -157,22 +162,52 @@ bool HasCampaignOfSkill(const SkillRecord& skill) {
     return !skill.chapter || campaigns >> skill.chapter % 32 & 1;
 }
 
+// Returns the rank that a title gives to its skills. They reach their full strength at half of the title's ranks.
+u32 GetRankFromTitle(u32 titleId) {
+    if (!CharCliGetTitleEntryValue(titleId))
+        return 0;
+    const TitleEntry& title = CharCliGetTitleEntry(titleId);
+    const u64 rank = CharCliGetTitleTrack(title.track).rank;
+    const u32 highestRank = title.value;
+    if (!highestRank)
+        return 0;
+    return u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / highestRank));
+}
+
+// Returns the flags of the skill that the text for its type mentions. Concise texts also mention the range.
+u32 GetMentionedFlags(const SkillRecord& record, bool isGeneric) {
+    u32 flags = record.flags;
+    const bool mentionsRange = !isGeneric && PrGetFlag(PrFlagConciseSkillText);
+    if (!mentionsRange)
+        flags &= ~(FLAG_TOUCH | FLAG_SHORT_RANGE);
+    if (isGeneric)
+        flags &= ~u32(SKILL_ELITE);
+    return flags;
+}
+
+u32 FindSkillTypeText(const SkillRecord& record, u32 flags) {
+    switch (record.type) {
+    case SKILL_TYPE_ATTACK: {
+        const u32 weapons = record.typeValues[4];
+        return FindTypeText(ATTACK_TEXTS, AttackKey(weapons, record.comboState), flags);
+    }
+    case SKILL_TYPE_RITUAL: {
+        const bool isOfTitle = record.title == TITLE_WITH_RITUALS;
+        return FindTypeText(RITUAL_TEXTS, isOfTitle ? RITUAL_OF_TITLE : record.profession, flags);
+    }
+    default: return FindTypeText(TYPE_TEXTS, record.type, flags);
+    }
+}
+
 }  // namespace
 
 u32 GmSkGetSkillRank(u32 skill, u32 agent) {
     const SkillRecord& record = ConstSkillGet(skill);
-    if (record.title == TITLE_NONE) {
-        if (record.attribute == ATTRIBUTE_NONE || !CharCliAttribHasAgent(agent))
-            return 0;
-        return u32(std::max(0, CharCliAttribGetEntry(agent, record.attribute).effectiveRank));
-    }
-    if (agent != CharCliGetOwnAgentId() || !CharCliGetTitleEntryValue(record.title))
+    if (record.title != TITLE_NONE)
+        return agent == CharCliGetOwnAgentId() ? GetRankFromTitle(record.title) : 0;
+    if (record.attribute == ATTRIBUTE_NONE || !CharCliAttribHasAgent(agent))
         return 0;
-    // A skill reaches its full strength at half of the title's ranks.
-    const TitleEntry& title = CharCliGetTitleEntry(record.title);
-    const u64 rank = CharCliGetTitleTrack(title.track).rank;
-    const u32 highestRank = title.value;
-    return highestRank ? u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / highestRank)) : 0;
+    return u32(std::max(0, CharCliAttribGetEntry(agent, record.attribute).effectiveRank));
 }
 
 // Returns whether the player may use the skill on this map: the map's rules must allow it, and the account must own its
@@ -183,8 +218,9 @@ bool GmSkIsSkillAvailable(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (IsForbiddenOnMap(record, GetCurrentMap()))
         return false;
-    if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))
+    if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))          // all campaigns are available there
         return true;
+    // With a sealed deck, the deck decides instead of the campaigns.
     const u32 sealedDeckSeed = PrGetInt(PrIntSealedSeed);
     if (sealedDeckSeed && ConstSealedDeckIsSealedMap(MsCliGetMapId()))
         return IsAllowedBySealedDeck(GmSkGetBase(skill), sealedDeckSeed);
@@ -221,20 +257,7 @@ u32 GmSkGetTypeTextId(u32 skill, bool isGeneric) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.type == SKILL_TYPE_DISGUISE && GmSkMapHasFixedBar())
         return TEXT_NOTHING;
-    u32 flags = record.flags;
-    if (isGeneric || !PrGetFlag(PrFlagConciseSkillText))
-        flags &= ~(FLAG_TOUCH | FLAG_SHORT_RANGE);
-    if (isGeneric)
-        flags &= ~u32(SKILL_ELITE);
-    u32 text = 0;
-    if (record.type == SKILL_TYPE_ATTACK)
-        text = FindTypeText(ATTACK_TEXTS, AttackKey(record.typeValues[4], record.comboState), flags);
-    else if (record.type != SKILL_TYPE_RITUAL)
-        text = FindTypeText(TYPE_TEXTS, record.type, flags);
-    else if (record.title == TITLE_WITH_RITUALS)
-        text = FindTypeText(RITUAL_TEXTS, RITUAL_OF_TITLE, flags);
-    else
-        text = FindTypeText(RITUAL_TEXTS, record.profession, flags);
+    const u32 text = FindSkillTypeText(record, GetMentionedFlags(record, isGeneric));
     if (text == TEXT_UNKNOWN)
         LogUnknownType(skill);
     return text;

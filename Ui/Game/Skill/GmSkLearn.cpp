@@ -127,26 +127,14 @@ public:
 class Capture : public Chooser {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 {
-            TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE, TEXT_CHOOSE, TEXT_ALL_KNOWN, TEXT_NONE, TEXT_OF_BOTH,
-            TEXT_OF_ONE,
-        };
+        enum : u32 { TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE = 864 };
         const auto& offer = param.Ref<SkillCaptureMsg>();
-        const CharDefinition& player = CharCliGetPlayerDefinition(MsCliGetPlayerNumber());
-        CreateContent(TEXT_CAPTURE, TEXT_DECLINE, SK_LIST_CAPTURE,
-                      TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
-                                       {{TextCoded1, GmSkProfessionText(player.profession)},
-                                        {TextCoded2, GmSkProfessionText(player.secondary)}}));
+        CreateContent(TEXT_CAPTURE, TEXT_DECLINE, SK_LIST_CAPTURE, GetListTitle());
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, AGENTS, CtlFrameListProc);
         for (u32 agent : offer.agents)
             CtlFrameListAddItem(Child(AGENTS), CTL_TEXT_SINGLE_LINE, agent, CtlTextMlProc, CharCliGetAgentName(agent));
         FrameSetFont(AddMarkup(CAPTION, TEXT_FROM), UI_FONT_HEADING);
-        u32 statusText = TEXT_CHOOSE;
-        if (offer.skills.empty())
-            statusText = TEXT_NONE;
-        else if (std::ranges::all_of(offer.skills, CharCliIsSkillUnlocked))
-            statusText = TEXT_ALL_KNOWN;
-        AddMarkup(STATUS, statusText);
+        AddMarkup(STATUS, GetStatusText(offer));
         for (u32 skill : offer.skills)
             AddSkill(skill);
     }
@@ -159,6 +147,21 @@ public:
 private:
     enum : u32 { AGENTS = FIRST_DERIVED, CAPTION, STATUS };
 
+    // The title names the player's professions, whose skills can be captured.
+    static const char16_t* GetListTitle() {
+        enum : u32 { TEXT_OF_BOTH = 868, TEXT_OF_ONE = 869 };
+        const CharDefinition& player = CharCliGetPlayerDefinition(MsCliGetPlayerNumber());
+        return TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
+                                {{TextCoded1, GmSkProfessionText(player.profession)},
+                                 {TextCoded2, GmSkProfessionText(player.secondary)}});
+    }
+    static u32 GetStatusText(const SkillCaptureMsg& offer) {
+        enum : u32 { TEXT_CHOOSE = 865, TEXT_ALL_KNOWN = 866, TEXT_NONE = 867 };
+        if (offer.skills.empty())
+            return TEXT_NONE;
+        return std::ranges::all_of(offer.skills, CharCliIsSkillUnlocked) ? TEXT_ALL_KNOWN : TEXT_CHOOSE;
+    }
+
     void OnSkillChosen(u32 skill) override {
         if (skill)
             CharCliSendRequest96(skill);
@@ -169,15 +172,16 @@ private:
     void UpdateAcceptButton(const SkListEntryRecord& selected) override {
         constexpr u32 textNeedsCampaign = 71304;
         Chooser::UpdateAcceptButton(selected);
-        FrameClearTooltip(Child(ACCEPT));
-        if (!FrameIsEnabled(Child(ACCEPT)) || HasSkillCampaign(selected.skill))
+        const HFrame button = Child(ACCEPT);
+        FrameClearTooltip(button);
+        const bool needsCampaign = FrameIsEnabled(button) && !HasSkillCampaign(selected.skill);
+        if (!needsCampaign)
             return;
+        FrameEnable(button, false);
         const SkillRecord& record = ConstSkillGet(selected.skill);
-        Enable(ACCEPT, false);
-        UiTipSetText(
-            Child(ACCEPT),
-            TextEncodeIdArgs(textNeedsCampaign, {{TextCoded1, TextEncodeId(record.name)},
-                                                 {TextCoded2, TextEncodeId(ConstChapterGetText3(record.chapter))}}));
+        const char16_t* campaign = TextEncodeId(ConstChapterGetText3(record.chapter));
+        UiTipSetText(button, TextEncodeIdArgs(textNeedsCampaign,
+                                              {{TextCoded1, TextEncodeId(record.name)}, {TextCoded2, campaign}}));
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
@@ -199,8 +203,10 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameSetPriority(msg.frame, bool(a));
         FrameInvalidate(msg.frame);
     } else if (msg.message == FRAME_MSG_CONTENT_BUILT && FrameIsMouseOver(msg.frame)) {
+        // The image fills `client`, which now extends beyond the frame on all sides.
+        constexpr f32 start = -0.1f, end = 1.1f;
         FrameContentMsg grown = a.Ref<FrameContentMsg>();
-        grown.client = {-0.1f * grown.width, -0.1f * grown.height, 1.1f * grown.width, 1.1f * grown.height};
+        grown.client = {start * grown.width, start * grown.height, end * grown.width, end * grown.height};
         return FrameDefaultProc(msg, &grown, b);
     }
     return FrameDefaultProc(msg, a, b);
@@ -208,24 +214,26 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Place : public CUiPage {
 public:
+    // The texts say whether the skill was unlocked, or is only available for a while.
     void OnCreate(FrameArg param) override {
         struct Texts { u32 gained, noFreeSlot, equip, cancel; };
-        constexpr Texts unlockedTexts = {871, 872, 874, 875}, temporaryTexts = {56176, 56177, 56175, UI_TEXT_CANCEL};
+        constexpr Texts unlockedTexts = {.gained = 871, .noFreeSlot = 872, .equip = 874, .cancel = 875};
+        constexpr Texts temporaryTexts = {
+            .gained = 56176, .noFreeSlot = 56177, .equip = 56175, .cancel = UI_TEXT_CANCEL,
+        };
         constexpr u32 textTitle = 870, textLater = 873;
         const auto& offer = param.Ref<NpcSkillMsg>();
         const Texts& texts = offer.isUnlocked ? unlockedTexts : temporaryTexts;
-        const u32 skill = offer.skill < SKILL_COUNT ? offer.skill : 0;
 
         FrameSetFont(AddText(TITLE, TextEncodeId(textTitle), 0, u"TxtTitle"), UI_FONT_HEADING);
         AddText(GAINED, TextEncodeId(texts.gained), 0, u"TxtLearned");
-        FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc,
-                     UI_FRAME_DETAILS);
-        Send(CARD, SK_CARD_SET_AGENT, CharCliGetOwnAgentId());
-        Send(CARD, SK_CARD_SET_SKILL, skill);
+        const u32 skill = offer.skill < SKILL_COUNT ? offer.skill : 0;      // an unknown skill is an empty slot
+        AddCard(skill);
         AddText(NO_ROOM, TextEncodeId(texts.noFreeSlot), 0, u"TxtNoRoom");
         UiIgnoreMouse(FrameCreate(frame, 0, BORDER, UiWindowFrameProc, {}, u"IconBorder"));
         AddBarIcons();
-        FrameSendMessage(FrameCreate(frame, FRAME_STYLE_HIDDEN, NEW_ICON, GmCtlSkImageProc), SK_IMAGE_SET_SKILL, skill);
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, NEW_ICON, GmCtlSkImageProc);
+        Send(NEW_ICON, SK_IMAGE_SET_SKILL, skill);
         if (offer.isUnlocked)
             AddText(LATER, TextEncodeId(textLater), 0, u"TxtLater");
         FrameEnable(AddButton(EQUIP, texts.equip, CTL_BTN_DEFAULT, u"BtnEquip"), false);
@@ -249,6 +257,12 @@ private:
     enum : u32 { TITLE, GAINED, CARD, NO_ROOM, LATER, EQUIP, CANCEL, BORDER, NEW_ICON, FIRST_ICON };
     static constexpr u32 NO_SLOT = ~0u;
 
+    void AddCard(u32 skill) const {
+        const HFrame card = FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo");
+        FrameAddProc(card, UiWindowFrameProc, UI_FRAME_DETAILS);
+        Send(CARD, SK_CARD_SET_AGENT, CharCliGetOwnAgentId());
+        Send(CARD, SK_CARD_SET_SKILL, skill);
+    }
     void AddBarIcons() {
         constexpr const char16_t* names[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3", u"SkillIcon4",
                                                            u"SkillIcon5", u"SkillIcon6", u"SkillIcon7", u"SkillIcon8"};

@@ -87,22 +87,8 @@ public:
     // Adds a bar when the agent uses a skill, and ends the running bar when the skill hits or is cancelled.
     void OnForwardedEvent(FrameArg a, FrameArg event) {
         switch (event.U32()) {
-        case UI_MSG_SKILL_STARTED: {
-            const auto& use = a.Ref<SkillStartedMsg>();
-            if (use.secondsToHit > 0)
-                StartBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill, use.secondsToHit);
-            else
-                FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill), SK_PROGRESS_INSTANT);
-            m_runningBar = m_newestBar;
-            ShowNewBar(use.secondsToHit);
-            return;
-        }
-        case UI_MSG_AGENT_SKILL_USED: {
-            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, a.Ref<AgentValueMsg>().value, true),
-                             SK_PROGRESS_INSTANT);
-            ShowNewBar(0);
-            return;
-        }
+        case UI_MSG_SKILL_STARTED: OnSkillStarted(a.Ref<const SkillStartedMsg>()); return;
+        case UI_MSG_AGENT_SKILL_USED: OnInstantSkill(a.Ref<AgentValueMsg>().value); return;
         case UI_MSG_SKILL_HIT:
         case UI_MSG_SKILL_CANCELLED: EndBar(event.U32()); return;
         }
@@ -124,17 +110,38 @@ public:
     }
 
 private:
-    void ShowNewBar(f32 seconds) {
+    void OnSkillStarted(const SkillStartedMsg& use) {
+        if (use.secondsToHit > 0)
+            StartBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill, use.secondsToHit);
+        else
+            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill), SK_PROGRESS_INSTANT);
+        m_runningBar = m_newestBar;
+        ShowNewestBar(use.secondsToHit);
+    }
+    // A skill without an activation time can be used during another one, whose bar stays visible.
+    void OnInstantSkill(u32 skill) {
+        constexpr bool isAside = true;
+        FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, skill, isAside), SK_PROGRESS_INSTANT);
+        ShowNewestBar(0);
+    }
+
+    static bool IsAside(HFrame bar) { return bool(FrameGetUserData(bar)); }
+    // Fades the newest bar in, and removes the bars that it covers. `seconds` is how long the skill takes.
+    void ShowNewestBar(f32 seconds) {
         constexpr f32 secondsAfterEnd = 5, maxSeconds = 3600;
-        const HFrame bar = Child(m_newestBar);
-        CtlForEachChild(frame, [=, this](HFrame covered) {
-            if (covered == bar || bool(FrameGetUserData(covered)) != bool(FrameGetUserData(bar)))
-                return;
-            FrameKillTimer(frame, FrameGetChildId(covered));        // it could fire after the bar has been destroyed
-            FrameAnimateAlpha(covered, FRAME_FADE_DESTROY, 1, 0, SWITCH_SECONDS);
+        const HFrame newest = Child(m_newestBar);
+        CtlForEachChild(frame, [newest, this](HFrame bar) {
+            const bool isCovered = bar != newest && IsAside(bar) == IsAside(newest);
+            if (isCovered)
+                RemoveBar(bar);
         });
-        FadeIn(bar, SWITCH_SECONDS);
-        FrameSetTimer(frame, m_newestBar, (seconds > 0 ? std::min(seconds, maxSeconds) : 0) + secondsAfterEnd);
+        FadeIn(newest, SWITCH_SECONDS);
+        const f32 skillSeconds = seconds > 0 ? std::min(seconds, maxSeconds) : 0;
+        FrameSetTimer(frame, m_newestBar, skillSeconds + secondsAfterEnd);
+    }
+    void RemoveBar(HFrame bar) const {
+        FrameKillTimer(frame, FrameGetChildId(bar));        // it could fire after the bar has been destroyed
+        FrameAnimateAlpha(bar, FRAME_FADE_DESTROY, 1, 0, SWITCH_SECONDS);
     }
 };
 
@@ -178,17 +185,21 @@ private:
     void ForwardEvent(u32 event, FrameArg record, u32 agent, u32 skill) {
         if (!agent || !IsSkill(skill))
             return;
-        if (!Child(agent)) {
-            const HFrame display = UiIgnoreMouse(
-                FrameCreate(frame, FRAME_STYLE_FILL, agent, UiCtlInstance<Display>));
-            if (agent == m_selected)
-                FrameSetPriority(display, ++m_priority);
-            else
-                FrameSetAlpha(display, 0);
-        }
+        if (!Child(agent))
+            AddDisplay(agent);
         Send(agent, Display::FORWARD_EVENT, record, event);
         if (agent == AgentViewGetEffectiveTarget())
             GmHelpGuideNoteSkill(skill);
+    }
+
+    // The display of the agent that was selected last is in front.
+    void AddDisplay(u32 agent) {
+        const HFrame display = FrameCreate(frame, FRAME_STYLE_FILL, agent, UiCtlInstance<Display>);
+        UiIgnoreMouse(display);
+        if (agent == m_selected)
+            FrameSetPriority(display, ++m_priority);
+        else
+            FrameSetAlpha(display, 0);
     }
 
     u32 m_selected = 0;

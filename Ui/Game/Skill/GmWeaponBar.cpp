@@ -90,30 +90,51 @@ public:
     }
     // Draws the weapons of the set and its key. The selected set is larger and highlighted.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr UiSheet backgrounds = {144758, {128, 64}, {64, 64}};      // normal, and the highlight
-        constexpr f32 iconWidth = 52.f / 64, keySize = 24.f / 52;           // icons fill the left part of their texture
-        enum Layer : u32 { BACKGROUND, WEAPONS, KEY };                      // always built together
-        if (!UiIsBuilding(content, BACKGROUND))
+        if (!UiIsBuilding(content, LAYER_BACKGROUND))
             return;
         const FrameRect square = GetSquare({content.width, content.height});
-        const f32 side = square.Width(), margin = side * (1 - iconWidth) / 2;
-        backgrounds.Draw(frame, square, 0, BACKGROUND);
-        if (m_zoom > INACTIVE_SCALE) {
-            HGrModel highlight = nullptr;
-            backgrounds.Draw(frame, square, 1, BACKGROUND, 1, &highlight);
-            GrModelSetAlpha(highlight, u32((m_zoom - INACTIVE_SCALE) / (1 - INACTIVE_SCALE) * 255));
-            HandleClose(highlight);
-        }
-        const WeaponSet weapons = GetWeapons();
-        for (u32 item : {weapons.offHand, weapons.mainHand})
-            if (const HandlePtr<HGrTexture> icon{item ? UiIconGetItemIcon(item) : nullptr})
-                FrameAddImageQuad(frame, {square.left + margin, square.bottom, square.right - margin, square.top},
-                                  UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, WEAPONS);
-        SkDrawKey(frame, {square.right - side * keySize, square.bottom, square.right, square.bottom + side * keySize},
-                  SkFindKey(GM_KEY_WEAPON_SET + FrameGetChildId(frame)), KEY);
+        DrawBackground(square);
+        DrawWeapons(square);
+        DrawKey(square);
     }
 
 private:
+    enum Layer : u32 { LAYER_BACKGROUND, LAYER_WEAPONS, LAYER_KEY };        // always built together
+
+    // The highlight fades in while the set grows.
+    void DrawBackground(const FrameRect& square) const {
+        constexpr UiSheet backgrounds = {144758, {128, 64}, {64, 64}};
+        enum : u32 { CELL_NORMAL, CELL_HIGHLIGHT };
+        backgrounds.Draw(frame, square, CELL_NORMAL, LAYER_BACKGROUND);
+        if (m_zoom <= INACTIVE_SCALE)
+            return;
+        const f32 opacity = (m_zoom - INACTIVE_SCALE) / (1 - INACTIVE_SCALE);
+        HGrModel highlight = nullptr;
+        backgrounds.Draw(frame, square, CELL_HIGHLIGHT, LAYER_BACKGROUND, 1, &highlight);
+        GrModelSetAlpha(highlight, u32(opacity * 255));
+        HandleClose(highlight);
+    }
+    // Icons only fill the left part of their texture.
+    void DrawWeapons(const FrameRect& square) const {
+        constexpr f32 iconWidth = 52.f / 64;
+        const f32 margin = square.Width() * (1 - iconWidth) / 2;
+        const FrameRect iconRect = {square.left + margin, square.bottom, square.right - margin, square.top};
+        const WeaponSet weapons = GetWeapons();
+        for (u32 item : {weapons.offHand, weapons.mainHand}) {
+            const HandlePtr<HGrTexture> icon{item ? UiIconGetItemIcon(item) : nullptr};
+            if (!icon)
+                continue;
+            const UiMaterial material = UiMaterialFromTexture(icon.get());
+            FrameAddImageQuad(frame, iconRect, material.get(), {iconWidth, 1}, {}, LAYER_WEAPONS);
+        }
+    }
+    // The key is in the lower right corner.
+    void DrawKey(const FrameRect& square) const {
+        const f32 size = square.Width() * (24.f / 52);
+        const FrameRect keyRect = {square.right - size, square.bottom, square.right, square.bottom + size};
+        SkDrawKey(frame, keyRect, SkFindKey(GM_KEY_WEAPON_SET + FrameGetChildId(frame)), LAYER_KEY);
+    }
+
     FrameRect GetSquare(FrameSize size) const {
         const f32 side = std::min(size.width, size.height) * m_zoom;
         const FramePoint corner = {(1 - m_zoom) * size.width / 2, (1 - m_zoom) * size.height / 2};
@@ -219,12 +240,13 @@ private:
 
     HFrame FindNearestSlot(Vec2 point) const {
         HFrame nearest = 0;
-        f32 minDistance = std::numeric_limits<f32>::infinity();
+        f32 minDistanceSquared = std::numeric_limits<f32>::infinity();
         CtlForEachChild(frame, [&](HFrame slot) {
             const FrameSize size = FrameGetGeometry(slot).size;
-            const f32 distance = Vec2LengthSq(FrameMapPoint(slot, {size.width / 2, size.height / 2}, frame) - point);
-            if (distance < minDistance) {
-                minDistance = distance;
+            const Vec2 centre = FrameMapPoint(slot, {size.width / 2, size.height / 2}, frame);
+            const f32 distanceSquared = Vec2LengthSq(centre - point);
+            if (distanceSquared < minDistanceSquared) {
+                minDistanceSquared = distanceSquared;
                 nearest = slot;
             }
         });
@@ -247,8 +269,8 @@ private:
         }
         FrameInvalidateLayout(frame);
     }
-    // Switches to a set. If it is selected already, the character drops what it carries. With the action key, also
-    // announces the set's weapons.
+    // Switches to a set. If it is selected already, the character drops what it carries. The server answers one request
+    // at a time, so a choice during a request has to wait.
     void Switch(u32 set) {
         ASSERT(set < WEAPON_SETS);
         if (!IsSetShown(set))
@@ -261,8 +283,13 @@ private:
         else if (CharCliGetAgentBundle(player))
             CharCliSendDropBundle();
         UpdateSlots();
-        if (const auto [mainHand, offHand] = ItCliGetWeaponSet(set); (mainHand || offHand) && IsActionKeyHeld())
-            CharCliSendRequest43(player, mainHand, offHand);
+        if (IsActionKeyHeld())
+            AnnounceWeapons(set);
+    }
+    static void AnnounceWeapons(u32 set) {
+        const auto [mainHand, offHand] = ItCliGetWeaponSet(set);
+        if (mainHand || offHand)
+            CharCliSendRequest43(CharCliGetOwnAgentId(), mainHand, offHand);
     }
 
     void Request(u32 set) {

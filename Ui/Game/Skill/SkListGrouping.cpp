@@ -43,10 +43,10 @@ SkListGroup GroupByCost(u32 skill) {
 
 // Skills without a profession are first, then those of the agent's professions.
 SkListGroup GroupByProfession(u32 profession, u32 agent) {
-    constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION,
-                             TEXT_OF_PROFESSION};
-    enum : u32 { NONE, PRIMARY, SECONDARY, OTHER, WITHOUT_AGENT };      // indices of `texts`
-    u32 order = OTHER;
+    enum Order : u32 { NONE, PRIMARY, SECONDARY, OTHER, WITHOUT_AGENT, ORDER_COUNT };
+    constexpr u32 texts[ORDER_COUNT] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION,
+                                        TEXT_OF_PROFESSION};
+    Order order = OTHER;
     if (!profession)
         order = NONE;
     else if (!agent)
@@ -55,7 +55,33 @@ SkListGroup GroupByProfession(u32 profession, u32 agent) {
         order = PRIMARY;
     else if (profession == CharCliGetSecondaryProfession(agent))
         order = SECONDARY;
-    return {profession, order, TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}})};
+    const char16_t* label = TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}});
+    return {.key = profession, .order = order, .label = label};
+}
+
+SkListGroup GroupByChapter(u32 chapter) {
+    const u32 text = chapter ? ConstChapterGetText2(chapter) : u32(TEXT_ALL_CAMPAIGNS);
+    return {.key = chapter, .order = chapter, .label = TextEncodeId(text)};
+}
+
+SkListGroup GroupByRarity(bool isElite) {
+    if (isElite)
+        return {.key = 0, .order = 0, .label = TextEncodeId(TEXT_ELITE)};
+    return {.key = 1, .order = 1, .label = TextEncodeId(TEXT_COMMON)};
+}
+
+SkListGroup GroupByRecharge(u32 seconds) {
+    if (seconds == SKILL_RECHARGE_NEVER)
+        return MakeNumberedGroup(seconds, TEXT_NEVER_RECHARGES, 0);
+    return MakeNumberedGroup(seconds, seconds ? TEXT_RECHARGE : TEXT_NO_RECHARGE, seconds);
+}
+
+SkListGroup GroupByActivation(f32 seconds) {
+    const u32 ms = u32(std::lround(seconds * 1000));
+    const char16_t* label = TextEncodeId(TEXT_INSTANT);
+    if (ms)
+        label = TextEncodeIdArgs(TEXT_ACTIVATION, {{TextCoded1, GmSkFormatTime(seconds)}});
+    return {.key = ms, .order = ms, .label = label};
 }
 
 // Returns the key of a group by type. Types with different names have different keys.
@@ -74,26 +100,13 @@ u32 GetTypeKey(const SkillRecord& record) {
 SkListGroup SkListGetGroup(u32 grouping, u32 skill, u32 agent) {
     const SkillRecord& record = ConstSkillGet(skill);
     switch (grouping) {
-    case SKLIST_GROUP_CHAPTER:
-        return {record.chapter, record.chapter,
-                TextEncodeId(record.chapter ? ConstChapterGetText2(record.chapter) : TEXT_ALL_CAMPAIGNS)};
+    case SKLIST_GROUP_CHAPTER: return GroupByChapter(record.chapter);
     case SKLIST_GROUP_COST: return GroupByCost(skill);
-    case SKLIST_GROUP_RARITY:
-        return record.flags & SKILL_ELITE ? SkListGroup{0, 0, TextEncodeId(TEXT_ELITE)}
-                                          : SkListGroup{1, 1, TextEncodeId(TEXT_COMMON)};
+    case SKLIST_GROUP_RARITY: return GroupByRarity(record.flags & SKILL_ELITE);
     case SKLIST_GROUP_PROFESSION: return GroupByProfession(record.profession, agent);
-    case SKLIST_GROUP_RECHARGE: {
-        const u32 seconds = record.rechargeSeconds;
-        if (seconds == SKILL_RECHARGE_NEVER)
-            return MakeNumberedGroup(seconds, TEXT_NEVER_RECHARGES, 0);
-        return MakeNumberedGroup(seconds, seconds ? TEXT_RECHARGE : TEXT_NO_RECHARGE, seconds);
-    }
-    case SKLIST_GROUP_TYPE: return {GetTypeKey(record), 0, GmSkGetTypeText(skill)};
-    case SKLIST_GROUP_ACTIVATION: {
-        const u32 ms = u32(std::lround(record.activationSeconds * 1000));
-        return {ms, ms, ms ? TextEncodeIdArgs(TEXT_ACTIVATION, {{TextCoded1, GmSkFormatTime(record.activationSeconds)}})
-                           : TextEncodeId(TEXT_INSTANT)};
-    }
+    case SKLIST_GROUP_RECHARGE: return GroupByRecharge(record.rechargeSeconds);
+    case SKLIST_GROUP_TYPE: return {.key = GetTypeKey(record), .order = 0, .label = GmSkGetTypeText(skill)};
+    case SKLIST_GROUP_ACTIVATION: return GroupByActivation(record.activationSeconds);
     default: return GroupByAttribute(skill);
     }
 }
