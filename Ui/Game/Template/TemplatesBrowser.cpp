@@ -34,10 +34,13 @@ constexpr f32 BUTTON_WIDTH = 100;
 class Browser : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK)
-            OnDoubleClick();
-        else if (notify.childId == LIST && notify.code >= FRAME_NOTIFY_USER && m_isStarted)
-            Update();
+        if (notify.childId == LIST) {
+            if (notify.code == TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK)
+                OnDoubleClick();
+            else if (notify.code >= FRAME_NOTIFY_USER && m_isStarted)       // not while the window is being created
+                Update();
+            return;
+        }
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
@@ -171,25 +174,28 @@ private:
     }
     // Loads the template and reports the result in the chat.
     void DoAction() override {
-        enum : u32 { TEXT_LOADED = 50524, TEXT_BAD_CODE = 54096, TEXT_NO_FILE, TEXT_FAILED };
+        enum : u32 { TEXT_LOADED = 50524, TEXT_BAD_CODE = 54096, TEXT_NO_FILE = 54097, TEXT_FAILED = 54098 };
         const u32 id = GetSelectedTemplate();
         AnyTemplate stored;
-        const u32 result = TemplatesLoad(id, stored);
+        const u32 loadResult = TemplatesLoad(id, stored);
         u32 text = TEXT_FAILED;
-        if (TemplatesApply(m_agent, stored))
+        const char16_t* problem = nullptr;
+        if (TemplatesApply(m_agent, stored))            // never succeeds if the template couldn't be loaded
             text = TEXT_LOADED;
-        else if (result == TEMPLATE_BAD_CODE)
+        else if (loadResult == TEMPLATE_BAD_CODE)
             text = TEXT_BAD_CODE;
-        else if (result == TEMPLATE_FILE_FAILED)
+        else if (loadResult == TEMPLATE_FILE_FAILED)
             text = TEXT_NO_FILE;
-        const char16_t* notice =
-            text == TEXT_FAILED ? TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored)) : nullptr;
-        if (!notice)
-            notice = TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
-                                             {TextCoded2, TemplatesGetKindName(m_kind)},
-                                             {TextStr3, id ? AcctCliTemplateGetName(id) : u""}});
-        CommCliPostText(CHAT_NOTICE, notice);
+        else
+            problem = TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored));
+        CommCliPostText(CHAT_NOTICE, problem ? problem : FormatResult(text, id));
         FrameDestroy(frame);
+    }
+    const char16_t* FormatResult(u32 text, u32 templateId) const {
+        const char16_t* templateName = templateId ? AcctCliTemplateGetName(templateId) : u"";
+        return TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
+                                       {TextCoded2, TemplatesGetKindName(m_kind)},
+                                       {TextStr3, templateName}});
     }
     void Arrange(UiPlacer& placer) override {
         // The summary has this height from the start. Otherwise, the first click of a double click would make the list
@@ -231,21 +237,11 @@ public:
     }
     // Keeps the typed name and the selected template the same: whichever the player changes, the other follows.
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_ignoresSelection) {
-            m_hasTypedFolder = false;
-            if (GetSelectedTemplate())
-                CtlEditSetText(Child(NAME), AcctCliTemplateGetName(GetSelectedTemplate()));
-        }
-        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_FOLDER_OPENED)
-            SelectTypedName();
-        if (notify.childId != NAME)
-            Browser::OnChildNotify(notify);
-        else if (notify.code == CTL_EDIT_NOTIFY_CHANGED)
-            SelectTypedName();
-        else if (notify.code == CTL_EDIT_NOTIFY_ENTER)
-            Send(FrameIsShown(Child(ACTION)) ? ACTION : OPEN, CTL_BTN_CLICK);
-        else if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
-            FrameSetFocus(0);
+        if (notify.childId == NAME)
+            return OnNameNotify(notify.code);
+        if (notify.childId == LIST)
+            OnListNotify(notify.code);
+        Browser::OnChildNotify(notify);
     }
     void OnHeroLeft(FrameArg a) {
         constexpr u32 textHeroLeft = 55528;
@@ -284,11 +280,30 @@ private:
     bool IsCaptured() const { return m_template.kind != TEMPLATE_INVALID; }
     void OnDoubleClick() override {}                // only "Save" may overwrite a template
 
-    // Selects the template that would be overwritten. If the player has typed the name of a folder and a backslash,
-    // empties the box and selects the folder. The next letter opens it.
+    void OnListNotify(u32 code) {
+        if (code == TEMPLATE_LIST_NOTIFY_FOLDER_OPENED) {
+            SelectTypedName();
+        } else if (code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_ignoresSelection) {
+            m_opensFolderOnInput = false;
+            if (GetSelectedTemplate())
+                CtlEditSetText(Child(NAME), AcctCliTemplateGetName(GetSelectedTemplate()));
+        }
+    }
+    void OnNameNotify(u32 code) {
+        if (code == CTL_EDIT_NOTIFY_CHANGED)
+            SelectTypedName();
+        else if (code == CTL_EDIT_NOTIFY_ENTER)
+            Send(FrameIsShown(Child(ACTION)) ? ACTION : OPEN, CTL_BTN_CLICK);
+        else if (code == CTL_EDIT_NOTIFY_ESCAPE)
+            FrameSetFocus(0);
+    }
+
+    // Selects the template that would be overwritten. Typing `pvp\` selects the folder `pvp` and empties the box. The
+    // next letter then opens the folder.
     void SelectTypedName() {
-        if (m_hasTypedFolder && !CtlEditGetText(Child(NAME)).empty()) {
-            m_hasTypedFolder = false;
+        const bool hasInput = !CtlEditGetText(Child(NAME)).empty();
+        if (m_opensFolderOnInput && hasInput) {
+            m_opensFolderOnInput = false;
             Send(LIST, TEMPLATE_LIST_OPEN_FOLDER);  // calls this function again
             return;
         }
@@ -298,26 +313,39 @@ private:
         m_ignoresSelection = true;
         Send(LIST, TEMPLATE_LIST_SELECT, &typed);
         m_ignoresSelection = false;
-        m_hasTypedFolder = !GetSelected().isTemplate;
+        m_opensFolderOnInput = !GetSelected().isTemplate;
         Update();
     }
     // Returns the entry of the open folder that has the typed name: a folder if the name ends with a backslash, and
     // otherwise a template, whose id is 0 if there is none.
     TemplateListItem FindTypedEntry() const {
-        const std::u16string name = CtlEditGetText(Child(NAME)), path = GetPath(), fullName = path + name;
+        const std::u16string name = CtlEditGetText(Child(NAME));
+        const std::u16string fullName = GetPath() + name;
+        if (const u32 found = FindTemplateInOpenFolder(fullName))
+            return {found, true};
+        if (const u32 found = FindFolder(fullName))
+            return {found, false};
         const bool isParentFolder = name == u"..\\";
-        TemplateListItem entry = {0, !isParentFolder};
+        return {0, !isParentFolder};
+    }
+    // `nameWithBackslash` is the whole path of a folder. Returns 0 if the open folder doesn't contain it.
+    u32 FindFolder(const std::u16string& nameWithBackslash) const {
+        const std::u16string path = GetPath();
+        u32 found = 0;
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);) {
             const std::u16string folder = AcctCliTemplateGetFolderName(id) + std::u16string(u"\\");
-            if (!StrCompareNIW(folder.c_str(), fullName.c_str()))
-                entry = {id, false};
+            if (StrCompareNIW(folder.c_str(), nameWithBackslash.c_str()) == 0)
+                found = id;
         }
-        const u32 overwritten = AcctCliTemplateFind(m_kind, fullName.c_str());
-        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);) {
-            if (id == overwritten)                  // it may also be in another folder
-                entry = {id, true};
-        }
-        return entry;
+        return found;
+    }
+    u32 FindTemplateInOpenFolder(const std::u16string& fullName) const {
+        const std::u16string path = GetPath();
+        const u32 found = AcctCliTemplateFind(m_kind, fullName.c_str());        // may be in another folder
+        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);)
+            if (id == found)
+                return found;
+        return 0;
     }
     bool UpdateContent() override {
         const std::u16string name = CtlEditGetText(Child(NAME));
@@ -356,7 +384,7 @@ private:
     std::u16string m_agentName;                     // coded
     AnyTemplate m_template;
     bool m_ignoresSelection = false;                // while SelectTypedName selects an entry
-    bool m_hasTypedFolder = false;                  // the next typed character opens the selected folder
+    bool m_opensFolderOnInput = false;              // the next typed character opens the selected folder
 };
 
 constexpr u32 RENAME_NOTIFY_CHOSEN = 7;             // a: the new name
@@ -450,13 +478,14 @@ intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return
 // This window has a page for each kind of template.
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 textEquipment = 54205, textSkills = 54206;
+    constexpr FrameProc page = UiCtlInstance<ManagePage>;
     if (msg.message == FRAME_MSG_CREATE) {
-        const bool showsEquipment = a.Ref<FrameArg>().Ref<TemplateManageMsg>().kind == TEMPLATE_EQUIPMENT;
+        const FrameArg createParameter = a.Ref<FrameArg>();
+        const u32 kind = createParameter.Ref<TemplateManageMsg>().kind;
         const HFrame tabs = FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, UiPageTabProc);
-        for (u32 kind : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
-            CtlPageAdd(tabs, TextEncodeId(kind == TEMPLATE_SKILLS ? textSkills : textEquipment), 0, kind,
-                       UiCtlInstance<ManagePage>, kind);
-        FrameSendMessage(tabs, CTL_PAGE_SELECT, showsEquipment ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
+        CtlPageAdd(tabs, TextEncodeId(textSkills), 0, TEMPLATE_SKILLS, page, TEMPLATE_SKILLS);
+        CtlPageAdd(tabs, TextEncodeId(textEquipment), 0, TEMPLATE_EQUIPMENT, page, TEMPLATE_EQUIPMENT);
+        FrameSendMessage(tabs, CTL_PAGE_SELECT, kind == TEMPLATE_EQUIPMENT ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
         FrameSetDefSize(msg.frame, {460, 240});
     } else if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
         const auto& notify = a.Ref<FrameNotify>();

@@ -19,21 +19,13 @@ enum : u32 {
 
 class CodeWindow : public CUiPage {
 public:
+    // Shows the build of a character. Without one, shows a template that the player has opened, for example from the
+    // chat.
     void OnCreate(FrameArg param) override {
-        constexpr u32 maxCodeLength = 1024;
         const auto& params = param.Ref<TemplateCodeMsg>();
         m_agent = params.agent;
         m_kind = params.kind;
-        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
-        AddButton(LOAD, TEXT_LOAD, SIZES);
-        AddButton(SAVE, TEXT_SAVE, SIZES);
-        AddButton(CHAT, TEXT_CHAT, SIZES);
-        AddText(NAME_LABEL, TextEncodeId(TEXT_NAME), SIZES);
-        AddText(CODE_LABEL, TextEncodeId(TEXT_CODE), SIZES);
-        AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS);
-        AddEdit(CODE, maxCodeLength, SIZES);
-        FrameCreate(frame, SIZES, SUMMARY, TemplatesSummaryProc);
-        Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
+        AddChildren();
         if (m_agent) {
             Send(SUMMARY, SUMMARY_SET_TITLE, TemplatesGetOwnerTitle(m_kind, CharCliGetAgentName(m_agent)));
             m_template = TemplatesCapture(m_agent, m_kind);
@@ -51,20 +43,14 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        // Reacts to clicks on buttons and to changes in edit boxes, which have the same code.
-        static_assert(u32(CTL_BTN_NOTIFY_CLICK) == CTL_EDIT_NOTIFY_CHANGED);
-        if (notify.code != CTL_BTN_NOTIFY_CLICK)
-            return;
-        switch (notify.childId) {
-        case CANCEL: return FrameDestroy(frame);
-        case LOAD: TemplatesApply(CharCliGetOwnAgentId(), m_template); return;
-        case SAVE: {
-            const TemplateSaveMsg open = {m_kind, 0, m_template.skills, m_template.equipment};
-            return FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &open);
-        }
-        case CHAT: return LinkInChat();
-        case CODE: Decode(); return Update();
-        case NAME: return Update();
+        const bool isChanged = notify.code == CTL_EDIT_NOTIFY_CHANGED;
+        if (notify.childId == CODE && isChanged) {
+            Decode();
+            Update();
+        } else if (notify.childId == NAME && isChanged) {
+            Update();
+        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
+            OnButtonClicked(notify.childId);
         }
     }
 
@@ -86,28 +72,60 @@ public:
 
 private:
     enum : u32 { CANCEL, LOAD, SAVE, CHAT, CODE, NAME, SUMMARY, CODE_LABEL, NAME_LABEL };
+    static constexpr f32 EDIT_WIDTH = 300;
+
+    void AddChildren() {
+        constexpr u32 maxCodeLength = 1024;
+        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
+        AddButton(LOAD, TEXT_LOAD, SIZES);
+        AddButton(SAVE, TEXT_SAVE, SIZES);
+        AddButton(CHAT, TEXT_CHAT, SIZES);
+        AddText(NAME_LABEL, TextEncodeId(TEXT_NAME), SIZES);
+        AddText(CODE_LABEL, TextEncodeId(TEXT_CODE), SIZES);
+        AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS);
+        AddEdit(CODE, maxCodeLength, SIZES);
+        FrameCreate(frame, SIZES, SUMMARY, TemplatesSummaryProc);
+        Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
+    }
+    void OnButtonClicked(u32 id) {
+        switch (id) {
+        case CANCEL: FrameDestroy(frame); break;
+        case LOAD: TemplatesApply(CharCliGetOwnAgentId(), m_template); break;
+        case SAVE: {
+            const TemplateSaveMsg open = {m_kind, 0, m_template.skills, m_template.equipment};
+            FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &open);
+            break;
+        }
+        case CHAT: LinkInChat(); break;
+        }
+    }
 
     // The summary is above the edit boxes for the name and the code, and the buttons are below them.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 editWidth = 300, buttonWidth = 100;
+        constexpr f32 buttonWidth = 100;
         const f32 gap = FontHeight() / 2;
         const f32 labelWidth = std::max(FrameGetDesiredSize(Child(NAME_LABEL), {}).width,
                                         FrameGetDesiredSize(Child(CODE_LABEL), {}).width);
-        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_MAX, labelWidth + gap + editWidth});
-        for (const auto& [label, edit] : {std::pair{NAME_LABEL, NAME}, {CODE_LABEL, CODE}}) {
-            placer.AddGap(MARGINS_TOP, gap);
-            UiPlacer row = placer;
-            placer.AddGap(MARGINS_TOP, FrameGetDesiredSize(Child(edit), {editWidth, 0}).height);
-            row.remaining.bottom = placer.remaining.top;
-            row.Place(Child(label), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, labelWidth + gap});
-            row.Place(Child(edit), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
-        }
+        const f32 rowWidth = labelWidth + gap + EDIT_WIDTH;
+        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_MAX, rowWidth});
+        placer.AddGap(MARGINS_TOP, gap);
+        PlaceEdit(placer, NAME_LABEL, NAME, labelWidth + gap);
+        placer.AddGap(MARGINS_TOP, gap);
+        PlaceEdit(placer, CODE_LABEL, CODE, labelWidth + gap);
         placer.AddGap(MARGINS_TOP, 2 * gap);
         placer.PlaceButtons({Child(CANCEL), Child(SAVE), Child(LOAD), Child(CHAT)}, buttonWidth);
-        placer.totalSize.width = std::max(placer.totalSize.width, labelWidth + gap + editWidth);
+        placer.totalSize.width = std::max(placer.totalSize.width, rowWidth);
+    }
+    // Places an edit box with its label in a row at the top.
+    void PlaceEdit(UiPlacer& placer, u32 label, u32 edit, f32 labelWidth) const {
+        UiPlacer row = placer;
+        placer.AddGap(MARGINS_TOP, FrameGetDesiredSize(Child(edit), {EDIT_WIDTH, 0}).height);
+        row.remaining.bottom = placer.remaining.top;        // the row is what `placer` has given up
+        row.Place(Child(label), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, labelWidth});
+        row.Place(Child(edit), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
     }
 
-    // Shows a template that the player has opened, for example from the chat.
+    // Shows the template's name and code.
     void ShowReceived(const TemplateCodeMsg& received) {
         if (received.name && *received.name) {
             Send(SUMMARY, SUMMARY_SET_TITLE, TextEncodePlain(received.name));

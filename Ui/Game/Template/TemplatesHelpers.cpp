@@ -22,47 +22,57 @@ std::span<const EquipmentTemplate::Item> GetItems(const EquipmentTemplate& sourc
     return std::span(source.items).first(source.itemCount);
 }
 
+// Returns whether the account lacks the secondary profession's campaign. The rules for PvP characters differ, so only
+// one of the two problems applies to this character. But if it does, the text for the player mentions both.
+u32 GetCampaignProblems(u32 secondary) {
+    const u32 campaignBit = 1u << ConstCharGetProfessionChapter(secondary);
+    u32 problems = 0;
+    if (!(MsCliGetChapterMask() & campaignBit))
+        problems |= TEMPLATE_PROBLEM_CAMPAIGN;
+    if (!(MsCliGetPvpCampaignMask() & campaignBit))
+        problems |= TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+    const bool isPvpCharacter = CharCliIsOwnFlag800();
+    const u32 problemForCharacter = isPvpCharacter ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN;
+    return problems & problemForCharacter ? problems : 0;
+}
+
 // Checks the primary profession, and for the player's character also whether it can have the secondary one.
 TemplateVerdict TemplatesCheckSkills(u32 agent, const SkillTemplate& source) {
-    TemplateVerdict verdict = {false, 0, u32(source.primary), u32(source.secondary)};
+    TemplateVerdict verdict = {.primary = u32(source.primary), .secondary = u32(source.secondary)};
     if (CharCliGetPrimaryProfession(agent) != verdict.primary)
         verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
     if (agent != CharCliGetOwnAgentId() || !AcctTemplateUsesSecondary(source))
         return verdict;
-    const u32 campaignBit = 1u << ConstCharGetProfessionChapter(verdict.secondary);
-    u32 missingCampaigns = 0;
-    if (!(MsCliGetChapterMask() & campaignBit))
-        missingCampaigns |= TEMPLATE_PROBLEM_CAMPAIGN;
-    if (!(MsCliGetPvpCampaignMask() & campaignBit))
-        missingCampaigns |= TEMPLATE_PROBLEM_CAMPAIGN_PVP;
-    // Only one of the two reasons applies to this character, but the text for the player mentions both.
-    const u32 problemForCharacter = CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN;
-    if (missingCampaigns & problemForCharacter)
-        verdict.problems |= missingCampaigns;
-    if (!(CharCliGetProfessionBits(agent) >> verdict.secondary & 1))
+    verdict.problems |= GetCampaignProblems(verdict.secondary);
+    const bool canChooseSecondary = CharCliGetProfessionBits(agent) >> verdict.secondary & 1;
+    if (!canChooseSecondary)
         verdict.problems |= TEMPLATE_PROBLEM_SECONDARY;
     return verdict;
 }
 
+// Updates the verdict for a piece of armour or an upgrade that only this profession can use.
+void CheckProfession(u32 agent, u32 profession, TemplateVerdict& verdict) {
+    if (profession == PVP_ANY_PROFESSION)
+        return;
+    verdict.primary = profession;
+    if (profession != CharCliGetPrimaryProfession(agent))
+        verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
+}
 // Checks the profession of the armour. Templates for heroes have no armour, only its upgrades, because heroes wear
 // their own.
 TemplateVerdict TemplatesCheckEquipment(u32 agent, const EquipmentTemplate& source) {
     TemplateVerdict verdict = {.primary = PVP_ANY_PROFESSION};
-    const auto checkProfession = [&](u32 profession) {
-        if (profession == PVP_ANY_PROFESSION)
-            return;
-        verdict.primary = profession;
-        if (profession != CharCliGetPrimaryProfession(agent))
-            verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
-    };
     for (const EquipmentTemplate::Item& item : GetItems(source)) {
-        if (!GmItemHasArmorSlot(1u << item.slot))
+        const bool isArmor = GmItemHasArmorSlot(1u << item.slot);
+        if (!isArmor)
             continue;
-        if (item.item)
-            checkProfession(ConstItemPvpGetItem(item.item).profession);
-        else                                        // backwards, so that the first upgrade determines `primary`
-            for (u32 upgrade : std::span(item.upgrades).first(item.upgradeCount) | std::views::reverse)
-                checkProfession(ConstItemPvpGetMod(upgrade).profession);
+        if (item.item) {
+            CheckProfession(agent, ConstItemPvpGetItem(item.item).profession, verdict);
+            continue;
+        }
+        // Check the first upgrade last, so that it determines `primary`.
+        for (u32 i = item.upgradeCount; i > 0; --i)
+            CheckProfession(agent, ConstItemPvpGetMod(item.upgrades[i - 1]).profession, verdict);
     }
     return verdict;
 }
@@ -76,6 +86,14 @@ void TemplatesApplySkills(u32 agent, const SkillTemplate& source) {
     CharCliSkillbarChangeAll(agent, source.skills);
 }
 
+// Returns the item that the template puts into a slot. An entry without an item only has upgrades: for the player's
+// character, they apply to the PvP item that it wears there. Heroes have no PvP items, so they keep what they wear (0).
+u32 GetNewItem(const EquipmentTemplate::Item& entry, u32 worn, bool isPlayer) {
+    if (isPlayer && !entry.item)
+        return ItCliGetPvpItemId(worn);
+    return entry.item;
+}
+
 // Never replaces equipment that was found or bought in the world. Returns false if nothing was changed.
 bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
     constexpr u32 fromTemplate = 255;
@@ -87,36 +105,41 @@ bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
         const bool isWornFromWorld = worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP);
         if (isWornFromWorld)
             continue;
-        // An entry without an item only changes the upgrades of what the player's character wears in that slot.
-        u32 newItem = item.item;
-        if (isPlayer && !newItem)
-            newItem = ItCliGetPvpItemId(worn);
+        const u32 newItem = GetNewItem(item, worn, isPlayer);
         const bool hasNothingToChange = isPlayer && !newItem;
         if (hasNothingToChange)
             continue;
-        ItCliSetPvpEquipment(inventory, newItem, std::span(item.upgrades).first(item.upgradeCount), item.color,
-                             item.slot, fromTemplate);
+        const auto upgrades = std::span(item.upgrades).first(item.upgradeCount);
+        ItCliSetPvpEquipment(inventory, newItem, upgrades, item.color, item.slot, fromTemplate);
         hasChanged = true;
     }
     return hasChanged;
 }
 
+// Adds the attributes that have ranks.
+void CaptureAttributes(u32 agent, SkillTemplate& captured) {
+    constexpr u32 maxCount = SkillTemplate::MAX_ATTRIBUTES - 1;     // a template code has room for one fewer
+    if (!CharCliAttribHasAgent(agent))
+        return;
+    u32 cursor = 0;
+    while (captured.attributeCount < maxCount) {
+        const AttributeEntry* entry = CharCliAttribNextListed(agent, cursor);
+        if (!entry)
+            return;
+        if (entry->rank <= 0)
+            continue;
+        const u32 index = captured.attributeCount;
+        captured.attributes[index] = entry->attribute;
+        captured.ranks[index] = std::min(u32(entry->rank), CHAR_MAX_RANK);
+        ++captured.attributeCount;
+    }
+}
 // Creates a template from the agent's professions, attributes and skills.
 SkillTemplate TemplatesCaptureSkills(u32 agent) {
     const auto validOrNone = [](u32 profession) { return profession < PROFESSION_COUNT ? s32(profession) : 0; };
-    SkillTemplate captured = {validOrNone(CharCliGetPrimaryProfession(agent)),
-                              validOrNone(CharCliGetSecondaryProfession(agent))};
-    u32 cursor = 0;
-    // A template code has room for one attribute fewer than SkillTemplate.
-    while (CharCliAttribHasAgent(agent) && captured.attributeCount < SkillTemplate::MAX_ATTRIBUTES - 1) {
-        const AttributeEntry* entry = CharCliAttribNextListed(agent, cursor);
-        if (!entry)
-            break;
-        if (entry->rank <= 0)
-            continue;
-        captured.attributes[captured.attributeCount] = entry->attribute;
-        captured.ranks[captured.attributeCount++] = std::min(u32(entry->rank), CHAR_MAX_RANK);
-    }
+    SkillTemplate captured = {.primary = validOrNone(CharCliGetPrimaryProfession(agent)),
+                              .secondary = validOrNone(CharCliGetSecondaryProfession(agent))};
+    CaptureAttributes(agent, captured);
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
         const u32 skill = GmSkGetStoredSkill(CharCliGetSkillbarSlot(agent, slot).skill);
         // Other skills would make the code of the template invalid.
@@ -124,6 +147,16 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
     }
     AcctTemplateDropSecondaryIfIdle(captured);
     return captured;
+}
+
+// `problems` has at least one of the two problems with the campaign.
+u32 GetCampaignProblemText(u32 problems) {
+    enum : u32 { TEXT_NO_CAMPAIGN = 47353, TEXT_CAMPAIGN_ONLY_PVP = 47354, TEXT_CAMPAIGN_NOT_PVP = 47355 };
+    const bool lacksCampaign = problems & TEMPLATE_PROBLEM_CAMPAIGN;
+    const bool lacksPvpCampaign = problems & TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+    if (lacksCampaign && lacksPvpCampaign)
+        return TEXT_NO_CAMPAIGN;
+    return lacksCampaign ? TEXT_CAMPAIGN_ONLY_PVP : TEXT_CAMPAIGN_NOT_PVP;
 }
 
 }  // namespace
@@ -160,13 +193,15 @@ bool TemplatesDecode(u32 kind, const char16_t* code, AnyTemplate& decoded) {
                                    : AcctTemplateDecodeEquipment(code, decoded.equipment);
 }
 
+// The verdict for an agent that isn't known is the default one: unusable for no reason.
 TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
     if (source.kind == TEMPLATE_INVALID || !agent)
         return {};
     if (MsCliIsObserving())
         return {.problems = TEMPLATE_PROBLEM_LOCKED};
-    if (source.kind == TEMPLATE_EQUIPMENT && agent == CharCliGetOwnAgentId() && !CharCliIsOwnFlag800())
-        return {.primary = PVP_ANY_PROFESSION};     // the player's character must be a PvP character
+    const bool isPvpCharacter = CharCliIsOwnFlag800();
+    if (source.kind == TEMPLATE_EQUIPMENT && agent == CharCliGetOwnAgentId() && !isPvpCharacter)
+        return {.primary = PVP_ANY_PROFESSION};     // not usable either, but there is no text for that
     TemplateVerdict verdict = source.kind == TEMPLATE_SKILLS ? TemplatesCheckSkills(agent, source.skills)
                                                              : TemplatesCheckEquipment(agent, source.equipment);
     if (MsCliGetInstanceType() != MS_OUTPOST)
@@ -177,26 +212,20 @@ TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
 
 // Only describes the main problem.
 const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdict) {
-    enum : u32 {
-        TEXT_SECONDARY = 47352, TEXT_NO_CAMPAIGN, TEXT_CAMPAIGN_ONLY_PVP, TEXT_CAMPAIGN_NOT_PVP, TEXT_PROFESSION,
-    };
+    enum : u32 { TEXT_SECONDARY = 47352, TEXT_PROFESSION = 47356 };
     if (verdict.problems & TEMPLATE_PROBLEM_PROFESSION)
         return TextEncodeIdArgs(TEXT_PROFESSION, {{TextCoded1, GmSkProfessionText(verdict.primary)},
                                                   {TextCoded2, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
                                                   {TextCoded3, CharCliGetAgentName(agent)}});
     const TextArg secondary = {TextCoded1, GmSkProfessionText(verdict.secondary)};
-    const bool lacksCampaign = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN,
-               lacksPvp = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN_PVP;
-    if (lacksCampaign || lacksPvp) {
-        u32 text = TEXT_NO_CAMPAIGN;
-        if (!lacksPvp)
-            text = TEXT_CAMPAIGN_ONLY_PVP;
-        else if (!lacksCampaign)
-            text = TEXT_CAMPAIGN_NOT_PVP;
+    if (verdict.problems & (TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP)) {
         const u32 chapter = ConstCharGetProfessionChapter(verdict.secondary);
-        return TextEncodeIdArgs(text, {secondary, {TextCoded2, TextEncodeId(ConstChapterGetText2(chapter))}});
+        const TextArg campaign = {TextCoded2, TextEncodeId(ConstChapterGetText2(chapter))};
+        return TextEncodeIdArgs(GetCampaignProblemText(verdict.problems), {secondary, campaign});
     }
-    return verdict.problems & TEMPLATE_PROBLEM_SECONDARY ? TextEncodeIdArgs(TEXT_SECONDARY, {secondary}) : nullptr;
+    if (verdict.problems & TEMPLATE_PROBLEM_SECONDARY)
+        return TextEncodeIdArgs(TEXT_SECONDARY, {secondary});
+    return nullptr;
 }
 
 bool TemplatesCanApply(u32 agent, const AnyTemplate& source) {

@@ -94,14 +94,17 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != ENTRIES || m_isRefilling)
             return;
-        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
+        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_SELECTED);
-        else if (notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
+        } else if (notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED) {
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
-        else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM && GetSelection().isTemplate)
-            FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK);
-        else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
-            OpenFolder();
+        } else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+            // Entries only send a notification when they are double-clicked.
+            if (GetSelection().isTemplate)
+                FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK);
+            else
+                OpenFolder();
+        }
     }
 
     void GetPath(FrameArg, FrameArg b) { b.Ref<std::u16string>() = m_path; }
@@ -136,6 +139,11 @@ private:
         else
             CtlFrameListClearSelection(Child(ENTRIES));
     }
+    // Returns the path without its last folder: `\a\` for `\a\b\`.
+    static std::u16string GetParentPath(const std::u16string& path) {
+        const size_t lastBackslash = path.size() - 1;
+        return path.substr(0, path.rfind(u'\\', lastBackslash - 1) + 1);
+    }
     // Opens the selected folder, or the parent folder.
     void OpenFolder() {
         const TemplateListItem folder = GetSelection();
@@ -143,9 +151,9 @@ private:
             return;
         if (folder.id)
             m_path = AcctCliTemplateGetFolderName(folder.id) + std::u16string(u"\\");
-        else                                        // removes the last folder from the path
-            m_path.erase(m_path.rfind(u'\\', m_path.size() - 2) + 1);
-        m_isRefilling = true;
+        else
+            m_path = GetParentPath(m_path);
+        m_isRefilling = true;                       // the parent shouldn't be notified that nothing is selected
         CtlFrameListClearSelection(Child(ENTRIES));
         Refill();
         FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_FOLDER_OPENED);
@@ -155,39 +163,49 @@ private:
         AcctCliTemplateList(m_kind);
     }
 
-    // A template gets a new id when it is read again, so the selected one is also recognised by its name. The parent is
-    // only notified if the selection has another id now, or no longer exists.
+    std::u16string GetSelectedName() const {
+        const HFrame row = CtlFrameListGetItem(Child(ENTRIES), ToChildId(GetSelection()));
+        return row ? FrameGetUserData(row).Ref<EntryRecord>().name : u"";
+    }
+    // Updates the entries and keeps the selected one. A template gets a new id when it is read again, so it is also
+    // recognised by its name. The parent is only notified if the selection has another id now, or no longer exists.
     void Refill() {
         const TemplateListItem selected = GetSelection();
-        const HFrame row = CtlFrameListGetItem(Child(ENTRIES), ToChildId(selected));
-        const std::u16string name = row ? FrameGetUserData(row).Ref<EntryRecord>().name : u"";
+        const std::u16string selectedName = GetSelectedName();
         TemplateListItem newSelection;
         m_isRefilling = true;
         Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
         for (const auto& [item, record] : GetEntries()) {
             CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), EntryProc, &record);
-            if (item.isTemplate == selected.isTemplate && (item.id == selected.id || record.name == name))
+            const bool isSame = item.id == selected.id || record.name == selectedName;
+            if (isSame && item.isTemplate == selected.isTemplate)
                 newSelection = item;
         }
         Select(newSelection);
         m_isRefilling = false;
         ShowPath();
-        // The selected template may also just have a new id.
         if (ToChildId(newSelection) != ToChildId(selected))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
     }
+    struct ListedEntry {
+        TemplateListItem item;
+        EntryRecord record;
+    };
     // Returns what is in the current folder: the link to the parent folder, the folders and the templates.
-    std::vector<std::pair<TemplateListItem, EntryRecord>> GetEntries() const {
-        std::vector<std::pair<TemplateListItem, EntryRecord>> entries;
-        if (m_path.size() > 1)
-            entries.push_back({{0, false}, {EntryRecord::UP, u".."}});
+    std::vector<ListedEntry> GetEntries() const {
+        std::vector<ListedEntry> entries;
+        const bool hasParent = m_path.size() > 1;
+        if (hasParent)
+            entries.push_back({{.id = 0, .isTemplate = false}, {.rank = EntryRecord::UP, .name = u".."}});
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, m_path.c_str(), id);) {
             const std::u16string path = AcctCliTemplateGetFolderName(id);
-            entries.push_back({{id, false}, {EntryRecord::FOLDER, path.substr(path.rfind(u'\\') + 1)}});
+            const std::u16string name = path.substr(path.rfind(u'\\') + 1);
+            entries.push_back({{.id = id, .isTemplate = false}, {.rank = EntryRecord::FOLDER, .name = name}});
         }
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);) {
             const auto rank = IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE;
-            entries.push_back({{id, true}, {rank, AcctCliTemplateGetName(id), m_agent}});
+            entries.push_back({{.id = id, .isTemplate = true},
+                               {.rank = rank, .name = AcctCliTemplateGetName(id), .agent = m_agent}});
         }
         return entries;
     }

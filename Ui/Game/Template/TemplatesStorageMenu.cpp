@@ -9,11 +9,17 @@ namespace {
 constexpr UiMenuFace FACE = {{265577, {64, 32}, {24, 24}}, 0, 1, {265579, {128, 64}, {24, 24}}};
 
 enum Command : u32 { LOAD = 1, SAVE, MANAGE, CODE };        // also the cells of their icons; cell 0 is for the button
-constexpr struct { Command command; u32 text; TemplateWindow windows[TEMPLATE_KINDS]; } ENTRIES[] = {
-    {LOAD, 54455, {TEMPLATE_WINDOW_LOAD_SKILLS, TEMPLATE_WINDOW_LOAD_EQUIPMENT}},
-    {SAVE, 54457, {TEMPLATE_WINDOW_SAVE_SKILLS, TEMPLATE_WINDOW_SAVE_EQUIPMENT}},
-    {MANAGE, 54456, {TEMPLATE_WINDOW_MANAGE, TEMPLATE_WINDOW_MANAGE}},
-    {CODE, 59953, {TEMPLATE_WINDOW_CODE_SKILLS, TEMPLATE_WINDOW_CODE_EQUIPMENT}},
+struct MenuEntry {
+    Command command;
+    u32  text;
+    bool needsKind, needsAgent;                     // else the entry is left out
+    TemplateWindow windows[TEMPLATE_KINDS];
+};
+constexpr MenuEntry ENTRIES[] = {
+    {LOAD, 54455, true, true, {TEMPLATE_WINDOW_LOAD_SKILLS, TEMPLATE_WINDOW_LOAD_EQUIPMENT}},
+    {SAVE, 54457, true, true, {TEMPLATE_WINDOW_SAVE_SKILLS, TEMPLATE_WINDOW_SAVE_EQUIPMENT}},
+    {MANAGE, 54456, false, false, {TEMPLATE_WINDOW_MANAGE, TEMPLATE_WINDOW_MANAGE}},
+    {CODE, 59953, true, false, {TEMPLATE_WINDOW_CODE_SKILLS, TEMPLATE_WINDOW_CODE_EQUIPMENT}},
 };
 
 class StorageMenu : public CUiPage {
@@ -49,16 +55,16 @@ private:
     // Entries are disabled if their window is already open. Loading is also disabled in combat instances.
     void Fill() {
         const bool hasKind = m_kind < TEMPLATE_KINDS;
-        for (const auto& [command, text, windows] : ENTRIES) {
-            const bool needsKind = command != MANAGE, needsAgent = command <= SAVE;
-            if ((needsKind && !hasKind) || (needsAgent && !m_agent))
+        for (const MenuEntry& entry : ENTRIES) {
+            if ((entry.needsKind && !hasKind) || (entry.needsAgent && !m_agent))
                 continue;
+            const TemplateWindow window = entry.windows[hasKind ? m_kind : 0];
             u32 isOpen = 0;
-            FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, windows[hasKind ? m_kind : 0], &isOpen);
-            const UiDropMenuItem item = {command, TextEncodeId(text), UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>,
-                                         command};
-            const bool isDisabled = isOpen || (command == LOAD && MsCliGetInstanceType() == MS_COMBAT);
-            Send(0, isDisabled ? UI_MENU_ADD_DISABLED : UI_MENU_ADD, &item);
+            FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, window, &isOpen);
+            const UiDropMenuItem item = {entry.command, TextEncodeId(entry.text),
+                                         UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, entry.command};
+            const bool isBlockedByCombat = entry.command == LOAD && MsCliGetInstanceType() == MS_COMBAT;
+            Send(0, isOpen || isBlockedByCombat ? UI_MENU_ADD_DISABLED : UI_MENU_ADD, &item);
         }
     }
     void Open(Command command) const {

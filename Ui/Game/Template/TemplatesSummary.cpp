@@ -40,14 +40,14 @@ u32 GetShownSkill(u32 skill) {
 // Lists the attributes by rank, the lowest first. Those with the same rank are in the reverse of the template's order.
 // Returns null if there are none.
 const char16_t* ListAttributes(const SkillTemplate& source) {
-    std::vector<u32> order(source.attributeCount);
+    const auto getRank = [&](u32 index) { return source.ranks[index]; };
+    std::vector<u32> order(source.attributeCount);          // indices in the template
     std::iota(order.rbegin(), order.rend(), 0);
-    std::ranges::stable_sort(order, {}, [&](u32 i) { return source.ranks[i]; });
+    std::ranges::stable_sort(order, {}, getRank);
     const char16_t* text = nullptr;
-    for (u32 i : order) {
-        const char16_t* attribute = TextEncodeIdArgs(
-            TEXT_RANK_OF,
-            {{TextNum1, source.ranks[i]}, {TextCoded1, TextEncodeId(ConstAttribGetName(source.attributes[i]))}});
+    for (u32 index : order) {
+        const char16_t* name = TextEncodeId(ConstAttribGetName(source.attributes[index]));
+        const char16_t* attribute = TextEncodeIdArgs(TEXT_RANK_OF, {{TextNum1, getRank(index)}, {TextCoded1, name}});
         text = text ? TextConcat(TextAppendId(text, TEXT_COMMA), attribute) : attribute;
     }
     return text;
@@ -104,38 +104,54 @@ private:
     static constexpr u32 ROWS = 1 + EquipmentTemplate::MAX_UPGRADES;
     static constexpr u32 IconId(u32 column, u32 row) { return FIRST_ICON + column * ROWS + row; }
 
-    // Places the icons, unless the page is only measured. Returns the size of all icons together.
+    // Places the icons, unless the page is only measured. Each column begins at the top. Returns the size of all icons
+    // together.
     FrameSize PlaceIcons(const UiPlacer& placer, FrameSize icon) const {
         FrameSize totalSize;
         for (u32 column = 0; Child(IconId(column, 0)); ++column) {
+            totalSize.width = f32(column + 1) * icon.width;
             for (u32 row = 0; row < ROWS && Child(IconId(column, row)); ++row) {
-                totalSize = {f32(column + 1) * icon.width, std::max(totalSize.height, f32(row + 1) * icon.height)};
+                const f32 heightToHere = f32(row + 1) * icon.height;
+                totalSize.height = std::max(totalSize.height, heightToHere);
+                const FramePoint corner = {f32(column) * icon.width, placer.remaining.top - heightToHere};
                 if (!placer.isMeasuring)
-                    FrameSetRect(Child(IconId(column, row)),
-                                 {f32(column) * icon.width, placer.remaining.top - f32(row + 1) * icon.height}, icon);
+                    FrameSetRect(Child(IconId(column, row)), corner, icon);
             }
         }
         return totalSize;
     }
+    FrameSize GetIconSize(const UiPlacer& placer) const {
+        constexpr f32 tipIconSize = 32, maxIconSize = 48;
+        constexpr FrameSize equipmentIconSize = {29.25f, 36};
+        if (m_shown.kind != TEMPLATE_SKILLS)
+            return equipmentIconSize;
+        if (HasStyle(SUMMARY_IN_TOOLTIP))
+            return {tipIconSize, tipIconSize};
+        const f32 size = std::min(placer.remaining.Width() / SKILLBAR_SLOTS, maxIconSize);
+        return {size, size};
+    }
+    // A tooltip about skills is as wide as their icons.
+    void LimitTooltipWidth(UiPlacer& placer, FrameSize icon) const {
+        constexpr f32 equipmentWidth = 400;
+        const f32 maxWidth = m_shown.kind == TEMPLATE_SKILLS ? SKILLBAR_SLOTS * icon.width : equipmentWidth;
+        const f32 width = std::min(placer.remaining.Width(), maxWidth);
+        placer.totalSize.width = width;
+        placer.remaining.right = width;
+    }
 
-    // The texts are above the icons. In a tooltip about skills, the icons determine the width.
+    // The texts are above the icons.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 2, tipIconSize = 32, maxIconSize = 48, equipmentTipWidth = 400;
-        const bool isTip = HasStyle(SUMMARY_IN_TOOLTIP), isSkills = m_shown.kind == TEMPLATE_SKILLS;
-        const f32 iconSize = isTip ? tipIconSize : std::min(placer.remaining.Width() / SKILLBAR_SLOTS, maxIconSize);
-        const FrameSize icon = isSkills ? FrameSize{iconSize, iconSize} : FrameSize{29.25f, 36};
-        if (isTip) {
-            placer.totalSize.width =
-                std::min(placer.remaining.Width(), isSkills ? SKILLBAR_SLOTS * iconSize : equipmentTipWidth);
-            placer.remaining.right = placer.totalSize.width;
-        }
+        constexpr f32 gap = 2;
+        const FrameSize icon = GetIconSize(placer);
+        if (HasStyle(SUMMARY_IN_TOOLTIP))
+            LimitTooltipWidth(placer, icon);
         for (u32 line : {TITLE, PROFESSIONS, ATTRIBUTES, NOTICE})
             if (placer.Place(Child(line), UiPlacer::STACK).height)
                 placer.AddGap(MARGINS_TOP, gap);
         const FrameSize iconsSize = PlaceIcons(placer, icon);
         placer.totalSize.width = std::max(placer.totalSize.width, iconsSize.width);
         placer.AddGap(MARGINS_TOP, iconsSize.height);
-        if (Child(CODE) && FrameIsShown(Child(CODE))) {
+        if (IsShown(CODE)) {
             placer.AddGap(MARGINS_TOP, FontHeight() / 2);
             placer.Place(Child(CODE), UiPlacer::STACK);
         }
@@ -166,61 +182,74 @@ private:
         if (Child(CODE))
             FrameShow(Child(CODE), shown.kind != TEMPLATE_INVALID);
         ShowProfessions();
-        SetLine(ATTRIBUTES, ListAttributes(shown.skills));
+        SetLine(ATTRIBUTES, ListAttributes(shown.skills));          // removes the line if it is about equipment
         if (shown.kind == TEMPLATE_SKILLS)
             ShowSkills(shown.skills);
         else
             ShowEquipment(shown.equipment);
     }
+    static u32 GetRank(const SkillTemplate& source, u32 attribute) {
+        for (u32 i = 0; i < source.attributeCount; ++i)
+            if (source.attributes[i] == attribute)
+                return source.ranks[i];
+        return 0;
+    }
     // The tooltips describe the skills at the ranks of the template.
     void ShowSkills(const SkillTemplate& source) {
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             const u32 skill = GetShownSkill(source.skills[slot]);
-            const auto attributes = std::span(source.attributes).first(source.attributeCount);
-            const auto attribute = std::ranges::find(attributes, ConstSkillGet(skill).attribute);
-            const u32 rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()];
+            const u32 rank = GetRank(source, ConstSkillGet(skill).attribute);
             const HFrame icon = FrameCreate(frame, 0, IconId(slot, 0), GmCtlSkImageProc);
             FrameSendMessage(icon, SK_IMAGE_SET_SKILL, skill);
             if (!HasStyle(SUMMARY_IN_TOOLTIP))
                 GmTipSkillSet(icon, {.skill = skill, .mode = SKILL_TIP_GIVEN_RANK, .rank = rank});
         }
     }
-    // Adds a column of icons for each weapon and piece of armour.
+    // Adds a column for each weapon and piece of armour: the item at the top, and its upgrades below it.
     void ShowEquipment(const EquipmentTemplate& source) {
         u32 column = 0;
         for (const EquipmentTemplate::Item& item : std::span(source.items).first(source.itemCount)) {
             if (!item.item || item.slot >= EQUIP_COSTUME)
                 continue;
-            const auto addIcon = [&](u32 row, const ItemImageCreateRecord& image) {
-                FrameCreate(frame, 0, IconId(column, row), GmCtlItemImageProc, &image);
-            };
-            addIcon(0, {0, item.color, item.item, ITEM_IMAGE_OF_PVP_ITEM});
+            AddItemIcon(IconId(column, 0),
+                        {.variant = item.color, .item = item.item, .source = ITEM_IMAGE_OF_PVP_ITEM});
             for (u32 i = 0; i < item.upgradeCount; ++i)
-                addIcon(1 + i, {0, 0, item.upgrades[i], ITEM_IMAGE_OF_PVP_UPGRADE});
+                AddItemIcon(IconId(column, 1 + i), {.item = item.upgrades[i], .source = ITEM_IMAGE_OF_PVP_UPGRADE});
             ++column;
         }
     }
-    // Shows the professions of a skill template, or the profession that the armour in an equipment template is for.
+    void AddItemIcon(u32 id, const ItemImageCreateRecord& image) const {
+        FrameCreate(frame, 0, id, GmCtlItemImageProc, &image);
+    }
+
     void ShowProfessions() {
+        switch (m_shown.kind) {
+        case TEMPLATE_SKILLS: return SetLine(PROFESSIONS, FormatSkillProfessions());
+        case TEMPLATE_EQUIPMENT: return SetLine(PROFESSIONS, FormatArmorProfession());
+        default: return SetLine(PROFESSIONS, nullptr);
+        }
+    }
+    // Returns the professions of a skill template. Those that the agent can't have are in a warning colour.
+    const char16_t* FormatSkillProfessions() const {
         constexpr u32 secondaryProblems =
             TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP;
-        const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
-        if (m_shown.kind == TEMPLATE_INVALID)
-            return SetLine(PROFESSIONS, nullptr);
-        // Without an agent, equipment is checked for the player's character.
-        const u32 agent = m_agent || isSkills ? m_agent : CharCliGetOwnAgentId();
-        const TemplateVerdict verdict = TemplatesCheck(agent, m_shown);
-        const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
-        if (!isSkills && (!primary || primary == PROFESSION_UNKNOWN))
-            return SetLine(PROFESSIONS, nullptr);
-        const char16_t* text = primary ? GetProfessionText(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary)
-                                       : TextEncodeId(TEMPLATE_TEXT_NONE);
-        if (AcctTemplateUsesSecondary(m_shown.skills)) {
-            const char16_t* secondary =
-                GetProfessionText(verdict.problems & secondaryProblems, u32(m_shown.skills.secondary));
-            text = TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, text}, {TextCoded2, secondary}});
-        }
-        SetLine(PROFESSIONS, text);
+        const SkillTemplate& shown = m_shown.skills;
+        const u32 problems = TemplatesCheck(m_agent, m_shown).problems;
+        const char16_t* primary = TextEncodeId(TEMPLATE_TEXT_NONE);
+        if (shown.primary)
+            primary = GetProfessionText(problems & TEMPLATE_PROBLEM_PROFESSION, u32(shown.primary));
+        if (!AcctTemplateUsesSecondary(shown))
+            return primary;
+        const char16_t* secondary = GetProfessionText(problems & secondaryProblems, u32(shown.secondary));
+        return TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, primary}, {TextCoded2, secondary}});
+    }
+    // Returns the profession that the armour in an equipment template is for, or null if it is for any. Without an
+    // agent, the template is checked for the player's character.
+    const char16_t* FormatArmorProfession() const {
+        const TemplateVerdict verdict = TemplatesCheck(m_agent ? m_agent : CharCliGetOwnAgentId(), m_shown);
+        if (!verdict.primary || verdict.primary == PROFESSION_UNKNOWN)
+            return nullptr;
+        return GetProfessionText(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, verdict.primary);
     }
 
     AnyTemplate m_shown;

@@ -98,15 +98,7 @@ public:
         AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_RELAYOUT_PARENT);
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
 
-        // The names of all characters, including the one that is being played.
-        std::set<std::u16string> names;
-        for (const GcCharacterRecord& character : UiChListCharacters())
-            names.insert(character.name);
-        if (const char16_t* displayedName = CharCliGetPlayerPlainName(MsCliGetPlayerNumber())) {
-            char16_t name[GcNameSize];
-            ChatNormalizeName(name, displayedName, GcNameSize);
-            names.insert(name);
-        }
+        const std::set<std::u16string> names = GetCharacterNames();
         m_names.assign(names.begin(), names.end());
         for (u32 i = 0; i < m_names.size(); ++i)
             CtlFrameListAddItem(GetNameList(), 0, i, RowProc, m_names[i].c_str());
@@ -115,23 +107,18 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
-        if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
             UpdateButton();
-        } else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+        } else if (isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(CHILD_SET, CTL_BTN_CLICK);
-        } else if (notify.childId == CHILD_EXIT && isClick) {
+        } else if (isFrom(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        } else if (notify.childId == CHILD_SET && isClick) {
-            m_requestedName = GetSelectedName();
-            const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM,
-                                           UiDialog<CConfirm>, m_requestedName.c_str());
-            FrameAddProc(box, UiCtlDlgProc);
-        } else if (notify.childId == CHILD_CONFIRM && notify.code == CConfirm::NOTIFY_CONFIRMED) {
-            // Request the new account name.
-            m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_requestedName.c_str()));
-            UpdateButton();
+        } else if (isFrom(CHILD_SET, CTL_BTN_NOTIFY_CLICK)) {
+            AskForConfirmation();
+        } else if (isFrom(CHILD_CONFIRM, CConfirm::NOTIFY_CONFIRMED)) {
+            RequestAccountName();
         }
     }
 
@@ -154,6 +141,31 @@ private:
     std::vector<std::u16string> m_names;          // by row
     std::u16string m_requestedName;
     VnRequest m_request;
+
+    // Returns the names of all characters, including the one that is being played. The displayed name of that one is
+    // normalised, so that it isn't listed twice.
+    static std::set<std::u16string> GetCharacterNames() {
+        std::set<std::u16string> names;
+        for (const GcCharacterRecord& character : UiChListCharacters())
+            names.insert(character.name);
+        if (const char16_t* displayedName = CharCliGetPlayerPlainName(MsCliGetPlayerNumber())) {
+            char16_t name[GcNameSize];
+            ChatNormalizeName(name, displayedName, GcNameSize);
+            names.insert(name);
+        }
+        return names;
+    }
+
+    void AskForConfirmation() {
+        m_requestedName = GetSelectedName();
+        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM,
+                                       UiDialog<CConfirm>, m_requestedName.c_str());
+        FrameAddProc(box, UiCtlDlgProc);
+    }
+    void RequestAccountName() {
+        m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_requestedName.c_str()));
+        UpdateButton();
+    }
 
     HFrame GetNameList() const { return CtlViewGetContent(Child(CHILD_LIST)); }
     std::u16string GetSelectedName() const {

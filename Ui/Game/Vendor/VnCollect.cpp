@@ -8,17 +8,14 @@ namespace {
 // The page of a collector, who exchanges a certain number of some item for a reward, or gives rewards for free.
 class CCollect : public CVnItemPage {
 public:
+    // Without a sample, the collector wants nothing, and the player just accepts a reward.
     void OnCreate(FrameArg param) override {
         constexpr u32 exchangeText = 970, acceptText = 971;
         const auto& offer = param.Ref<VendorOffer>();
         m_sample = offer.sample;
         m_request.Listen(frame, VENDOR_COLLECT, CHILD_NOTICE, VENDOR_SOUND_MADE);
-        if (m_sample) {
-            const ItemImageCreateRecord image = {ITEM_IMAGE_BARE, 0, m_sample};
-            FrameCreate(frame, 0, CHILD_SAMPLE, GmCtlItemImageProc, &image);
-            FrameSetFont(AddText(CHILD_WANTED, TextEncodeNumber(GetWantedCount()), SIZES | CTL_TEXT_MIDDLE),
-                         UI_FONT_BANNER);
-        }
+        if (m_sample)
+            AddSample();
         FrameSetFont(AddText(CHILD_SHORTFALL, nullptr, FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_FAINT);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_HELP, CtlTextMlProc, offer.text);
         AddButtons(m_sample ? exchangeText : acceptText, nullptr);
@@ -49,6 +46,13 @@ public:
 private:
     enum : u32 { CHILD_SAMPLE = CHILD_FIRST_FREE, CHILD_WANTED, CHILD_SHORTFALL };
 
+    // Shows an example of the wanted items, and how many are wanted.
+    void AddSample() {
+        const ItemImageCreateRecord image = {.flags = ITEM_IMAGE_BARE, .item = m_sample};
+        FrameCreate(frame, 0, CHILD_SAMPLE, GmCtlItemImageProc, &image);
+        const HFrame count = AddText(CHILD_WANTED, TextEncodeNumber(GetWantedCount()), SIZES | CTL_TEXT_MIDDLE);
+        FrameSetFont(count, UI_FONT_BANNER);
+    }
     u32 GetWantedCount() const { return m_sample ? std::max(ItCliGetItemQuantity(m_sample), 1u) : 0; }
     u32 GetMissingCount() const {
         const u32 wantedCount = GetWantedCount();
@@ -70,26 +74,33 @@ private:
         CVnItemPage::OnItemSelected(item);
         Update();
     }
-    // Gives the wanted items for the selected reward. If the smallest stacks are too many for one request, uses as few
-    // stacks as possible.
-    void MakeDeal() override {
-        std::vector<u32> items;
-        std::vector<u8> quantities;
-        bool fitsRequest = true;
+    // Returns the stacks with the wanted items. If the smallest stacks are too many for one request, uses as few stacks
+    // as possible.
+    std::vector<VnAmount> ChooseStacks() const {
         const VnStacks stacks = FindWantedStacks();
         std::vector<VnAmount> amounts = stacks.Choose(GetWantedCount());
         if (amounts.size() > TRADE_MAX_ITEMS)
             amounts = stacks.Choose(GetWantedCount(), true);
-        for (const VnAmount& amount : amounts) {
-            items.push_back(amount.item);
-            quantities.push_back(u8(amount.quantity));
-            fitsRequest &= amount.quantity <= UINT8_MAX && items.size() <= TRADE_MAX_ITEMS;
-        }
-        if (!fitsRequest)
+        return amounts;
+    }
+    static bool FitsRequest(std::span<const VnAmount> amounts) {
+        const auto isSmall = [](const VnAmount& amount) { return amount.quantity <= UINT8_MAX; };
+        return amounts.size() <= TRADE_MAX_ITEMS && std::ranges::all_of(amounts, isSmall);
+    }
+    // Gives the wanted items for the selected reward.
+    void MakeDeal() override {
+        const std::vector<VnAmount> amounts = ChooseStacks();
+        if (!FitsRequest(amounts))
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u32 reward = GetSelectedItem();
         if (!ItCliItemExists(reward) || GetMissingCount())
             return;
+        std::vector<u32> items;
+        std::vector<u8> quantities;
+        for (const VnAmount& amount : amounts) {
+            items.push_back(amount.item);
+            quantities.push_back(u8(amount.quantity));
+        }
         const bool wasSent = CharCliRequestTransaction(VENDOR_COLLECT, {0, items, quantities}, {.items = {&reward, 1}});
         AddOrder(wasSent, reward, amounts);
     }
@@ -116,11 +127,13 @@ private:
         placer.PlaceButtons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, VENDOR_BUTTON_WIDTH);
         placer.Place(Child(CHILD_SHORTFALL), MARGINS_RIGHT | atBottom);
         placer.AddGap(MARGINS_BOTTOM, gap);
+        // The space for the detail pane is reserved even while the pane is hidden.
         const bool hasRoom = placer.remaining.Height() - paneHeight - gap >= minListHeight;
         FrameShow(Child(CHILD_DETAIL), hasRoom && GetSelectedItem());
-        UiPlacer(placer).Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom,
-                               {MARGINS_HEIGHT_EXACT, 0, paneHeight});
-        placer.AddGap(MARGINS_BOTTOM, hasRoom ? paneHeight + gap : 0);     // also reserved while the pane is hidden
+        UiPlacer pane = placer;
+        pane.Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom, {MARGINS_HEIGHT_EXACT, 0, paneHeight});
+        if (hasRoom)
+            placer.AddGap(MARGINS_BOTTOM, paneHeight + gap);
         placer.Place(Child(CHILD_GOODS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

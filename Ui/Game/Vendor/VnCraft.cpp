@@ -7,10 +7,12 @@
 
 namespace {
 
+bool HasRecipe(u32 item) { return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE; }
+
 // The materials, gold and skill points that a crafter needs for one piece of an item.
 struct Recipe {
     explicit Recipe(u32 item) {
-        if (ItCliGetItemBaseId(item) == ITEM_NO_RECIPE)
+        if (!HasRecipe(item))
             return;
         const CraftEntry& entry = ConstItemGetCraftEntry(ItCliGetItemBaseId(item));
         gold = entry.gold;
@@ -50,40 +52,28 @@ public:
     }
     // Draws the icon for the material or for skill points, to the right of the number.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (!UiIsBuilding(content, 1))
+        constexpr u32 layer = 1;
+        if (!UiIsBuilding(content, layer))
             return;
         const f32 bottom = (content.height - ICON_SIZE) / 2;
         const FrameRect square = {content.width - ICON_SIZE, bottom, content.width, bottom + ICON_SIZE};
-        // The last three images of the sheet are in reverse order.
-        constexpr u32 firstReversed = 38, last = ITEM_KINDS - 1;
         if (m_material == ITEM_NO_MATERIAL)
-            UiDrawImage(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, 1);
+            UiDrawImage(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, layer);
         else
-            ITEM_SHEET_MATERIALS.Draw(frame, square,
-                                      m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
+            ITEM_SHEET_MATERIALS.Draw(frame, square, GetMaterialCell(m_material), layer);
     }
 
     // Shows the cost. It is in a warning colour if the player has too little, and the tooltip then says how much is
     // missing.
     void SetCost(FrameArg a) {
-        constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
-        constexpr GrColor skillPointsWarning = 0xFFFF0000;
         const auto& cost = a.Ref<Cost>();
         const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
-        const bool isShort = cost.owned < needed;
+        const u32 missing = cost.owned < needed ? needed - u32(cost.owned) : 0;
         m_material = cost.material;
-        const bool isMaterial = m_material != ITEM_NO_MATERIAL;
-        const GrColor normalColor = isMaterial ? UI_COLOR_LABEL : UI_WHITE;
-        const GrColor warningColor = isMaterial ? UI_COLOR_WARNING : skillPointsWarning;
-        const GrColor color = isShort ? warningColor : normalColor;
+        const GrColor color = GetNumberColor(missing > 0);
         CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
         Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, &color);
-        const char16_t* name = isMaterial ? ItCliGetMaterialName(m_material) : TextEncodeId(skillPointsText);
-        const TextArg neededAmount = {TextCoded1,
-                                      TextEncodeIdArgs(countText, {{TextNum1, needed}, {TextCoded1, name}})};
-        const TextArg missingCount = {TextNum1, needed - u32(cost.owned)};
-        UiTipSetText(frame, isShort ? TextEncodeIdArgs(missingText, {neededAmount, missingCount})
-                                    : TextEncodeIdArgs(neededText, {neededAmount}));
+        UiTipSetText(frame, FormatTooltip(needed, missing));
         ItemTipAbove(frame);
         FrameInvalidate(frame);
     }
@@ -92,6 +82,27 @@ public:
 private:
     static constexpr u32 CHILD_NUMBER = 0;
     static constexpr f32 ICON_SIZE = 16;
+
+    // Returns a cell of ITEM_SHEET_MATERIALS, whose last three images are in reverse order.
+    static u32 GetMaterialCell(u32 material) {
+        constexpr u32 firstReversed = 38, last = ITEM_KINDS - 1;
+        return material < firstReversed ? material : firstReversed + last - material;
+    }
+    GrColor GetNumberColor(bool isShort) const {
+        constexpr GrColor skillPointsWarning = 0xFFFF0000;
+        if (m_material == ITEM_NO_MATERIAL)
+            return isShort ? skillPointsWarning : UI_WHITE;
+        return isShort ? UI_COLOR_WARNING : UI_COLOR_LABEL;
+    }
+    const char16_t* FormatTooltip(u32 needed, u32 missing) const {
+        constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
+        const char16_t* name = m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPointsText)
+                                                              : ItCliGetMaterialName(m_material);
+        const char16_t* neededAmount = TextEncodeIdArgs(countText, {{TextNum1, needed}, {TextCoded1, name}});
+        if (missing)
+            return TextEncodeIdArgs(missingText, {{TextCoded1, neededAmount}, {TextNum1, missing}});
+        return TextEncodeIdArgs(neededText, {{TextCoded1, neededAmount}});
+    }
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_RIGHT, ICON_SIZE + 2);
@@ -132,22 +143,35 @@ private:
         CVnItem::Refresh(isNewItem);
         const Recipe recipe(m_item);
         const bool canAlwaysOrder = ItCliGetItemInfo(m_item).flags & ITEM_ALWAYS_ORDERED;
-        const u64 maxQuantity = canAlwaysOrder ? 1 : std::min(recipe.GetAffordableCount(), GetMaxPerOrder());
+        u64 maxQuantity = 1;                        // if the item can be ordered whatever the player has
+        if (!canAlwaysOrder)
+            maxQuantity = std::min(recipe.GetAffordableCount(), GetMaxPerOrder());
         const u32 quantity = LimitQuantity(maxQuantity, isNewItem);
         ShowPrice(recipe.gold * quantity);
-
-        std::vector<Cost> costs;
-        for (const Recipe::Need& need : recipe.materials)
-            costs.push_back({need.material, need.count * quantity, VnStacks::OfMaterial(need.material).Total()});
-        if (recipe.skillPoints)
-            costs.push_back({ITEM_NO_MATERIAL, recipe.skillPoints * quantity, CharCliGetCounter(COUNTER_SKILL_POINTS)});
-        for (u32 i = 0; i < COST_COUNT; ++i) {
-            FrameShow(Child(CHILD_COSTS + i), i < costs.size());
-            if (i < costs.size())
-                FrameSendMessage(Child(CHILD_COSTS + i), COST_SET, &costs[i]);
-        }
+        ShowCosts(GetCosts(recipe, quantity));
         FrameInvalidateLayout(frame);
         NotifyDealPossible(maxQuantity > 0);
+    }
+    // Returns what the items cost in addition to gold.
+    static std::vector<Cost> GetCosts(const Recipe& recipe, u32 quantity) {
+        std::vector<Cost> costs;
+        for (const Recipe::Need& need : recipe.materials)
+            costs.push_back({.material = need.material,
+                             .needed = need.count * quantity,
+                             .owned = VnStacks::OfMaterial(need.material).Total()});
+        if (recipe.skillPoints)
+            costs.push_back({.material = ITEM_NO_MATERIAL,
+                             .needed = recipe.skillPoints * quantity,
+                             .owned = CharCliGetCounter(COUNTER_SKILL_POINTS)});
+        return costs;
+    }
+    void ShowCosts(std::span<const Cost> costs) const {
+        for (u32 i = 0; i < COST_COUNT; ++i) {
+            const HFrame child = Child(CHILD_COSTS + i);
+            FrameShow(child, i < costs.size());
+            if (i < costs.size())
+                FrameSendMessage(child, COST_SET, &costs[i]);
+        }
     }
 
     void ArrangeCosts(UiPlacer& placer, u32 verticalAlignment) {
@@ -169,20 +193,28 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        if (!IsDetail()) {
+        if (IsDetail())
+            ArrangeDetail(placer);
+        else
             ArrangeRow(placer);
-            return;
-        }
-        // The image, the name, the quantity and the costs are above the description.
-        const f32 gap = FontHeight() / 2;
+    }
+    // The image, the name, the quantity and the costs are above the description.
+    void ArrangeDetail(UiPlacer& placer) {
+        const f32 headHeight = ITEM_SLOT_SIZE.height;
         UiPlacer head = placer;
-        placer.AddGap(MARGINS_TOP, ITEM_SLOT_SIZE.height + gap);
+        placer.AddGap(MARGINS_TOP, headHeight + FontHeight() / 2);
         placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
-        head.remaining.bottom = std::max(head.remaining.bottom, head.remaining.top - ITEM_SLOT_SIZE.height);
-        head.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_TOP, GOLD_SIZE);
+        head.remaining.bottom = std::max(head.remaining.bottom, head.remaining.top - headHeight);
+        ArrangeHead(head);
+    }
+    // The gold is on the right, above the other costs. The quantity is to the left of both.
+    void ArrangeHead(UiPlacer& head) {
+        const f32 gap = FontHeight() / 2;
         const f32 goldLeft = head.remaining.right - GOLD_SIZE.width;
+        head.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_TOP, GOLD_SIZE);
         ArrangeCosts(head, MARGINS_BOTTOM);
-        head.remaining.right = std::max(std::min(head.remaining.right, goldLeft) - gap, head.remaining.left);
+        const f32 costsLeft = std::min(head.remaining.right, goldLeft);
+        head.remaining.right = std::max(costsLeft - gap, head.remaining.left);
         head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {EXACT_SIZE, 84, 28});
         head.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT_SIZE, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
         head.AddGap(MARGINS_LEFT, gap);
@@ -201,10 +233,9 @@ public:
         AddButtons(craftText, u"BtnCraft");
         AddDetail(entry, u"Detail");
         AddItemList();
-        for (const u32& item : param.Ref<VendorOffer>().list) {
-            if (ItCliGetItemBaseId(item) != ITEM_NO_RECIPE)
+        for (const u32& item : param.Ref<VendorOffer>().list)
+            if (HasRecipe(item))
                 AddItems({&item, 1}, entry);
-        }
         FrameApplyForm(frame, u"VnCraft");
     }
 
@@ -224,19 +255,19 @@ private:
         const u32 item = GetSelectedItem();
         const u8 quantity = u8(GetQuantity());
         const Recipe recipe(item);
-        std::vector<VnAmount> materials = ChooseStacks(recipe, quantity, false);
-        if (materials.size() > TRADE_MAX_ITEMS)
-            materials = ChooseStacks(recipe, quantity, true);
-        std::vector<u32> stacks;
-        std::ranges::transform(materials, std::back_inserter(stacks), &VnAmount::item);
-        if (stacks.size() > TRADE_MAX_ITEMS)
+        std::vector<VnAmount> given = ChooseStacks(recipe, quantity, false);
+        if (given.size() > TRADE_MAX_ITEMS)
+            given = ChooseStacks(recipe, quantity, true);
+        if (given.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u64 price = recipe.gold * quantity;
         if (!ItCliItemExists(item) || !VnGoldFitsRequest(price))
             return;
+        std::vector<u32> stacks;
+        for (const VnAmount& material : given)
+            stacks.push_back(material.item);
         const TradeSide crafted = {.items = {&item, 1}, .quantities = {&quantity, 1}};
         const bool wasSent = CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, crafted);
-        std::vector<VnAmount> given = std::move(materials);
         given.push_back({VN_GOLD, u32(price)});
         AddOrder(wasSent, item, given);
     }

@@ -45,7 +45,9 @@ class CCustomize : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 customizeText = 977, helpText = 978;
-        constexpr VnInventorySetUp setUp = {VnEntry<CCustomizeItem>, true, IsListed};
+        constexpr VnInventorySetUp setUp = {
+            .entry = VnEntry<CCustomizeItem>, .showsEquipment = true, .isListed = IsListed,
+        };
         m_price = param.Ref<VendorOffer>().price;
         m_request.Listen(frame, VENDOR_CUSTOMIZE, CHILD_NOTICE, VENDOR_SOUND_CUSTOMIZED);
         AddHelp(helpText);

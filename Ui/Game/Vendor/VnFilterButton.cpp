@@ -22,30 +22,31 @@ struct Tags {
     static constexpr UiSheet IMAGES = {152635, SHEET, CELL}, HOVER = {152636, CELL, CELL, UiSheet::GLOW};
     static constexpr u32 VALUES[] = {0, 27, 2, 15, 5, 26, 32, 35, 36, 40, 12, 22};
 
-    // Names the classes of upgrades that the tag selects, one on each line. These are prefixes and suffixes, with a few
-    // exceptions.
-    static const char16_t* GetTooltip(u32 tag) {
-        enum : u32 { TEXT_LINE = 54505, TEXT_TWO_LINES };
+    // Two classes of upgrades that a tag selects.
+    struct UpgradeClass { u32 tag, itemClass; };
+    struct UpgradeClasses { UpgradeClass first, second; };
+    static UpgradeClasses GetClasses(u32 tag) {
         enum : u32 { ARMOR = 0, FOCUS = 12, SHIELD = 24, INSCRIPTIONS = 40 };
-        struct Upgrades { u32 tag, itemClass; } first = {tag, ITEM_PREFIX}, second = {tag, ITEM_SUFFIX};
         switch (tag) {
-        case ARMOR:
-            first = {ARMOR, ITEM_SUFFIX};
-            second = {ARMOR, ITEM_PREFIX};
-            break;
-        case FOCUS:
-            first = {FOCUS, ITEM_SUFFIX};
-            second = {SHIELD, ITEM_SUFFIX};
-            break;
-        case INSCRIPTIONS: second = {INSCRIPTIONS, ITEM_INSCRIPTION}; break;
+        case ARMOR: return {{ARMOR, ITEM_SUFFIX}, {ARMOR, ITEM_PREFIX}};
+        case FOCUS: return {{FOCUS, ITEM_SUFFIX}, {SHIELD, ITEM_SUFFIX}};
+        case INSCRIPTIONS: return {{INSCRIPTIONS, ITEM_PREFIX}, {INSCRIPTIONS, ITEM_INSCRIPTION}};
+        default: return {{tag, ITEM_PREFIX}, {tag, ITEM_SUFFIX}};
         }
-        const u32 firstLine = GmApiUnlockTextId(first.tag, first.itemClass),
-                  secondLine = GmApiUnlockTextId(second.tag, second.itemClass);
-        const auto encodeLine = [](u32 text) { return ItemFormatText(TEXT_LINE, TextEncodeId(text)); };
-        if (firstLine == TextIdNone)
-            return secondLine == TextIdNone ? nullptr : encodeLine(secondLine);
+    }
+    // Names the classes of upgrades that the tag selects, one on each line. Returns null if they have no names.
+    static const char16_t* GetTooltip(u32 tag) {
+        enum : u32 { TEXT_LINE = 54505, TEXT_TWO_LINES = 54506 };
+        const auto [first, second] = GetClasses(tag);
+        const u32 firstName = GmApiUnlockTextId(first.tag, first.itemClass);
+        const u32 secondName = GmApiUnlockTextId(second.tag, second.itemClass);
+        const auto encodeLine = [](u32 name) { return ItemFormatText(TEXT_LINE, TextEncodeId(name)); };
+        if (firstName == TextIdNone && secondName == TextIdNone)
+            return nullptr;
+        if (firstName == TextIdNone)
+            return encodeLine(secondName);
         return TextEncodeIdArgs(TEXT_TWO_LINES,
-                                {{TextCoded1, encodeLine(firstLine)}, {TextCoded2, encodeLine(secondLine)}});
+                                {{TextCoded1, encodeLine(firstName)}, {TextCoded2, encodeLine(secondName)}});
     }
 };
 

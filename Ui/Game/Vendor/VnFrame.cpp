@@ -82,6 +82,7 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
     UiMessageBoxCreate(page, childId, name ? TextEncodeIdArgs(text, {{TextStr1, name}}) : TextEncodeId(text));
 }
 
+// Returns how many pieces of a stack, or how much gold, are left after the orders that the server hasn't answered yet.
 u32 VnGetRemaining(u32 item) {
     // An item without a quantity counts as one.
     u32 remaining = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);

@@ -34,14 +34,8 @@ public:
         if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)
             return ShowAll(false);
         const bool hasModel = FileIsId(detail.skeletonFile) && (!detail.partFile || FileIsId(detail.partFile));
-        if (hasModel) {
-            HModel model = nullptr;
-            f32 scale;
-            const HandlePtr<HComposite> composite(
-                CompositeCreate(detail.skeletonFile, detail.partFile, {}, &model, &scale));
-            const HandlePtr<HModel> modelOwner(model);
-            Send(CHILD_DOLL, DOLL_SET_COMPOSITE, composite.get());
-        }
+        if (hasModel)
+            SetModel(detail);
         const HeroRecord& hero = ConstHeroGet(detail.hero);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(hero.name));
         CtlTextSetText(Child(CHILD_PROFESSION), TextEncodeId(ConstCharGetProfessionName(detail.profession)));
@@ -57,6 +51,14 @@ public:
 private:
     enum : u32 { CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_DESCRIPTION };
 
+    void SetModel(const VnHeroDetail& detail) const {
+        HModel model = nullptr;
+        f32 unusedScale;
+        const HandlePtr<HComposite> composite(
+            CompositeCreate(detail.skeletonFile, detail.partFile, {}, &model, &unusedScale));
+        const HandlePtr<HModel> modelOwner(model);
+        Send(CHILD_DOLL, DOLL_SET_COMPOSITE, composite.get());
+    }
     intptr_t ShowAll(bool show) {
         CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, show); });
         FrameInvalidateLayout(frame);
@@ -74,6 +76,18 @@ private:
     }
 };
 
+// Returns a cell of the sheet with the icons. Each cell is followed by its highlighted version.
+u32 GetElementIconCell(u32 flags) {
+    enum : u32 { CELL_FAR_BACK = 0, CELL_BACK = 2, CELL_ON = 4, CELL_FAR_ON = 6, CELL_ZOOM = 8 };
+    if (flags & VN_ICON_FAR_BACK)
+        return CELL_FAR_BACK;
+    if (flags & VN_ICON_ON)
+        return CELL_ON;
+    if (flags & VN_ICON_FAR_ON)
+        return CELL_FAR_ON;
+    return flags & VN_ICON_ZOOM ? CELL_ZOOM : CELL_BACK;
+}
+
 }  // namespace
 
 intptr_t VnHeroDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeroDetail>(msg, a, b); }
@@ -84,20 +98,12 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
-    const u32 flags = msg.procFlags;
-    enum : u32 { CELL_FAR_BACK, CELL_BACK, CELL_ON, CELL_FAR_ON, CELL_ZOOM };
-    u32 icon = CELL_BACK;
-    if (flags & VN_ICON_FAR_BACK)
-        icon = CELL_FAR_BACK;
-    else if (flags & VN_ICON_ON)
-        icon = CELL_ON;
-    else if (flags & VN_ICON_FAR_ON)
-        icon = CELL_FAR_ON;
-    else if (flags & VN_ICON_ZOOM)
-        icon = CELL_ZOOM;
     const auto& part = a.Ref<FrameDrawPartMsg>();
-    if (part.part == 0)
-        sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0),
-                   u32(part.layer));
+    if (part.part != 0)
+        return 0;
+    u32 cell = GetElementIconCell(msg.procFlags);
+    if (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0)
+        ++cell;
+    sheet.Draw(msg.frame, part.rect, cell, u32(part.layer));
     return 0;
 }

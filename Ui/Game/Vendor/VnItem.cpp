@@ -79,15 +79,17 @@ void CVnItem::UpdateImage() {
 
 // Updates the image and the texts.
 void CVnItem::Refresh(bool) {
-    constexpr u32 defaultFlags = ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED;
     UpdateImage();
+    u32 descriptionFlags = ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED;
     // Pages where the player chooses a quantity show it next to the name, not in it.
-    const u32 flags = defaultFlags | (m_batch || HasStyle(VN_ITEM_PLAIN_FORM) ? u32(ITEM_NAME_QUANTITY) : 0);
-    u32 nameFlags = flags;
+    const bool hasFixedQuantity = m_batch || HasStyle(VN_ITEM_PLAIN_FORM);
+    if (hasFixedQuantity)
+        descriptionFlags |= ITEM_NAME_QUANTITY;
+    u32 nameFlags = descriptionFlags;
     AdjustNameFlags(nameFlags);
     CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_batch));
     if (IsDetail()) {
-        const char16_t* description = ItCliGetItemName(m_item, flags);
+        const char16_t* description = ItCliGetItemName(m_item, descriptionFlags);
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), description ? description : TextEncodeId(UI_TEXT_EMPTY));
     }
 }

@@ -6,21 +6,22 @@
 #include "Ui/UiSkin.h"
 
 void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
-    const auto isNotification = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-    if (isNotification(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
+    const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+    const bool isGoodsRowDoubleClicked = isFrom(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
+                                         notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK;
+    if (isFrom(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-    else if (isNotification(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
+    else if (isFrom(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
         OnDealClicked();
-    else if (isNotification(CHILD_DETAIL, VN_ITEM_NOTIFY_DEAL_POSSIBLE))
+    else if (isFrom(CHILD_DETAIL, VN_ITEM_NOTIFY_DEAL_POSSIBLE))
         SetDealPossible(bool(notify.a));
-    else if (isNotification(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED) ||
-             isNotification(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
+    else if (isFrom(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED))
         OnItemSelected(notify.a.U32());
-    else if (isNotification(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
+    else if (isFrom(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
+        OnItemSelected(notify.a.U32());
+    else if (isFrom(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
         OnItemSelected(0);
-    else if (isNotification(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK) ||
-             (isNotification(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
-              notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
+    else if (isGoodsRowDoubleClicked || isFrom(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK))
         OnDoubleClick();
 }
 

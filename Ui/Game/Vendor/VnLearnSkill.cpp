@@ -27,17 +27,11 @@ public:
         FrameApplyForm(frame, u"VnLearnSkill");
         Send(LIST, SK_LIST_SET_AGENT, agent);
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_TRAINER);
+        const char16_t* primaryName = GmSkProfessionText(CharCliGetPrimaryProfession(agent));
         Send(LIST, SK_LIST_SET_TITLE,
              TextEncodeIdArgs(secondary ? textTwoProfessions : textOneProfession,
-                              {{TextCoded1, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
-                               {TextCoded2, GmSkProfessionText(secondary)}}));
-        for (const auto [skill, isUnlocked] : offer.Ref<VendorOffer>().skills) {
-            if (!skill || skill >= SKILL_COUNT)
-                continue;
-            const SkListEntryRecord entry = {skill, GetKnownFlags(skill) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)};
-            SkListAdd(Child(LIST), {GmSkGetShown(skill), entry.flags});
-            m_entries.push_back(entry);
-        }
+                              {{TextCoded1, primaryName}, {TextCoded2, GmSkProfessionText(secondary)}}));
+        AddSkills(offer.Ref<VendorOffer>().skills);
         m_request.Listen(frame, VENDOR_LEARN_SKILL, NOTICE, VENDOR_SOUND_BOUGHT);
         Update();
     }
@@ -83,26 +77,45 @@ public:
 private:
     enum : u32 { ACCEPT, CANCEL, NOTICE, LIST, COST };
 
+    // The list shows the version of a skill that is used on this map. The offered version is stored in m_entries.
+    void AddSkills(std::span<const VendorSkill> skills) {
+        for (const auto [skill, isUnlocked] : skills) {
+            if (!skill || skill >= SKILL_COUNT)
+                continue;
+            u32 flags = GetKnownFlags(skill);
+            if (isUnlocked)
+                flags |= SK_ENTRY_UNLOCKED;
+            SkListAdd(Child(LIST), {GmSkGetShown(skill), flags});
+            m_entries.push_back({skill, flags});
+        }
+    }
     static u32 GetKnownFlags(u32 skill) {
         const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
         return isKnown ? SK_ENTRY_DIM | SK_ENTRY_KNOWN : 0;
     }
-    // Updates the button and the cost. Parts of the cost that the player can't pay are in a warning colour.
+    // Updates the button and the cost: a skill point, and an amount of gold that depends on how many points the player
+    // has spent.
     void Update() {
-        constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
         const u32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);
-        const u32 gold = CharCliGetSkillPrice(CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points);
+        const u32 spentPoints = CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points;
+        const u32 gold = CharCliGetSkillPrice(spentPoints);
         const bool hasPoint = points > 0, hasGold = ItCliGetGoldCharacter() >= gold;
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
-        Enable(ACCEPT, skill && !(flags & SK_ENTRY_DIM) && !m_request.IsPending() && hasPoint && hasGold);
-
-        const auto formatPart = [](bool canPay, const char16_t* text) {
-            return canPay ? text : GmSkColorText(u"@Warning", text);
-        };
-        const char16_t* pointText = formatPart(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
-        const char16_t* pointAndText = TextConcat(pointText, TextEncodeId(textAnd));
-        const char16_t* goldText = formatPart(hasGold, ItCliFormatGold(gold, true));
-        CtlTextMlSetText(Child(COST), ItemFormatText(textCost, TextConcat(pointAndText, goldText)));
+        const bool canLearn = skill && !(flags & SK_ENTRY_DIM);
+        Enable(ACCEPT, canLearn && !m_request.IsPending() && hasPoint && hasGold);
+        CtlTextMlSetText(Child(COST), FormatCost(gold, hasPoint, hasGold));
+    }
+    // Parts of the cost that the player can't pay are in a warning colour.
+    static const char16_t* FormatCost(u32 gold, bool hasPoint, bool hasGold) {
+        constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
+        const char16_t* point = TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}});
+        if (!hasPoint)
+            point = GmSkColorText(u"@Warning", point);
+        const char16_t* pointAnd = TextConcat(point, TextEncodeId(textAnd));
+        const char16_t* goldText = ItCliFormatGold(gold, true);
+        if (!hasGold)
+            goldText = GmSkColorText(u"@Warning", goldText);
+        return ItemFormatText(textCost, TextConcat(pointAnd, goldText));
     }
 
     VnRequest m_request;

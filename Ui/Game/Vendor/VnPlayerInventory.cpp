@@ -24,16 +24,25 @@ const char16_t* GetBagName(u32 bag) {
     return ItCliBuildItemName(ItCliGetBagItemId(bag), ITEM_NAME_QUANTITY);
 }
 
+u32 GetBagImage(u32 bag) {
+    constexpr u32 equippedImage = 4;
+    if (bag == EQUIPPED)
+        return equippedImage;
+    return bag == BAG_EQUIPMENT_PACK ? 0 : bag;     // the equipment pack looks like bag 0
+}
 // Draws the image of the bag for the state of its button. The frame's id is the bag.
 void DrawBagButton(HFrame button, const FrameDrawPartMsg& part) {
     constexpr UiSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
     constexpr UiSheet hover = {ITEM_FILE_BAG_BUTTON_HIGHLIGHTED, {32, 32}, {32, 32}, UiSheet::GLOW};
     enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATE_COUNT };
-    const u32 bag = FrameGetChildId(button);
-    const u32 image = bag == EQUIPPED ? 4 : bag % BAG_EQUIPMENT_PACK;     // the equipment pack looks like bag 0
-    u32 state = OFF_PRESSED;                        // also if the button is disabled
-    if (FrameIsEnabled(button))
-        state = (CtlQuery(button, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED) != 0);
+    const bool isChecked = CtlQuery(button, CTL_BTN_IS_CHECKED) != 0;
+    const bool isPressed = CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED) != 0;
+    u32 state = isPressed ? OFF_PRESSED : OFF;
+    if (isChecked)
+        state = isPressed ? ON_PRESSED : ON;
+    if (!FrameIsEnabled(button))
+        state = OFF_PRESSED;
+    const u32 image = GetBagImage(FrameGetChildId(button));
     sheet.Draw(button, part.rect, image * STATE_COUNT + state, u32(part.layer));
     if (FrameIsMouseOver(button))
         hover.Draw(button, part.rect, 0, u32(part.layer));
@@ -118,22 +127,18 @@ public:
         FrameApplyForm(frame, u"VnPlayerInventory");
     }
 
-    // The notifications of a row arrive through two lists: the bag's list is in the list of bags.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED) {
             ShowBag(notify.a.U32());
             return UpdateSelection();
         }
-        if (notify.childId != CHILD_LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        const CtlItemNotify* rowNotify = GetRowNotify(notify);
+        if (!rowNotify)
             return;
-        const auto& bagNotify = notify.a.Ref<CtlItemNotify>();
-        if (bagNotify.id >= HEADINGS || bagNotify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
-            return;
-        const auto& rowNotify = bagNotify.a.Ref<CtlItemNotify>();
-        if (rowNotify.code == VN_ITEM_NOTIFY_CLICK)
-            Select(rowNotify.id);
-        else if (rowNotify.code == VN_ITEM_NOTIFY_DOUBLE_CLICK && rowNotify.id == m_selected)
-            FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_DOUBLE_CLICK, rowNotify.id);
+        if (rowNotify->code == VN_ITEM_NOTIFY_CLICK)
+            Select(rowNotify->id);
+        else if (rowNotify->code == VN_ITEM_NOTIFY_DOUBLE_CLICK && rowNotify->id == m_selected)
+            FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_DOUBLE_CLICK, rowNotify->id);
     }
 
     intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, FindRow(a.U32())); }
@@ -180,6 +185,18 @@ private:
     enum : u32 { CHILD_BAG_SELECT, CHILD_GOLD, CHILD_LIST, CHILD_GOLD_LABEL };
     static constexpr u32 HEADINGS = 100;            // plus the bag: the id of its heading
 
+    // The notifications of a row arrive through two lists: the bag's list is in the list of bags. Returns null for any
+    // other notification.
+    static const CtlItemNotify* GetRowNotify(const FrameNotify& notify) {
+        if (notify.childId != CHILD_LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return nullptr;
+        const auto& bagNotify = notify.a.Ref<CtlItemNotify>();
+        const bool isHeading = bagNotify.id >= HEADINGS;
+        if (isHeading || bagNotify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return nullptr;
+        return &bagNotify.a.Ref<CtlItemNotify>();
+    }
+
     static bool IsOwn(u32 inventory) { return inventory == ItCliGetInventoryAgent(); }
     static void ShowListItem(HFrame list, u32 id, bool shown) {
         const CtlFrameListShow show = {id, shown};
@@ -197,18 +214,24 @@ private:
     static u32 GetBag(HFrame row) { return FrameGetChildId(FrameGetParent(row)); }
     static bool IsListed(HFrame row) { return FrameIsShown(row) && FrameIsShown(FrameGetParent(row)); }
 
+    static std::vector<u32> GetItems(u32 bag) {
+        std::vector<u32> items;
+        if (bag == EQUIPPED) {
+            for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
+                items.push_back(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+        } else {
+            for (u32 item : ItCliGetBagItems(bag))
+                items.push_back(item);
+        }
+        return items;
+    }
     // Adds a row for each item. Items that have one already keep it.
     void Fill() {
         for (u32 bag : BAGS)
-            ShowBag(bag);
+            ShowBag(bag);                           // or hides it; decides which row is selected first
         for (u32 bag : BAGS) {
-            if (bag == EQUIPPED) {
-                for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-                    AddItem(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
-            } else {
-                for (u32 item : ItCliGetBagItems(bag))
-                    AddItem(bag, item);
-            }
+            for (u32 item : GetItems(bag))
+                AddItem(bag, item);
             UpdateHeading(bag);
         }
     }
@@ -222,18 +245,20 @@ private:
         if (oldRow)
             RemoveRow(oldRow);
         HFrame row = CtlFrameListAddItem(GetBagList(bag), SIZES, item, m_setUp.entry, item);
-        // ApplyFilter has deselected the item if it is sold or doesn't pass the filter. If the item is still selected,
-        // its row may be hidden together with its bag.
-        ApplyFilter(item);
-        if (item == m_selected) {
-            if (IsListed(row))
-                FrameSendMessage(row, CTL_ITEM_SELECTED);
-            else
-                SelectAnother();
-        } else if (!m_selected && IsListed(row)) {
-            Select(item);
-        }
+        ApplyFilter(item);                          // may deselect the item
+        KeepSelection(item, row);
         FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_ROW_ADDED, item, row);
+    }
+    // Called when an item has a new row. There is always a selected item, if any are listed.
+    void KeepSelection(u32 item, HFrame newRow) {
+        const bool isSelected = item == m_selected;
+        const bool isListed = IsListed(newRow);     // the row may be hidden together with its bag
+        if (isSelected && isListed)
+            FrameSendMessage(newRow, CTL_ITEM_SELECTED);
+        else if (isSelected)
+            SelectAnother();
+        else if (!m_selected && isListed)
+            Select(item);
     }
     void RemoveItem(u32 item) {
         HFrame row = FindRow(item);
@@ -290,22 +315,25 @@ private:
     }
     // Selects the next listed item, or else the previous one.
     void SelectAnother() {
-        u32 previousItem = 0, nextItem = 0;
-        bool isPastSelected = !m_selected;
+        std::vector<u32> others;                    // the listed items, without the selected one
+        std::optional<size_t> next;                 // index in `others`
+        if (!m_selected)
+            next = 0;
         for (u32 bag : BAGS) {
             CtlForEachChild(GetBagList(bag), [&](HFrame row) {
                 const u32 item = FrameGetChildId(row);
                 if (item == m_selected)
-                    isPastSelected = true;
-                else if (!IsListed(row))
-                    return;
-                else if (!isPastSelected)
-                    previousItem = item;
-                else if (!nextItem)
-                    nextItem = item;
+                    next = others.size();
+                else if (IsListed(row))
+                    others.push_back(item);
             });
         }
-        Select(nextItem ? nextItem : previousItem);
+        if (others.empty())
+            Select(0);
+        else if (next && *next < others.size())
+            Select(others[*next]);
+        else
+            Select(others.back());
         CtlViewFollow(FindRow(m_selected));
     }
 

@@ -21,17 +21,22 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
-            ChangeValue(m_state.value + s64(ItemSpinnerStep(notify)) * m_state.step);
-            SetValue(m_state.value);
-        } else if (notify.childId != CHILD_EDIT) {
+        if (notify.childId == CHILD_SPINNER)
+            return OnStep(ItemSpinnerStep(notify));
+        if (notify.childId != CHILD_EDIT)
             return;
-        } else if (notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+        switch (notify.code) {
+        case CTL_EDIT_NOTIFY_CHANGED:
             ChangeValue(ItemEditGetNumber(notify.frame));    // the typed text stays until the player leaves the box
-        } else if (notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST) {
-            SetValue(m_state.value);
-        } else if (notify.code >= CTL_EDIT_NOTIFY_ENTER) {
+            break;
+        case CTL_EDIT_NOTIFY_FOCUS_LOST:
+            SetValue(m_state.value);                // shows the value that was derived from the text
+            break;
+        case CTL_EDIT_NOTIFY_ENTER:
+        case CTL_EDIT_NOTIFY_ESCAPE:
+        case CTL_EDIT_NOTIFY_TAB:
             FrameSetFocus(0);
+            break;
         }
     }
 
@@ -54,6 +59,13 @@ public:
 private:
     enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };
 
+    // `direction` is 1, -1, or 0 for no step.
+    void OnStep(s32 direction) {
+        if (!direction)
+            return;
+        ChangeValue(m_state.value + s64(direction) * m_state.step);
+        SetValue(m_state.value);
+    }
     // Returns the highest allowed value that isn't above this one, or else the lowest allowed value.
     u32 GetAllowedValue(s64 value) const {
         if (value > m_state.maximum)

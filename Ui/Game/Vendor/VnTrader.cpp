@@ -20,17 +20,27 @@ enum TraderGoods : u32 { GOODS_SIGILS = 14, GOODS_RUNES = 257, GOODS_RARE_MATERI
 bool IsTraded(u32 item, u32 goods) {
     constexpr u32 upgradeForArmor = 0, firstDyeColor = 2;
     const ItemInfo& info = ItCliGetItemInfo(item);
-    const bool isIdentified = !(info.flags & ITEM_UNIDENTIFIED);
-    const bool isUnbound = !(info.flags & ITEM_BOUND), isMaterial = info.type == ITEM_TYPE_MATERIAL && isUnbound;
+    const bool isUnbound = !(info.flags & ITEM_BOUND);
+    const bool isMaterial = info.type == ITEM_TYPE_MATERIAL && isUnbound;
+    const bool isCommonMaterial = info.flags & ITEM_COMMON_MATERIAL;
     switch (goods) {
-    case ITEM_TYPE_DYE:
-        return info.type == goods && isUnbound && info.color >= firstDyeColor && info.color != ITEM_NO_DYE_COLOR;
-    case ITEM_TYPE_MATERIAL: return isMaterial && info.flags & ITEM_COMMON_MATERIAL;
-    case GOODS_RARE_MATERIALS: return isMaterial && !(info.flags & (ITEM_COMMON_MATERIAL | ITEM_RARE));
-    case GOODS_RUNES: return ItCliGetUpgradeKind(item) == upgradeForArmor && isIdentified;
+    case ITEM_TYPE_DYE: {
+        const bool hasColor = info.color >= firstDyeColor && info.color != ITEM_NO_DYE_COLOR;
+        return info.type == ITEM_TYPE_DYE && isUnbound && hasColor;
+    }
+    case ITEM_TYPE_MATERIAL:
+        return isMaterial && isCommonMaterial;
+    case GOODS_RARE_MATERIALS:
+        return isMaterial && !isCommonMaterial && !(info.flags & ITEM_RARE);
+    case GOODS_RUNES: {
+        const bool isIdentified = !(info.flags & ITEM_UNIDENTIFIED);
+        return ItCliGetUpgradeKind(item) == upgradeForArmor && isIdentified;
+    }
     case GOODS_SIGILS:
-    case ITEM_TYPE_SCROLL: return info.type == goods;
-    default: return false;
+    case ITEM_TYPE_SCROLL:
+        return info.type == goods;
+    default:
+        return false;
     }
 }
 
@@ -66,15 +76,15 @@ private:
     // isn't known yet.
     void AddChildren() {
         constexpr u32 priceText = IsOwn ? 1062 : 1053, unknownPriceText = IsOwn ? 1063 : 1054;
-        u32 goldStyle = IsOwn ? 0 : u32(GOLD_PRICE);
-        if (!IsDetail())
-            goldStyle = FRAME_STYLE_HIDDEN;
-        FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
-        if (IsDetail())
+        constexpr u32 detailGoldStyle = IsOwn ? 0 : u32(GOLD_PRICE);
+        if (IsDetail()) {
+            FrameCreate(frame, detailGoldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
             return;
+        }
         constexpr u32 right = CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT;
-        UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(priceText), right, u"TxtGoldLabel"),
-                    UI_FONT_BODY, UI_COLOR_GREY);
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_GOLD, GmGoldProc, {}, u"Gold");
+        const HFrame label = AddText(CHILD_GOLD_LABEL, TextEncodeId(priceText), right, u"TxtGoldLabel");
+        UiStyleText(label, UI_FONT_BODY, UI_COLOR_GREY);
         AddText(CHILD_UNKNOWN, TextEncodeId(unknownPriceText), right, u"TxtGoldUnknown");
         if (IsOwn)
             AddText(CHILD_BATCHES, nullptr, CTL_TEXT_MIDDLE, u"TxtQuantity");
@@ -129,9 +139,10 @@ public:
     intptr_t OnResult(FrameArg a, FrameArg) {
         constexpr u32 soldOut = 10;
         const auto& answer = a.Ref<VendorMsg>();
-        if (answer.kind != m_kind || (m_state != State::QuoteRequested && m_state != State::DealRequested))
+        const bool isWaiting = m_state == State::QuoteRequested || m_state == State::DealRequested;
+        if (answer.kind != m_kind || !isWaiting)
             return 0;
-        const u32 item = m_quotedItem;
+        const u32 item = m_quotedItem;              // DropQuote resets it
         VnShowNotice(frame, CHILD_NOTICE, VnResultTextId(m_kind, answer.result));
         DropQuote();
         if (!IsSale() && answer.result == soldOut)
@@ -220,13 +231,15 @@ public:
         constexpr u32 sellText = 1045, quoteText = 1057, helpText = 1058, quoteHelpText = 1059;
         const auto& offer = param.Ref<VendorOffer>();
         const u32 goods = offer.values[0];
-        const VnInventorySetUp setUp = {VnEntry<TTraderItem<true>>, false, IsTraded, goods};
+        const VnInventorySetUp setUp = {
+            .entry = VnEntry<TTraderItem<true>>, .showsEquipment = false, .isListed = IsTraded, .parameter = goods,
+        };
         AddHelp(helpText, CTL_TEXT_TOP);
         AddButtons(sellText, u"BtnSell");
         CreateQuotePanel(offer, setUp.entry, quoteText, quoteHelpText);
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
         FrameApplyForm(frame, u"VnTradeSell");
-        m_hasInitialRows = true;
+        m_hasInitialRows = true;                  // from now on, a new row requests its price itself
         RequestPrices();
         Update();
     }
@@ -287,7 +300,8 @@ public:
         const u32 goods = offer.values[0];
         if (goods == GOODS_RUNES)
             AddProfessionButtons();
-        AddHelp(goods == GOODS_SIGILS ? sigilHelpText : helpText, CTL_TEXT_TOP);
+        const u32 help = goods == GOODS_SIGILS ? sigilHelpText : helpText;
+        AddHelp(help, CTL_TEXT_TOP);
         AddCarriedGold(u"TxtGoldLabel");
         AddButtons(buyText, u"BtnBuy");
         CreateQuotePanel(offer, ENTRY, quoteText, quoteHelpText);
@@ -304,18 +318,19 @@ public:
 
     // Replaces the goods. Runes are filtered by profession, beginning with that of the player's character.
     void OnPrices(FrameArg a) {
-        const auto& list = a.Ref<VendorListMsg>();
-        if (list.kind != m_kind)
+        const auto& [kind, items, prices] = a.Ref<VendorListMsg>();
+        if (kind != m_kind)
             return;
         DropQuote();
         Send(CHILD_GOODS, CTL_FRAME_LIST_CLEAR);
         OnItemSelected(0);
-        AddItems(list.first, ENTRY);
-        for (size_t i = 0; i < list.first.size(); ++i) {
-            if (HFrame row = FindRow(list.first[i])) {
-                FrameSendMessage(row, VN_ITEM_SET_BATCH, m_batch);
-                FrameSendMessage(row, VN_ITEM_SET_PRICE, list.second[i]);
-            }
+        AddItems(items, ENTRY);
+        for (size_t i = 0; i < items.size(); ++i) {
+            const HFrame row = FindRow(items[i]);
+            if (!row)
+                continue;
+            FrameSendMessage(row, VN_ITEM_SET_BATCH, m_batch);
+            FrameSendMessage(row, VN_ITEM_SET_PRICE, prices[i]);
         }
         if (Child(CHILD_PROFESSIONS))
             SelectProfession(CharCliGetPrimaryProfession(CharCliGetOwnAgentId()));
@@ -347,19 +362,26 @@ private:
         ApplyFilter(profession);
     }
 
+    // Returns true if the item is for this profession, or for all professions if `profession` is 0.
+    static bool IsForProfession(u32 item, u32 profession) {
+        const u32 itemProfession = ItCliGetItemProfession(item);
+        if (itemProfession == profession)
+            return true;
+        return !profession && itemProfession == PROFESSION_UNKNOWN;
+    }
     // Shows the goods for this profession, or those for all professions if it is 0.
     void ApplyFilter(u32 profession) {
         HFrame list = Child(CHILD_GOODS);
-        u32 item = 0, selected = 0;
+        u32 selected = 0;
         CtlFrameListGetSelection(list, &selected);
-        for (CtlAdjacent step = CTL_FIRST; CtlFrameListGetAdjacentItem(list, step, item, nullptr, &item);
-             step = CTL_NEXT) {
-            const u32 itemProfession = ItCliGetItemProfession(item);
-            const bool isForAll = itemProfession == PROFESSION_UNKNOWN;
-            const CtlFrameListShow show = {item, itemProfession == profession || (!profession && isForAll)};
+        u32 item = 0;
+        bool hasItem = CtlFrameListGetAdjacentItem(list, CTL_FIRST, 0, nullptr, &item);
+        while (hasItem) {
+            const CtlFrameListShow show = {item, IsForProfession(item, profession)};
             FrameSendMessage(list, CTL_FRAME_LIST_SHOW, &show);
             if (item == selected && !show.shown)
                 CtlFrameListClearSelection(list);           // players must not buy items that they don't see
+            hasItem = CtlFrameListGetAdjacentItem(list, CTL_NEXT, item, nullptr, &item);
         }
     }
 };

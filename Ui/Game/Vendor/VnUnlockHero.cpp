@@ -89,9 +89,7 @@ public:
             if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(ACCEPT, CTL_BTN_CLICK);
         } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            m_requestedHero = GetSelectedOffer()->hero;
-            m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_requestedHero));
-            Update();
+            RequestUnlock();
         } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         }
@@ -130,17 +128,26 @@ private:
         const VnHeroDetail detail = {offer.hero, offer.profession, offer.appearance[1], offer.appearance[0]};
         Send(DETAIL, VN_HERO_DETAIL_SET, &detail);
     }
+    // The server treats the request as an answer in the conversation.
+    void RequestUnlock() {
+        m_requestedHero = GetSelectedOffer()->hero;
+        m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_requestedHero));
+        Update();
+    }
     void Update() {
-        constexpr u32 textCost = 54516, textIsUnlocked = 54559;
         for (const auto& [hero, offer] : m_offers)
             if (const HFrame row = CtlFrameListGetItem(Child(LIST), hero))
                 FrameSendMessage(row, Row::UPDATE);
         const VendorHero* offer = GetSelectedOffer();
-        Enable(ACCEPT, offer && !m_request.IsPending() && !offer->isUnlocked && CanPay(*offer));
+        const bool canUnlock = offer && !offer->isUnlocked && CanPay(*offer);
+        Enable(ACCEPT, canUnlock && !m_request.IsPending());
         FrameShow(Child(COST), offer);
-        if (offer)
-            ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, GetCost(*offer)}}),
-                     ItemFormatText(textIsUnlocked, GetName(*offer)));
+        if (!offer)
+            return;
+        constexpr u32 textCost = 54516, textIsUnlocked = 54559;
+        const char16_t* lockedText = TextEncodeIdArgs(textCost, {{TextNum1, GetCost(*offer)}});
+        const char16_t* unlockedText = ItemFormatText(textIsUnlocked, GetName(*offer));
+        ShowCost(Child(COST), *offer, lockedText, unlockedText);
     }
     // From the top: the explanation, the balance, the list, the selected hero, the cost, and the buttons.
     void Arrange(UiPlacer& placer) override {
@@ -155,8 +162,10 @@ private:
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, lineHeight);
         if (placer.isMeasuring)
             return;
+        // Hide the details if they would need more than half of the space.
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
-        FrameShow(Child(DETAIL), FrameGetDesiredSize(Child(DETAIL), available).height <= available.height / 2);
+        const f32 detailHeight = FrameGetDesiredSize(Child(DETAIL), available).height;
+        FrameShow(Child(DETAIL), detailHeight <= available.height / 2);
         placer.Place(Child(DETAIL), fromBottom | MARGINS_FULL_WIDTH);
         placer.Place(Child(LIST), UI_LAYOUT_FILL);
     }

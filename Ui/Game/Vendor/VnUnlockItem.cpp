@@ -72,6 +72,8 @@ public:
             CtlFrameListAddItem(GetItemList(group), 0, item, VnEntry<UpgradeEntry>, item);
     }
 
+    // The group is for the upgrades of a profession, or for those of all professions (NO_PROFESSION). If there is only
+    // one group, it has no header (NO_HEADER). At first, only groups that the player's character can use are open.
     void OnCreate(FrameArg param) override {
         constexpr u32 textAllProfessions = 61766;
         const u32 profession = param.U32();
@@ -94,8 +96,13 @@ public:
         if (notify.childId != ITEMS)
             return;
         switch (notify.code) {
-        case CTL_FRAME_LIST_NOTIFY_SELECTED: FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK); [[fallthrough]];
-        case CTL_FRAME_LIST_NOTIFY_DESELECTED: FrameNotifyParent(frame, NOTIFY_CHANGED); break;
+        case CTL_FRAME_LIST_NOTIFY_SELECTED:
+            FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK);        // the page's list then deselects the other groups
+            FrameNotifyParent(frame, NOTIFY_CHANGED);
+            break;
+        case CTL_FRAME_LIST_NOTIFY_DESELECTED:
+            FrameNotifyParent(frame, NOTIFY_CHANGED);
+            break;
         case CTL_FRAME_LIST_NOTIFY_ITEM:
             if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
@@ -110,9 +117,7 @@ public:
         const HFrame list = Child(ITEMS);
         if (!CtlFrameListGetItem(list, change.oldItem))
             return;
-        s32 position = 0;
-        for (u32 id = change.oldItem; CtlFrameListGetAdjacentItem(list, CTL_PREVIOUS, id, nullptr, &id);)
-            ++position;
+        const s32 position = GetPosition(list, change.oldItem);
         const bool wasSelected = GetSelection(list) == change.oldItem;
         Send(ITEMS, CTL_FRAME_LIST_REMOVE, change.oldItem);
         if (!change.newItem)
@@ -129,6 +134,14 @@ public:
 
 private:
     enum : u32 { HEADER, ITEMS };
+
+    // Returns how many items are above this one.
+    static s32 GetPosition(HFrame list, u32 item) {
+        s32 position = 0;
+        while (CtlFrameListGetAdjacentItem(list, CTL_PREVIOUS, item, nullptr, &item))
+            ++position;
+        return position;
+    }
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);

@@ -69,16 +69,18 @@ constexpr u32 FROM_BOTTOM = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
 
 // The filters are above the list. Below it are the details, the summary, the cost and the buttons.
 void CVnUnlockPage::Arrange(UiPlacer& placer) {
+    constexpr f32 gapAboveFilters = 4, gapBelowCost = 5;
     placer.Place(Child(HELP), UiPlacer::STACK);
     placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
     placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
-    placer.AddGap(MARGINS_TOP, 4);
+    placer.AddGap(MARGINS_TOP, gapAboveFilters);
     placer.AddGap(MARGINS_TOP, PlaceFilters(placer) + m_settings->gapBelowFilters);
     placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
     // Always reserve the space for what a click shows. Otherwise, the row would move, and the second click of a double
     // click would miss it.
-    UiPlacer(placer).Place(Child(COST), FROM_BOTTOM | MARGINS_RIGHT);
-    placer.AddGap(MARGINS_BOTTOM, FontHeight() + 5);
+    UiPlacer cost = placer;
+    cost.Place(Child(COST), FROM_BOTTOM | MARGINS_RIGHT);
+    placer.AddGap(MARGINS_BOTTOM, FontHeight() + gapBelowCost);
     if (placer.isMeasuring)
         return;
     PlacePanes(placer);
@@ -94,25 +96,38 @@ f32 CVnUnlockPage::PlaceFilters(UiPlacer row) const {
     return rowHeight;
 }
 
+namespace {
+
+// Returns the height that the pane needs, including a gap. A missing pane needs none.
+f32 GetPaneHeight(HFrame pane, FrameSize available, f32 gap) {
+    return pane ? FrameGetDesiredSize(pane, available).height + gap : 0;
+}
+// Places the pane at the bottom. Its space is reserved even if it is hidden.
+void PlacePane(UiPlacer& placer, HFrame pane, f32 reservedHeight) {
+    UiPlacer space = placer;
+    space.Place(pane, FROM_BOTTOM | MARGINS_FULL_WIDTH);
+    placer.AddGap(MARGINS_BOTTOM, reservedHeight);
+}
+
+}  // namespace
+
 // Places the summary at the bottom, and the details above it. If there isn't enough space for the list, the panes are
 // hidden, the summary first.
 void CVnUnlockPage::PlacePanes(UiPlacer& placer) const {
+    constexpr f32 summaryGap = 2, detailGap = 8;
     const FrameSize available = placer.remaining.Size();
-    const auto getHeight = [&](u32 id, f32 gap) {
-        return Child(id) ? FrameGetDesiredSize(Child(id), available).height + gap : 0;
-    };
     const f32 availableHeight = available.height - m_settings->minListHeight;
-    const f32 summaryHeight = VnHasFreeUnlocks() ? getHeight(SUMMARY, 2) : 0;
-    const f32 detailHeight = getHeight(DETAIL, 8);
-    const bool summaryFits = summaryHeight + detailHeight <= availableHeight;
-    const bool detailFits = detailHeight <= availableHeight;
-    const bool hasDetail = Send(DETAIL, VN_ITEM_GET) != 0;
+    const f32 summaryHeight = VnHasFreeUnlocks() ? GetPaneHeight(Child(SUMMARY), available, summaryGap) : 0;
+    const f32 detailHeight = GetPaneHeight(Child(DETAIL), available, detailGap);
 
-    const auto placePane = [&](u32 id, bool isShown, f32 reservedHeight) {
-        Show(id, isShown);
-        UiPlacer(placer).Place(Child(id), FROM_BOTTOM | MARGINS_FULL_WIDTH);
-        placer.AddGap(MARGINS_BOTTOM, reservedHeight);
-    };
-    placePane(SUMMARY, summaryFits && summaryHeight > 0, summaryFits ? summaryHeight : 0);
-    placePane(DETAIL, detailFits && hasDetail, detailFits ? detailHeight : 0);
+    const bool summaryFits = summaryHeight + detailHeight <= availableHeight;
+    Show(SUMMARY, summaryFits && summaryHeight > 0);
+    if (summaryFits)
+        PlacePane(placer, Child(SUMMARY), summaryHeight);
+
+    const bool detailFits = detailHeight <= availableHeight;
+    const bool isItemSelected = Send(DETAIL, VN_ITEM_GET) != 0;
+    Show(DETAIL, detailFits && isItemSelected);
+    if (detailFits)
+        PlacePane(placer, Child(DETAIL), detailHeight);
 }

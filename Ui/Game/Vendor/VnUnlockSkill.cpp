@@ -16,9 +16,14 @@ class SkillPage : public CVnUnlockPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1078, textHelp = 1079;
-        static constexpr u32 professions[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9};
-        static constexpr Settings settings = {VENDOR_UNLOCK_SKILL, textUnlock, textHelp, VnProfessionButtonProc,
-                                              professions, 12, 250};
+        static constexpr u32 professions[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9};          // in the order of the buttons
+        static constexpr Settings settings = {.kind = VENDOR_UNLOCK_SKILL,
+                                              .acceptText = textUnlock,
+                                              .helpText = textHelp,
+                                              .filterButton = VnProfessionButtonProc,
+                                              .filters = professions,
+                                              .gapBelowFilters = 12,
+                                              .minListHeight = 250};
         const u32 ownProfession = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).profession;
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
