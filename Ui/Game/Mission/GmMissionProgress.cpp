@@ -191,12 +191,11 @@ public:
 
     // The bar fills the longer side of the frame. Its thickness depends on its length.
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const auto getThickness = [](f32 length, f32 maximum) {
-            return std::max(std::min(length * 0.08f, maximum), 4.0f);
-        };
-        *measure.size = measure.height > measure.width
-                            ? FrameSize{getThickness(measure.height, measure.width), measure.height}
-                            : FrameSize{measure.width, getThickness(measure.width, measure.height)};
+        const bool isTall = measure.height > measure.width;
+        if (isTall)
+            *measure.size = {GetThickness(measure.height, measure.width), measure.height};
+        else
+            *measure.size = {measure.width, GetThickness(measure.width, measure.height)};
     }
     // Places the notice above or below the bar, whichever is farther from the edge of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& bar) override {
@@ -206,8 +205,11 @@ public:
         FrameSize size = FrameGetDesiredSize(Child(NOTICE), {});
         if (!isTall)
             size.width = std::max(size.width, bar.width);
-        const f32 left = isTall ? (bar.width - size.width) / 2 : m_isLeft ? 0 : bar.width - size.width;
-        FrameSetRect(Child(NOTICE), {left, m_isBottom ? bar.height + 1 : -size.height - 1}, size);
+        f32 left = m_isLeft ? 0 : bar.width - size.width;
+        if (isTall)
+            left = (bar.width - size.width) / 2;
+        const f32 bottom = m_isBottom ? bar.height + 1 : -size.height - 1;
+        FrameSetRect(Child(NOTICE), {left, bottom}, size);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -245,6 +247,11 @@ public:
 
 private:
     enum : u32 { NOTICE, BAR };
+
+    static f32 GetThickness(f32 length, f32 maximum) {
+        constexpr f32 minimum = 4, fractionOfLength = 0.08f;
+        return std::max(std::min(length * fractionOfLength, maximum), minimum);
+    }
 
     // Selects the player's character. If the action key is held, also announces the character's level.
     void OnBarPressed() const {

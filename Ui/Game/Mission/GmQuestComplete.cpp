@@ -31,11 +31,15 @@ enum : u32 {                                        // sequences of the animatio
 
 // For missions that are completed with a rank from 1 to 3. Only some worlds have them.
 Animation ChooseRankAnimation(u32 rank, u32 world, bool isHard) {
-    if (rank < 1 || rank > 3 || (world != 2 && world != 4 && world != 5))
+    constexpr u32 fileOfWorld2 = 175190, fileOfOtherWorlds = 229493;
+    constexpr u32 normalSequences[] = {SEQUENCE_RANK_1, SEQUENCE_BOTH, SEQUENCE_RANK_3};
+    constexpr u32 hardSequences[] = {SEQUENCE_MAIN, SEQUENCE_BOTH, SEQUENCE_RANK_3};
+    const bool hasRanks = world == 2 || world == 4 || world == 5;
+    if (!hasRanks || rank < 1 || rank > 3)
         return {};
-    const u32 sequences[] = {isHard ? SEQUENCE_MAIN : SEQUENCE_RANK_1, SEQUENCE_BOTH, SEQUENCE_RANK_3};
-    const u32 normalFile = world == 2 ? 175190 : 229493;
-    return {isHard ? FILE_HARD_MODE : normalFile, sequences[rank - 1]};
+    if (isHard)
+        return {FILE_HARD_MODE, hardSequences[rank - 1]};
+    return {world == 2 ? fileOfWorld2 : fileOfOtherWorlds, normalSequences[rank - 1]};
 }
 
 // In hard mode, the animation shows everything that has been reached so far.

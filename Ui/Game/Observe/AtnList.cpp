@@ -124,8 +124,8 @@ private:
         if (tournament.scheduleText != TextIdNone)
             texts[SCHEDULE] = FormatArenas(tournament);
         texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(tournament)}});
-        texts[KIND] = TextEncodeIdArgs(
-            kindText, {{TextNum1, tournament.kindNumbers[0]}, {TextNum2, tournament.kindNumbers[1]}});
+        texts[KIND] =
+            TextEncodeIdArgs(kindText, {{TextNum1, tournament.kindNumbers[0]}, {TextNum2, tournament.kindNumbers[1]}});
         if (tournament.extraNumber)
             texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, tournament.extraNumber}});
         texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, fee}, {TextCoded1, AtnGetFeeName(tournament)}});

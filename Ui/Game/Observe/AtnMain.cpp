@@ -12,8 +12,10 @@ std::map<u32, u32> s_shownRounds;                 // by tournament
 
 // Returns the round that was last shown, or else that of the player's entry, or else the first.
 u32 GetDefaultRound(const MsCliTournamentRecord& tournament) {
-    const u32 shown = s_shownRounds[tournament.id];
-    return shown && shown <= tournament.roundCount ? shown : std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
+    const u32 lastShown = s_shownRounds[tournament.id];
+    if (lastShown && lastShown <= tournament.roundCount)
+        return lastShown;
+    return std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
 }
 
 class CTournaments : public CUiPage {
@@ -72,8 +74,9 @@ private:
     // default one.
     void ShowTournament(u32 id, u32 round) {
         const MsCliTournamentRecord* tournament = id ? MsCliGetTournament(id) : nullptr;
-        m_tournament = tournament ? id : 0;
+        m_tournament = 0;
         if (tournament) {
+            m_tournament = id;
             m_round = round ? round : GetDefaultRound(*tournament);
             s_shownRounds[id] = m_round;
         }

@@ -53,9 +53,9 @@ void PlaceColumns(HFrame frame, UiPlacer& placer) {
     placer.AddGap(MARGINS_LEFT, BRACKET_INDENT);
     placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, margin);
     for (const auto& [column, side, width] : columns) {
-        const FrameSize placedSize = placer.Place(FrameGetChild(frame, column),
-                                                  side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
-                                                  {MARGINS_WIDTH_EXACT, width});
+        const FrameSize placedSize =
+            placer.Place(FrameGetChild(frame, column), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
+                         {MARGINS_WIDTH_EXACT, width});
         if (placedSize.width)
             placer.AddGap(side, columnGap);
     }
@@ -167,11 +167,12 @@ private:
         const std::u16string fraction = FormatThousandths(results.thousandths);
         const u32 wins = results.wins + results.byes;
         AddColumn(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(TEXT_NO_RANK));
-        AddColumn(COLUMN_RESULTS, TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins},
-                                                                  {TextNum2, results.losses},
-                                                                  {TextNum3, results.draws}}));
-        AddColumn(COLUMN_SCORE,
-                  TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, results.points}, {TextStr1, fraction.c_str()}}));
+        const char16_t* resultsText =
+            TextEncodeIdArgs(TEXT_RESULTS, {{TextNum1, wins}, {TextNum2, results.losses}, {TextNum3, results.draws}});
+        AddColumn(COLUMN_RESULTS, resultsText);
+        const char16_t* score =
+            TextEncodeIdArgs(TEXT_SCORE, {{TextNum1, results.points}, {TextStr1, fraction.c_str()}});
+        AddColumn(COLUMN_SCORE, score);
         AddColumn(COLUMN_STATUS, GetStatusText(party.status));
     }
     // Returns null if there is no text for the status.

@@ -156,24 +156,29 @@ private:
     enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_IMAGE = 7 };
     static constexpr f32 MIN_HEIGHT = 104;
 
-    // Shows the name and the tabard of one side. If there is no such team, the tabard is grey.
+    static constexpr u32 NO_TEAM_COLOR = 0;
+
+    // Shows the name and the tabard of one side.
     void ShowTeam(const ObservableMatch& match, u32 side) {
-        constexpr u32 noTeamColor = 0, greyTeamColor = 7;
-        const ObservableTeam* team = side < match.teams.size() ? &match.teams[side] : nullptr;
-        const u32 color = team ? team->color : noTeamColor;
-        const bool hasColor = color != noTeamColor;
-
-        const HFrame name = Child(CHILD_TEAM + side);
-        CtlTextSetText(name, GetTeamName(match, side));
-        UiStyleText(name, UI_FONT_HEADING, hasColor ? ConstColorGetTeamColorAlt(color).Argb() : UI_COLOR_TEXT);
-
+        const bool exists = side < match.teams.size();
+        const ObservableTeam team = exists ? match.teams[side] : ObservableTeam{};
+        GrColor nameColor = UI_COLOR_TEXT;
+        if (team.color != NO_TEAM_COLOR)
+            nameColor = ConstColorGetTeamColorAlt(team.color).Argb();
+        CtlTextSetText(Child(CHILD_TEAM + side), GetTeamName(match, side));
+        UiStyleText(Child(CHILD_TEAM + side), UI_FONT_HEADING, nameColor);
+        ShowTabard(side, team);
+    }
+    // A team without a tabard of its own has a plain one. It is grey if there is no such team.
+    void ShowTabard(u32 side, const ObservableTeam& team) const {
+        constexpr u32 greyTeamColor = 7;
         CompositeEmblemDesign design;
-        UiTabard tabard;
-        if (team && team->hasTabard) {
-            design = std::bit_cast<CompositeEmblemDesign>(team->tabard);
-            tabard = {color, &design};
-        } else {
-            tabard.teamColor = hasColor ? color : greyTeamColor;
+        UiTabard tabard = {.teamColor = team.color};
+        if (team.hasTabard) {
+            design = std::bit_cast<CompositeEmblemDesign>(team.tabard);
+            tabard.design = &design;
+        } else if (team.color == NO_TEAM_COLOR) {
+            tabard.teamColor = greyTeamColor;
         }
         Send(CHILD_TABARD + side, UI_TABARD_SET, &tabard);
     }

@@ -507,13 +507,17 @@ private:
         if (!Child(REMOVE))
             return;
         const PtSelection& selected = m_removable;
+        const u32 ownPlayer = MsCliGetPlayerNumber();
         const PartyHero* hero = selected.kind == PtSelection::HERO ? PyCliFindHero(PARTY_OWN, selected.id) : nullptr;
-        const bool isSelf = selected == PtSelection{PtSelection::PLAYER, MsCliGetPlayerNumber()};
-        const bool canRemove = hero ? hero->owner == MsCliGetPlayerNumber() : PyCliIsLeader();
+        const bool canRemove = hero ? hero->owner == ownPlayer : PyCliIsLeader();
+        const bool isSelf = selected == PtSelection{PtSelection::PLAYER, ownPlayer};
         Enable(REMOVE, selected.id && canRemove && !isSelf);
-        u32 tip = selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK;
+
+        u32 tip = TEXT_KICK;
         if (selected.id && !canRemove)
             tip = hero ? TEXT_NOT_YOUR_HERO : TEXT_NOT_LEADER;
+        else if (selected.kind == PtSelection::INVITED)
+            tip = TEXT_WITHDRAW;
         UiTipSetText(Child(REMOVE), TextEncodeId(tip));
     }
 

@@ -100,8 +100,8 @@ private:
     void OnPagesNotify(const FrameNotify& notify) {
         if (notify.code == CTL_PAGE_NOTIFY_CHANGED)
             GmContextGet().partySearchTab = notify.a.U32();
-        const bool isDoubleClick = notify.code == CTL_PAGE_NOTIFY_PAGE &&
-                                   notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK;
+        const bool isDoubleClick =
+            notify.code == CTL_PAGE_NOTIFY_PAGE && notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK;
         if (isDoubleClick)
             ClickFirstEnabledButton();
         else if (notify.code >= FRAME_NOTIFY_USER)
@@ -188,23 +188,32 @@ private:
                                 {{TextStr1, ownListing->leaderName}, {TextStr2, ownListing->description}});
     }
 
-    // A button of the window. Buttons that GetButtonStates doesn't return are hidden.
     struct ButtonState {
         u32  id;
         bool isEnabled;
     };
     // Returns the buttons for what the player can do with the selected entry. All others are hidden.
     std::vector<ButtonState> GetButtonStates() const {
-        const u32 page = GetCurrentPage(), selected = GetSelectedId();
-        const HeroData* hero = page == HEROES ? CharCliFindHeroData(selected) : nullptr;
-        if (hero)
-            return {{ADD_HERO, !hero->agent}, {KICK, hero->agent != 0}};
-        if (page == HENCHMEN && selected && PyCliIsLeader()) {
-            const bool isMember = PyCliFindHenchman(PARTY_OWN, selected);
-            return {{ADD_HENCHMAN, !isMember}, {KICK, isMember}};
+        const u32 selected = GetSelectedId();
+        switch (GetCurrentPage()) {
+        case HEROES:
+            if (const HeroData* hero = CharCliFindHeroData(selected)) {
+                const bool isMember = hero->agent != 0;
+                return {{ADD_HERO, !isMember}, {KICK, isMember}};
+            }
+            break;
+        case HENCHMEN:
+            if (selected && PyCliIsLeader()) {
+                const bool isMember = PyCliFindHenchman(PARTY_OWN, selected);
+                return {{ADD_HENCHMAN, !isMember}, {KICK, isMember}};
+            }
+            break;
+        case PARTIES:
+            if (const PartySearchRecord* listing = PyCliSearchGetRecord(selected))
+                return GetListingButtons(*listing);
+            break;
         }
-        const PartySearchRecord* listing = page == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
-        return listing ? GetListingButtons(*listing) : std::vector<ButtonState>();
+        return {};
     }
     // Returns the buttons for a party's listing. Only leaders can send, withdraw and answer requests.
     static std::vector<ButtonState> GetListingButtons(const PartySearchRecord& listing) {

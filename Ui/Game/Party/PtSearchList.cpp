@@ -99,9 +99,9 @@ struct ListingTexts {
         u32 heroes = NO_HEROES;
         if (listing.heroCount)
             heroes = isDetailed ? HEROES_DETAILED : HEROES_BRIEF;
-        return AddLabel(label, TextEncodeIdArgs(texts[fit][heroes], {{TextNum1, listing.size},
-                                                                     {TextNum2, limit},
-                                                                     {TextNum3, listing.heroCount}}));
+        const char16_t* size = TextEncodeIdArgs(
+            texts[fit][heroes], {{TextNum1, listing.size}, {TextNum2, limit}, {TextNum3, listing.heroCount}});
+        return AddLabel(label, size);
     }
 
     // The player's own district has a text of its own. In some regions, the text also names the district's language.
@@ -113,7 +113,8 @@ struct ListingTexts {
         u32 text = isHere ? HERE : OTHER;
         if (PtUtilIsRegion2())
             text = isHere ? HERE_WITH_LANGUAGE : OTHER_WITH_LANGUAGE;
-        const char16_t* language = (isDetailed ? LangGetName : LangGetAbbrev)(listing.language);
+        const auto getLanguageName = isDetailed ? LangGetName : LangGetAbbrev;
+        const char16_t* language = getLanguageName(listing.language);
         return AddLabel(label, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
     }
 
@@ -246,11 +247,14 @@ class CCompanionRow : public CRow {
         AddLine(IN_PARTY_LABEL, TextEncodeId(inPartyText));
     }
     void Update() override {
-        const HeroData* hero = IsHero ? CharCliFindHeroData(m_id) : nullptr;
-        if (IsHero && !hero)
-            return;
-        const bool isMember = IsHero ? hero->agent != 0 : PyCliFindHenchman(PARTY_OWN, m_id) != nullptr;
-        CtlTextSetText(Child(NAME), IsHero ? PtUtilGetHeroText(*hero) : PtUtilGetAgentText(m_id));
+        if (!IsHero)
+            return ShowCompanion(PtUtilGetAgentText(m_id), PyCliFindHenchman(PARTY_OWN, m_id) != nullptr);
+        const HeroData* hero = CharCliFindHeroData(m_id);
+        if (hero)
+            ShowCompanion(PtUtilGetHeroText(*hero), hero->agent != 0);
+    }
+    void ShowCompanion(const char16_t* name, bool isMember) {
+        CtlTextSetText(Child(NAME), name);
         UiStyleText(Child(NAME), UI_FONT_BODY, GetColor(isMember));
         UiStyleText(Child(IN_PARTY_LABEL), UI_FONT_BODY, GetColor(true));
         Show(IN_PARTY_LABEL, isMember);

@@ -41,25 +41,29 @@ struct Group {
 };
 std::set<u32> s_collapsedGroups;                  // collapsed by the player; kept until the program exits
 
+const char16_t* GetThisMapTitle() {
+    constexpr u32 textThisMap = 1123;
+    const u32 name = MapGetCurrentRecord().name;
+    const char16_t* mapName = TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name);
+    return TextEncodeIdArgs(textThisMap, {{TextCoded1, mapName}});
+}
+
 // Returns the group of a quest or of the mission. Quests of the current map are first, then the primary ones, then
 // those of each category.
 Group MakeGroup(u32 row) {
-    enum : u32 { TEXT_THIS_MAP = 1123, TEXT_PRIMARY = 1124, TEXT_CATEGORY = 1125, TEXT_CHAPTER = 71288 };
+    enum : u32 { TEXT_PRIMARY = 1124, TEXT_CATEGORY = 1125, TEXT_CHAPTER = 71288 };
     enum : u32 { RANK_THIS_MAP, RANK_PRIMARY, RANK_CHAPTER, RANK_CATEGORY };
     enum : u32 { ID_THIS_MAP, ID_PRIMARY };       // the ids of the other groups are hashes
     const u32 flags = GetFlags(row);
-    if (flags & QUEST_OF_THIS_MAP) {
-        const u32 nameId = MapGetCurrentRecord().name;
-        const char16_t* mapName = TextEncodeId(nameId == TextIdNone ? u32(TextIdUnknown) : nameId);
-        const char16_t* title = TextEncodeIdArgs(TEXT_THIS_MAP, {{TextCoded1, mapName}});
-        return {.id = ID_THIS_MAP, .rank = RANK_THIS_MAP, .title = title};
-    }
+    if (flags & QUEST_OF_THIS_MAP)
+        return {.id = ID_THIS_MAP, .rank = RANK_THIS_MAP, .title = GetThisMapTitle()};
     if (flags & QUEST_PRIMARY)
         return {.id = ID_PRIMARY, .rank = RANK_PRIMARY, .title = TextEncodeId(TEXT_PRIMARY)};
-    const bool isChapter = flags & QUEST_OF_CHAPTER;
     const char16_t* category = CharCliGetQuestInfo(row).category;
-    const char16_t* title = TextEncodeIdArgs(isChapter ? TEXT_CHAPTER : TEXT_CATEGORY, {{TextCoded1, category}});
-    return {.id = StrHashW(category), .rank = isChapter ? RANK_CHAPTER : RANK_CATEGORY, .title = title};
+    const u32 id = StrHashW(category);
+    if (flags & QUEST_OF_CHAPTER)
+        return {.id = id, .rank = RANK_CHAPTER, .title = TextEncodeIdArgs(TEXT_CHAPTER, {{TextCoded1, category}})};
+    return {.id = id, .rank = RANK_CATEGORY, .title = TextEncodeIdArgs(TEXT_CATEGORY, {{TextCoded1, category}})};
 }
 
 const char16_t* GetName(u32 row) {

@@ -32,9 +32,14 @@ public:
         const auto [text, flags] = a.Ref<const Objective>();
         const bool isDone = flags & OBJECTIVE_DONE;
         CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
-        Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
-        Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, isDone ? u32(FONT_STRIKEOUT) : 0);
-        return Child(CHILD_BULLET) ? Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone) : 0;
+        if (isDone) {
+            Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_GREY);
+            Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, FONT_STRIKEOUT);
+        } else {
+            Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+            Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, 0);
+        }
+        return Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone);
     }
     static constexpr UiMessage<CTask> MESSAGES[] = {{TASK_SET, &CTask::SetObjective}};
 

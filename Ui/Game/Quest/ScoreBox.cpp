@@ -110,19 +110,21 @@ private:
         if (placer.Place(Child(CHILD_CAPTION), UiPlacer::STACK_WIDE).height > 0)
             placer.AddGap(MARGINS_TOP, captionGap);
         const FrameRect available = placer.remaining;
-        // The icon is smaller if the caption is tall.
-        const f32 iconSize = HasIcon(m_icon) ? std::clamp(available.Height(), 0.f, ICON_SIZE) : 0;
-        const HFrame text = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
+        f32 iconSize = 0;
+        if (HasIcon(m_icon))
+            iconSize = std::clamp(available.Height(), 0.f, ICON_SIZE);      // smaller if the caption is tall
         const FrameSize maxTextSize = {std::max(available.Width() - iconSize, 0.f), available.Height()};
-        const FrameSize textSize = text ? FrameGetDesiredSize(text, maxTextSize) : FrameSize{};
+        const FrameSize textSize = GetText() ? FrameGetDesiredSize(GetText(), maxTextSize) : FrameSize{};
+        placer.AddGap(MARGINS_TOP, std::max(textSize.height, iconSize));
+        if (!placer.isMeasuring)
+            PlaceTextAndIcon(available, textSize, iconSize);
+    }
+    HFrame GetText() const { return Child(CHILD_NAME) ? Child(CHILD_NAME) : Child(CHILD_TIMER); }
+    void PlaceTextAndIcon(const FrameRect& available, FrameSize textSize, f32 iconSize) {
         const f32 rowHeight = std::max(textSize.height, iconSize);
-        placer.AddGap(MARGINS_TOP, rowHeight);
-        if (placer.isMeasuring)
-            return;
-
         const f32 textLeft = (available.Width() - textSize.width - iconSize) / 2;
         const f32 textBottom = CentreInRow(available.top, rowHeight, textSize.height);
-        for (HFrame child : {text, Child(CHILD_FLASH)})
+        for (HFrame child : {GetText(), Child(CHILD_FLASH)})
             if (child)
                 FrameSetRect(child, {textLeft, textBottom}, textSize);
         const f32 iconLeft = textLeft + textSize.width;
@@ -161,27 +163,13 @@ public:
         }
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr FrameSize slotSize = {150, 100};
-        constexpr f32 gap = 8;
-        // The positions of the boxes, in slots: along the screen's edge from its middle, and inwards from the edge.
-        constexpr struct { f32 along, inwards; } slots[MISSION_TIMERS] = {
-            {0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0},
-        };
-        const bool isTall = client.height > client.width;           // the edge is the left or the right one
-        const f32 length = isTall ? client.height : client.width;
-        const f32 depth = isTall ? client.width : client.height;
-        const f32 slotLength = isTall ? slotSize.height : slotSize.width;
-        const f32 slotDepth = isTall ? slotSize.width : slotSize.height;
         for (u32 id = 0; id < MISSION_TIMERS; ++id) {
             if (!Child(id))
                 continue;
-            const f32 along = (length - slotLength) / 2 + slots[id].along * (slotLength + gap);
-            const f32 distance = slots[id].inwards * (slotDepth + gap);         // from the edge
-            const f32 inwards = m_isAtFarEdge ? depth - slotDepth - distance : distance;
-            const FramePoint slot = isTall ? FramePoint{inwards, along} : FramePoint{along, inwards};
+            const FramePoint slot = GetSlotPosition(id, client);
             // A box that is lower than its slot is at the top of it.
-            const f32 height = FrameGetDesiredSize(Child(id), slotSize).height;
-            FrameSetRect(Child(id), {slot.x, slot.y + slotSize.height - height}, {slotSize.width, height});
+            const f32 height = FrameGetDesiredSize(Child(id), SLOT_SIZE).height;
+            FrameSetRect(Child(id), {slot.x, slot.y + SLOT_SIZE.height - height}, {SLOT_SIZE.width, height});
         }
     }
 
@@ -198,6 +186,31 @@ public:
                                                             {UI_MSG_SCORE_BOX_REMOVED, &CScoreBoxHost::OnBoxRemoved}};
 
 private:
+    static constexpr FrameSize SLOT_SIZE = {150, 100};
+    static constexpr f32 GAP = 8;
+
+    // Returns the lower left corner of the space for a box.
+    FramePoint GetSlotPosition(u32 id, const FrameClientSizeMsg& client) const {
+        // In slots: along the screen's edge from its middle, and inwards from the edge
+        constexpr struct { f32 along, inwards; } positions[MISSION_TIMERS] = {
+            {0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0},
+        };
+        const auto [along, inwards] = positions[id];
+        const bool isAtSide = client.height > client.width;         // the edge is the left or the right one
+        if (isAtSide)
+            return {PlaceInwards(client.width, SLOT_SIZE.width, inwards),
+                    PlaceAlong(client.height, SLOT_SIZE.height, along)};
+        return {PlaceAlong(client.width, SLOT_SIZE.width, along),
+                PlaceInwards(client.height, SLOT_SIZE.height, inwards)};
+    }
+    static f32 PlaceAlong(f32 edgeLength, f32 slotLength, f32 slots) {
+        return (edgeLength - slotLength) / 2 + slots * (slotLength + GAP);
+    }
+    f32 PlaceInwards(f32 depth, f32 slotDepth, f32 slots) const {
+        const f32 distance = slots * (slotDepth + GAP);             // from the edge
+        return m_isAtFarEdge ? depth - slotDepth - distance : distance;
+    }
+
     bool m_isAtFarEdge = false;                   // the right or the top edge
 };
 

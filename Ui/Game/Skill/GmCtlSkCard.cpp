@@ -71,14 +71,20 @@ private:
     }
     void Refresh() {
         constexpr u32 textNothing = 1;
-        const u32 skill = m_entry.skill, tagText = SkEntryGetTagText(m_entry.flags);
+        const u32 skill = m_entry.skill;
         SkEntryShowImage(Child(ICON), m_entry);
-        CtlTextMlSetText(Child(DESCRIPTION), skill ? GmSkGetDescriptionFor(skill, m_agent) : TextEncodeId(textNothing));
-        CtlTextSetText(Child(NAME), TextEncodeId(skill ? ConstSkillGet(skill).name : textNothing));
-        CtlTextSetText(Child(TAG), tagText == TextIdNone ? nullptr : TextEncodeId(tagText));
-        FrameShow(Child(TAG), tagText != TextIdNone);
-        FrameApplyForm(frame,
-                       tagText == TextIdNone ? u"GmCtlSkList-Description-NoTag" : u"GmCtlSkList-Description-Tag");
+        if (skill) {
+            CtlTextMlSetText(Child(DESCRIPTION), GmSkGetDescriptionFor(skill, m_agent));
+            CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
+        } else {
+            CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(textNothing));
+            CtlTextSetText(Child(NAME), TextEncodeId(textNothing));
+        }
+        const u32 tagText = SkEntryGetTagText(m_entry.flags);
+        const bool hasTag = tagText != TextIdNone;
+        CtlTextSetText(Child(TAG), hasTag ? TextEncodeId(tagText) : nullptr);
+        FrameShow(Child(TAG), hasTag);
+        FrameApplyForm(frame, hasTag ? u"GmCtlSkList-Description-Tag" : u"GmCtlSkList-Description-NoTag");
     }
 
     SkListEntryRecord m_entry;

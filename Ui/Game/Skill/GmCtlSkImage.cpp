@@ -203,28 +203,6 @@ public:
             m_owner = a.U32();
             UpdateIndicators();
             return;
-
-        // Some of these overlays hide others. UpdateOverlays decides which ones are visible.
-        case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return;
-        case SK_IMAGE_SET_RECHARGE:
-            if (ToggleOverlay(RECHARGE, IsRunning(a), SkRechargeProc))
-                Send(RECHARGE, SK_OVERLAY_SET_VALUE, a);
-            UpdateOverlays();
-            return;
-        case SK_IMAGE_SET_PENDING:
-            ToggleOverlay(PENDING, bool(a), SkPendingProc);
-            UpdateOverlays();
-            return;
-        case SK_IMAGE_SET_UNAVAILABLE:
-            ToggleStaticOverlay(UNAVAILABLE, bool(a), SK_OVERLAY_UNAVAILABLE);
-            UpdateOverlays();
-            return;
-        case SK_IMAGE_SET_USABLE:
-            m_isUsable = bool(a);
-            UpdateOverlays();
-            return;
-
-        // These overlays are independent of the others.
         case SK_IMAGE_CELEBRATE: AddOverlay(CAPTURE, GmCtlSkCaptureProc); return;
         case SK_IMAGE_SET_ADRENALINE_TIME: Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a); return;
         case SK_IMAGE_SET_DURATION: SetDuration(a); return;
@@ -232,20 +210,33 @@ public:
             if (ToggleOverlay(KEY, a.U32() < EvtKeyCount, SkKeyProc))
                 Send(KEY, SK_OVERLAY_SET_VALUE, a);
             return;
-        case SK_IMAGE_SET_SUPPRESSED: ToggleStaticOverlay(SUPPRESSED, bool(a), SK_OVERLAY_SUPPRESSED); return;
-        case SK_IMAGE_SET_REPLACED: ToggleStaticOverlay(REPLACED, bool(a), SK_OVERLAY_REPLACED); return;
-        case SK_IMAGE_SET_HOVER: ToggleStaticOverlay(HOVER, bool(a), SK_OVERLAY_HOVER); return;
-        case SK_IMAGE_SET_ACTIVE: ToggleStaticOverlay(ACTIVE, bool(a), SK_OVERLAY_ACTIVE); return;
-        case SK_IMAGE_SET_SELECTED: ToggleStaticOverlay(SELECTED, bool(a), SK_OVERLAY_SELECTED); return;
-
-        case UI_MSG_AGENT_STATE:
-        case UI_MSG_AGENT_MARKER:
-        case UI_MSG_SELECTION_CHANGED:
-        case UI_MSG_ITEM_EQUIPPED:
-        case UI_MSG_ITEM_UNEQUIPPED: UpdateIndicators(); return;
         }
     }
-    // Lists contain hundreds of images that only show a skill. To save time, these don't receive game events.
+    // These messages are about whether the skill can be used. Some of their overlays hide others.
+    void OnUsabilityChanged(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
+        case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); break;
+        case SK_IMAGE_SET_RECHARGE:
+            if (ToggleOverlay(RECHARGE, IsRunning(a), SkRechargeProc))
+                Send(RECHARGE, SK_OVERLAY_SET_VALUE, a);
+            break;
+        case SK_IMAGE_SET_PENDING: ToggleOverlay(PENDING, bool(a), SkPendingProc); break;
+        case SK_IMAGE_SET_UNAVAILABLE: ToggleStaticOverlay(UNAVAILABLE, bool(a), SK_OVERLAY_UNAVAILABLE); break;
+        case SK_IMAGE_SET_USABLE: m_isUsable = bool(a); break;
+        }
+        UpdateOverlays();
+    }
+    // Each of these messages shows or hides an overlay that is independent of the others.
+    void OnStaticOverlay(u32 message, FrameArg isOn, FrameArg) {
+        switch (message) {
+        case SK_IMAGE_SET_SUPPRESSED: ToggleStaticOverlay(SUPPRESSED, bool(isOn), SK_OVERLAY_SUPPRESSED); return;
+        case SK_IMAGE_SET_REPLACED: ToggleStaticOverlay(REPLACED, bool(isOn), SK_OVERLAY_REPLACED); return;
+        case SK_IMAGE_SET_HOVER: ToggleStaticOverlay(HOVER, bool(isOn), SK_OVERLAY_HOVER); return;
+        case SK_IMAGE_SET_ACTIVE: ToggleStaticOverlay(ACTIVE, bool(isOn), SK_OVERLAY_ACTIVE); return;
+        case SK_IMAGE_SET_SELECTED: ToggleStaticOverlay(SELECTED, bool(isOn), SK_OVERLAY_SELECTED); return;
+        }
+    }
+
     void IgnoreEventsUnlessLive() {
         constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
                                   UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
@@ -253,15 +244,6 @@ public:
             for (u32 event : events)
                 FrameUnregisterMessage(frame, event);
     }
-    static constexpr UiMessage<SkImage> MESSAGES[] = {
-        {FRAME_MSG_CREATED, &SkImage::IgnoreEventsUnlessLive},
-        SK_IMAGE_CELEBRATE, SK_IMAGE_GET_MODEL, SK_IMAGE_SET_SKILL, SK_IMAGE_SET_OWNER, SK_IMAGE_SET_DIM,
-        SK_IMAGE_SET_ADRENALINE, SK_IMAGE_SET_ADRENALINE_TIME, SK_IMAGE_SET_DURATION, SK_IMAGE_SET_RECHARGE,
-        SK_IMAGE_SET_KEY, SK_IMAGE_SET_PENDING, SK_IMAGE_SET_UNAVAILABLE, SK_IMAGE_SET_USABLE,
-        SK_IMAGE_SET_SUPPRESSED, SK_IMAGE_SET_REPLACED, SK_IMAGE_SET_HOVER, SK_IMAGE_SET_ACTIVE,
-        SK_IMAGE_SET_SELECTED, UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
-        UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &SkImage::OnMessage},
-    };
 
     void OnCreate(FrameArg) override {
         // Graphics cards that can't use compressed and uncompressed textures in the same pass get all icons compressed.
@@ -390,7 +372,6 @@ private:
             const f32 fraction = f32(adrenaline.current) / f32(adrenaline.required);
             Send(ADRENALINE, SK_OVERLAY_SET_VALUE, &fraction);
         }
-        UpdateOverlays();
     }
 
     // Shows the icons of the skill's type and requirements. A live image shows only the requirements that aren't met.
@@ -450,6 +431,19 @@ private:
     u32  m_file = DEFAULT_ICON_FILE;
     HandlePtr<HGrTexture> m_dimIcon;                // created on first use
     bool m_isDim = false, m_isUsable = false, m_hasUnmetRequirement = false;
+
+public:
+    static constexpr UiMessage<SkImage> MESSAGES[] = {
+        {FRAME_MSG_CREATED, &SkImage::IgnoreEventsUnlessLive},
+        SK_IMAGE_GET_MODEL, SK_IMAGE_SET_SKILL, SK_IMAGE_SET_DIM, SK_IMAGE_SET_OWNER, SK_IMAGE_CELEBRATE,
+        SK_IMAGE_SET_ADRENALINE_TIME, SK_IMAGE_SET_DURATION, {SK_IMAGE_SET_KEY, &SkImage::OnMessage},
+        SK_IMAGE_SET_ADRENALINE, SK_IMAGE_SET_RECHARGE, SK_IMAGE_SET_PENDING, SK_IMAGE_SET_UNAVAILABLE,
+        {SK_IMAGE_SET_USABLE, &SkImage::OnUsabilityChanged},
+        SK_IMAGE_SET_SUPPRESSED, SK_IMAGE_SET_REPLACED, SK_IMAGE_SET_HOVER, SK_IMAGE_SET_ACTIVE,
+        {SK_IMAGE_SET_SELECTED, &SkImage::OnStaticOverlay},
+        UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED, UI_MSG_ITEM_EQUIPPED,
+        {UI_MSG_ITEM_UNEQUIPPED, &SkImage::UpdateIndicators},
+    };
 };
 
 }  // namespace

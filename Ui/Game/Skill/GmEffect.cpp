@@ -133,21 +133,31 @@ private:
     bool ShowsUpkeep() const { return HasStyle(EFFECTS_UPKEEP); }
 
     FramePoint GetIconPosition(u32 index, const Grid& grid, const FrameClientSizeMsg& client) const {
-        const u32 iconsPerLine = grid.across > 1 ? grid.along : ~0u;            // a single line has all icons
+        const bool hasSingleLine = grid.across <= 1;            // which then has all icons
+        const u32 indexInLine = hasSingleLine ? index : index % grid.along;
+        const u32 line = hasSingleLine ? 0 : index / grid.along;
         // The distance from the corner where the first icon is.
-        Vec2 offset = Vec2{f32(index % iconsPerLine), f32(index / iconsPerLine)} * grid.cell;
+        Vec2 offset = Vec2{f32(indexInLine), f32(line)} * grid.cell;
         if (grid.isTall)
             std::swap(offset.x, offset.y);
-        return {m_corner.isRight ? client.width - grid.cell - offset.x : offset.x,
-                m_corner.isBottom ? offset.y : client.height - grid.cell - offset.y};
+        FramePoint position = {offset.x, offset.y};
+        if (m_corner.isRight)
+            position.x = client.width - grid.cell - offset.x;
+        if (!m_corner.isBottom)
+            position.y = client.height - grid.cell - offset.y;
+        return position;
     }
+    // Places the icon's tooltip beside a tall grid, and otherwise above or below it, on the side that is away from the
+    // nearest corner of the screen.
     void PlaceTooltip(HFrame icon, bool isGridTall) const {
-        // Inwards is away from the nearest corner of the screen, outwards is the opposite.
-        const u32 inwardX = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
-        const u32 outwardX = m_corner.isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT;
-        const u32 inwardY = m_corner.isBottom ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM;
-        const u32 outwardY = m_corner.isBottom ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP;
-        FrameSetTooltipPlacement(icon, inwardX | inwardY, isGridTall ? outwardX | inwardY : inwardX | outwardY, {});
+        u32 inwardX = FRAME_TIP_RIGHT, outwardX = FRAME_TIP_LEFT;
+        if (m_corner.isRight)
+            std::swap(inwardX, outwardX);
+        u32 inwardY = FRAME_TIP_BOTTOM, outwardY = FRAME_TIP_TOP;
+        if (m_corner.isBottom)
+            std::swap(inwardY, outwardY);
+        const u32 tooltipCorner = isGridTall ? outwardX | inwardY : inwardX | outwardY;
+        FrameSetTooltipPlacement(icon, inwardX | inwardY, tooltipCorner, {});
     }
 
     Grid GetGrid(FrameSize size) const {

@@ -317,10 +317,14 @@ private:
     }
     void SetTooltip() {
         const bool hasTooltip = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PrFlagNoSkillBarTips);
-        const u32 hint = IsPlayer()                                    ? SKILL_TIP_NO_HINT
-                         : CharCliSkillbarGetSlotFlag(m_agent, m_slot) ? SKILL_TIP_HOW_TO_ALLOW
-                                                                       : SKILL_TIP_HOW_TO_SUPPRESS;
-        GmTipSkillSet(frame, {hasTooltip ? m_held.skill : 0, hint, SKILL_TIP_AGENT_RANK, m_agent});
+        GmTipSkillSet(frame, {hasTooltip ? m_held.skill : 0, GetTooltipHint(), SKILL_TIP_AGENT_RANK, m_agent});
+    }
+    // The player can suppress skills of heroes, which these then don't use by themselves.
+    u32 GetTooltipHint() const {
+        if (IsPlayer())
+            return SKILL_TIP_NO_HINT;
+        const bool isSuppressed = CharCliSkillbarGetSlotFlag(m_agent, m_slot);
+        return isSuppressed ? SKILL_TIP_HOW_TO_ALLOW : SKILL_TIP_HOW_TO_SUPPRESS;
     }
 
     // While the skills window is open, this bar is dark, because the window has a bar of its own.

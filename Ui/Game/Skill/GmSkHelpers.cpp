@@ -281,13 +281,18 @@ const char16_t* GmSkGetDescriptionFor(u32 skill, u32 agent) {
     return agent ? GmSkGetDescriptionAt(skill, GmSkGetSkillRank(skill, agent)) : GmSkGetDescription(skill);
 }
 
+// Rounds the time to quarters of a second, but not to 0, and uses the characters for fractions.
 const char16_t* GmSkFormatTime(f32 seconds) {
+    constexpr const char16_t* fractions[] = {u"", u"\u00BC", u"\u00BD", u"\u00BE"};
     ASSERT(seconds >= 0);
-    const u32 quarters = seconds > 0 ? std::max(1u, u32(std::lround(seconds * 4))) : 0;
-    const char16_t* whole =
-        quarters >= 4 ? TextEncodeNumber(quarters / 4) : TextEncodeId(TEXT_NOTHING);
-    const char16_t fraction[] = {char16_t(u'\u00BC' + quarters % 4 - 1), 0};    // a quarter, half or three quarters
-    return quarters % 4 ? TextConcat(whole, TextEncodePlain(fraction)) : whole;
+    u32 quarters = 0;
+    if (seconds > 0)
+        quarters = std::max(1u, u32(std::lround(seconds * 4)));
+    const u32 wholeSeconds = quarters / 4, remainingQuarters = quarters % 4;
+    const char16_t* text = wholeSeconds ? TextEncodeNumber(wholeSeconds) : TextEncodeId(TEXT_NOTHING);
+    if (remainingQuarters)
+        text = TextConcat(text, TextEncodePlain(fractions[remainingQuarters]));
+    return text;
 }
 
 bool GmSkMapHasFixedBar() {

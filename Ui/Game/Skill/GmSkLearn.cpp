@@ -151,9 +151,10 @@ private:
     static const char16_t* GetListTitle() {
         enum : u32 { TEXT_OF_BOTH = 868, TEXT_OF_ONE = 869 };
         const CharDefinition& player = CharCliGetPlayerDefinition(MsCliGetPlayerNumber());
+        const char16_t* primary = GmSkProfessionText(player.profession);
+        const char16_t* secondary = GmSkProfessionText(player.secondary);
         return TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
-                                {{TextCoded1, GmSkProfessionText(player.profession)},
-                                 {TextCoded2, GmSkProfessionText(player.secondary)}});
+                                {{TextCoded1, primary}, {TextCoded2, secondary}});
     }
     static u32 GetStatusText(const SkillCaptureMsg& offer) {
         enum : u32 { TEXT_CHOOSE = 865, TEXT_ALL_KNOWN = 866, TEXT_NONE = 867 };

@@ -87,12 +87,23 @@ SkListGroup GroupByActivation(f32 seconds) {
 // Returns the key of a group by type. Types with different names have different keys.
 u32 GetTypeKey(const SkillRecord& record) {
     constexpr u32 noCombo = 4, noProfession = 11;
-    const u32 type = record.type == SKILL_TYPE_PLAIN_2 ? SKILL_TYPE_PLAIN : record.type;
-    const bool isAttack = type == SKILL_TYPE_ATTACK;
-    const u32 combo = isAttack ? record.comboState : noCombo;
-    const u32 variant = isAttack ? record.typeValues[4]
-                                 : type == SKILL_TYPE_BLESSING && record.flags & SKILL_KEEPS_WALKING;
-    return combo << 28 | variant << 16 | type << 8 | (type == SKILL_TYPE_RITUAL ? record.profession : noProfession);
+    u32 type = record.type, variant = 0, combo = noCombo, profession = noProfession;
+    switch (record.type) {
+    case SKILL_TYPE_PLAIN_2:
+        type = SKILL_TYPE_PLAIN;
+        break;
+    case SKILL_TYPE_ATTACK:
+        variant = record.typeValues[4];             // the weapons
+        combo = record.comboState;
+        break;
+    case SKILL_TYPE_BLESSING:
+        variant = record.flags & SKILL_KEEPS_WALKING ? 1 : 0;
+        break;
+    case SKILL_TYPE_RITUAL:
+        profession = record.profession;
+        break;
+    }
+    return combo << 28 | variant << 16 | type << 8 | profession;
 }
 
 }  // namespace

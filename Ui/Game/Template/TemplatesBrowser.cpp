@@ -193,9 +193,9 @@ private:
     }
     const char16_t* FormatResult(u32 text, u32 templateId) const {
         const char16_t* templateName = templateId ? AcctCliTemplateGetName(templateId) : u"";
-        return TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
-                                       {TextCoded2, TemplatesGetKindName(m_kind)},
-                                       {TextStr3, templateName}});
+        const char16_t* kindName = TemplatesGetKindName(m_kind);
+        return TextEncodeIdArgs(
+            text, {{TextCoded1, m_agentName.c_str()}, {TextCoded2, kindName}, {TextStr3, templateName}});
     }
     void Arrange(UiPlacer& placer) override {
         // The summary has this height from the start. Otherwise, the first click of a double click would make the list
@@ -470,6 +470,16 @@ private:
     }
 };
 
+void AddManagePages(HFrame window, u32 selectedKind) {
+    constexpr u32 textEquipment = 54205, textSkills = 54206;
+    constexpr FrameProc page = UiCtlInstance<ManagePage>;
+    const HFrame tabs = FrameCreate(window, FRAME_STYLE_FILL, 0, UiPageTabProc);
+    CtlPageAdd(tabs, TextEncodeId(textSkills), 0, TEMPLATE_SKILLS, page, TEMPLATE_SKILLS);
+    CtlPageAdd(tabs, TextEncodeId(textEquipment), 0, TEMPLATE_EQUIPMENT, page, TEMPLATE_EQUIPMENT);
+    const bool showsEquipment = selectedKind == TEMPLATE_EQUIPMENT;         // else the skills, also for no kind
+    FrameSendMessage(tabs, CTL_PAGE_SELECT, showsEquipment ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
+}
+
 }  // namespace
 
 intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<LoadWindow>(msg, a, b); }
@@ -477,15 +487,9 @@ intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return
 
 // This window has a page for each kind of template.
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr u32 textEquipment = 54205, textSkills = 54206;
-    constexpr FrameProc page = UiCtlInstance<ManagePage>;
     if (msg.message == FRAME_MSG_CREATE) {
         const FrameArg createParameter = a.Ref<FrameArg>();
-        const u32 kind = createParameter.Ref<TemplateManageMsg>().kind;
-        const HFrame tabs = FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, UiPageTabProc);
-        CtlPageAdd(tabs, TextEncodeId(textSkills), 0, TEMPLATE_SKILLS, page, TEMPLATE_SKILLS);
-        CtlPageAdd(tabs, TextEncodeId(textEquipment), 0, TEMPLATE_EQUIPMENT, page, TEMPLATE_EQUIPMENT);
-        FrameSendMessage(tabs, CTL_PAGE_SELECT, kind == TEMPLATE_EQUIPMENT ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
+        AddManagePages(msg.frame, createParameter.Ref<TemplateManageMsg>().kind);
         FrameSetDefSize(msg.frame, {460, 240});
     } else if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
         const auto& notify = a.Ref<FrameNotify>();

@@ -204,8 +204,8 @@ private:
         }
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);) {
             const auto rank = IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE;
-            entries.push_back({{.id = id, .isTemplate = true},
-                               {.rank = rank, .name = AcctCliTemplateGetName(id), .agent = m_agent}});
+            const std::u16string name = AcctCliTemplateGetName(id);
+            entries.push_back({{.id = id, .isTemplate = true}, {.rank = rank, .name = name, .agent = m_agent}});
         }
         return entries;
     }

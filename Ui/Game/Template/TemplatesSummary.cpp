@@ -164,11 +164,17 @@ private:
         Rearrange();
     }
     void ShowStored(u32 id) {
-        m_id = AcctCliTemplateExists(id) ? id : 0;
         AnyTemplate stored;
-        const u32 result = m_id ? TemplatesLoad(m_id, stored) : u32(TEMPLATE_OK);
+        if (!AcctCliTemplateExists(id)) {
+            m_id = 0;
+            Show(stored);                           // shows nothing
+            SetLine(TITLE, nullptr);
+            return;
+        }
+        m_id = id;
+        const u32 result = TemplatesLoad(id, stored);
         Show(stored);
-        SetLine(TITLE, m_id ? TextEncodePlain(AcctCliTemplateGetName(m_id)) : nullptr);
+        SetLine(TITLE, TextEncodePlain(AcctCliTemplateGetName(id)));
         if (result != TEMPLATE_OK)
             SetLine(NOTICE, TextEncodeId(GetErrorText(result)));
     }

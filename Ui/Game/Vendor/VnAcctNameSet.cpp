@@ -158,8 +158,8 @@ private:
 
     void AskForConfirmation() {
         m_requestedName = GetSelectedName();
-        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM,
-                                       UiDialog<CConfirm>, m_requestedName.c_str());
+        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiDialog<CConfirm>,
+                                       m_requestedName.c_str());
         FrameAddProc(box, UiCtlDlgProc);
     }
     void RequestAccountName() {

@@ -96,8 +96,8 @@ private:
     }
     const char16_t* FormatTooltip(u32 needed, u32 missing) const {
         constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
-        const char16_t* name = m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPointsText)
-                                                              : ItCliGetMaterialName(m_material);
+        const char16_t* name =
+            m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPointsText) : ItCliGetMaterialName(m_material);
         const char16_t* neededAmount = TextEncodeIdArgs(countText, {{TextNum1, needed}, {TextCoded1, name}});
         if (missing)
             return TextEncodeIdArgs(missingText, {{TextCoded1, neededAmount}, {TextNum1, missing}});
