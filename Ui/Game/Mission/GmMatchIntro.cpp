@@ -104,14 +104,19 @@ public:
         UiIgnoreMouse(frame);
         m_teamCount = m_remaining = u32(teams.size());
         for (u32 i = 0; i < m_teamCount; ++i) {
+            constexpr f32 firstDelay = 2, interval = 0.2f;          // seconds
             // Two teams appear together, more teams one after the other.
-            const f32 delay = 2 + (m_teamCount > 2 ? 0.2f * f32(i) : 0);
+            const f32 delay = m_teamCount > 2 ? firstDelay + interval * f32(i) : firstDelay;
             const PanelParams panel = {teams[i], delay};
             FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstance<CPanel>, &panel);
         }
     }
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
-        const f32 radius = m_teamCount <= 2 ? 100 : m_teamCount <= 4 ? 200 : 240;
+        f32 radius = 100;
+        if (m_teamCount > 4)
+            radius = 240;
+        else if (m_teamCount > 2)
+            radius = 200;
         CtlForEachChild(frame, [&](HFrame panel) {
             const f32 angle = TURN * f32(FrameGetChildId(panel)) / f32(m_teamCount);
             const FrameSize size = FrameGetDesiredSize(panel, {});

@@ -67,13 +67,16 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 thickness = 16, minLength = 150;
-        *measure.size = m_isVertical ? FrameSize{thickness, std::max(measure.height, minLength)}
-                                     : FrameSize{std::max(measure.width, minLength), thickness + GetLabelHeight()};
+        if (m_isVertical)
+            *measure.size = {thickness, std::max(measure.height, minLength)};
+        else
+            *measure.size = {std::max(measure.width, minLength), thickness + GetLabelHeight()};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 margin = 5, gap = 2;
         const f32 barHeight = client.height - GetLabelHeight();
         FrameSetRect(Child(BAR), {}, {client.width, barHeight});
-        FrameSetRect(Child(LABEL), {5, barHeight + 2}, {client.width - 10, FontHeight()});
+        FrameSetRect(Child(LABEL), {margin, barHeight + gap}, {client.width - 2 * margin, FontHeight()});
     }
 
     void SetVertical(FrameArg a) {
@@ -96,7 +99,10 @@ private:
     static f32 GetFiniteOr0(f32 value) { return std::isfinite(value) ? value : 0; }
     f32 GetLabelHeight() const { return m_isVertical ? 0 : FontHeight() + 7; }
     void SetFraction(f32 fraction) {
-        Send(BAR, CTL_PROGRESS_SET_VALUE, fraction > 0 ? u32(std::min(fraction, 1.0f) * STEPS + 0.5f) : 0);
+        u32 value = 0;
+        if (fraction > 0)
+            value = u32(std::min(fraction, 1.0f) * STEPS + 0.5f);       // rounded
+        Send(BAR, CTL_PROGRESS_SET_VALUE, value);
     }
 
     // Shows the state of the counter. On a map with large steps, the bar moves to the new value smoothly.

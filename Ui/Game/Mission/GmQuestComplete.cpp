@@ -102,10 +102,11 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
+        constexpr f32 gapAbove = 70, gapBelow = 60;
         const f32 barHeight = GmCinematicBarHeight(screen.Size());
         UiPlacer placer(screen.Size(), false);
-        placer.AddGap(MARGINS_TOP, barHeight + 70);
-        placer.AddGap(MARGINS_BOTTOM, barHeight + 60);
+        placer.AddGap(MARGINS_TOP, barHeight + gapAbove);
+        placer.AddGap(MARGINS_BOTTOM, barHeight + gapBelow);
         placer.Place(Child(TITLE), MARGINS_CENTRE | MARGINS_TOP);
         placer.Place(Child(REWARDS), MARGINS_CENTRE | MARGINS_BOTTOM);
     }

@@ -94,7 +94,7 @@ private:
     }
 
     void ShowUpgrade(const UpgradeUnlockedMsg& upgrade) {
-        SetTexts({1154, 1157}, upgrade.name, upgrade.description);
+        SetTexts({.title = 1154, .chatLine = 1157}, upgrade.name, upgrade.description);
         m_imageWidth = 52;
         const HandlePtr<HGrTexture> texture(CompositeLoadUiTexture(upgrade.imageFile));
         const UiMaterial material = texture ? UiMaterialFromTexture(texture.get()) : nullptr;
@@ -105,13 +105,14 @@ private:
     void ShowMap(u32 id) {
         id = id < MAP_COUNT ? id : 0;
         const MapRecord& map = ConstMissionGet(id);
-        SetTexts({1155, 1158}, TextEncodeId(map.name), TextEncodeId(map.description));
+        SetTexts({.title = 1155, .chatLine = 1158}, TextEncodeId(map.name), TextEncodeId(map.description));
         FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, IMAGE, UiMapImageProc, id);
     }
 
     void ShowSkill(u32 skill) {
         skill = skill < SKILL_COUNT ? skill : 0;
-        SetTexts({1156, 1159}, TextEncodeId(ConstSkillGet(skill).name), GmSkGetDescription(skill));
+        SetTexts({.title = 1156, .chatLine = 1159}, TextEncodeId(ConstSkillGet(skill).name),
+                 GmSkGetDescription(skill));
         FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc);
         Send(IMAGE, SK_IMAGE_SET_SKILL, skill);
     }

@@ -53,8 +53,10 @@ private:
     void SetCountdown(u32 seconds) {
         enum : u32 { TEXT_CLOCK = 1130, TEXT_NEXT_MATCH = 50511 };
         m_seconds = seconds;
-        const char16_t* clock = TextEncodeIdArgs(TEXT_CLOCK, {{TextStr1, StrFormatW(u"%02u", seconds / 60).c_str()},
-                                                              {TextStr2, StrFormatW(u"%02u", seconds % 60).c_str()}});
+        const std::u16string minutesText = StrFormatW(u"%02u", seconds / 60);
+        const std::u16string secondsText = StrFormatW(u"%02u", seconds % 60);
+        const char16_t* clock =
+            TextEncodeIdArgs(TEXT_CLOCK, {{TextStr1, minutesText.c_str()}, {TextStr2, secondsText.c_str()}});
         const char16_t* label = TextConcat(TextEncodeId(TEXT_NEXT_MATCH), TextEncodePlain(u" "));
         CtlTextSetText(Child(CHILD_COUNTDOWN), TextConcat(label, clock));
         FrameKillTimer(frame, 0);

@@ -36,10 +36,16 @@ bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
 // Players can only report whether they are ready in an outpost.
 bool HasReadyButton() { return IsOutpost() && !MsCliIsObserving(); }
 
+constexpr u32 COMMANDER_BUTTON_SIZE = 20;
+void DrawCommanderButton(HFrame button, const FrameDrawPartMsg& part) {
+    constexpr UiSheet backgrounds = {PT_FILE_COMMANDER, {64, 32}, {COMMANDER_BUTTON_SIZE, COMMANDER_BUTTON_SIZE}};
+    const u32 isChecked = u32(FrameSendMessage(button, CTL_BTN_IS_CHECKED));
+    backgrounds.Draw(button, part.rect, isChecked, part.layer);
+    if (FrameIsMouseOver(button))
+        UiDrawButtonHover(button, part.rect, part.layer + 1);
+}
 // A check button with the number of a hero or pet. It is checked while the window for commanding them is open.
 intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr u32 size = 20;
-    constexpr UiSheet backgrounds = {PT_FILE_COMMANDER, {64, 32}, {size, size}};
     constexpr GrColor hoveredColor = 0xFFFFFF00;
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_BACKGROUND))
         return 0;
@@ -48,16 +54,11 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_IGNORE);
         break;
     case FRAME_MSG_MEASURE:
-        *a.Ref<FrameMeasureMsg>().size = {size, size};
+        *a.Ref<FrameMeasureMsg>().size = {COMMANDER_BUTTON_SIZE, COMMANDER_BUTTON_SIZE};
         return 0;
-    case FRAME_MSG_DRAW_PART: {
-        const auto& part = a.Ref<FrameDrawPartMsg>();
-        const u32 isChecked = u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED));
-        backgrounds.Draw(msg.frame, part.rect, isChecked, part.layer);
-        if (FrameIsMouseOver(msg.frame))
-            UiDrawButtonHover(msg.frame, part.rect, part.layer + 1);
+    case FRAME_MSG_DRAW_PART:
+        DrawCommanderButton(msg.frame, a.Ref<FrameDrawPartMsg>());
         return 0;
-    }
     case CTL_BTN_LABEL:
         CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? hoveredColor : UI_WHITE);
         return 0;
@@ -79,16 +80,20 @@ void UpdateAssistKey(HFrame button) {
 // The arrow is larger while the pointer is over it.
 void DrawAssistArrow(HFrame button, const FrameDrawPartMsg& part) {
     constexpr UiSheet arrows = {PT_FILE_ASSIST, {64, 32}, {32, 16}};
-    const Vec2 growth = Vec2{part.rect.Width(), part.rect.Height()} * (FrameIsMouseOver(button) ? 0.1f : 0);
-    const FrameRect rect = {part.rect.left - growth.x, part.rect.bottom - growth.y, part.rect.right + growth.x,
-                            part.rect.top + growth.y};
+    constexpr f32 growth = 0.1f;                        // at each edge, as a fraction of the size
+    FrameRect rect = part.rect;
+    if (FrameIsMouseOver(button)) {
+        const f32 x = part.rect.Width() * growth, y = part.rect.Height() * growth;
+        rect = {rect.left - x, rect.bottom - y, rect.right + x, rect.top + y};
+    }
     arrows.Draw(button, rect, FrameGetUserData(button).U32(), part.layer);
 }
 
 void DrawAssistKey(const FrameMsg& msg, FrameDrawMsg label) {
     constexpr u32 maxLength = 2;                        // longer names don't fit on the arrow
+    constexpr FrameRect rightRect = {12, 0, 32, 16}, leftRect = {0, 0, 20, 16};     // without the point of the arrow
     const u32 flags = FrameGetUserData(msg.frame).U32();
-    label.rect = flags & ASSIST_AT_RIGHT ? FrameRect{12, 0, 32, 16} : FrameRect{0, 0, 20, 16};
+    label.rect = flags & ASSIST_AT_RIGHT ? rightRect : leftRect;
     if (flags & ASSIST_NEWEST && StrLenW(label.text) <= maxLength)
         CtlDrawLabel(msg, label, UI_WHITE);
 }

@@ -21,9 +21,10 @@ class CRoster : public CUiPage {
 public:
     void OnCreate(FrameArg party) override {
         m_party = party.U32();
-        if (HasStyle(PT_ROSTER_TEAM_NAME))
-            FrameSetAlpha(AddMarkup(NAME, PtUtilGetTeamName(m_party), CTL_TEXT_ML_SINGLE_LINE),
-                          HasStyle(PT_ROSTER_FAINT) ? 0.7f : 1);
+        if (HasStyle(PT_ROSTER_TEAM_NAME)) {
+            const HFrame name = AddMarkup(NAME, PtUtilGetTeamName(m_party), CTL_TEXT_ML_SINGLE_LINE);
+            FrameSetAlpha(name, HasStyle(PT_ROSTER_FAINT) ? 0.7f : 1);
+        }
         FrameSetUserData(Add(LIST, CtlFrameListProc), m_party);
         Fill();
     }

@@ -344,7 +344,10 @@ u32 SkFindKey(u32 command) {
 }
 
 void SkPlaceThinBar(HFrame bar, FrameSize iconSize) {
-    const f32 width = iconSize.width * 0.85f, pixel = FrameGetPixelSize();
-    FrameSetRect(bar, {(iconSize.width - width) / 2, std::floor(iconSize.height * 0.04f / pixel) * pixel},
-                 {width, FrameGetDesiredSize(bar, iconSize).height});
+    constexpr f32 barWidth = 0.85f, distanceFromBottom = 0.04f;         // fractions of the icon's size
+    const f32 pixel = FrameGetPixelSize();
+    const f32 width = iconSize.width * barWidth;
+    const f32 left = (iconSize.width - width) / 2;
+    const f32 bottom = std::floor(iconSize.height * distanceFromBottom / pixel) * pixel;    // on a whole pixel
+    FrameSetRect(bar, {left, bottom}, {width, FrameGetDesiredSize(bar, iconSize).height});
 }

@@ -67,7 +67,7 @@ public:
             FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const FrameSize sizes[SK_VIEW_MODE_COUNT] = {{84, 84}, {44, 44}, {measure.width, 26}};
+        const FrameSize sizes[SK_VIEW_MODE_COUNT] = {{84, 84}, {44, 44}, {measure.width, 26}};    // the last one: a row
         *measure.size = sizes[m_viewMode];
     }
 

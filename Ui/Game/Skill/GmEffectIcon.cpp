@@ -405,7 +405,8 @@ constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, Des
 class MoraleIcon : public CounterIcon<MORALE> {
     void CreateChildren() override { CreateWithFiles({32745, 32746}); }    // positive, negative
     bool Refresh() override {
-        const s32 change = s32(std::clamp<s64>(GetMoraleChange(m_params.agent), -9999, 9999));
+        constexpr s64 maxShown = 9999;
+        const s32 change = s32(std::clamp(GetMoraleChange(m_params.agent), -maxShown, maxShown));
         const std::string text = StrFormat("%+i%%", change);
         CtlTextSetLiteral(Child(TEXT), std::u16string(text.begin(), text.end()).c_str());
         ShowCell(change < 0);

@@ -131,15 +131,7 @@ public:
             return;
         }
         }
-        if (message >= FRAME_MSG_GAME_EVENT)
-            OnGameEvent(message, a);
     }
-    static constexpr UiMessage<Slot> MESSAGES[] = {
-        SLOT_SET_AGENT, FRAME_MSG_DRAG_MOVE, FRAME_MSG_DRAG_END, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
-        FRAME_MSG_DROP_TARGET, UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILLBAR_FLAG,
-        UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE, UI_MSG_SKILL_RECHARGE, UI_MSG_SKILLBAR_CHANGED, PrMessageFlag,
-        UI_MSG_DECK_AGENT_CHANGED, UI_MSG_FLASH_CONTROL, {FRAME_MSG_MOUSE_OVER_CHANGED, &Slot::OnMessage},
-    };
 
     void OnCreate(FrameArg slot) override {
         m_slot = slot.U32();
@@ -208,8 +200,8 @@ private:
         Send(IMAGE, SK_IMAGE_SET_SELECTED, canDrop);
     }
 
-    // Updates the slot if the event is about its skill.
-    void OnGameEvent(u32 event, FrameArg a) {
+    // Updates the image if the event is about the slot's skill.
+    void OnSkillEvent(u32 event, FrameArg a, FrameArg) {
         switch (event) {
         case UI_MSG_ADRENALINE_GAINED:
             if (a.Ref<AgentFloatMsg>().agent == m_agent)
@@ -219,7 +211,6 @@ private:
             if (a.U32() == m_agent)
                 ShowAdrenaline();
             break;
-        case UI_MSG_SKILLBAR_FLAG: OnFlagChanged(a.Ref<SkillbarFlagMsg>()); break;
         case UI_MSG_SKILL_PENDING:
             if (ConcernsSkill(a.Ref<SkillbarSkillMsg>()))
                 Send(IMAGE, SK_IMAGE_SET_PENDING, a.Ref<SkillbarSkillMsg>().on);
@@ -228,39 +219,36 @@ private:
             if (ConcernsSkill(a.Ref<SkillbarSkillMsg>()))
                 Send(IMAGE, SK_IMAGE_SET_ACTIVE, a.Ref<SkillbarSkillMsg>().on);
             break;
-        case UI_MSG_SKILL_RECHARGE: {
-            const auto& recharge = a.Ref<SkillRechargeMsg>();
-            if (ConcernsSkill(recharge))
-                ShowRecharge({recharge.remaining, recharge.total});
-            break;
-        }
-        case UI_MSG_SKILLBAR_CHANGED:
-            if (a.U32() == m_agent)
-                OnSkillbarChanged();
-            break;
-        case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PrFlagNoSkillBarTips)
-                SetTooltip();
-            break;
-        case UI_MSG_DECK_AGENT_CHANGED: ShadeWhileEditing(bool(a)); break;
-        case UI_MSG_FLASH_CONTROL:
-            if (a.U32() == FIRST_SLOT_CONTROL + m_slot && IsPlayer())
-                Send(IMAGE, SK_IMAGE_CELEBRATE);
+        case UI_MSG_SKILL_RECHARGE:
+            if (ConcernsSkill(a.Ref<SkillRechargeMsg>()))
+                ShowRecharge({a.Ref<SkillRechargeMsg>().remaining, a.Ref<SkillRechargeMsg>().total});
             break;
         }
     }
-    void OnFlagChanged(const SkillbarFlagMsg& flag) {
+    void OnFlagChanged(FrameArg a) {
+        const auto& flag = a.Ref<SkillbarFlagMsg>();
         if (flag.agent != m_agent || flag.slot != m_slot)
             return;
         Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, m_held.skill && flag.value);
         SetTooltip();
     }
     // A skill that appears during combat has just been captured.
-    void OnSkillbarChanged() {
+    void OnSkillbarChanged(u32 agent) {
+        if (agent != m_agent)
+            return;
         const u32 previousSkill = m_held.skill;
         Refresh();
         const bool isNewSkill = m_held.skill && m_held.skill != previousSkill;
         if (isNewSkill && IsInCombat())
+            Send(IMAGE, SK_IMAGE_CELEBRATE);
+    }
+    void OnPreferenceChanged(FrameArg change) {
+        if (change.Ref<PrChange>().index == PrFlagNoSkillBarTips)
+            SetTooltip();
+    }
+    void OnDeckAgentChanged(FrameArg agent) { ShadeWhileEditing(bool(agent)); }
+    void OnFlashControl(u32 control) {
+        if (control == FIRST_SLOT_CONTROL + m_slot && IsPlayer())
             Send(IMAGE, SK_IMAGE_CELEBRATE);
     }
 
@@ -365,6 +353,17 @@ private:
 
     u32 m_agent = 0, m_slot = 0;
     SkillCopy m_held;
+
+public:
+    static constexpr UiMessage<Slot> MESSAGES[] = {
+        SLOT_SET_AGENT, FRAME_MSG_DRAG_MOVE, FRAME_MSG_DRAG_END, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
+        FRAME_MSG_DROP_TARGET, {FRAME_MSG_MOUSE_OVER_CHANGED, &Slot::OnMessage},
+        UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE,
+        {UI_MSG_SKILL_RECHARGE, &Slot::OnSkillEvent},
+        {UI_MSG_SKILLBAR_FLAG, &Slot::OnFlagChanged}, {UI_MSG_SKILLBAR_CHANGED, &Slot::OnSkillbarChanged},
+        {PrMessageFlag, &Slot::OnPreferenceChanged}, {UI_MSG_DECK_AGENT_CHANGED, &Slot::OnDeckAgentChanged},
+        {UI_MSG_FLASH_CONTROL, &Slot::OnFlashControl},
+    };
 };
 
 // The layout of a bar depends on the edge of its parent that it is nearest to. The background images are made for the

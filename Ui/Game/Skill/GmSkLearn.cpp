@@ -215,17 +215,10 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Place : public CUiPage {
 public:
-    // The texts say whether the skill was unlocked, or is only available for a while.
     void OnCreate(FrameArg param) override {
-        struct Texts { u32 gained, noFreeSlot, equip, cancel; };
-        constexpr Texts unlockedTexts = {.gained = 871, .noFreeSlot = 872, .equip = 874, .cancel = 875};
-        constexpr Texts temporaryTexts = {
-            .gained = 56176, .noFreeSlot = 56177, .equip = 56175, .cancel = UI_TEXT_CANCEL,
-        };
         constexpr u32 textTitle = 870, textLater = 873;
         const auto& offer = param.Ref<NpcSkillMsg>();
-        const Texts& texts = offer.isUnlocked ? unlockedTexts : temporaryTexts;
-
+        const Texts& texts = offer.isUnlocked ? UNLOCKED_TEXTS : TEMPORARY_TEXTS;
         FrameSetFont(AddText(TITLE, TextEncodeId(textTitle), 0, u"TxtTitle"), UI_FONT_HEADING);
         AddText(GAINED, TextEncodeId(texts.gained), 0, u"TxtLearned");
         const u32 skill = offer.skill < SKILL_COUNT ? offer.skill : 0;      // an unknown skill is an empty slot
@@ -257,6 +250,13 @@ public:
 private:
     enum : u32 { TITLE, GAINED, CARD, NO_ROOM, LATER, EQUIP, CANCEL, BORDER, NEW_ICON, FIRST_ICON };
     static constexpr u32 NO_SLOT = ~0u;
+
+    // The skill is either unlocked, or only available for a while.
+    struct Texts { u32 gained, noFreeSlot, equip, cancel; };
+    static constexpr Texts UNLOCKED_TEXTS = {.gained = 871, .noFreeSlot = 872, .equip = 874, .cancel = 875};
+    static constexpr Texts TEMPORARY_TEXTS = {
+        .gained = 56176, .noFreeSlot = 56177, .equip = 56175, .cancel = UI_TEXT_CANCEL,
+    };
 
     void AddCard(u32 skill) const {
         const HFrame card = FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo");

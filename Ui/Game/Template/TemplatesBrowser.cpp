@@ -194,8 +194,8 @@ private:
     const char16_t* FormatResult(u32 text, u32 templateId) const {
         const char16_t* templateName = templateId ? AcctCliTemplateGetName(templateId) : u"";
         const char16_t* kindName = TemplatesGetKindName(m_kind);
-        return TextEncodeIdArgs(
-            text, {{TextCoded1, m_agentName.c_str()}, {TextCoded2, kindName}, {TextStr3, templateName}});
+        return TextEncodeIdArgs(text,
+                                {{TextCoded1, m_agentName.c_str()}, {TextCoded2, kindName}, {TextStr3, templateName}});
     }
     void Arrange(UiPlacer& placer) override {
         // The summary has this height from the start. Otherwise, the first click of a double click would make the list

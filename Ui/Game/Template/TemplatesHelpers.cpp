@@ -260,10 +260,14 @@ bool TemplatesCaptureEquipment(u32 agent, u32 inventory, AnyTemplate& captured) 
     return true;
 }
 
-const char16_t* TemplatesGetKindName(u32 kind) { return TextEncodeId(kind == TEMPLATE_SKILLS ? 54246 : 54245); }
+const char16_t* TemplatesGetKindName(u32 kind) {
+    enum : u32 { TEXT_EQUIPMENT = 54245, TEXT_SKILLS = 54246 };
+    return TextEncodeId(kind == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT);
+}
 
 const char16_t* TemplatesGetOwnerTitle(u32 kind, const char16_t* codedName) {
-    return TextEncodeIdArgs(kind == TEMPLATE_SKILLS ? 58904 : 58903, {{TextCoded1, codedName}});
+    enum : u32 { TEXT_EQUIPMENT_OF = 58903, TEXT_SKILLS_OF = 58904 };
+    return TextEncodeIdArgs(kind == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF, {{TextCoded1, codedName}});
 }
 
 const char16_t* TemplatesWrapWarning(const char16_t* coded) { return GmSkColorText(u"@Warning", coded); }

@@ -154,8 +154,13 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1072, textHelp = 1073;
         static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
-        static constexpr Settings settings = {
-            VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4, 60};
+        static constexpr Settings settings = {.kind = VENDOR_UNLOCK_ITEM,
+                                              .acceptText = textUnlock,
+                                              .helpText = textHelp,
+                                              .filterButton = UnlockTagButtonProc,
+                                              .filters = tags,
+                                              .gapBelowFilters = 4,
+                                              .minListHeight = 60};
         AddList(LIST, CtlFrameListSelectProc);
         FrameCreate(frame, VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN, DETAIL, VnEntry<UpgradeEntry>);
         CreateChildren(settings, TAG_ARMOR);
