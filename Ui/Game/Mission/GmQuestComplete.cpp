@@ -150,7 +150,7 @@ private:
         m_model.reset();
         if (!animation.file || !UiIsFileAvailable(animation.file))
             return;
-        const char16_t* fileName = FileIdToName(animation.file);
+        const FileStreamName fileName = FileIdToName(animation.file);
         m_model.reset(ModelCreate(fileName, {0, 0, 0}, MODEL_NO_IMPOSTOR | MODEL_FULL_DETAIL));
         u32 sequenceCount = 0, sequence = 0;
         if (m_model)
