@@ -36,10 +36,7 @@ public:
         if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
             SetReadingTime(notify.frame);
     }
-    void OnTimeTick(const FrameTickMsg&) override {
-        const f32 alpha = FrameGetAlpha(frame);
-        Send(PORTRAIT, DOLL_SET_ALPHA, &alpha);
-    }
+    void OnTimeTick(const FrameTickMsg&) override { UpdatePortraitOpacity(); }
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button == EvtButtonLeft && press.doubleClick)
             FrameDestroy(frame);
@@ -71,22 +68,31 @@ private:
         UiPlaySound(FileIdToName(GM_FILE_DIALOGUE_SOUND), false);
     }
 
+    // Does nothing if there is a portrait already, or if the agent isn't a character.
     void CreatePortrait() {
         constexpr DollMouse noMouse = {false, false, DOLL_VIEW_NONE};
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         if (Child(PORTRAIT) || AgentViewGetKind(m_agent) != AV_KIND_CHARACTER)
             return;
-        const u32 style = DOLL_GLOW_APART | (AgentViewGetPlayerNumber(m_agent) ? u32(DOLL_FROZEN) : 0);
-        const HFrame doll = FrameCreate(frame, SIZES | style, PORTRAIT, GmDollProc);
+        u32 style = SIZES | DOLL_GLOW_APART;
+        if (AgentViewGetPlayerNumber(m_agent))
+            style |= DOLL_FROZEN;                   // a player's portrait keeps its equipment
+        const HFrame doll = FrameCreate(frame, style, PORTRAIT, GmDollProc);
         if (!GmDollShowOverride(doll, m_agent) && !GmDollShowModel(doll, m_agent))
             return FrameDestroy(doll);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
         FrameSetMouseFlags(doll, 0, ~0u);
         FrameSendMessage(doll, DOLL_SET_MOUSE, &noMouse);
         FrameSendMessage(doll, DOLL_FOCUS, &portrait);
-        OnTimeTick({});                             // applies the current opacity
+        UpdatePortraitOpacity();
         FrameUpdateSize(doll);
         RegisterMessages({FRAME_MSG_TICK});
+    }
+
+    // The doll doesn't fade with this box by itself.
+    void UpdatePortraitOpacity() const {
+        const f32 alpha = FrameGetAlpha(frame);
+        Send(PORTRAIT, DOLL_SET_ALPHA, &alpha);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -95,12 +101,13 @@ private:
         // Place the portrait with a copy of the placer, so that it takes no height away from the texts next to it.
         const FrameSize portrait = UiPlacer(placer).Place(Child(PORTRAIT), edge | MARGINS_TOP,
                                                           {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
-        const f32 width = placer.remaining.Width();
+        const f32 fullWidth = placer.remaining.Width();
         placer.AddGap(edge, Child(PORTRAIT) ? side + gap : 0);
         placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
-        placer.totalSize = {width, std::max(placer.totalSize.height, portrait.height)};
+        // The texts fill the width. The portrait may be higher than they are.
+        placer.totalSize = {fullWidth, std::max(placer.totalSize.height, portrait.height)};
     }
 
     u32 m_agent = 0;

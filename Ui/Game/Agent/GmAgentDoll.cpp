@@ -85,24 +85,11 @@ public:
         case GM_AGENT_DOLL_SET_HOVER: return SetBorder(BORDER_SET_HOVER, a);
         case GM_AGENT_DOLL_SET_SELECTED: return SetBorder(BORDER_SET_SELECTED, a);
         case GM_AGENT_DOLL_SET_MOUSE: return void(Send(DOLL, DOLL_SET_MOUSE, a));
-        case GM_AGENT_DOLL_SET_BACKDROP:
-            Send(DOLL, DOLL_SET_GLOW, a);
-            // Without an agent, only the glow is visible: the doll gets a model, but all parts of it are hidden.
-            if (!m_agent) {
-                Send(DOLL, DOLL_HIDE_PARTS, ~0u);
-                Send(DOLL, DOLL_SET_APPEARANCE, CharCliPackAppearance(CHAR_PROFESSION, 1));
-            }
-            return;
-        case GM_AGENT_DOLL_SET_POSE: {
-            constexpr u32 partsBelowChest = 0xFF70;
-            const auto& focus = a.Ref<const DollFocus>();
-            Send(DOLL, DOLL_FOCUS, a);
-            Send(DOLL, DOLL_HIDE_PARTS, focus.isImmediate && focus.preset == DOLL_VIEW_PORTRAIT ? partsBelowChest : 0);
-            return;
-        }
+        case GM_AGENT_DOLL_SET_BACKDROP: return SetBackdrop(a);
+        case GM_AGENT_DOLL_SET_POSE: return SetPose(a.Ref<const DollFocus>());
         case GM_AGENT_DOLL_SET_CAPE:
             m_cape = a ? std::optional(a.Ref<const GuildTabard>()) : std::nullopt;
-            [[fallthrough]];
+            return UpdateCapeAndDisplay();
         case UI_MSG_EQUIP_VISIBILITY:
         case UI_MSG_GUILD_JOINED:
         case UI_MSG_GUILD_LEFT:
@@ -113,17 +100,13 @@ public:
             if (a.Ref<const GuildRecordMsg>().guild == GuCliGetOwnGuildIndex())
                 UpdateCapeAndDisplay();
             return;
-        case UI_MSG_AGENT_APPEARED:
-        case UI_MSG_HERO_APPEARANCE:
-            if (m_agent && m_agent == (message == UI_MSG_HERO_APPEARANCE ? a.Ref<const HeroData>().agent : a.U32()))
-                UpdateModel();
-            return;
-        case UI_MSG_ITEM_EQUIPPED:
-        case UI_MSG_ITEM_UNEQUIPPED:
-            if (const auto& change = a.Ref<const ItemEquipMsg>();
-                m_agent && change.inventory == GmItemGetAgentItems(m_agent))
-                ShowEquipment(change.slot, message == UI_MSG_ITEM_EQUIPPED && change.isShown ? change.item : 0);
-            return;
+        case UI_MSG_AGENT_APPEARED: return UpdateModelOf(a.U32());
+        case UI_MSG_HERO_APPEARANCE: return UpdateModelOf(a.Ref<const HeroData>().agent);
+        case UI_MSG_ITEM_EQUIPPED: {
+            const auto& change = a.Ref<const ItemEquipMsg>();
+            return UpdateEquipment(change, change.isShown ? change.item : 0);
+        }
+        case UI_MSG_ITEM_UNEQUIPPED: return UpdateEquipment(a.Ref<const ItemEquipMsg>(), 0);
         }
     }
 
@@ -165,8 +148,11 @@ private:
         if (drag.kind != GM_DRAG_ITEM || !m_agent || !GmItemGetAgentItems(m_agent))
             return false;
         const u32 item = GmItemGetDragged(drag);
-        return ItCliItemExists(item) && ItCliIsItemEquippable(item) &&
-               !(CharCliFindHeroByAgent(m_agent) && GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item)));
+        if (!ItCliItemExists(item) || !ItCliIsItemEquippable(item))
+            return false;
+        // Heroes don't wear the player's armour.
+        const bool isHero = CharCliFindHeroByAgent(m_agent);
+        return !isHero || !GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item));
     }
 
     void SetBorder(u32 message, FrameArg a) {
@@ -175,12 +161,38 @@ private:
         Send(BORDER, message, a);
     }
 
-    // Shows an item in a slot, or empties the slot. An override model has its own armour, so only weapons are added to
-    // it.
+    // Sets the glow behind the character. Without an agent, only the glow is visible: the doll gets a model, but all
+    // parts of it are hidden.
+    void SetBackdrop(FrameArg glow) const {
+        Send(DOLL, DOLL_SET_GLOW, glow);
+        if (m_agent)
+            return;
+        Send(DOLL, DOLL_HIDE_PARTS, ~0u);
+        Send(DOLL, DOLL_SET_APPEARANCE, CharCliPackAppearance(CHAR_PROFESSION, 1));
+    }
+
+    void SetPose(const DollFocus& focus) const {
+        constexpr u32 partsBelowChest = 0xFF70;
+        Send(DOLL, DOLL_FOCUS, &focus);
+        // A portrait doesn't need the lower parts, but they are visible while the camera is still moving there.
+        const bool isPortraitNow = focus.isImmediate && focus.preset == DOLL_VIEW_PORTRAIT;
+        Send(DOLL, DOLL_HIDE_PARTS, isPortraitNow ? partsBelowChest : 0);
+    }
+
+    // Called when any agent has equipped or taken off an item. `shownItem` is what is now visible in the slot, or 0.
+    void UpdateEquipment(const ItemEquipMsg& change, u32 shownItem) const {
+        if (m_agent && change.inventory == GmItemGetAgentItems(m_agent))
+            ShowEquipment(change.slot, shownItem);
+    }
+
+    // Shows an item in a slot, or empties the slot if `item` is 0.
     void ShowEquipment(u32 slot, u32 item) const {
+        if (slot >= COMPOSITE_SLOTS)
+            return;
+        // An override model has its own armour, so only weapons are added to it.
+        const bool canShow = GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent);
         const DollSlot equipment = {item, slot};
-        if (slot < COMPOSITE_SLOTS &&
-            (!item || GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent)))
+        if (!item || canShow)
             Send(DOLL, DOLL_SET_SLOT, &equipment);
     }
 
@@ -208,7 +220,8 @@ private:
         }
     }
 
-    // Returns false if the server hasn't sent a valid model.
+    // Shows a model that consists of a skeleton and a part. `message` is DOLL_SET_COMPOSITE or
+    // DOLL_SET_COMPOSITE_NARROW. Returns false if the server hasn't sent a valid model.
     bool ShowComposite(u32 skeleton, u32 part, u32 message) const {
         if (!FileIsId(skeleton) || (part && !FileIsId(part)))
             return false;
@@ -220,28 +233,42 @@ private:
         return true;
     }
 
+    void UpdateModelOf(u32 agent) const {
+        if (m_agent && m_agent == agent)
+            UpdateModel();
+    }
+
     // Shows the agent's current model. The server sends the appearance of some agents; for others, the model in the
     // world is copied.
     void UpdateModel() const {
+        if (IsOwnAgent())
+            ShowOwnCharacter();
+        else if (!GmDollShowOverride(Child(DOLL), m_agent) && !ShowHero() && !ShowPet())
+            GmDollShowModel(Child(DOLL), m_agent);
+    }
+
+    void ShowOwnCharacter() const {
+        CompositePlayerData player = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
+        CompositePlayerGetData(nullptr, player);    // null: the player's character in the world
+        Send(DOLL, DOLL_SET_COMPOSITE, nullptr);
+        Send(DOLL, DOLL_SET_APPEARANCE, player.appearance);
+    }
+
+    // Returns false if the agent isn't a hero, or if its model isn't known.
+    bool ShowHero() const {
         constexpr u32 heroWithNarrowView = 16;
-        if (IsOwnAgent()) {
-            CompositePlayerData player = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
-            CompositePlayerGetData(nullptr, player);
-            Send(DOLL, DOLL_SET_COMPOSITE, nullptr);
-            return void(Send(DOLL, DOLL_SET_APPEARANCE, player.appearance));
-        }
-        if (GmDollShowOverride(Child(DOLL), m_agent))
-            return;
         const ActiveHero* active = CharCliFindHeroByAgent(m_agent);
         const HeroData* hero = active ? CharCliFindHeroData(active->hero) : nullptr;
-        // The appearance of a hero or a pet consists of a skeleton and a part.
-        if (hero && ShowComposite(hero->appearance[0], hero->appearance[1],
-                                  hero->hero == heroWithNarrowView ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
-            return;
+        if (!hero)
+            return false;
+        const u32 message = hero->hero == heroWithNarrowView ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE;
+        return ShowComposite(hero->appearance[0], hero->appearance[1], message);
+    }
+
+    // Returns false if the agent isn't a pet, or if its model isn't known.
+    bool ShowPet() const {
         PetData pet;
-        if (CharCliFindPet(m_agent, pet) && ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))
-            return;
-        GmDollShowModel(Child(DOLL), m_agent);
+        return CharCliFindPet(m_agent, pet) && ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE);
     }
 
     // Returns the equipment that is hidden on the player's character in this type of instance (DollDisplay). Each piece
@@ -249,12 +276,16 @@ private:
     static u32 GetHiddenPieces() {
         constexpr u32 pieceCount = 4, mapAllowsCostumes = 0x40000000;
         const u32 instance = MsCliGetInstanceType();
+        if (instance == MS_NO_INSTANCE)
+            return 0;
         u32 hidden = 0;
-        for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieceCount; ++piece)
-            hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
-        // Costumes are hidden in PvP combat, unless the map allows them.
-        if (instance == MS_COMBAT &&
-            (MsCliGetMapFlags() & (MAP_PVP | mapAllowsCostumes)) == MAP_PVP)
+        for (u32 piece = 0; piece < pieceCount; ++piece) {
+            const u32 setting = 2 * piece + (instance == MS_OUTPOST ? 1 : 0);
+            if (!CharCliIsEquipVisible(setting))
+                hidden |= 1u << piece;
+        }
+        const bool isPvp = MsCliGetMapFlags() & MAP_PVP, areCostumesAllowed = MsCliGetMapFlags() & mapAllowsCostumes;
+        if (instance == MS_COMBAT && isPvp && !areCostumesAllowed)
             hidden |= DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
         return hidden;
     }

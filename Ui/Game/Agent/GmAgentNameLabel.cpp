@@ -56,6 +56,7 @@ public:
 
 private:
     enum : u32 { NAME, PROFESSIONS };
+    static constexpr f32 GAP = 6;                   // between the two texts
 
     void SendToBoth(u32 message, FrameArg a) const {
         Send(NAME, message, a);
@@ -106,25 +107,28 @@ private:
 
     // If there isn't enough space for both texts, the name takes priority, because it identifies the character.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 6, offset = 1;          // the letters are too high in their line
-        placer.remaining.bottom -= offset;
-        placer.remaining.top -= offset;
+        constexpr f32 letterOffset = 1;             // the letters are too high in their line
+        placer.remaining.bottom -= letterOffset;
+        placer.remaining.top -= letterOffset;
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
-        const f32 nameWidth = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), available).width : 0;
+        const f32 nameWidth = Child(NAME) ? GAP + FrameGetDesiredSize(Child(NAME), available).width : 0;
         const f32 professionsWidth = available.width - nameWidth;
 
-        bool areProfessionsShown = true;
-        if (!placer.isMeasuring) {
-            areProfessionsShown = CanShowProfessions(available, professionsWidth);
-            FrameSetAlpha(Child(PROFESSIONS), areProfessionsShown);
-        }
-        if (areProfessionsShown) {
-            const MarginsSize limit = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), professionsWidth};
-            const f32 placedWidth = placer.Place(Child(PROFESSIONS), UiPlacer::ROW, limit).width;
-            if (placedWidth > 0 && Child(NAME))
-                placer.AddGap(MARGINS_LEFT, gap);
+        if (placer.isMeasuring) {                   // both texts get the width that they want
+            PlaceProfessions(placer, {});
+        } else {
+            const bool areProfessionsShown = CanShowProfessions(available, professionsWidth);
+            FrameSetAlpha(Child(PROFESSIONS), areProfessionsShown ? 1 : 0);
+            if (areProfessionsShown)
+                PlaceProfessions(placer, {MARGINS_WIDTH_MAX, professionsWidth});
         }
         placer.Place(Child(NAME), UiPlacer::ROW);
+    }
+
+    void PlaceProfessions(UiPlacer& placer, MarginsSize limit) const {
+        const f32 placedWidth = placer.Place(Child(PROFESSIONS), UiPlacer::ROW, limit).width;
+        if (placedWidth > 0 && Child(NAME))
+            placer.AddGap(MARGINS_LEFT, GAP);
     }
 
     u32  m_agent = 0, m_player = 0;

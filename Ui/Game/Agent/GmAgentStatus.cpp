@@ -155,9 +155,11 @@ public:
         if (hasNumbers && IsActionKeyHeld() && AgentViewIsChar(m_agent))
             ReportToChat();
         // A double click also acts on the agent, except on bars with numbers.
-        const u32 click = press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK;
-        const SelectRequestMsg request = {click | (hasNumbers || !press.doubleClick ? SELECT_REQUEST_ONLY : 0),
-                                          m_player ? m_player : m_agent};
+        const bool alsoActs = press.doubleClick && !hasNumbers;
+        SelectRequestMsg request = {.kind = press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
+                                    .agent = m_player ? m_player : m_agent};
+        if (!alsoActs)
+            request.kind |= SELECT_REQUEST_ONLY;
         FrameBroadcastMessage(m_player ? u32(UI_MSG_SELECT_PLAYER_REQUEST) : UI_MSG_SELECT_REQUEST, &request);
         if (IsAlive() && IsOutpost())
             FrameNotifyParent(frame, GM_STATUS_NOTIFY_SELECTED, true);
@@ -183,6 +185,12 @@ public:
 private:
     enum : u32 { ACTION, READY, NAME, HEALTH, ENERGY, STATUS_ICONS };
     static constexpr f32 SECOND_BAR_HEIGHT = 12;
+    struct NumberFormat {
+        f32 pointsPerArrow;                                     // points per second that one arrow stands for
+        f32 minPoints;                                          // the lowest number for a living agent
+    };
+    static constexpr NumberFormat HEALTH_NUMBERS = {.pointsPerArrow = 2, .minPoints = 1};
+    static constexpr NumberFormat ENERGY_NUMBERS = {.pointsPerArrow = 0.33f, .minPoints = 0};
 
     static bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
     u32 StyleIf(u32 style, u32 childStyle) const { return HasStyle(style) ? childStyle : 0; }
@@ -196,6 +204,7 @@ private:
     }
 
     // `player` is 0 if the agent isn't a player.
+    // `player` is 0 if the agent isn't a player.
     void SetAgent(u32 agent, u32 player) {
         // Reset the bars. Otherwise, they would blend from the last agent's colours.
         if (agent != m_agent)
@@ -208,18 +217,27 @@ private:
         m_isInSight = AgentViewIsLive(agent);
         m_isSelected = false;
         Send(ACTION, GM_CORE_ACTION_SET_AGENT, agent);
-        Send(NAME, player ? GM_NAME_LABEL_SET_PLAYER : GM_NAME_LABEL_SET_AGENT, player ? player : agent);
+        if (player)
+            Send(NAME, GM_NAME_LABEL_SET_PLAYER, player);
+        else
+            Send(NAME, GM_NAME_LABEL_SET_AGENT, agent);
         Send(STATUS_ICONS, GM_STATUS_SET_AGENT, agent);
 
         Close(READY);
-        if (PyCliFindPlayer(PARTY_OWN, player) && agent != CharCliGetOwnAgentId() && IsOutpost() &&
-            !MsCliIsObserving()) {
+        if (CanShowReadyMark()) {
             AddIcon(READY, {{GM_FILE_READY_MARK, {128, 32}, {32, 32}}, 1});
             UpdateReadyMark();
         }
         UpdateBars();
         FollowSelection(AgentViewGetSelection());
         FrameInvalidateLayout(frame);
+    }
+
+    // In outposts, the other players of the party show whether they are ready.
+    bool CanShowReadyMark() const {
+        if (!IsOutpost() || MsCliIsObserving())
+            return false;
+        return PyCliFindPlayer(PARTY_OWN, m_player) && m_agent != CharCliGetOwnAgentId();
     }
 
     // A player's agent can be replaced by another one.
@@ -293,9 +311,9 @@ private:
     }
 
     BarContent GetEnergyContent() const {
-        constexpr f32 pointsPerArrow = 0.33f;
-        return AgentViewIsChar(m_agent) ? AddBarValues({BAR_ENERGY}, AgentViewGetEnergyBar(m_agent), pointsPerArrow, 0)
-                                        : BarContent{BAR_EMPTY};
+        if (!AgentViewIsChar(m_agent))
+            return {BAR_EMPTY};
+        return AddBarValues({BAR_ENERGY}, AgentViewGetEnergyBar(m_agent), ENERGY_NUMBERS);
     }
 
     // The states that change the colour of the health. If several of them apply, C takes priority over A, and A over B.
@@ -308,43 +326,60 @@ private:
         return stateFlags & STATE_B ? BAR_STATE_B : BAR_HEALTH;
     }
 
-    // The colour shows the agent's team or, without GM_STATUS_TEAM_COLOR, its state. A wound limits the health.
+    // The colour shows the agent's team or, without GM_STATUS_TEAM_COLOR, its state.
     BarContent GetHealthContent() const {
         constexpr u32 stateWounded = 0x20, unknownTeam = 7;
-        constexpr f32 pointsPerArrow = 2, woundedFraction = 0.8f;
-        if (!AgentViewIsChar(m_agent))
+        if (!AgentViewIsChar(m_agent)) {
+            // Show full health for a member of the party until the character appears.
             return HasStyle(GM_STATUS_MEMBER) ? BarContent{.style = BAR_HEALTH, .value = BAR_RANGE}
-                                              : BarContent{BAR_EMPTY};
+                                              : BarContent{.style = BAR_EMPTY};
+        }
         const AvBar bar = AgentViewGetHealthBar(m_agent);
         if (HasStyle(GM_STATUS_TEAM_COLOR)) {
             const u32 team = m_isInSight ? std::min(AgentViewGetTeamColor(m_agent), unknownTeam) : unknownTeam;
-            return AddBarValues({BAR_HEALTH, team}, bar, pointsPerArrow, 1);
+            return AddBarValues({BAR_HEALTH, team}, bar, HEALTH_NUMBERS);
         }
-        BarContent content = AddBarValues({GetHealthStyle(bar.stateFlags)}, bar, pointsPerArrow, 1);
-        if (bar.stateFlags & stateWounded) {
-            content.value = u32(std::lround(f32(content.value) * woundedFraction));
-            content.reachable = u32(std::lround(BAR_RANGE * woundedFraction));
+        BarContent content = AddBarValues({GetHealthStyle(bar.stateFlags)}, bar, HEALTH_NUMBERS);
+        if (bar.stateFlags & stateWounded)
+            ShortenForWound(content);
+        return content;
+    }
+
+    // A wound takes away a part of the bar. The health is a fraction of what is left, so it shrinks, too.
+    static void ShortenForWound(BarContent& content) {
+        constexpr f32 woundedFraction = 0.8f;
+        content.value = u32(std::lround(f32(content.value) * woundedFraction));
+        content.reachable = u32(std::lround(BAR_RANGE * woundedFraction));
+    }
+
+    static f32 ClampOrZero(f32 value, f32 min, f32 max) { return std::isnan(value) ? 0 : std::clamp(value, min, max); }
+
+    // Returns the content with the values of an agent's bar added.
+    BarContent AddBarValues(BarContent content, const AvBar& bar, const NumberFormat& format) const {
+        const f32 reachable = ClampOrZero(bar.cap, 0, 1);
+        const f32 fraction = ClampOrZero(bar.fraction, 0, reachable);
+        content.value = u32(std::lround(fraction * BAR_RANGE));
+        content.reachable = u32(std::lround(reachable * BAR_RANGE));
+        if (HasStyle(GM_STATUS_NUMBERS)) {
+            content.number = GetPoints(bar, fraction, format.minPoints);
+            content.arrows = GetArrows(bar, format.pointsPerArrow);
         }
         return content;
     }
 
-    // Returns the content with the values of an agent's bar added. `minPoints` is the lowest number that is displayed
-    // for a living agent.
-    BarContent AddBarValues(BarContent content, const AvBar& bar, f32 pointsPerArrow, f32 minPoints) const {
-        constexpr f32 maxArrows = 10, maxPoints = 1e9f;
-        const auto clampOrZero = [](f32 value, f32 min, f32 max) {
-            return std::isnan(value) ? 0 : std::clamp(value, min, max);
-        };
-        const f32 reachable = clampOrZero(bar.cap, 0, 1), fraction = clampOrZero(bar.fraction, 0, reachable);
-        content.value = u32(std::lround(fraction * BAR_RANGE));
-        content.reachable = u32(std::lround(reachable * BAR_RANGE));
-        if (HasStyle(GM_STATUS_NUMBERS)) {
-            const f32 points = clampOrZero(f32(bar.maximum) * fraction, minPoints, maxPoints);
-            content.number = bar.stateFlags & AV_STATE_DEAD ? 0 : u32(points + 0.001f);    // against rounding errors
-            content.arrows =
-                s32(std::lround(clampOrZero(f32(bar.maximum) * bar.rate / pointsPerArrow, -maxArrows, maxArrows)));
-        }
-        return content;
+    static u32 GetPoints(const AvBar& bar, f32 fraction, f32 minPoints) {
+        constexpr f32 maxPoints = 1e9f, roundingError = 0.001f;
+        if (bar.stateFlags & AV_STATE_DEAD)
+            return 0;
+        const f32 points = ClampOrZero(f32(bar.maximum) * fraction, minPoints, maxPoints);
+        return u32(points + roundingError);
+    }
+
+    // Returns how many arrows show the speed at which the points grow. The number is negative if they fall.
+    static s32 GetArrows(const AvBar& bar, f32 pointsPerArrow) {
+        constexpr f32 maxArrows = 10;
+        const f32 pointsPerSecond = f32(bar.maximum) * bar.rate;
+        return s32(std::lround(ClampOrZero(pointsPerSecond / pointsPerArrow, -maxArrows, maxArrows)));
     }
 
     // Sends a bar what has changed.
@@ -364,22 +399,31 @@ private:
     // From the left: the button for actions, the sign of players who are ready, and the name. The other icons are at
     // the right, and the bars are behind all of them.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 maxReadySide = 24;
+        constexpr f32 actionGap = 3, leftMargin = 3, rightMargin = 4, iconGap = 4, nameGap = 2, maxReadySide = 24;
         if (placer.Place(Child(ACTION), UiPlacer::ROW).width > 0)
-            placer.AddGap(MARGINS_LEFT, 3);
-        if (Child(HEALTH))
-            placer.Place(Child(ENERGY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
-                         {MARGINS_HEIGHT_EXACT, 0, SECOND_BAR_HEIGHT});
-        placer.Place(Child(Child(HEALTH) ? HEALTH : ENERGY), FILL);
-        placer.AddGap(MARGINS_LEFT, 3);
-        placer.AddGap(MARGINS_RIGHT, 4);
-        const f32 side = std::min(maxReadySide, placer.remaining.Height());
-        placer.Place(Child(READY), UiPlacer::ROW, ExactSize(side, side));
+            placer.AddGap(MARGINS_LEFT, actionGap);
+        PlaceBars(placer);
+        placer.AddGap(MARGINS_LEFT, leftMargin);
+        placer.AddGap(MARGINS_RIGHT, rightMargin);
+        const f32 readySide = std::min(maxReadySide, placer.remaining.Height());
+        placer.Place(Child(READY), UiPlacer::ROW, ExactSize(readySide, readySide));
         if (placer.Place(Child(STATUS_ICONS), ROW_RIGHT).width > 0)
-            placer.AddGap(MARGINS_RIGHT, 4);
-        const bool isLeftAligned = HasStyle(GM_STATUS_MEMBER) || AgentViewGetKind(m_agent) == AV_KIND_CHARACTER;
-        placer.AddGap(MARGINS_LEFT, isLeftAligned ? 2 : 0);
-        placer.Place(Child(NAME), isLeftAligned ? UiPlacer::ROW : MARGINS_CENTRE);
+            placer.AddGap(MARGINS_RIGHT, iconGap);
+        // The names of characters are at the left, and those of other things in the middle.
+        const bool isCharacter = HasStyle(GM_STATUS_MEMBER) || AgentViewGetKind(m_agent) == AV_KIND_CHARACTER;
+        placer.AddGap(MARGINS_LEFT, isCharacter ? nameGap : 0);
+        placer.Place(Child(NAME), isCharacter ? UiPlacer::ROW : MARGINS_CENTRE);
+    }
+
+    // The energy is a strip below the health, or the only bar. The other children are placed on top of the main bar.
+    void PlaceBars(UiPlacer& placer) const {
+        if (!Child(HEALTH)) {
+            placer.Place(Child(ENERGY), FILL);
+            return;
+        }
+        placer.Place(Child(ENERGY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                     {MARGINS_HEIGHT_EXACT, 0, SECOND_BAR_HEIGHT});
+        placer.Place(Child(HEALTH), FILL);
     }
 
     u32  m_agent = 0, m_player = 0;

@@ -84,9 +84,10 @@ protected:
     }
 
     void OnLayout(const FramePlacedMsg&) override { FrameInvalidateLayout(frame); }
-    // Places the effects below the window, or above it if there isn't enough space below.
+    // Places the effects below the window, or above it if there isn't enough space below. The positions are measured
+    // upwards from the lower edge of the client area.
     void PlaceEffects(FrameSize clientSize, f32 iconSize) const {
-        constexpr f32 border = 9, title = 32, gap = 3;
+        constexpr f32 borderHeight = 9, titleHeight = 32, gap = 3;
         const f32 upkeepIconSize = std::min(iconSize, SMALL_ICON);
         Send(UPKEEP, EFFECTS_SET_ICON_SIZE, &upkeepIconSize);
         Send(EFFECTS, EFFECTS_SET_ICON_SIZE, &iconSize);
@@ -94,10 +95,11 @@ protected:
         const auto getSize = [&](u32 id) { return FrameGetDesiredSize(Child(id), {clientSize.width, 0}); };
         const f32 spaceBelow = FrameGetGeometry(frame).position.y;
         const bool isBelow = spaceBelow >= getSize(UPKEEP).height + gap + getSize(EFFECTS).height;
-        f32 distance = isBelow ? border : clientSize.height + title;        // from the lower edge of the client area
+        f32 distance = isBelow ? borderHeight : clientSize.height + titleHeight;
         for (u32 id : {UPKEEP, EFFECTS}) {
             const FrameSize size = getSize(id);
-            FrameSetRect(Child(id), {0, isBelow ? -distance - size.height : distance}, size);
+            const f32 bottom = isBelow ? -distance - size.height : distance;
+            FrameSetRect(Child(id), {0, bottom}, size);
             distance += size.height + gap;
         }
     }
@@ -137,28 +139,43 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {}; }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr f32 targetSide = 32;
-        UiPlacer placer(client.Size(), false), row = placer;
-        // The lower row: the button for the target, and the skills.
-        row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, ExactSize(targetSide, targetSide));
-        row.AddGap(MARGINS_LEFT, 2);
-        const f32 skillSize = row.Place(Child(SKILLS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH).height;
-        placer.AddGap(MARGINS_BOTTOM, std::max(skillSize, targetSide) + 3);
-        placer.AddGap(MARGINS_LEFT, 3);
-        // The upper row: the portrait, the bars for health and energy, and the buttons for the modes.
-        placer.Place(Child(DOLL), UiPlacer::ROW, ExactSize(placer.remaining.Height(), placer.remaining.Height()));
-        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP, 2);
-        const f32 side = std::min(placer.remaining.Height() - 4, targetSide);
-        for (u32 mode = HERO_MODES; mode-- > 0;)
-            placer.Place(Child(mode), ROW_RIGHT, ExactSize(side, side));
-        placer.AddGap(MARGINS_LEFT, 4);
-        placer.AddGap(MARGINS_RIGHT, 2);
-        placer.Place(Child(HEALTH), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, placer.remaining.Height() / 2});
-        placer.Place(Child(ENERGY), FILL);
+        constexpr f32 rowGap = 3;
+        UiPlacer placer(client.Size(), false);
+        const f32 skillSize = PlaceLowerRow(placer);
+        placer.AddGap(MARGINS_BOTTOM, std::max(skillSize, TARGET_SIDE) + rowGap);
+        PlaceUpperRow(placer);
         PlaceEffects(client.Size(), skillSize);
     }
 
 private:
+    static constexpr f32 TARGET_SIDE = 32;
+
+    // The button for the target, and the skills. Returns the height of the skills.
+    f32 PlaceLowerRow(UiPlacer row) const {
+        constexpr f32 gap = 2;
+        row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH,
+                  ExactSize(TARGET_SIDE, TARGET_SIDE));
+        row.AddGap(MARGINS_LEFT, gap);
+        return row.Place(Child(SKILLS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH).height;
+    }
+
+    // The portrait, the bars for health and energy, and the buttons for the modes.
+    void PlaceUpperRow(UiPlacer& placer) const {
+        constexpr f32 leftMargin = 3, verticalMargin = 2, modeMargins = 4, portraitGap = 4, modesGap = 2;
+        placer.AddGap(MARGINS_LEFT, leftMargin);
+        const f32 portraitSide = placer.remaining.Height();
+        placer.Place(Child(DOLL), UiPlacer::ROW, ExactSize(portraitSide, portraitSide));
+        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP, verticalMargin);
+        // Place the modes from the right, so the last one comes first.
+        const f32 modeSide = std::min(placer.remaining.Height() - modeMargins, TARGET_SIDE);
+        for (u32 mode = HERO_MODES; mode-- > 0;)
+            placer.Place(Child(mode), ROW_RIGHT, ExactSize(modeSide, modeSide));
+        placer.AddGap(MARGINS_LEFT, portraitGap);
+        placer.AddGap(MARGINS_RIGHT, modesGap);
+        placer.Place(Child(HEALTH), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, placer.remaining.Height() / 2});
+        placer.Place(Child(ENERGY), FILL);
+    }
+
     u32 FindCarriedItem() const {
         const u32 item = CharCliGetAgentBundle(m_agent);
         return item && ItCliItemExists(item) ? item : 0;
@@ -248,7 +265,7 @@ public:
         UiTipSetText(Child(HERO_AVOID), TextEncodeId(AVOID_TIP));
         ShowAgent(param.U32());
         if (PetData pet; CharCliFindPet(m_agent, pet)) {
-            m_mode = pet.freeMode;
+            m_modeWithoutTarget = pet.freeMode;
             m_target = pet.target;
         }
         Update();
@@ -270,7 +287,7 @@ public:
         if (message == UI_MSG_PET_TARGET)
             m_target = value;
         else if (!m_target)                         // otherwise, this is the mode for the locked target
-            m_mode = value;
+            m_modeWithoutTarget = value;
         UpdateButtons();
     }
     intptr_t GetAgent(FrameArg, FrameArg b) { return CtlAnswer(b, m_agent); }
@@ -282,9 +299,11 @@ public:
         // mode.
         const bool isFightButton = notify.childId == HERO_FIGHT;
         const u32 target = AgentViewGetEffectiveTarget();
-        m_target = isFightButton && target != m_target && IsAttackable(target) ? target : 0;
+        const bool canLock = isFightButton && target != m_target && IsAttackable(target);
+        m_target = canLock ? target : 0;
+        const bool stopsFighting = isFightButton && !m_target;
         CharCliSendCommandTarget(m_agent, m_target);
-        CharCliSendCommandMode(m_agent, isFightButton && !m_target ? m_mode : notify.childId);
+        CharCliSendCommandMode(m_agent, stopsFighting ? m_modeWithoutTarget : notify.childId);
         UpdateButtons();
     }
 
@@ -326,12 +345,12 @@ private:
     }
 
     void UpdateButtons() {
-        ShowMode(m_target ? HERO_FIGHT : m_mode);
+        ShowMode(m_target ? HERO_FIGHT : m_modeWithoutTarget);
         Enable(HERO_FIGHT, m_target || IsAttackable(AgentViewGetEffectiveTarget()));
         UiTipSetText(Child(HERO_FIGHT), GetTargetTip(GetPetName(), m_target));
     }
 
-    u32 m_mode = HERO_GUARD;                        // while no target is locked
+    u32 m_modeWithoutTarget = HERO_GUARD;           // returns after a fight with a locked target
     u32 m_target = 0;
 
 public:

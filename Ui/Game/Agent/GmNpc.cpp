@@ -28,17 +28,22 @@ constexpr u32 ANSWER_CLOSES = 128;
 constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without its text
 constexpr u32 MAX_ANSWERS = 256;
 
+// Returns the icon for a type of answer (NpcAnswerMsg::icon). Answers in the bottom row have no icon, and those about a
+// skill show the skill's own image.
 std::optional<UiSheetCell> FindIcon(u32 type) {
+    struct TypeIcon { u32 type; UiSheetCell icon; };
     constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}},
                       small = {GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}};
-    static constexpr std::optional<UiSheetCell> icons[] = {
-        {{large, 20}}, {{large, 12}}, {{large, 14}}, {{large, 2}}, {{large, 16}}, {{large, 8}}, {{large, 10}},
-        {{large, 6}}, {{large, 22}}, {{large, 18}}, {{large, 24}}, {{small, 0}}, {}, {{small, 10}},
-        {{small, 12}}, {{small, 2}}, {{large, 0}}, {{large, 2}}, {{small, 4}}, {{small, 20}}, {{small, 18}},
-        {{small, 6}}, {{small, 8}}, {{large, 4}}, {{small, 10}}, {{small, 12}}, {{small, 14}}, {},
-        {{small, 16}},
+    static constexpr TypeIcon icons[] = {
+        {0, {large, 20}}, {1, {large, 12}}, {2, {large, 14}}, {3, {large, 2}}, {4, {large, 16}},
+        {5, {large, 8}}, {6, {large, 10}}, {7, {large, 6}}, {8, {large, 22}}, {9, {large, 18}},
+        {10, {large, 24}}, {ICON_PLAIN, {small, 0}}, {13, {small, 10}}, {14, {small, 12}}, {15, {small, 2}},
+        {16, {large, 0}}, {17, {large, 2}}, {18, {small, 4}}, {19, {small, 20}}, {20, {small, 18}},
+        {21, {small, 6}}, {22, {small, 8}}, {23, {large, 4}}, {24, {small, 10}}, {25, {small, 12}},
+        {26, {small, 14}}, {ICON_WEB_PAGE, {small, 16}},
     };
-    return type < std::size(icons) ? icons[type] : std::nullopt;
+    const auto found = std::ranges::find(icons, type, &TypeIcon::type);
+    return found != std::end(icons) ? std::optional(found->icon) : std::nullopt;
 }
 
 // Returns the icon of an answer that is a link in the text. Only three of these answers have an icon of their own.
@@ -58,24 +63,18 @@ public:
     void OnCreate(FrameArg param) override {
         m_answer = param.Ref<const NpcAnswerMsg>();
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
-        AddMarkup(TEXT, std::exchange(m_answer.text, nullptr));
+        AddMarkup(TEXT, m_answer.text);
+        m_answer.text = nullptr;                    // it is only valid during this call
         const u32 skill = m_answer.skillOrPage;
         const bool hasSkill = m_answer.icon == ICON_SKILL && skill && skill < SKILL_COUNT;
         if (hasSkill)
             AddSkill(skill);
         else if (const std::optional<UiSheetCell> icon = FindIcon(m_answer.icon))
             AddIcon(ICON, *icon);
-        OnMouseOver(false);
+        ShowHighlight(false);
     }
 
-    void OnMouseOver(bool isOver) override {
-        enum : u32 { FONT = 3, FONT_HOVER = 5 };
-        FrameSetFont(Child(TEXT), isOver ? FONT_HOVER : FONT);
-        Send(SKILL, SK_IMAGE_SET_HOVER, isOver);
-        if (Child(ICON))
-            Send(ICON, UI_CELL_SET, FindIcon(m_answer.icon)->cell + isOver);
-        FrameInvalidate(frame);
-    }
+    void OnMouseOver(bool isOver) override { ShowHighlight(isOver); }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft)
             SetPressed(true);
@@ -97,6 +96,17 @@ public:
 
 private:
     enum : u32 { TEXT, ICON, SKILL };
+
+    void ShowHighlight(bool isHighlighted) const {
+        enum : u32 { FONT = 3, FONT_HIGHLIGHTED = 5 };
+        FrameSetFont(Child(TEXT), isHighlighted ? FONT_HIGHLIGHTED : FONT);
+        Send(SKILL, SK_IMAGE_SET_HOVER, isHighlighted);
+        if (Child(ICON)) {
+            const u32 cell = FindIcon(m_answer.icon)->cell;
+            Send(ICON, UI_CELL_SET, isHighlighted ? cell + 1 : cell);
+        }
+        FrameInvalidate(frame);
+    }
 
     void AddSkill(u32 skill) {
         FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);
@@ -137,18 +147,23 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == ANSWER && notify.code == NOTIFY_ANSWER)
             FrameNotifyParent(frame, NOTIFY_ANSWER, notify.a);
-        if (notify.childId != TEXT || notify.code != CTL_TEXT_ML_NOTIFY_LINKS)
-            return;
-        std::ranges::for_each(std::exchange(m_linkAnswers, {}), FrameDestroy);
-        const auto& textLinks = notify.a.Ref<const CtlTextMlLinks>();
-        for (const CtlTextMlLink& link : std::span(textLinks.links, std::min(textLinks.count, MAX_ANSWERS))) {
-            const NpcAnswerMsg answer = {GetLinkIcon(link.id), TextEncodePlain(link.text), link.id};
-            m_linkAnswers.push_back(Add(ANSWER, AnswerProc, 0, &answer));
-        }
+        else if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_LINKS)
+            CreateLinkAnswers(notify.a.Ref<const CtlTextMlLinks>());
     }
 
 private:
     enum : u32 { TEXT, ANSWER };
+
+    // Each link in the text also becomes an answer below it.
+    void CreateLinkAnswers(const CtlTextMlLinks& textLinks) {
+        for (HFrame answer : std::exchange(m_linkAnswers, {}))
+            FrameDestroy(answer);
+        for (const CtlTextMlLink& link : std::span(textLinks.links, std::min(textLinks.count, MAX_ANSWERS))) {
+            const NpcAnswerMsg answer = {
+                .icon = GetLinkIcon(link.id), .text = TextEncodePlain(link.text), .answer = link.id, .skillOrPage = 0};
+            m_linkAnswers.push_back(Add(ANSWER, AnswerProc, 0, &answer));
+        }
+    }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 maxWidth = 250;
@@ -236,8 +251,10 @@ private:
     // Only sends the first answer: if the server is slow, a second click could buy something twice. The server's reply
     // opens a new window.
     void SendAnswer(u32 answer) {
-        if (!m_isAnswered)                          // nothing is sent if the player's character is dead
-            m_isAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);
+        if (m_isAnswered)
+            return;
+        // Nothing is sent if the player's character is dead. Then the player can answer later.
+        m_isAnswered = m_isCharacter ? CharCliSendDialogAnswer(answer) : CharCliSendRequest89(answer);
     }
 
     void Arrange(UiPlacer& placer) override {

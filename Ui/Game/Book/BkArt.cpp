@@ -19,9 +19,12 @@ void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
                       layer);
 }
 
-// Returns the image for a button's current state: 0 normal, 1 hovered, 2 pressed or disabled.
+// Returns the image for a button's current state.
 u32 GetButtonCell(HFrame button) {
-    return !FrameIsEnabledInTree(button) || CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED) ? 2 : FrameIsMouseOver(button);
+    enum : u32 { NORMAL, HOVERED, PRESSED_OR_DISABLED };
+    if (!FrameIsEnabledInTree(button) || CtlQuery(button, CTL_BTN_IS_HIGHLIGHTED))
+        return PRESSED_OR_DISABLED;
+    return FrameIsMouseOver(button) ? HOVERED : NORMAL;
 }
 
 // Called when an image button is created. Keeps its file loaded, and stores the create parameter as user data.
@@ -40,8 +43,10 @@ intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize 
         return 0;
     }
     switch (msg.message) {
-    case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
-    case FRAME_MSG_DRAW_PART:
+    case FRAME_MSG_DESTROY:
+        HandleClose(static_cast<HGrMaterial>(*msg.instance));       // from CreateImageButton
+        return FrameDefaultProc(msg, a, b);
+    case FRAME_MSG_DRAW_PART:                     // the image replaces the button's usual parts and insets
     case FRAME_MSG_GET_INSETS: return 0;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = size; return 0;
     case FRAME_MSG_CONTENT_BUILT:
@@ -55,61 +60,77 @@ intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize 
 class CImage : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 sharedTexture = 0x30, separateTexture = 0x70;    // the separate one can be changed
         const auto& image = param.Ref<const BookImage>();
         m_isLarge = image.isLarge;
         FrameSetMouseFlags(frame, 0, ~0u);
         if (!FileIsId(image.file))
             return;
-        const HandlePtr<HGrTexture> texture(
-            image.isModelFile
-                ? CompositeLoadUiTexture(image.file)
-                : GrTextureCreateFromFile(FileIdToName(image.file), image.isGrey ? separateTexture : sharedTexture));
+        const HandlePtr<HGrTexture> texture(LoadTexture(image));
         if (!texture)
             return;
         if (image.isGrey) {
-            GrTextureAdjust(texture.get(), 0, 1, 0, 0.3f, 0.8f);
-            FrameSetAlpha(frame, 0.5f);
+            constexpr f32 brightness = 0, contrast = 1, hue = 0, saturation = 0.3f, value = 0.8f, opacity = 0.5f;
+            GrTextureAdjust(texture.get(), brightness, contrast, hue, saturation, value);
+            FrameSetAlpha(frame, opacity);
         }
         m_material = UiMaterialFromTexture(texture.get());
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = m_isLarge ? LARGE : FrameSize{64, 64}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = m_isLarge ? LARGE : SMALL; }
     void OnContentBuilt(const FrameContentMsg& content) override {
+        // A large image only uses a part of its texture, which has 256 x 512 texels.
+        const FrameSize usedPart = m_isLarge ? FrameSize{LARGE.width / 256, LARGE.height / 512} : FrameSize{1, 1};
         if (m_material && UiIsBuilding(content, 0))
-            FrameAddImageQuad(frame, content.client, m_material.get(),
-                              m_isLarge ? FrameSize{LARGE.width / 256, LARGE.height / 512} : FrameSize{1, 1}, {}, 0);
+            FrameAddImageQuad(frame, content.client, m_material.get(), usedPart, {}, 0);
     }
 
 private:
-    static constexpr FrameSize LARGE = {240, 330};
+    static constexpr FrameSize LARGE = {240, 330}, SMALL = {64, 64};
+
+    static HGrTexture LoadTexture(const BookImage& image) {
+        constexpr u32 sharedTexture = 0x30, separateTexture = 0x70;    // only the separate one can be made grey
+        if (image.isModelFile)
+            return CompositeLoadUiTexture(image.file);
+        return GrTextureCreateFromFile(FileIdToName(image.file), image.isGrey ? separateTexture : sharedTexture);
+    }
+
+private:
     UiMaterial m_material;
     bool m_isLarge = false;
 };
 
+void DrawScrollArrow(HFrame bar, const FrameDrawPartMsg& part) {
+    enum : u32 { DOWN, UP, PRESSED_DOWN, PRESSED_UP };
+    constexpr f32 side = 16;
+    const bool isUp = part.part == CTL_SCROLL_PART_BACK;
+    const bool isPressed = CtlQuery(bar, CTL_SCROLL_GET_PRESSED) == part.part;
+    u32 column = isUp ? UP : DOWN;
+    if (isPressed)
+        column = isUp ? PRESSED_UP : PRESSED_DOWN;
+    FrameAddTextureQuad(bar, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {side * f32(column), 0},
+                        {side, side}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+}
+
+void DrawScrollPart(HFrame bar, const FrameDrawPartMsg& part) {
+    switch (part.part) {
+    case CTL_SCROLL_PART_BACK:
+    case CTL_SCROLL_PART_FORWARD: return DrawScrollArrow(bar, part);
+    case CTL_SCROLL_PART_THUMB:
+        return FrameAddTextureQuad(bar, part.rect, FileIdToName(BOOK_FILE_SCROLL_THUMB), {16, 16}, {0, 0}, {16, 16},
+                                   UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+    case CTL_SCROLL_PART_TRACK:
+        return FrameAddNineSlice(bar, part.rect, FileIdToName(BOOK_FILE_SCROLL_TRACK), {16, 16}, UI_ART_BLEND,
+                                 UI_ART_TEXTURE, part.layer);
+    }
+}
+
 intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlScrollProc))
         return 0;
-    if (msg.message == CTL_SCROLL_QUERY_ARROW) {
-        a.Ref<FrameSize>() = {16, 16};
-        return 0;
+    switch (msg.message) {
+    case CTL_SCROLL_QUERY_ARROW: a.Ref<FrameSize>() = {16, 16}; return 0;
+    case FRAME_MSG_DRAW_PART: DrawScrollPart(msg.frame, a.Ref<FrameDrawPartMsg>()); return 0;
     }
-    if (msg.message != FRAME_MSG_DRAW_PART)
-        return FrameDefaultProc(msg, a, b);
-    const auto& part = a.Ref<FrameDrawPartMsg>();
-    if (part.part == CTL_SCROLL_PART_BACK || part.part == CTL_SCROLL_PART_FORWARD) {
-        const bool isUp = part.part == CTL_SCROLL_PART_BACK;
-        const bool isPressed = CtlQuery(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
-        const f32 image = f32(isUp + 2 * isPressed);
-        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * image, 0},
-                            {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
-    } else if (part.part == CTL_SCROLL_PART_THUMB) {
-        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_THUMB), {16, 16}, {0, 0}, {16, 16},
-                            UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
-    } else if (part.part == CTL_SCROLL_PART_TRACK) {
-        FrameAddNineSlice(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_TRACK), {16, 16}, UI_ART_BLEND,
-                          UI_ART_TEXTURE, part.layer);
-    }
-    return 0;
+    return FrameDefaultProc(msg, a, b);
 }
 
 intptr_t ViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -157,11 +178,12 @@ intptr_t BookIconButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     return ImageButtonProc(msg, a, b, {22, 22}, [&](const FrameRect& rect, u32 icon) {
         constexpr f32 margin = 5;                   // the image is larger than the button
+        constexpr u32 statesPerIcon = 3;
         if (icon == BOOK_ICON_NONE)
             return;
-        const u32 state = icon == BOOK_ICON_FILLED ? 0 : GetButtonCell(msg.frame);
+        const u32 state = icon == BOOK_ICON_FILLED ? 0 : GetButtonCell(msg.frame);      // a filled slot isn't a button
         DrawCell(msg.frame, {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin},
-                 BOOK_FILE_ICONS, {256, 64}, {32, 32}, 3 * icon + state, 0);
+                 BOOK_FILE_ICONS, {256, 64}, {32, 32}, statesPerIcon * icon + state, 0);
     });
 }
 

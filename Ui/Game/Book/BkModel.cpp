@@ -59,29 +59,44 @@ public:
         SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_TITLE);
         SetTitle(book.Name());
         HFrame rows = BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
-        u32 shownPage = 1;
         if (dropped) {
-            // List the pages that the item fits. The last of them is shown.
-            const u32 firstPage = book.FindPageOfItem(dropped.U32());
-            for (u32 page = firstPage; book.HasPage(page); ++page)
-                if (book.Entry(page).itemModel == book.Entry(firstPage).itemModel) {
-                    CtlFrameListAddItem(rows, 0, page, BookTocRowProc, page);
-                    shownPage = page;
-                }
-        }
-        // Without an item, the slot shows the image of the first page in grey.
-        BookImage image = BookGetPageImage(shownPage);
-        image.isGrey &= !dropped;
-        HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);
-        FrameSetRect(FrameCreate(slot, 0, 0, BookImageProc, &image), {6, 0}, ITEM_CELL_SIZE);
-        FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc,
-                    dropped ? book.Texts(shownPage).extra : TextEncodeId(DROP_SOMETHING));
-        if (dropped)
+            const u32 lastPage = ListPagesOfItem(rows, dropped.U32());
+            CreateSlot(dropped, lastPage);
+            FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc, book.Texts(lastPage).extra);
             FrameCreate(frame, SIZES, CHILD_NOTE, BookMarkupProc, TextEncodeId(CHOOSE));
+        } else {
+            constexpr u32 examplePage = 1;
+            CreateSlot(dropped, examplePage);
+            FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc, TextEncodeId(DROP_SOMETHING));
+        }
     }
 
 private:
     enum : u32 { CHILD_SLOT = CHILD_DERIVED, CHILD_TEXT, CHILD_NOTE, CHILD_ROWS };
+
+    // Adds a row for each page that the item fits. Returns the last one.
+    static u32 ListPagesOfItem(HFrame rows, u32 item) {
+        const BookState& book = BookStateGet();
+        const u32 firstPage = book.FindPageOfItem(item);
+        const u32 model = book.Entry(firstPage).itemModel;
+        u32 lastPage = 1;
+        for (u32 page = firstPage; book.HasPage(page); ++page) {
+            if (book.Entry(page).itemModel != model)
+                continue;
+            CtlFrameListAddItem(rows, 0, page, BookTocRowProc, page);
+            lastPage = page;
+        }
+        return lastPage;
+    }
+
+    // The slot shows the image of a page. Without an item, the image is grey.
+    void CreateSlot(FrameArg dropped, u32 shownPage) const {
+        BookImage image = BookGetPageImage(shownPage);
+        if (dropped)
+            image.isGrey = false;
+        const HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);
+        FrameSetRect(FrameCreate(slot, 0, 0, BookImageProc, &image), {6, 0}, ITEM_CELL_SIZE);
+    }
 
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
@@ -151,13 +166,14 @@ public:
         if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
-    // Rolls the page up or unrolls it.
+    // Rolls the page up or unrolls it. To change the page, the old one is rolled up until it is nearly hidden. Then the
+    // new one is unrolled.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 almostUnrolled = 0.999f;
         if (m_unrolled.current == m_unrolled.target)
             return;
         m_unrolled.Step(tick.smoothed);
-        if (m_unrolled.target == 0 && m_unrolled.current < GetReplacementFraction()) {
+        if (m_unrolled.target == 0 && m_unrolled.current < GetFractionForPageChange()) {
             // Unroll the new page, from a position where a little of it is visible.
             m_unrolled = {.current = ALMOST_ROLLED_UP, .target = 1};
             ShowPage();
@@ -216,9 +232,9 @@ private:
     static constexpr f32 PAGE_FRACTION = 0.75f;
     static constexpr f32 ALMOST_ROLLED_UP = 0.1f, COMPLETELY_ROLLED_UP = ALMOST_ROLLED_UP / 20;
 
-    // Returns the fraction below which a page that rolls up is replaced. If the server has refused the request, nothing
-    // has changed, and the page rolls up completely before it unrolls again.
-    f32 GetReplacementFraction() const {
+    // Returns how little of the old page must be left before the new one replaces it. If the server has refused the
+    // request, nothing has changed, and the page rolls up completely before it unrolls again.
+    f32 GetFractionForPageChange() const {
         const bool hasChanged = BookStateGet().filledPages != m_previousFilledPages;
         return hasChanged ? ALMOST_ROLLED_UP : COMPLETELY_ROLLED_UP;
     }

@@ -84,7 +84,8 @@ private:
     u32 m_page = 0;
 };
 
-// One side of the table of contents, which lists up to nine pages. If there are none for this side, it shows the cover.
+// One side of the first spread, which lists the contents: up to nine pages on each side. If there are none for this
+// side, it shows the cover and a description.
 template <bool IsRight>
 class CTocPage : public CBookPage {
 public:
@@ -229,24 +230,33 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_NUMBER), MARGINS_BOTTOM | MARGINS_CENTRE);
-        if (!FrameIsShown(Child(CHILD_MISSING))) {
-            ArrangeTitle(placer);
-            placer.AddGap(MARGINS_BOTTOM, CORNER_HEIGHT);
-            placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
+        if (FrameIsShown(Child(CHILD_MISSING))) {
+            ArrangeMissingPage(placer);
             return;
         }
-        // The page is missing. The text is below an icon. If the player has the item for the page, a button to put it
-        // in follows, with its text next to it.
+        ArrangeTitle(placer);
+        placer.AddGap(MARGINS_BOTTOM, CORNER_HEIGHT);
+        placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
+    }
+
+    // The text is below the icon that OnContentBuilt draws. If the player has the item for the page, a row with a
+    // button follows.
+    void ArrangeMissingPage(UiPlacer& placer) const {
         placer.AddGap(MARGINS_TOP, MISSING_ICON_TOP + MISSING_ICON_SIZE.height + GAP);
         placer.Place(Child(CHILD_MISSING), UiPlacer::STACK_CENTRED);
         placer.AddGap(MARGINS_TOP, GAP);
-        constexpr f32 iconSide = 32;
+        ArrangePutInRow(placer);
+    }
+
+    // A button that puts the page in, with its text next to it. Both are centred together.
+    void ArrangePutInRow(UiPlacer& placer) const {
+        constexpr f32 iconSide = 32, textGap = 8;
         const FrameSize textSize =
             FrameGetDesiredSize(Child(CHILD_CARRIED), {placer.remaining.Width() - iconSide, placer.remaining.Height()});
         placer.remaining.bottom = placer.remaining.top - std::max(textSize.height, iconSide);
         placer.AddGap(MARGINS_LEFT, (placer.remaining.Width() - textSize.width - iconSide) / 2);
         placer.Place(Child(CHILD_PUT_IN), UiPlacer::ROW);
-        placer.AddGap(MARGINS_LEFT, 8);
+        placer.AddGap(MARGINS_LEFT, textGap);
         placer.Place(Child(CHILD_CARRIED), UiPlacer::ROW);
     }
 

@@ -63,15 +63,18 @@ intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 
 class CSlotGrid : public CUiPage {
 public:
+    // The grid is centred in the case. Its rows go down from the first slot, at the upper left.
     void OnCreate(FrameArg) override {
         constexpr u32 columnCount = 3;
-        const u32 slotCount = BookStateGet().PageCount() - 1, rowCount = (slotCount + columnCount - 1) / columnCount;
+        const u32 slotCount = BookStateGet().PageCount() - 1;       // page 0 has no slot
+        const u32 rowCount = (slotCount + columnCount - 1) / columnCount;
         const Vec2 firstPosition = {(CASE_SIDE - columnCount * SLOT_SIDE) / 2,
                                     (CASE_SIDE + f32(rowCount) * SLOT_SIDE) / 2 - SLOT_SIDE};
-        for (u32 i = 0; i < slotCount; ++i)
-            FrameSetRect(FrameCreate(frame, 0, i + 1, SlotProc),
-                         firstPosition + Vec2{f32(i % columnCount), -f32(i / columnCount)} * SLOT_SIDE,
-                         {SLOT_SIDE, SLOT_SIDE});
+        for (u32 i = 0; i < slotCount; ++i) {
+            const u32 page = i + 1, column = i % columnCount, row = i / columnCount;
+            const Vec2 offset = Vec2{f32(column), -f32(row)} * SLOT_SIDE;
+            FrameSetRect(FrameCreate(frame, 0, page, SlotProc), firstPosition + offset, {SLOT_SIDE, SLOT_SIDE});
+        }
         FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }

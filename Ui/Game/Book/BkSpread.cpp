@@ -57,10 +57,9 @@ public:
 
     // Shows the pages in this part of the book.
     void SetSpan(FrameArg a) {
-        constexpr f32 minWidth = 8, maxShadowWidth = 128, shadowFade = 64, shadowMargin = 20;
+        constexpr f32 minWidth = 8, maxShadowWidth = 128;
         const auto [left, right, isForwards] = a.Ref<const SheetSpan>();
         const f32 fold = std::round((left + right) / 2), pageWidth = std::round((right - left) / 2);
-        const f32 shadowWidth = std::min(pageWidth, maxShadowWidth);
         for (u32 id : {CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW})
             FrameShow(Child(id), pageWidth > minWidth);
         // The outer edge of each page stays visible. So the left page is cut off at its right side, and the content of
@@ -68,12 +67,11 @@ public:
         FrameSetRect(Child(CHILD_LEFT), {fold - pageWidth, 0}, {pageWidth, HEIGHT});
         FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {pageWidth, HEIGHT});
         FrameSetContentOffset(Child(CHILD_RIGHT), {pageWidth - HALF, 0});
+
+        const f32 shadowWidth = std::min(pageWidth, maxShadowWidth);
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadowWidth, 0}, {2 * shadowWidth, HEIGHT});
         Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
-        // The shadow is strongest when the pages are halfway uncovered.
-        const f32 narrowerPart = std::min(pageWidth, HALF - pageWidth);      // uncovered or covered part of a page
-        const f32 shadowOpacity = std::clamp((2 * narrowerPart - shadowMargin) / shadowFade, 0.f, 1.f);
-        FrameSetAlpha(Child(CHILD_SHADOW), shadowOpacity);
+        FrameSetAlpha(Child(CHILD_SHADOW), GetShadowOpacity(pageWidth));
     }
     intptr_t Refresh(FrameArg, FrameArg) {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
@@ -84,6 +82,14 @@ public:
 
 private:
     enum : u32 { CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW };
+
+    // The shadow is strong when the pages are halfway uncovered. It fades out as they become flat or disappear.
+    static f32 GetShadowOpacity(f32 uncoveredWidth) {
+        constexpr f32 invisibleWidth = 20, fadeWidth = 64;
+        const f32 coveredWidth = HALF - uncoveredWidth;
+        const f32 narrowerPart = std::min(uncoveredWidth, coveredWidth);
+        return std::clamp((2 * narrowerPart - invisibleWidth) / fadeWidth, 0.f, 1.f);
+    }
 };
 intptr_t SheetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSheet>(msg, a, b); }
 
@@ -91,14 +97,9 @@ class CSpread : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 handCursor = 134684;
-        constexpr f32 tabBottom = 380, overlap = 6;
-        for (const auto& [id, file, left] :
-             {std::tuple(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - overlap),
-              {CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, overlap - BOOK_TAB_SIZE.width}}) {
-            const HFrame tab = FrameCreate(frame, 0, id, BookTabButtonProc, file);
-            FrameSetRect(tab, {left, tabBottom}, BOOK_TAB_SIZE);
-            FrameSetPriority(tab, 1);             // above the sheets
-        }
+        constexpr f32 overlap = 6;
+        AddTab(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - overlap);
+        AddTab(CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, overlap - BOOK_TAB_SIZE.width);
         FrameSetCursorByName(frame, FileIdToName(handCursor), {7, 14});
         RegisterMessages({FRAME_MSG_TICK});
     }
@@ -142,6 +143,13 @@ public:
 private:
     enum : u32 { CHILD_CLOSE, CHILD_CONTENTS, CHILD_SHEET };      // the last one + page
 
+    void AddTab(u32 id, u32 file, f32 left) const {
+        constexpr f32 bottom = 380;
+        const HFrame tab = FrameCreate(frame, 0, id, BookTabButtonProc, file);
+        FrameSetRect(tab, {left, bottom}, BOOK_TAB_SIZE);
+        FrameSetPriority(tab, 1);                 // above the sheets
+    }
+
     // Shows the pages that lie flat and, over them, those that the book is turning to.
     void UpdateSheets() {
         std::vector<u32> pages = {m_turn.Page()};
@@ -153,15 +161,22 @@ private:
             if (!Child(CHILD_SHEET + page))
                 FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, SheetProc, page);
             const bool isFlat = page == m_turn.Page();
-            SheetSpan span;                       // the whole book
-            if (!isFlat)
-                span = m_turn.IsForwards() ? SheetSpan{m_turn.Edge(), WIDTH, true} : SheetSpan{0, m_turn.Edge()};
+            const SheetSpan span = isFlat ? SheetSpan{} : GetUncoveredSpan();
             FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? -1 : 0);
             Send(CHILD_SHEET + page, SHEET_SET_SPAN, &span);
         }
-        for (u32 page : std::exchange(m_sheetPages, pages))
+        // Remove the sheets that are no longer needed.
+        const std::vector<u32> previousPages = std::exchange(m_sheetPages, pages);
+        for (u32 page : previousPages)
             if (std::ranges::find(pages, page) == pages.end())
                 Close(CHILD_SHEET + page);
+    }
+
+    // Returns the part of the book in which the next pages are visible already.
+    SheetSpan GetUncoveredSpan() const {
+        if (m_turn.IsForwards())
+            return {.left = m_turn.Edge(), .right = WIDTH, .isForwards = true};
+        return {.left = 0, .right = m_turn.Edge(), .isForwards = false};
     }
 
     BookTurn m_turn{[](u32 sound) { UiPlaySound(FileIdToName(sound), false); }};

@@ -36,14 +36,16 @@ void BookTurn::BeginTurn(bool isForwards, bool continuesTurn) {
 void BookTurn::TurnTo(u32 page) {
     ASSERT(page < m_pageCount);
     // Skip all turns but the last ones.
-    const u32 startPage = u32(std::clamp(s32(m_page), s32(page - SHOWN_TURNS), s32(page + SHOWN_TURNS)));
+    const s32 target = s32(page), maxTurns = s32(SHOWN_TURNS);
+    const u32 startPage = u32(std::clamp(s32(m_page), target - maxTurns, target + maxTurns));
     // If a turn from that page is already in progress, it continues from its current position.
     const bool continuesTurn = m_nextPage && startPage == m_page;
     m_targetPage = page;
     m_pressPoint.reset();
     m_nextPage.reset();
     m_page = startPage;
-    m_playsSoundPerPage = std::max(m_page, page) - std::min(m_page, page) < SHOWN_TURNS;
+    // A short jump makes a sound for each page, a long one only this sound.
+    m_playsSoundPerPage = std::abs(target - s32(startPage)) < maxTurns;
     m_playSound(m_playsSoundPerPage ? BOOK_SOUND_TURN : BOOK_SOUND_LEAF);
     m_edge.smoothTime = 0.1f;
     if (page != m_page)
@@ -52,7 +54,8 @@ void BookTurn::TurnTo(u32 page) {
 
 void BookTurn::Press(FramePoint point) {
     const bool isForwards = point.x >= WIDTH / 2;
-    if (m_targetPage != m_page || (isForwards ? m_page + 1 >= m_pageCount : m_page == 0))
+    const bool isAtEnd = isForwards ? m_page + 1 >= m_pageCount : m_page == 0;
+    if (m_targetPage != m_page || isAtEnd)
         return;
     BeginTurn(isForwards);
     m_edge.smoothTime = 0.15f;
@@ -67,17 +70,21 @@ void BookTurn::Drag(FramePoint point) {
 }
 
 void BookTurn::Release(FramePoint point) {
+    constexpr f32 quickTurnSeconds = 1;
     if (!m_pressPoint)
         return;
     // A click on a corner turns the page, and so does dragging it far enough.
     const std::optional<u32> corner = FindCorner(*m_pressPoint);
     m_pressPoint.reset();
+    const bool isCornerClick = corner && corner == FindCorner(point);
     const f32 distance = IsForwards() ? WIDTH - point.x : point.x;
-    const bool isTurned = (corner && corner == FindCorner(point)) || distance > MIN_TURN_DISTANCE;
+    const bool isTurned = isCornerClick || distance > MIN_TURN_DISTANCE;
     m_targetPage = isTurned ? *m_nextPage : m_page;
     // A completed turn forwards and an abandoned turn backwards both end at the left.
     m_edge.target = isTurned == IsForwards() ? 0 : WIDTH;
-    m_playSound(isTurned && m_heldSeconds < 1 ? BOOK_SOUND_TURN : BOOK_SOUND_RELEASE);
+    // Only a quick turn sounds like one. After a slow one, the sheet just falls.
+    const bool isQuickTurn = isTurned && m_heldSeconds < quickTurnSeconds;
+    m_playSound(isQuickTurn ? BOOK_SOUND_TURN : BOOK_SOUND_RELEASE);
 }
 
 void BookTurn::Update(f32 seconds) {

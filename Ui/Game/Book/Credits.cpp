@@ -23,9 +23,8 @@ public:
         OnLanguageChanged({});
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
-        for (const auto& [text, area] : {std::pair{m_record.centredNames, CENTRED}, {m_record.pairedNames, PAIRED}})
-            if (text != TextIdNone)
-                FrameTextSetKeyed(frame, TextEncodeId(text), area);
+        RequestNames(m_record.centredNames, CENTRED);
+        RequestNames(m_record.pairedNames, PAIRED);
     }
     void OnTextReady(const FrameTextMsg& decoded) override {
         std::vector<HFrame>& lines = m_names[decoded.key];
@@ -42,7 +41,13 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_SUBTITLE, CHILD_NAME };
     enum Area : u32 { CENTRED, PAIRED };
+    static constexpr f32 GAP = 4;
 
+    // OnTextReady gets the names.
+    void RequestNames(u32 text, Area area) const {
+        if (text != TextIdNone)
+            FrameTextSetKeyed(frame, TextEncodeId(text), area);
+    }
     HFrame AddLine(u32 id, u32 font, const char16_t* text) {
         HFrame line = AddText(id, text, CTL_TEXT_SINGLE_LINE | SIZES);
         UiStyleText(line, font, {}, FONT_SHADOW_SOFT);
@@ -51,29 +56,38 @@ private:
 
     // Paired names are in two columns that meet in the middle. A single one is centred, like all other names.
     void Arrange(UiPlacer& placer) override {
-        auto placeCentred = [&](HFrame line, f32 above, f32 below) {
-            if (!line)
-                return;
-            placer.AddGap(MARGINS_TOP, above);
-            placer.Place(line, UiPlacer::STACK_CENTRED);
-            placer.AddGap(MARGINS_TOP, below);
-        };
-        constexpr f32 gap = 4;
-        placeCentred(Child(CHILD_TITLE), 64, 16);
-        placeCentred(Child(CHILD_SUBTITLE), 32, 8);
+        PlaceCentred(placer, Child(CHILD_TITLE), 64, 16);
+        PlaceCentred(placer, Child(CHILD_SUBTITLE), 32, 8);
         const std::vector<HFrame>& paired = m_names[PAIRED];
         const bool isSingleName = m_record.centredNames == TextIdNone && paired.size() == 1;
-        for (HFrame line : isSingleName ? paired : m_names[CENTRED])
-            placeCentred(line, gap, gap);
-        for (size_t i = 0; i < paired.size() && !isSingleName; i += 2) {
-            placer.AddGap(MARGINS_TOP, gap);
-            UiPlacer left = placer, right = placer;
-            left.AddGap(MARGINS_RIGHT, placer.remaining.Width() / 2 + 2 * gap);
-            right.AddGap(MARGINS_LEFT, placer.remaining.Width() / 2 + 2 * gap);
-            const f32 height = left.Place(paired[i], MARGINS_RIGHT | MARGINS_TOP).height;
-            right.Place(i + 1 < paired.size() ? paired[i + 1] : 0, MARGINS_LEFT | MARGINS_TOP);
-            placer.AddGap(MARGINS_TOP, height + gap);
+        if (isSingleName) {
+            PlaceCentred(placer, paired[0], GAP, GAP);
+            return;
         }
+        for (HFrame line : m_names[CENTRED])
+            PlaceCentred(placer, line, GAP, GAP);
+        for (size_t i = 0; i < paired.size(); i += 2)
+            PlacePair(placer, paired[i], i + 1 < paired.size() ? paired[i + 1] : 0);
+    }
+
+    static void PlaceCentred(UiPlacer& placer, HFrame line, f32 gapAbove, f32 gapBelow) {
+        if (!line)
+            return;
+        placer.AddGap(MARGINS_TOP, gapAbove);
+        placer.Place(line, UiPlacer::STACK_CENTRED);
+        placer.AddGap(MARGINS_TOP, gapBelow);
+    }
+
+    // `rightName` can be 0.
+    static void PlacePair(UiPlacer& placer, HFrame leftName, HFrame rightName) {
+        placer.AddGap(MARGINS_TOP, GAP);
+        const f32 otherColumn = placer.remaining.Width() / 2 + 2 * GAP;
+        UiPlacer left = placer, right = placer;
+        left.AddGap(MARGINS_RIGHT, otherColumn);
+        right.AddGap(MARGINS_LEFT, otherColumn);
+        const f32 height = left.Place(leftName, MARGINS_RIGHT | MARGINS_TOP).height;
+        right.Place(rightName, MARGINS_LEFT | MARGINS_TOP);
+        placer.AddGap(MARGINS_TOP, height + GAP);
     }
 
     ConstCreditCategory m_record = {};
@@ -93,8 +107,9 @@ public:
                 CtlDropListAddItem(choice, TextEncodeId(ConstChapterGetText3(chapter)), chapter);
             return;
         }
-        for (HFrame passive : {frame, FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_LIST, CtlFrameListProc)})
-            FrameSetMouseFlags(passive, 0, ~0u);
+        const HFrame list = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_LIST, CtlFrameListProc);
+        UiIgnoreMouse(frame);
+        UiIgnoreMouse(list);
         RegisterMessages({FRAME_MSG_TICK});
     }
     void OnChildNotify(const FrameNotify& notify) override {

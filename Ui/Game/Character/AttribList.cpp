@@ -76,10 +76,12 @@ public:
                     UI_FONT_BODY, UI_COLOR_LABEL, FONT_SHADOW_SOFT);
         for (u32 child : {LOWER, RAISE})
             FrameSetDoubleClicks(Child(child), FRAME_DOUBLE_CLICKS_ACCEPT);
-        // The tooltip of the name opens above it. The others open to the left of the row.
-        AddTooltip(LOWER, ATTRIB_TIP_LOWER, FRAME_TIP_RIGHT, -13);
-        AddTooltip(RAISE, ATTRIB_TIP_RAISE, FRAME_TIP_RIGHT, -46);
-        AddTooltip(RANK, ATTRIB_TIP_RANK, FRAME_TIP_RIGHT, -79);
+        // The tooltip of the name opens above it. The others open to the left of the row, so their offsets grow with
+        // the distance of their columns from the left edge.
+        constexpr f32 margin = 13, columnWidth = 33;
+        AddTooltip(LOWER, ATTRIB_TIP_LOWER, FRAME_TIP_RIGHT, -margin);
+        AddTooltip(RAISE, ATTRIB_TIP_RAISE, FRAME_TIP_RIGHT, -margin - columnWidth);
+        AddTooltip(RANK, ATTRIB_TIP_RANK, FRAME_TIP_RIGHT, -margin - 2 * columnWidth);
         AddTooltip(NAME, 0, FRAME_TIP_LEFT, 0);
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();
@@ -91,9 +93,12 @@ public:
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId > RAISE || notify.code != CTL_BTN_NOTIFY_CLICK || !CharCliAttribHasAgent(m_key.agent))
+        if (notify.code != CTL_BTN_NOTIFY_CLICK || !CharCliAttribHasAgent(m_key.agent))
             return;
-        (notify.childId == LOWER ? CharCliAttribLower : CharCliAttribRaise)(m_key.agent, m_key.attribute);
+        if (notify.childId == LOWER)
+            CharCliAttribLower(m_key.agent, m_key.attribute);
+        else if (notify.childId == RAISE)
+            CharCliAttribRaise(m_key.agent, m_key.attribute);
     }
 
     template <typename Event>

@@ -209,6 +209,7 @@ bool AttribTitleCompare(HFrame a, HFrame b) {
 class TitleTip : public UiTipObject {
 public:
     explicit TitleTip(const UiTipSource& source) : m_title(source.id) {}
+    // Returns the name of a title that the player has no points for. For others, returns what the next rank requires.
     const char16_t* GetText() override {
         constexpr u32 textParagraph = 7, textHighest = 27531, textWornFrom = 32619;
         if (!CharCliGetTitleEntryValue(m_title))
@@ -217,15 +218,15 @@ public:
         if (title.nextStart == NO_NEXT_RANK)
             return TextEncodeIdArgs(textHighest,
                                     {{TextCoded1, GetTrackName(title.track)}, {TextCoded2, GetTitleName(m_title)}});
-        // The tooltip has the requirements of the next rank and, if the current one can't be worn yet, the first that
-        // can.
-        const char16_t* text =
+        const char16_t* requirements =
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
                                 {{TextCoded1, GetTrackName(title.nextTrack)},
                                  {TextCoded2, CharCliFormatTitleValue(title.flags, title.nextStart)}});
-        if (!title.trackStart || title.track >= title.firstWearableTrack)
-            return text;
-        return TextAppendIdArgs(TextAppendId(text, textParagraph), textWornFrom,
+        const bool hasRank = title.trackStart > 0, canBeWorn = title.track >= title.firstWearableTrack;
+        if (!hasRank || canBeWorn)
+            return requirements;
+        // The current rank can't be worn yet, so also name the first one that can.
+        return TextAppendIdArgs(TextAppendId(requirements, textParagraph), textWornFrom,
                                 {{TextCoded1, GetTrackName(title.firstWearableTrack)}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_TITLE_CHANGED); }
@@ -241,7 +242,8 @@ class TitleRow : public Row {
 public:
     void OnCreate(FrameArg) override {
         CreateChildren(UiTipMake<TitleTip>);
-        for (HFrame clickable : {frame, FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc)})
+        FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc);
+        for (HFrame clickable : {frame, Child(MARK)})
             FrameSetDoubleClicks(clickable, FRAME_DOUBLE_CLICKS_IGNORE);    // the second would undo the first
         FrameSetProcFlags(Child(MARK), UiCtlBtnProc, UI_BUTTON_ROUND_MARK, 0);    // one title is worn at a time
     }
@@ -300,14 +302,10 @@ public:
     }
 
     void Refresh() {
-        // Remove rows for which the server has sent no title first: they can't be sorted. Their value is 0.
-        std::vector<HFrame> obsoleteRows;
-        CtlForEachChild(CtlViewGetContent(m_rows), [&](HFrame row) {
-            if (!CharCliGetTitleEntryValue(FrameGetChildId(row)))
-                obsoleteRows.push_back(row);
-        });
-        std::ranges::for_each(obsoleteRows, FrameDestroy);
-        for (u32 cursor = 0, title; (title = CharCliNextTitleEntry(cursor)) != ~0u;)
+        RemoveEmptyRows();
+        constexpr u32 noTitle = ~0u;
+        u32 cursor = 0;
+        for (u32 title = CharCliNextTitleEntry(cursor); title != noTitle; title = CharCliNextTitleEntry(cursor))
             if (!CtlFrameListGetItem(m_rows, title))
                 CtlFrameListAddItem(m_rows, 0, title, UiCtlInstance<TitleRow>);
         FrameSendMessage(m_rows, CTL_FRAME_LIST_SORT);
@@ -319,6 +317,18 @@ public:
     }
     static constexpr UiMessage<TitlesPage> MESSAGES[] = {{UI_MSG_TITLE_CHANGED, &TitlesPage::Refresh},
                                                          {UI_MSG_PLAYER_TITLE, &TitlesPage::OnWorn}};
+
+private:
+    // Rows without a title can't be sorted, so remove them before adding others. The value of a title that the server
+    // hasn't sent is 0.
+    void RemoveEmptyRows() const {
+        std::vector<HFrame> emptyRows;
+        CtlForEachChild(CtlViewGetContent(m_rows), [&](HFrame row) {
+            if (!CharCliGetTitleEntryValue(FrameGetChildId(row)))
+                emptyRows.push_back(row);
+        });
+        std::ranges::for_each(emptyRows, FrameDestroy);
+    }
 };
 
 }  // namespace

@@ -39,25 +39,20 @@ const char16_t* GetPlaceText(u32 index) {
 class Detail : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 textResult = 34034, lineStyle = SIZES | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 textResult = 34034;
         const auto& key = param.Ref<FeatKey>();
         const FeatRecord* feat = MsCliFeatGet(key.set, key.category, key.index);
         if (!feat)
             return;
         m_trophy = std::min(key.index, MEDALS);
         const u32 map = MsCliGetMapId();
-        FrameSetFont(AddText(MAP, map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr, lineStyle),
-                     UI_FONT_HEADING);
-        FrameSetFont(AddText(RESULT,
-                             TextEncodeIdArgs(textResult, {{TextCoded1, TextEncodeId(CATEGORIES[key.category].tab)},
-                                                           {TextCoded2, GetPlaceText(key.index)},
-                                                           {TextNum1, feat->score}}),
-                             lineStyle),
-                     UI_FONT_LABEL);
-        for (u32 id = FIRST_NAME; const std::u16string& name : feat->extras) {
-            FrameCreate(frame, 0, id++, UiCtlBulletProc);
-            AddText(id++, TextEncodePlain(name.c_str()), lineStyle);
-        }
+        const char16_t* mapName = map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr;
+        const char16_t* category = TextEncodeId(CATEGORIES[key.category].tab);
+        const char16_t* result = TextEncodeIdArgs(
+            textResult, {{TextCoded1, category}, {TextCoded2, GetPlaceText(key.index)}, {TextNum1, feat->score}});
+        FrameSetFont(AddText(MAP, mapName, LINE_STYLE), UI_FONT_HEADING);
+        FrameSetFont(AddText(RESULT, result, LINE_STYLE), UI_FONT_LABEL);
+        AddPlayers(feat->extras);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet trophies = {193163, {256, 128}, {64, 96}};
@@ -69,6 +64,17 @@ public:
 private:
     enum : u32 { MAP, RESULT, FIRST_NAME };         // followed by a bullet and a name for each player
     static constexpr FrameSize TROPHY = {64, 96};
+    static constexpr u32 LINE_STYLE = SIZES | CTL_TEXT_SINGLE_LINE;
+
+    void AddPlayers(const std::vector<std::u16string>& names) {
+        u32 bulletId = FIRST_NAME;
+        for (const std::u16string& name : names) {
+            const u32 nameId = bulletId + 1;
+            FrameCreate(frame, 0, bulletId, UiCtlBulletProc);
+            AddText(nameId, TextEncodePlain(name.c_str()), LINE_STYLE);
+            bulletId += 2;
+        }
+    }
 
     // A trophy is at the left. Next to it are the map, the result and the names of the players.
     void Arrange(UiPlacer& placer) override {
@@ -88,21 +94,23 @@ private:
     // Wraps the names like words, with a bullet between two names on the same line. `topLeft` is the corner of the
     // first line. Returns the lower end of the last one.
     f32 PlaceNames(Vec2 topLeft, f32 width, bool isMeasuring) const {
-        constexpr f32 bulletSide = 7, gap = 4, bulletWidth = bulletSide + 2 * gap;
+        constexpr f32 bulletSide = 7, bulletGap = 4, lineGap = 4;
         Vec2 pen = {0, topLeft.y};                  // x is relative to the left edge
         f32 bottom = pen.y;
-        for (u32 id = FIRST_NAME; Child(id); id += 2) {
-            const FrameSize nameSize = FrameGetDesiredSize(Child(id + 1), {});
-            const bool isLineFull = pen.x + bulletSide + 2 * gap + nameSize.width > width;
-            if (pen.x > 0 && isLineFull)
-                pen = {0, bottom - gap};
-            const f32 indent = pen.x > 0 ? bulletWidth : 0;
+        for (u32 bulletId = FIRST_NAME; Child(bulletId); bulletId += 2) {
+            const HFrame bullet = Child(bulletId), name = Child(bulletId + 1);
+            const FrameSize nameSize = FrameGetDesiredSize(name, {});
+            const f32 bulletEnd = pen.x + bulletSide + 2 * bulletGap;
+            if (pen.x > 0 && bulletEnd + nameSize.width > width)
+                pen = {0, bottom - lineGap};
+            const bool isFirstInLine = pen.x <= 0;
+            const f32 indent = isFirstInLine ? 0 : bulletSide + 2 * bulletGap;
             bottom = pen.y - nameSize.height;
             if (!isMeasuring) {
                 const f32 bulletBottom = bottom + (nameSize.height - bulletSide) / 2;
-                FrameShow(Child(id), indent > 0);
-                FrameSetRect(Child(id), {topLeft.x + pen.x + gap, bulletBottom}, {bulletSide, bulletSide});
-                FrameSetRect(Child(id + 1), {topLeft.x + pen.x + indent, bottom}, nameSize);
+                FrameShow(bullet, !isFirstInLine);
+                FrameSetRect(bullet, {topLeft.x + pen.x + bulletGap, bulletBottom}, {bulletSide, bulletSide});
+                FrameSetRect(name, {topLeft.x + pen.x + indent, bottom}, nameSize);
             }
             pen.x += indent + nameSize.width;
         }
@@ -128,7 +136,9 @@ public:
         const auto addText = [&](u32 id, const char16_t* text, u32 style) {
             UiStyleText(AddText(id, text, SIZES | CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
         };
-        addText(PLACE, Index() < MEDALS ? nullptr : GetPlaceText(Index()), CTL_TEXT_CENTRE);
+        // The first places have a medal instead of a number.
+        const bool hasMedal = Index() < MEDALS;
+        addText(PLACE, hasMedal ? nullptr : GetPlaceText(Index()), CTL_TEXT_CENTRE);
         addText(SCORE, TextEncodeNumber(feat.score), CTL_TEXT_CENTRE);
         addText(NAME, feat.name.c_str(), CTL_TEXT_CENTRE);
         const FeatKey key = {feat.set, feat.category, Index()};

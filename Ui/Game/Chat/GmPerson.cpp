@@ -10,7 +10,7 @@ namespace {
 // The line about a player who has logged in or out, before it is posted.
 struct Notice {
     bool isOnline;
-    std::u16string key;
+    std::u16string characterName;
     std::u16string friendName, guildName;
     f32 secondsLeft = 2;                            // waits this long for a second report
 };
@@ -18,35 +18,40 @@ std::vector<Notice> s_notices;
 
 bool IsSame(const std::u16string& a, const std::u16string& b) { return StrCompareNIW(a.c_str(), b.c_str()) == 0; }
 
-// Adds one of the two names to the notice about a player. The first report creates the notice.
-void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* name, const char16_t* keyOrEmpty) {
-    const std::u16string key = *keyOrEmpty ? keyOrEmpty : name;
+// Adds one of the two names to the notice about a player. The first report creates the notice. `nameField` is the name
+// that the reporting list has for the player.
+void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* name, const char16_t* characterOrEmpty) {
+    const std::u16string characterName = *characterOrEmpty ? characterOrEmpty : name;
     auto notice = std::ranges::find_if(s_notices, [&](const Notice& existing) {
-        return existing.isOnline == isOnline && IsSame(existing.key, key);
+        return existing.isOnline == isOnline && IsSame(existing.characterName, characterName);
     });
     if (notice == s_notices.end())
-        notice = s_notices.insert(notice, {isOnline, key});
+        notice = s_notices.insert(notice, {isOnline, characterName});
     (*notice).*nameField = name;
 }
 
-// Posts a notice with each name that differs from the others.
+// Returns the name of the character and, if they are different, the player's names in the friend list and the guild.
+const char16_t* FormatPlayer(const Notice& notice) {
+    enum : u32 { NAME_ONLY = 70167, AS_FRIEND, AS_FRIEND_AND_MEMBER, AS_MEMBER };
+    const bool showsFriendName = !notice.friendName.empty() && !IsSame(notice.friendName, notice.characterName);
+    const std::u16string& lastName = showsFriendName ? notice.friendName : notice.characterName;
+    const bool showsGuildName = !notice.guildName.empty() && !IsSame(notice.guildName, lastName);
+
+    const TextArg characterName = {TextStr1, notice.characterName.c_str()};
+    const char16_t *friendName = notice.friendName.c_str(), *guildName = notice.guildName.c_str();
+    if (showsFriendName && showsGuildName)
+        return TextEncodeIdArgs(AS_FRIEND_AND_MEMBER, {characterName, {TextStr2, friendName}, {TextStr3, guildName}});
+    if (showsFriendName)
+        return TextEncodeIdArgs(AS_FRIEND, {characterName, {TextStr2, friendName}});
+    if (showsGuildName)
+        return TextEncodeIdArgs(AS_MEMBER, {characterName, {TextStr2, guildName}});
+    return TextEncodeIdArgs(NAME_ONLY, {characterName});
+}
+
 void Post(const Notice& notice) {
-    enum : u32 { NAME_ONLY = 70167, AS_FRIEND, AS_FRIEND_AND_MEMBER, AS_MEMBER, LOGGED_OUT, LOGGED_IN };
-    const auto isOtherName = [](const std::u16string& name, const std::u16string& shownName) {
-        return !name.empty() && !IsSame(name, shownName);
-    };
-    const TextArg key = {TextStr1, notice.key.c_str()}, asFriend = {TextStr2, notice.friendName.c_str()};
-    const char16_t* playerText;
-    if (isOtherName(notice.friendName, notice.key))
-        playerText = isOtherName(notice.guildName, notice.friendName)
-                         ? TextEncodeIdArgs(AS_FRIEND_AND_MEMBER, {key, asFriend, {TextStr3, notice.guildName.c_str()}})
-                         : TextEncodeIdArgs(AS_FRIEND, {key, asFriend});
-    else if (isOtherName(notice.guildName, notice.key))
-        playerText = TextEncodeIdArgs(AS_MEMBER, {key, {TextStr2, notice.guildName.c_str()}});
-    else
-        playerText = TextEncodeIdArgs(NAME_ONLY, {key});
-    CommCliPostText(CHAT_NOTICE,
-                    TextEncodeIdArgs(notice.isOnline ? LOGGED_IN : LOGGED_OUT, {{TextCoded1, playerText}}));
+    enum : u32 { LOGGED_OUT = 70171, LOGGED_IN = 70172 };
+    CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(notice.isOnline ? LOGGED_IN : LOGGED_OUT,
+                                                  {{TextCoded1, FormatPlayer(notice)}}));
 }
 
 }  // namespace

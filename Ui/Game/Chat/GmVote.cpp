@@ -20,27 +20,21 @@ constexpr u32 REASON_COUNT = std::size(REASONS);
 class CVote : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TEXT_REPORT = 77606, TEXT_HEADING = 77607, TEXT_NOT_HERE = 77612 };
+        enum : u32 { TEXT_REPORT = 77606, TEXT_HEADING = 77607 };
         const auto& report = param.Ref<const ReportPlayerMsg>();
         m_name = report.name;
         AddIcon(ICON, {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 1});
         AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
         for (u32 id = 0; id < REASON_COUNT; ++id)
             Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(REASONS[id].text));
-        if (!report.flag) {                         // the last reason isn't available for this report
-            const HFrame lastButton = Child(REASON_COUNT - 1);
-            FrameEnable(lastButton, false);
-            UiTipSetText(lastButton, TextEncodeId(TEXT_NOT_HERE));
-            FrameSetTooltipPlacement(lastButton, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT,
-                                     {0, 0});
-        }
+        const bool hasLastReason = report.flag;     // depends on how the player was reported
+        if (!hasLastReason)
+            DisableLastReason();
         AddMarkup(DESCRIPTION, nullptr);
         AddButton(CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
         AddButton(REPORT, TEXT_REPORT, SIZES);
         HandleDialogKeys();
-
-        const u32 savedReason = u32(std::ranges::find(REASONS, u32(PrGetInt(PrIntVote)), &Reason::value) - REASONS);
-        SelectReason(savedReason < REASON_COUNT && FrameIsEnabled(Child(savedReason)) ? savedReason : 0);
+        SelectSavedReason();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -64,6 +58,22 @@ public:
 private:
     enum : u32 { CANCEL = REASON_COUNT, REPORT, ICON, DESCRIPTION, HEADING };
 
+    void DisableLastReason() const {
+        constexpr u32 notHere = 77612;
+        const HFrame lastButton = Child(REASON_COUNT - 1);
+        FrameEnable(lastButton, false);
+        UiTipSetText(lastButton, TextEncodeId(notHere));
+        FrameSetTooltipPlacement(lastButton, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT,
+                                 {0, 0});
+    }
+
+    // Selects the reason of the player's last report, or the first reason if that isn't available.
+    void SelectSavedReason() {
+        const auto saved = std::ranges::find(REASONS, u32(PrGetInt(PrIntVote)), &Reason::value);
+        const u32 id = u32(saved - REASONS);
+        const bool isAvailable = saved != std::end(REASONS) && FrameIsEnabled(Child(id));
+        SelectReason(isAvailable ? id : 0);
+    }
     void SelectReason(u32 id) {
         m_selected = id;
         Send(id, CTL_BTN_SET_CHECKED, true);
