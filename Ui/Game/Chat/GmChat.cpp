@@ -67,13 +67,15 @@ GrColor GetSwitchLabelColor(HFrame button, bool isDisabled) {
     return FrameSendMessage(button, CTL_BTN_IS_CHECKED) ? UI_COLOR_SELECTED : unchecked;
 }
 
+// What the words of a label's FrameDrawMsg contain.
+enum LabelWord { LABEL_ALIGNMENT, LABEL_EFFECTS, LABEL_STATE };
+
 // Draws the label of a tab or a filter in its own colour, outlined and on one line.
 void DrawSwitchLabel(const FrameMsg& msg, FrameDrawMsg label) {
-    enum { ALIGNMENT, EFFECTS, STATE };         // what the label's words are
-    const bool isDisabled = label.words[STATE].U32() & CTL_LABEL_GREY;
-    label.words[ALIGNMENT] = label.words[ALIGNMENT].U32() | FRAME_TEXT_SINGLE_LINE;
-    label.words[EFFECTS] = FONT_OUTLINE;
-    label.words[STATE] = FrameArg();            // otherwise, CtlDrawLabel would replace the colour
+    const bool isDisabled = label.words[LABEL_STATE].U32() & CTL_LABEL_GREY;
+    label.words[LABEL_ALIGNMENT] = label.words[LABEL_ALIGNMENT].U32() | FRAME_TEXT_SINGLE_LINE;
+    label.words[LABEL_EFFECTS] = FONT_OUTLINE;
+    label.words[LABEL_STATE] = FrameArg();      // otherwise, CtlDrawLabel would replace the colour
     CtlDrawLabel(msg, label, GetSwitchLabelColor(msg.frame, isDisabled));
 }
 
@@ -94,9 +96,9 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Places its children next to each other. Each gets the width that it needs, and an equal part of the remaining width.
-// If the create parameter is true, all get the same width, provided that they fit. The parent receives NOTIFY_CLICK
-// with the id of the clicked child.
+// Places its children next to each other. If the create parameter is true and their labels fit, all of them get the
+// same width. Otherwise, each gets the width of its label and an equal part of the spare width. The parent receives
+// NOTIFY_CLICK with the id of the clicked child.
 class CStrip : public CUiPage {
 public:
     static constexpr u32 NOTIFY_CLICK = 6;
@@ -108,14 +110,15 @@ public:
         const auto getWidth = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
         static_assert(std::size(CHAT_FILTERS) == TAB_COUNT);        // strips of both types have this number of buttons
         const f32 equalWidth = client.width / f32(TAB_COUNT);
-        f32 remaining = client.width, maxWidth = 0, left = 0;
+        f32 spareWidth = client.width, maxWidth = 0;
         CtlForEachChild(frame, [&](HFrame child) {
-            remaining -= getWidth(child);
+            spareWidth -= getWidth(child);
             maxWidth = std::max(maxWidth, getWidth(child));
         });
         const bool isEven = m_isEven && maxWidth <= equalWidth;
+        f32 left = 0;
         CtlForEachChild(frame, [&](HFrame child) {
-            const f32 width = isEven ? equalWidth : getWidth(child) + remaining / f32(TAB_COUNT);
+            const f32 width = isEven ? equalWidth : getWidth(child) + spareWidth / f32(TAB_COUNT);
             FrameSetRect(child, {FrameSnapToPixel(left), 0}, {width - 1, client.height});
             left += width;
         });
@@ -145,26 +148,36 @@ intptr_t StateButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 constexpr u32 LINE_NOTIFY_KEY = 13;                 // a: FrameKeyMsg; returns whether the key was handled
 
+// The instance of LineProc isn't an object: it only remembers whether the window has handled the last key.
+void SetKeyHandled(const FrameMsg& msg, bool isHandled) {
+    *msg.instance = reinterpret_cast<void*>(intptr_t(isHandled));
+}
+bool IsKeyHandled(const FrameMsg& msg) { return *msg.instance; }
+
 // Added to both input lines. The window gets each key first. If it handles the key, the line also ignores the
 // character. The user data is the colour of the text.
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    void*& isKeyHandled = *msg.instance;
     switch (msg.message) {
     case FRAME_MSG_KEY_DOWN:
-        isKeyHandled = reinterpret_cast<void*>(FrameNotifyParent(msg.frame, LINE_NOTIFY_KEY, a));
-        if (isKeyHandled)
+        SetKeyHandled(msg, FrameNotifyParent(msg.frame, LINE_NOTIFY_KEY, a));
+        if (IsKeyHandled(msg))
             return 0;
         break;
     case FRAME_MSG_CHAR:
-        if (std::exchange(isKeyHandled, nullptr))
+        if (IsKeyHandled(msg)) {
+            SetKeyHandled(msg, false);
             return 0;
+        }
         break;
-    case FRAME_MSG_KEY_UP: isKeyHandled = nullptr; break;
+    case FRAME_MSG_KEY_UP: SetKeyHandled(msg, false); break;
     case CTL_EDIT_LABEL: {
         const auto& label = a.Ref<FrameDrawMsg>();
-        const auto& [alignment, effects, state] = label.words;
-        if (const GrColor color = FrameGetUserData(msg.frame).U32(); color && !state)
-            return CtlDrawLabel(msg, label, color), 0;
+        const GrColor color = FrameGetUserData(msg.frame).U32();
+        const bool isNormal = !label.words[LABEL_STATE];
+        if (color && isNormal) {
+            CtlDrawLabel(msg, label, color);
+            return 0;
+        }
         break;
     }
     }
@@ -182,18 +195,12 @@ public:
     // Restores the window from before the last change of map, with the text that the player was typing.
     void OnCreate(FrameArg) override {
         CreateChildren();
+        // While the guild isn't known yet, leave its tabs enabled.
         m_isInGuild = !GuCliIsDataReady() || GuCliGetOwnGuildIndex();
-
         const ChatDraft draft = ChatEditGetText();
         CtlEditSetText(Child(MESSAGE), draft.text.c_str());
         CtlEditSetText(Child(NAME), *ChatEditGetName() ? ChatEditGetName() : ChatEditGetLastWhisper());
-        const u32 savedState = u32(PrGetInt(PrIntChatState)), savedTab = u32(PrGetInt(PrIntChatTab));
-        m_state = savedState < STATE_COUNT ? State(savedState) : COLLAPSED;
-        const bool canWhisper = !Name().empty();
-        const bool canRestoreTab = savedTab < TAB_COUNT && (savedTab != TAB_WHISPER || canWhisper);
-        m_tab = canRestoreTab ? Tab(savedTab) : TAB_ALL;
-        if (m_state == COLLAPSED && ShowsFirstHint())
-            m_state = TYPING;
+        RestoreState();
         UpdateTabs();
         UpdateFilters();
         UpdateNames();
@@ -206,19 +213,20 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
-    // The warning is next to the input line, on the side that faces the middle of the screen.
+    // The warning touches that corner of the input line that points to the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg&) override {
         constexpr f32 maxWidth = 400;
         const HFrame warning = Child(WARNING);
         if (!warning)
             return;
-        const FrameGeometry lineGeometry = FrameGetGeometry(Child(MESSAGE));
+        const FrameGeometry line = FrameGetGeometry(Child(MESSAGE));
+        const Vec2 halfSize = Vec2{line.size.width, line.size.height} * 0.5f;
+        const FramePoint lineCentre = FrameMapPoint(frame, line.position + halfSize, 0);
         const FrameSize size = FrameGetDesiredSize(warning, {maxWidth, 0}), screen = FrameGetScreenSize();
-        const Vec2 halfSize = Vec2{lineGeometry.size.width, lineGeometry.size.height} * 0.5f;
-        const FramePoint lineCentre = FrameMapPoint(frame, lineGeometry.position + halfSize, 0);
-        const Vec2 offset = {lineCentre.x < screen.width / 2 ? lineGeometry.size.width : -size.width,
-                             lineCentre.y < screen.height / 2 ? lineGeometry.size.height : -size.height};
-        FrameSetRect(warning, lineGeometry.position + offset, size);
+        const bool isLineAtLeft = lineCentre.x < screen.width / 2, isLineAtBottom = lineCentre.y < screen.height / 2;
+        const Vec2 offset = {isLineAtLeft ? line.size.width : -size.width,
+                             isLineAtBottom ? line.size.height : -size.height};
+        FrameSetRect(warning, line.position + offset, size);
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
@@ -252,18 +260,20 @@ public:
     intptr_t IsCollapsed(FrameArg, FrameArg b) { return CtlAnswer(b, m_state == COLLAPSED); }
     intptr_t OnNotify(FrameArg a, FrameArg) {
         const auto& notify = a.Ref<const FrameNotify>();
-        if (notify.code == LINE_NOTIFY_KEY)
-            return OnLineKey(notify.childId, notify.a.Ref<const FrameKeyMsg>());
-        if (notify.code == FRAME_NOTIFY_DESTROYING && notify.childId == MESSAGE)
-            ChatEditSetText({CtlEditGetText(notify.frame), m_isTyping});
-        else if (notify.code == FRAME_NOTIFY_DESTROYING && notify.childId == NAME)
-            ChatEditSetName(CtlEditGetText(notify.frame).c_str());
-        else if (notify.childId == MESSAGE &&
-                 (notify.code == CTL_EDIT_NOTIFY_FOCUS || notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST))
+        switch (notify.code) {
+        case LINE_NOTIFY_KEY: return OnLineKey(notify.childId, notify.a.Ref<const FrameKeyMsg>());
+        case FRAME_NOTIFY_DESTROYING: SaveDraft(notify); break;
+        case CTL_EDIT_NOTIFY_FOCUS:
+            if (notify.childId == MESSAGE)
+                m_isTyping = true;
+            break;
+        case CTL_EDIT_NOTIFY_FOCUS_LOST:
             // If the focus is lost because the window is destroyed, the next window gets it again.
-            m_isTyping = notify.code == CTL_EDIT_NOTIFY_FOCUS || !IsAlive();
-        else if (notify.code == FRAME_NOTIFY_USER)
-            OnChildAction(notify.childId, notify.a);
+            if (notify.childId == MESSAGE)
+                m_isTyping = !IsAlive();
+            break;
+        case FRAME_NOTIFY_USER: OnChildAction(notify.childId, notify.a); break;
+        }
         return 0;
     }
     static constexpr UiMessage<CChat> MESSAGES[] = {
@@ -284,28 +294,61 @@ private:
     State GetOpenState() const { return m_state == COLLAPSED ? TYPING : m_state; }
     HFrame TabButton(u32 tab) const { return FrameGetChild(Child(TABS), tab); }
 
+    void RestoreState() {
+        const u32 savedState = u32(PrGetInt(PrIntChatState)), savedTab = u32(PrGetInt(PrIntChatTab));
+        m_state = savedState < STATE_COUNT ? State(savedState) : COLLAPSED;
+        if (m_state == COLLAPSED && ShowsFirstHint())
+            m_state = TYPING;
+        const bool canWhisper = !Name().empty();
+        const bool canRestoreTab = savedTab < TAB_COUNT && (savedTab != TAB_WHISPER || canWhisper);
+        m_tab = canRestoreTab ? Tab(savedTab) : TAB_ALL;
+    }
+
+    // Called when a child is being destroyed. Keeps what the player has typed for the next window.
+    void SaveDraft(const FrameNotify& notify) const {
+        if (notify.childId == MESSAGE)
+            ChatEditSetText({CtlEditGetText(notify.frame), m_isTyping});
+        else if (notify.childId == NAME)
+            ChatEditSetName(CtlEditGetText(notify.frame).c_str());
+    }
+
     void CreateChildren() {
-        constexpr u32 nameHint = 730;
-        const bool isObserving = MsCliIsObserving();
         FrameAddProc(frame, BackgroundProc);
         FrameCreate(frame, 0, BUTTON, StateButtonProc, {}, u"BtnStateSwitch");
-        FrameAddProc(FrameCreate(frame, CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {}, u"EditMessage"), LineProc);
-        constexpr u32 nameStyle = u32(CTL_EDIT_INPUT_METHODS) | CTL_EDIT_SELECT_ON_FOCUS;
+        CreateInputLines();
+        CreateFilters();
+        const HFrame log = FrameCreate(frame, 0, LOG, GmChatLogProc, {}, u"Log");
+        FrameSetPriority(log, -1);
+        CreateTabs();
+        FrameApplyForm(frame, u"GmChat");
+    }
+
+    void CreateInputLines() const {
+        constexpr u32 nameHint = 730, nameStyle = u32(CTL_EDIT_INPUT_METHODS) | CTL_EDIT_SELECT_ON_FOCUS;
+        const HFrame message = FrameCreate(frame, CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {}, u"EditMessage");
+        FrameAddProc(message, LineProc);
         const HFrame name = FrameCreate(frame, nameStyle, NAME, UiCtlDropEditProc, {}, u"EditName");
         FrameSendMessage(name, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         FrameAddProc(name, LineProc);
         FrameSendMessage(name, CTL_EDIT_SET_HINT, TextEncodeId(nameHint));
+    }
 
-        const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, true, u"Filters");
-        for (const auto& filter : CHAT_FILTERS)
+    void CreateFilters() const {
+        constexpr bool isEven = true;
+        const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, isEven, u"Filters");
+        for (const auto& filter : CHAT_FILTERS) {
+            const u32 text = MsCliIsObserving() ? filter.observerText : filter.text;
             FrameCreate(filters, CTL_BTN_CHECK | FRAME_STYLE_RELAYOUT_PARENT, filter.channel, SwitchProc,
-                        TextEncodeId(isObserving ? filter.observerText : filter.text));
-        FrameSetPriority(FrameCreate(frame, 0, LOG, GmChatLogProc, {}, u"Log"), -1);
+                        TextEncodeId(text));
+        }
+    }
+
+    void CreateTabs() const {
         const HFrame tabs = FrameCreate(frame, 0, TABS, StripProc, {}, u"Tabs");
-        for (Tab tab : TAB_ORDER)
-            FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_RELAYOUT_PARENT, tab, SwitchProc,
-                        TextEncodeId(isObserving ? CHAT_TABS[tab].observerText : CHAT_TABS[tab].text));
-        FrameApplyForm(frame, u"GmChat");
+        for (Tab tab : TAB_ORDER) {
+            const u32 text = MsCliIsObserving() ? CHAT_TABS[tab].observerText : CHAT_TABS[tab].text;
+            FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_RELAYOUT_PARENT, tab, SwitchProc, TextEncodeId(text));
+        }
     }
 
     void UpdateFilters() const {
@@ -381,26 +424,37 @@ private:
 
     // Limits the length of the message, and marks characters that other players in this region couldn't read.
     void CheckMessage() {
-        const u32 prefixLength = m_tab == TAB_WHISPER ? u32(Name().size()) + 2 : 1;
-        const u32 capacity = MAX_LINE_LENGTH - prefixLength + 1;        // including the terminator
-        if (std::exchange(m_capacity, capacity) != capacity)
-            Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
-
+        LimitLength();
         const u16string message = Message();
         const bool isPublic = m_tab == TAB_ALL || m_tab == TAB_TEAM || m_tab == TAB_TRADE;
-        char16_t checked[MAX_LINE_LENGTH + 1];
-        u32 faults = 0;
         const bool isDeveloper = MsCliHasMapFlag4();
         const bool allowsAllCharacters = !isPublic || MsCliIsObserving() || isDeveloper;
+        char16_t checked[MAX_LINE_LENGTH + 1];
+        u32 faults = 0;
         ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()), allowsAllCharacters, &faults);
-        // ChatTextCheck replaces the characters that it doesn't accept.
+        MarkReplacedCharacters(message, checked);
+        const bool hasChannelColor = !faults && !message.starts_with(u'/');
+        FrameSetUserData(Child(MESSAGE), hasChannelColor ? CHAT_TABS[m_tab].color : UI_WHITE);
+        ShowWarning(m_state == COLLAPSED ? 0 : faults);
+    }
+
+    // The line that is sent begins with the channel's prefix. A whisper also has the recipient's name and a comma.
+    void LimitLength() {
+        const u32 prefixLength = m_tab == TAB_WHISPER ? u32(Name().size()) + 2 : 1;
+        const u32 capacity = MAX_LINE_LENGTH - prefixLength + 1;        // including the terminator
+        if (capacity == m_capacity)
+            return;
+        m_capacity = capacity;
+        Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
+    }
+
+    // ChatTextCheck replaces the characters that it doesn't accept. `checked` is its result.
+    void MarkReplacedCharacters(const u16string& message, const char16_t* checked) const {
         std::vector<u32> isMarked;
         for (size_t i = 0; i < message.size(); ++i)
             isMarked.push_back(message[i] != checked[i]);
         const CtlEditMarks marks = {u32(isMarked.size()), isMarked.data()};
         Send(MESSAGE, CTL_EDIT_SET_MARKS, &marks);
-        FrameSetUserData(Child(MESSAGE), faults || message.starts_with(u'/') ? UI_WHITE : CHAT_TABS[m_tab].color);
-        ShowWarning(m_state == COLLAPSED ? 0 : faults);
     }
 
     void ShowWarning(u32 faults) {
@@ -420,7 +474,11 @@ private:
         FrameSetPriority(warning, 1);
     }
 
-    void Focus() const { FrameSetFocus(Child(m_tab == TAB_WHISPER && Name().empty() ? NAME : MESSAGE)); }
+    // Focuses the line that has to be filled in next.
+    void Focus() const {
+        const bool needsName = m_tab == TAB_WHISPER && Name().empty();
+        FrameSetFocus(Child(needsName ? NAME : MESSAGE));
+    }
 
     // Gives the keyboard back to the game.
     void LeaveInput() {
@@ -546,13 +604,16 @@ private:
     void SendLine(const u16string& message) {
         constexpr u16string_view blanks = u" \t\n\v\f\r";
         const bool hasPrefix = HasPrefix(message);
-        if (message.find_first_not_of(blanks, hasPrefix) == message.npos)
+        const size_t textStart = hasPrefix ? 1 : 0;
+        const bool isBlank = message.find_first_not_of(blanks, textStart) == message.npos;
+        if (isBlank)
             return;
         ChatEditAddHistory(message.c_str());
         const bool isCommand = message[0] == u'/';
         if (isCommand && RunCommand(message))
             return;
         const u16string line = hasPrefix ? message : GetTabPrefix() + message;
+        // The server's commands act on the target, if the player has selected one.
         const u32 commandTarget = isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0;
         CommCliSendChat(line.c_str(), commandTarget);
         if (!MsCliIsObserving())                        // some tabs are disabled while observing
@@ -563,30 +624,52 @@ private:
         }
     }
 
+    struct Command {
+        u16string name, arguments;
+        bool Is(const char16_t* expected) const { return StrCompareNIW(name.c_str(), expected) == 0; }
+    };
+    // Splits a message like "/name arguments".
+    static Command ParseCommand(const u16string& message) {
+        const size_t nameStart = 1, nameEnd = std::min(message.find(u' '), message.size());
+        const size_t argumentsStart = std::min(message.find_first_not_of(u' ', nameEnd), message.size());
+        return {message.substr(nameStart, nameEnd - nameStart), message.substr(argumentsStart)};
+    }
+
     // Returns false if the command is for the server.
     bool RunCommand(const u16string& message) const {
         static constexpr const char16_t* help[] = {u"help", u"도움", u"도움줘", u"aide", u"hilfe", u"aiuto",
                                                    u"ayuda", u"幫助", u"帮助", u"ヘルプ", u"pomoc"};
-        const size_t end = std::min(message.find(u' '), message.size());
-        const u16string command = message.substr(1, end - 1), name = Name();
-        const u16string arguments = message.substr(std::min(message.find_first_not_of(u' ', end), message.size()));
-        const auto isCommand = [&](const char16_t* expected) { return StrCompareNIW(command.c_str(), expected) == 0; };
+        const Command command = ParseCommand(message);
         const bool isDeveloper = MsCliHasMapFlag8();
-
-        if (isDeveloper && isCommand(u".chatDump"))
-            ChatLogDump();
-        else if (isDeveloper && isCommand(u".examine") && arguments.empty() && AgentViewGetSelection())
-            FrameBroadcastMessage(UI_MSG_EXAMINE);
-        else if (isDeveloper && isCommand(u".toggleexamine"))
-            FrameBroadcastMessage(UI_MSG_EXAMINE_TOGGLE);
-        else if (isCommand(u"wiki"))
-            OpenWiki(arguments);
-        else if (std::ranges::any_of(help, isCommand))
+        if (isDeveloper && RunDeveloperCommand(command))
+            return true;
+        if (command.Is(u"wiki")) {
+            OpenWiki(command.arguments);
+            return true;
+        }
+        if (std::ranges::any_of(help, [&](const char16_t* name) { return command.Is(name); })) {
             FrameBroadcastMessage(UI_MSG_OPEN_HELP);
-        else if (isCommand(u"report") && arguments.empty() && m_tab == TAB_WHISPER && !name.empty()) {
-            const ReportPlayerMsg report = {0, name.c_str()};
+            return true;
+        }
+        // Without arguments, this reports the player to whom the player is whispering.
+        const u16string recipient = m_tab == TAB_WHISPER ? Name() : u16string();
+        if (command.Is(u"report") && command.arguments.empty() && !recipient.empty()) {
+            const ReportPlayerMsg report = {.flag = 0, .name = recipient.c_str()};
             FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
-        } else
+            return true;
+        }
+        return false;
+    }
+
+    // Returns false if there is no such command, or if it can't be run now.
+    static bool RunDeveloperCommand(const Command& command) {
+        if (command.Is(u".chatDump"))
+            ChatLogDump();
+        else if (command.Is(u".examine") && command.arguments.empty() && AgentViewGetSelection())
+            FrameBroadcastMessage(UI_MSG_EXAMINE);
+        else if (command.Is(u".toggleexamine"))
+            FrameBroadcastMessage(UI_MSG_EXAMINE_TOGGLE);
+        else
             return false;
         return true;
     }

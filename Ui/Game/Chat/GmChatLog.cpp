@@ -144,18 +144,20 @@ private:
 
     // Builds the text, with the time in front if the player wants that.
     void Compose() {
-        enum : u32 { TIME_STAMP = 100270, QUOTE = 57736 };
-        constexpr GrColor stampColor = 0xC8FFFFFF;
-        const char16_t* text = TextEncodeId(UI_TEXT_EMPTY);
-        if (PrGetFlag(PrFlagChatTimeStamps)) {
-            const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
-            text =
-                TextEncodeIdArgs(TIME_STAMP, {{TextStr1, StrFormatW(u"%u", stampColor).c_str()}, {TextCoded2, time}});
-            text = TextConcat(text, TextEncodePlain(u" "));
-        }
-        if (m_line.channel == CHAT_ADVICE)
-            text = TextAppendIdArgs(text, QUOTE, {{TextStr1, u"<quote>"}});
+        constexpr u32 quoteTag = 57736;
+        const char16_t* text = PrGetFlag(PrFlagChatTimeStamps) ? FormatTimeStamp() : TextEncodeId(UI_TEXT_EMPTY);
+        if (m_line.channel == CHAT_ADVICE)          // these lines come without the tag, which Rewrite needs
+            text = TextAppendIdArgs(text, quoteTag, {{TextStr1, u"<quote>"}});
         CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
+    }
+
+    const char16_t* FormatTimeStamp() const {
+        constexpr u32 timeStamp = 100270;
+        constexpr GrColor color = 0xC8FFFFFF;
+        const u16string colorNumber = StrFormatW(u"%u", color);     // for the markup in the text
+        const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
+        const char16_t* stamp = TextEncodeIdArgs(timeStamp, {{TextStr1, colorNumber.c_str()}, {TextCoded2, time}});
+        return TextConcat(stamp, TextEncodePlain(u" "));
     }
 
     // Called for the decoded line. A player has typed the text after the quote tag: nothing in it is treated as markup,
@@ -183,18 +185,21 @@ private:
             const std::optional<TemplateText> found = FindTemplate(typed, start, end);
             if (!found)
                 continue;
-            const auto [bracket, semicolon] = *found;
-            const u16string code = typed.substr(semicolon + 1, end - semicolon - 1);
-            const u32 type = AcctTemplateDecode(code.c_str());
+            const u32 type = AcctTemplateDecode(found->code.c_str());
             if (type == TEMPLATE_INVALID)
                 continue;
-            const Link link = {type, code, shown.substr(bracket + 1, semicolon - bracket - 1)};
-            text += CtlTextMlQuote(u16string_view(shown).substr(copiedEnd, bracket - copiedEnd));
-            text += FormatLink(link, LINK_FIRST_TEMPLATE + u32(m_links.size()));
-            m_links.push_back(link);
+            text += CtlTextMlQuote(u16string_view(shown).substr(copiedEnd, found->start - copiedEnd));
+            text += AddTemplateLink({type, found->code, shown.substr(found->nameStart, found->nameLength)});
             copiedEnd = end + 1;
         }
         return text + CtlTextMlQuote(u16string_view(shown).substr(copiedEnd));
+    }
+
+    // Returns the markup for the link.
+    u16string AddTemplateLink(const Link& link) {
+        const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
+        m_links.push_back(link);
+        return FormatLink(link, id);
     }
 
     // Removes line breaks, with which players could add a line that looks like one of the game's own.
@@ -209,8 +214,12 @@ private:
         return typed;
     }
 
-    // A template is written as [name;code] in a text. These are the positions of its opening bracket and its semicolon.
-    struct TemplateText { size_t bracket, semicolon; };
+    // A template in a text, which is written as [name;code].
+    struct TemplateText {
+        size_t start;                               // the position of the opening bracket
+        size_t nameStart, nameLength;
+        u16string code;
+    };
     // Returns the template whose closing bracket is at `end`, or nothing if there is none that begins at `start` or
     // later.
     static std::optional<TemplateText> FindTemplate(u16string_view text, size_t start, size_t end) {
@@ -218,8 +227,16 @@ private:
         const size_t semicolon = part.rfind(u';'), bracket = part.substr(0, semicolon).rfind(u'[');
         if (semicolon == part.npos || bracket == part.npos)
             return {};
-        const bool hasName = bracket + 1 < semicolon, hasCode = semicolon + 1 < part.size();
-        return hasName && hasCode ? std::optional(TemplateText{start + bracket, start + semicolon}) : std::nullopt;
+        const u16string_view name = part.substr(bracket + 1, semicolon - bracket - 1);
+        const u16string_view code = part.substr(semicolon + 1);
+        if (name.empty() || code.empty())
+            return {};
+        return TemplateText{
+            .start = start + bracket,
+            .nameStart = start + bracket + 1,
+            .nameLength = name.size(),
+            .code = u16string(code),
+        };
     }
 
     // Returns the markup for [type and name], in which only the name has the colour of the line.
@@ -292,10 +309,15 @@ public:
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PrFlagChatTimeStamps)
                 return SendToLines(LINE_COMPOSE);
+            // Another preference may have hidden or shown a channel, so the lines have to check that again.
             return SendToLines(LINE_SET_EXPANDED, m_isExpanded);
-        default:                                    // a new line
+        case UI_MSG_CHAT_LINE:
+        case UI_MSG_CHAT_AGENT:
+        case UI_MSG_CHAT_NAMED:
+        case UI_MSG_CHAT_PLAYER:
             if (const auto& chat = a.Ref<const ChatMsg>(); chat.channel != CHAT_ERROR)
                 AddLine({chat.channel, ChatFormatLine(message, chat), ChatLogGetTime()}, false);
+            return;
         }
     }
     static constexpr UiMessage<CLines> MESSAGES[] = {
@@ -381,27 +403,31 @@ public:
         FrameSetMouseFlags(Child(VIEW), a ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
         Send(VIEW, CTL_VIEW_SET_ACTIVE, a);
         Send(VIEW, GM_CHAT_LOG_SET_EXPANDED, a);
-        CtlViewSetVertScrollPos(Child(VIEW), m_end);
+        CtlViewSetVertScrollPos(Child(VIEW), m_newestPosition);
     }
     static constexpr UiMessage<CChatLog> MESSAGES[] = {{GM_CHAT_LOG_SET_EXPANDED, &CChatLog::SetExpanded}};
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == GM_CHAT_LOG_NOTIFY_NAME)
-            return void(FrameNotifyParent(frame, notify.code, notify.a));
-        if (notify.code != CTL_VIEW_NOTIFY_CONTENT && notify.code != CLines::NOTIFY_LINE_REMOVED)
-            return;
-        // If the player has scrolled back, keep that position. Otherwise, keep the newest line in sight.
-        const s32 removedHeight = notify.code == CLines::NOTIFY_LINE_REMOVED ? notify.a.S32() : 0;
-        const CtlViewScroll scroll = CtlViewGetVertScroll(notify.frame);
-        const s32 end = scroll.maximum - scroll.page + 1;
-        const bool isAtEnd = scroll.position >= m_end;
-        m_end = end;
-        CtlViewSetVertScrollPos(notify.frame, isAtEnd ? end : scroll.position - removedHeight);
+        switch (notify.code) {
+        case GM_CHAT_LOG_NOTIFY_NAME: FrameNotifyParent(frame, notify.code, notify.a); break;
+        case CTL_VIEW_NOTIFY_CONTENT: UpdateScrollPosition(notify.frame, 0); break;
+        case CLines::NOTIFY_LINE_REMOVED: UpdateScrollPosition(notify.frame, notify.a.S32()); break;
+        }
     }
 
 private:
     enum : u32 { VIEW };
-    s32 m_end = 0;                                  // the scroll position of the newest line
+
+    // Called when the content has changed. If the player has scrolled back, the same lines stay in sight. Otherwise,
+    // the newest line does. `removedHeight` is what was removed at the top.
+    void UpdateScrollPosition(HFrame view, s32 removedHeight) {
+        const CtlViewScroll scroll = CtlViewGetVertScroll(view);
+        const bool wasAtNewest = scroll.position >= m_newestPosition;
+        m_newestPosition = scroll.maximum - scroll.page + 1;
+        CtlViewSetVertScrollPos(view, wasAtNewest ? m_newestPosition : scroll.position - removedHeight);
+    }
+
+    s32 m_newestPosition = 0;                       // the scroll position that shows the newest line
 };
 
 }  // namespace

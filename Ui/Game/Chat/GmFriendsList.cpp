@@ -105,23 +105,33 @@ private:
 
     // Shows the player's name, current character and map, as far as they are available, and the status.
     void Refresh() {
-        enum : u32 { PLAYING_AS = 489, AWAY = 495, BUSY = 496, IN_BRACKETS = 2067 };
         const FriendRecord& person = *FriendFindById(m_id);
-        const bool showsDetails = GetSection(person) != OFFLINE && GetSection(person) != IGNORED;
-        const char16_t* name = TextEncodePlain(person.name);
-        if (showsDetails && *person.characterName && StrCompareNW(person.characterName, person.name) != 0)
-            name = TextEncodeIdArgs(PLAYING_AS, {{TextStr1, person.name}, {TextStr2, person.characterName}});
-        if (showsDetails && person.map)
-            name = TextAppendIdArgs(name, IN_BRACKETS,
-                                    {{TextStr1, u""}, {TextCoded2, TextEncodeId(ConstMissionGet(person.map).name)}});
-        CtlTextSetText(Child(NAME), name);
-        u32 status = UI_TEXT_EMPTY;
-        if (person.status == FRIEND_BUSY)
-            status = BUSY;
-        else if (person.status == FRIEND_AWAY)
-            status = AWAY;
-        CtlTextSetText(Child(STATUS), TextEncodeId(status));
+        CtlTextSetText(Child(NAME), FormatDescription(person));
+        CtlTextSetText(Child(STATUS), TextEncodeId(GetStatusText(person.status)));
         UpdateColor();
+    }
+
+    static const char16_t* FormatDescription(const FriendRecord& person) {
+        enum : u32 { PLAYING_AS = 489, IN_BRACKETS = 2067 };
+        const char16_t* description = TextEncodePlain(person.name);
+        if (GetSection(person) == OFFLINE || GetSection(person) == IGNORED)
+            return description;
+        if (*person.characterName && StrCompareNW(person.characterName, person.name) != 0)
+            description = TextEncodeIdArgs(PLAYING_AS, {{TextStr1, person.name}, {TextStr2, person.characterName}});
+        if (!person.map)
+            return description;
+        // The first argument would stand in front of the brackets, but the description is there already.
+        const char16_t* map = TextEncodeId(ConstMissionGet(person.map).name);
+        return TextAppendIdArgs(description, IN_BRACKETS, {{TextStr1, u""}, {TextCoded2, map}});
+    }
+
+    static u32 GetStatusText(u32 status) {
+        enum : u32 { AWAY = 495, BUSY = 496 };
+        switch (status) {
+        case FRIEND_BUSY: return BUSY;
+        case FRIEND_AWAY: return AWAY;
+        }
+        return UI_TEXT_EMPTY;
     }
 
     // Players who are online have a highlighted name under the pointer, because a double click whispers to them.

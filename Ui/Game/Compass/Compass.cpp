@@ -22,8 +22,10 @@ namespace {
 constexpr f32 ASPECT = 1.1f;                      // the frame is higher than the square, for the buttons below
 constexpr f32 MARKER_REACH = 3.f / 64;            // relative to the side of the square, like all lengths here
 constexpr f32 FADE_RADIUS = CompassView::RADIUS / 4;      // nearer icons fade, so that the player stays visible
+constexpr f32 MARKER_SIZE = 0.125f;                       // also of flags
 constexpr f32 DOUBLE_PRESS_SECONDS = 0.2f;
 constexpr f32 BURST_SIZE = 65;
+constexpr f32 TIP_GAP = 12;
 constexpr u32 CHILD_BURST = 0;
 
 f32 GetMarkerOpacity(f32 distance) {
@@ -117,14 +119,9 @@ public:
     // A flag was dropped on a marker, on the map or on a button.
     void OnDrop(FrameArg a) {
         const auto& drop = a.Ref<FrameDragMsg>();
-        const FramePoint point = {drop.x, drop.y};
-        const u32 button = FindButton(point);
+        const u32 button = FindButton({drop.x, drop.y});
         if (button == COMPASS_NO_BUTTON) {
-            if (const std::optional<MapMarker> marker = FindMarker(point))
-                PlaceFlag(marker->point);
-            else if (m_view.IsOnDisc(point))
-                PlaceFlag({m_view.ToMap(point).x, m_view.ToMap(point).y});
-            m_flagToPlace = COMPASS_NO_FLAG;
+            DropOnMap({drop.x, drop.y});
         } else if (button == COMPASS_BUTTON_CLEAR) {
             CompassRemoveFlag(COMPASS_NO_FLAG);             // removes all
             m_flagToPlace = COMPASS_NO_FLAG;
@@ -134,14 +131,23 @@ public:
                 CompassRemoveFlag(button);
             m_flagToPlace = COMPASS_NO_FLAG;
         } else {
+            // On another button, the player has chosen that flag instead. OnRender begins its drag.
             m_flagToPlace = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
             m_beginsDrag = true;
         }
     }
+    void DropOnMap(FramePoint point) {
+        if (const std::optional<MapMarker> marker = FindMarker(point))
+            PlaceFlag(marker->point);
+        else if (m_view.IsOnDisc(point))
+            PlaceFlag({m_view.ToMap(point).x, m_view.ToMap(point).y});
+        m_flagToPlace = COMPASS_NO_FLAG;
+    }
 
-    // Shows the flag at the pointer. Only flags 0 to 3 have a cursor of their own.
+    // Shows the flag at the pointer. Only the first flags have a cursor of their own.
     void OnDragMove(FrameArg a) {
-        const u32 cursorIndex = m_flagToPlace < 4 ? m_flagToPlace : 1;
+        constexpr u32 cursorCount = 4, cursorOfOthers = 1;
+        const u32 cursorIndex = m_flagToPlace < cursorCount ? m_flagToPlace : cursorOfOthers;
         FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * cursorIndex), {});
         if (!a.Ref<FrameDragMsg>().answer)
             FrameSetCursorName(frame, FileIdToName(MAP_CURSOR_REFUSED));
@@ -180,7 +186,9 @@ public:
         FrameSetTimer(frame, 0, DOUBLE_PRESS_SECONDS);
         if (flag == m_flagToPlace)
             return EndPlacing();
-        m_beginsDrag |= m_flagToPlace == COMPASS_NO_FLAG;
+        // If another flag is being placed, its drag continues with this one.
+        if (m_flagToPlace == COMPASS_NO_FLAG)
+            m_beginsDrag = true;
         m_flagToPlace = flag;
     }
     void ClearFlags() { RemoveAndEndPlacing(COMPASS_NO_FLAG); }
@@ -284,15 +292,17 @@ private:
 
     void DrawMarkers(const std::vector<MapMarker>& markers) {
         for (const MapMarker& marker : markers) {
+            if (!marker.iconFile)
+                continue;
             const Vec2 position = marker.point.Flat();
-            const f32 opacity =
-                marker.number == m_hoveredMarker ? 1 : GetMarkerOpacity(Vec2Length(m_view.Offset(position)));
-            if (marker.iconFile)
-                DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint),
-                         m_view.ToFrame(position, CompassView::RADIUS), 0.125f, 0, UI_WHOLE_TEXTURE, opacity);
+            const bool isHovered = marker.number == m_hoveredMarker;
+            const f32 opacity = isHovered ? 1 : GetMarkerOpacity(Vec2Length(m_view.Offset(position)));
+            DrawIcon(m_materials.Tinted(marker.iconFile, marker.tint), m_view.ToFrame(position, CompassView::RADIUS),
+                     MARKER_SIZE, 0, UI_WHOLE_TEXTURE, opacity);
         }
     }
 
+    // `size` is relative to the compass.
     void DrawIcon(HGrMaterial material, Vec2 position, f32 size, f32 angle = 0, const Rect& uv = UI_WHOLE_TEXTURE,
                   f32 opacity = 1) const {
         UiMesh mesh;
@@ -305,10 +315,11 @@ private:
             const std::optional<Vec2> position = MapPointToPosition(MapGetFlag(flag));
             if (!position)
                 continue;
+            // A flag on a marker has another image, so that both can be seen.
             const bool isOnMarker = std::ranges::any_of(markers, [&](const MapMarker& marker) {
                 return Vec2Length(m_view.Offset(marker.point.Flat()) - m_view.Offset(*position)) <= MARKER_REACH;
             });
-            DrawIcon(m_materials.File(MAP_FILE_FLAGS), m_view.ToFrame(*position, CompassView::RADIUS), 0.125f, 0,
+            DrawIcon(m_materials.File(MAP_FILE_FLAGS), m_view.ToFrame(*position, CompassView::RADIUS), MARKER_SIZE, 0,
                      MapGetFlagCell(flag, isOnMarker));
         }
     }
@@ -317,16 +328,19 @@ private:
     void DrawQuest() {
         if (!m_quest.position)
             return;
-        constexpr f32 size = 0.0625f;
+        constexpr f32 starSize = 0.0625f;
         const Vec2 offset = m_view.Offset(*m_quest.position),
                    position = m_view.ToFrame(*m_quest.position, CompassView::RADIUS);
         const f32 angle = std::atan2(offset.y, offset.x), distance = Vec2Length(offset);
         const HGrMaterial material = m_materials.File(MAP_FILE_QUEST);
-        if (distance > CompassView::RADIUS)
-            DrawIcon(material, position, size * (1.5f + 0.1f * std::sin(12 * m_spin)), angle, MAP_QUEST_ARROW);
-        else
-            DrawIcon(material, position, size * (1 + 0.2f * std::sin(8 * m_spin)), angle - m_spin, MAP_QUEST_MARKER,
-                     distance / FADE_RADIUS);
+        if (distance > CompassView::RADIUS) {
+            const f32 pulse = 1.5f + 0.1f * std::sin(12 * m_spin);
+            DrawIcon(material, position, starSize * pulse, angle, MAP_QUEST_ARROW);
+        } else {
+            const f32 pulse = 1 + 0.2f * std::sin(8 * m_spin);
+            const f32 opacity = distance / FADE_RADIUS;     // the star fades near the player
+            DrawIcon(material, position, starSize * pulse, angle - m_spin, MAP_QUEST_MARKER, opacity);
+        }
     }
 
     // The mouse
@@ -366,18 +380,20 @@ private:
         const char16_t* tip = marker ? marker->text : CompassGetButtonTip(button);
         if (!tip || !*tip)
             return FrameClearTooltip(frame);
-        // The tooltip opens towards the middle of the screen.
-        constexpr f32 gap = 12;
-        const Vec2 position =
-            marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS) : Vec2{m_view.Size() / 2, gap};
+        UiTipSetText(frame, tip);
+        const Vec2 aboveButtons = {m_view.Size() / 2, TIP_GAP};
+        PlaceTooltip(marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS) : aboveButtons);
+    }
+
+    // The tooltip opens from this position towards the middle of the screen.
+    void PlaceTooltip(Vec2 position) const {
         const FramePoint onScreen = FrameMapPoint(frame, position, 0);
         const bool isInLeftHalf = onScreen.x < FrameGetScreenSize().width / 2,
                    isInLowerHalf = onScreen.y < FrameGetScreenSize().height / 2;
-        UiTipSetText(frame, tip);
-        FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
-                                 (isInLeftHalf ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
-                                     (isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
-                                 position + Vec2{isInLeftHalf ? gap : -gap, isInLowerHalf ? gap : -gap});
+        const u32 tipCorner = (isInLeftHalf ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
+                              (isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP);
+        const Vec2 offset = {isInLeftHalf ? TIP_GAP : -TIP_GAP, isInLowerHalf ? TIP_GAP : -TIP_GAP};
+        FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, tipCorner, position + offset);
     }
 
     // Placing flags

@@ -29,6 +29,22 @@ ButtonRow GetButtonRow(u32 button, u32 hoveredButton, u32 flagToPlace) {
     return CompassIsFlagPlaced(button) ? PLACED : NORMAL;
 }
 
+constexpr f32 RING_SIDE = 256, BUTTON_SIDE = 64;  // of the images, in texels
+
+// Adds the image of a button to the mesh. `position` is its lower left corner in the ring's image.
+void AddButton(UiMesh& mesh, Vec2 position, ButtonRow row, u32 column) {
+    constexpr u32 columnCount = 4, rowCount = 8;
+    const Rect cell = MapArtCell(columnCount * row + column, columnCount, rowCount, BUTTON_SIDE);
+    mesh.AddRect({position.x, position.y, position.x + BUTTON_SIDE, position.y + BUTTON_SIDE}, cell);
+}
+
+// Returns the column of the clear button's image.
+u32 GetClearColumn(bool isHovered) {
+    enum : u32 { CLEAR_NORMAL, CLEAR_HOVERED, CLEAR_UNAVAILABLE };
+    if (!IsAnyFlagPlaced())
+        return CLEAR_UNAVAILABLE;
+    return isHovered ? CLEAR_HOVERED : CLEAR_NORMAL;
+}
 }  // namespace
 
 bool CompassIsFlagAvailable(u32 flag) {
@@ -50,40 +66,44 @@ void CompassRemoveFlag(u32 flagOrAll) {
             CompassSendFlag(flag, {});
 }
 
+// The ring is the lower half of a circle. Both radii are relative to the side of the square around it.
 bool CompassIsOnRing(FramePoint point, f32 size) {
+    constexpr f32 innerRadius = 23.f / 64, outerRadius = 31.f / 64;
     const Vec2 offset = point * (1 / size) - Vec2{0.5f, 0.5f};
-    return offset.y < 0 && Vec2Length(offset) > 23.f / 64 && Vec2Length(offset) < 31.f / 64;
+    const f32 distance = Vec2Length(offset);
+    return offset.y < 0 && distance > innerRadius && distance < outerRadius;
 }
 
 u32 CompassButtonAt(FramePoint point, f32 size) {
-    // The start of each button on the ring, as the cosine of its direction from the centre.
-    constexpr f32 starts[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
+    // The buttons go along the ring from left to right. These are the cosines of the directions between them, at about
+    // 121, 105, 87, 70, 52 and 27 degrees from the right.
+    constexpr f32 limits[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     if (!CompassIsOnRing(point, size))
         return COMPASS_NO_BUTTON;
     const Vec2 offset = point - Vec2{size, size} * 0.5f;
     const f32 cosine = offset.x / Vec2Length(offset);
+    u32 found = COMPASS_NO_BUTTON;
     for (u32 button = 0; button <= COMPASS_BUTTON_CLEAR; ++button)
-        if (cosine > starts[button] && cosine <= starts[button + 1])
-            return button != COMPASS_BUTTON_CLEAR || IsAnyFlagPlaced() ? button : COMPASS_NO_BUTTON;
-    return COMPASS_NO_BUTTON;
+        if (cosine > limits[button] && cosine <= limits[button + 1])
+            found = button;
+    // Without flags, there is nothing to clear.
+    if (found == COMPASS_BUTTON_CLEAR && !IsAnyFlagPlaced())
+        return COMPASS_NO_BUTTON;
+    return found;
 }
 
 void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hoveredButton, u32 flagToPlace) {
-    enum ClearState : u32 { CLEAR_NORMAL, CLEAR_HOVERED, CLEAR_UNAVAILABLE };       // columns of the row CLEAR
-    constexpr f32 artSize = 256, cell = 64;
+    // Positions of the buttons in the ring's image
+    constexpr Vec2 clearPosition = {165, 14}, firstPosition = {53, -1};
+    constexpr f32 buttonDistance = 32;
     UiMesh clear, ring, buttons;                  // the ring covers the edge of the clear button
-    ring.AddRect({0, 0, artSize, artSize});
-    auto addButton = [](UiMesh& mesh, Vec2 position, ButtonRow row, u32 column) {
-        mesh.AddRect({position.x, position.y, position.x + cell, position.y + cell},
-                     MapArtCell(4 * row + column, 4, 8, cell));
-    };
-    u32 clearState = hoveredButton == COMPASS_BUTTON_CLEAR ? CLEAR_HOVERED : CLEAR_NORMAL;
-    if (!IsAnyFlagPlaced())
-        clearState = CLEAR_UNAVAILABLE;
-    addButton(clear, {165, 14}, CLEAR, clearState);
-    for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button)
-        addButton(buttons, {53 + 32 * f32(button), -1}, GetButtonRow(button, hoveredButton, flagToPlace), button);
-    const UiMeshTransform transform = {Vec2{size, size} * (1 / artSize), {}};
+    AddButton(clear, clearPosition, CLEAR, GetClearColumn(hoveredButton == COMPASS_BUTTON_CLEAR));
+    ring.AddRect({0, 0, RING_SIDE, RING_SIDE});
+    for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button) {
+        const Vec2 position = {firstPosition.x + buttonDistance * f32(button), firstPosition.y};
+        AddButton(buttons, position, GetButtonRow(button, hoveredButton, flagToPlace), button);
+    }
+    const UiMeshTransform transform = {Vec2{size, size} * (1 / RING_SIDE), {}};
     const HGrMaterial buttonImages = materials.File(COMPASS_FILE_BUTTONS);
     clear.Draw(frame, buttonImages, COMPASS_LAYER, UI_WHITE, transform);
     ring.Draw(frame, materials.File(COMPASS_FILE_BUTTON_RING), COMPASS_LAYER, UI_WHITE, transform);

@@ -44,36 +44,60 @@ Vec2 ClampToDisc(Vec2 position, const CompassView& view) {
     return view.Middle() + offset * (radius / std::max(Vec2Length(offset), radius));
 }
 
-// Adds a ribbon along a smooth curve through the points, with four segments between each two.
-void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassView& view) {
-    constexpr f32 halfWidth = 1.92f, segments = 4;
-    const size_t lastIndex = points.size() - 1;
-    Vec2 previousTangent;
-    UiVertex previousLeft, previousRight;
-    for (size_t i = 0; i <= lastIndex; ++i) {
+// A position on the curve, and the direction of the curve there.
+struct CurveSample {
+    Vec2    position, tangent;
+    GrColor color;
+};
+// Returns samples of a smooth curve through the points: four for each part between two points, and the last point.
+std::vector<CurveSample> SampleCurve(std::span<const CurvePoint> points, const CompassView& view) {
+    constexpr u32 samplesPerPart = 4;
+    std::vector<CurveSample> samples;
+    for (size_t i = 0; i < points.size(); ++i) {
         const CurvePart part = GetCurvePart(points, i);
-        // The last point has no segment after it, so it only adds one pair of vertices.
-        const f32 endFraction = i < lastIndex ? 1 : 1 / segments;
-        for (f32 fraction = 0; fraction < endFraction; fraction += 1 / segments) {
+        const bool isLastPoint = i == points.size() - 1;
+        const u32 sampleCount = isLastPoint ? 1 : samplesPerPart;
+        for (u32 sample = 0; sample < sampleCount; ++sample) {
+            const f32 t = f32(sample) / samplesPerPart;
             // Between the points, the curve could leave the disc.
-            const Vec2 position = ClampToDisc(part.GetPosition(fraction), view);
-            Vec2 tangent = part.GetTangent(fraction);
-            if (!tangent.Normalize())
-                tangent = previousTangent;
-            // Keep the ribbon from twisting.
-            previousTangent = Vec2Dot(tangent, previousTangent) < 0 ? -tangent : tangent;
-            const Vec2 side = Vec2{-previousTangent.y, previousTangent.x} * halfWidth;
-            // The texture is a dot. Its upper and lower edges are at the ends of the ribbon, which makes them round.
-            const bool isFirst = i == 0 && fraction == 0;
-            f32 v = i == lastIndex ? 0.5f : 0.25f;
-            if (isFirst)
-                v = 0;
-            const UiVertex left = {position - side, {0, v}, points[i].color},
-                           right = {position + side, {0.5f, v}, points[i].color};
-            if (!isFirst)
-                mesh.AddQuad(previousLeft, previousRight, right, left);
-            previousLeft = left, previousRight = right;
+            const Vec2 position = ClampToDisc(part.GetPosition(t), view);
+            samples.push_back({position, part.GetTangent(t), points[i].color});
         }
+    }
+    return samples;
+}
+
+// Returns the direction of the ribbon, of length 1. The ribbon must not twist, so it never turns by more than a right
+// angle at once.
+Vec2 ContinueDirection(Vec2 previous, Vec2 tangent) {
+    if (!tangent.Normalize())
+        return previous;
+    return Vec2Dot(tangent, previous) < 0 ? -tangent : tangent;
+}
+
+// Adds a ribbon along a smooth curve through the points.
+void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassView& view) {
+    constexpr f32 halfWidth = 1.92f;
+    // The texture is a dot. Its upper and lower edges are at the ends of the ribbon, which makes them round.
+    constexpr f32 startV = 0, middleV = 0.25f, endV = 0.5f;
+    const std::vector<CurveSample> samples = SampleCurve(points, view);
+    Vec2 direction;
+    UiVertex previousLeft, previousRight;
+    for (const CurveSample& sample : samples) {
+        const bool isFirst = &sample == &samples.front(), isLast = &sample == &samples.back();
+        f32 v = middleV;
+        if (isFirst)
+            v = startV;
+        else if (isLast)
+            v = endV;
+        direction = ContinueDirection(direction, sample.tangent);
+        const Vec2 side = Vec2{-direction.y, direction.x} * halfWidth;
+        const UiVertex left = {sample.position - side, {0, v}, sample.color},
+                       right = {sample.position + side, {0.5f, v}, sample.color};
+        if (!isFirst)
+            mesh.AddQuad(previousLeft, previousRight, right, left);
+        previousLeft = left;
+        previousRight = right;
     }
 }
 
@@ -100,8 +124,8 @@ void CompassCanvas::Move(Vec2 position) {
     Stroke* stroke = FindCurrentStroke();
     if (!stroke)
         return;
-    const bool isFirstMove = stroke->points.size() == 2;       // Begin adds two points
-    if (isFirstMove && Vec2Length(position - stroke->points[0].position) < clickTolerance)
+    const bool isStillClick = stroke->points.size() == 2;       // Begin adds two points
+    if (isStillClick && Vec2Length(position - stroke->points[0].position) < clickTolerance)
         return;
     // Move the last point until it is time for another one.
     if (m_secondsSinceSample <= SAMPLE_SECONDS) {
@@ -109,7 +133,8 @@ void CompassCanvas::Move(Vec2 position) {
         return;
     }
     m_secondsSinceSample = 0;
-    if (isFirstMove && m_unsent.empty())
+    // The first point is sent with the second one, because a click has no second point.
+    if (isStillClick && m_unsent.empty())
         QueuePoint(stroke->points[0].position);
     stroke->points.push_back({position, TimeGetMs()});
     QueuePoint(position);
@@ -119,8 +144,10 @@ void CompassCanvas::End(Vec2 position) {
     if (Stroke* stroke = FindCurrentStroke()) {
         stroke->points.back().position = position;
         QueuePoint(position);
-        // Nothing was drawn. A message with a single point is a ping for the other players, too.
-        if (stroke->points.size() <= 2 && m_unsent.size() == 1) {
+        // After a click, there are only the two points of Begin, and the point above is the only unsent one. A message
+        // with a single point is a ping for the other players, too.
+        const bool isClick = stroke->points.size() <= 2 && m_unsent.size() == 1;
+        if (isClick) {
             Ping(position, PING_COLOR);
             Erase({OWN, m_number});
         }
@@ -148,15 +175,22 @@ void CompassCanvas::Erase(StrokeKey key) {
     m_strokes.erase(key);
 }
 
+size_t CompassCanvas::CountPoints() const {
+    size_t count = 0;
+    for (const auto& [key, stroke] : m_strokes)
+        count += stroke.points.size();
+    return count;
+}
+
 // Adds the points of another player's stroke, or a ping.
 void CompassCanvas::Receive(const CompassDrawingMsg& drawing) {
     constexpr u32 sampleMs = u32(SAMPLE_SECONDS * 1000);
+    const auto getPosition = [](CompassDot dot) { return Vec2{f32(dot.x), f32(dot.y)} * MAP_UNITS_PER_PIXEL; };
     RemoveExpired();
-    auto getPosition = [](CompassDot dot) { return Vec2{f32(dot.x), f32(dot.y)} * MAP_UNITS_PER_PIXEL; };
-    size_t pointCount = 0;
-    for (const auto& [key, stroke] : m_strokes)
-        pointCount += stroke.points.size();
-    if (drawing.player == OWN || drawing.player == PATH || drawing.dots.empty() || pointCount >= MAX_POINTS)
+    const bool isReservedPlayer = drawing.player == OWN || drawing.player == PATH;
+    if (isReservedPlayer || drawing.dots.empty())
+        return;
+    if (CountPoints() >= MAX_POINTS)              // other players can't fill the memory
         return;
     const StrokeKey key = {drawing.player, drawing.stroke};
     if (drawing.dots.size() == 1 && !m_strokes.contains(key))
@@ -239,10 +273,12 @@ void CompassCanvas::DrawPings(const CompassView& view, UiMaterialSet& materials)
     for (const PingMark& ping : m_pings) {
         const f32 age = GetAge(ping.startMs), phase = std::fmod(age, 1.f);
         const GrColor fadingColor = UiApplyOpacity(ping.color, 1 - phase * phase);
-        const f32 radius = CompassView::RADIUS * view.Size() * phase * (age > 1 ? 0.4f : 1) / (ping.agent ? 2 : 1);
+        const f32 reach = age > 1 ? 0.4f : 1, scale = ping.agent ? 0.5f : 1;        // agents have smaller rings
+        const f32 radius = CompassView::RADIUS * view.Size() * phase * reach * scale;
         rings.AddSprite(view.ToFrame(ping.position), {radius, radius}, 0, UI_WHOLE_TEXTURE, fadingColor);
+        const bool isLastSecond = age > PING_SECONDS - 1;
         icons.AddSprite(view.ToFrame(ping.position, CompassView::INNER_RADIUS), {iconRadius, iconRadius}, 0,
-                        UI_WHOLE_TEXTURE, age > PING_SECONDS - 1 ? fadingColor : ping.color);
+                        UI_WHOLE_TEXTURE, isLastSecond ? fadingColor : ping.color);
     }
     rings.Draw(m_frame, materials.File(MAP_FILE_PING_RING, UI_BLEND_ADD), COMPASS_LAYER);
     icons.Draw(m_frame, materials.File(MAP_FILE_PING, UI_BLEND_ADD), COMPASS_LAYER);

@@ -47,6 +47,7 @@ private:
     static constexpr u32 OWN = 0, PATH = ~0u;     // used instead of a player's number
 
     Stroke* FindCurrentStroke();
+    size_t CountPoints() const;
     void RemoveExpired();
     void QueuePoint(Vec2 position);
     void Send();

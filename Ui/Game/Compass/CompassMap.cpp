@@ -26,29 +26,44 @@ Vec2 GetImageSize(u32 fileId) {
     return {f32(size.width), f32(size.height)};
 }
 
+// The tiles of the continent's image that cover an area. The ends are exclusive.
+struct TileRange { u32 firstColumn, endColumn, firstRow, endRow; };
+TileRange GetTiles(const Rect& area, const WorldGrid& grid) {
+    return {
+        .firstColumn = u32(area.left) / MAP_TILE,
+        .endColumn = std::min(u32(area.right) / MAP_TILE + 1, grid.columns),
+        .firstRow = u32(area.top) / MAP_TILE,
+        .endRow = std::min(u32(area.bottom) / MAP_TILE + 1, grid.rows),
+    };
+}
+
 }  // namespace
 
 CompassMap::CompassMap()
     : m_mapImage(MapLoadLocalImage(MapGetCurrentRecord().localImage, m_missingFiles)),
       m_patternSize(GetImageSize(MAP_FILE_BEYOND)) {}
 
-// Draws a pattern and, over it, the map's own image or the explored tiles of the continent.
+// Draws a pattern and, over it, the map's own image or the explored tiles of the continent. All areas are in pixels of
+// the continent's image.
 void CompassMap::Draw(HFrame frame, const CompassView& view) {
     constexpr f32 diameter = 2 * CompassView::RANGE / MAP_UNITS_PER_PIXEL;
     const Rect visibleArea = MapRectAround(MapWorldToContinent(MAP_CORNER, view.centre), {diameter, diameter});
     UiMesh background = view.MeshInDisc();
     background.AddRect(view.square, UI_WHOLE_TEXTURE, UI_BLACK);
     background.Draw(frame, m_materials.White(), COMPASS_LAYER);
-    DrawPiece(frame, view, m_materials.File(MAP_FILE_BEYOND, UI_BLEND_OVER, UI_REPEAT), visibleArea,
-              Rect::FromPosSize({}, m_patternSize));
+    const HGrMaterial pattern = m_materials.File(MAP_FILE_BEYOND, UI_BLEND_OVER, UI_REPEAT);
+    DrawPiece(frame, view, pattern, visibleArea, Rect::FromPosSize({}, m_patternSize));
 
-    const Rect visibleMap =
-        Intersect(visibleArea, Rect::FromPosSize({}, MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL)));
-    if (m_mapImage.material)
-        DrawPiece(frame, view, m_mapImage.material.get(), Intersect(visibleMap, Rect::FromPosSize({}, m_mapImage.size)),
-                  Rect::FromPosSize({}, m_mapImage.textureSize));
-    else if (!MapGetCurrentRecord().localImage && visibleMap.IsNormalized())
+    const Rect map = Rect::FromPosSize({}, MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL));
+    const Rect visibleMap = Intersect(visibleArea, map);
+    if (m_mapImage.material) {
+        // The image only uses a part of its texture.
+        const Rect image = Rect::FromPosSize({}, m_mapImage.size);
+        const Rect texture = Rect::FromPosSize({}, m_mapImage.textureSize);
+        DrawPiece(frame, view, m_mapImage.material.get(), Intersect(visibleMap, image), texture);
+    } else if (!MapGetCurrentRecord().localImage && visibleMap.IsNormalized()) {
         DrawTiles(frame, view, visibleMap);
+    }
 }
 
 // Draws the part of the continent's image that shows the current map.
@@ -57,20 +72,17 @@ void CompassMap::DrawTiles(HFrame frame, const CompassView& view, const Rect& vi
     if (MapRectIsEmpty(missionRect))
         return;
     const u32 world = MapGetCurrentRecord().world;
-    const WorldGrid tiles = ConstWorldGet(world).tiles;
     const Vec2 corner = {f32(missionRect.left), f32(missionRect.top)};
-    const u32 firstColumn = u32(corner.x + visibleArea.left) / MAP_TILE,
-              lastColumn = u32(corner.x + visibleArea.right) / MAP_TILE;
-    const u32 firstRow = u32(corner.y + visibleArea.top) / MAP_TILE,
-              lastRow = u32(corner.y + visibleArea.bottom) / MAP_TILE;
-    for (u32 row = firstRow; row <= lastRow; ++row)
-        for (u32 column = firstColumn; column <= lastColumn; ++column) {
-            if (column >= tiles.columns || row >= tiles.rows)
-                continue;
+    const Rect areaOnContinent = {corner.x + visibleArea.left, corner.y + visibleArea.top, corner.x + visibleArea.right,
+                                  corner.y + visibleArea.bottom};
+    const TileRange tiles = GetTiles(areaOnContinent, ConstWorldGet(world).tiles);
+    for (u32 row = tiles.firstRow; row < tiles.endRow; ++row)
+        for (u32 column = tiles.firstColumn; column < tiles.endColumn; ++column) {
             const FileStreamName name = ConstWorldMapGetTileName(world, column, row);
+            if (!*name.text)
+                continue;
             const Rect tile = Rect::FromPosSize(Vec2{f32(column), f32(row)} * MAP_TILE - corner, {MAP_TILE, MAP_TILE});
-            if (*name.text)
-                DrawPiece(frame, view, m_materials.File(FileNameToId(name)), Intersect(visibleArea, tile), tile);
+            DrawPiece(frame, view, m_materials.File(FileNameToId(name)), Intersect(visibleArea, tile), tile);
         }
 }
 

@@ -26,15 +26,17 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;                  // clipped to the parent, because the frame may have no size
+        constexpr GrColor orange = 0xD8FF8019;
+        constexpr f32 largerScale = 1.65f, fadeSpeed = 10;      // the burst fades in and out within a tenth of a second
         if (!(content.layers & 1u << layer))
             return;
         const Vec2 centre = Vec2{content.width, content.height} * 0.5f;
         const Vec2 halfSize = Vec2{m_radius, m_radius} * m_scale.current;
         UiMesh mesh;
         mesh.AddSprite(centre, halfSize, -0.9f * PI * m_age);
-        mesh.AddSprite(centre, halfSize * 1.65f, 1.5f * PI * m_age);
-        mesh.Draw(frame, m_materials.File(MAP_FILE_BURST, UI_BLEND_ADD), layer,
-                  UiApplyOpacity(0xD8FF8019, 10 * std::min(m_age, 1 - m_age)));
+        mesh.AddSprite(centre, halfSize * largerScale, 1.5f * PI * m_age);
+        const f32 opacity = fadeSpeed * std::min(m_age, 1 - m_age);
+        mesh.Draw(frame, m_materials.File(MAP_FILE_BURST, UI_BLEND_ADD), layer, UiApplyOpacity(orange, opacity));
     }
 
 private:
