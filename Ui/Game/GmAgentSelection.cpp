@@ -41,12 +41,14 @@ intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto& content = a.Ref<const FrameContentMsg>();
     if (!UiIsBuilding(content, 0))
         return 0;
-    enum : u32 { NORMAL, HIGHLIGHTED, PRESSED };    // the images in the file
-    u32 image = FrameIsMouseOver(msg.frame) ? HIGHLIGHTED : NORMAL;
-    if (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED))
+    enum : u32 { NORMAL, HOVERED, PRESSED };        // the images in the file
+    u32 image = FrameIsMouseOver(msg.frame) ? HOVERED : NORMAL;
+    const bool isPressed = CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED);
+    if (isPressed)
         image = PRESSED;
+    constexpr f32 side = 16;
     UiMesh mesh;
-    mesh.AddRect(content.client, UiTexels({16 * f32(image), 0}, {16, 16}, {64, 16}));
+    mesh.AddRect(content.client, UiTexels({side * f32(image), 0}, {side, side}, {64, 16}));
     mesh.Draw(msg.frame, UiMaterialFromFile(GM_FILE_CLEAR_TARGET).get(), 0);
     return 0;
 }

@@ -31,44 +31,59 @@ std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
     }
 }
 
+// There is a mission that only counts as completed after all three of its parts.
+static bool IsThreePartMissionCompleted() {
+    constexpr u32 parts[] = {116, 117, 118};
+    constexpr u32 completedMaps = 1, completedInHardMode = 3;           // sets of CharCliGetIdSet
+    return std::ranges::all_of(parts, [](u32 part) {
+        return CharCliGetIdSet(completedMaps).Get(part) || CharCliGetIdSet(completedInHardMode).Get(part);
+    });
+}
+
+// In two worlds, some missions are locked until the player has completed the quest that leads to them.
+static bool IsMissionLocked(u32 map) {
+    constexpr u32 noQuest = 1440, startsWithQuest = 0x100, worldsWithLocks[] = {4, 5};
+    const MapRecord& record = ConstMissionGet(map);
+    const bool isInWorldWithLocks = std::ranges::count(worldsWithLocks, record.world);
+    if (!isInWorldWithLocks || !(record.flags & startsWithQuest) || record.quest == noQuest)
+        return false;
+    const bool isMissionCompleted = CharCliGetIdStateA(map);            // with or without the bonus
+    return !isMissionCompleted && !CharCliGetQuestFlags().Get(record.quest);
+}
+
 // Returns the map's type or, for missions that are still locked, that of an outpost.
 u32 GmApiMapCategory(u32 map) {
-    constexpr u32 outpostCategory = 10, missionInThreeParts = 38, parts[] = {116, 117, 118};
-    constexpr u32 completedMaps = 1, completedInHardMode = 3;           // sets of CharCliGetIdSet
-    constexpr u32 noQuest = 1440, startsWithQuest = 0x100, worldsWithLocks[] = {4, 5};
-    if (map == missionInThreeParts) {           // it counts as played after all three parts
-        const auto isCompleted = [](u32 part) {
-            return CharCliGetIdSet(completedMaps).Get(part) || CharCliGetIdSet(completedInHardMode).Get(part);
-        };
-        return std::ranges::all_of(parts, isCompleted) ? u32(MAP_KIND_MISSION) : outpostCategory;
-    }
-    // In two worlds, some missions are locked until the player has completed the quest that leads to them.
-    const MapRecord& record = ConstMissionGet(map);
-    const bool isCompleted = CharCliGetIdStateA(map);                  // in either mode
-    const bool isLocked = std::ranges::count(worldsWithLocks, record.world) && record.flags & startsWithQuest &&
-                          !isCompleted && record.quest != noQuest && !CharCliGetQuestFlags().Get(record.quest);
-    return isLocked ? outpostCategory : record.kind;
+    constexpr u32 outpostCategory = 10, missionInThreeParts = 38;
+    if (map == missionInThreeParts)
+        return IsThreePartMissionCompleted() ? u32(MAP_KIND_MISSION) : outpostCategory;
+    return IsMissionLocked(map) ? outpostCategory : ConstMissionGet(map).kind;
 }
 
 f32 GmApiReadingTime(const char16_t* shownText) { return f32(std::u16string_view(shownText).size()) * 0.075f + 1; }
 
+// Returns the name of the type of upgrade that an item unlocks, or TextIdNone.
 u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
     constexpr u32 inscription = 39906, insignia = 53717, rune = 8629;
-    // Item types, and the text ids for the two types of upgrade of each weapon. 0: there is no prefix.
-    static constexpr u32 armor[] = {0, 4, 7, 13, 16, 19};
+    constexpr u32 anyArmor = 0;                 // for upgrades that fit all pieces of armour
+    static constexpr u32 armor[] = {anyArmor,        ITEM_TYPE_BOOTS, ITEM_TYPE_CHEST,
+                                    ITEM_TYPE_GLOVES, ITEM_TYPE_HEAD,  ITEM_TYPE_LEGS};
+    // The text ids for the two types of upgrade of each weapon. 0: there is no prefix.
     static constexpr struct { u32 type, prefix, suffix; } weapons[] = {
-        {2, 8624, 8636},    {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639}, {27, 8628, 8640},
-        {32, 21694, 21697}, {35, 39535, 39539}, {36, 39536, 39540}, {12, 0, 39659},   {22, 0, 39660},
-        {24, 0, 39661},
+        {ITEM_TYPE_AXE, 8624, 8636},      {ITEM_TYPE_BOW, 8625, 8637},     {ITEM_TYPE_HAMMER, 8626, 8638},
+        {ITEM_TYPE_STAFF, 8627, 8639},    {ITEM_TYPE_SWORD, 8628, 8640},   {ITEM_TYPE_DAGGERS, 21694, 21697},
+        {ITEM_TYPE_SCYTHE, 39535, 39539}, {ITEM_TYPE_SPEAR, 39536, 39540}, {ITEM_TYPE_FOCUS, 0, 39659},
+        {ITEM_TYPE_ROD, 0, 39660},        {ITEM_TYPE_SHIELD, 0, 39661},
     };
     if (itemFlags & ITEM_INSCRIPTION)
         return inscription;
     if (std::ranges::count(armor, itemType))
         return itemFlags & ITEM_PREFIX ? insignia : rune;
     for (const auto& weapon : weapons) {
-        if (weapon.type == itemType && weapon.prefix && itemFlags & ITEM_PREFIX)
+        if (weapon.type != itemType)
+            continue;
+        if (weapon.prefix && itemFlags & ITEM_PREFIX)
             return weapon.prefix;
-        if (weapon.type == itemType && itemFlags & ITEM_SUFFIX)
+        if (itemFlags & ITEM_SUFFIX)
             return weapon.suffix;
     }
     return TextIdNone;
@@ -77,13 +92,17 @@ u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
 static bool IsPlayerDead() { return AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD; }
 
 bool GmApiCanFollowPlayer(u32 player) {
-    return MsCliIsObserving() || player == MsCliGetPlayerNumber() ||
-           (IsPlayerDead() && PyCliFindPlayer(PARTY_OWN, player));
+    if (MsCliIsObserving() || player == MsCliGetPlayerNumber())
+        return true;
+    return IsPlayerDead() && PyCliFindPlayer(PARTY_OWN, player);
 }
 
 bool GmApiCanFollowAgent(u32 agent) {
     if (const u32 player = AgentViewGetPlayerNumber(agent))
         return GmApiCanFollowPlayer(player);
-    return agent && (MsCliIsObserving() || agent == CharCliGetOwnAgentId() ||
-                     (IsPlayerDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent))));
+    if (!agent)
+        return false;
+    if (MsCliIsObserving() || agent == CharCliGetOwnAgentId())
+        return true;
+    return IsPlayerDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent));
 }

@@ -81,17 +81,18 @@ CameraView GetView(bool canLookBehind) {
 // Makes the followed character transparent while the camera is near or inside it.
 void FadeFocusAgent(f32 distance) {
     constexpr f32 invisibleBelow = 55, opaqueFrom = 65;
-    const u32 agent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;
+    const u32 fadedAgent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;    // 0: the camera is far enough
     const f32 opacity = std::clamp((distance - invisibleBelow) / (opaqueFrom - invisibleBelow), 0.0f, 1.0f);
     const u32 alpha = u32(std::lround(255 * opacity));
-    if (agent == s_camera.fadedAgent && alpha == s_camera.fadedAlpha)
+    if (fadedAgent == s_camera.fadedAgent && alpha == s_camera.fadedAlpha)
         return;
-    if (agent != s_camera.fadedAgent)
+    if (fadedAgent != s_camera.fadedAgent)
         AgentViewSetAlpha(s_camera.fadedAgent, 255);
-    AgentViewSetAlpha(agent, alpha);
+    AgentViewSetAlpha(fadedAgent, alpha);
     // A standing character only turns to the requested direction by itself while it is invisible.
-    CharCliSetAutoFacing(agent && !alpha);
-    s_camera.fadedAgent = agent;
+    const bool isInvisible = fadedAgent && alpha == 0;
+    CharCliSetAutoFacing(isInvisible);
+    s_camera.fadedAgent = fadedAgent;
     s_camera.fadedAlpha = alpha;
 }
 

@@ -118,22 +118,26 @@ protected:
             m_rig.Zoom(std::max(-speed * seconds, closeDistance - m_rig.distanceGoal), false);
     }
 
-    // Looks at the character's head or, during a ride, at a point above and ahead of the mount.
     Step Orbit(f32 seconds, f32 rate, Vec2 facing, f32 eyeLevel = EYE_LEVEL) {
-        const u32 agent = m_shared.agent;
-        const Vec3 feet = AgentViewGetPosition(agent);
-        const Vec2 ahead = AgentViewGetDirection(agent) * 150;
-        Vec3 subject = Raise(feet, eyeLevel * AgentViewGetHeight(agent));
-        if (CamHasBuff(CAM_SKILL_MOUNTED))
-            subject = feet + Vec3{ahead.x, ahead.y, -180};      // above and ahead of the mount
-        else if (CamHasBuff(CAM_SKILL_LOW))
-            subject = Raise(feet, 80);
+        const Vec3 subject = FindSubject(m_shared.agent, eyeLevel);
         SetLimits(m_shared.isFirstPerson);
         m_rig.Update(seconds, rate, subject, facing, m_shared.fieldOfView);
         return Step::Done;
     }
 
 private:
+    // Returns the position of the character's head or, during a ride, a point above and ahead of the mount.
+    static Vec3 FindSubject(u32 agent, f32 eyeLevel) {
+        constexpr f32 aheadOfMount = 150, aboveMount = 180, lowHeight = 80;
+        const Vec3 feet = AgentViewGetPosition(agent);
+        if (CamHasBuff(CAM_SKILL_MOUNTED)) {
+            const Vec2 ahead = AgentViewGetDirection(agent) * aheadOfMount;
+            return feet + Vec3{ahead.x, ahead.y, -aboveMount};
+        }
+        if (CamHasBuff(CAM_SKILL_LOW))
+            return Raise(feet, lowHeight);
+        return Raise(feet, eyeLevel * AgentViewGetHeight(agent));
+    }
     void SetLimits(bool isFirstPerson) {
         constexpr f32 minRidingDistance = 400;
         if (isFirstPerson)
@@ -163,13 +167,14 @@ public:
         UpdateFirstPerson(seconds);
         const Vec2 facing = AgentViewGetDirection(agent);
         m_isBehind = ShouldStayBehind(m_isBehind);
-        if (m_isBehind)
+        if (m_isBehind) {
             CharCliSetWantedDirection(facing);
-        // The character has turned to the agent that it attacked, and the camera follows.
-        if (m_isBehind && CharCliOwnObjectIsRecent())
-            m_rig.FaceDirection(facing);
-        return Orbit(seconds, CCamRig::NORMAL_RATE, facing,
-                     AgentViewGetStateFlags(agent) & AV_STATE_RESTING ? sittingLevel : EYE_LEVEL);
+            const bool hasTurnedToTarget = CharCliOwnObjectIsRecent();      // which the character has attacked
+            if (hasTurnedToTarget)
+                m_rig.FaceDirection(facing);
+        }
+        const bool isSitting = AgentViewGetStateFlags(agent) & AV_STATE_RESTING;
+        return Orbit(seconds, CCamRig::NORMAL_RATE, facing, isSitting ? sittingLevel : EYE_LEVEL);
     }
 
     void OnWheel(f32 clicks) override {
@@ -297,21 +302,21 @@ public:
 
     // The keys accelerate the camera for as long as they are held.
     Step Update(f32 seconds) override {
-        // In CamFreeKey, the keys for moving come before CAM_KEY_REPORT, and those for turning after it.
-        constexpr u32 movingKeys = CAM_KEY_REPORT - 1, turningKeys = ~(CAM_KEY_TURN_LEFT - 1);
+        constexpr Vec2 initialDirection = {1, 0};
+        constexpr f32 fieldOfView = 75 * CAM_DEGREE;
         if (!HasModel(m_shared.agent))
             return Step::NoSubject;
         const u32 keys = m_shared.freeKeys;
-        if (keys & turningKeys)
+        if (keys & CAM_KEYS_TURN)
             TurnByKeys(keys, seconds);
         MoveByKeys(keys, seconds);
-        Accelerate(m_moveSpeed, keys & movingKeys, seconds);
-        Accelerate(m_turnSpeed, keys & turningKeys, seconds);
+        Accelerate(m_moveSpeed, keys & CAM_KEYS_MOVE, seconds);
+        Accelerate(m_turnSpeed, keys & CAM_KEYS_TURN, seconds);
         m_rig.SetLimits(CCamRig::DEFAULT_MIN_DISTANCE, CCamRig::DEFAULT_MAX_DISTANCE);
         const bool wasReportKeyHeld = std::exchange(m_isReportKeyHeld, bool(keys & CAM_KEY_REPORT));
         if (m_isReportKeyHeld && !wasReportKeyHeld)
             PostPosition();
-        m_rig.Update(seconds, CCamRig::NORMAL_RATE, m_position, {1, 0}, 75 * CAM_DEGREE);
+        m_rig.Update(seconds, CCamRig::NORMAL_RATE, m_position, initialDirection, fieldOfView);
         return Step::Done;
     }
 
@@ -345,8 +350,9 @@ private:
     }
     // Speeds up while a key is held, and slows down afterwards.
     void Accelerate(f32& speed, bool isHeld, f32 seconds) const {
+        constexpr f32 speedUp = 1750, slowDown = -3500;
         const f32 scale = m_shared.freeSpeed;
-        speed = std::clamp(speed + (isHeld ? 1750 : -3500) * scale * seconds, SLOWEST * scale, FASTEST * scale);
+        speed = std::clamp(speed + (isHeld ? speedUp : slowDown) * scale * seconds, SLOWEST * scale, FASTEST * scale);
     }
     void PostPosition() const {
         const Vec3 eye = m_rig.eye.current, target = m_rig.target.current, view = target - eye;
@@ -420,23 +426,35 @@ public:
         : CCamWatch(shared, {22.5f * CAM_DEGREE, 45 * CAM_DEGREE, NEAR, FAR}, NEAR) {}
 
     Step Update(f32 seconds) override {
+        constexpr f32 largeAngle = PI / 16, followRate = 0.8f;
         const Vec3 middle = FindMiddleOfGroup();
         const f32 lag = Vec3Length(middle - m_point.current);
         const f32 turn = CamWrap(CamYaw(FindViewDirection(middle)) - m_rig.yawGoal.value_or(0));
-        // Speed up while the camera is far from its goal, and slow down when it is close.
-        m_yawSpeed = std::clamp(m_yawSpeed + (std::fabs(turn) > PI / 16 ? seconds : -seconds), 0.0f, 2.0f);
-        m_followSpeed = std::clamp(m_followSpeed + (lag > GROUP_RADIUS ? seconds : -seconds), 0.0f, 2.0f);
-
+        m_yawSpeed = ChangeSpeed(m_yawSpeed, std::fabs(turn) > largeAngle, seconds);
+        m_followSpeed = ChangeSpeed(m_followSpeed, lag > GROUP_RADIUS, seconds);
         Steer(seconds, turn, lag >= MAX_OPPONENT_DISTANCE ? FAR : NEAR);
-        // When zoomed out, the point may move faster.
-        const f32 zoom = m_rig.distanceGoal / NEAR;
-        m_point.Approach(seconds, middle, m_followSpeed * 0.8f, false, std::min(zoom * zoom, 6.0f) * 300);
+
+        constexpr bool mayJump = false;
+        m_point.Approach(seconds, middle, m_followSpeed * followRate, mayJump, GetMaxSpeed());
         return Orbit(seconds);
     }
 
 private:
     static constexpr f32 NEAR = 500, FAR = 2250;
     static constexpr f32 GROUP_RADIUS = 168, MIN_OPPONENT_DISTANCE = 1000, MAX_OPPONENT_DISTANCE = 2000;
+    static constexpr f32 MAX_SPEED = 2;         // of m_yawSpeed and m_followSpeed
+
+    // Speeds up while the camera is far from its goal, and slows down when it is close.
+    static f32 ChangeSpeed(f32 speed, bool isFar, f32 seconds) {
+        return std::clamp(speed + (isFar ? seconds : -seconds), 0.0f, MAX_SPEED);
+    }
+
+    // Returns how fast the point in the middle of the view may move. When zoomed out, it may be faster.
+    f32 GetMaxSpeed() const {
+        constexpr f32 normalSpeed = 300, maxFactor = 6;
+        const f32 zoom = m_rig.distanceGoal / NEAR;
+        return std::min(zoom * zoom, maxFactor) * normalSpeed;
+    }
 
     // Returns the middle of the characters around the followed one.
     Vec3 FindMiddleOfGroup() const {
@@ -461,10 +479,12 @@ private:
     // Turns the camera by `turn` and moves it to `distance`. The player's input takes priority: this starts two seconds
     // after it, and only reaches its full strength after seven.
     void Steer(f32 seconds, f32 turn, f32 distance) {
-        const f32 control = std::clamp((m_rig.sinceInput - 2) / 5, 0.0f, 1.0f) * seconds;
-        m_rig.TurnYaw(std::min(control * m_yawSpeed, 1.0f) * turn, false);
-        m_rig.TurnPitch(std::min(control, 1.0f) * (m_rig.PitchForDistance(distance) - m_rig.pitchGoal), false);
-        m_rig.Zoom(std::min(control, 1.0f) * (distance - m_rig.distanceGoal), false);
+        constexpr f32 delaySeconds = 2, blendSeconds = 5;
+        const f32 control = std::clamp((m_rig.sinceInput - delaySeconds) / blendSeconds, 0.0f, 1.0f) * seconds;
+        const f32 fraction = std::min(control, 1.0f), turnFraction = std::min(control * m_yawSpeed, 1.0f);
+        m_rig.TurnYaw(turnFraction * turn, false);
+        m_rig.TurnPitch(fraction * (m_rig.PitchForDistance(distance) - m_rig.pitchGoal), false);
+        m_rig.Zoom(fraction * (distance - m_rig.distanceGoal), false);
     }
 
     // Returns the centre of all characters in this range of distances, except those in `excludedGroup`.
@@ -487,7 +507,7 @@ private:
         return count ? std::optional(sum * (1 / count)) : std::nullopt;
     }
 
-    f32 m_yawSpeed = 1, m_followSpeed = 1;      // 0 to 2
+    f32 m_yawSpeed = 1, m_followSpeed = 1;
 };
 
 // For the fights with cannons: shows the character and its opponent, slightly from the side.
@@ -560,13 +580,14 @@ private:
 
 }  // namespace
 
-// A mode that follows a character needs its model. Until it is loaded, the normal mode waits for it.
 std::unique_ptr<CCamController> CamCreateController(u32 request, CamShared& shared) {
     const bool isObserverMode = request == GM_CAM_WATCH || request == GM_CAM_WATCH_GROUP;
     if (isObserverMode && !shared.agent && !shared.marker)
         return nullptr;
-    if (!isObserverMode && request != GM_CAM_FREE && !HasModel(shared.agent))
-        request = GM_CAM_REQUEST_COUNT;
+    // A mode that follows a character needs its model. Until it is loaded, the normal mode waits for it.
+    const bool needsModel = !isObserverMode && request != GM_CAM_FREE;
+    if (needsModel && !HasModel(shared.agent))
+        return std::make_unique<CCamFollow>(shared);
     switch (request) {
     case GM_CAM_FREE: return std::make_unique<CCamFree>(shared);
     case GM_CAM_WATCH_GROUP: return std::make_unique<CCamGroupWatch>(shared);
@@ -576,6 +597,6 @@ std::unique_ptr<CCamController> CamCreateController(u32 request, CamShared& shar
     case GM_CAM_CANNON: return std::make_unique<CCamCannon>(shared);
     case GM_CAM_WALK_BY_MOUSE: return std::make_unique<CCamFacingFollow>(shared);
     case GM_CAM_WALK_BY_KEYS: return std::make_unique<CCamMoveFollow>(shared);
-    default: return std::make_unique<CCamFollow>(shared);
     }
+    return std::make_unique<CCamFollow>(shared);    // the normal mode
 }

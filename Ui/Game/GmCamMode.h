@@ -11,6 +11,9 @@ enum CamFreeKey : u32 {
     CAM_KEY_DOWN = 0x20, CAM_KEY_REPORT = 0x40, CAM_KEY_TURN_LEFT = 0x80, CAM_KEY_TURN_RIGHT = 0x100,
     CAM_KEY_TILT_DOWN = 0x200, CAM_KEY_TILT_UP = 0x400,
 };
+constexpr u32 CAM_KEYS_MOVE =
+    CAM_KEY_FORWARD | CAM_KEY_BACK | CAM_KEY_LEFT | CAM_KEY_RIGHT | CAM_KEY_UP | CAM_KEY_DOWN;
+constexpr u32 CAM_KEYS_TURN = CAM_KEY_TURN_LEFT | CAM_KEY_TURN_RIGHT | CAM_KEY_TILT_DOWN | CAM_KEY_TILT_UP;
 enum CamSkill : u32 { CAM_SKILL_MOUNTED = 2504, CAM_SKILL_LOW = 3401 };       // their buffs change the point of view
 // Returns true if the player's character has a buff of a skill for which `isMatch` returns true.
 bool CamHasBuff(const std::function<bool(u32 skill)>& isMatch);

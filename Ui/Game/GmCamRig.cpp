@@ -16,33 +16,48 @@ bool IsJump(const CCamSmoothPoint& point, const Vec3& next) {
     return Vec3LengthSq(next - point.goal) >= far * far;
 }
 
-// Lowers a sphere over the point `centre` until it touches an edge. Returns the z of the sphere's centre, or infinity
-// if it misses the edge.
+// Lowers a sphere until it touches the edge from `a` to `b`. `centre` is where the sphere is, seen from above. Returns
+// the z of the sphere's centre, or infinity if it misses the edge. Up is negative.
 f32 DropOnEdge(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b) {
+    // The centre's position relative to the edge, seen from above: how far it is along the edge, and how far beside it.
     const f32 length = Vec2Length(CamToVec2(b - a));
     const Vec2 along = CamToVec2(b - a) * (1 / length), offset = centre - CamToVec2(a);
-    const f32 sideDistance = offset.x * along.y - offset.y * along.x, edgePosition = Vec2Dot(offset, along);
+    const f32 edgePosition = Vec2Dot(offset, along);
+    const f32 sideDistance = offset.x * along.y - offset.y * along.x;
     // The vertical plane through the edge cuts the sphere in a circle.
-    const f32 sectionSq = radius * radius - sideDistance * sideDistance;
-    if (sectionSq < 0)
+    const f32 circleRadiusSq = radius * radius - sideDistance * sideDistance;
+    if (circleRadiusSq < 0)
         return CAM_INFINITE;
+    // On a slope, the circle doesn't touch the edge with its lowest point. The two points are apart by the radius times
+    // the sine of the slope's angle. The circle can't touch anything beyond the ends of the edge.
     const f32 slope = (b.z - a.z) / length;
-    const f32 touch = std::clamp(edgePosition - std::sqrt(sectionSq) * slope / std::hypot(1.0f, slope), 0.0f, length);
-    const f32 heightSq = sectionSq - (touch - edgePosition) * (touch - edgePosition);
-    return heightSq < 0 ? CAM_INFINITE : a.z + slope * touch - std::sqrt(heightSq);
+    const f32 shift = std::sqrt(circleRadiusSq) * slope / std::hypot(1.0f, slope);
+    const f32 touch = std::clamp(edgePosition - shift, 0.0f, length);
+    const f32 touchZ = a.z + slope * touch;
+    const f32 heightSq = circleRadiusSq - (touch - edgePosition) * (touch - edgePosition);
+    return heightSq < 0 ? CAM_INFINITE : touchZ - std::sqrt(heightSq);
 }
 
-// Lowers a sphere onto a triangle in the same way.
+// Returns true if the point is on the left of the line from `from` to `to`, seen from above.
+bool IsLeftOfLine(Vec2 point, const Vec3& from, const Vec3& to) {
+    return (to.x - from.x) * (point.y - from.y) >= (to.y - from.y) * (point.x - from.x);
+}
+
+// Lowers a sphere until it touches the triangle. `centre` is where the sphere is, seen from above. Returns the z of the
+// sphere's centre, or infinity if it misses the triangle.
 f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const Vec3& c) {
     Vec3 up = Vec3Normalize(Vec3Cross(b - a, c - a));
     if (up.z > 0)
         up = -up;
+    // The sphere would touch the triangle's plane here. If that is outside the triangle, it touches an edge instead.
     const Vec2 touch = centre - CamToVec2(up) * radius;
-    const auto isLeftOfEdge = [touch](const Vec3& from, const Vec3& to) {
-        return (to.x - from.x) * (touch.y - from.y) >= (to.y - from.y) * (touch.x - from.x);
-    };
-    if (isLeftOfEdge(a, b) == isLeftOfEdge(b, c) && isLeftOfEdge(b, c) == isLeftOfEdge(c, a))
-        return a.z - Vec2Dot(CamToVec2(up), touch - CamToVec2(a)) / up.z + up.z * radius;
+    const bool isLeftOfAB = IsLeftOfLine(touch, a, b), isLeftOfBC = IsLeftOfLine(touch, b, c),
+               isLeftOfCA = IsLeftOfLine(touch, c, a);
+    const bool isInside = isLeftOfAB == isLeftOfBC && isLeftOfBC == isLeftOfCA;
+    if (isInside) {
+        const f32 planeZ = a.z - Vec2Dot(CamToVec2(up), touch - CamToVec2(a)) / up.z;
+        return planeZ + up.z * radius;
+    }
     return std::min(
         {DropOnEdge(centre, radius, a, b), DropOnEdge(centre, radius, b, c), DropOnEdge(centre, radius, c, a)});
 }
@@ -63,24 +78,27 @@ f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
 }
 
 // Returns the slope of a line of sight that begins at `lookAt` and passes over the terrain. This is `slope` itself if
-// the terrain doesn't block it. `profile` has the terrain's points from the target to the camera. All of this is
-// calculated in the vertical plane through the target: x is the distance from the target, and y is the change of z. A
-// higher position has a lower z, so a line that rises more has a lower slope.
+// the terrain doesn't block it. `profile` has the terrain's points from the target to the camera.
+//
+// All of this is calculated in the vertical plane through the target: x is the distance from the target, and y is the
+// change of z. A higher position has a lower z, so a line that rises more has a lower slope.
 f32 FindClearSlope(const std::vector<Vec3>& profile, const Vec3& lookAt, f32 distance, f32 slope) {
     constexpr f32 clearance = 40;               // above the terrain, at the camera; it decreases towards the target
     constexpr f32 ignored = 25;                 // terrain closer to the target is under the character
     const f32 reachSq = distance * distance;    // the camera moves on a sphere with this radius
-    Vec2 previous;
+    Vec2 lastWithinReach;
     for (const Vec3& point : profile) {
         const f32 x = Vec2Length(CamToVec2(point - lookAt));
         const f32 terrainY = point.z - x * clearance / distance - lookAt.z;
-        const f32 higherY = std::min(slope * x, terrainY);          // of the terrain and the line of sight
-        if (Vec2LengthSq({x, higherY}) < reachSq) {
+        const f32 sightY = std::min(slope * x, terrainY);           // of a line of sight that passes over this point
+        const bool isWithinReach = Vec2LengthSq({x, sightY}) < reachSq;
+        if (isWithinReach) {
             if (x >= ignored)
                 slope = std::min(slope, terrainY / x);
-            previous = {x, terrainY};
-        } else if (x > previous.x) {
-            return AvoidLastSegment(previous, {x, terrainY}, slope, reachSq);
+            lastWithinReach = {x, terrainY};
+        } else if (x > lastWithinReach.x) {
+            // The camera is above the segment between these two points, or inside it.
+            return AvoidLastSegment(lastWithinReach, {x, terrainY}, slope, reachSq);
         }
     }
     return slope;
@@ -103,31 +121,41 @@ Vec3 AvoidObstacles(const Vec3& lookAt, const Vec3& position) {
     return CamTerrainPushOut(isBlocked ? lookAt + (position - lookAt) * visibleFraction : position, cameraRadius);
 }
 
+constexpr f32 TERRAIN_CELL = 96;                // the side of a cell of the terrain's grid
+
+// Returns a corner of the terrain's grid. Row 0 has the highest y.
+Vec3 GetTerrainCorner(const Rect& map, s32 column, s32 row) {
+    constexpr f32 margin = 0.01f;               // keeps the point inside the map
+    const f32 x = map.left + TERRAIN_CELL * f32(column), y = map.bottom - TERRAIN_CELL * f32(row);
+    const Vec2 insideMap = {std::clamp(x, map.left + margin, map.right - margin),
+                            std::clamp(y, map.top + margin, map.bottom - margin)};
+    return {x, y, MapGetTerrainAltitude(insideMap)};
+}
+
+// Returns the columns or rows of the grid that a sphere covers. `position` is that of its centre, from the first column
+// or row, and `mapSize` is the size of the map in the same direction.
+struct CellRange { s32 first, end; };
+CellRange FindCells(f32 position, f32 radius, f32 mapSize) {
+    return {s32(std::max(position - radius, 0.0f) / TERRAIN_CELL),
+            s32(std::ceil(std::min(position + radius, mapSize) / TERRAIN_CELL))};
+}
+
 }  // namespace
 
 Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius) {
-    constexpr f32 cellSize = 96;
     const Rect map = MapGetRect();
     if (centre.x < map.left || centre.x >= map.right || centre.y < map.top || centre.y >= map.bottom)
         return centre;
-    const auto getCorner = [&map](s32 column, s32 row) {            // row 0 has the highest y
-        constexpr f32 margin = 0.01f;                               // keeps the point inside the map
-        const f32 x = map.left + cellSize * f32(column), y = map.bottom - cellSize * f32(row);
-        return Vec3{x, y, MapGetTerrainAltitude({std::clamp(x, map.left + margin, map.right - margin),
-                                                 std::clamp(y, map.top + margin, map.bottom - margin)})};
-    };
-    const auto findCellRange = [radius](f32 offset, f32 size) {
-        return std::pair(s32(std::max(offset - radius, 0.0f) / cellSize),
-                         s32(std::ceil(std::min(offset + radius, size) / cellSize)));
-    };
-    const auto [firstColumn, endColumn] = findCellRange(centre.x - map.left, map.Width());
-    const auto [firstRow, endRow] = findCellRange(map.bottom - centre.y, map.Height());
+    const CellRange columns = FindCells(centre.x - map.left, radius, map.Width());
+    const CellRange rows = FindCells(map.bottom - centre.y, radius, map.Height());
+    const Vec2 position = CamToVec2(centre);
     f32 z = centre.z;
-    for (s32 row = firstRow; row < endRow; ++row) {
-        for (s32 column = firstColumn; column < endColumn; ++column) {
-            const Vec3 b = getCorner(column + 1, row), c = getCorner(column, row + 1);
-            z = std::min({z, DropOnTriangle(CamToVec2(centre), radius, getCorner(column, row), b, c),
-                          DropOnTriangle(CamToVec2(centre), radius, c, b, getCorner(column + 1, row + 1))});
+    for (s32 row = rows.first; row < rows.end; ++row) {
+        for (s32 column = columns.first; column < columns.end; ++column) {
+            // Each cell consists of two triangles. The highest position, which has the lowest z, is above all of them.
+            const Vec3 a = GetTerrainCorner(map, column, row), b = GetTerrainCorner(map, column + 1, row);
+            const Vec3 c = GetTerrainCorner(map, column, row + 1), d = GetTerrainCorner(map, column + 1, row + 1);
+            z = std::min({z, DropOnTriangle(position, radius, a, b, c), DropOnTriangle(position, radius, c, b, d)});
         }
     }
     return {centre.x, centre.y, z};
@@ -141,6 +169,7 @@ void CCamSmoothPoint::Approach(f32 seconds, const Vec3& next, f32 rate, bool may
     current += Vec3Length(step) > maxSpeed * seconds ? Vec3Normalize(step) * (maxSpeed * seconds) : step;
 }
 
+// Moves on an arc around `pivot`. In a straight line, the point would come closer to the pivot on its way.
 void CCamSmoothPoint::ApproachAround(f32 seconds, const Vec3& next, const Vec3& pivot) {
     const Vec3 currentOffset = current - pivot, nextOffset = next - pivot;
     if (!isSet || IsJump(*this, next) || currentOffset == Vec3() || nextOffset == Vec3())
@@ -244,8 +273,11 @@ void CCamRig::ApproachGoals(f32 fraction) {
     distance = std::lerp(distance, distanceGoal, fraction);
     height = std::lerp(height, heightGoal, fraction);
     // A camera that looks up is below the target. It comes closer, so that it doesn't get too far below.
-    if (!pitchFollowsDistance && pitch < 0)
-        distance = std::max(std::min(maxDepthBelowTarget / std::max(-std::sin(pitch), 0.001f), distance), minDistance);
+    if (!pitchFollowsDistance && pitch < 0) {
+        const f32 depthPerDistance = std::max(-std::sin(pitch), 0.001f);
+        const f32 allowedDistance = maxDepthBelowTarget / depthPerDistance;
+        distance = std::max(std::min(allowedDistance, distance), minDistance);
+    }
 }
 
 // Returns the position from which the camera looks at `lookAt` in the direction `heading`.
@@ -259,7 +291,8 @@ Vec3 CCamRig::FindEyePosition(Vec2 heading, const Vec3& lookAt) {
     return position;
 }
 
-// Returns the positions that the camera and its target should have for the current angles and distance.
+// Returns the positions that the camera and its target should have for the current angles and distance. `reverseEye` is
+// the camera's position for looking behind.
 CCamRig::View CCamRig::FindView(const Vec3& subject) {
     constexpr f32 minCollisionDistance = 55;
     const Vec2 heading = CamHeading(*yaw);
