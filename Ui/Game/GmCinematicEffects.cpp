@@ -32,7 +32,7 @@ public:
         UiIgnoreMouse(frame);
         RegisterKey();
         if (FrameTestStyle(frame, CINEMATIC_BEGINS_BLACK))
-            FadeTo({0});
+            FadeTo({.seconds = 0});             // to black
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
         if (key.code == KEY_BARS && MsCliHasMapFlag4())
@@ -74,16 +74,19 @@ public:
         FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_HIDDEN), 2);
         SetBars(true);
         if (!hasScript) {                       // the cinematic started before this player arrived
-            FadeTo({0});
-            GmLabelShow(frame, CHILD_WAITING,
-                        {TextEncodeId(waitTitleText), TextEncodeId(waitSubtitleText), false, maxSeconds, UI_WHITE});
+            FadeTo({.seconds = 0});
+            GmLabelShow(frame, CHILD_WAITING, {.title = TextEncodeId(waitTitleText),
+                                               .subtitle = TextEncodeId(waitSubtitleText),
+                                               .isSubtitleBig = false,
+                                               .seconds = maxSeconds,
+                                               .color = UI_WHITE});
         }
     }
     void End() {
         for (u32 child : {CHILD_SKIP, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING})
             Close(child);
         SetBars(false);
-        const CinematicFadeMsg fade = {0.5f};
+        const CinematicFadeMsg fade = {.seconds = 0.5f};
         FadeIn(&fade);
     }
     void ForbidSkip() {
@@ -110,7 +113,11 @@ public:
     }
     void ShowTitle(FrameArg a) {
         const auto& title = a.Ref<const CinematicTitleMsg>();
-        GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, UI_WHITE});
+        GmLabelShow(frame, CHILD_TITLE, {.title = title.title,
+                                         .subtitle = title.subtitle,
+                                         .isSubtitleBig = false,
+                                         .seconds = f32(title.ms) / 1000,
+                                         .color = UI_WHITE});
     }
     void FadeIn(FrameArg a) {
         if (Child(CHILD_VEIL))
@@ -145,11 +152,11 @@ private:
     void SetBars(bool on) {
         for (u32 id : {CHILD_LOWER_BAR, CHILD_UPPER_BAR}) {
             Close(id);
-            if (on) {
-                const HFrame bar = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, CtlImgProc);
-                FrameSetPriority(bar, 1);
-                SetSolidColor(bar, UI_BLACK);
-            }
+            if (!on)
+                continue;
+            const HFrame bar = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, CtlImgProc);
+            FrameSetPriority(bar, 1);
+            SetSolidColor(bar, UI_BLACK);
         }
     }
 
@@ -162,9 +169,9 @@ private:
             FrameSetPriority(veil, -1);
         }
         SetSolidColor(veil, fade.color, fade.stageOperation);
-        if (fade.seconds > 0)
+        if (fade.seconds > 0)                   // continues from the current opacity
             FrameAnimateAlpha(veil, 0, 0, 1, fade.seconds);
-        else
+        else                                    // also ends a fade that is still running
             FrameAnimateAlpha(veil, FRAME_FADE_FROM_START, 1, 1, 0);
     }
 };

@@ -71,17 +71,30 @@ private:
     static constexpr u32 ENTRY_CALL = GM_ACTION_NONE + 1;
 
     void FillMenu() {
-        enum : u32 { ATTACK = 38887, CALL, NOTHING, FOLLOW, WALK_TO, TALK, PICK_UP, TRADE, USE };    // text ids
-        const auto addEntry = [this](u32 message, u32 entry, u32 text) {
-            const UiDropMenuItem item = {entry, TextEncodeId(text)};
-            FrameSendMessage(m_menu, message, &item);
-        };
+        constexpr u32 callText = 38888, nothingText = 38889;
         if (!AgentViewGetKind(m_agent) || MsCliIsObserving())
-            return addEntry(UI_MENU_ADD_DISABLED, GM_ACTION_NONE, NOTHING);
-        const u32 texts[] = {ATTACK, IsLiving(m_agent) ? FOLLOW : WALK_TO, TALK, PICK_UP, TRADE, USE};
+            return AddEntry(UI_MENU_ADD_DISABLED, GM_ACTION_NONE, nothingText);
         for (GmCoreAction action : GmCoreActionList(m_agent))
-            addEntry(UI_MENU_ADD, action, texts[action]);
-        addEntry(UI_MENU_ADD, ENTRY_CALL, CALL);
+            AddEntry(UI_MENU_ADD, action, GetActionText(action));
+        AddEntry(UI_MENU_ADD, ENTRY_CALL, callText);
+    }
+
+    void AddEntry(u32 message, u32 entry, u32 text) const {
+        const UiDropMenuItem item = {entry, TextEncodeId(text)};
+        FrameSendMessage(m_menu, message, &item);
+    }
+
+    u32 GetActionText(GmCoreAction action) const {
+        switch (action) {
+        case GM_ACTION_ATTACK: return 38887;
+        case GM_ACTION_MOVE_TO: return IsLiving(m_agent) ? 38890 : 38891;       // follow it, or walk there
+        case GM_ACTION_TALK: return 38892;
+        case GM_ACTION_PICK_UP: return 38893;
+        case GM_ACTION_TRADE: return 38894;
+        case GM_ACTION_USE: return 38895;
+        case GM_ACTION_NONE: break;
+        }
+        return TextIdNone;
     }
 
     HFrame m_menu = 0;
@@ -131,7 +144,7 @@ std::vector<GmCoreAction> GmCoreActionList(u32 agent) {
     return actions;
 }
 
-// Each case sends the request that it is named after.
+// Sends the request for the action.
 void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
     if (!AgentViewGetKind(agent) || !AgExists(agent))
         return;
@@ -139,6 +152,7 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
     switch (action) {
     case GM_ACTION_ATTACK:
         CharCliSendAgentAction(agent, callsTarget);
+        // A target that was selected automatically becomes the player's own selection.
         if (agent == AgentViewGetSecondaryTarget())
             AgentViewSelect(agent);
         return;

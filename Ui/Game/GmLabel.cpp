@@ -22,17 +22,18 @@ public:
     // The title fades in after the delay, and the subtitle a second later.
     void OnCreate(FrameArg param) override {
         constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr f32 subtitleDelay = 1, defaultSeconds = 4;
         const auto& [caption, delaySeconds] = param.Ref<const LabelParams>();
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
+        const u32 subtitleFont = caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER;
         UiIgnoreMouse(frame);
         UiStyleText(AddText(TIMER_TITLE, caption.title, style), titleFont, color);
-        UiStyleText(AddText(TIMER_SUBTITLE, caption.subtitle, style),
-                    caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER, color);
+        UiStyleText(AddText(TIMER_SUBTITLE, caption.subtitle, style), subtitleFont, color);
         for (u32 line : {TIMER_TITLE, TIMER_SUBTITLE})
             FrameSetAlpha(Child(line), 0);
         FrameSetTimer(frame, TIMER_TITLE, delaySeconds);
-        FrameSetTimer(frame, TIMER_SUBTITLE, delaySeconds + 1);
-        FrameSetTimer(frame, TIMER_END, delaySeconds + (caption.seconds > 0 ? caption.seconds : 4));
+        FrameSetTimer(frame, TIMER_SUBTITLE, delaySeconds + subtitleDelay);
+        FrameSetTimer(frame, TIMER_END, delaySeconds + (caption.seconds > 0 ? caption.seconds : defaultSeconds));
     }
     void OnDestroy() override {
         if (s_activeLabel == frame)
@@ -77,6 +78,18 @@ const char16_t* GetMapSubtitle(u32 kind) {
     return kind < std::size(kindTexts) && kindTexts[kind] ? TextEncodeId(kindTexts[kind]) : nullptr;
 }
 
+// Guilds can hold some outposts. Then the subtitle also names the guild.
+void AddOwner(CaptionMsg& caption, u32 map) {
+    constexpr u32 controlledByText = 33061;
+    const bool canHaveOwner = ConstMissionGet(map).hallLevel && caption.subtitle;
+    const GuildHallRecord* owner = canHaveOwner ? GuCliFindHallRecord(map) : nullptr;
+    if (!owner)
+        return;
+    const char16_t* guild = FormatGuildName(owner->name, owner->tag);
+    caption.subtitle = TextEncodeIdArgs(controlledByText, {{TextCoded1, caption.subtitle}, {TextCoded2, guild}});
+    caption.isSubtitleBig = true;
+}
+
 }  // namespace
 
 HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
@@ -84,23 +97,22 @@ HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
 }
 
 void GmLabelShowMapTitle(HFrame parent, u32 childId) {
-    constexpr u32 combatKindsWithTitle[] = {2, 14, 18}, mapWithoutTitle = 646, controlledByText = 33061;
-    const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
-    const MapRecord& record = ConstMissionGet(map);
-    const bool hasKindTitle =
-        MsCliGetInstanceType() == MS_OUTPOST || std::ranges::count(combatKindsWithTitle, kind);
-    if (map == mapWithoutTitle || record.name == TextIdNone || !hasKindTitle)
-        return;
-
-    CaptionMsg caption = {TextEncodeId(record.name), GetMapSubtitle(kind), kind == MAP_KIND_GUILD_HALL, 6, 0};
-    // Guilds can hold some outposts. Then the subtitle also names the guild.
-    const GuildHallRecord* owner = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr;
-    if (owner) {
-        caption.subtitle = TextEncodeIdArgs(
-            controlledByText, {{TextCoded1, caption.subtitle}, {TextCoded2, FormatGuildName(owner->name, owner->tag)}});
-        caption.isSubtitleBig = true;
-    }
+    constexpr u32 combatKindsWithTitle[] = {MAP_KIND_EXPLORABLE_AREA, 14, 18}, mapWithoutTitle = 646;
     constexpr f32 delaySeconds = 3;
+    const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
+    const u32 name = ConstMissionGet(map).name;
+    const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
+    const bool hasTitle = isOutpost || std::ranges::count(combatKindsWithTitle, kind);
+    if (!hasTitle || map == mapWithoutTitle || name == TextIdNone)
+        return;
+    CaptionMsg caption = {
+        .title = TextEncodeId(name),
+        .subtitle = GetMapSubtitle(kind),
+        .isSubtitleBig = kind == MAP_KIND_GUILD_HALL,
+        .seconds = 6,
+        .color = 0,                             // the font's colour
+    };
+    AddOwner(caption, map);
     ShowLabel(parent, childId, {caption, delaySeconds});
 }
 

@@ -221,7 +221,9 @@ public:
         constexpr f32 coveredRows = 21, overhang = 3, imageWidth = 128, cellHeight = 27;
         if (!UiIsBuilding(content, 0))
             return;
-        const f32 imageIndex = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST)));
+        // The images: normal, under the pointer, and the same two while the list is open.
+        const u32 hoverIndex = FrameIsMouseOver(frame) ? 1 : 0, openIndex = Child(CHILD_LIST) ? 2 : 0;
+        const f32 imageIndex = f32(hoverIndex + openIndex);
         const f32 scale = content.height / coveredRows;
         const f32 left = m_isLeft ? 0 : content.width - imageWidth * scale;
         Rect uv = UiTexels({0, imageIndex * cellHeight}, {imageWidth, cellHeight}, {imageWidth, 128});

@@ -113,27 +113,33 @@ void OnPreDraw(const FramePreDrawMsg& draw) {
     *draw.check = {RandomU32(), 0};             // if a replay gets another number, it has diverged
 }
 
+// Adds the models of the agents. Unlike the map, they are lit by the fill lights.
+void CollectAgents(std::vector<HGrModel>& models, f32 seconds) {
+    MapUseLightZone(MAP_LIGHTS_FILL);
+    const AvModelSpan agentModels = AgentViewCollectDrawModels(models, seconds);
+    GrModelsUseCurrentLightZone(agentModels.count, models.data() + agentModels.first);
+    MapUseLightZone(MAP_LIGHTS_DEFAULT);
+}
+
 // Updates the world for the next frame, and collects the models that DrawWorld needs.
 void CollectWorld(f32 seconds) {
     constexpr u32 showsReflectedAgents = 0x20000;
     static const std::vector<HGrModel> noModels;
     const CameraView& camera = g_view.camera;
-    std::vector<HGrModel>& models = s_visibleWorld.models;
     ModelAdvanceTime(seconds);
-    Vec3 direction;
+    Vec3 direction;                             // of the camera
     MapUpdateView(camera.eye, camera.target, seconds, UP, direction);
     ModelViewChanged(camera.eye, direction);
 
+    std::vector<HGrModel>& models = s_visibleWorld.models;
     models.clear();
     s_visibleWorld.refracted.clear();
-    MapUseLightZone(MAP_LIGHTS_FILL);
-    const AvModelSpan agentModels = AgentViewCollectDrawModels(models, seconds);
-    GrModelsUseCurrentLightZone(agentModels.count, models.data() + agentModels.first);
-    MapUseLightZone(MAP_LIGHTS_DEFAULT);
+    CollectAgents(models, seconds);
     GmViewUpdateHover();
 
-    const bool reflects = MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & showsReflectedAgents;
-    MapRenderReflection(reflects ? models : noModels, seconds);
+    // At this point, `models` only has the agents. MapDraw adds the map.
+    const bool reflectsAgents = MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & showsReflectedAgents;
+    MapRenderReflection(reflectsAgents ? models : noModels, seconds);
     s_visibleWorld.fog = MapDraw(models, &s_visibleWorld.refracted, seconds);
     s_visibleWorld.isReady = true;
     GrDevEndScene(nullptr);                     // executes what was drawn so far, such as the reflection
@@ -204,16 +210,25 @@ void CreateCinematicEffects() {
         GmViewOfferIntro();
 }
 
+// The map's title appears after the arrival's cinematic, and once the name of the guild that owns the map is known.
+void SetTitleConditions(const MapRecord& map, u32 loadFlags) {
+    const bool hasArrivalCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
+    const bool canBelongToGuild = map.kind == MAP_KIND_GUILD_HALL || map.hallLevel;
+    g_view.awaitsCinematic = hasArrivalCinematic;
+    g_view.titleAwaitsCinematic = hasArrivalCinematic;
+    g_view.titleAwaitsGuild = canBelongToGuild && !GuCliIsDataReady();
+}
+
 void OnCreate(HFrame frame, u32 loadFlags) {
     constexpr u32 kindWithoutHelp = 14;
     ASSERT(!g_view.frame);
     g_view = {frame};
     const MapRecord& map = ConstMissionGet(MsCliGetMapId());
-    g_view.awaitsCinematic = g_view.titleAwaitsCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
-    g_view.titleAwaitsGuild = (map.kind == MAP_KIND_GUILD_HALL || map.hallLevel) && !GuCliIsDataReady();
+    SetTitleConditions(map, loadFlags);
     FrameSetHideWithUi(frame, false);
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
                                   FRAME_MOUSE_WHEEL | FRAME_MOUSE_WORLD, 0);
+    // The names and texts over agents. They need these functions for parts that belong to the game's windows.
     UiIconCreateSkillFrameSheet();
     AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();
@@ -234,6 +249,7 @@ void OnCreate(HFrame frame, u32 loadFlags) {
 }
 
 void OnDestroy() {
+    // Leaving a map sounds like a revival.
     if (!MsCliIsObserving())
         SndPlay(FileIdToName(GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
     if (g_view.hidesLabels)
@@ -246,6 +262,16 @@ void OnDestroy() {
     UiIconRelease();
     s_visibleWorld = {};
     g_view = {};
+}
+
+// Calls the functions that the modules of the view have for this event.
+void CallHandlers(u32 event, FrameArg a, FrameArg b) {
+    const auto [first, end] = GetHandlers().equal_range(event);
+    for (auto handler = first; handler != end; ++handler) {
+        if (!g_view.frame)                      // the last handler has destroyed the view
+            return;
+        handler->second(a, b);
+    }
 }
 
 }  // namespace
@@ -264,7 +290,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameIsDestroying(msg.frame) || GmViewOnItemNotify(notify) ? 0 : GmViewOnWindowNotify(notify);
     }
 
-    SetViewTransform();
+    SetViewTransform();                         // handlers may pick agents or convert positions on the screen
     switch (msg.message) {
     case FRAME_MSG_DESTROY: OnDestroy(); break;
     case FRAME_MSG_TICK: OnTick(a.Ref<const FrameTickMsg>().smoothed); break;
@@ -284,9 +310,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     default:
         if (GmViewOnMouse(msg.message, a))
             return 0;
-        // A handler may destroy the view.
-        for (auto [handler, end] = GetHandlers().equal_range(msg.message); handler != end && g_view.frame; ++handler)
-            handler->second(a, b);
+        CallHandlers(msg.message, a, b);
     }
     return FrameIsValid(msg.frame) ? FrameDefaultProc(msg, a, b) : 0;
 }

@@ -47,83 +47,106 @@ constexpr GmHudRow OBSERVER_ROWS[] = {
     {GM_CHILD_WARMUP, false, 24},       {GM_CHILD_START_MENU, true, 26},        {GM_CHILD_TARGET, false, 31},
 };
 
-struct HudPart {
-    u32 child;
-    const char16_t* name;
-    u32 title;                                  // the name that the options display
-    FrameProc procedure;
+struct HudOptions {
     u32 style = 0;
     s32 priority = 0;
     FrameArg param = {};
 };
 
-HFrame AddPart(const HudPart& part) {
-    const HFrame frame = GmViewCreateChild(part.child, part.style, part.procedure, part.param, part.name);
-    FrameSetTitle(frame, TextEncodeId(part.title));
-    FrameSetPriority(frame, part.priority);
+// Adds a permanent window. `title` is the text id of the name that the options display.
+HFrame AddPart(u32 child, const char16_t* name, u32 title, FrameProc procedure, const HudOptions& options = {}) {
+    const HFrame frame = GmViewCreateChild(child, options.style, procedure, options.param, name);
+    FrameSetTitle(frame, TextEncodeId(title));
+    FrameSetPriority(frame, options.priority);
     return frame;
 }
 
 // The priorities of the queues: dialogue is displayed before hints.
 enum QueuePriority : u32 { QUEUE_NOTICES = 0, QUEUE_HINTS = 2, QUEUE_DIALOGUE = 3 };
 
-// Adds the permanent windows that observers don't have. For the numbers, see HudPart: a title before the procedure, and
-// a style and a priority after it.
-void AddPlayerParts() {
-    constexpr u32 tradeText = 1094, ownBar = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
-    const u32 ownAgent = CharCliGetOwnAgentId();
+void AddEffects() {
+    const HFrame effects =
+        AddPart(GM_CHILD_EFFECTS, u"Effects", 737, GmEffectProc, {.style = EFFECTS_FIXED_SIZE, .priority = -2});
+    FrameSendMessage(effects, EFFECTS_SET_AGENT, CharCliGetOwnAgentId());
+}
+
+void AddSkillBar() {
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-    AddPart({GM_CHILD_DIALOGUE_1, u"NpcDialogue1", 731, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
-    AddPart({GM_CHILD_DIALOGUE_2, u"NpcDialogue2", 732, UiFrameQueueProc, 0, 0, QUEUE_DIALOGUE});
-    AddPart({GM_CHILD_BUNDLE, u"Bundle", 734, GmBundleProc, 0, 2});
-    AddPart({GM_CHILD_COMPASS, u"Compass", 735, CompassProc, 0, -1});
-    const HFrame effects = AddPart({GM_CHILD_EFFECTS, u"Effects", 737, GmEffectProc, EFFECTS_FIXED_SIZE, -2});
-    FrameSendMessage(effects, EFFECTS_SET_AGENT, ownAgent);
-    AddPart({GM_CHILD_HINTS, u"Hint", 741, UiFrameQueueProc, 0, 0, QUEUE_HINTS});
-    AddPart({GM_CHILD_LEVEL, u"LevelProgress", 739, GmLevelProgressProc});
-    AddPart({GM_CHILD_MISSION_PROGRESS, u"MissionProgress", 742, GmMissionProgressProc});
-    const u32 skillBarStyle = SK_BAR_USABLE | SK_BAR_BACKGROUND | (isOutpost ? u32(SK_BAR_OPENS_DECK) : 0);
-    const HFrame skillBar = AddPart({GM_CHILD_SKILL_BAR, u"SkillBar", 745, GmSkBarProc, skillBarStyle});
-    FrameSendMessage(skillBar, SK_BAR_SET_AGENT, ownAgent);
-    AddPart({GM_CHILD_WARMUP, u"SkillWarmup", 747, GmSkWarmupProc, 0, 1});
+    const u32 style = SK_BAR_USABLE | SK_BAR_BACKGROUND | (isOutpost ? u32(SK_BAR_OPENS_DECK) : 0);
+    const HFrame skillBar = AddPart(GM_CHILD_SKILL_BAR, u"SkillBar", 745, GmSkBarProc, {.style = style});
+    FrameSendMessage(skillBar, SK_BAR_SET_AGENT, CharCliGetOwnAgentId());
+}
+
+void AddUpkeep() {
     const HFrame upkeep =
-        AddPart({GM_CHILD_UPKEEP, u"SkillUpkeep", 748, GmEffectProc, EFFECTS_FIXED_SIZE | EFFECTS_UPKEEP});
-    FrameSendMessage(upkeep, EFFECTS_SET_AGENT, ownAgent);
-    AddPart({GM_CHILD_ENERGY, u"StatEnergy", 738, GmAgentStatusProc, ownBar | GM_STATUS_ENERGY, 1, ownAgent});
-    AddPart({GM_CHILD_HEALTH, u"StatHealth", 740, GmAgentStatusProc, ownBar | GM_STATUS_HEALTH, 1, ownAgent});
-    AddPart({GM_CHILD_TRADE_BUTTON, u"BtnTrade", 39368, UiCtlBtnProc, CTL_BTN_BACKGROUND, 0, TextEncodeId(tradeText)});
+        AddPart(GM_CHILD_UPKEEP, u"SkillUpkeep", 748, GmEffectProc, {.style = EFFECTS_FIXED_SIZE | EFFECTS_UPKEEP});
+    FrameSendMessage(upkeep, EFFECTS_SET_AGENT, CharCliGetOwnAgentId());
+}
+
+// Adds the energy and the health of the player's character.
+void AddOwnBars() {
+    constexpr u32 style = GM_STATUS_LARGE | GM_STATUS_NUMBERS;
+    const u32 ownAgent = CharCliGetOwnAgentId();
+    AddPart(GM_CHILD_ENERGY, u"StatEnergy", 738, GmAgentStatusProc,
+            {.style = style | GM_STATUS_ENERGY, .priority = 1, .param = ownAgent});
+    AddPart(GM_CHILD_HEALTH, u"StatHealth", 740, GmAgentStatusProc,
+            {.style = style | GM_STATUS_HEALTH, .priority = 1, .param = ownAgent});
+}
+
+void AddDistrict() {
+    const UiLocation location = UiDistrictGetCurrent();
+    const HFrame district =
+        AddPart(GM_CHILD_DISTRICT, u"District", 736, UiCtlDistrictProc, {.style = UI_DISTRICT_TRAVELS});
+    FrameSendMessage(district, UI_DISTRICT_SET_LOCATION, &location);
+}
+
+// Adds the permanent windows that observers don't have.
+void AddPlayerParts() {
+    constexpr u32 tradeText = 1094;
+    const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
+    AddPart(GM_CHILD_DIALOGUE_1, u"NpcDialogue1", 731, UiFrameQueueProc, {.param = QUEUE_DIALOGUE});
+    AddPart(GM_CHILD_DIALOGUE_2, u"NpcDialogue2", 732, UiFrameQueueProc, {.param = QUEUE_DIALOGUE});
+    AddPart(GM_CHILD_BUNDLE, u"Bundle", 734, GmBundleProc, {.priority = 2});
+    AddPart(GM_CHILD_COMPASS, u"Compass", 735, CompassProc, {.priority = -1});
+    AddEffects();
+    AddPart(GM_CHILD_HINTS, u"Hint", 741, UiFrameQueueProc, {.param = QUEUE_HINTS});
+    AddPart(GM_CHILD_LEVEL, u"LevelProgress", 739, GmLevelProgressProc);
+    AddPart(GM_CHILD_MISSION_PROGRESS, u"MissionProgress", 742, GmMissionProgressProc);
+    AddSkillBar();
+    AddPart(GM_CHILD_WARMUP, u"SkillWarmup", 747, GmSkWarmupProc, {.priority = 1});
+    AddUpkeep();
+    AddOwnBars();
+    AddPart(GM_CHILD_TRADE_BUTTON, u"BtnTrade", 39368, UiCtlBtnProc,
+            {.style = CTL_BTN_BACKGROUND, .param = TextEncodeId(tradeText)});
     GmViewUpdateTradeButton();
     if (isOutpost || !GmViewIsStoryMap())
-        AddPart({GM_CHILD_WEAPON_BAR, u"WeaponBar", 752, GmWeaponBarProc});
+        AddPart(GM_CHILD_WEAPON_BAR, u"WeaponBar", 752, GmWeaponBarProc);
 }
 
 // Adds the permanent windows that both players and observers have.
 void AddCommonParts() {
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-    const UiContainerChild blurb = {0, 0, GmMessageBlurbProc, {}}, status = {0, 0, GmMissionStatusProc, {}};
-    const HFrame blurbs = AddPart({GM_CHILD_BLURB, u"Blurb", 733, UiFrameQueueProc, 0, 0, QUEUE_NOTICES});
+    const UiContainerChild blurb = {.procedure = GmMessageBlurbProc}, status = {.procedure = GmMissionStatusProc};
+    const HFrame blurbs = AddPart(GM_CHILD_BLURB, u"Blurb", 733, UiFrameQueueProc, {.param = QUEUE_NOTICES});
     FrameSendMessage(blurbs, UI_QUEUE_ADD, &blurb);
-    AddPart({GM_CHILD_CHAT, u"Chat", 845, GmChatProc});
-    AddPart({GM_CHILD_DAMAGE, u"DamageMonitor", 51742, GmDmgMonitorProc, 0, 1});
-    if (isOutpost && !GmViewIsStoryMap()) {
-        const UiLocation location = UiDistrictGetCurrent();
-        const HFrame district =
-            AddPart({GM_CHILD_DISTRICT, u"District", 736, UiCtlDistrictProc, UI_DISTRICT_TRAVELS});
-        FrameSendMessage(district, UI_DISTRICT_SET_LOCATION, &location);
-    }
-    AddPart({GM_CHILD_CONNECTION, u"DnStat", 57883, DnStatProc});
-    // Opens the window for items that the player hasn't claimed yet.
-    if (isOutpost && ItCliGetBagItemCount(BAG_AUXILIARY))
+    AddPart(GM_CHILD_CHAT, u"Chat", 845, GmChatProc);
+    AddPart(GM_CHILD_DAMAGE, u"DamageMonitor", 51742, GmDmgMonitorProc, {.priority = 1});
+    if (isOutpost && !GmViewIsStoryMap())
+        AddDistrict();
+    AddPart(GM_CHILD_CONNECTION, u"DnStat", 57883, DnStatProc);
+    const bool hasUnclaimedItems = isOutpost && ItCliGetBagItemCount(BAG_AUXILIARY);
+    if (hasUnclaimedItems)
         GmViewOpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
     const HFrame container =
-        AddPart({GM_CHILD_MISSION_STATUS, u"MissionStatus", 59866, UiPlacementContainerProc, 0, 4});
+        AddPart(GM_CHILD_MISSION_STATUS, u"MissionStatus", 59866, UiPlacementContainerProc, {.priority = 4});
     FrameSendMessage(container, UI_CONTAINER_ADD, &status);
-    AddPart({GM_CHILD_NOTICES, u"NotifyText", 51771, UiFrameQueueProc, 0, 0, QUEUE_NOTICES});
+    AddPart(GM_CHILD_NOTICES, u"NotifyText", 51771, UiFrameQueueProc, {.param = QUEUE_NOTICES});
     if (ParamGetFlag(ParamPerf))
         FrameSetPriority(GmViewCreateChild(GM_CHILD_PERFORMANCE, 0, GmPerfProc, {}, u"Perf"), 8);
-    AddPart({GM_CHILD_SKILL_MONITOR, u"SkillMonitor", 746, GmSkMonitorProc, 0, 1});
-    AddPart({GM_CHILD_START_MENU, u"StartMenuBar", 749, GmStartMenuButtonProc, FRAME_STYLE_WINDOW, 7});
-    AddPart({GM_CHILD_TARGET, u"Target", 750, GmAgentSelectionProc});
+    AddPart(GM_CHILD_SKILL_MONITOR, u"SkillMonitor", 746, GmSkMonitorProc, {.priority = 1});
+    AddPart(GM_CHILD_START_MENU, u"StartMenuBar", 749, GmStartMenuButtonProc,
+            {.style = FRAME_STYLE_WINDOW, .priority = 7});
+    AddPart(GM_CHILD_TARGET, u"Target", 750, GmAgentSelectionProc);
 }
 
 }  // namespace
@@ -134,8 +157,8 @@ std::span<const GmHudRow> GmViewGetHudRows() {
 
 void GmViewCreateHud() {
     if (MsCliIsObserving()) {
-        AddPart({GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", 743, ObAutoPanelProc});
-        AddPart({GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", 744, PtObservedPartiesHudProc, 0, -3});
+        AddPart(GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", 743, ObAutoPanelProc);
+        AddPart(GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", 744, PtObservedPartiesHudProc, {.priority = -3});
     } else {
         AddPlayerParts();
     }

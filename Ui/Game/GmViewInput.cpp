@@ -53,21 +53,25 @@ void FollowWithCamera(u32 agent, u32 player) {
 // Selects an agent, follows it with the camera if the player may do that, and performs its default action. `kind` is a
 // SelectRequestKind, SELECT_REQUEST_ONLY or both. `player` is 0 if the agent isn't a player.
 void Select(u32 kind, u32 agent, u32 player) {
+    const bool onlySelects = kind & SELECT_REQUEST_ONLY;
     if (SelectIsSelectable(agent))
         AgentViewSelect(agent);
     if (!g_view.suppressesActions)
         FollowWithCamera(agent, player);
+    u32 previousAgent = 0;
     if (kind & SELECT_REQUEST_CLICK) {
         GmCamMarkInteract();
-        const u32 previousAgent = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
-        const bool isSecondClick = kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent;
-        if (isSecondClick && previousAgent == agent && ActsOnSingleClick(agent))
-            return;                             // the first click did this already: a lever would be reset
-        if (isSecondClick && previousAgent != agent)
-            kind = SELECT_REQUEST_CLICK;        // the first click hit another agent
+        // A request that only selects doesn't count as the first click of a double click.
+        previousAgent = std::exchange(g_view.clickedAgent, onlySelects ? 0 : agent);
     }
-    if (!(kind & SELECT_REQUEST_ONLY))
+    if (onlySelects)
+        return;
+    const bool isSecondClick = kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent;
+    if (isSecondClick && previousAgent != agent)
+        GmViewActOn(agent, SELECT_REQUEST_CLICK);       // the first click hit another agent
+    else if (!isSecondClick || !ActsOnSingleClick(agent))
         GmViewActOn(agent, kind);
+    // Otherwise, the first click has performed the action already. Again, it could reset a lever.
 }
 
 // Shows a hint to beginners who click on an enemy repeatedly, although once is enough.
@@ -113,13 +117,16 @@ void OnButtonDown(const FrameMouseMsg& mouse) {
         return;
     // Do this first, because a click on an enemy suspends movement with the keys.
     GmWalkButtons(mouse.held, true);
-    if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
+    const bool hasPosition = std::isfinite(mouse.x + mouse.y);      // false while the view has no size
+    const bool isOnlyLeft = mouse.held == LEFT;
+    const bool areBothCameraButtonsHeld = (mouse.held & MIDDLE) && (mouse.held & RIGHT);
+    if (isOnlyLeft && hasPosition) {
         g_view.pointer = mouse.Point();
         OnWorldClick(mouse);
     } else if (mouse.button == EvtButtonLeft) {             // another button is also held
         GmViewCloseNpcWindows();
         GmWalkBothButtons();
-    } else if ((mouse.held & (MIDDLE | RIGHT)) != (MIDDLE | RIGHT)) {       // the first button that turns the camera
+    } else if (!areBothCameraButtonsHeld) {                 // otherwise, the camera is turning already
         GmCamSetRequest(GM_CAM_DRAGGED, true);
         FrameCaptureMouseButton(mouse.button);
     }
@@ -140,13 +147,19 @@ void MovePointer(Vec2 position, bool isDrag) {
     g_view.isDraggedOver = isDrag;
 }
 
-// Returns a GmDropAnswer. Objects that are dropped on a window aren't meant for the world behind it, even if the window
-// doesn't accept them. The names of agents belong to the world.
-s32 GetDropAnswer(const FrameDragMsg& drag) {
-    constexpr u32 takesItems = 0x4;             // a flag of AgentViewGadgetGetType
+// Returns true if the pointer is over the world, to which the names of agents belong, and not over a window.
+bool IsPointerOverWorld() {
     const HFrame target = FrameGetUnderPointer();
-    const u32 mouseFlags = target ? FrameSetMouseFlags(target, 0, 0) : 0;       // only reads them
-    const bool isOverWorld = mouseFlags & FRAME_MOUSE_WORLD;
+    if (!target)
+        return false;
+    const u32 mouseFlags = FrameSetMouseFlags(target, 0, 0);        // only reads them
+    return mouseFlags & FRAME_MOUSE_WORLD;
+}
+
+// Returns a GmDropAnswer. Objects that are dropped on a window aren't meant for the world behind it, even if the window
+// doesn't accept them.
+s32 GetDropAnswer(const FrameDragMsg& drag, bool isOverWorld) {
+    constexpr u32 takesItems = 0x4;             // a flag of AgentViewGadgetGetType
     switch (drag.kind) {
     case GM_DRAG_COMPASS_FLAG: return isOverWorld ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
@@ -157,7 +170,6 @@ s32 GetDropAnswer(const FrameDragMsg& drag) {
         return isFromBar && MsCliGetInstanceType() == MS_OUTPOST ? GM_DROP_REMOVE : GM_DROP_REFUSE;
     }
     case GM_DRAG_USE: {
-        MovePointer({drag.x, drag.y}, isOverWorld);             // highlights the agent under the pointer
         const bool canUse = isOverWorld && AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems;
         return canUse ? GM_DROP_USE : GM_DROP_REFUSE;
     }
@@ -165,9 +177,17 @@ s32 GetDropAnswer(const FrameDragMsg& drag) {
     }
 }
 
+// Called while something is dragged over the view, and when it is dropped. Returns a GmDropAnswer.
+s32 UpdateDrag(const FrameDragMsg& drag) {
+    const bool isOverWorld = IsPointerOverWorld();
+    if (drag.kind == GM_DRAG_USE)
+        MovePointer({drag.x, drag.y}, isOverWorld);     // so that the agent under the pointer is highlighted
+    return GetDropAnswer(drag, isOverWorld);
+}
+
 void OnDrop(const FrameDragMsg& drag) {
     const Vec2 point = {drag.x, drag.y};
-    const s32 answer = GetDropAnswer(drag);
+    const s32 answer = UpdateDrag(drag);
     if (drag.accept)
         *drag.accept = answer;
     if (answer == GM_DROP_PLACE_FLAG)
@@ -267,7 +287,7 @@ bool GmViewOnMouse(u32 message, FrameArg a) {
         if (!IsWorldCovered())
             GmCamZoom(f32(s32(mouse->button)) / wheelClick);    // for the wheel, `button` is its rotation
         break;
-    case FRAME_MSG_DRAG_OVER: *a.Ref<const FrameDragMsg>().accept = GetDropAnswer(a.Ref<const FrameDragMsg>()); break;
+    case FRAME_MSG_DRAG_OVER: *a.Ref<const FrameDragMsg>().accept = UpdateDrag(a.Ref<const FrameDragMsg>()); break;
     case FRAME_MSG_DROP: OnDrop(a.Ref<const FrameDragMsg>()); break;
     default: return false;
     }
@@ -284,26 +304,33 @@ void GmViewUpdateHover() {
     UpdateCursor(agent);
 }
 
+// Returns true if the player may act on the agent now. `isSingleClick` is false for a double click or a key.
+static bool CanActOn(u32 agent, bool isSingleClick) {
+    const u32 ownAgent = CharCliGetOwnAgentId();
+    const bool isPlayerDead = AgentViewGetStateFlags(ownAgent) & AV_STATE_DEAD;
+    if (g_view.suppressesActions || agent == ownAgent || isPlayerDead)
+        return false;
+    return !isSingleClick || ActsOnSingleClick(agent);
+}
+
 // Performs the default action on an agent, or only moves there. `selectKind` is the click that caused this, or 0 for a
-// key. A click that shouldn't act yet can still call the target.
+// key.
 void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     if (!AgentViewGetKind(agent) || MsCliIsObserving())
         return;
-    const u32 ownAgent = CharCliGetOwnAgentId();
+    // A single click calls the target, even if it doesn't act on it.
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
-    const bool isPlayerDead = AgentViewGetStateFlags(ownAgent) & AV_STATE_DEAD;
-    const bool canAct = !g_view.suppressesActions && agent != ownAgent && !isPlayerDead &&
-                        (!isSingleClick || ActsOnSingleClick(agent));
-    GmCoreAction action = GM_ACTION_NONE;
-    if (canAct)
-        action = onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
     if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
         GmCoreActionCall(agent);
+    if (!CanActOn(agent, isSingleClick))
+        return;
+    const GmCoreAction action = onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
     if (action == GM_ACTION_NONE)
         return;
     if (selectKind & SELECT_REQUEST_CLICK)
         GmCamMarkClickMove();
     if (action == GM_ACTION_ATTACK)
         CountAttackOrder();
-    GmCoreActionPerform(action, agent, isSingleClick);          // a single click has called the target above already
+    const bool neverCalls = isSingleClick;      // it has called the target above already
+    GmCoreActionPerform(action, agent, neverCalls);
 }

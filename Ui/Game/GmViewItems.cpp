@@ -97,20 +97,23 @@ void Move(const ItemMoveRequest& move) {
         GmItemMoveToBag(move.item, ItCliGetItemQuantity(move.item), move.bag, move.slot);
 }
 
-// Asks for confirmation if a protected item would be split or put into the storage. An item that is displaced may be
-// put there, too.
+bool IsStorage(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < BAG_INDEX_NONE); }
+
+// Asks for confirmation if a protected item would be split or put into the storage. That includes an item that is
+// displaced, which goes to the place of the moved one.
 void OnMoveRequested(const ItemMoveRequest& move) {
-    const auto isStorage = [](u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < BAG_INDEX_NONE); };
     const std::vector<u32> bagItems = ItCliGetBagItems(move.bag);
     const u32 displacedItem = move.slot < bagItems.size() ? bagItems[move.slot] : 0;
-    const bool needsConfirmation = ItCliGetItemExtraFlags(move.item) && (isStorage(move.bag) || move.splits);
-    const bool displacedNeedsConfirmation =
-        ItCliGetItemExtraFlags(displacedItem) && isStorage(ItCliGetItemBagIndex(move.item));
+    const bool isProtected = ItCliGetItemExtraFlags(move.item);
+    const bool isDisplacedProtected = ItCliGetItemExtraFlags(displacedItem);
+    const bool needsConfirmation = isProtected && (move.splits || IsStorage(move.bag));
+    const bool displacedNeedsConfirmation = isDisplacedProtected && IsStorage(ItCliGetItemBagIndex(move.item));
     if (!needsConfirmation && !displacedNeedsConfirmation)
         return Move(move);
+    // In both cases, the question shows the item that the player is moving.
+    const u32 child = move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE;
+    const HFrame question = AskAboutProtectedItem(child, move.item);
     const MarpItemTarget slot = {move.bag, move.slot};
-    const HFrame question =
-        AskAboutProtectedItem(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item);
     FrameSendMessage(question, MARP_SET_TARGET, &slot);
 }
 

@@ -122,20 +122,21 @@ void ToggleTemplates(Press press) {
     const u32 window = TEMPLATE_WINDOW_LOAD_EQUIPMENT + press.index, ownAgent = CharCliGetOwnAgentId();
     const bool isEquipment = window == TEMPLATE_WINDOW_LOAD_EQUIPMENT || window == TEMPLATE_WINDOW_SAVE_EQUIPMENT;
     const u32 type = isEquipment ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS;
-    const TemplateLoadMsg load = {type, ownAgent};
-    const TemplateManageMsg manage;
-    const TemplateSaveMsg save = {type, ownAgent};
-    // Only PvP characters have equipment templates.
-    if (isEquipment && !CharCliIsOwnFlag800())
+    const bool isPvpCharacter = CharCliIsOwnFlag800();
+    if (isEquipment && !isPvpCharacter)             // only PvP characters have equipment templates
         return;
-    if (GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window))
+    if (GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window)) {
         FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_CLOSE, window);
-    else if (window == TEMPLATE_WINDOW_MANAGE)
+    } else if (window == TEMPLATE_WINDOW_MANAGE) {
+        const TemplateManageMsg manage;
         FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
-    else if (window < TEMPLATE_WINDOW_MANAGE)
+    } else if (window < TEMPLATE_WINDOW_MANAGE) {
+        const TemplateLoadMsg load = {type, ownAgent};
         FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
-    else if (!MsCliIsObserving())               // an observer would save an empty skill bar
+    } else if (!MsCliIsObserving()) {               // an observer would save an empty skill bar
+        const TemplateSaveMsg save = {type, ownAgent};
         FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
+    }
 }
 
 void BeginChat(Press press) {

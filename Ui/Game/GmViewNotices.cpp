@@ -62,25 +62,31 @@ void ShowError(const char16_t* text) {
     UiPlaySound(FileIdToName(sound), false);
 }
 
-// Shows a promotion: in the middle of the screen when it has ended, otherwise as a hint at the left edge.
-template <u32 event>
-void ShowPromotion(FrameArg a, FrameArg) {
-    constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
-    constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT, hintStyle = 4;
-    const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
-    if (promotion.data->promotion >= PROMOTIONS)
-        return;                                     // this version has no such promotion
-    const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
-    const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, style | (hasEnded ? u32(FRAME_STYLE_MODAL) : 0),
-                                           GmPromotionProc, &promotion);
-    if (!FrameIsValid(hint))
-        return;
-    FrameAddProc(hint, UiCtlHintProc, hintStyle | UI_TIP_CLOSABLE);
+// A promotion that has ended is announced in the middle of the screen, the others in the upper left corner.
+void PlacePromotion(HFrame hint, bool hasEnded) {
+    constexpr f32 left = 25, top = 70;
     const FrameSize screen = g_view.size, size = FrameGetDesiredSize(hint, screen);
     if (hasEnded)
         FrameSetAnchoredRect(hint, {(screen.width - size.width) / 2, (screen.height - size.height) / 2}, size, 0);
     else
-        FrameSetAnchoredRect(hint, {25, screen.height - 70}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
+        FrameSetAnchoredRect(hint, {left, screen.height - top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
+}
+
+// Shows a promotion. `event` says whether it has started or ended, or whether this is a reminder.
+template <u32 event>
+void ShowPromotion(FrameArg a, FrameArg) {
+    constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
+    constexpr u32 childStyle = FRAME_STYLE_WINDOW | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
+    constexpr u32 modalStyle = hasEnded ? u32(FRAME_STYLE_MODAL) : 0, hintType = 4;
+    const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
+    if (promotion.data->promotion >= PROMOTIONS)
+        return;                                     // this version has no such promotion
+    const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
+    const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, childStyle | modalStyle, GmPromotionProc, &promotion);
+    if (!FrameIsValid(hint))
+        return;
+    FrameAddProc(hint, UiCtlHintProc, hintType | UI_TIP_CLOSABLE);
+    PlacePromotion(hint, hasEnded);
     if (isFirst)
         FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
 }

@@ -223,27 +223,84 @@ bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
     return mayBeLeft && MsCliGetInstanceType() == MS_COMBAT && !HasWindowLeftOf(size.width);
 }
 
-struct WindowPosition {
-    HFrame frame;
-    f32 x, top;
-};
-struct BagArea { f32 left, right; };                // the part of the screen's width that the open bags cover
+// Finds positions for the windows in ITEM_WINDOWS. See GmViewArrangeBags.
+class BagArranger {
+public:
+    // If the player has placed one of the windows, open bags stay where they are.
+    explicit BagArranger(bool isArrangedByPlayer) : m_isArrangedByPlayer(isArrangedByPlayer) {}
 
-// Returns the x coordinate for a window next to the bags: to the left of them or, if it only fits there, to the right.
-// If neither side has enough space and `canMoveBags` is set, the bags move, with the windows that are next to them.
-f32 FindPositionNextToBags(f32 width, f32 screenWidth, bool canMoveBags, BagArea& bags,
-                           std::vector<WindowPosition>& newPositions) {
-    const bool fitsRight = bags.left < width && bags.right + width <= screenWidth;
-    if (fitsRight)
-        return bags.right;
-    // Move the bags to the right until the window fits, but not beyond the edge of the screen.
-    const f32 missingWidth = width - bags.left, spaceAtRight = screenWidth - bags.right;
-    const f32 shift = canMoveBags ? std::max(std::min(missingWidth, spaceAtRight), 0.f) : 0;
-    for (WindowPosition& position : newPositions)
-        position.x += shift;
-    bags = {bags.left + shift, bags.right + shift};
-    return bags.left - width;
-}
+    void AddWindow(u32 window, HFrame frame) {
+        const bool stays = StaysInPlace(window, frame);
+        const FrameGeometry geometry = FrameFindGeometry(frame, stays ? FrameGetAnchors(frame) : FrameAnchors{});
+        f32 x = geometry.position.x;
+        if (!stays) {
+            x = FindPosition(window, frame, geometry);
+            m_newPositions.push_back({frame, x, geometry.position.y + geometry.size.height});
+        }
+        if (IsBagWindow(window)) {
+            m_bagsLeft = std::min(m_bagsLeft, x);
+            m_bagsRight = std::max(m_bagsRight, x + geometry.size.width);
+        }
+    }
+
+    // Moves the windows to their new positions, unless no bags are open.
+    void ApplyPositions() const {
+        const bool areBagsOpen = m_bagsRight != 0;
+        if (!areBagsOpen)
+            return;
+        for (const auto& [frame, x, top] : m_newPositions)
+            FrameSetAnchoredRect(frame, {x, top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
+    }
+
+private:
+    struct WindowPosition {
+        HFrame frame;
+        f32 x, top;
+    };
+
+    bool StaysInPlace(u32 window, HFrame frame) const {
+        // Before a new window is arranged, its form determines its position.
+        const bool isNew = FrameGetAnchors(frame).flags & FRAME_PLACE_BY_FORM;
+        const bool isOpenBag = IsBagWindow(window) && !isNew;
+        return IsPlacedByPlayer(window) || (m_isArrangedByPlayer && isOpenBag);
+    }
+
+    // Returns the x coordinate for a window. `geometry` is its usual position.
+    f32 FindPosition(u32 window, HFrame frame, const FrameGeometry& geometry) {
+        const f32 width = geometry.size.width;
+        const bool isAtLeftEdge =
+            window == GM_WINDOW_INVENTORY && IsInventoryAtLeftEdge(frame, geometry.size, geometry.parentSize);
+        const f32 x = isAtLeftEdge ? 0 : geometry.position.x;
+        const bool wouldCoverBags = x < m_bagsRight && x + width > m_bagsLeft;
+        return wouldCoverBags ? FindPositionNextToBags(width, geometry.parentSize.width) : x;
+    }
+
+    // Returns the x coordinate for a window next to the bags: to the left of them or, if it only fits there, to the
+    // right. If neither side has enough space, the bags move, with the windows that are next to them.
+    f32 FindPositionNextToBags(f32 width, f32 screenWidth) {
+        const bool fitsLeft = m_bagsLeft >= width, fitsRight = m_bagsRight + width <= screenWidth;
+        if (!fitsLeft && fitsRight)
+            return m_bagsRight;
+        if (!m_isArrangedByPlayer)
+            MoveBagsRight(width - m_bagsLeft, screenWidth);
+        return m_bagsLeft - width;
+    }
+
+    // Moves the bags by this distance, but not beyond the edge of the screen, and never to the left.
+    void MoveBagsRight(f32 distance, f32 screenWidth) {
+        const f32 spaceAtRight = screenWidth - m_bagsRight;
+        const f32 shift = std::max(std::min(distance, spaceAtRight), 0.f);
+        for (WindowPosition& position : m_newPositions)
+            position.x += shift;
+        m_bagsLeft += shift;
+        m_bagsRight += shift;
+    }
+
+    const bool m_isArrangedByPlayer;
+    std::vector<WindowPosition> m_newPositions;
+    // The part of the screen's width that the open bags cover
+    f32 m_bagsLeft = FrameGetScreenSize().width, m_bagsRight = 0;
+};
 
 // The party
 
@@ -387,9 +444,11 @@ void OpenPetCommander(u32 agent) {
         GmViewOpenWindow(GM_WINDOW_PET_COMMANDER, agent);
         return;
     }
+    // The first of these windows is for the player's own pet, the others are for those of the heroes.
+    constexpr u32 firstHeroWindow = GM_WINDOW_PET_COMMANDER + 1;
     const ActiveHero* hero = CharCliFindHeroByAgent(pet.owner);
     if (const GmHeroSlot* slot = hero ? GmHeroSlotFind(hero->hero) : nullptr)
-        GmViewOpenWindow(GM_WINDOW_PET_COMMANDER + 1 + slot->slot, agent);
+        GmViewOpenWindow(firstHeroWindow + slot->slot, agent);
 }
 
 // Others
@@ -399,8 +458,21 @@ void OpenTemplateWindow(u32 equipmentWindow, u32 type, FrameArg request) {
     GmViewOpenWindow(equipmentWindow + (type != TEMPLATE_EQUIPMENT), request);
 }
 
+// Gives a vendor's window the size that its pages need.
+void ApplyVendorForm(HFrame frame, const VendorOffer& offer, u32 window, bool wasOpen) {
+    const bool needsMoreSpace = offer.kind == VENDOR_GUILD_REGISTER || offer.kind == VENDOR_GUILD_CAPE;
+    if (needsMoreSpace) {
+        FrameApplyForm(g_view.frame, u"GmView-Vendor-Big");
+        FrameSetAnchors(frame, {});                 // the form places the window, not the player
+        FrameSetProcFlags(frame, UiCtlDlgProc, UI_DIALOG_SILENT, UI_DIALOG_SILENT);    // doesn't store its position
+    } else if (!wasOpen && window == GM_WINDOW_VENDOR) {
+        FrameApplyForm(g_view.frame, u"GmView-Vendor");
+    }
+}
+
 // Adds an offer to the vendor's window, which is opened if necessary.
 void OnVendorOffer(const VendorOffer& offer) {
+    constexpr u32 unknownName = 3;
     const u32 window = offer.kind == VENDOR_GUILD_FACTION ? GM_WINDOW_VENDOR_TALK : GM_WINDOW_VENDOR;
     if (offer.isNew) {
         GmViewCloseWindow(window);
@@ -411,14 +483,7 @@ void OnVendorOffer(const VendorOffer& offer) {
     const HFrame frame = GmViewOpenWindow(window);
     if (!frame)
         return;
-    if (offer.kind == VENDOR_GUILD_REGISTER || offer.kind == VENDOR_GUILD_CAPE) {       // these pages need more space
-        FrameApplyForm(g_view.frame, u"GmView-Vendor-Big");
-        FrameSetAnchors(frame, {});
-        FrameSetProcFlags(frame, UiCtlDlgProc, UI_DIALOG_SILENT, UI_DIALOG_SILENT);
-    } else if (!wasOpen && window == GM_WINDOW_VENDOR) {
-        FrameApplyForm(g_view.frame, u"GmView-Vendor");
-    }
-    constexpr u32 unknownName = 3;
+    ApplyVendorForm(frame, offer, window, wasOpen);
     const char16_t* name = CharCliGetAgentName(offer.agent);
     FrameSetTitle(frame, name && *name ? name : TextEncodeId(unknownName));
     FrameSendMessage(frame, VENDOR_ADD_OFFER, &offer);
@@ -751,37 +816,15 @@ void GmViewCloseWindows() {
 // neither side has enough space, the bags move. If the player has placed one of these windows, open bags stay where
 // they are.
 void GmViewArrangeBags() {
-    std::vector<WindowPosition> newPositions;
     // Begin with the windows that the player has placed, because the others have to avoid them.
     std::array windows = std::to_array(ITEM_WINDOWS);
     std::ranges::stable_partition(windows, IsPlacedByPlayer);
     const bool isArrangedByPlayer = IsPlacedByPlayer(windows[0]);
-    BagArea bags = {FrameGetScreenSize().width, 0};
-    for (u32 window : windows) {
-        const HFrame frame = GmViewGetWindow(window);
-        if (!frame)
-            continue;
-        const FrameAnchors anchors = FrameGetAnchors(frame);
-        const bool wasOpen = !(anchors.flags & FRAME_PLACE_BY_FORM);
-        const bool isOpenBag = IsBagWindow(window) && wasOpen;
-        const bool stays = IsPlacedByPlayer(window) || (isArrangedByPlayer && isOpenBag);
-        const auto [position, size, screen, edges] = FrameFindGeometry(frame, stays ? anchors : FrameAnchors{});
-        f32 x = position.x;
-        if (!stays) {
-            if (window == GM_WINDOW_INVENTORY && IsInventoryAtLeftEdge(frame, size, screen))
-                x = 0;
-            const bool wouldCoverBags = x < bags.right && x + size.width > bags.left;
-            if (wouldCoverBags)
-                x = FindPositionNextToBags(size.width, screen.width, !isArrangedByPlayer, bags, newPositions);
-            newPositions.push_back({frame, x, position.y + size.height});
-        }
-        if (IsBagWindow(window))
-            bags = {std::min(bags.left, x), std::max(bags.right, x + size.width)};
-    }
-    if (!bags.right)                                // no bags are open
-        return;
-    for (const WindowPosition& newPosition : newPositions)
-        FrameSetAnchoredRect(newPosition.frame, {newPosition.x, newPosition.top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
+    BagArranger arranger(isArrangedByPlayer);
+    for (u32 window : windows)
+        if (const HFrame frame = GmViewGetWindow(window))
+            arranger.AddWindow(window, frame);
+    arranger.ApplyPositions();
 }
 
 void GmViewCloseNpcWindows() {
@@ -789,22 +832,25 @@ void GmViewCloseNpcWindows() {
     GmViewCloseWindow(GM_WINDOW_VENDOR_TALK);
 }
 
+// Returns false if the command isn't for a window.
 bool GmViewToggleByCommand(u32 command) {
     if (command == GM_KEY_MINIONS) {
         GmViewToggleWindow(GM_WINDOW_MINIONS);
-    } else if (command == GM_KEY_PVP_EQUIPMENT) {
-        if (CharCliIsOwnFlag800() && MsCliGetInstanceType() == MS_OUTPOST)
-            GmViewToggleWindow(GM_WINDOW_PVP_EQUIPMENT);
-    } else {
-        for (u32 entry = 0; entry < GM_MENU_COUNT; ++entry) {
-            if (GmStartMenuGetAction(entry) == command && GmStartMenuCanActivate(entry)) {
-                GmViewRunMenuCommand(entry);
-                return true;
-            }
-        }
-        return false;
+        return true;
     }
-    return true;
+    if (command == GM_KEY_PVP_EQUIPMENT) {
+        const bool isPvpCharacter = CharCliIsOwnFlag800();
+        if (isPvpCharacter && MsCliGetInstanceType() == MS_OUTPOST)
+            GmViewToggleWindow(GM_WINDOW_PVP_EQUIPMENT);
+        return true;
+    }
+    for (u32 entry = 0; entry < GM_MENU_COUNT; ++entry) {
+        if (GmStartMenuGetAction(entry) == command && GmStartMenuCanActivate(entry)) {
+            GmViewRunMenuCommand(entry);
+            return true;
+        }
+    }
+    return false;
 }
 
 // Most commands open or close a window.

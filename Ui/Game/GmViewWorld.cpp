@@ -305,23 +305,29 @@ void GmViewOfferIntro() {
 
 // Shows an effect, or fades out the current one if the intensity is 0.
 void GmViewSetScreenEffect(u32 preset, f32 intensity) {
-    static constexpr struct { f32 blur, zoom, amplitude, frequency, speed, tinted; GrColor tint; } presets[] = {
-        {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFFFF5C00},  {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
-        {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF009543}, {0.6f, 1.01f, 0.01f, 1.7575f, 0.5f, 1, 0xFFFC7878},
-        {0.8f, 1.02f, 0.04f, 1.2f, 2, 1, 0xFFF8F01C},       {0.9f, 1.04f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
-        {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFFED5F12},   {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF009543},
-        {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFFFC7878},
+    struct Effect { f32 blur, zoom, amplitude, frequency, speed, tintStrength; GrColor tint; };
+    static constexpr Effect presets[] = {
+        {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFFFF5C00},          // orange
+        {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},           // without a tint
+        {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF009543},         // green
+        {0.6f, 1.01f, 0.01f, 1.7575f, 0.5f, 1, 0xFFFC7878},         // light red
+        {0.8f, 1.02f, 0.04f, 1.2f, 2, 1, 0xFFF8F01C},               // yellow
+        {0.9f, 1.04f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},           // without a tint, stronger
+        {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFFED5F12},           // orange, stronger but calmer
+        {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF009543},        // green, slower
+        {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFFFC7878},        // light red, slower
     };
     static_assert(std::size(presets) == GM_SCREEN_EFFECT_COUNT);
     if (!PostProcManagerIsReady() || preset >= GM_SCREEN_EFFECT_COUNT)
         return;
-    if (!(intensity > 0))
+    const bool isVisible = intensity > 0;               // also false if the server's value isn't a number
+    if (!isVisible)
         return PostProcManagerFadeOut(1);
-    const auto& effect = presets[preset];
+    const Effect& effect = presets[preset];
     // The effects of all presets but the first begin more gently.
     const f32 strength = std::min(preset ? intensity * intensity : intensity, 1.0f);
     PostProcManagerSetMotionBlurTarget(strength * effect.blur, std::lerp(1.0f, effect.zoom, strength));
-    PostProcManagerSetTintTarget(effect.tint, strength * effect.tinted, 1);
+    PostProcManagerSetTintTarget(effect.tint, strength * effect.tintStrength, 1);
     PostProcManagerSetDistortTarget(strength * effect.amplitude, effect.frequency, effect.speed);
     PostProcManagerFadeIn(1);
 }

@@ -116,11 +116,19 @@ void TurnAround() {
     CharCliSetWantedDirection(direction);
 }
 
+// Forgets keys whose release was missed between two maps.
+void ReleaseMissedKeys() {
+    for (const auto& [plus, minus, keys] : KEY_PAIRS) {
+        const s32 key = s_walk.*keys;
+        const u32 command = key > 0 ? plus : minus;
+        if (key && !GmCommandIsHeld(command))
+            s_walk.*keys = 0;
+    }
+}
+
 // Returns the movement that the held keys and mouse buttons request.
 Input ReadKeys() {
-    for (const auto& [plus, minus, keys] : KEY_PAIRS)           // keys may have been released between two maps
-        if (s32& key = s_walk.*keys; key && !GmCommandIsHeld(key > 0 ? plus : minus))
-            key = 0;
+    ReleaseMissedKeys();
     if (s_walk.isSuspended)
         return {};
     const bool isSteering = s_walk.cameraButtons & 1 << EvtButtonRight;
@@ -132,48 +140,52 @@ Input ReadKeys() {
         input.turn = 0;
     }
     // Turning on the spot doesn't end a movement that something else has started. It is also ignored while the server
-    // prevents the character from moving (CharCliOwnObjectFlag1).
-    if (!input.Moves() && s_walk.previousInput.IsIdle() &&
-        (AgentViewGetVelocity(GetSubject()) != Vec3() || CharCliOwnObjectFlag1()))
+    // prevents the character from moving.
+    const bool mayOnlyTurn = !input.Moves() && s_walk.previousInput.IsIdle();
+    const bool isMovedByOthers = AgentViewGetVelocity(GetSubject()) != Vec3(), isHeldInPlace = CharCliOwnObjectFlag1();
+    if (mayOnlyTurn && (isMovedByOthers || isHeldInPlace))
         return {};
     return input;
 }
 
-// While the character is moving, it turns slowly at first, so that a short press only corrects the direction a little.
-f32 GetTurnSpeed(const Input& input, f32 seconds) {
-    const f32 previousSeconds = s_walk.turningSeconds;
+// Returns the fraction of the full speed at which a moving character turns. It turns slowly at first, so that a short
+// press only corrects the direction a little.
+f32 GetTurnFraction(f32 turningSeconds) {
+    static constexpr struct { f32 untilSeconds, fraction; } steps[] = {{0.5f, 0.425f}, {0.75f, 0.565f}, {1, 0.752f}};
+    for (const auto& step : steps)
+        if (turningSeconds < step.untilSeconds)
+            return step.fraction;
+    return 1;
+}
+
+// Records for how long the character has been turning.
+void UpdateTurningTime(const Input& input, f32 seconds) {
     if (!input.turn)
         s_walk.turningSeconds = 0;
     else if (input.Moves())
         s_walk.turningSeconds += seconds;
     else
         s_walk.turningSeconds = CAM_INFINITE;   // stays at full speed, even if the character starts to move
-
-    if (!input.Moves() || previousSeconds >= 1)
-        return input.turn;
-    if (previousSeconds < 0.5f)
-        return input.turn * 0.425f;
-    return input.turn * (previousSeconds < 0.75f ? 0.565f : 0.752f);
 }
 
-// Squared distance between the ends of two unit vectors that are 1 degree apart
-constexpr f32 SLIGHT_DEVIATION = 0.0003f;
+// The deviation of a direction from another one: the squared distance between the ends of the two unit vectors.
+f32 GetDeviation(Vec2 a, Vec2 b) { return Vec2LengthSq(a - b); }
+constexpr f32 SLIGHT_DEVIATION = 0.0003f, SHARP_DEVIATION = 0.268f;        // for 1 degree, and for 30 degrees
 
 // Returns true if the server should get a move in this direction although the keys haven't changed: the character is
 // close to its destination, off its course, or doesn't move at all.
 bool ShouldReportMove(Vec2 direction) {
     constexpr f32 nearGoal = 256;
-    constexpr f32 sharpDeviation = 0.268f;      // as SLIGHT_DEVIATION, for 30 degrees
     constexpr u32 minSharpMs = 250, minMs = 500;    // between two reports
     const Vec2 toGoal = s_walk.goal.value_or(GetPosition()) - GetPosition();
     if (Vec2Length(toGoal) < nearGoal)
         return true;
-    const f32 deviation = Vec2LengthSq(direction - Vec2Normalize(toGoal));
+    const f32 deviation = GetDeviation(direction, Vec2Normalize(toGoal));
     const u32 sinceSentMs = MsSince(s_walk.sentMs);
-    if (deviation >= sharpDeviation && sinceSentMs >= minSharpMs)
+    if (deviation >= SHARP_DEVIATION && sinceSentMs >= minSharpMs)
         return true;
-    const bool isStanding = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
-    return (deviation >= SLIGHT_DEVIATION || isStanding) && sinceSentMs >= minMs;
+    const bool isStuck = !s_walk.cannotWalk && AgentViewGetVelocity(GetSubject()) == Vec3();
+    return (deviation >= SLIGHT_DEVIATION || isStuck) && sinceSentMs >= minMs;
 }
 
 // Moves the character forwards, backwards or sideways. `facing` is its direction.
@@ -189,7 +201,7 @@ void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
     }
     // Between two reports, only correct the course if the direction has changed: a correction would end a detour around
     // another character.
-    const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= SLIGHT_DEVIATION;
+    const bool hasTurned = GetDeviation(direction, s_walk.direction) >= SLIGHT_DEVIATION;
     if (hasTurned && MsSince(s_walk.movedMs) >= minCorrectionMs)
         Move(direction, STRIDE, input, false);
 }
@@ -203,35 +215,45 @@ Vec2 GetDirectionBeforeTurn(const Input& input) {
     return requestedDirection == Vec2() ? AgentViewGetDirection(GetSubject()) : requestedDirection;
 }
 
+// Returns the direction of the character after the keys have turned it for a moment.
+Vec2 GetDirectionAfterTurn(const Input& input, f32 seconds) {
+    constexpr f32 fullTurnSpeed = 120 * CAM_DEGREE;
+    return CamHeading(CamYaw(GetDirectionBeforeTurn(input)) + input.turn * seconds * fullTurnSpeed);
+}
+
+// Tells the server how fast the keys turn the character. Returns false if it knows that already.
+bool ReportTurn(f32 turn) {
+    if (s_walk.turn == turn)
+        return false;
+    s_walk.turn = turn;
+    CharCliTurn(turn);
+    return true;
+}
+
 // Turns and moves the character according to the held keys.
 void WalkByKeys(f32 seconds) {
-    constexpr f32 fullTurnSpeed = 120 * CAM_DEGREE;
-    const Input keys = ReadKeys(), previousInput = s_walk.previousInput;
-    if (keys.IsIdle() && previousInput.IsIdle())
+    Input input = ReadKeys();
+    const Input previousInput = s_walk.previousInput;
+    if (input.IsIdle() && previousInput.IsIdle())
         return;
-    if (keys.turn && !previousInput.turn)
+    if (input.turn && !previousInput.turn)
         GmCamMarkTurn();
-    const f32 turnSpeed = GetTurnSpeed(keys, seconds);      // a fraction of the full speed
-    const Input input = {keys.forward, keys.right, turnSpeed};
+    const f32 turnFraction = input.Moves() ? GetTurnFraction(s_walk.turningSeconds) : 1;
+    UpdateTurningTime(input, seconds);
+    input.turn *= turnFraction;
     s_walk.previousInput = input;
 
-    const f32 yaw = CamYaw(GetDirectionBeforeTurn(input)) + turnSpeed * seconds * fullTurnSpeed;
-    const Vec2 facing = CamHeading(yaw);
+    const Vec2 facing = GetDirectionAfterTurn(input, seconds);
     if (!input.IsIdle())
         CharCliSetWantedDirection(facing);
-    const bool hasTurnChanged = s_walk.turn != turnSpeed;
-    if (hasTurnChanged) {
-        s_walk.turn = turnSpeed;
-        CharCliTurn(turnSpeed);
-    }
-
+    const bool hasTurnChanged = ReportTurn(input.turn);
     if (input.Moves()) {
         const bool hasInputChanged =
             input.forward != previousInput.forward || input.right != previousInput.right || hasTurnChanged;
         WalkRelativeTo(facing, input, hasInputChanged);
         return;
     }
-    const bool hasStoppedTurning = previousInput.turn && !turnSpeed;
+    const bool hasStoppedTurning = previousInput.turn && !input.turn;
     if (previousInput.Moves() || hasStoppedTurning)
         Stop();
 }
@@ -250,6 +272,15 @@ void RequestTurnAround() {
         return;
     s_walk.shouldTurnAround = true;
     s_walk.turnAroundMs = TimeGetMs();
+}
+
+// While the character turns around, the camera follows as if keys were held.
+void UpdateCameraRequest() {
+    constexpr u32 followMs = 500;               // the camera needs this time to turn around
+    if (s_walk.turnAroundMs && MsSince(*s_walk.turnAroundMs) >= followMs)
+        s_walk.turnAroundMs.reset();
+    const bool walksByKeys = !s_walk.previousInput.IsIdle();
+    GmCamSetRequest(GM_CAM_WALK_BY_KEYS, walksByKeys || s_walk.turnAroundMs);
 }
 
 }  // namespace
@@ -273,7 +304,6 @@ void GmWalkSetDoubleTap(bool on) { s_hasDoubleTap = on; }
 void GmWalkStopAutorun() { s_walk.autoruns = false; }
 
 void GmWalkStep(f32 seconds) {
-    constexpr u32 cameraMs = 500;               // the camera needs this time to follow when the character turns around
     if (!AgentViewGetKind(GetSubject()) || !GmCamHasView())     // the keys use the camera's direction
         return;
     const bool couldNotWalk = std::exchange(s_walk.cannotWalk, !CharCliCanWalk());
@@ -281,15 +311,14 @@ void GmWalkStep(f32 seconds) {
         s_walk.previousInput = {};              // held keys start again
         s_walk.turn.reset();
     }
-    if (s_walk.walksByMouse && !s_walk.cameraButtons && s_walk.aimMs)
+    const bool isAiming = s_walk.walksByMouse && !s_walk.cameraButtons && s_walk.aimMs;
+    if (isAiming)
         WalkTowardsPointer();
     else if (std::exchange(s_walk.shouldTurnAround, false))
         TurnAround();
     else
         WalkByKeys(seconds);
-    if (s_walk.turnAroundMs && MsSince(*s_walk.turnAroundMs) >= cameraMs)
-        s_walk.turnAroundMs.reset();
-    GmCamSetRequest(GM_CAM_WALK_BY_KEYS, !s_walk.previousInput.IsIdle() || s_walk.turnAroundMs);
+    UpdateCameraRequest();
 }
 
 bool GmWalkKeyDown(u32 command) {
@@ -355,7 +384,7 @@ void GmWalkClickTo(Vec2 screen) {
     if (!s_player)
         return;
     GmWalkSuspend();                            // ends the current movement
-    GmWalkBothButtons();                        // begins to walk by the mouse
+    GmWalkBothButtons();                        // like two held buttons, this click begins to walk by the mouse
     s_walk.isSuspended = false;
     // If the button is held, the next steps continue towards the pointer.
     s_walk.pointer = screen;

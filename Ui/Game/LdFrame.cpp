@@ -68,7 +68,10 @@ public:
         CtlFillRect(frame, content.client, UI_BLACK, 0);
         // The image covers the screen. If their aspect ratios differ, only the middle of the image is visible.
         const f32 relativeAspect = content.width / content.height / imageAspect;
-        const Vec2 halfSize = Vec2{std::min(relativeAspect, 1.0f), std::min(1 / relativeAspect, 1.0f)} * 0.499f;
+        const f32 visibleWidth = std::min(relativeAspect, 1.0f), visibleHeight = std::min(1 / relativeAspect, 1.0f);
+        // A little less than half, so that the edges aren't blended with those at the opposite side.
+        constexpr f32 almostHalf = 0.499f;
+        const Vec2 halfSize = Vec2{visibleWidth, visibleHeight} * almostHalf;
         UiMesh image, band;
         image.AddRect(content.client, {0.5f - halfSize.x, 0.5f - halfSize.y, 0.5f + halfSize.x, 0.5f + halfSize.y});
         image.Draw(frame, m_image.get(), 1);

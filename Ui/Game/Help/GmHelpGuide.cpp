@@ -50,16 +50,29 @@ void AddRecent(std::vector<T>& recent, const T& item, size_t maxCount, u32 chang
 // Returns the text for the type of a map, such as an outpost.
 u32 GetMapTypeText(const VisitedMap& visitedMap) {
     constexpr u32 unknown = 3;
-    static constexpr struct { u32 first, last, inside, outpost; } types[] = {
-        {0, 0, 70143, 70144},   {1, 1, 70150, 70151},   {2, 2, 70145, 0},       {3, 3, 70146, 0},
-        {4, 4, 0, 70147},       {5, 9, 70148, 70149},   {10, 10, 0, 70152},     {11, 11, 70153, 70154},
-        {12, 12, 70150, 70151}, {13, 13, 0, 70155},     {15, 15, 0, 70142},     {16, 16, 70140, 70141},
-        {18, 18, 71286, 0},     {19, 19, 0, 77604},     {20, 20, unknown, 0},
+    // By MapRecord::kind, whose values don't all have a name. 0: no text.
+    struct KindTexts { u32 kind, inCombat, inOutpost; };
+    static constexpr KindTexts kindTexts[] = {
+        {0, 70143, 70144},
+        {1, 70150, 70151},
+        {MAP_KIND_EXPLORABLE_AREA, 70145, 0},
+        {3, 70146, 0},
+        {MAP_KIND_GUILD_HALL, 0, 70147},
+        {MAP_KIND_MISSION, 70148, 70149}, {6, 70148, 70149}, {7, 70148, 70149}, {8, 70148, 70149}, {9, 70148, 70149},
+        {10, 0, 70152},
+        {11, 70153, 70154},
+        {12, 70150, 70151},
+        {13, 0, 70155},
+        {MAP_KIND_CHALLENGES, 0, 70142},
+        {16, 70140, 70141},
+        {18, 71286, 0},
+        {MAP_KIND_INTERNATIONAL, 0, 77604},
+        {20, unknown, 0},
     };
-    const u32 kind = ConstMissionGet(visitedMap.map).kind;
-    for (const auto& type : types) {
-        const u32 text = visitedMap.instanceType == MS_COMBAT ? type.inside : type.outpost;
-        if (type.first <= kind && kind <= type.last && text)
+    const auto found = std::ranges::find(kindTexts, ConstMissionGet(visitedMap.map).kind, &KindTexts::kind);
+    if (found != std::end(kindTexts)) {
+        const u32 text = visitedMap.instanceType == MS_COMBAT ? found->inCombat : found->inOutpost;
+        if (text)
             return text;
     }
     LogPrintf(LOG_ERROR, "CHelpEntryGroupFrame::CreateEntryForWikiMission() ERROR: There's no type string for "
@@ -114,14 +127,12 @@ public:
         case QUESTS: AddQuests(); break;
         case GUILDS: AddGuilds(); break;
         case VISITED_MAPS:
-            std::ranges::for_each(s_visitedMaps, [this](const VisitedMap& visitedMap) { AddMap(visitedMap); });
+            for (const VisitedMap& visitedMap : s_visitedMaps)
+                AddMap(visitedMap);
             break;
         case RECENT_SKILLS: AddRecentSkills(); break;
         case OWN_SKILLS: AddOwnSkills(); break;
-        case GENERAL:
-            for (const auto& [page, text] : {std::pair{4, 69093u}, {5, 69091}, {19, 70158}, {3, 69090}})
-                AddLink(TextEncodeId(text), UI_WEB_LINK_SET_ADDRESS, page);
-            break;
+        case GENERAL: AddGeneralPages(); break;
         }
         FrameShow(frame, m_count != 0);
         FrameUpdateSize(frame);
@@ -169,6 +180,12 @@ private:
     }
 
     void AddSkill(u32 skill) { AddLink(TextEncodeId(ConstSkillGet(skill).name), UI_WEB_LINK_SET_SKILL, skill); }
+
+    void AddGeneralPages() {
+        static constexpr struct { u32 address, label; } pages[] = {{4, 69093}, {5, 69091}, {19, 70158}, {3, 69090}};
+        for (const auto& page : pages)
+            AddLink(TextEncodeId(page.label), UI_WEB_LINK_SET_ADDRESS, page.address);
+    }
 
     void AddQuests() {
         for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE;)
