@@ -97,7 +97,7 @@ f32 FindClearSlope(const std::vector<Vec3>& profile, const Vec3& lookAt, f32 dis
                 slope = std::min(slope, terrainY / x);
             lastWithinReach = {x, terrainY};
         } else if (x > lastWithinReach.x) {
-            // The camera is above the segment between these two points, or inside it.
+            // The sphere crosses the terrain between the last point within reach and this one.
             return AvoidLastSegment(lastWithinReach, {x, terrainY}, slope, reachSq);
         }
     }

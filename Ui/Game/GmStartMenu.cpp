@@ -75,11 +75,11 @@ public:
         const bool isEnabled = GmStartMenuIsEnabled(command);
         FrameCreate(frame, GM_ICON_IN_LIST, CHILD_ICON, GmStartMenuIconProc, command);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_HIGHLIGHT, GmCtlSelectionProc), -1);
-        UiStyleText(AddText(CHILD_NAME, GmStartMenuGetText(command), SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL,
-                    isEnabled ? UI_COLOR_SELECTED : UI_COLOR_GREY, FONT_SHADOW);
-        UiStyleText(
-            AddText(CHILD_KEY, GmCommandGetKeyName(GmStartMenuGetAction(command)), SIZES | UI_STYLE_CENTRED_LINE),
-            UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, FONT_SHADOW);
+        const char16_t* keyName = GmCommandGetKeyName(GmStartMenuGetAction(command));
+        const HFrame name = AddText(CHILD_NAME, GmStartMenuGetText(command), SIZES | CTL_TEXT_SINGLE_LINE);
+        UiStyleText(name, UI_FONT_LABEL, isEnabled ? UI_COLOR_SELECTED : UI_COLOR_GREY, FONT_SHADOW);
+        const HFrame key = AddText(CHILD_KEY, keyName, SIZES | UI_STYLE_CENTRED_LINE);
+        UiStyleText(key, UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, FONT_SHADOW);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         CUiPage::OnMeasure(measure);

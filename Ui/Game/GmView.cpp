@@ -274,6 +274,19 @@ void CallHandlers(u32 event, FrameArg a, FrameArg b) {
     }
 }
 
+intptr_t OnChildNotify(const FrameNotify& notify) {
+    if (FrameIsDestroying(g_view.frame) || GmViewOnItemNotify(notify))
+        return 0;
+    return GmViewOnWindowNotify(notify);
+}
+
+void OnTimer(u32 timer) {
+    if (timer == GM_TIMER_ERROR)
+        GmViewFadeError();
+    else if (timer == GM_TIMER_WORLD_MAP)
+        GmViewOnWorldMapOpened();
+}
+
 }  // namespace
 
 // The modules of the view handle its notifications, the keys, the mouse and the game's events.
@@ -285,10 +298,8 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     // Ignore messages from before OnCreate and from after OnDestroy.
     if (!g_view.frame || msg.frame != g_view.frame)
         return 0;
-    if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
-        const auto& notify = a.Ref<const FrameNotify>();
-        return FrameIsDestroying(msg.frame) || GmViewOnItemNotify(notify) ? 0 : GmViewOnWindowNotify(notify);
-    }
+    if (msg.message == FRAME_MSG_CHILD_NOTIFY)
+        return OnChildNotify(a.Ref<const FrameNotify>());
 
     SetViewTransform();                         // handlers may pick agents or convert positions on the screen
     switch (msg.message) {
@@ -301,12 +312,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_KEY_DOWN: GmViewOnKeyDown(a.Ref<const FrameKeyMsg>()); return 0;
     case FRAME_MSG_KEY_UP: GmViewOnKeyUp(a.Ref<const FrameKeyMsg>().code); return 0;
     case FRAME_MSG_KEY_MAP: GmViewUpdateHotkeyTexts(); break;
-    case FRAME_MSG_TIMER:
-        switch (a.Ref<const FrameTimerMsg>().id) {
-        case GM_TIMER_ERROR: GmViewFadeError(); break;
-        case GM_TIMER_WORLD_MAP: GmViewOnWorldMapOpened(); break;
-        }
-        break;
+    case FRAME_MSG_TIMER: OnTimer(a.Ref<const FrameTimerMsg>().id); break;
     default:
         if (GmViewOnMouse(msg.message, a))
             return 0;

@@ -144,38 +144,42 @@ void OnQuantityChosen(const FrameNotify& notify) {
 
 // Salvage
 
+bool HasMaterials(u32 item) {
+    const bool isForbidden = ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS);
+    return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !isForbidden;
+}
+
+// A plain kit only gets materials. The upgrades of the item are lost.
+void SalvageWithPlainKit(u32 item) {
+    constexpr u32 losesUpgradesText = 31618;
+    const bool isValuable = ItCliGetItemInfo(item).flags & (ITEM_RARE | ITEM_UNCOMMON);
+    if (isValuable)
+        AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgradesText, item, FRAME_STYLE_MODAL);
+    else
+        ItCliSalvageMaterials();
+}
+
 // Called when the server has accepted a salvage request. Asks the player what to salvage, unless there is only one
 // possibility that loses nothing.
 void OnSalvageOffer(const ItemSessionMsg& offer) {
-    constexpr u32 plainKit = 3, nothingToGetText = 2516, losesUpgradesText = 31618, unidentifiedText = 44178;
+    constexpr u32 plainKit = 3, nothingToGetText = 2516, unidentifiedText = 44178;
     const auto [kit, item] = ItCliGetSalvage();
     const u32 flags = ItCliGetItemInfo(item).flags;
-    const bool hasMaterials = ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !(flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
-    const bool hasUpgrades = std::ranges::any_of(offer.components, [](u32 component) { return component != 0; });
     const bool canHaveUpgrades = flags & (ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION);
-    if (!hasMaterials && !canHaveUpgrades) {
+    if (!HasMaterials(item) && !canHaveUpgrades) {
         CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGetText));
         ItCliCancelSalvage();
         return;
     }
-    // A plain kit only gets materials. The upgrades of the item are lost.
-    if (ItCliGetKitKind(kit) == plainKit) {
-        if (flags & (ITEM_RARE | ITEM_UNCOMMON))
-            AskAboutItem(GM_CHILD_ASK_SALVAGE, losesUpgradesText, item, FRAME_STYLE_MODAL);
-        else
-            ItCliSalvageMaterials();
-        return;
-    }
-    if (flags & ITEM_UNIDENTIFIED) {
-        AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);
-        return;
-    }
-    if (!hasUpgrades) {
-        ItCliSalvageMaterials();
-        return;
-    }
-    const InvSalvageRecord choice = {
-        offer.item, {offer.components[0], offer.components[1], offer.components[2]}, item, kit};
+    if (ItCliGetKitKind(kit) == plainKit)
+        return SalvageWithPlainKit(item);
+    if (flags & ITEM_UNIDENTIFIED)
+        return AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);
+    const auto& upgrades = offer.components;
+    const bool hasUpgrades = std::ranges::any_of(upgrades, [](u32 upgrade) { return upgrade != 0; });
+    if (!hasUpgrades)
+        return ItCliSalvageMaterials();
+    const InvSalvageRecord choice = {offer.item, {upgrades[0], upgrades[1], upgrades[2]}, item, kit};
     GmViewOpenWindow(GM_WINDOW_SALVAGE, &choice);
 }
 
@@ -363,6 +367,7 @@ void GmViewUpdateTradeButton() {
     GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_INACTIVE, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
 }
 
+// Handles the notifications of the windows for items. Returns false if another module has to handle the notification.
 bool GmViewOnItemNotify(const FrameNotify& notify) {
     const u32 code = notify.code;
     switch (notify.childId) {

@@ -154,10 +154,12 @@ void ReportHeroProblems(const ActiveHero& hero) {
     constexpr u32 toleratedPoints = 9, unspentPointsText = 56362;
     constexpr u32 excludedHero = 16, excludedText = 82876, excludedNameText = 82779;
     const u32 unspent = CharCliAttribHasAgent(hero.agent) ? CharCliAttribGetFreePoints(hero.agent) : 0;
-    if (unspent > toleratedPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2)
-        PostHeroSpeech(
-            hero, TextEncodeIdArgs(unspentPointsText, {{TextNum1, unspent}, {TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
-    if (hero.hero == excludedHero && MsCliGetMapFlags() & MAP_PVP)
+    if (unspent > toleratedPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2) {
+        const char16_t* key = GetKeyName(GM_KEY_SKILLS);
+        PostHeroSpeech(hero, TextEncodeIdArgs(unspentPointsText, {{TextNum1, unspent}, {TextCoded1, key}}));
+    }
+    const bool isExcluded = hero.hero == excludedHero && MsCliGetMapFlags() & MAP_PVP;
+    if (isExcluded)
         PostText(CHAT_NOTICE, excludedText, {{TextCoded1, TextEncodeId(excludedNameText)}});
 }
 

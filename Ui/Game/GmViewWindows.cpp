@@ -152,6 +152,7 @@ void StoreOpenState(u32 window, bool isOpen) {
 // Returns the command that opens a window. The keys for heroes follow their order in the party, but each hero keeps the
 // same window when another one leaves.
 u32 GetCommand(u32 window) {
+    // Each hero has two windows: a commander, and one for the pet. For other windows, there is no slot.
     const u32 firstWindow = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;
     const GmHeroSlot* slot = GmHeroSlotAt(window - firstWindow);
     const u32 heroIndex = slot ? u32(HeroSlotIndex(slot->hero)) : NONE;

@@ -79,16 +79,19 @@ public:
         band.Draw(frame, UiMaterialFromFile(GM_FILE_LOADING_BAND).get(), 2);
     }
 
+    // The two texts are above the ends of the bar. If there isn't enough space for both, only the status is shown.
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
-        constexpr f32 gap = 4;
-        const f32 width = 0.8f * screen.width, left = (screen.width - width) / 2, bottom = screen.height / 48;
-        const f32 height = std::max(FrameGetDesiredSize(Child(CHILD_BAR), {width, 0}).height, 16.0f);
+        constexpr f32 gap = 4, minBarHeight = 16;
+        const f32 barWidth = 0.8f * screen.width, left = (screen.width - barWidth) / 2, bottom = screen.height / 48;
+        const f32 barHeight = std::max(FrameGetDesiredSize(Child(CHILD_BAR), {barWidth, 0}).height, minBarHeight);
+        FrameSetRect(Child(CHILD_BAR), {left, bottom}, {barWidth, barHeight});
+
         const FrameSize status = FrameGetDesiredSize(Child(CHILD_STATUS), screen.Size());
         const FrameSize remaining = FrameGetDesiredSize(Child(CHILD_REMAINING), screen.Size());
-        FrameSetRect(Child(CHILD_BAR), {left, bottom}, {width, height});
-        FrameSetRect(Child(CHILD_STATUS), {left, bottom + height + gap}, status);
-        FrameSetRect(Child(CHILD_REMAINING), {left + width - remaining.width, bottom + height + gap}, remaining);
-        FrameShow(Child(CHILD_REMAINING), status.width + remaining.width <= width);
+        const f32 textBottom = bottom + barHeight + gap;
+        FrameSetRect(Child(CHILD_STATUS), {left, textBottom}, status);
+        FrameSetRect(Child(CHILD_REMAINING), {left + barWidth - remaining.width, textBottom}, remaining);
+        FrameShow(Child(CHILD_REMAINING), status.width + remaining.width <= barWidth);
     }
 
     // Shows the progress of the download, at most ten times per second.

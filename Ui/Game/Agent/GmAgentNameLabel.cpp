@@ -149,10 +149,11 @@ const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
     const bool hasLevel = level != GM_NO_LEVEL;
     if (!primary && !secondary)
         return hasLevel ? TextEncodeIdArgs(LEVEL_ONLY, {{TextNum1, level}}) : TextEncodeId(UI_TEXT_EMPTY);
-    const TextArg first = {TextCoded1, getName(primary)}, second = {TextCoded2, getName(secondary)};
     const u32 text = secondary ? TWO_PROFESSIONS : ONE_PROFESSION;
-    return hasLevel ? TextEncodeIdArgs(text, {first, second, {TextNum1, level}})
-                    : TextEncodeIdArgs(text, {first, second});
+    const TextArg first = {TextCoded1, getName(primary)}, second = {TextCoded2, getName(secondary)};
+    if (!hasLevel)
+        return TextEncodeIdArgs(text, {first, second});
+    return TextEncodeIdArgs(text, {first, second, {TextNum1, level}});
 }
 
 const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool showLevel) {

@@ -60,12 +60,16 @@ protected:
 
     void CreateChildren(u32 modesFile) {
         constexpr DollMouse noMouse = {false, false, DOLL_VIEW_NONE};
-        for (u32 mode = 0; mode < HERO_MODES; ++mode)
-            FrameAddProc(AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON), OrderProc);
-        FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &noMouse);
+        constexpr u32 effectStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | EFFECTS_SMALL_POP;
+        for (u32 mode = 0; mode < HERO_MODES; ++mode) {
+            const HFrame button = AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON);
+            FrameAddProc(button, OrderProc);
+        }
+        Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED);
+        Send(DOLL, GM_AGENT_DOLL_SET_MOUSE, &noMouse);
         Add(HEALTH, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_HEALTH);
-        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
-        FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | EFFECTS_SMALL_POP | EFFECTS_UPKEEP, UPKEEP, GmEffectProc);
+        FrameCreate(frame, effectStyle, EFFECTS, GmEffectProc);
+        FrameCreate(frame, effectStyle | EFFECTS_UPKEEP, UPKEEP, GmEffectProc);
     }
 
     void ShowAgent(u32 agent) {

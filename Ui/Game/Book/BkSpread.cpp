@@ -27,10 +27,15 @@ public:
             return;
         const FrameRect left = {0, 0, content.width / 2, content.height},
                         right = {content.width / 2, 0, content.width, content.height};
-        const FrameSize uvSize = {m_isForwards ? -1.f : 1.f, 1};
-        const Vec2 uvOrigin = {m_isForwards ? 1.f : 0.f, 0};
-        FrameAddImageQuad(frame, m_isForwards ? left : right, m_foldAtLeft.get(), uvSize, uvOrigin, 0);
-        FrameAddImageQuad(frame, m_isForwards ? right : left, m_foldAtRight.get(), uvSize, uvOrigin, 0);
+        if (m_isForwards) {
+            const FrameSize mirrored = {-1, 1};     // from the right edge of the texture to the left one
+            const Vec2 rightEdge = {1, 0};
+            FrameAddImageQuad(frame, left, m_foldAtLeft.get(), mirrored, rightEdge, 0);
+            FrameAddImageQuad(frame, right, m_foldAtRight.get(), mirrored, rightEdge, 0);
+        } else {
+            FrameAddImageQuad(frame, right, m_foldAtLeft.get(), {1, 1}, {}, 0);
+            FrameAddImageQuad(frame, left, m_foldAtRight.get(), {1, 1}, {}, 0);
+        }
     }
     void SetForwards(FrameArg a) {
         if (std::exchange(m_isForwards, bool(a)) != bool(a))

@@ -26,11 +26,13 @@ void BookTurn::Open(u32 pageCount) {
     m_pressPoint.reset();
 }
 
+// `continuesTurn`: the sheet is already being turned, so its edge stays where it is.
 void BookTurn::BeginTurn(bool isForwards, bool continuesTurn) {
+    const f32 start = isForwards ? WIDTH : 0, end = isForwards ? 0 : WIDTH;
     m_nextPage = isForwards ? m_page + 1 : m_page - 1;
     if (!continuesTurn)
-        m_edge.Set(isForwards ? WIDTH : 0);
-    m_edge.target = isForwards ? 0 : WIDTH;
+        m_edge.Set(start);
+    m_edge.target = end;
 }
 
 void BookTurn::TurnTo(u32 page) {

@@ -390,8 +390,8 @@ private:
         const FramePoint onScreen = FrameMapPoint(frame, position, 0);
         const bool isInLeftHalf = onScreen.x < FrameGetScreenSize().width / 2,
                    isInLowerHalf = onScreen.y < FrameGetScreenSize().height / 2;
-        const u32 tipCorner = (isInLeftHalf ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
-                              (isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP);
+        const u32 tipCorner =
+            (isInLeftHalf ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) | (isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP);
         const Vec2 offset = {isInLeftHalf ? TIP_GAP : -TIP_GAP, isInLowerHalf ? TIP_GAP : -TIP_GAP};
         FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, tipCorner, position + offset);
     }
