@@ -57,35 +57,56 @@ void Adjust888(u8* pixels, const ImgSize& size, const FixedMatrix& matrix) {
     }
 }
 
-// Adjusts the two colours of each block. If that reverses their order, swaps them and adapts the indices, because the
-// order decides between three and four colours (ImgDxt.h).
-void AdjustBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix, u32 blockWords, bool allowThreeColors) {
-    u32* block = reinterpret_cast<u32*>(pixels) + blockWords - 2;
-    const size_t blockCount = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
-    for (size_t i = 0; i < blockCount; ++i, block += blockWords) {
-        const u32 old0 = block[0] & 0xFFFF;
-        const u32 old1 = block[0] >> 16;
-        const bool hasThreeColors = allowThreeColors && old0 <= old1;
-        u32 c0 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old0)));
-        u32 c1 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old1)));
-        const bool isSwapped = hasThreeColors ? c0 > c1 : c0 < c1;
-        if (isSwapped)
-            std::swap(c0, c1);
-        block[0] = c0 | c1 << 16;
-        if (c0 == c1 && !hasThreeColors) {
-            block[1] = 0;  // equal colours select the mode with three colours, where index 3 can be transparent
-        } else if (isSwapped && hasThreeColors) {
-            block[1] ^= ~(block[1] >> 1) & 0x55555555;  // swap indices 0 and 1
-        } else if (isSwapped) {
-            block[1] ^= 0x55555555;  // swap indices 0 and 1, and 2 and 3
-        }
-    }
+size_t GetBlockCount(const ImgSize& size) {
+    const size_t columns = (size_t(size.width) + 3) / 4;
+    const size_t rows = (size_t(size.height) + 3) / 4;
+    return columns * rows;
 }
 
+// Adapts the indices of a block whose two colours have been swapped.
+u32 SwapIndices(u32 indices, bool hasThreeColors) {
+    constexpr u32 lowBits = 0x55555555;  // the lower bit of each index
+    if (!hasThreeColors)
+        return indices ^ lowBits;  // swap 0 and 1, and 2 and 3
+    // Swap only 0 and 1. Index 2 is the average of both colours, and 3 is transparent.
+    const u32 isBelow2 = ~(indices >> 1) & lowBits;
+    return indices ^ isBelow2;
+}
+
+// Adjusts the two colours of a block. If that reverses their order, swaps them and adapts the indices, because the
+// order decides between three and four colours (ImgDxt.h).
+void AdjustColorBlock(u32* block, const FixedMatrix& matrix, bool allowThreeColors) {
+    u32& endpoints = block[0];
+    u32& indices = block[1];
+    const u32 old0 = endpoints & 0xFFFF;
+    const u32 old1 = endpoints >> 16;
+    const bool hasThreeColors = allowThreeColors && old0 <= old1;
+    u32 c0 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old0)));
+    u32 c1 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old1)));
+    const bool isSwapped = hasThreeColors ? c0 > c1 : c0 < c1;
+    if (isSwapped)
+        std::swap(c0, c1);
+    endpoints = c0 | c1 << 16;
+    if (c0 == c1 && !hasThreeColors)
+        indices = 0;  // equal colours select the mode with three colours, where index 3 can be transparent
+    else if (isSwapped)
+        indices = SwapIndices(indices, hasThreeColors);
+}
+
+// Adjusts the colours of a level. They are in the last two words of each block.
+void AdjustBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix, u32 blockWords, bool allowThreeColors) {
+    u32* colors = reinterpret_cast<u32*>(pixels) + blockWords - 2;
+    const size_t blockCount = GetBlockCount(size);
+    for (size_t i = 0; i < blockCount; ++i, colors += blockWords)
+        AdjustColorBlock(colors, matrix, allowThreeColors);
+}
+
+// Adjusts a DXTL level. The alpha part of its blocks scales the colours, so they have to be decoded and encoded again.
 void AdjustIntensityBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix) {
+    constexpr u32 blockWords = 4;
     u32* block = reinterpret_cast<u32*>(pixels);
-    const size_t blockCount = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
-    for (size_t i = 0; i < blockCount; ++i, block += 4) {
+    const size_t blockCount = GetBlockCount(size);
+    for (size_t i = 0; i < blockCount; ++i, block += blockWords) {
         u32 texels[16];
         DxtDecodeBlock(texels, block, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY);
         for (u32& texel : texels)
@@ -150,6 +171,8 @@ void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red) {
     ImgAdjMatrixConcat({{{blue, 0, 0, 0}, {0, green, 0, 0}, {0, 0, red, 0}}}, matrix);
 }
 
+// Adds a change of colours to the matrix. Turns the hue by `angle` in radians, and multiplies the saturation and the
+// brightness by `saturation` and `value`.
 void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 value) {
     // These matrices convert to two axes of chroma and one of grey, and back.
     constexpr ImgAdjMatrix toChroma = {

@@ -197,16 +197,20 @@ Pair MakePair(ImgFormat format, u32 transform, u32 value) {
     }
 }
 
+// Reads runs of symbols. There is one symbol for each block that is still incomplete. The transform sets two words of
+// the blocks to which it applies, and these blocks aren't incomplete any longer.
 void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     const Pair pair = MakePair(level.format, transform, in.Read(GetValueBits(transform)));
-    const u32 offset = transform == SOLID_COLOR ? level.layout.blockWords - 2 : 0;
-    for (size_t block = level.NextIncomplete(0); block < level.Count();) {
+    const u32 blockWords = level.layout.blockWords;
+    const u32 firstWord = transform == SOLID_COLOR ? blockWords - 2 : 0;  // colours are at the end of a block
+    size_t block = level.NextIncomplete(0);
+    while (block < level.Count()) {
         u32 runLength = in.ReadRun();
         const Symbol symbol = in.ReadSymbol(HasZeroSymbol(transform));
         for (; runLength > 0 && block < level.Count(); --runLength) {
             if (symbol != LEAVE) {
                 const Pair setPair = symbol == SET_ZERO ? Pair{} : pair;
-                std::copy_n(setPair.words, 2, words + block * level.layout.blockWords + offset);
+                std::copy_n(setPair.words, 2, words + block * blockWords + firstWord);
                 level.SetDone(block, transform);
             }
             block = level.NextIncomplete(block + 1);
@@ -214,24 +218,30 @@ void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     }
 }
 
+// Returns the column or row of blocks that a column or row shows. Borders are two blocks wide: blocks 0 and 1 of a tile
+// mirror 3 and 2, and blocks 30 and 31 mirror 29 and 28.
+u32 GetMirroredPosition(u32 position) {
+    return IsBorder(position) ? position ^ 3 : position;
+}
+
 // Fills the border of each tile with a mirror image of the texels next to it.
 void MirrorBorder(u32* words, const Level& level) {
-    const u32 width = level.blocks.width;
-    // Borders are two blocks wide. Blocks 0 and 1 of a tile mirror 3 and 2, and blocks 30 and 31 mirror 29 and 28.
-    const auto getSource = [](u32 position) { return IsBorder(position) ? position ^ 3 : position; };
+    const u32 blockWords = level.layout.blockWords;
+    const auto getBlock = [&](u32 x, u32 y) { return words + (size_t(y) * level.blocks.width + x) * blockWords; };
     for (u32 y = 0; y < level.blocks.height; ++y) {
-        for (u32 x = 0; x < width; ++x) {
+        for (u32 x = 0; x < level.blocks.width; ++x) {
             if (!IsBorder(x) && !IsBorder(y))
                 continue;
-            const size_t sourceBlock = size_t(getSource(y)) * width + getSource(x);
-            u32* const block = words + (size_t(y) * width + x) * level.layout.blockWords;
-            std::copy_n(words + sourceBlock * level.layout.blockWords, level.layout.blockWords, block);
+            u32* const block = getBlock(x, y);
+            const u32* source = getBlock(GetMirroredPosition(x), GetMirroredPosition(y));
+            std::copy_n(source, blockWords, block);
             ImgFlipBlock(reinterpret_cast<u8*>(block), level.format, {4, 4}, IsBorder(x), IsBorder(y));
         }
     }
 }
 
-// Calls visit(word) for each word that no transform has set, in the order of the file.
+// Calls visit(word) for each word that no transform has set, in the order of the file: both alpha words of each block,
+// then the endpoints of all blocks, then their indices.
 template <typename Word, typename Visit> void ForEachRawWord(Word* words, const Level& level, Visit visit) {
     const u32 blockWords = level.layout.blockWords;
     if (level.layout.hasAlpha) {
@@ -252,6 +262,7 @@ template <typename Word, typename Visit> void ForEachRawWord(Word* words, const 
     }
 }
 
+// Fills a level from the data of its record. Missing words of a truncated file become 0.
 void DecodeLevel(ImgBytes data, u32 transforms, u32* words, ImgFormat format, const ImgSize& size) {
     Level level(format, size);
     BitReader in(data);
@@ -263,10 +274,14 @@ void DecodeLevel(ImgBytes data, u32 transforms, u32* words, ImgFormat format, co
             DecodeTransform(in, words, level, transform);
     }
     size_t position = 4 * in.WordsRead();
-    const size_t end = data.size() > position ? data.size() - (data.size() - position) % 4 : position;
+    size_t wordsLeft = data.size() > position ? (data.size() - position) / 4 : 0;
     ForEachRawWord(words, level, [&](u32& word) {
-        word = position < end ? ImgReadLittle32(data, position) : 0;
-        position += 4;
+        word = 0;
+        if (wordsLeft > 0) {
+            word = ImgReadLittle32(data, position);
+            position += 4;
+            --wordsLeft;
+        }
     });
     if (isMirrored)
         MirrorBorder(words, level);
@@ -274,15 +289,18 @@ void DecodeLevel(ImgBytes data, u32 transforms, u32* words, ImgFormat format, co
 
 constexpr u32 NOT_UNIFORM = ~0u;
 
-// Returns the alpha of the block if it has only one, otherwise NOT_UNIFORM.
-u32 GetUniformAlpha(const u32* block, u32 transform) {
-    if (transform == EXPLICIT_ALPHA) {
-        const u32 value = block[0] & 15;
-        return block[0] == value * 0x11111111 && block[1] == block[0] ? value : NOT_UNIFORM;
-    }
+// Returns the alpha of an explicit alpha block if it has only one, otherwise NOT_UNIFORM.
+u32 GetUniformExplicitAlpha(const u32* block) {
+    const u32 value = block[0] & 15;
+    const u32 repeatedValue = value * 0x11111111;  // the same 4 bits for eight texels
+    return block[0] == repeatedValue && block[1] == repeatedValue ? value : NOT_UNIFORM;
+}
+
+// Returns the alpha of an interpolated alpha block if it has only one, otherwise NOT_UNIFORM.
+u32 GetUniformInterpolatedAlpha(const u32* block) {
     const u64 codes = (u64(block[1]) << 32 | block[0]) >> 16;
-    const bool areCodesEqual = codes == (codes & 7) * 0x249249249249;
-    if (!areCodesEqual)
+    const u64 repeatedCode = (codes & 7) * 0x249249249249;  // the same 3 bits for all 16 texels
+    if (codes != repeatedCode)
         return NOT_UNIFORM;
     u32 texels[16] = {};
     DxtUnpackAlpha8(texels, block);
@@ -313,96 +331,110 @@ bool FindStableColor(ImgFormat format, u32& color) {
     return false;
 }
 
-// Chooses the most frequent alpha as the value of the transform. Returns what the transform does with each incomplete
-// block.
-std::vector<Symbol> ChooseAlphas(const u32* words, const Level& level, u32 transform, u32& value) {
+// The value of a transform, and what it does with each incomplete block.
+struct Choice {
+    u32                 value = 0;
+    std::vector<Symbol> symbols;
+};
+
+// Chooses the most frequent alpha as the value of the transform. Blocks whose alpha is 0 have a symbol of their own.
+Choice ChooseAlpha(const u32* words, const Level& level, u32 transform) {
+    Choice choice;
     std::vector<u32> alphas;
     u32 counts[256] = {};
     u32 maxCount = 0;
-    value = 0;
     for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
-        const u32 alpha = GetUniformAlpha(words + block * level.layout.blockWords, transform);
+        const u32* alphaWords = words + block * level.layout.blockWords;
+        const u32 alpha = transform == EXPLICIT_ALPHA ? GetUniformExplicitAlpha(alphaWords)
+                                                      : GetUniformInterpolatedAlpha(alphaWords);
         alphas.push_back(alpha);
-        if (alpha != NOT_UNIFORM && alpha != 0 && ++counts[alpha] > maxCount) {
+        if (alpha == NOT_UNIFORM || alpha == 0)
+            continue;
+        ++counts[alpha];
+        if (counts[alpha] > maxCount) {
             maxCount = counts[alpha];
-            value = alpha;
+            choice.value = alpha;
         }
     }
-    std::vector<Symbol> symbols;
     for (u32 alpha : alphas) {
         if (alpha == 0)
-            symbols.push_back(SET_ZERO);
+            choice.symbols.push_back(SET_ZERO);
         else
-            symbols.push_back(alpha == value ? SET_VALUE : LEAVE);
+            choice.symbols.push_back(alpha == choice.value ? SET_VALUE : LEAVE);
     }
-    return symbols;
+    return choice;
 }
 
-// Like ChooseAlphas, but for the most frequent colour.
-std::vector<Symbol> ChooseColor(const u32* words, const Level& level, u32& value) {
-    std::vector<u32> colors;
-    std::map<u32, u32> counts;
-    for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
-        u32 color = 0;
-        if (HasUniformColor(words + (block + 1) * level.layout.blockWords - 2, color))
-            ++counts[color];
-        else
-            color = 0;
-        colors.push_back(color);
-    }
-    value = 0;
+// Stands for blocks without a single colour. No opaque colour has this value.
+constexpr u32 NO_COLOR = 0;
+
+// Returns NO_COLOR if there are no colours.
+u32 FindMostFrequentColor(const std::map<u32, u32>& countByColor) {
+    u32 mostFrequent = NO_COLOR;
     u32 maxCount = 0;
-    for (const auto& [color, count] : counts) {
+    for (const auto& [color, count] : countByColor) {
         if (count > maxCount) {
             maxCount = count;
-            value = color;
+            mostFrequent = color;
         }
     }
-    std::vector<Symbol> symbols;
-    for (u32 color : colors)
-        symbols.push_back(value != 0 && color == value ? SET_VALUE : LEAVE);
-    return symbols;
+    return mostFrequent;
 }
 
-std::vector<Symbol> ChooseTransparent(const u32* words, const Level& level) {
-    std::vector<Symbol> symbols;
+// Chooses the most frequent colour as the value of the transform.
+Choice ChooseColor(const u32* words, const Level& level) {
+    std::vector<u32> colors;
+    std::map<u32, u32> countByColor;
+    for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
+        const u32* colorWords = words + (block + 1) * level.layout.blockWords - 2;
+        u32 color = NO_COLOR;
+        if (HasUniformColor(colorWords, color))
+            ++countByColor[color];
+        else
+            color = NO_COLOR;
+        colors.push_back(color);
+    }
+    Choice choice;
+    choice.value = FindMostFrequentColor(countByColor);
+    for (u32 color : colors)
+        choice.symbols.push_back(color != NO_COLOR && color == choice.value ? SET_VALUE : LEAVE);
+    return choice;
+}
+
+// The transform for transparent blocks has no value. It is only used for DXT1, whose blocks have two words.
+Choice ChooseTransparent(const u32* words, const Level& level) {
+    Choice choice;
     for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
         const u32* colors = words + 2 * block;
-        const bool isTransparent = colors[1] == ~0u && colors[0] >> 16 >= (colors[0] & 0xFFFF);
-        symbols.push_back(isTransparent ? SET_VALUE : LEAVE);
+        const bool hasThreeColors = colors[0] >> 16 >= (colors[0] & 0xFFFF);
+        const bool isTransparent = hasThreeColors && colors[1] == ~0u;
+        choice.symbols.push_back(isTransparent ? SET_VALUE : LEAVE);
     }
-    return symbols;
+    return choice;
 }
 
-// Writes the transform if it is shorter than the words that it replaces. Returns false if it isn't.
-bool EncodeTransform(BitWriter& stream, const u32* words, Level& level, u32 transform) {
-    u32 value = 0;
-    std::vector<Symbol> symbols;
-    if (transform == TRANSPARENT)
-        symbols = ChooseTransparent(words, level);
-    else if (transform == SOLID_COLOR)
-        symbols = ChooseColor(words, level, value);
-    else
-        symbols = ChooseAlphas(words, level, transform, value);
-    const size_t unchangedBlocks = static_cast<size_t>(std::count(symbols.begin(), symbols.end(), LEAVE));
-    const size_t setBlocks = symbols.size() - unchangedBlocks;
-    if (setBlocks == 0 || (transform == SOLID_COLOR && !FindStableColor(level.format, value)))
-        return false;
+Choice Choose(const u32* words, const Level& level, u32 transform) {
+    switch (transform) {
+    case TRANSPARENT: return ChooseTransparent(words, level);
+    case SOLID_COLOR: return ChooseColor(words, level);
+    default: return ChooseAlpha(words, level, transform);
+    }
+}
 
-    BitWriter encoded;
-    encoded.Write(value & 0xFFFFFF, GetValueBits(transform));
+// Writes the symbols as runs of equal ones.
+void WriteSymbols(BitWriter& stream, const std::vector<Symbol>& symbols, bool hasZero) {
     for (size_t i = 0; i < symbols.size();) {
         u32 runLength = 1;
         while (runLength < MAX_RUN && i + runLength < symbols.size() && symbols[i + runLength] == symbols[i])
             ++runLength;
-        encoded.WriteRun(runLength);
-        encoded.WriteSymbol(symbols[i], HasZeroSymbol(transform));
+        stream.WriteRun(runLength);
+        stream.WriteSymbol(symbols[i], hasZero);
         i += runLength;
     }
-    if (encoded.Bits() >= 64 * setBlocks)
-        return false;
+}
 
-    stream.Append(encoded);
+// Marks the blocks that the transform sets. There is one symbol for each block that is incomplete so far.
+void SetBlocksDone(Level& level, const std::vector<Symbol>& symbols, u32 transform) {
     size_t block = level.NextIncomplete(0);
     for (Symbol symbol : symbols) {
         const size_t nextBlock = level.NextIncomplete(block + 1);
@@ -410,6 +442,26 @@ bool EncodeTransform(BitWriter& stream, const u32* words, Level& level, u32 tran
             level.SetDone(block, transform);
         block = nextBlock;
     }
+}
+
+// Writes the transform if it is shorter than the words that it replaces. Returns false if it isn't.
+bool EncodeTransform(BitWriter& stream, const u32* words, Level& level, u32 transform) {
+    constexpr size_t replacedBits = 64;  // the two words that a transform sets in a block
+    Choice choice = Choose(words, level, transform);
+    const auto unchangedBlocks = std::count(choice.symbols.begin(), choice.symbols.end(), LEAVE);
+    const size_t setBlocks = choice.symbols.size() - static_cast<size_t>(unchangedBlocks);
+    if (setBlocks == 0)
+        return false;
+    if (transform == SOLID_COLOR && !FindStableColor(level.format, choice.value))
+        return false;
+
+    BitWriter encoded;
+    encoded.Write(choice.value & 0xFFFFFF, GetValueBits(transform));
+    WriteSymbols(encoded, choice.symbols, HasZeroSymbol(transform));
+    if (encoded.Bits() >= replacedBits * setBlocks)
+        return false;
+    stream.Append(encoded);
+    SetBlocksDone(level, choice.symbols, transform);
     return true;
 }
 
@@ -417,6 +469,7 @@ void AddWord(TArray<u8>& file, u32 word) {
     file.AddMany(reinterpret_cast<const u8*>(&word), sizeof word);
 }
 
+// Writes the record of a level: its length, its transforms, their bits, and the words that no transform sets.
 void EncodeLevel(TArray<u8>& file, const u32* words, ImgFormat format, const ImgSize& size, bool isMirrored) {
     Level level(format, size);
     BitWriter stream;
@@ -436,6 +489,17 @@ void EncodeLevel(TArray<u8>& file, const u32* words, ImgFormat format, const Img
     file.AddMany(reinterpret_cast<const u8*>(data.data()), 4 * data.size());
 }
 
+// Returns the format that the four characters stand for, or IMG_NONE.
+ImgFormat FindFormat(u32 fourCc) {
+    constexpr size_t letterCount = sizeof FORMAT_LETTERS - 1;
+    if ((fourCc & 0xFFFFFF) != FOUR_CC_PREFIX)
+        return IMG_NONE;
+    const void* letter = std::memchr(FORMAT_LETTERS, int(fourCc >> 24), letterCount);
+    if (!letter)
+        return IMG_NONE;
+    return ImgFormat(IMG_DXT1 + (static_cast<const char*>(letter) - FORMAT_LETTERS));
+}
+
 }  // namespace
 
 bool ImgAtexProbe(ImgBytes data, ImgFileInfo& info) {
@@ -443,23 +507,25 @@ bool ImgAtexProbe(ImgBytes data, ImgFileInfo& info) {
         return false;
     ImgReader in(data);
     const u32 magic = in.ReadLittle32();
-    const u32 fourCc = in.ReadLittle32();
+    const ImgFormat format = FindFormat(in.ReadLittle32());
     info.size.width = in.ReadLittle16();
     info.size.height = in.ReadLittle16();
-    const char* letter = static_cast<const char*>(std::memchr(FORMAT_LETTERS, int(fourCc >> 24), 8));
-    if ((magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC) || (fourCc & 0xFFFFFF) != FOUR_CC_PREFIX || !letter)
+    if (magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC)
         return false;
-    if (!ImgFileSizeIsValid(info.size))
+    if (format == IMG_NONE || !ImgFileSizeIsValid(info.size))
         return false;
-    info.format = ImgFormat(IMG_DXT1 + (letter - FORMAT_LETTERS));
+    info.format = format;
 
+    // Count the levels by going from record to record.
     const u32 maxLevels = ImgCalcMipLevels(info.size);
     size_t position = HEADER_BYTES;
     for (info.levels = 0; info.levels < maxLevels && position < data.size(); ++info.levels) {
         const size_t remaining = data.size() - position;
+        if (remaining < RECORD_BYTES)
+            return false;
         const u32 length = ImgReadLittle32(data, position);
         const u32 transforms = ImgReadLittle32(data, position + 4);
-        if (remaining < RECORD_BYTES || length <= RECORD_BYTES || length > remaining || transforms >= TRANSFORMS_END)
+        if (length <= RECORD_BYTES || length > remaining || transforms >= TRANSFORMS_END)
             return false;
         position += length;
     }

@@ -61,6 +61,8 @@ void ConvertLevelFromArgb(AtexBloatState& state) {
                   nullptr, ImgCalcLevelSize(state.info.size, level), 1, 0, nullptr);
 }
 
+// Does the next step: decodes the texture, converts it to ARGB 8888, generates a missing level, converts a new level
+// back, or writes the file.
 Progress Step(AtexBloatState& state, ImgBytes data, TArray<u8>& file) {
     if (!state.image)
         return DecodeTexture(state, data) ? Progress::Working : Progress::Failed;

@@ -11,6 +11,11 @@ constexpr u32 BLEND = IMG_BLT_BLEND;
 constexpr u32 COLOR_ONLY = IMG_BLT_COLOR_ONLY;
 constexpr u32 ALPHA_ONLY = IMG_BLT_ALPHA_ONLY;
 
+// The 32-bit words of the parts of a block. Alpha comes first. DXT1 has only colours, and DXTA only alpha.
+constexpr u32 ALPHA_WORDS = 2;
+constexpr u32 COLOR_WORDS = 2;
+constexpr u32 BOTH_WORDS = ALPHA_WORDS + COLOR_WORDS;
+
 struct Codec {
     DxtLayout    layout;
     DxtAlphaMode mode;
@@ -64,6 +69,17 @@ template <typename Visit> void ForEachBlockPair(const ImgBltArea& area, u32 dstW
                  });
 }
 
+// DXTN stores the red channel of a normal as alpha.
+u32 MoveAlphaToRed(u32 texel) {
+    const u32 red = texel >> 24;
+    return 0xFF000000 | red << 16 | (texel & 0xFFFF);
+}
+
+u32 MoveRedToAlpha(u32 texel) {
+    const u32 red = texel >> 16 & 0xFF;
+    return red << 24 | 0x800000 | (texel & 0xFFFF);
+}
+
 // DecodeTexels and EncodeTexels read and write a DXT block. LoadTexels and StoreTexels read and write the 4 x 4 pixels
 // at its position in an uncompressed image.
 
@@ -74,9 +90,8 @@ template <ImgFormat Format> void DecodeTexels(u32* texels, const u32* block) {
         for (u32 i = 0; i < 16; ++i)
             texels[i] |= 0xFFFFFF;
     } else if constexpr (Format == IMG_DXTN) {
-        // The red channel is stored as alpha.
         for (u32 i = 0; i < 16; ++i)
-            texels[i] = 0xFF000000 | (texels[i] >> 8 & 0xFF0000) | (texels[i] & 0xFFFF);
+            texels[i] = MoveAlphaToRed(texels[i]);
     }
 }
 
@@ -84,14 +99,15 @@ template <ImgFormat Format> void EncodeTexels(u32* block, u32* texels) {
     constexpr Codec codec = GetCodec(Format);
     if constexpr (Format == IMG_DXTN) {
         for (u32 i = 0; i < 16; ++i)
-            texels[i] = (texels[i] << 8 & 0xFF000000) | 0x800000 | (texels[i] & 0xFFFF);
+            texels[i] = MoveRedToAlpha(texels[i]);
     }
     u32 words;
     DxtEncodeBlock(block, words, texels, codec.layout, codec.mode);
     ASSERT(words == codec.words);
 }
 
-// Reads the pixels of a block. Texels outside the image become equal to the texel before them.
+// Reads the pixels of a block. Texels outside the image become equal to the one before them in the array. The first
+// texel is always inside.
 template <typename From> void LoadTexels(u32* texels, const u8* src, u32 pitch, u32 width, u32 height) {
     for (u32 i = 0; i < 16; ++i) {
         const u32 x = i % 4;
@@ -172,17 +188,28 @@ template <u32 ReplacedBits> void ReplaceInDxt1(const ImgBltArea& area) {
     });
 }
 
+// Returns a composited texel, but with the old value of the channels that the variant doesn't change.
+template <u32 Variant> u32 KeepUnchangedChannels(u32 composited, u32 old) {
+    if constexpr (Variant & COLOR_ONLY)
+        return (old & 0xFF000000) | (composited & 0xFFFFFF);
+    else if constexpr (Variant & ALPHA_ONLY)
+        return (composited & 0xFF000000) | (old & 0xFFFFFF);
+    else
+        return composited;
+}
+
 // Composites pixels over blocks.
 template <ImgFormat Target, typename From, u32 Variant> void Composite(const ImgBltArea& area) {
     static constexpr Codec codec = GetCodec(Target);
-    ForEachLoadedBlock<Target, From>(area, [](u32* block, const u32* source, u32 width, u32 height) {
+    ForEachLoadedBlock<Target, From>(area, [](u32* block, const u32* sourceTexels, u32 width, u32 height) {
         u32 texels[16];
         DxtDecodeBlock(texels, block, codec.layout, codec.mode);
-        for (u32 i = 0; i < 16; ++i) {
-            if (i % 4 >= width || i / 4 >= height)
-                continue;
-            const u32 mixed = ImgComposite(source[i], texels[i]);
-            texels[i] = Variant & COLOR_ONLY ? (mixed & 0xFFFFFF) | (texels[i] & 0xFF000000) : mixed;
+        for (u32 y = 0; y < height; ++y) {
+            for (u32 x = 0; x < width; ++x) {
+                const u32 i = 4 * y + x;
+                const u32 composited = ImgComposite(sourceTexels[i], texels[i]);
+                texels[i] = KeepUnchangedChannels<Variant>(composited, texels[i]);
+            }
         }
         EncodeTexels<Target>(block, texels);
     });
@@ -251,46 +278,48 @@ template <bool Premultiplied> u32 CompositeTexel(u32 source, u32 target) {
 // Composites an opaque block by copying it. Returns false if copying could change alpha values that have to be kept.
 template <ImgFormat Target, ImgFormat Source, u32 Variant> bool CopyOpaqueBlock(u32* dst, const u32* src) {
     if constexpr (Target != IMG_DXT1) {
-        const u32 firstWord = Variant & COLOR_ONLY ? 2 : 0;
-        const u32 endWord = Variant & ALPHA_ONLY ? 2 : 4;
+        const u32 firstWord = Variant & COLOR_ONLY ? ALPHA_WORDS : 0;
+        const u32 endWord = Variant & ALPHA_ONLY ? ALPHA_WORDS : BOTH_WORDS;
         std::copy(src + firstWord, src + endWord, dst + firstWord);
     } else if constexpr (Source == IMG_DXT1) {
+        // The indices of a DXT1 block are colours and alpha at once.
         if (Variant & COLOR_ONLY)
             return false;
-        std::copy_n(src, 2, dst);
+        std::copy_n(src, COLOR_WORDS, dst);
     } else {
         // A target with four colours has no transparent texels that have to be kept.
         if ((Variant & COLOR_ONLY) && !HasFourColors(dst))
             return false;
-        CopyColorsToDxt1(dst, src + 2);
+        CopyColorsToDxt1(dst, src + ALPHA_WORDS);
     }
     return true;
 }
 
+// Composites a block over another one by decoding both.
+template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeMixedBlock(u32* dst, const u32* src) {
+    constexpr Codec targetCodec = GetCodec(Target);
+    constexpr Codec sourceCodec = GetCodec(Source);
+    constexpr bool isPremultiplied = sourceCodec.mode == DXT_ALPHA_PREMULTIPLIED;
+    u32 sourceTexels[16];
+    u32 texels[16];
+    DxtDecodeBlock(sourceTexels, src, sourceCodec.layout, DXT_ALPHA_STRAIGHT);
+    DxtDecodeBlock(texels, dst, targetCodec.layout, targetCodec.mode);
+    for (u32 i = 0; i < 16; ++i) {
+        const u32 composited = CompositeTexel<isPremultiplied>(sourceTexels[i], texels[i]);
+        texels[i] = KeepUnchangedChannels<Variant>(composited, texels[i]);
+    }
+    EncodeTexels<Target>(dst, texels);
+}
+
 // Composites blocks over blocks. Only blocks that are partly transparent are decoded.
 template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(const ImgBltArea& area) {
-    static constexpr Codec targetCodec = GetCodec(Target);
-    static constexpr Codec sourceCodec = GetCodec(Source);
-    ForEachBlockPair(area, targetCodec.words, sourceCodec.words, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, GetCodec(Target).words, GetCodec(Source).words, [](u32* dst, const u32* src) {
         const Opacity opacity = GetOpacity<Source>(src);
         if (opacity == Opacity::Transparent)
             return;
         if (opacity == Opacity::Opaque && CopyOpaqueBlock<Target, Source, Variant>(dst, src))
             return;
-
-        u32 source[16];
-        u32 texels[16];
-        DxtDecodeBlock(source, src, sourceCodec.layout, DXT_ALPHA_STRAIGHT);
-        DxtDecodeBlock(texels, dst, targetCodec.layout, targetCodec.mode);
-        for (u32 i = 0; i < 16; ++i) {
-            u32 mixed = CompositeTexel<sourceCodec.mode == DXT_ALPHA_PREMULTIPLIED>(source[i], texels[i]);
-            if constexpr (Variant & COLOR_ONLY)
-                mixed = (mixed & 0xFFFFFF) | (texels[i] & 0xFF000000);
-            else if constexpr (Variant & ALPHA_ONLY)
-                mixed = (mixed & 0xFF000000) | (texels[i] & 0xFFFFFF);
-            texels[i] = mixed;
-        }
-        EncodeTexels<Target>(dst, texels);
+        CompositeMixedBlock<Target, Source, Variant>(dst, src);
     });
 }
 
@@ -298,81 +327,93 @@ template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeBlocks(
 // way.
 
 void Dxt1ToDxt3(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, BOTH_WORDS, COLOR_WORDS, [](u32* dst, const u32* src) {
         const u32 transparentMask = HasFourColors(src) ? 0 : GetIndex3Mask(src);
         dst[0] = dst[1] = 0;
-        for (u32 i = 0; i < 16; ++i)
-            dst[i / 8] |= (transparentMask >> (2 * i) & 1 ? 0 : 15) << (4 * (i % 8));
-        std::copy_n(src, 2, dst + 2);
+        for (u32 i = 0; i < 16; ++i) {
+            const bool isTransparent = transparentMask >> (2 * i) & 1;
+            const u32 alpha = isTransparent ? 0 : 15;
+            dst[i / 8] |= alpha << (4 * (i % 8));
+        }
+        std::copy_n(src, COLOR_WORDS, dst + ALPHA_WORDS);
     });
 }
 
 void Dxt1ToDxt5(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
-        dst[0] = dst[1] = ~0u;
+    ForEachBlockPair(area, BOTH_WORDS, COLOR_WORDS, [](u32* dst, const u32* src) {
+        dst[0] = dst[1] = ~0u;  // opaque
         if (!HasFourColors(src)) {
             u32 texels[16];
             DxtDecodeBlock(texels, src, DXT_LAYOUT_COLOR, DXT_ALPHA_STRAIGHT);
             DxtPackAlpha8(dst, texels);
         }
-        std::copy_n(src, 2, dst + 2);
+        std::copy_n(src, COLOR_WORDS, dst + ALPHA_WORDS);
     });
 }
 
+// Writes a transparent DXT1 block. Equal colours select the mode with three colours, where index 3 is transparent.
+void WriteTransparentDxt1(u32* dst, u32 color) {
+    dst[0] = color | color << 16;
+    dst[1] = ~0u;
+}
+
+// Writes a black DXT1 block, in which all texels use the second colour, 0.
+void WriteBlackDxt1(u32* dst) {
+    dst[0] = 1;
+    dst[1] = 0x55555555;
+}
+
 void Dxt3ToDxt1(const ImgBltArea& area) {
-    ForEachBlockPair(area, 2, 4, [](u32* dst, const u32* src) {
-        const Opacity opacity = GetExplicitOpacity(src);
-        if (opacity == Opacity::Opaque) {
-            CopyColorsToDxt1(dst, src + 2);
-        } else if (opacity == Opacity::Transparent) {
-            // Equal colours select the mode with three colours, where index 3 is transparent.
-            dst[0] = (src[2] & 0xFFFF) * 0x10001;
-            dst[1] = ~0u;
-        } else {
+    ForEachBlockPair(area, COLOR_WORDS, BOTH_WORDS, [](u32* dst, const u32* src) {
+        const u32* colors = src + ALPHA_WORDS;
+        switch (GetExplicitOpacity(src)) {
+        case Opacity::Opaque: CopyColorsToDxt1(dst, colors); break;
+        case Opacity::Transparent: WriteTransparentDxt1(dst, colors[0] & 0xFFFF); break;
+        case Opacity::Mixed:
             u32 texels[16];
             DecodeTexels<IMG_DXT3>(texels, src);
             EncodeTexels<IMG_DXT1>(dst, texels);
+            break;
         }
     });
 }
 
 void Dxt5ToDxt3(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 4, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, BOTH_WORDS, BOTH_WORDS, [](u32* dst, const u32* src) {
         u32 texels[16] = {};
         DxtUnpackAlpha8(texels, src);
         DxtPackAlpha4(dst, texels);
-        std::copy_n(src + 2, 2, dst + 2);
+        std::copy_n(src + ALPHA_WORDS, COLOR_WORDS, dst + ALPHA_WORDS);
     });
 }
 
+// The alpha part of a DXTL block is the intensity of its colours: 255 keeps them, and 0 makes them black.
 void DxtlToDxt1(const ImgBltArea& area) {
-    ForEachBlockPair(area, 2, 4, [](u32* dst, const u32* src) {
-        const Opacity opacity = GetInterpolatedOpacity(src);
-        if (opacity == Opacity::Opaque) {
-            CopyColorsToDxt1(dst, src + 2);
-        } else if (opacity == Opacity::Transparent) {
-            dst[0] = 1;  // black: all texels use the second colour, 0
-            dst[1] = 0x55555555;
-        } else {
+    ForEachBlockPair(area, COLOR_WORDS, BOTH_WORDS, [](u32* dst, const u32* src) {
+        switch (GetInterpolatedOpacity(src)) {
+        case Opacity::Opaque: CopyColorsToDxt1(dst, src + ALPHA_WORDS); break;
+        case Opacity::Transparent: WriteBlackDxt1(dst); break;
+        case Opacity::Mixed:
             u32 texels[16];
             u32 words;
             DxtDecodeBlock(texels, src, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_STRAIGHT);
             DxtEncodeBlock(dst, words, texels, DXT_LAYOUT_OPAQUE, DXT_ALPHA_PREMULTIPLIED);
-            ASSERT(words == 2);
+            ASSERT(words == COLOR_WORDS);
+            break;
         }
     });
 }
 
 void DxtaToDxt5(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
-        std::copy_n(src, 2, dst);
+    ForEachBlockPair(area, BOTH_WORDS, ALPHA_WORDS, [](u32* dst, const u32* src) {
+        std::copy_n(src, ALPHA_WORDS, dst);
         dst[2] = 0xFFFEFFFF;  // white
         dst[3] = 0;
     });
 }
 
 void CopyDxtaToDxt3Alpha(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, BOTH_WORDS, ALPHA_WORDS, [](u32* dst, const u32* src) {
         u32 texels[16] = {};
         DxtUnpackAlpha8(texels, src);
         DxtPackAlpha4(dst, texels);
@@ -380,25 +421,30 @@ void CopyDxtaToDxt3Alpha(const ImgBltArea& area) {
 }
 
 void CopyDxtaToDxt5Alpha(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 2, [](u32* dst, const u32* src) { std::copy_n(src, 2, dst); });
+    ForEachBlockPair(area, BOTH_WORDS, ALPHA_WORDS,
+                     [](u32* dst, const u32* src) { std::copy_n(src, ALPHA_WORDS, dst); });
 }
 
+// Makes the same texels transparent as in the source. Transparent texels need the mode with three colours, in which the
+// old indices would mean other colours. So all opaque texels get the first colour.
 void CopyDxt1Alpha(const ImgBltArea& area) {
-    ForEachBlockPair(area, 2, 2, [](u32* dst, const u32* src) {
+    ForEachBlockPair(area, COLOR_WORDS, COLOR_WORDS, [](u32* dst, const u32* src) {
         const Opacity sourceOpacity = GetDxt1Opacity(src);
         if (sourceOpacity != Opacity::Mixed && sourceOpacity == GetDxt1Opacity(dst))
             return;
-        // Transparent texels need the mode with three colours, in which the old indices would mean other colours. So
-        // all opaque texels get the first colour.
+        // If the smaller colour comes first, the block has three colours.
         const u32 c0 = dst[0] & 0xFFFF;
         const u32 c1 = dst[0] >> 16;
         dst[0] = std::min(c0, c1) | std::max(c0, c1) << 16;
-        dst[1] = HasFourColors(src) ? 0 : 3 * GetIndex3Mask(src);
+        // The mask has a 1 for each transparent texel, which needs index 3.
+        const u32 transparentMask = HasFourColors(src) ? 0 : GetIndex3Mask(src);
+        dst[1] = 3 * transparentMask;
     });
 }
 
 void CopyAlphaBlocks(const ImgBltArea& area) {
-    ForEachBlockPair(area, 4, 4, [](u32* dst, const u32* src) { std::copy_n(src, 2, dst); });
+    ForEachBlockPair(area, BOTH_WORDS, BOTH_WORDS,
+                     [](u32* dst, const u32* src) { std::copy_n(src, ALPHA_WORDS, dst); });
 }
 
 template <ImgFormat Format> constexpr auto ToArgb = Decode<Format, ImgArgb8888>;

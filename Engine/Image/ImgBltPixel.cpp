@@ -29,7 +29,7 @@ template <typename Packed, u32 N> IMG_INLINE void StoreMany(u8* dst, ImgVector<u
     std::memcpy(dst, &packed, sizeof packed);
 }
 
-// Converts one row, N pixels at a time.
+// Converts one row, N pixels at a time, and the rest one by one.
 template <typename From, typename To> struct ConvertRow {
     template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
         using In = typename From::Packed;
@@ -42,7 +42,7 @@ template <typename From, typename To> struct ConvertRow {
     }
 };
 
-// Composites one row over another, N pixels at a time.
+// Composites one row over another, N pixels at a time, and the rest one by one.
 template <typename From, typename To> struct CompositeRow {
     template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
         using In = typename From::Packed;

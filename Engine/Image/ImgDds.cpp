@@ -94,30 +94,42 @@ u32 GetFourCc(ImgFormat format) {
     return (FIRST_FOUR_CC & 0xFFFFFF) | u32(letters[format - IMG_DXT1]) << 24;
 }
 
-ImgFormat FindFormat(const Header& header) {
-    if (header.pixelFlags & PIXELS_HAVE_FOUR_CC) {
-        for (u32 format = IMG_DXT1; format <= IMG_DXTN; ++format) {
-            if (header.fourCc == GetFourCc(ImgFormat(format)))
-                return ImgFormat(format);
-        }
-        return IMG_NONE;
-    }
-    if (header.pixelFlags & PIXELS_ARE_OFFSETS) {
-        const bool isVu88 = header.bits == 16 && header.masks.red == 0xFF && header.masks.green == 0xFF00;
-        return isVu88 ? IMG_VU_88 : IMG_NONE;
-    }
+// Returns the masks of the channels that the image has. Masks that aren't used can have any value in the file, so they
+// become 0.
+ImgMasks GetUsedMasks(const Header& header) {
     ImgMasks masks = header.masks;
-    const bool isLuminance = header.pixelFlags & PIXELS_ARE_LUMINANCE;
-    if (isLuminance)
+    if (header.pixelFlags & PIXELS_ARE_LUMINANCE)  // the luminance is in the red channel
         masks.green = masks.blue = 0;
     else if (header.pixelFlags & PIXELS_ARE_ALPHA)
         masks.red = masks.green = masks.blue = 0;
     if (!(header.pixelFlags & (PIXELS_HAVE_ALPHA | PIXELS_ARE_ALPHA)))
         masks.alpha = 0;
-    ImgFormat format = ImgFmtFindByMasks(masks, isLuminance);
+    return masks;
+}
+
+ImgFormat FindFormatByFourCc(u32 fourCc) {
+    for (u32 format = IMG_DXT1; format <= IMG_DXTN; ++format) {
+        if (fourCc == GetFourCc(ImgFormat(format)))
+            return ImgFormat(format);
+    }
+    return IMG_NONE;
+}
+
+// Returns IMG_NONE if the format isn't supported.
+ImgFormat FindFormat(const Header& header) {
+    if (header.pixelFlags & PIXELS_HAVE_FOUR_CC)
+        return FindFormatByFourCc(header.fourCc);
+    if (header.pixelFlags & PIXELS_ARE_OFFSETS) {
+        const bool isVu88 = header.bits == 16 && header.masks.red == 0xFF && header.masks.green == 0xFF00;
+        return isVu88 ? IMG_VU_88 : IMG_NONE;
+    }
+    const ImgFormat format = ImgFmtFindByMasks(GetUsedMasks(header), header.pixelFlags & PIXELS_ARE_LUMINANCE);
+    if (format == IMG_NONE)
+        return IMG_NONE;
+    // Both formats have the same masks.
     if (format == IMG_XRGB_8888 && header.bits == 24)
-        format = IMG_RGB_888;
-    return format != IMG_NONE && ImgFmtGetBitsPerPixel(format) == header.bits ? format : IMG_NONE;
+        return IMG_RGB_888;
+    return ImgFmtGetBitsPerPixel(format) == header.bits ? format : IMG_NONE;
 }
 
 size_t ChainBytes(const ImgFileInfo& info) {
@@ -141,35 +153,48 @@ ImgBytes CopyLevels(ImgBytes data, const ImgFileInfo& info, u8* const* levels) {
     return data;
 }
 
+bool HasValidHeader(const Header& header) {
+    if (header.signature != SIGNATURE)
+        return false;
+    if (header.descriptionBytes != SHORT_DESCRIPTION_BYTES && header.descriptionBytes < DESCRIPTION_BYTES)
+        return false;
+    constexpr u32 requiredFlags = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
+    if ((header.flags & requiredFlags) != requiredFlags)
+        return false;
+    if ((header.flags & HAS_LEVELS) && header.levels == 0)
+        return false;
+    const bool hasFourCc = header.pixelFlags & PIXELS_HAVE_FOUR_CC;
+    if (header.pixelFormatBytes != PIXEL_FORMAT_BYTES || hasFourCc != (header.fourCc != 0))
+        return false;
+    const bool isCube = header.caps2 & CAPS2_CUBE;
+    return !isCube || (header.caps2 & CAPS2_ALL_FACES) == CAPS2_ALL_FACES;
+}
+
+ImgDdsKind GetKind(const Header& header) {
+    if (header.caps2 & CAPS2_CUBE)
+        return IMG_DDS_CUBE;
+    return header.caps2 & CAPS2_VOLUME ? IMG_DDS_VOLUME : IMG_DDS_PLAIN;
+}
+
 }  // namespace
 
 bool ImgDdsProbe(ImgBytes data, ImgFileInfo& info, ImgDdsKind& kind) {
     if (data.size() < HEADER_BYTES)
         return false;
     const Header header(data);
-    constexpr u32 requiredFlags = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
-    if (header.signature != SIGNATURE ||
-        (header.descriptionBytes != SHORT_DESCRIPTION_BYTES && header.descriptionBytes < DESCRIPTION_BYTES))
+    if (!HasValidHeader(header))
         return false;
-    if ((header.flags & requiredFlags) != requiredFlags || ((header.flags & HAS_LEVELS) && header.levels == 0))
-        return false;
-    const bool hasFourCc = header.pixelFlags & PIXELS_HAVE_FOUR_CC;
-    if (header.pixelFormatBytes != PIXEL_FORMAT_BYTES || hasFourCc != (header.fourCc != 0))
-        return false;
-    kind = header.caps2 & CAPS2_VOLUME ? IMG_DDS_VOLUME : IMG_DDS_PLAIN;
-    if (header.caps2 & CAPS2_CUBE) {
-        if ((header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES)
-            return false;
-        kind = IMG_DDS_CUBE;
-    }
+    kind = GetKind(header);
     info.format = FindFormat(header);
     info.size = header.size;
     if (info.format == IMG_NONE || !ImgFileSizeIsValid(info.size) || header.PixelOffset() > data.size())
         return false;
 
     // A truncated file still has its larger levels.
-    const size_t availableBytes = (data.size() - header.PixelOffset()) / (kind == IMG_DDS_CUBE ? IMG_CUBE_FACES : 1);
-    info.levels = std::min(header.flags & HAS_LEVELS ? header.levels : 1, ImgCalcMipLevels(info.size));
+    const u32 faceCount = kind == IMG_DDS_CUBE ? IMG_CUBE_FACES : 1;
+    const size_t availableBytes = (data.size() - header.PixelOffset()) / faceCount;
+    const u32 levelCount = header.flags & HAS_LEVELS ? header.levels : 1;
+    info.levels = std::min(levelCount, ImgCalcMipLevels(info.size));
     while (info.levels > 0 && ChainBytes(info) > availableBytes)
         --info.levels;
     return info.levels > 0;
@@ -184,6 +209,31 @@ void ImgDdsDecodeCube(ImgBytes data, const ImgFileInfo& info, ImgCubeChain cube)
     data = data.subspan(Header(data).PixelOffset());
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face)
         data = CopyLevels(data, info, cube[face]);
+}
+
+// Sets the fields that describe the format of the pixels.
+void SetPixelFormat(u32* header, ImgFormat format) {
+    const u32 flags = ImgFmtGetFlags(format);
+    header[FIELD_PIXEL_FORMAT_LENGTH] = PIXEL_FORMAT_BYTES;
+    if (flags & IMG_FMT_BLOCK) {
+        header[FIELD_PIXEL_FLAGS] = PIXELS_HAVE_FOUR_CC;
+        header[FIELD_FOUR_CC] = GetFourCc(format);
+        return;
+    }
+    if (flags & IMG_FMT_SIGNED)
+        header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_OFFSETS;
+    else if (flags & IMG_FMT_INTENSITY)
+        header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_LUMINANCE | FlagIf(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
+    else if (flags & IMG_FMT_COLOR)
+        header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_RGB | FlagIf(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
+    else
+        header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_ALPHA;
+    const ImgMasks masks = ImgFmtGetChannelMasks(format);
+    header[FIELD_BITS] = ImgFmtGetBitsPerPixel(format);
+    header[FIELD_RED_MASK] = masks.red;
+    header[FIELD_GREEN_MASK] = masks.green;
+    header[FIELD_BLUE_MASK] = masks.blue;
+    header[FIELD_ALPHA_MASK] = masks.alpha;
 }
 
 bool ImgDdsWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
@@ -204,27 +254,7 @@ bool ImgDdsWrite(const u8* const* levels, const u32*, ImgFormat format, const Im
     header[FIELD_PITCH] =
         hasBlocks ? static_cast<u32>(ImgCalcLevelBytes(format, size, 0)) : ImgCalcPitch(format, size.width);
     header[FIELD_LEVELS] = hasLevels ? levelCount : 0;
-    header[FIELD_PIXEL_FORMAT_LENGTH] = PIXEL_FORMAT_BYTES;
-    if (hasBlocks) {
-        header[FIELD_PIXEL_FLAGS] = PIXELS_HAVE_FOUR_CC;
-        header[FIELD_FOUR_CC] = GetFourCc(format);
-    } else {
-        if (flags & IMG_FMT_SIGNED) {
-            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_OFFSETS;
-        } else if (flags & IMG_FMT_INTENSITY) {
-            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_LUMINANCE | FlagIf(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
-        } else if (flags & IMG_FMT_COLOR) {
-            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_RGB | FlagIf(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
-        } else {
-            header[FIELD_PIXEL_FLAGS] = PIXELS_ARE_ALPHA;
-        }
-        const ImgMasks masks = ImgFmtGetChannelMasks(format);
-        header[FIELD_BITS] = ImgFmtGetBitsPerPixel(format);
-        header[FIELD_RED_MASK] = masks.red;
-        header[FIELD_GREEN_MASK] = masks.green;
-        header[FIELD_BLUE_MASK] = masks.blue;
-        header[FIELD_ALPHA_MASK] = masks.alpha;
-    }
+    SetPixelFormat(header, format);
     header[FIELD_CAPS] = CAPS_TEXTURE | FlagIf(hasLevels, CAPS_LEVELS);
 
     file.Reserve(HEADER_BYTES + ChainBytes({format, size, levelCount}));

@@ -36,19 +36,25 @@ constexpr u32 Widen565(u32 color) {
            ImgPrecExpand5To8[color & 31];
 }
 
-// Calculates the four colours of a block from its two endpoints.
+// Calculates the four colours of a block from its two endpoints. With three colours, the last one is transparent.
 void DecodePalette(u32* palette, u32 c0, u32 c1) {
+    const bool hasFourColors = c0 > c1;
     palette[0] = Widen565(c0);
     palette[1] = Widen565(c1);
-    palette[2] = palette[3] = 0;
+    palette[2] = 0xFF000000;
+    palette[3] = hasFourColors ? 0xFF000000 : 0;
     for (u32 shift = 0; shift < 24; shift += 8) {
         const u32 first = palette[0] >> shift & 0xFF;
         const u32 second = palette[1] >> shift & 0xFF;
-        palette[2] |= (c0 > c1 ? (2 * first + second + 1) / 3 : (first + second + 1) / 2) << shift;
-        palette[3] |= (c0 > c1 ? (first + 2 * second + 1) / 3 : (first + second + 1) / 2) << shift;
+        if (hasFourColors) {
+            palette[2] |= (2 * first + second + 1) / 3 << shift;
+            palette[3] |= (first + 2 * second + 1) / 3 << shift;
+        } else {
+            const u32 average = (first + second + 1) / 2;
+            palette[2] |= average << shift;
+            palette[3] |= average << shift;
+        }
     }
-    palette[2] |= 0xFF000000;
-    palette[3] |= c0 > c1 ? 0xFF000000 : 0;
 }
 
 // The encoder processes eight texels at a time, half a block.
@@ -82,7 +88,7 @@ template <typename T> DXT_INLINE void DxtRgbToYcc(T argb, T* ycc) {
 struct Texels {
     struct Half {
         Lanes argb;
-        Lanes opaque;                   // -1 if the texel is opaque, otherwise 0
+        Lanes opaque;                   // -1 (all bits are set) if the texel is opaque, otherwise 0
         Lanes ycc[3];
     };
     Half halves[2];
@@ -107,7 +113,12 @@ u32 ToInteger(f64 value) {
     return static_cast<u32>(std::clamp(value, 0.0, 4294967295.0));
 }
 
-// Fits the line y = slope * x + intercept to the texels. `x` and `y` are indices of channels.
+DXT_INLINE DoubleLanes ToDouble(Lanes lanes) {
+    return __builtin_convertvector(lanes, DoubleLanes);
+}
+
+// Fits the line y = slope * x + intercept to the opaque texels, by linear regression. `x` and `y` are indices of
+// channels.
 DXT_INLINE void DxtRegress(const Texels& texels, u32 x, u32 y, f64& slope, f64& intercept) {
     f64 sumX = 0, sumY = 0, squares = 0, products = 0;
     for (const Texels::Half& half : texels.halves) {
@@ -116,62 +127,73 @@ DXT_INLINE void DxtRegress(const Texels& texels, u32 x, u32 y, f64& slope, f64& 
     }
     const f64 mean = sumX / texels.opaqueCount;
     for (const Texels::Half& half : texels.halves) {
-        const DoubleLanes distance = (__builtin_convertvector(half.ycc[x], DoubleLanes) - mean) *
-                                     __builtin_convertvector(half.opaque & 1, DoubleLanes);
+        const DoubleLanes isOpaque = ToDouble(half.opaque & 1);
+        const DoubleLanes distance = (ToDouble(half.ycc[x]) - mean) * isOpaque;
         squares += Sum(distance * distance);
-        products += Sum(distance * __builtin_convertvector(half.ycc[y], DoubleLanes));
+        products += Sum(distance * ToDouble(half.ycc[y]));
     }
+    // If `x` hardly differs between the texels, it says nothing about `y`. The line is level then.
     const bool isSteep = squares < 1 || std::abs(products / squares) > 100;
     slope = isSteep ? 0 : products / squares;
     intercept = (sumY - sumX * slope) / texels.opaqueCount;
 }
 
-// Finds the first endpoints to try: the ends of a line through the texels, along the channel in which they differ most.
-DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
-    u32 low[3], high[3];
-    for (u32 channel = 0; channel < 3; ++channel) {
-        s32 lowest = 0x7FFFFFFF, highest = 0;
-        for (const Texels::Half& half : texels.halves) {
-            // Transparent texels get values that change neither the minimum nor the maximum.
-            const Lanes lowValues = half.ycc[channel] | (~half.opaque & 0x7FFFFFFF);
-            const Lanes highValues = half.ycc[channel] & half.opaque;
-            for (u32 i = 0; i < 8; ++i) {
-                lowest = std::min(lowest, lowValues[i]);
-                highest = std::max(highest, highValues[i]);
-            }
+// Finds the smallest and the largest value of a channel.
+DXT_INLINE void FindRange(const Texels& texels, u32 channel, u32& low, u32& high) {
+    s32 lowest = 0x7FFFFFFF, highest = 0;
+    for (const Texels::Half& half : texels.halves) {
+        // Transparent texels get values that change neither the minimum nor the maximum.
+        const Lanes lowValues = half.ycc[channel] | (~half.opaque & 0x7FFFFFFF);
+        const Lanes highValues = half.ycc[channel] & half.opaque;
+        for (u32 i = 0; i < 8; ++i) {
+            lowest = std::min(lowest, lowValues[i]);
+            highest = std::max(highest, highValues[i]);
         }
-        low[channel] = static_cast<u32>(lowest);
-        high[channel] = static_cast<u32>(highest);
     }
+    low = static_cast<u32>(lowest);
+    high = static_cast<u32>(highest);
+}
+
+// Returns the channel in which the texels differ most. The luminance counts double, as in DxtFindNearestColors.
+u32 FindPrincipalChannel(const u32* low, const u32* high) {
     const u32 rangeY = 2 * (high[0] - low[0]);
     const u32 rangeCb = high[1] - low[1];
     const u32 rangeCr = high[2] - low[2];
-    u32 principal = 0;
     if (rangeCb > rangeY && rangeCb >= rangeCr)
-        principal = 1;
-    else if (rangeCr > rangeY && rangeCr > rangeCb)
-        principal = 2;
+        return 1;
+    if (rangeCr > rangeY && rangeCr > rangeCb)
+        return 2;
+    return 0;
+}
 
-    u32 line[2][3];
+// Converts a colour to RGB 565. `rounding` is from 0, which rounds down, to 254, which rounds up.
+u32 PackRounded565(u32 color, u32 rounding) {
+    const u32 red = ((color >> 16 & 0xFF) * 31 + rounding) / 255;
+    const u32 green = ((color >> 8 & 0xFF) * 63 + rounding) / 255;
+    const u32 blue = ((color & 0xFF) * 31 + rounding) / 255;
+    return red << 11 | green << 5 | blue;
+}
+
+// Finds the first endpoints to try: the ends of a line through the texels, along the channel in which they differ most.
+DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
+    u32 low[3], high[3];
+    for (u32 channel = 0; channel < 3; ++channel)
+        FindRange(texels, channel, low[channel], high[channel]);
+    const u32 principal = FindPrincipalChannel(low, high);
+
+    u32 lowYcc[3], highYcc[3];
     for (u32 channel = 0; channel < 3; ++channel) {
         f64 slope = 1, intercept = 0;
         if (channel != principal)
             DxtRegress(texels, principal, channel, slope, intercept);
-        line[0][channel] = ToInteger(slope * low[principal] + intercept);
-        line[1][channel] = ToInteger(slope * high[principal] + intercept);
+        lowYcc[channel] = ToInteger(slope * low[principal] + intercept);
+        highYcc[channel] = ToInteger(slope * high[principal] + intercept);
     }
 
-    const u32 lowColor = DxtYccToRgb(line[0]);
-    const u32 highColor = DxtYccToRgb(line[1]);
     // Round the lower colour down and the higher colour up.
-    const auto pack565 = [](u32 color, u32 rounding) {
-        const u32 red = ((color >> 16 & 0xFF) * 31 + rounding) / 255;
-        const u32 green = ((color >> 8 & 0xFF) * 63 + rounding) / 255;
-        const u32 blue = ((color & 0xFF) * 31 + rounding) / 255;
-        return red << 11 | green << 5 | blue;
-    };
-    Endpoints endpoints{pack565(lowColor, 0), pack565(highColor, 254)};
+    Endpoints endpoints{PackRounded565(DxtYccToRgb(lowYcc), 0), PackRounded565(DxtYccToRgb(highYcc), 254)};
     if (endpoints.c0 == endpoints.c1) {
+        // Equal endpoints would leave only one colour to choose from. Change the blue of one of them.
         if ((endpoints.c1 & BLUE_FIELD) == BLUE_FIELD)
             --endpoints.c0;
         else
@@ -186,66 +208,92 @@ void DxtBuildPalette(u32* palette, const Endpoints& endpoints, bool hasThreeColo
     DecodePalette(palette, endpoints.c0, endpoints.c1);
 }
 
+// The colour of the palette that is nearest to each texel, for both halves of a block.
+struct NearestColors {
+    Lanes indices[2];
+    Lanes colors[2];
+    u32   error = 0;  // the sum of the distances
+};
+
+DXT_INLINE void DxtFindNearestColors(const Texels& texels, const u32* palette, u32 colorCount, NearestColors& result) {
+    s32 paletteYcc[4][3];
+    for (u32 i = 0; i < 4; ++i)
+        DxtRgbToYcc(s32(palette[i]), paletteYcc[i]);
+    for (u32 h = 0; h < 2; ++h) {
+        const Texels::Half& half = texels.halves[h];
+        Lanes minDistance = Lanes{} + 0x7FFFFFFF;
+        for (u32 i = 0; i < colorCount; ++i) {
+            const s32* color = paletteYcc[i];
+            const Lanes distance =
+                2 * Abs(half.ycc[0] - color[0]) + Abs(half.ycc[1] - color[1]) + Abs(half.ycc[2] - color[2]);
+            const Lanes isNearer = distance < minDistance;
+            minDistance = isNearer ? distance : minDistance;
+            result.indices[h] = isNearer ? Lanes{} + s32(i) : result.indices[h];
+            result.colors[h] = isNearer ? Lanes{} + s32(palette[i]) : result.colors[h];
+        }
+        result.error += static_cast<u32>(Sum(minDistance & half.opaque));
+    }
+}
+
+// Packs the indices of a block, and adds up how much each channel of the texels is above that of their colours.
+DXT_INLINE Fit DxtMakeFit(const Texels& texels, const Endpoints& endpoints, const NearestColors& nearest) {
+    Fit fit = {endpoints, 0, nearest.error, {0, 0, 0}};
+    for (u32 h = 0; h < 2; ++h) {
+        const Texels::Half& half = texels.halves[h];
+        const Lanes indices = (nearest.indices[h] & half.opaque) | (~half.opaque & s32(TRANSPARENT_INDEX));
+        for (u32 i = 0; i < 8; ++i)
+            fit.indices |= static_cast<u32>(indices[i]) << (16 * h + 2 * i);
+        for (u32 channel = 0; channel < 3; ++channel) {
+            const u32 shift = 8 * channel;
+            const Lanes channelError = (half.argb >> shift & 0xFF) - (nearest.colors[h] >> shift & 0xFF);
+            // Only the low byte of an error is used, with its sign. A difference of 200 has the effect of -56.
+            fit.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);
+        }
+    }
+    return fit;
+}
+
 // Assigns the nearest colour of the palette to each texel. Replaces the best fit and returns true if the new one has a
 // smaller error.
 DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& endpoints, Fit& best) {
     const bool hasThreeColors = texels.opaqueCount < 16;
     u32 palette[4];
     DxtBuildPalette(palette, endpoints, hasThreeColors);
-
-    s32 colors[4][3];
-    for (u32 i = 0; i < 4; ++i)
-        DxtRgbToYcc(s32(palette[i]), colors[i]);
-
-    Lanes nearestIndex[2], nearestColor[2];
-    u32 error = 0;
-    for (u32 h = 0; h < 2; ++h) {
-        const Texels::Half& half = texels.halves[h];
-        Lanes nearest = Lanes{} + 0x7FFFFFFF;
-        for (u32 i = 0; i < (hasThreeColors ? 3u : 4u); ++i) {
-            const Lanes distance =
-                2 * Abs(half.ycc[0] - colors[i][0]) + Abs(half.ycc[1] - colors[i][1]) + Abs(half.ycc[2] - colors[i][2]);
-            const Lanes isNearer = distance < nearest;
-            nearest = isNearer ? distance : nearest;
-            nearestIndex[h] = isNearer ? Lanes{} + s32(i) : nearestIndex[h];
-            nearestColor[h] = isNearer ? Lanes{} + s32(palette[i]) : nearestColor[h];
-        }
-        error += static_cast<u32>(Sum(nearest & half.opaque));
-    }
-    if (error >= best.error)
+    NearestColors nearest = {};
+    DxtFindNearestColors(texels, palette, hasThreeColors ? 3 : 4, nearest);
+    if (nearest.error >= best.error)
         return false;
-
-    best = {endpoints, 0, error, {0, 0, 0}};
-    for (u32 h = 0; h < 2; ++h) {
-        const Texels::Half& half = texels.halves[h];
-        nearestIndex[h] = (nearestIndex[h] & half.opaque) | (~half.opaque & s32(TRANSPARENT_INDEX));
-        for (u32 i = 0; i < 8; ++i)
-            best.indices |= static_cast<u32>(nearestIndex[h][i]) << (16 * h + 2 * i);
-        for (u32 channel = 0; channel < 3; ++channel) {
-            const u32 shift = 8 * channel;
-            const Lanes channelError = (half.argb >> shift & 0xFF) - (nearestColor[h] >> shift & 0xFF);
-            // Only the low byte of an error is used, with its sign. A difference of 200 has the effect of -56.
-            best.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);
-        }
-    }
+    best = DxtMakeFit(texels, endpoints, nearest);
     return true;
 }
 
 constexpr u32 NUDGE_COUNT = 6;
 
-// Moves one channel of one endpoint by one step, in the direction in which it reduces the error.
+// Moves one channel of one endpoint by one step, in the direction in which it reduces the error. Nudges 0 and 1 move
+// the blue of c0 and c1, 2 and 3 their green, 4 and 5 their red.
 Endpoints DxtNudgeEndpoint(u32 nudge, const Fit& best, bool hasThreeColors) {
     constexpr u32 channelMasks[3] = {BLUE_FIELD, GREEN_FIELD, RED_FIELD};
     constexpr u32 channelUnits[3] = {0x0001, 0x0020, 0x0800};
     const u32 channel = nudge / 2;
+    const u32 mask = channelMasks[channel];
+    const u32 unit = channelUnits[channel];
     Endpoints endpoints = best.endpoints;
     u32& endpoint = nudge % 2 ? endpoints.c1 : endpoints.c0;
-    const u32 moved =
-        best.channelErrors[channel] > 0 ? endpoint + channelUnits[channel] : endpoint - channelUnits[channel];
-    endpoint = (endpoint & ~channelMasks[channel]) | (moved & channelMasks[channel]);
+    const u32 moved = best.channelErrors[channel] > 0 ? endpoint + unit : endpoint - unit;
+    // The mask keeps the other channels. A channel that leaves its range continues at the other end.
+    endpoint = (endpoint & ~mask) | (moved & mask);
     if (endpoints.c0 != endpoints.c1)
         SortEndpoints(endpoints, hasThreeColors);
     return endpoints;
+}
+
+// Writes a colour block in which all texels are transparent. Its second endpoint is the given colour, unless that is
+// black, and the first one is smaller, which selects the mode with three colours.
+void EncodeTransparentColor(u32* block, u32 argb) {
+    const u32 color = ImgPackRgb565(argb >> 16 & 0xFF, argb >> 8 & 0xFF, argb & 0xFF);
+    const Endpoints endpoints = color ? Endpoints{color - 1, color} : Endpoints{0, 1};
+    block[0] = endpoints.c0 | endpoints.c1 << 16;
+    block[1] = ~0u;
 }
 
 // Encodes a colour block. Texels whose alpha is below the threshold become transparent.
@@ -256,16 +304,12 @@ void DxtEncodeColor(u32* block, const u32* argb, u32 alphaThreshold) {
         Texels::Half& half = texels.halves[h];
         std::memcpy(&half.argb, argb + 8 * h, sizeof half.argb);
         half.opaque = (half.argb >> 24 & 0xFF) >= s32(alphaThreshold);
-        texels.opaqueCount += static_cast<u32>(-Sum(half.opaque));
+        texels.opaqueCount += static_cast<u32>(-Sum(half.opaque));  // each opaque texel is -1
         DxtRgbToYcc(half.argb, half.ycc);
     }
-    if (texels.opaqueCount == 0) {
-        const u32 color = ImgPackRgb565(argb[0] >> 16 & 0xFF, argb[0] >> 8 & 0xFF, argb[0] & 0xFF);
-        const Endpoints endpoints = color ? Endpoints{color - 1, color} : Endpoints{0, 1};
-        block[0] = endpoints.c0 | endpoints.c1 << 16;
-        block[1] = ~0u;
-        return;
-    }
+    if (texels.opaqueCount == 0)
+        return EncodeTransparentColor(block, argb[0]);
+
     const bool hasThreeColors = texels.opaqueCount < 16;
     Fit best;
     DxtChooseIndices(texels, DxtFitEndpoints(texels), best);
@@ -296,6 +340,7 @@ u32 DivideByAlpha(u32 texel, u32 alpha) {
     return color;
 }
 
+// `codes` has 3 bits for each texel, the first texel in the lowest bits.
 struct AlphaBlock {
     u32 a0, a1;
     u64 codes = 0;
@@ -303,10 +348,11 @@ struct AlphaBlock {
 
 // Encodes alpha values from `min` to `max` with six steps between a0 and a1.
 AlphaBlock PackSixSteps(const u32* texels, u32 min, u32 max) {
-    constexpr u8 codeByStep[8] = {1, 7, 6, 5, 4, 3, 2, 0};
+    constexpr u8 codeByStep[8] = {1, 7, 6, 5, 4, 3, 2, 0};  // from a1 up to a0
     AlphaBlock block = {max, min};
     const u32 range = max - min;
     for (u32 i = 16; i-- > 0;) {
+        // Round to the nearest step, which is range / 7 high.
         const u32 step = ((texels[i] >> 24) + range / 14 - min) * 7 / range;
         ASSERT(step < 8);
         block.codes = block.codes << 3 | codeByStep[step];
@@ -317,15 +363,22 @@ AlphaBlock PackSixSteps(const u32* texels, u32 min, u32 max) {
 // Encodes alpha values with four steps between a0 and a1. The values 0 and 255 have their own codes, so `innerMin` and
 // `innerMax` are the limits of the other values.
 AlphaBlock PackFourSteps(const u32* texels, u32 innerMin, u32 innerMax) {
-    constexpr u8 codeByStep[6] = {0, 2, 3, 4, 5, 1};
+    constexpr u32 zeroCode = 6;
+    constexpr u32 fullCode = 7;
+    constexpr u8 codeByStep[6] = {0, 2, 3, 4, 5, 1};  // from a0 up to a1
     AlphaBlock block;
     block.a0 = std::min(innerMin, 254u);
     block.a1 = std::max(innerMax, block.a0 + 1);
     const u32 range = block.a1 - block.a0;
     for (u32 i = 16; i-- > 0;) {
         const u32 alpha = texels[i] >> 24;
-        u32 code = alpha == 0 ? 6 : 7;
-        if (alpha != 0 && alpha != 255) {
+        u32 code;
+        if (alpha == 0) {
+            code = zeroCode;
+        } else if (alpha == 255) {
+            code = fullCode;
+        } else {
+            // Round to the nearest step, which is range / 5 high.
             const u32 step = (alpha + range / 10 - block.a0) * 5 / range;
             ASSERT(step < 6);
             code = codeByStep[step];
@@ -341,32 +394,101 @@ struct SolidChannel {
     u32 position;           // of the colour between them, in twelfths: these can express both thirds and halves
 };
 
-// The channel is between two values that RGB 565 can store. Unless it is very close to one of them, one endpoint gets
-// the lower value and the other the upper one, because the colours between the endpoints come closer.
+// Returns the endpoints for a channel. The value is between two that RGB 565 can store. Unless it is very close to one
+// of them, one endpoint gets the lower value and the other the upper one, because the colours between the endpoints
+// come closer to it. The first endpoint is the nearer one.
 SolidChannel FitSolidChannel(u32 value, bool isGreen) {
+    // The largest value of 6 or 5 bits that isn't above `value` when it is widened to 8 bits.
     const u32 lower = isGreen ? (value - value / 64) / 4 : (value - value / 32) / 8;
     const u32 upper = lower + 1;
     const auto widen = [&](u32 v) -> u32 { return isGreen ? 4 * v + v / 16 : 8 * v + v / 4; };
+    // How far `value` is on the way from the lower to the upper value, in twelfths.
     const u32 position = 12 * (value - widen(lower)) / (widen(upper) - widen(lower));
     if (position >= 10)
-        return {upper, upper, 0};
+        return {.first = upper, .second = upper, .position = 0};
     if (position >= 6)
-        return {upper, lower, 12 - position};
+        return {.first = upper, .second = lower, .position = 12 - position};
     if (position >= 2)
-        return {lower, upper, position};
-    return {lower, lower, 0};
+        return {.first = lower, .second = upper, .position = position};
+    return {.first = lower, .second = lower, .position = 0};
+}
+
+// The endpoints of a solid block, and the position of its colour in twelfths of the way from the first to the second.
+struct SolidFit {
+    u32 c0 = 0;
+    u32 c1 = 0;
+    u32 position = 0;
+};
+
+SolidFit FitSolidColor(u32 color) {
+    constexpr u32 shifts[3] = {0, 5, 11};  // of blue, green and red in RGB 565
+    SolidFit fit;
+    u32 positionSum = 0;
+    u32 mixedCount = 0;
+    for (u32 channel = 0; channel < 3; ++channel) {
+        const SolidChannel values = FitSolidChannel(color >> (8 * channel) & 0xFF, channel == 1);
+        fit.c0 |= values.first << shifts[channel];
+        fit.c1 |= values.second << shifts[channel];
+        positionSum += values.position;
+        if (values.first != values.second)
+            ++mixedCount;
+    }
+    // The channels share one position, so use their average.
+    if (mixedCount > 0)
+        fit.position = (positionSum + mixedCount / 2) / mixedCount;
+    return fit;
+}
+
+// Changes one of two equal endpoints. The colour is at the other one.
+void SeparateEndpoints(SolidFit& fit) {
+    if (fit.c1 == 0xFFFF) {
+        --fit.c0;
+        fit.position = 12;
+    } else {
+        ++fit.c1;
+        fit.position = 0;
+    }
+}
+
+// Returns the index of the nearest of four colours. Those with the indices 0, 2, 3 and 1 are at 0, 4, 8 and 12
+// twelfths.
+u32 GetNearestIndex(u32 position) {
+    if (position < 2)
+        return 0;
+    if (position < 6)
+        return 2;
+    return position < 10 ? 3 : 1;
+}
+
+// Sets the alpha of each texel to its largest colour channel.
+void SetAlphaToIntensity(u32* texels) {
+    for (u32 i = 0; i < 16; ++i) {
+        const u32 intensity = std::max({texels[i] >> 16 & 0xFF, texels[i] >> 8 & 0xFF, texels[i] & 0xFF});
+        texels[i] = (texels[i] & 0xFFFFFF) | intensity << 24;
+    }
+}
+
+// Adapts the colours to the alpha that the decoder gets, which has been rounded. If they are premultiplied, they are
+// multiplied by it. If it is an intensity, the decoder multiplies by it, so they are divided.
+void AdaptColors(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMode mode) {
+    if (layout == DXT_LAYOUT_EXPLICIT)
+        DxtUnpackAlpha4(texels, block);
+    else if (layout == DXT_LAYOUT_INTERPOLATED)
+        DxtUnpackAlpha8(texels, block);
+    if (mode == DXT_ALPHA_PREMULTIPLIED)
+        return Premultiply(texels);
+    for (u32 i = 0; i < 16; ++i) {
+        const u32 alpha = texels[i] >> 24;
+        texels[i] = alpha ? DivideByAlpha(texels[i], alpha) : 0;
+    }
 }
 
 }  // namespace
 
 void DxtEncodeBlock(u32* block, u32& wordCount, u32* texels, DxtLayout layout, DxtAlphaMode mode) {
+    if (mode == DXT_ALPHA_INTENSITY)
+        SetAlphaToIntensity(texels);
     wordCount = 0;
-    if (mode == DXT_ALPHA_INTENSITY) {
-        for (u32 i = 0; i < 16; ++i) {
-            const u32 maxChannel = std::max({texels[i] >> 16 & 0xFF, texels[i] >> 8 & 0xFF, texels[i] & 0xFF});
-            texels[i] = (texels[i] & 0xFFFFFF) | maxChannel << 24;
-        }
-    }
     if (layout == DXT_LAYOUT_EXPLICIT) {
         DxtPackAlpha4(block, texels);
         wordCount = 2;
@@ -376,20 +498,8 @@ void DxtEncodeBlock(u32* block, u32& wordCount, u32* texels, DxtLayout layout, D
     }
     if (mode == DXT_ALPHA_ONLY)
         return;
-
-    if (mode != DXT_ALPHA_STRAIGHT) {
-        // Adapt the colours to the alpha that the decoder gets, which has been rounded.
-        if (layout == DXT_LAYOUT_EXPLICIT)
-            DxtUnpackAlpha4(texels, block);
-        else if (layout == DXT_LAYOUT_INTERPOLATED)
-            DxtUnpackAlpha8(texels, block);
-        if (mode == DXT_ALPHA_PREMULTIPLIED) {
-            Premultiply(texels);
-        } else {
-            for (u32 i = 0; i < 16; ++i)
-                texels[i] = texels[i] >> 24 ? DivideByAlpha(texels[i], texels[i] >> 24) : 0;
-        }
-    }
+    if (mode != DXT_ALPHA_STRAIGHT)
+        AdaptColors(texels, block, layout, mode);
     DxtEncodeColor(block + wordCount, texels, layout == DXT_LAYOUT_COLOR ? 128 : 0);
     wordCount += 2;
 }
@@ -410,10 +520,12 @@ void DxtDecodeBlock(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMod
     else if (layout == DXT_LAYOUT_INTERPOLATED)
         DxtUnpackAlpha8(texels, block);
 
+    // Undo what the encoder has done to the colours.
     if (mode == DXT_ALPHA_PREMULTIPLIED) {
         for (u32 i = 0; i < 16; ++i) {
-            if (texels[i] >> 24)
-                texels[i] = DivideByAlpha(texels[i], texels[i] >> 24);
+            const u32 alpha = texels[i] >> 24;
+            if (alpha)
+                texels[i] = DivideByAlpha(texels[i], alpha);
         }
     } else if (mode == DXT_ALPHA_INTENSITY) {
         Premultiply(texels);
@@ -446,7 +558,7 @@ void DxtPackAlpha8(u32* block, const u32* texels) {
     const u32 min = hasZero ? 0 : innerMin;
     const u32 max = hasFull ? 255 : innerMax;
 
-    // Choose the mode with the smaller steps.
+    // Choose the mode with the smaller steps: (max - min) / 7 or (innerMax - innerMin) / 5.
     const bool hasSixSteps = innerMin < innerMax && 5 * (max - min) <= 7 * (innerMax - innerMin);
     const AlphaBlock packed = hasSixSteps ? PackSixSteps(texels, min, max) : PackFourSteps(texels, innerMin, innerMax);
     block[0] = packed.a0 | packed.a1 << 8 | static_cast<u32>(packed.codes) << 16;
@@ -461,13 +573,14 @@ void DxtUnpackAlpha4(u32* texels, const u32* block) {
 void DxtUnpackAlpha8(u32* texels, const u32* block) {
     const u32 a0 = block[0] & 0xFF;
     const u32 a1 = block[0] >> 8 & 0xFF;
+    // The alpha of each code. Codes 0 and 1 are the endpoints, and most others are steps between them.
     u32 alphas[8] = {a0 << 24, a1 << 24, 0, 0, 0, 0, 0, 255u << 24};
     if (a0 > a1) {
-        for (u32 i = 2; i < 8; ++i)
-            alphas[i] = ((8 - i) * a0 + (i - 1) * a1 + 3) / 7 << 24;
+        for (u32 code = 2; code < 8; ++code)
+            alphas[code] = ((8 - code) * a0 + (code - 1) * a1 + 3) / 7 << 24;
     } else {
-        for (u32 i = 2; i < 6; ++i)
-            alphas[i] = ((6 - i) * a0 + (i - 1) * a1 + 2) / 5 << 24;
+        for (u32 code = 2; code < 6; ++code)
+            alphas[code] = ((6 - code) * a0 + (code - 1) * a1 + 2) / 5 << 24;
     }
     u64 codes = (u64(block[1]) << 32 | block[0]) >> 16;
     for (u32 i = 0; i < 16; ++i, codes >>= 3)
@@ -475,46 +588,20 @@ void DxtUnpackAlpha8(u32* texels, const u32* block) {
 }
 
 void DxtEncodeSolidBlock(u32* block, u32 color, bool allowThreeColors) {
-    constexpr u32 shifts[3] = {0, 5, 11};
-    u32 endpoints[2] = {0, 0};
-    u32 positionSum = 0;
-    u32 mixedCount = 0;
-    for (u32 channel = 0; channel < 3; ++channel) {
-        const SolidChannel fit = FitSolidChannel(color >> (8 * channel) & 0xFF, channel == 1);
-        endpoints[0] |= fit.first << shifts[channel];
-        endpoints[1] |= fit.second << shifts[channel];
-        positionSum += fit.position;
-        mixedCount += fit.first != fit.second;
+    SolidFit fit = FitSolidColor(color);
+    // The third of three colours is halfway between the endpoints.
+    const bool isExact = fit.c0 == fit.c1;
+    const bool hasThreeColors = allowThreeColors && (isExact || fit.position == 5 || fit.position == 6);
+    if (isExact && !hasThreeColors)
+        SeparateEndpoints(fit);
+    // The order of the endpoints selects the mode.
+    if (hasThreeColors != (fit.c0 <= fit.c1)) {
+        std::swap(fit.c0, fit.c1);
+        fit.position = 12 - fit.position;
     }
-
-    // The best position of the colour, in twelfths of the way from the first endpoint to the second.
-    u32 position = mixedCount ? (positionSum + mixedCount / 2) / mixedCount : 0;
-    const bool hasThreeColors = allowThreeColors && (mixedCount == 0 || position == 5 || position == 6);
-    if (mixedCount == 0 && !hasThreeColors) {
-        if (endpoints[1] == 0xFFFF) {
-            --endpoints[0];
-            position = 12;
-        } else {
-            ++endpoints[1];
-            position = 0;
-        }
-    }
-    if (hasThreeColors != (endpoints[0] <= endpoints[1])) {
-        std::swap(endpoints[0], endpoints[1]);
-        position = 12 - position;
-    }
-    u32 index = 2;
-    if (!hasThreeColors) {
-        // The colours with the indices 0, 2, 3 and 1 are at 0, 4, 8 and 12 twelfths.
-        if (position < 2)
-            index = 0;
-        else if (position >= 10)
-            index = 1;
-        else
-            index = position < 6 ? 2 : 3;
-    }
-    block[0] = endpoints[0] | endpoints[1] << 16;
-    block[1] = index * 0x55555555;
+    const u32 index = hasThreeColors ? 2 : GetNearestIndex(fit.position);
+    block[0] = fit.c0 | fit.c1 << 16;
+    block[1] = index * 0x55555555;  // the same index for all texels
 }
 
 void DxtSolidAlphaBlock(u32* block, u32 alpha) {

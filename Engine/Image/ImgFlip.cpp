@@ -74,22 +74,27 @@ void FlipElements(u8* elements, u32 bytes, const ImgSize& size, Directions direc
     }
 }
 
+void ConvertLevel(u8* target, ImgFormat targetFormat, u8* source, ImgFormat sourceFormat, const ImgSize& size) {
+    ImgBltConvert(&target, nullptr, targetFormat, nullptr, &source, nullptr, sourceFormat, nullptr, size, 1, 0,
+                  nullptr);
+}
+
 void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Directions directions) {
-    const u32 blockBytes = 2 * ImgFmtGetBitsPerPixel(format);
     if (size.width <= 4 && size.height <= 4)
         return ImgFlipBlock(pixels, format, size, directions.horizontal, directions.vertical);
     // Convert the level to pixels and back if texels would move from one block to another.
-    if ((directions.horizontal && size.width % 4 != 0) || (directions.vertical && size.height % 4 != 0)) {
+    const bool crossesColumns = directions.horizontal && size.width % 4 != 0;
+    const bool crossesRows = directions.vertical && size.height % 4 != 0;
+    if (crossesColumns || crossesRows) {
         std::vector<u32> argb(size_t(size.width) * size.height);
-        u8* scratch = reinterpret_cast<u8*>(argb.data());
-        ImgBltConvert(&scratch, nullptr, IMG_ARGB_8888, nullptr, &pixels, nullptr, format, nullptr, size, 1, 0,
-                      nullptr);
-        FlipElements(scratch, 4, size, directions);
-        ImgBltConvert(&pixels, nullptr, format, nullptr, &scratch, nullptr, IMG_ARGB_8888, nullptr, size, 1, 0,
-                      nullptr);
+        u8* const argbPixels = reinterpret_cast<u8*>(argb.data());
+        ConvertLevel(argbPixels, IMG_ARGB_8888, pixels, format, size);
+        FlipElements(argbPixels, 4, size, directions);
+        ConvertLevel(pixels, format, argbPixels, IMG_ARGB_8888, size);
         return;
     }
     // Mirror the order of the blocks, and then the texels inside each block.
+    const u32 blockBytes = 2 * ImgFmtGetBitsPerPixel(format);
     const ImgSize blocks = {(size.width + 3) / 4, (size.height + 3) / 4};
     FlipElements(pixels, blockBytes, blocks, directions);
     for (size_t i = 0; i < size_t(blocks.width) * blocks.height; ++i)

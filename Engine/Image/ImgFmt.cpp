@@ -69,6 +69,42 @@ u32 Narrow(u32 value, u32 bits) {
     }
 }
 
+// The values of a pixel's channels, widened to 8 bits: blue, green, red, alpha.
+struct Channels {
+    u32 values[4];
+
+    u32& Blue() { return values[0]; }
+    u32& Green() { return values[1]; }
+    u32& Red() { return values[2]; }
+    u32& Alpha() { return values[3]; }
+};
+
+// Channels that the format doesn't have become 255.
+Channels UnpackChannels(const FormatInfo& format, u32 pixel) {
+    Channels channels;
+    u32 shift = 0;
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 bits = format.channelBits[i];
+        const u32 mask = (1u << bits) - 1;
+        channels.values[i] = bits ? Widen(pixel >> shift & mask, bits) : 255;
+        shift += bits;
+    }
+    return channels;
+}
+
+u32 PackChannels(const FormatInfo& format, const Channels& channels) {
+    u32 pixel = 0;
+    u32 shift = 0;
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 bits = format.channelBits[i];
+        if (bits == 0)
+            continue;
+        pixel |= Narrow(channels.values[i], bits) << shift;
+        shift += bits;
+    }
+    return pixel;
+}
+
 }  // namespace
 
 u32 ImgFmtGetFlags(ImgFormat format) {
@@ -88,6 +124,7 @@ ImgSize ImgFmtGetBlockSize(ImgFormat format) {
 }
 
 ImgMasks ImgFmtGetChannelMasks(ImgFormat format) {
+    // The table doesn't describe these two: the byte of AL 8 is two channels at once, and VU 88 has no colours.
     if (format == IMG_AL_8)
         return {0, 0, 0xFF, 0xFF};
     if (format == IMG_VU_88)
@@ -96,7 +133,8 @@ ImgMasks ImgFmtGetChannelMasks(ImgFormat format) {
     u32 shift = 0;
     for (u32 i = 0; i < 4; ++i) {
         const u32 bits = GetInfo(format).channelBits[i];
-        masks[i] = static_cast<u32>(((u64(1) << bits) - 1) << shift);
+        const u64 mask = (u64(1) << bits) - 1;  // a channel can have 32 bits
+        masks[i] = static_cast<u32>(mask << shift);
         shift += bits;
     }
     return {masks[0], masks[1], masks[2], masks[3]};
@@ -122,31 +160,15 @@ u32 ImgFmtConvertPixel(ImgFormat target, ImgFormat source, u32 pixel) {
     ASSERT(from.flags & (IMG_FMT_DIRECT | IMG_FMT_LUMINANCE));
     ASSERT(to.flags & (IMG_FMT_DIRECT | IMG_FMT_LUMINANCE));
 
-    u32 channels[4];
-    u32 shift = 0;
-    for (u32 i = 0; i < 4; ++i) {
-        const u32 bits = from.channelBits[i];
-        channels[i] = bits ? Widen(pixel >> shift & ((1u << bits) - 1), bits) : 255;
-        shift += bits;
-    }
-    auto& [blue, green, red, alpha] = channels;
+    // Formats with luminance store it in the red channel.
+    Channels channels = UnpackChannels(from, pixel);
     if (source == IMG_AL_8)
-        alpha = blue = green = red;
-
+        channels.Alpha() = channels.Red();
     const bool fromGrey = from.flags & IMG_FMT_LUMINANCE;
     const bool toGrey = to.flags & IMG_FMT_LUMINANCE;
     if (fromGrey && !toGrey)
-        blue = green = red;
+        channels.Blue() = channels.Green() = channels.Red();
     else if (toGrey && !fromGrey)
-        blue = green = red = (red + green + blue) / 3;
-
-    u32 result = 0;
-    shift = 0;
-    for (u32 i = 0; i < 4; ++i) {
-        if (const u32 bits = to.channelBits[i]) {
-            result |= Narrow(channels[i], bits) << shift;
-            shift += bits;
-        }
-    }
-    return result;
+        channels.Red() = (channels.Red() + channels.Green() + channels.Blue()) / 3;
+    return PackChannels(to, channels);
 }

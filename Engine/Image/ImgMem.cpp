@@ -31,6 +31,7 @@ u32 GetLevelCount(const ImgSize& size, u32 maxLevels) {
     return maxLevels ? std::min(levelCount, maxLevels) : levelCount;
 }
 
+// Returns the number of pointers in the table. It has more than the levels need, so that levels can be added later.
 u32 GetSlotCount(u32 levelCount) {
     return std::max(levelCount + 5, 12u);
 }
@@ -53,6 +54,7 @@ void InitTable(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size
     std::fill(chain + levelCount, chain + slotCount, nullptr);
 }
 
+// Allocates the table, the palette if there is one, and the levels as one block (ImgMem.h).
 ImgMipChain Alloc(const PixelLayout& layout, const ImgSize& size, u32 maxLevels, u32** palette) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
     const u32 slotCount = GetSlotCount(levelCount);
@@ -66,24 +68,45 @@ ImgMipChain Alloc(const PixelLayout& layout, const ImgSize& size, u32 maxLevels,
     return chain;
 }
 
+// A cube is one block of memory: six pointers to the faces, and the faces. Each face has a table and levels like an
+// image without a palette.
+constexpr size_t CUBE_HEADER_BYTES = IMG_CUBE_FACES * sizeof(ImgMipChain);
+
+// Returns the distance in bytes between two faces of a cube. Each face starts with a table of pointers, so it has to be
+// aligned.
+size_t GetFaceStride(const PixelLayout& layout, const ImgSize& size, u32 levelCount, size_t tableBytes) {
+    const size_t faceBytes = tableBytes + GetLevelsSize(layout, size, levelCount);
+    return (faceBytes + sizeof(u8*) - 1) & ~(sizeof(u8*) - 1);
+}
+
 ImgCubeChain AllocCube(const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
     const u32 slotCount = GetSlotCount(levelCount);
     const size_t tableBytes = slotCount * sizeof(u8*);
-    const size_t faceBytes = tableBytes + GetLevelsSize(layout, size, levelCount);
-    // Each face starts with a table of pointers, so it has to be aligned.
-    const size_t stride = (faceBytes + sizeof(u8*) - 1) & ~(sizeof(u8*) - 1);
-    const size_t headerBytes = IMG_CUBE_FACES * sizeof(ImgMipChain);
-    const ImgCubeChain cube =
-        static_cast<ImgCubeChain>(MemAlloc(headerBytes + IMG_CUBE_FACES * stride));
+    const size_t stride = GetFaceStride(layout, size, levelCount, tableBytes);
+    const size_t bytes = CUBE_HEADER_BYTES + IMG_CUBE_FACES * stride;
+    const ImgCubeChain cube = static_cast<ImgCubeChain>(MemAlloc(bytes));
+    u8* const firstFace = reinterpret_cast<u8*>(cube) + CUBE_HEADER_BYTES;
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
-        cube[face] = reinterpret_cast<ImgMipChain>(reinterpret_cast<u8*>(cube) + headerBytes + face * stride);
+        cube[face] = reinterpret_cast<ImgMipChain>(firstFace + face * stride);
         InitTable(cube[face], layout, size, levelCount, slotCount, tableBytes);
     }
     return cube;
 }
 
-// Images with a palette can't be resized, because the palette is between the table and the smallest level.
+// Copies the levels that both chains have, which are their smallest ones. `size` is the size of the new chain.
+void CopyCommonLevels(ImgMipChain newChain, u32 newLevelCount, ImgMipChain oldChain, u32 oldLevelCount,
+                      const PixelLayout& layout, const ImgSize& size) {
+    const u32 firstCommonLevel = newLevelCount > oldLevelCount ? newLevelCount - oldLevelCount : 0;
+    for (u32 level = firstCommonLevel; level < newLevelCount; ++level) {
+        const u32 oldLevel = level + oldLevelCount - newLevelCount;
+        const size_t bytes = ImgCalcLevelBytesBpp(layout.bitsPerPixel, layout.blockSize, size, level);
+        std::memcpy(newChain[level], oldChain[oldLevel], bytes);
+    }
+}
+
+// Adds or removes the largest levels, in place if possible. Images with a palette can't be resized, because the palette
+// is between the table and the smallest level.
 ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     ASSERT(chain && chain[0]);
     const u32 levelCount = std::min(ImgCalcMipLevels(size), maxLevels);
@@ -106,12 +129,7 @@ ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgS
     }
 
     const ImgMipChain newChain = Alloc(layout, size, levelCount, nullptr);
-    const u32 addedCount = levelCount > oldLevelCount ? levelCount - oldLevelCount : 0;
-    const u32 removedCount = levelCount < oldLevelCount ? oldLevelCount - levelCount : 0;
-    for (u32 level = addedCount; level < levelCount; ++level) {
-        const size_t bytes = ImgCalcLevelBytesBpp(layout.bitsPerPixel, layout.blockSize, size, level);
-        std::memcpy(newChain[level], chain[level - addedCount + removedCount], bytes);
-    }
+    CopyCommonLevels(newChain, levelCount, chain, oldLevelCount, layout, size);
     MemFree(chain);
     return newChain;
 }
@@ -128,41 +146,50 @@ bool HasValidTable(ImgMipChain chain, const PixelLayout& layout, const ImgSize& 
     return std::all_of(chain + levelCount, chain + slotCount, [](const u8* slot) { return !slot; });
 }
 
+// Returns true if an allocation of `usableBytes` can contain a chain of `totalBytes`, and isn't much larger.
+bool HasValidSize(size_t usableBytes, size_t headerBytes, size_t totalBytes) {
+    // A wrong header can be so large that the total has wrapped around.
+    if (headerBytes > usableBytes)
+        return false;
+    return totalBytes <= usableBytes && totalBytes + MAX_SLACK >= usableBytes;
+}
+
+// Returns true if the chain has the layout that Alloc creates for these parameters. The smallest level directly follows
+// the table and the palette, so its address shows how large they are.
 bool Validate(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels, bool hasPalette) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
-    const size_t usable = chain ? MemSize(chain) : 0;
-    if (usable <= (levelCount + 1) * sizeof(u8*))
+    const size_t usableBytes = chain ? MemSize(chain) : 0;
+    if (usableBytes <= (levelCount + 1) * sizeof(u8*))
         return false;
     const size_t headerBytes = reinterpret_cast<size_t>(chain[levelCount - 1]) - reinterpret_cast<size_t>(chain);
-    const size_t total = headerBytes + GetLevelsSize(layout, size, levelCount);
-    if (headerBytes > usable || total > usable || total + MAX_SLACK < usable)
+    if (!HasValidSize(usableBytes, headerBytes, headerBytes + GetLevelsSize(layout, size, levelCount)))
         return false;
-    const size_t tableBytes = headerBytes - std::min(headerBytes, hasPalette ? PALETTE_BYTES : 0);
+    const size_t paletteBytes = hasPalette ? PALETTE_BYTES : 0;
+    const size_t tableBytes = headerBytes - std::min(headerBytes, paletteBytes);
     const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
     ASSERT(slotCount > levelCount);
     return tableBytes % sizeof(u8*) == 0 && HasValidTable(chain, layout, size, levelCount, slotCount, headerBytes);
 }
 
+// Returns true if the cube has the layout that AllocCube creates for these parameters.
 bool ValidateCube(ImgCubeChain cube, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
-    const size_t pointerBytes = IMG_CUBE_FACES * sizeof(ImgMipChain);
-    const size_t usable = cube ? MemSize(cube) : 0;
-    if (usable <= pointerBytes + (levelCount + 1) * sizeof(u8*))
+    const size_t usableBytes = cube ? MemSize(cube) : 0;
+    if (usableBytes <= CUBE_HEADER_BYTES + (levelCount + 1) * sizeof(u8*))
         return false;
-    u8* const first = reinterpret_cast<u8*>(cube) + pointerBytes;
-    if (reinterpret_cast<u8*>(cube[0]) != first)
+    u8* const firstFace = reinterpret_cast<u8*>(cube) + CUBE_HEADER_BYTES;
+    if (reinterpret_cast<u8*>(cube[0]) != firstFace)
         return false;
-    const size_t tableBytes = reinterpret_cast<size_t>(cube[0][levelCount - 1]) - reinterpret_cast<size_t>(first);
-    const size_t faceBytes = tableBytes + GetLevelsSize(layout, size, levelCount);
-    const size_t stride = (faceBytes + sizeof(u8*) - 1) & ~(sizeof(u8*) - 1);
-    const size_t total = pointerBytes + IMG_CUBE_FACES * stride;
-    if (tableBytes > usable || total > usable || total + MAX_SLACK < usable)
+    const size_t tableBytes = reinterpret_cast<size_t>(cube[0][levelCount - 1]) - reinterpret_cast<size_t>(firstFace);
+    const size_t stride = GetFaceStride(layout, size, levelCount, tableBytes);
+    if (!HasValidSize(usableBytes, tableBytes, CUBE_HEADER_BYTES + IMG_CUBE_FACES * stride))
         return false;
     const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
     ASSERT(slotCount > levelCount);
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
-        if (reinterpret_cast<u8*>(cube[face]) != first + face * stride ||
-            !HasValidTable(cube[face], layout, size, levelCount, slotCount, tableBytes))
+        if (reinterpret_cast<u8*>(cube[face]) != firstFace + face * stride)
+            return false;
+        if (!HasValidTable(cube[face], layout, size, levelCount, slotCount, tableBytes))
             return false;
     }
     return tableBytes % sizeof(u8*) == 0;

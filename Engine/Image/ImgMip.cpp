@@ -28,39 +28,48 @@ using Al88 = Layout<8, 0, 0, 8>;
 using Al44 = Layout<4, 0, 0, 4>;
 using Byte = Layout<8, 0, 0, 0>;
 
+constexpr u32 ALPHA = 3;  // the index of the channel
+
+// Returns the average of a colour channel. If `alphaSum` isn't 0, the pixels are weighted by their alpha.
+template <typename Pixel, u32 Count> u32 AverageColorChannel(const u32* pixels, u32 channel, u32 alphaSum) {
+    u32 sum = 0;
+    if (alphaSum != 0) {
+        for (u32 i = 0; i < Count; ++i)
+            sum += Pixel::Get(pixels[i], channel) * Pixel::Get(pixels[i], ALPHA);
+        return sum / alphaSum;
+    }
+    for (u32 i = 0; i < Count; ++i)
+        sum += Pixel::Get(pixels[i], channel);
+    return (sum + Count / 2) / Count;
+}
+
+template <typename Pixel, u32 Count> u32 AverageAlpha(u32 alphaSum) {
+    // With one bit, the result is opaque if at least half of the pixels are.
+    if constexpr (Pixel::BITS[ALPHA] == 1)
+        return 2 * alphaSum >= Count ? 1 : 0;
+    else
+        return alphaSum / Count;
+}
+
 // Averages a group of 1, 2 or 4 pixels. If their alpha values differ, the colours are weighted by alpha. The result has
 // the same layout as the pixels.
 template <typename Pixel, u32 Count> u32 Average(const u32* pixels) {
-    u32 alphaSum = 0;
-    bool isAlphaEqual = true;
-    if constexpr (Pixel::BITS[3] != 0) {
-        for (u32 i = 0; i < Count; ++i) {
-            const u32 alpha = Pixel::Get(pixels[i], 3);
-            alphaSum += alpha;
-            isAlphaEqual &= alpha == Pixel::Get(pixels[0], 3);
-        }
-    }
     u32 result = 0;
-    for (u32 channel = 0; channel < 3; ++channel) {
-        if (Pixel::BITS[channel] == 0)
-            continue;
-        u32 sum = 0;
-        if (isAlphaEqual) {
-            for (u32 i = 0; i < Count; ++i)
-                sum += Pixel::Get(pixels[i], channel);
-            sum = (sum + Count / 2) / Count;
-        } else {
-            for (u32 i = 0; i < Count; ++i)
-                sum += Pixel::Get(pixels[i], channel) * Pixel::Get(pixels[i], 3);
-            sum /= alphaSum;
+    u32 weightSum = 0;
+    if constexpr (Pixel::BITS[ALPHA] != 0) {
+        u32 alphaSum = 0;
+        bool isAlphaEqual = true;
+        for (u32 i = 0; i < Count; ++i) {
+            const u32 alpha = Pixel::Get(pixels[i], ALPHA);
+            alphaSum += alpha;
+            isAlphaEqual &= alpha == Pixel::Get(pixels[0], ALPHA);
         }
-        result |= sum << Pixel::SHIFTS[channel];
+        weightSum = isAlphaEqual ? 0 : alphaSum;
+        result = AverageAlpha<Pixel, Count>(alphaSum) << Pixel::SHIFTS[ALPHA];
     }
-    if constexpr (Pixel::BITS[3] == 1) {
-        // The result is opaque if at least half of the pixels are.
-        result |= (isAlphaEqual ? Pixel::Get(pixels[0], 3) : u32(2 * alphaSum >= Count)) << Pixel::SHIFTS[3];
-    } else if constexpr (Pixel::BITS[3] != 0) {
-        result |= alphaSum / Count << Pixel::SHIFTS[3];
+    for (u32 channel = 0; channel < ALPHA; ++channel) {
+        if (Pixel::BITS[channel] != 0)
+            result |= AverageColorChannel<Pixel, Count>(pixels, channel, weightSum) << Pixel::SHIFTS[channel];
     }
     return result;
 }
@@ -77,14 +86,18 @@ template <u32 X, u32 Y> struct GroupOf {
     static constexpr u32 HEIGHT = Y;
 };
 
+// Makes each target pixel the average of a group of source pixels.
 template <typename Pixel, u32 Bytes, typename Group> void ReducePixels(const Level& dst, const Level& src) {
     for (u32 y = 0; y < dst.size.height; ++y) {
         u8* dstPixel = dst.pixels + y * dst.pitch;
         const u8* srcPixel = src.pixels + y * Group::HEIGHT * src.pitch;
         for (u32 x = 0; x < dst.size.width; ++x, dstPixel += Bytes, srcPixel += Group::WIDTH * Bytes) {
             u32 group[Group::WIDTH * Group::HEIGHT] = {};
-            for (u32 i = 0; i < std::size(group); ++i)
-                std::memcpy(&group[i], srcPixel + i / Group::WIDTH * src.pitch + i % Group::WIDTH * Bytes, Bytes);
+            for (u32 i = 0; i < std::size(group); ++i) {
+                const size_t row = i / Group::WIDTH;
+                const size_t column = i % Group::WIDTH;
+                std::memcpy(&group[i], srcPixel + row * src.pitch + column * Bytes, Bytes);
+            }
             const u32 pixel = Average<Pixel, std::size(group)>(group);
             std::memcpy(dstPixel, &pixel, Bytes);
         }
@@ -107,20 +120,27 @@ constexpr Codec DXTA = {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_ONLY, 2};
 // Used instead of a Layout to average all four bytes without weights.
 struct Unweighted {};
 
+template <u32 Count> u32 AverageUnweighted(const u32* texels) {
+    u32 result = 0;
+    for (u32 shift = 0; shift < 32; shift += 8) {
+        u32 sum = 0;
+        for (u32 i = 0; i < Count; ++i)
+            sum += texels[i] >> shift & 0xFF;
+        const u32 average = (sum + Count / 2) / Count;
+        result |= average << shift;
+    }
+    return result;
+}
+
+// Averages decoded texels, which always have 8 bits per channel.
 template <typename Pixel, u32 Count> u32 AverageTexels(const u32* texels) {
     if constexpr (std::is_same_v<Pixel, Unweighted>) {
-        u32 result = 0;
-        for (u32 shift = 0; shift < 32; shift += 8) {
-            u32 sum = Count / 2;
-            for (u32 i = 0; i < Count; ++i)
-                sum += texels[i] >> shift & 0xFF;
-            result |= sum / Count << shift;
-        }
-        return result;
+        return AverageUnweighted<Count>(texels);
     } else if constexpr (std::is_same_v<Pixel, Argb1555>) {
-        // The texels have 8 bits per colour channel, but their alpha is 0 or 255.
+        // The alpha of the texels is 0 or 255. The result is opaque if at least half of them are: two of four give 127.
         const u32 pixel = Average<Argb8888, Count>(texels);
-        return (pixel & 0xFFFFFF) | (pixel >> 24 >= 127 ? 0xFF000000 : 0);
+        const bool isOpaque = pixel >> 24 >= 127;
+        return (pixel & 0xFFFFFF) | (isOpaque ? 0xFF000000 : 0);
     } else {
         return Average<Pixel, Count>(texels);
     }
@@ -144,7 +164,7 @@ template <const Codec& BlockCodec> void Decode(u32* texels, const u8* block) {
     }
 }
 
-// Reduces the 16 texels of a source block to the texels of one part of the target block.
+// Reduces a source block, which becomes a part of the target block: a quarter or a half of it, or all.
 template <typename Pixel, typename Group> void ReducePart(u32* target, const u32* source, u32 partColumn, u32 partRow) {
     constexpr u32 partWidth = 4 / Group::WIDTH;
     constexpr u32 partHeight = 4 / Group::HEIGHT;
@@ -163,29 +183,42 @@ template <typename Pixel, typename Group> void ReducePart(u32* target, const u32
     }
 }
 
+template <const Codec& BlockCodec> u8* GetBlock(const Level& level, size_t column, size_t row) {
+    return level.pixels + row * level.pitch + column * BlockCodec.words * sizeof(u32);
+}
+
+// Calculates the texels of a target block. Each source block becomes a part of it. If a part is outside the image,
+// there is no source block for it. Then the previous one is used again.
+template <const Codec& BlockCodec, typename Pixel, typename Group>
+void ReduceToBlock(u32* texels, u32 blockColumn, u32 blockRow, const Level& dst, const Level& src) {
+    constexpr u32 partWidth = 4 / Group::WIDTH;
+    constexpr u32 partHeight = 4 / Group::HEIGHT;
+    u32 sourceTexels[16];
+    for (u32 partRow = 0; partRow < Group::HEIGHT; ++partRow) {
+        for (u32 partColumn = 0; partColumn < Group::WIDTH; ++partColumn) {
+            const u32 partX = 4 * blockColumn + partColumn * partWidth;
+            const u32 partY = 4 * blockRow + partRow * partHeight;
+            if (partX < dst.size.width && partY < dst.size.height) {
+                const u32 sourceColumn = blockColumn * Group::WIDTH + partColumn;
+                const u32 sourceRow = blockRow * Group::HEIGHT + partRow;
+                Decode<BlockCodec>(sourceTexels, GetBlock<BlockCodec>(src, sourceColumn, sourceRow));
+            }
+            ReducePart<Pixel, Group>(texels, sourceTexels, partColumn, partRow);
+        }
+    }
+}
+
 template <const Codec& BlockCodec, typename Pixel, typename Group>
 void ReduceBlocks(const Level& dst, const Level& src) {
-    for (u32 y = 0; y < dst.size.height; y += 4) {
-        for (u32 x = 0; x < dst.size.width; x += 4) {
-            u32 result[16];
+    const u32 columns = (dst.size.width + 3) / 4;
+    const u32 rows = (dst.size.height + 3) / 4;
+    for (u32 row = 0; row < rows; ++row) {
+        for (u32 column = 0; column < columns; ++column) {
             u32 texels[16];
-            // Each source block becomes a part of the target block. If a part is outside the image, there is no source
-            // block for it. Use the previous one again.
-            for (u32 part = 0; part < Group::WIDTH * Group::HEIGHT; ++part) {
-                const u32 column = part % Group::WIDTH;
-                const u32 row = part / Group::WIDTH;
-                const bool isInside = x + column * 4 / Group::WIDTH < dst.size.width &&
-                                      y + row * 4 / Group::HEIGHT < dst.size.height;
-                if (isInside) {
-                    const size_t blockX = x / 4 * Group::WIDTH + column;
-                    const size_t blockY = y / 4 * Group::HEIGHT + row;
-                    Decode<BlockCodec>(texels, src.pixels + blockY * src.pitch + blockX * BlockCodec.words * 4);
-                }
-                ReducePart<Pixel, Group>(result, texels, column, row);
-            }
-            u8* block = dst.pixels + y / 4 * dst.pitch + size_t(x / 4) * BlockCodec.words * 4;
+            ReduceToBlock<BlockCodec, Pixel, Group>(texels, column, row, dst, src);
+            u32* block = reinterpret_cast<u32*>(GetBlock<BlockCodec>(dst, column, row));
             u32 words;
-            DxtEncodeBlock(reinterpret_cast<u32*>(block), words, result, BlockCodec.layout, BlockCodec.mode);
+            DxtEncodeBlock(block, words, texels, BlockCodec.layout, BlockCodec.mode);
         }
     }
 }

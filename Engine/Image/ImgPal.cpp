@@ -12,11 +12,12 @@ namespace {
 // values from 16 * c to 16 * c + 31 of each channel. A colour is compared only with the entries of the cell whose
 // centre is nearest.
 constexpr u32 CELLS = 15;
+constexpr u32 CELL_STEP = 16;
 
 // An element of the list of a cell's entries.
 struct EntryNode {
     u8  entry;
-    s32 next;
+    s32 next;  // index of the next element, or -1
 };
 
 u32 Distance(u32 a, u32 b) {
@@ -36,8 +37,16 @@ u32 GetCell(u32 red, u32 green, u32 blue) {
     return (red * CELLS + green) * CELLS + blue;
 }
 
+// Returns the cell of one channel whose centre is nearest to the value.
 u32 FindNearestCell(u32 value) {
     return ((value + 8) >> 4) - (value > 7) - (value > 247);
+}
+
+u32 FindNearestCellOfColor(u32 color) {
+    const u32 red = FindNearestCell(color >> 16 & 0xFF);
+    const u32 green = FindNearestCell(color >> 8 & 0xFF);
+    const u32 blue = FindNearestCell(color & 0xFF);
+    return GetCell(red, green, blue);
 }
 
 class Grid {
@@ -55,12 +64,10 @@ public:
     }
 
     u8 FindNearest(u32 color) const {
-        const u32 cell = GetCell(FindNearestCell(color >> 16 & 0xFF), FindNearestCell(color >> 8 & 0xFF),
-                                 FindNearestCell(color & 0xFF));
         u32 minDistance = ~0u;
         u8 entry = 0;
         // The list has the entries in descending order. So if several are equally near, the lowest one is returned.
-        for (s32 i = m_first[cell]; i >= 0; i = m_nodes[i].next) {
+        for (s32 i = m_first[FindNearestCellOfColor(color)]; i >= 0; i = m_nodes[i].next) {
             const u32 distance = Distance(color, m_palette[m_nodes[i].entry]);
             if (distance <= minDistance) {
                 minDistance = distance;
@@ -76,6 +83,7 @@ private:
         m_first[cell] = static_cast<s32>(m_nodes.size()) - 1;
     }
 
+    // Adds the entry to all cells that contain its colour: one or two along each channel.
     void AddToCells(u8 entry) {
         const auto firstCell = [&](u32 shift) { return std::max(m_palette[entry] >> shift >> 4 & 15, 1u) - 1; };
         const auto lastCell = [&](u32 shift) { return std::min(m_palette[entry] >> shift >> 4 & 15, CELLS - 1); };
@@ -90,12 +98,15 @@ private:
         const u32 cell = GetCell(red, green, blue);
         if (m_first[cell] >= 0)
             return;
-        const u32 center = (16 * red + 16) << 16 | (16 * green + 16) << 8 | (16 * blue + 16);
+        const auto getCenter = [](u32 position) { return CELL_STEP * position + CELL_STEP; };
+        const u32 center = getCenter(red) << 16 | getCenter(green) << 8 | getCenter(blue);
         u32 minDistance = ~0u;
         u8 entry = 0;
         for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i) {
-            const u32 distance = IsOpaque(m_palette[i]) ? Distance(center, m_palette[i]) : ~0u;
-            if (distance != ~0u && distance <= minDistance) {
+            if (!IsOpaque(m_palette[i]))
+                continue;
+            const u32 distance = Distance(center, m_palette[i]);
+            if (distance <= minDistance) {
                 minDistance = distance;
                 entry = static_cast<u8>(i);
             }
@@ -104,12 +115,13 @@ private:
     }
 
     const u32*             m_palette;
-    s32                    m_first[CELLS * CELLS * CELLS];
+    s32                    m_first[CELLS * CELLS * CELLS];  // the first element of each cell's list, or -1
     std::vector<EntryNode> m_nodes;
 };
 
 }  // namespace
 
+// Makes a table with the nearest palette entry for each RGB 565 colour. Its last element is the most transparent entry.
 ImgPalLookup ImgPalBuildInverse(const u32* palette) {
     const auto lookup = static_cast<ImgPalLookup>(MemAlloc(IMG_LOOKUP_SIZE));
     const u32* mostTransparent =

@@ -16,7 +16,8 @@ namespace {
 constexpr size_t HEADER_BYTES = 128;
 constexpr size_t PALETTE_BYTES = 1 + 3 * IMG_PALETTE_SIZE;
 constexpr u8 PALETTE_MARKER = 12;
-constexpr u8 RUN = 0xC0;  // set in bytes that are the length of a run
+constexpr u8 RUN = 0xC0;      // set in bytes that are the length of a run
+constexpr u32 MAX_RUN = 63;   // the other bits
 constexpr u32 PALETTE_COLOR = 1;
 constexpr u32 PALETTE_GREY = 2;
 
@@ -33,11 +34,12 @@ void SetLittle32(TArray<u8>& file, size_t position, size_t value) {
         file[position + i] = u8(value >> (8 * i));
 }
 
+// Encodes one plane of a row. A value that would look like the length of a run becomes a run of one pixel.
 void EncodeRow(TArray<u8>& file, const u8* row, u32 width, u32 pixelBytes) {
     for (u32 x = 0; x < width;) {
         const u8 value = row[size_t(x) * pixelBytes];
         u32 runLength = 1;
-        while (runLength < 63 && x + runLength < width && row[size_t(x + runLength) * pixelBytes] == value)
+        while (runLength < MAX_RUN && x + runLength < width && row[size_t(x + runLength) * pixelBytes] == value)
             ++runLength;
         if (runLength > 1 || value >= RUN)
             file.Add(u8(RUN | runLength));
@@ -45,6 +47,63 @@ void EncodeRow(TArray<u8>& file, const u8* row, u32 width, u32 pixelBytes) {
         x += runLength;
     }
 }
+
+// Decodes one plane of a row. `row` is the byte of the first pixel that belongs to the plane.
+void DecodeRow(ImgReader& in, u8* row, u32 width, u32 pixelBytes) {
+    for (u32 x = 0; x < width;) {
+        u8 value = in.ReadByte();
+        u32 runLength = 1;
+        if (value >= RUN) {
+            runLength = std::min(value & MAX_RUN, width - x);
+            value = in.ReadByte();
+        }
+        for (; runLength > 0; --runLength, ++x)
+            row[size_t(x) * pixelBytes] = value;
+    }
+}
+
+void ReadPalette(ImgBytes colors, u32* palette) {
+    ImgReader in(colors);
+    for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i) {
+        const u32 red = in.ReadByte();
+        const u32 green = in.ReadByte();
+        const u32 blue = in.ReadByte();
+        palette[i] = 0xFF000000 | red << 16 | green << 8 | blue;
+    }
+}
+
+struct Header {
+    u32 manufacturer, version, encoding, bits, left, top, right, bottom, reserved, planes, rowBytes, paletteType;
+
+    explicit Header(ImgBytes data) {
+        ImgReader in(data);
+        manufacturer = in.ReadByte();
+        version = in.ReadByte();
+        encoding = in.ReadByte();
+        bits = in.ReadByte();
+        left = in.ReadLittle16();
+        top = in.ReadLittle16();
+        right = in.ReadLittle16();
+        bottom = in.ReadLittle16();
+        in.Skip(4 + 48);  // the resolution and a small palette
+        reserved = in.ReadByte();
+        planes = in.ReadByte();
+        rowBytes = in.ReadLittle16();
+        paletteType = in.ReadLittle16();
+    }
+
+    bool IsValid() const {
+        if (manufacturer != 10 || version <= 4 || encoding != 1 || bits != 8 || reserved != 0)
+            return false;
+        if (planes != 1 && planes != 3)
+            return false;
+        if (paletteType != PALETTE_COLOR && paletteType != PALETTE_GREY)
+            return false;
+        return right >= left && bottom >= top;
+    }
+};
+
+// The functions for DCX files call each of the PCX files in it a page.
 
 std::vector<size_t> ReadPageOffsets(ImgBytes data) {
     std::vector<size_t> pages;
@@ -63,39 +122,34 @@ ImgBytes GetPage(ImgBytes data, const std::vector<size_t>& pages, size_t page) {
     return data.subspan(pages[page], end - pages[page]);
 }
 
+// Returns true if the pages are in the file, after the list of their offsets and in ascending order.
+bool ArePageOffsetsValid(const std::vector<size_t>& pages, size_t dataBytes) {
+    size_t minOffset = 4 + 4 * pages.size();
+    for (size_t offset : pages) {
+        if (offset < minOffset || offset >= dataBytes)
+            return false;
+        minOffset = offset + 1;
+    }
+    return true;
+}
+
 }  // namespace
 
 bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < HEADER_BYTES)
         return false;
-    ImgReader in(data);
-    const u32 manufacturer = in.ReadByte();
-    const u32 version = in.ReadByte();
-    const u32 encoding = in.ReadByte();
-    const u32 bits = in.ReadByte();
-    const u32 left = in.ReadLittle16();
-    const u32 top = in.ReadLittle16();
-    const u32 right = in.ReadLittle16();
-    const u32 bottom = in.ReadLittle16();
-    in.Skip(4 + 48);
-    const u32 reserved = in.ReadByte();
-    const u32 planes = in.ReadByte();
-    const u32 rowBytes = in.ReadLittle16();
-    const u32 paletteType = in.ReadLittle16();
-    if (manufacturer != 10 || version <= 4 || encoding != 1 || bits != 8 || reserved != 0 || right < left ||
-        bottom < top)
+    const Header header(data);
+    if (!header.IsValid())
         return false;
-    info.size = {right - left + 1, bottom - top + 1};
+    info.size = {header.right - header.left + 1, header.bottom - header.top + 1};
     info.levels = 1;
-    if (!ImgFileSizeIsValid(info.size) || rowBytes != info.size.width)
-        return false;
-    if ((planes != 1 && planes != 3) || (paletteType != PALETTE_COLOR && paletteType != PALETTE_GREY))
+    if (!ImgFileSizeIsValid(info.size) || header.rowBytes != info.size.width)
         return false;
 
-    size_t minBytes = HEADER_BYTES + size_t(planes) * info.size.height;     // each row has at least one byte
-    if (planes == 3) {
+    size_t minBytes = HEADER_BYTES + size_t(header.planes) * info.size.height;  // each row has at least one byte
+    if (header.planes == 3) {
         info.format = IMG_RGB_888;
-    } else if (paletteType == PALETTE_GREY) {
+    } else if (header.paletteType == PALETTE_GREY) {
         info.format = IMG_L_8;
     } else {
         info.format = IMG_P_8;
@@ -108,31 +162,20 @@ bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
 
 void ImgPcxDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
     ASSERT(!palette == (info.format != IMG_P_8));
-    size_t end = data.size();
+    ImgBytes pixels = data;
     if (palette) {
-        end -= PALETTE_BYTES;
-        const u8* color = data.data() + end + 1;
-        for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i, color += 3)
-            palette[i] = 0xFF000000 | u32(color[0]) << 16 | u32(color[1]) << 8 | color[2];
+        pixels = data.first(data.size() - PALETTE_BYTES);
+        ReadPalette(data.last(PALETTE_BYTES - 1), palette);
     }
 
-    ImgReader in(data.first(end), HEADER_BYTES);
+    // The planes are red, green, blue, but in memory blue comes first.
+    ImgReader in(pixels, HEADER_BYTES);
     const u32 planes = ImgFmtGetBitsPerPixel(info.format) / 8;
     const auto [width, height] = info.size;
     u8* row = levels[0];
     for (u32 y = 0; y < height; ++y, row += size_t(width) * planes) {
-        for (u32 plane = planes; plane-- > 0;) {
-            for (u32 x = 0; x < width;) {
-                u8 value = in.ReadByte();
-                u32 runLength = 1;
-                if (value >= RUN) {
-                    runLength = std::min(value & 63u, width - x);
-                    value = in.ReadByte();
-                }
-                for (; runLength > 0; --runLength, ++x)
-                    row[size_t(x) * planes + plane] = value;
-            }
-        }
+        for (u32 plane = planes; plane-- > 0;)
+            DecodeRow(in, row + plane, width, planes);
     }
 }
 
@@ -181,24 +224,21 @@ bool ImgPcxWrite(const u8* const* levels, const u32* palette, ImgFormat format, 
     return true;
 }
 
-// Page n must be a PCX file with the size of level n.
+// Accepts a file whose pages are the levels of an image. Page n must have the size of level n.
 bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < 12 || ImgReadLittle32(data, 0) != DCX_MAGIC)
         return false;
     const std::vector<size_t> pages = ReadPageOffsets(data);
-    for (size_t i = 0; i < pages.size(); ++i) {
-        const size_t minOffset = i == 0 ? 4 + 4 * pages.size() : pages[i - 1] + 1;
-        if (pages[i] < minOffset || pages[i] >= data.size())
-            return false;
-    }
+    if (!ArePageOffsetsValid(pages, data.size()))
+        return false;
     ImgFileInfo first;
-    for (size_t i = 0; i < pages.size(); ++i) {
+    for (u32 i = 0; i < pages.size(); ++i) {
         ImgFileInfo page;
         if (!ImgPcxProbe(GetPage(data, pages, i), page))
             return false;
         if (i == 0)
             first = page;
-        else if (page.format != first.format || page.size != ImgCalcLevelSize(first.size, static_cast<u32>(i)))
+        if (page.format != first.format || page.size != ImgCalcLevelSize(first.size, i))
             return false;
     }
     if (pages.empty())

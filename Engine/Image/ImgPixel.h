@@ -134,11 +134,23 @@ template <typename T> IMG_INLINE T ImgMultiplyPairs(T a, T b) {
     return (T)((Pairs)a * (Pairs)b);
 }
 
+// Divides the lower and the upper 16 bits by 255, rounded down. For one value v, this is (v + 1 + v / 256) / 256.
+template <typename T> IMG_INLINE T ImgDividePairsBy255(T pairs) {
+    return (pairs + 0x00010001 + (pairs >> 8 & 0x00FF00FF)) >> 8 & 0x00FF00FF;
+}
+
+// Multiplies the lower and the upper 16 bits by weight / 15, rounded to the nearest number: (v * weight + 8) / 15,
+// which is calculated as 17 * (v * weight + 8) / 255. `factor` has 17 * weight in both halves.
+template <typename T> IMG_INLINE T ImgApplyWeightToPairs(T pairs, T factor) {
+    constexpr u32 rounding = 0x00880088;  // 17 * 8 in both halves
+    return ImgDividePairsBy255(ImgMultiplyPairs(pairs, factor) + rounding);
+}
+
 // Composites `source` over `target` using the source's alpha. The result keeps the larger alpha of the two.
 //
 // Each channel is ImgAlphaWeight[w][source] + ImgAlphaWeight[15 - w][target]. Complementary weights add up to the value
 // itself, so the result is the pixel with the larger weight plus the difference of two products with the smaller
-// weight.
+// weight: heavier + lighter * w / 15 - heavier * w / 15. Two channels are calculated at a time.
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;
@@ -146,18 +158,19 @@ template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T heavier = weight > 7 ? source : target;
     const T lighter = weight > 7 ? target : source;
     const T smallerWeight = weight > 7 ? 15 - weight : weight;
-    // Multiplies two channels at a time by smallerWeight / 15. The rounded result is (v * weight + 8) / 15, which is
-    // calculated as 17 * (v * weight + 8) / 255.
-    const T factor = (smallerWeight | smallerWeight << 4) | (smallerWeight | smallerWeight << 4) << 16;
-    const auto applyWeight = [factor](T pair) __attribute__((always_inline)) {
-        const T product = ImgMultiplyPairs(pair, factor) + 0x00880088;
-        return (product + 0x00010001 + (product >> 8 & 0x00FF00FF)) >> 8 & 0x00FF00FF;
-    };
+    const T weightTimes17 = smallerWeight | smallerWeight << 4;
+    const T factor = weightTimes17 | weightTimes17 << 16;
 
     const T heavierRedBlue = heavier & 0x00FF00FF;
-    const T redBlue = heavierRedBlue + applyWeight(lighter & 0x00FF00FF) - applyWeight(heavierRedBlue);
-    const T greens = applyWeight((lighter & 0xFF00) << 8 | (heavier >> 8 & 0xFF));
-    const T green = (heavier >> 8 & 0xFF) + (greens >> 16) - (greens & 0xFFFF);
+    const T lighterRedBlue = lighter & 0x00FF00FF;
+    const T redBlue = heavierRedBlue + ImgApplyWeightToPairs(lighterRedBlue, factor) -
+                      ImgApplyWeightToPairs(heavierRedBlue, factor);
+
+    // The green of the lighter pixel is in the upper half, and that of the heavier one in the lower half.
+    const T heavierGreen = heavier >> 8 & 0xFF;
+    const T greens = ImgApplyWeightToPairs((lighter & 0xFF00) << 8 | heavierGreen, factor);
+    const T green = heavierGreen + (greens >> 16) - (greens & 0xFFFF);
+
     const T alpha = sourceAlpha > targetAlpha ? sourceAlpha : targetAlpha;
     return alpha << 24 | redBlue | green << 8;
 }

@@ -34,18 +34,21 @@ struct Header {
 };
 
 // Decodes a row, which consists of packets. If the first byte of a packet is less than 128, that many bytes and one
-// more follow. If it is more than 128, the next byte is repeated 257 - first byte times.
+// more follow. If it is more than 128, the next byte is repeated 257 - first byte times. 128 has no effect.
 void UnpackRow(ImgReader in, size_t end, u8* target, u32 width, u32 pixelBytes) {
     u32 x = 0;
     while (x < width && in.Position() < end) {
         const u32 packet = in.ReadByte();
-        if (packet == 128)
-            continue;
-        const bool isRun = packet > 128;
-        const u32 pixelCount = std::min(isRun ? 257 - packet : packet + 1, width - x);
-        const u8 value = isRun ? in.ReadByte() : u8(0);
-        for (u32 i = 0; i < pixelCount; ++i, ++x)
-            target[size_t(x) * pixelBytes] = isRun ? value : in.ReadByte();
+        if (packet > 128) {
+            const u32 runEnd = std::min(x + 257 - packet, width);
+            const u8 value = in.ReadByte();
+            for (; x < runEnd; ++x)
+                target[size_t(x) * pixelBytes] = value;
+        } else if (packet < 128) {
+            const u32 literalsEnd = std::min(x + packet + 1, width);
+            for (; x < literalsEnd; ++x)
+                target[size_t(x) * pixelBytes] = in.ReadByte();
+        }
     }
     for (; x < width; ++x)
         target[size_t(x) * pixelBytes] = 0;
@@ -65,6 +68,32 @@ void AddBig32(TArray<u8>& file, u32 value) {
 // green, red, alpha in memory.
 u32 GetChannelPosition(u32 channel, u32 channelCount) {
     return channelCount == 1 || channel == 3 ? channel : 2 - channel;
+}
+
+// Reads the palette. All its red values come first, then the green and the blue ones.
+void ReadPalette(const u8* colors, u32* palette) {
+    const u8* reds = colors;
+    const u8* greens = colors + IMG_PALETTE_SIZE;
+    const u8* blues = colors + 2 * IMG_PALETTE_SIZE;
+    for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i)
+        palette[i] = 0xFF000000 | u32(reds[i]) << 16 | u32(greens[i]) << 8 | blues[i];
+}
+
+// Decodes one channel of the image. Its rows start at `rowOffset`, which then is the offset of the next channel.
+// `rowLengths` reads their lengths in bytes if they are run-length encoded, otherwise it is null.
+void DecodeChannel(ImgBytes data, size_t& rowOffset, ImgReader* rowLengths, u8* target, const ImgSize& size,
+                   u32 pixelBytes) {
+    for (u32 y = 0; y < size.height; ++y, target += size_t(size.width) * pixelBytes) {
+        ImgReader in(data, rowOffset);
+        if (rowLengths) {
+            rowOffset += rowLengths->ReadBig16();
+            UnpackRow(in, std::min(rowOffset, data.size()), target, size.width, pixelBytes);
+        } else {
+            rowOffset += size.width;
+            for (u32 x = 0; x < size.width; ++x)
+                target[size_t(x) * pixelBytes] = in.ReadByte();
+        }
+    }
 }
 
 }  // namespace
@@ -89,9 +118,11 @@ bool ImgPsdProbe(ImgBytes data, ImgFileInfo& info) {
     if (!ImgFileSizeIsValid(info.size))
         return false;
 
+    // The palette, resources and layers follow.
     for (u32 section = 0; section < 3; ++section) {
         const u32 bytes = in.ReadBig32();
-        if (section == 0 && info.format == IMG_P_8 && bytes != PALETTE_BYTES)
+        const bool isPalette = section == 0;
+        if (isPalette && info.format == IMG_P_8 && bytes != PALETTE_BYTES)
             return false;
         if (in.Position() > data.size() || bytes > data.size() - in.Position())
             return false;
@@ -105,11 +136,8 @@ void ImgPsdDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
     ASSERT(!palette == (info.format != IMG_P_8));
     ImgReader in(data);
     const Header header(in);
-    if (palette) {
-        const u8* colors = data.data() + in.Position() + 4;
-        for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i)
-            palette[i] = 0xFF000000 | u32(colors[i]) << 16 | u32(colors[i + 256]) << 8 | colors[i + 512];
-    }
+    if (palette)
+        ReadPalette(data.data() + in.Position() + 4, palette);
     for (u32 section = 0; section < 3; ++section) {
         const u32 bytes = in.ReadBig32();
         in.Skip(bytes);
@@ -117,23 +145,16 @@ void ImgPsdDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
 
     const u32 compression = in.ReadBig16();
     const u32 pixelBytes = ImgFmtGetBitsPerPixel(info.format) / 8;
-    const auto [width, height] = info.size;
-    ImgReader rowLengths = in;
-    size_t rowOffset = in.Position() + (compression == COMPRESSION_RUNS ? size_t(2) * header.channels * height : 0);
+    // If the rows are run-length encoded, the lengths of all rows come first.
+    size_t rowOffset = in.Position();
+    ImgReader* rowLengths = nullptr;
+    if (compression == COMPRESSION_RUNS) {
+        rowOffset += size_t(2) * header.channels * info.size.height;
+        rowLengths = &in;
+    }
     for (u32 channel = 0; channel < pixelBytes; ++channel) {
         u8* target = levels[0] + GetChannelPosition(channel, pixelBytes);
-        for (u32 y = 0; y < height; ++y, target += size_t(width) * pixelBytes) {
-            ImgReader pixels(data, rowOffset);
-            if (compression == COMPRESSION_RUNS) {
-                const size_t end = rowOffset + rowLengths.ReadBig16();
-                UnpackRow(pixels, std::min(end, data.size()), target, width, pixelBytes);
-                rowOffset = end;
-            } else {
-                for (u32 x = 0; x < width; ++x)
-                    target[size_t(x) * pixelBytes] = pixels.ReadByte();
-                rowOffset += width;
-            }
-        }
+        DecodeChannel(data, rowOffset, rowLengths, target, info.size, pixelBytes);
     }
 }
 

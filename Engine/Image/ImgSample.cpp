@@ -2,6 +2,26 @@
 
 #include "Base/rtl/Math.h"
 
+namespace {
+
+// Returns the alpha that a code stands for (ImgDxt.h). In a block with four steps, the result can be higher by 1 than
+// that of DxtUnpackAlpha8, which adds only 2 before the division.
+u32 DecodeAlpha(u32 a0, u32 a1, u32 code) {
+    if (code == 0)
+        return a0;
+    if (code == 1)
+        return a1;
+    if (a0 > a1)
+        return ((8 - code) * a0 + (code - 1) * a1 + 3) / 7;
+    if (code == 6)
+        return 0;
+    if (code == 7)
+        return 255;
+    return ((6 - code) * a0 + (code - 1) * a1 + 3) / 5;
+}
+
+}  // namespace
+
 u32 ImgSampleAlpha(const u8* pixels, ImgFormat format, const ImgSize& size, f32 u, f32 v) {
     ASSERT(pixels);
     ASSERT(format == IMG_DXT5);
@@ -10,20 +30,12 @@ u32 ImgSampleAlpha(const u8* pixels, ImgFormat format, const ImgSize& size, f32 
 
     const u32 x = MathFloorU(static_cast<f32>(size.width - 1) * u);
     const u32 y = MathFloorU(static_cast<f32>(size.height - 1) * v);
-    const u8* block = pixels + 16 * (size_t(y / 4) * ((size.width + 3) / 4) + x / 4);
+    constexpr u32 blockBytes = 16;
+    const u32 columns = (size.width + 3) / 4;
+    const u8* block = pixels + blockBytes * (size_t(y / 4) * columns + x / 4);
     const u32 texel = 4 * (y % 4) + x % 4;
-    // The codes of eight texels fill three bytes.
-    const u8* codes = block + 2 + 3 * (texel / 8);
-    const u32 code = u32(codes[0] | codes[1] << 8 | codes[2] << 16) >> (3 * (texel % 8)) & 7;
-
-    const u32 a0 = block[0];
-    const u32 a1 = block[1];
-    if (code < 2)
-        return code ? a1 : a0;
-    if (a0 > a1)
-        return ((8 - code) * a0 + (code - 1) * a1 + 3) / 7;
-    if (code >= 6)
-        return code == 6 ? 0 : 255;
-    // DxtUnpackAlpha8 adds only 2 here, so its result can be lower by 1.
-    return ((6 - code) * a0 + (code - 1) * a1 + 3) / 5;
+    // The codes follow the two endpoints. Those of eight texels fill three bytes.
+    const u8* codeBytes = block + 2 + 3 * (texel / 8);
+    const u32 codes = u32(codeBytes[0] | codeBytes[1] << 8 | codeBytes[2] << 16);
+    return DecodeAlpha(block[0], block[1], codes >> (3 * (texel % 8)) & 7);
 }

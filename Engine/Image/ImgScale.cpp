@@ -17,20 +17,27 @@ struct Taps {
     f32 weight[4];
 };
 
-// Uses cubic convolution. `sharpness` is the parameter that is usually called a, with the opposite sign.
+// Returns a position on an axis of the image, which continues at the other end. `position` can be a little outside.
+u32 WrapPosition(s64 position, u32 length) {
+    return static_cast<u32>((position + 2 * s64(length)) % length);
+}
+
+// Returns the taps for each target pixel on an axis. Uses cubic convolution. `sharpness` is the parameter that is
+// usually called a, with the opposite sign.
 std::vector<Taps> MakeTaps(u32 targetLength, u32 sourceLength, f32 sharpness) {
     std::vector<Taps> taps(targetLength);
     for (u32 i = 0; i < targetLength; ++i) {
+        // The centre of the target pixel, measured from the centre of the first source pixel.
         const f64 position = (i + 0.5) * sourceLength / targetLength - 0.5;
-        const f64 firstPixel = std::floor(position);
-        const f32 t = static_cast<f32>(position - firstPixel);
+        const f64 pixelBefore = std::floor(position);
+        const f32 t = static_cast<f32>(position - pixelBefore);
         taps[i].weight[0] = -sharpness * t * (1 - t) * (1 - t);
         taps[i].weight[1] = (2 - sharpness) * t * t * t + (sharpness - 3) * t * t + 1;
         taps[i].weight[2] = sharpness * t + (3 - 2 * sharpness) * t * t + (sharpness - 2) * t * t * t;
         taps[i].weight[3] = -sharpness * t * t * (1 - t);
+        const s64 firstTap = static_cast<s64>(pixelBefore) - 1;
         for (s64 k = 0; k < 4; ++k)
-            taps[i].index[k] =
-                static_cast<u32>((static_cast<s64>(firstPixel) + k - 1 + 2 * s64(sourceLength)) % sourceLength);
+            taps[i].index[k] = WrapPosition(firstTap + k, sourceLength);
     }
     return taps;
 }
@@ -45,6 +52,7 @@ u32 ToByte(f32 value) {
     return static_cast<u32>(std::lrintf(std::clamp(value, 0.0f, 255.0f)));
 }
 
+// Returns the weighted sum of 4 x 4 source pixels: the columns `column.index` in the rows `row.index`.
 u32 ResamplePixel(const u32* source, u32 width, const Taps& column, const Taps& row) {
     Channels sum = {};
     Channels alphaWeightedSum = {};  // the same, with colours multiplied by the alpha of their pixel
@@ -59,7 +67,9 @@ u32 ResamplePixel(const u32* source, u32 width, const Taps& column, const Taps& 
     }
     const f32 alpha = std::clamp(sum[3], 0.0f, 255.0f);
     const u32 roundedAlpha = ToByte(alpha);
-    const Channels color = roundedAlpha == 0 || roundedAlpha == 255 ? sum : alphaWeightedSum / alpha;
+    // Colours are weighted by alpha unless the result is opaque or completely transparent.
+    const bool isWeighted = roundedAlpha != 0 && roundedAlpha != 255;
+    const Channels color = isWeighted ? alphaWeightedSum / alpha : sum;
     return roundedAlpha << 24 | ToByte(color[2]) << 16 | ToByte(color[1]) << 8 | ToByte(color[0]);
 }
 

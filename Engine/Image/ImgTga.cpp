@@ -21,6 +21,8 @@ constexpr char FOOTER_SIGNATURE[] = "TRUEVISION-XFILE.";  // at the end of the f
 
 enum : u32 { TYPE_INDEXED = 1, TYPE_COLOR = 2, TYPE_GREY = 3, TYPE_MASK = 7, TYPE_RUNS = 8 };
 enum : u32 { DESCRIPTOR_ALPHA = 0x0F, DESCRIPTOR_RIGHT_TO_LEFT = 0x10, DESCRIPTOR_TOP_TO_BOTTOM = 0x20 };
+constexpr u32 RUN_FLAG = 0x80;
+constexpr u32 MAX_PACKET = 128;
 
 struct Header {
     u32 idBytes, hasMap, type, mapFirst, mapCount, mapBits, width, height, pixelBits, descriptor;
@@ -57,7 +59,7 @@ bool HasFooter(ImgBytes data) {
     return true;
 }
 
-// Returns the offsets of the two sections that a footer can refer to, or 0 if a section is missing.
+// Returns the offsets of the two sections that a footer can refer to. If a section is missing, its offset is 0.
 std::array<u32, 2> GetSectionOffsets(ImgBytes data) {
     const size_t footer = data.size() - FOOTER_BYTES;
     return {ImgReadLittle32(data, footer), ImgReadLittle32(data, footer + 4)};
@@ -72,28 +74,123 @@ u32 WidenMapEntry(u32 entry, u32 bits) {
     }
 }
 
-// Encodes runs of equal pixels, and packets of single pixels. Both have up to 128 pixels.
+// Encodes runs of equal pixels, and packets of single pixels. Both have up to 128 pixels. A packet starts with a byte:
+// the number of its pixels minus 1, and RUN_FLAG if it is a run.
 void EncodeRuns(TArray<u8>& file, const u8* pixels, size_t count, u32 pixelBytes) {
     constexpr size_t none = ~size_t(0);
-    size_t packetHeader = none;  // its position, while single pixels can be added to the packet
+    size_t openPacket = none;  // the position of a packet to which single pixels can still be added
     for (size_t i = 0; i < count;) {
         const u8* pixel = pixels + i * pixelBytes;
         size_t runLength = 1;
-        while (runLength < 128 && i + runLength < count &&
+        while (runLength < MAX_PACKET && i + runLength < count &&
                std::memcmp(pixel, pixel + runLength * pixelBytes, pixelBytes) == 0)
             ++runLength;
         if (runLength > 1) {
-            file.Add(static_cast<u8>(0x80 | (runLength - 1)));
-            packetHeader = none;
-        } else if (packetHeader != none && file[packetHeader] < 127) {
-            ++file[packetHeader];
+            file.Add(static_cast<u8>(RUN_FLAG | (runLength - 1)));
+            openPacket = none;
+        } else if (openPacket != none && file[openPacket] < MAX_PACKET - 1) {
+            ++file[openPacket];
         } else {
-            packetHeader = file.Count();
+            openPacket = file.Count();
             file.Add(0);
         }
         file.AddMany(pixel, pixelBytes);
         i += runLength;
     }
+}
+
+// Decodes what EncodeRuns writes. Missing pixels become 0.
+void DecodeRuns(ImgReader in, u8* pixels, u8* end, u32 pixelBytes) {
+    while (pixels != end && !in.IsAtEnd()) {
+        const u32 packet = in.ReadByte();
+        const size_t packetPixels = (packet & ~RUN_FLAG) + 1;
+        const size_t pixelsLeft = static_cast<size_t>(end - pixels) / pixelBytes;
+        const size_t count = std::min(packetPixels, pixelsLeft);
+        if (packet & RUN_FLAG) {
+            u8 pixel[4];
+            in.ReadBytes(pixel, pixelBytes);
+            for (size_t i = 0; i < count; ++i, pixels += pixelBytes)
+                std::memcpy(pixels, pixel, pixelBytes);
+        } else {
+            in.ReadBytes(pixels, count * pixelBytes);
+            pixels += count * pixelBytes;
+        }
+    }
+    std::fill(pixels, end, u8(0));
+}
+
+// Returns true if the number of bits per pixel is possible for the type of the image.
+bool HasValidType(const Header& header) {
+    const u32 bits = header.pixelBits;
+    switch (header.type & TYPE_MASK) {
+    case TYPE_INDEXED: return header.hasMap && bits == 8;
+    case TYPE_COLOR: return bits == 8 || bits == 15 || bits == 16 || bits == 24 || bits == 32;
+    case TYPE_GREY: return bits == 8;
+    default: return false;
+    }
+}
+
+bool HasValidMap(const Header& header) {
+    if (!header.hasMap)
+        return true;
+    if (header.mapCount == 0 || header.mapFirst + header.mapCount > IMG_PALETTE_SIZE)
+        return false;
+    const u32 bits = header.mapBits;
+    return bits == 15 || bits == 16 || bits == 24 || bits == 32;
+}
+
+// Returns true if the file is large enough for the pixels and the footer, and the sections of the footer follow the
+// pixels. The size of run-length encoded pixels isn't known.
+bool HasValidSize(const Header& header, ImgBytes data) {
+    size_t minPixelEnd = header.PixelOffset();
+    if (!(header.type & TYPE_RUNS))
+        minPixelEnd += size_t(header.width) * header.height * ((header.pixelBits + 7) / 8);
+    if (data.size() < minPixelEnd)
+        return false;
+    if (!HasFooter(data))
+        return true;
+    if (data.size() < minPixelEnd + FOOTER_BYTES)
+        return false;
+    for (u32 offset : GetSectionOffsets(data)) {
+        if (offset != 0 && (offset < minPixelEnd || offset > data.size()))
+            return false;
+    }
+    return true;
+}
+
+ImgFormat FindFormat(const Header& header) {
+    if ((header.type & TYPE_MASK) == TYPE_INDEXED)
+        return IMG_P_8;
+    switch (header.pixelBits) {
+    case 32: return IMG_ARGB_8888;
+    case 24: return IMG_RGB_888;
+    case 16: return header.descriptor != 0 ? IMG_ARGB_1555 : IMG_RGB_555;  // any bit means that there is alpha
+    case 15: return IMG_RGB_555;
+    default: return (header.descriptor & DESCRIPTOR_ALPHA) == 8 ? IMG_A_8 : IMG_L_8;  // 8 bits of alpha
+    }
+}
+
+// Reads the colour map. Entries that it doesn't have become black.
+void ReadPalette(ImgBytes data, const Header& header, u32* palette) {
+    std::fill_n(palette, IMG_PALETTE_SIZE, 0xFF000000);
+    ImgReader map(data, HEADER_BYTES + header.idBytes);
+    for (u32 i = 0; i < header.mapCount; ++i) {
+        u32 entry = 0;
+        map.ReadBytes(reinterpret_cast<u8*>(&entry), (header.mapBits + 7) / 8);
+        palette[header.mapFirst + i] = WidenMapEntry(entry, header.mapBits);
+    }
+}
+
+// Returns where the pixels end at the latest: at the footer or the first of its sections.
+size_t FindPixelsEnd(ImgBytes data) {
+    if (!HasFooter(data))
+        return data.size();
+    size_t end = data.size() - FOOTER_BYTES;
+    for (u32 offset : GetSectionOffsets(data)) {
+        if (offset != 0)
+            end = std::min<size_t>(end, offset);
+    }
+    return end;
 }
 
 }  // namespace
@@ -102,108 +199,29 @@ bool ImgTgaProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < HEADER_BYTES)
         return false;
     const Header header(data);
-    const u32 bits = header.pixelBits;
-    const bool hasValidBits = bits == 8 || bits == 15 || bits == 16 || bits == 24 || bits == 32;
-    switch (header.type & TYPE_MASK) {
-    case TYPE_INDEXED:
-        if (!header.hasMap || bits != 8)
-            return false;
-        break;
-    case TYPE_COLOR:
-        if (!hasValidBits)
-            return false;
-        break;
-    case TYPE_GREY:
-        if (bits != 8)
-            return false;
-        break;
-    default: return false;
-    }
-    if (header.hasMap) {
-        const u32 entryBits = header.mapBits;
-        if (header.mapCount == 0 || header.mapFirst + header.mapCount > IMG_PALETTE_SIZE)
-            return false;
-        if (entryBits != 15 && entryBits != 16 && entryBits != 24 && entryBits != 32)
-            return false;
-    }
+    if (!HasValidType(header) || !HasValidMap(header))
+        return false;
     info.size = {header.width, header.height};
-    if (!ImgFileSizeIsValid(info.size))
+    if (!ImgFileSizeIsValid(info.size) || !HasValidSize(header, data))
         return false;
-
-    size_t expected = header.PixelOffset();
-    if (!(header.type & TYPE_RUNS))
-        expected += size_t(header.width) * header.height * ((bits + 7) / 8);
-    if (data.size() < expected)
-        return false;
-    if (HasFooter(data)) {
-        if (data.size() < expected + FOOTER_BYTES)
-            return false;
-        for (u32 offset : GetSectionOffsets(data)) {
-            if (offset != 0 && (offset < expected || offset > data.size()))
-                return false;
-        }
-    }
-
     info.levels = 1;
-    if ((header.type & TYPE_MASK) == TYPE_INDEXED)
-        info.format = IMG_P_8;
-    else if (bits == 32)
-        info.format = IMG_ARGB_8888;
-    else if (bits == 24)
-        info.format = IMG_RGB_888;
-    else if (bits == 16 && header.descriptor != 0)  // any bit of the descriptor means that there is alpha
-        info.format = IMG_ARGB_1555;
-    else if (bits == 16 || bits == 15)
-        info.format = IMG_RGB_555;
-    else
-        info.format = (header.descriptor & DESCRIPTOR_ALPHA) == 8 ? IMG_A_8 : IMG_L_8;
+    info.format = FindFormat(header);
     return true;
 }
 
 void ImgTgaDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
     const Header header(data);
     ASSERT(!palette == (info.format != IMG_P_8));
-    if (palette) {
-        std::fill_n(palette, IMG_PALETTE_SIZE, 0xFF000000);
-        ImgReader map(data, HEADER_BYTES + header.idBytes);
-        for (u32 i = 0; i < header.mapCount; ++i) {
-            u32 entry = 0;
-            map.ReadBytes(reinterpret_cast<u8*>(&entry), (header.mapBits + 7) / 8);
-            palette[header.mapFirst + i] = WidenMapEntry(entry, header.mapBits);
-        }
-    }
+    if (palette)
+        ReadPalette(data, header, palette);
 
-    size_t end = data.size();
-    if (HasFooter(data)) {
-        end -= FOOTER_BYTES;
-        for (u32 offset : GetSectionOffsets(data)) {
-            if (offset != 0)
-                end = std::min<size_t>(end, offset);
-        }
-    }
-    ImgReader in(data.first(end), header.PixelOffset());
-    const u32 pixelBytes = ImgFmtGetBitsPerPixel(info.format) / 8;
-    u8* pixels = levels[0];
-    u8* const pixelsEnd = pixels + ImgCalcLevelBytes(info.format, info.size, 0);
-    if (!(header.type & TYPE_RUNS)) {
-        in.ReadBytes(pixels, static_cast<size_t>(pixelsEnd - pixels));
-    } else {
-        while (pixels != pixelsEnd && !in.IsAtEnd()) {
-            const u32 packetByte = in.ReadByte();
-            const size_t count =
-                std::min<size_t>((packetByte & 0x7F) + 1, static_cast<size_t>(pixelsEnd - pixels) / pixelBytes);
-            if (packetByte & 0x80) {
-                u8 pixel[4];
-                in.ReadBytes(pixel, pixelBytes);
-                for (size_t i = 0; i < count; ++i, pixels += pixelBytes)
-                    std::memcpy(pixels, pixel, pixelBytes);
-            } else {
-                in.ReadBytes(pixels, count * pixelBytes);
-                pixels += count * pixelBytes;
-            }
-        }
-        std::fill(pixels, pixelsEnd, u8(0));
-    }
+    ImgReader in(data.first(FindPixelsEnd(data)), header.PixelOffset());
+    u8* const pixels = levels[0];
+    const size_t pixelsSize = ImgCalcLevelBytes(info.format, info.size, 0);
+    if (header.type & TYPE_RUNS)
+        DecodeRuns(in, pixels, pixels + pixelsSize, ImgFmtGetBitsPerPixel(info.format) / 8);
+    else
+        in.ReadBytes(pixels, pixelsSize);
     ImgFlipLevels(levels, info.format, info.size, 1, header.descriptor & DESCRIPTOR_RIGHT_TO_LEFT,
                   !(header.descriptor & DESCRIPTOR_TOP_TO_BOTTOM));
 }

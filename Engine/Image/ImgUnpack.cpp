@@ -6,6 +6,7 @@
 
 namespace {
 
+// Stretches the upper or the lower half of the alpha values to the full range (ImgUnpack.h).
 u32 StretchAlpha(u32 pixel, ImgUnpackMode mode) {
     const u32 alpha = pixel >> 24;
     u32 stretched;
@@ -14,6 +15,14 @@ u32 StretchAlpha(u32 pixel, ImgUnpackMode mode) {
     else
         stretched = alpha < 128 ? 0 : 2 * (alpha - 128);
     return (pixel & 0xFFFFFF) | stretched << 24;
+}
+
+void StretchBlock(u32* block, ImgUnpackMode mode) {
+    u32 texels[16] = {};
+    DxtUnpackAlpha8(texels, block);
+    for (u32& texel : texels)
+        texel = StretchAlpha(texel, mode);
+    DxtPackAlpha8(block, texels);
 }
 
 }  // namespace
@@ -25,18 +34,16 @@ void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u
         u32* words = reinterpret_cast<u32*>(levels[level]);
         u32* const end = words + ImgCalcLevelBytes(format, size, level) / sizeof(u32);
         if (format == IMG_ARGB_8888) {
-            std::transform(words, end, words, [&](u32 pixel) { return StretchAlpha(pixel, mode); });
+            for (u32* pixel = words; pixel != end; ++pixel)
+                *pixel = StretchAlpha(*pixel, mode);
             continue;
         }
-        for (u32* block = words; block != end; block += 4) {
+        constexpr u32 blockWords = 4;
+        for (u32* block = words; block != end; block += blockWords) {
             // Don't change blocks whose endpoint a0 is 0: the textures rely on it.
-            if ((block[0] & 0xFF) == 0)
-                continue;
-            u32 texels[16] = {};
-            DxtUnpackAlpha8(texels, block);
-            for (u32& texel : texels)
-                texel = StretchAlpha(texel, mode);
-            DxtPackAlpha8(block, texels);
+            const u32 a0 = block[0] & 0xFF;
+            if (a0 != 0)
+                StretchBlock(block, mode);
         }
     }
 }
