@@ -345,8 +345,8 @@ Choice ChooseAlpha(const u32* words, const Level& level, u32 transform) {
     u32 maxCount = 0;
     for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
         const u32* alphaWords = words + block * level.layout.blockWords;
-        const u32 alpha = transform == EXPLICIT_ALPHA ? GetUniformExplicitAlpha(alphaWords)
-                                                      : GetUniformInterpolatedAlpha(alphaWords);
+        const u32 alpha =
+            transform == EXPLICIT_ALPHA ? GetUniformExplicitAlpha(alphaWords) : GetUniformInterpolatedAlpha(alphaWords);
         alphas.push_back(alpha);
         if (alpha == NOT_UNIFORM || alpha == 0)
             continue;

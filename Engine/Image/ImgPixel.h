@@ -163,8 +163,8 @@ template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
 
     const T heavierRedBlue = heavier & 0x00FF00FF;
     const T lighterRedBlue = lighter & 0x00FF00FF;
-    const T redBlue = heavierRedBlue + ImgApplyWeightToPairs(lighterRedBlue, factor) -
-                      ImgApplyWeightToPairs(heavierRedBlue, factor);
+    const T redBlue =
+        heavierRedBlue + ImgApplyWeightToPairs(lighterRedBlue, factor) - ImgApplyWeightToPairs(heavierRedBlue, factor);
 
     // The green of the lighter pixel is in the upper half, and that of the heavier one in the lower half.
     const T heavierGreen = heavier >> 8 & 0xFF;
