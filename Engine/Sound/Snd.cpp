@@ -131,7 +131,8 @@ void CloseDevice() {
     Get().device->Close();
 }
 
-// Replaces the device. Keeps the old one if the new one can't be opened.
+// Replaces the device. Keeps the old one if the new one can't be opened. Turns sound off if the decode thread doesn't
+// start.
 void SwitchDevice(CSndDevice& newDevice, bool isLost) {
     Engine& engine = Get();
     if (!newDevice.Open(engine.isStereoForced))
@@ -164,32 +165,50 @@ void UpdateGain() {
     SndMusicUpdateGain();
 }
 
-// Sends the listener's position to the device. The software device gets it in each frame. Other devices get it at
-// intervals, and earlier if SndCommitSoon was called. At low quality, the software mixer ignores SndCommitSoon.
-void CommitListener() {
+// Decides whether a device that gets the listener's position at intervals needs it now. It does at the end of an
+// interval, and earlier if SndCommitSoon was called. At low quality, the software mixer ignores SndCommitSoon.
+void UpdateCommitDue() {
     Engine& engine = Get();
     const SndQualityRow& row = SndGetQuality();
     const bool hasSoftwareMixer = engine.mixer == Mixer::Software;
     const u32 interval = hasSoftwareMixer ? row.softwareCommitMs : row.hardwareCommitMs;
-    const bool isIntervalOver = engine.now - engine.commitMs >= interval;
-    if (isIntervalOver)
+    if (engine.now - engine.commitMs >= interval)
         engine.isCommitDue = true;
     else if (hasSoftwareMixer && engine.quality < DEFAULT_QUALITY)
         engine.isCommitDue = false;
-    if (engine.device != &SndDevSoftware() && !(engine.isCommitDue && engine.isListenerSet))
-        return;
+}
+
+// Sends the listener's position to the device. The software device gets it in each frame.
+void CommitListener() {
+    Engine& engine = Get();
+    if (engine.device != &SndDevSoftware()) {
+        UpdateCommitDue();
+        if (!engine.isCommitDue || !engine.isListenerSet)
+            return;
+    }
     engine.isCommitDue = engine.isListenerSet = false;
     engine.commitMs = engine.now;
     engine.device->SetListener(engine.position, engine.facing);
     SndSoundsOnListenerMoved();
 }
 
+void StepChannelFades() {
+    Engine& engine = Get();
+    bool hasFaded = false;
+    for (Channel& channel : engine.channels)
+        hasFaded |= channel.fade.Step(engine.now);
+    if (hasFaded)
+        UpdateGain();
+}
+
 // Updates the fraction of voices that are free. It grows slowly and shrinks quickly.
 void UpdateHeadroom(u32 voiceCount) {
     constexpr f32 tolerance = 0.1f, growth = 0.03f, loss = 0.5f;
     Engine& engine = Get();
-    const f32 target = std::clamp(1 - f32(voiceCount) / f32(engine.maxVoices), 0.0f, 1.0f);
-    const f32 seconds = f32(engine.elapsed) / 1000, difference = target - engine.headroom;
+    const f32 load = f32(voiceCount) / f32(engine.maxVoices);
+    const f32 target = std::clamp(1 - load, 0.0f, 1.0f);
+    const f32 difference = target - engine.headroom;
+    const f32 seconds = f32(engine.elapsed) / 1000;
     if (std::abs(difference) > tolerance)
         engine.headroom += seconds * std::clamp(difference, -loss, growth);
     engine.headroom = std::clamp(engine.headroom, 0.0f, 1.0f);
@@ -282,16 +301,14 @@ void SndUpdate() {
     engine.elapsed = std::min(engine.now - engine.previous, maxElapsedMs);
     engine.previous = engine.now;
 
+    // The steps of the sounds use the new position of the listener.
     SndSoundsAdvance();
     CommitListener();
     SndFilterStep();
     SndSoundsStep();
     SndMusicUpdate();
-    bool hasFaded = false;
-    for (Channel& channel : engine.channels)
-        hasFaded |= channel.fade.Step(engine.now);
-    if (hasFaded)
-        UpdateGain();
+    StepChannelFades();
+    // The number of sounds decides how many each category may have in the next frame.
     const SndSoundCounts counts = SndSoundsCount();
     SndCacheUpdate(counts.streamBytes);
     UpdateHeadroom(counts.heard);
@@ -373,14 +390,17 @@ void SndResetOptions() {
 bool SndHasHardware3D() { return Get().device->Info().voices3d > 15; }
 bool SndHasEax() { return Get().device->Info().effects != 0; }
 
+// Ignores small moves and turns. How small depends on the quality.
 void SndSetListener(const Vec3& position, const Vec3& facing) {
     Engine& engine = Get();
     if (!SndIsFinite(position) || !SndIsFinite(facing))
         return;
     engine.isListenerSet = true;
-    const Vec3 movement = position - engine.position;
     const SndQualityRow& row = SndGetQuality();
-    if (Dot(movement, movement) <= row.moveSquared && Dot(facing, engine.facing) >= row.turnCosine)
+    const Vec3 movement = position - engine.position;
+    const bool isSmallMove = Dot(movement, movement) <= row.moveSquared;
+    const bool isSmallTurn = Dot(facing, engine.facing) >= row.turnCosine;
+    if (isSmallMove && isSmallTurn)
         return;
     engine.position = position;
     engine.facing = facing;

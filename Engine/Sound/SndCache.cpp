@@ -46,12 +46,15 @@ void SndReportFault(const std::u16string& name, const char* fault) {
 
 CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags) : m_name(name), m_flags(flags) { Open(); }
 
+// Opens the file. If it is missing but has an id, it may still be downloaded.
 void CSndCacheImp::Open() {
     m_file.reset(FileOpen(m_name.c_str(), ExeFileLoad));
-    const u32 fileId = FileNameToId(m_name.c_str());
-    m_state = m_file ? State::Loading : fileId ? State::Missing : State::Failed;
-    if (m_file)
+    if (m_file) {
+        m_state = State::Loading;
         return;
+    }
+    const u32 fileId = FileNameToId(m_name.c_str());
+    m_state = fileId ? State::Missing : State::Failed;
     s_missingFiles.Add(fileId, FILE_USE_SOUND);
     SndReportFault(m_name, "not found");
 }
@@ -65,6 +68,8 @@ bool CSndCacheImp::MayDecode() const {
     return SndGetChannelVolume(channel) >= 0.01f && SndFullDecodeCount() < SndGetQuality().maxDecodes;
 }
 
+// Called in each frame until the file has been loaded. Then decides how it is used: as a script, a stream or a short
+// sound that is decoded completely.
 CSndCacheImp::State CSndCacheImp::Load() {
     if (!FileIsReady(m_file.get()))
         return State::Loading;
@@ -140,8 +145,9 @@ SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
     return entry;
 }
 
-void SndCacheUpdate(u64 streamBytes) {
-    u64 totalBytes = streamBytes;
+// Continues to load all entries, and removes those that can't be used. Returns the unused entries, and adds the size of
+// all entries to `totalBytes`.
+static std::vector<std::map<Key, SndCachePtr>::iterator> AdvanceEntries(u64& totalBytes) {
     std::vector<std::map<Key, SndCachePtr>::iterator> unused;
     for (auto item = s_cache.entries.begin(); item != s_cache.entries.end();) {
         CSndCacheImp& entry = *item->second;
@@ -159,8 +165,15 @@ void SndCacheUpdate(u64 streamBytes) {
             unused.push_back(item);
         ++item;
     }
+    return unused;
+}
+
+void SndCacheUpdate(u64 streamBytes) {
+    u64 totalBytes = streamBytes;
+    auto unused = AdvanceEntries(totalBytes);
     if (totalBytes < s_cache.budget)
         return;
+    // Remove the entries that have been unused for the longest time.
     std::sort(unused.begin(), unused.end(),
               [](auto a, auto b) { return TimeBefore(a->second->lastUseMs, b->second->lastUseMs); });
     for (auto item : unused) {

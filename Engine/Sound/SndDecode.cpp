@@ -24,6 +24,7 @@ HostWaitable*                       s_thread = nullptr;
 
 constexpr u32 AMP_BYTES = 11;
 
+// The numbers of samples to remove at the start and at the end (SndDecode.h).
 struct AmpHeader { u32 start = 0, end = 0; bool exists = false; };
 AmpHeader ReadAmpHeader(const std::vector<u8>& data) {
     AmpHeader header;
@@ -50,7 +51,7 @@ public:
     u32 ReadFrame(u8* out, u32 capacity) { return u32(std::max(HostMp3Next(m_mp3, out, capacity), 0)); }
     u32 FrameBytes() const { return (m_format.rate < 32000 ? 576 : 1152) * m_format.BlockBytes(); }
     const SndFormat& Format() const { return m_format; }
-    const AmpHeader& Amp() const { return m_amp; }
+    const AmpHeader& SilenceToRemove() const { return m_amp; }
     size_t Size() const { return m_data->size(); }
 
 private:
@@ -79,13 +80,12 @@ protected:
             m_loudness->Analyse({reinterpret_cast<const s16*>(data), bytes / 2}, m_mp3.Format().channels,
                                 m_mp3.Format().rate);
     }
-    // Always returns 0, because the task is finished.
-    u32 Finish(SndDecoded& result, SndVoicePtr voice, size_t bytes) {
+    // Sets the result, which the requesting thread can use from now on. Without a voice, the file can't be played.
+    void SetResult(SndDecoded& result, SndVoicePtr voice, size_t bytes) {
         result.voice = std::move(voice);
         result.bytes = u32(bytes);
         result.format = m_mp3.Format();
         result.isDone = true;
-        return 0;
     }
 
     std::weak_ptr<SndDecoded> m_result;
@@ -105,38 +105,52 @@ public:
     ~CFullDecode() override { --s_fullDecodeCount; }
 
     u32 Step() override {
+        constexpr u32 isFinished = 0, nextStepMs = 1;
+        constexpr u32 maxFrameBytes = 4608;         // 1152 samples with two channels of 16 bits
+        constexpr size_t maxBytes = 256 << 20;      // 256 MB: larger files can't be played
         const SndDecodedPtr result = m_result.lock();
         if (!result)
-            return 0;
-        if (m_pcm.empty() && !m_mp3.Open())
-            return Finish(*result, nullptr, 0);
-        constexpr u32 maxFrameBytes = 4608;
-        constexpr size_t maxBytes = 256 << 20;
+            return isFinished;
+        if (m_pcm.empty() && !m_mp3.Open()) {
+            SetResult(*result, nullptr, 0);
+            return isFinished;
+        }
         for (u32 i = 0; i < m_framesPerStep; ++i) {
             const size_t size = m_pcm.size();
             m_pcm.resize(size + maxFrameBytes);
             const u32 bytes = m_mp3.ReadFrame(&m_pcm[size], maxFrameBytes);
             m_pcm.resize(size + bytes);
-            if (m_pcm.size() > maxBytes)
-                return Finish(*result, nullptr, 0);
-            if (!bytes)
-                return FinishWithSamples(*result);
+            if (m_pcm.size() > maxBytes) {
+                SetResult(*result, nullptr, 0);
+                return isFinished;
+            }
+            if (!bytes) {
+                CreateVoice(*result);
+                return isFinished;
+            }
         }
-        return 1;
+        return nextStepMs;
     }
 
 private:
-    u32 FinishWithSamples(SndDecoded& result) {
-        const u64 block = m_mp3.Format().BlockBytes();
-        auto toBytes = [&](u64 samples, u64 maxBytes) {
-            return size_t(std::min(samples * 2, maxBytes) / block * block);
-        };
-        const size_t start = toBytes(m_mp3.Amp().start, m_pcm.size());
-        const size_t bytes = m_pcm.size() - start - toBytes(m_mp3.Amp().end, m_pcm.size() - start);
+    // Creates the voice from all samples, without the silence that the encoder has added.
+    void CreateVoice(SndDecoded& result) {
+        const size_t start = GetSilenceBytes(m_mp3.SilenceToRemove().start, m_pcm.size());
+        const size_t end = m_pcm.size() - GetSilenceBytes(m_mp3.SilenceToRemove().end, m_pcm.size() - start);
+        const size_t bytes = end - start;
         if (!bytes)
-            return Finish(result, nullptr, 0);
+            return SetResult(result, nullptr, 0);
         AnalyseLoudness(&m_pcm[start], bytes);
-        return Finish(result, SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), u32(bytes), &m_pcm[start]), bytes);
+        SndVoicePtr voice = SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), u32(bytes), &m_pcm[start]);
+        SetResult(result, std::move(voice), bytes);
+    }
+
+    // Returns the size of the samples, rounded down to samples of all channels.
+    size_t GetSilenceBytes(u64 samples, u64 maxBytes) const {
+        constexpr u64 bytesPerSample = 2;
+        const u64 blockBytes = m_mp3.Format().BlockBytes();
+        const u64 bytes = std::min(samples * bytesPerSample, maxBytes);
+        return size_t(bytes / blockBytes * blockBytes);
     }
 
     std::vector<u8> m_pcm;
@@ -158,23 +172,18 @@ public:
             return Start(*result) ? interval : 0;
         CSndVoice& voice = *result->voice;
         const u32 position = voice.GetPosition();
-        if (m_hasEnded && voice.IsPlaying() && (!m_writeOffset || position < m_writeOffset)) {
-            // The file has ended, and the remaining samples are between the playback position and the end of the
-            // buffer. Fill the buffer up with silence and play it to its end.
-            if (m_writeOffset)
-                Write(voice, m_ringBytes - m_writeOffset);
-            voice.PlayOut();
+        // The samples end at the write offset. If that is 0, they end at the end of the buffer.
+        const bool isRestInOnePiece = !m_writeOffset || position < m_writeOffset;
+        if (m_hasEnded && voice.IsPlaying() && isRestInOnePiece) {
+            PlayRest(voice);
             return 0;
         }
-        constexpr u32 minDistance = 32;     // between the playback position and the data that is written
-        const u32 frameBytes = m_mp3.FrameBytes();
-        const u32 playedBytes = (position + m_ringBytes - m_writeOffset) % m_ringBytes;
-        if (playedBytes > frameBytes + minDistance)
-            Write(voice, (playedBytes - minDistance) / frameBytes * frameBytes);
+        ReplacePlayedFrames(voice, position);
         return interval;
     }
 
 private:
+    // Fills the whole buffer. From then on the sound can be played while decoding goes on.
     bool Start(SndDecoded& result) {
         constexpr u32 frameCount = 152;     // four seconds
         SndVoicePtr voice;
@@ -183,15 +192,33 @@ private:
             voice = SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), m_ringBytes, nullptr);
         }
         if (!voice || !Write(*voice, m_ringBytes)) {
-            Finish(result, nullptr, 0);
+            SetResult(result, nullptr, 0);
             return false;
         }
-        Finish(result, voice, m_ringBytes);
+        SetResult(result, voice, m_ringBytes);
         return true;
     }
 
+    // Called after the end of the file, when the remaining samples are between the playback position and the end of the
+    // buffer. Fills the buffer up with silence and plays it to its end.
+    void PlayRest(CSndVoice& voice) {
+        if (m_writeOffset)
+            Write(voice, m_ringBytes - m_writeOffset);
+        voice.PlayOut();
+    }
+
+    // The buffer is played in a circle. The part from the write offset to the playback position has been played.
+    void ReplacePlayedFrames(CSndVoice& voice, u32 position) {
+        constexpr u32 minDistance = 32;     // between the playback position and the data that is written
+        const u32 frameBytes = m_mp3.FrameBytes();
+        const u32 playedBytes = (position + m_ringBytes - m_writeOffset) % m_ringBytes;
+        if (playedBytes > frameBytes + minDistance)
+            Write(voice, (playedBytes - minDistance) / frameBytes * frameBytes);
+    }
+
+    // Writes the next frames at the write offset.
     bool Write(CSndVoice& voice, u32 bytes) {
-        std::span<u8> parts[2];
+        std::span<u8> parts[2];     // the second part is at the start of the buffer
         if (!voice.Lock(m_writeOffset, bytes, parts))
             return false;
         for (std::span<u8> part : parts)
@@ -201,8 +228,10 @@ private:
         return true;
     }
 
-    // Fills a part of the buffer with the next frames, and with silence after the end of the file.
+    // Fills a part of the buffer with the next frames, and with silence after the end of the file. Loops start again
+    // instead.
     void Fill(std::span<u8> part) {
+        const bool loops = m_flags & (SND_LOOP | SND_TIMED);
         bool wasReopened = false;
         while (!part.empty() && !m_hasEnded) {
             const u32 bytes = m_mp3.ReadFrame(part.data(), u32(part.size()));
@@ -210,12 +239,12 @@ private:
             part = part.subspan(bytes);
             if (bytes) {
                 wasReopened = false;
-                continue;
+            } else if (!loops || wasReopened) {
+                m_hasEnded = true;      // a file without any frames isn't reopened again and again
+            } else {
+                m_hasEnded = !m_mp3.Open();
+                wasReopened = true;
             }
-            // Don't reopen a file without any frames again and again.
-            const bool loops = m_flags & (SND_LOOP | SND_TIMED) && !wasReopened;
-            m_hasEnded = !loops || !m_mp3.Open();
-            wasReopened = true;
         }
         std::fill(part.begin(), part.end(), u8(0));
     }
@@ -253,6 +282,7 @@ void Queue(std::shared_ptr<CTask> task) {
 
 // Runs one step of each task. Returns the ms until the next step is due.
 u32 StepTasks() {
+    // Work on a copy of the list, because other threads can add tasks meanwhile.
     std::vector<std::shared_ptr<CTask>> tasks;
     {
         const std::lock_guard guard(s_lock);
@@ -262,7 +292,8 @@ u32 StepTasks() {
     for (std::shared_ptr<CTask>& task : tasks) {
         if (!s_isRunning)
             break;
-        if (const u32 interval = task->Step()) {
+        const u32 interval = task->Step();
+        if (interval) {
             wait = std::min(wait, interval);
         } else {
             const std::lock_guard guard(s_lock);

@@ -76,24 +76,60 @@ CSndCategory& GetOrAddCategory(u32 id) {
 
 std::string Narrow(const char16_t* text) { return StrFormat("%s", text); }
 
+constexpr u32 MAX_NAME_LETTERS = 7;
+
+// A letter as a digit. `radix` is the number of digits that are possible at its place.
+struct Digit { u32 value, radix; };
+
+Digit LetterToDigit(char c) {
+    // There are only 23 digits for 26 letters: k, v and z have the same digits as j, q and x.
+    constexpr u8 digits[] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  9,  10, 11,
+                             12, 13, 14, 15, 16, 17, 18, 19, 15, 20, 21, 22, 21};
+    if (c >= 'a' && c <= 'z')
+        return {.value = digits[c - 'a'], .radix = 23};
+    return {.value = 0, .radix = 1};
+}
+
+// Sets the category to the values in its section of the file (SndFilter.h).
+void ReadCategory(CSndCategory& category, HProfile profile, const char16_t* section) {
+    const auto readValue = [&](const char16_t* key, s32 defaultValue) {
+        return ProfileGetSignedInt(profile, section, key, defaultValue);
+    };
+    const auto readValueBelow = [&](const char16_t* key, s32 limit) {
+        const s32 value = readValue(key, 0);
+        return value > 0 && value < limit ? u32(value) : 0;
+    };
+    category = {.volume = readValue(u"Volume", 0),
+                .reverbLevel = readValue(u"Effects", silence),
+                .maxVoicesUnderLoad = readValue(u"MinSounds", 4),
+                .maxVoicesWithoutLoad = readValue(u"MaxSounds", 8),
+                .soundType = readValueBelow(u"SoundType", SndChannelCount),
+                .positionalMode = readValueBelow(u"3DMode", 3),
+                .isSolo = readValue(u"Solo", 0) != 0,
+                .isMute = readValue(u"Mute", 0) != 0,
+                .voiceCount = category.voiceCount};
+    category.maxVoices = category.maxVoicesWithoutLoad;
+}
+
+f32 ReadPresetValue(HProfile profile, const char16_t* section, const PresetValue& value) {
+    if (value.isInteger)
+        return f32(ProfileGetSignedInt(profile, section, value.key, s32(value.defaultValue), value.index));
+    return ProfileGetFloat(profile, section, value.key, value.defaultValue, value.index);
+}
+
 }  // namespace
 
-// Reads the name as a number whose digits are its letters. Other characters don't count.
+// Reads the name as a number whose digits are its letters. The first letter is the lowest digit. Other characters don't
+// count.
 u32 SndNameId(const char* name) {
-    struct Digit { u32 value, radix; };
-    auto toDigit = [](char c) -> Digit {
-        // There are only 23 digits for 26 letters: k, v and z have the same digits as j, q and x.
-        static constexpr u8 digits[] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  9,  10, 11,
-                                        12, 13, 14, 15, 16, 17, 18, 19, 15, 20, 21, 22, 21};
-        return c >= 'a' && c <= 'z' ? Digit{digits[c - 'a'], 23} : Digit{0, 1};
-    };
-    constexpr u32 maxLetters = 7, firstId = 0x30000000;
-    Digit digits[maxLetters];
-    for (u32 i = 0; i < maxLetters; ++i)
-        digits[i] = toDigit(*name ? *name++ : '\0');
-    u32 id = digits[maxLetters - 1].value;
-    for (u32 i = maxLetters - 1; i--;)
-        id = id * digits[i].radix + digits[i].value;
+    constexpr u32 firstId = 0x30000000;
+    u32 id = 0;
+    u32 placeValue = 1;
+    for (u32 i = 0; i < MAX_NAME_LETTERS && name[i]; ++i) {
+        const Digit digit = LetterToDigit(name[i]);
+        id += placeValue * digit.value;
+        placeValue *= digit.radix;
+    }
     return firstId + id;
 }
 
@@ -105,29 +141,11 @@ void SndSetCategoryFile(const char16_t* name) {
     HandlePtr<HProfSectionEnum> sections(ProfileEnumSections(profile.get()));
     while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
         const std::string categoryName = Narrow(section);
-        if (categoryName.size() > 7) {
+        if (categoryName.size() > MAX_NAME_LETTERS) {
             LogPrintf(LOG_ERROR, "Sound: Category name '%s' is longer than seven characters", section);
             continue;
         }
-        auto readValue = [&](const char16_t* key, s32 defaultValue) {
-            return ProfileGetSignedInt(profile.get(), section, key, defaultValue);
-        };
-        auto readValueBelow = [&](const char16_t* key, s32 limit) {
-            const s32 value = readValue(key, 0);
-            return value > 0 && value < limit ? u32(value) : 0;
-        };
-        CSndCategory& category = GetOrAddCategory(SndNameId(categoryName.c_str()));
-        const s32 voiceCount = category.voiceCount;
-        category = {.volume = readValue(u"Volume", 0),
-                    .reverbLevel = readValue(u"Effects", silence),
-                    .maxVoicesUnderLoad = readValue(u"MinSounds", 4),
-                    .maxVoicesWithoutLoad = readValue(u"MaxSounds", 8),
-                    .soundType = readValueBelow(u"SoundType", SndChannelCount),
-                    .positionalMode = readValueBelow(u"3DMode", 3),
-                    .isSolo = readValue(u"Solo", 0) != 0,
-                    .isMute = readValue(u"Mute", 0) != 0,
-                    .voiceCount = voiceCount};
-        category.maxVoices = category.maxVoicesWithoutLoad;
+        ReadCategory(GetOrAddCategory(SndNameId(categoryName.c_str())), profile.get(), section);
     }
 }
 
@@ -137,6 +155,7 @@ CSndCategory& SndGetCategory(u32 id) {
     return item != s_filter.categories.end() ? item->second : GetOrAddCategory(s_defaultId);
 }
 
+// Updates the maximum number of voices of each category, which depends on the load.
 void SndCategoriesUpdate() {
     const bool hasSolo = std::any_of(s_filter.categories.begin(), s_filter.categories.end(),
                                      [](const auto& item) { return item.second.isSolo; });
@@ -145,8 +164,10 @@ void SndCategoriesUpdate() {
             category.maxVoices = 0;
             continue;
         }
+        // With a headroom of 1, there is no load.
+        const f32 minimum = f32(category.maxVoicesUnderLoad);
         const f32 additionalVoices = f32(category.maxVoicesWithoutLoad - category.maxVoicesUnderLoad);
-        const s32 maxVoices = s32(std::lround(f32(category.maxVoicesUnderLoad) + SndGetHeadroom() * additionalVoices));
+        const s32 maxVoices = s32(std::lround(minimum + SndGetHeadroom() * additionalVoices));
         // Ignore small changes, so that the limit doesn't go up and down all the time.
         if (std::abs(maxVoices - category.maxVoices) > 1)
             category.maxVoices = maxVoices;
@@ -162,13 +183,8 @@ bool SndLoadEnvironmentFile(const char16_t* name) {
     HandlePtr<HProfSectionEnum> sections(ProfileEnumSections(profile.get()));
     while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
         Preset& preset = s_filter.presets.emplace_back();
-        for (size_t i = 0; i < preset.size(); ++i) {
-            const PresetValue& value = PRESET_VALUES[i];
-            preset[i] =
-                value.isInteger
-                    ? f32(ProfileGetSignedInt(profile.get(), section, value.key, s32(value.defaultValue), value.index))
-                    : ProfileGetFloat(profile.get(), section, value.key, value.defaultValue, value.index);
-        }
+        for (size_t i = 0; i < preset.size(); ++i)
+            preset[i] = ReadPresetValue(profile.get(), section, PRESET_VALUES[i]);
     }
     return !s_filter.presets.empty();
 }
@@ -177,6 +193,7 @@ u32 SndEnvironmentCount() { return u32(s_filter.presets.size()); }
 
 void SndEnvironmentFade(u32 ms, f32 volume) { s_filter.reverbFade.Start(SndGetNow(), ms, volume); }
 
+// Mixes the presets. Each one adds its distance from the minimum, multiplied by its weight.
 void SndEnvironmentBlend(std::span<const SndWeightedPreset> presets) {
     if (s_filter.presets.empty())
         return;
@@ -208,34 +225,49 @@ void SndEnvironmentReset() {
     SndGetDevice().SetEnvironment(PresetToReverb(s_filter.current));
 }
 
+// Returns true if a wall is between the listener and the sound. A wall directly in front of the sound doesn't count.
+static bool IsBehindWall(const Vec3& ear, const Vec3& position) {
+    constexpr u32 sightMask = 0x1C;     // all kinds of objects that block the sight, and the ground
+    constexpr f32 maxHit = 0.75f;
+    f32 hit = 1;                        // from 0 at the ear to 1 at the sound
+    return MapTestLineOfSight(ear, position, sightMask, &hit) && hit < maxHit;
+}
+
 // Returns the fraction of a sound that reaches the listener: 1 if no wall is in between. Only a few sounds are tested
 // in each frame. The others also get 1 and try again in the next frame. As the gain changes slowly, that isn't audible.
 static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
-    constexpr f32 earHeight = 120, nearSquared = 240 * 240, maxHit = 0.75f;
+    constexpr f32 earHeight = 120, nearSquared = 240 * 240;
     constexpr f32 inverseFarSquared = 2.7822294e-8f;    // 1 / (500 feet)^2: the gain is lowest from there on
-    constexpr u32 sightMask = 0x1C;                     // all kinds of objects that block the sight, and the ground
+    constexpr f32 gainBehindWall = 0.4f, lossByDistance = 0.2f;
     constexpr u32 maxTestsPerFrame = 3, minQuality = 3, retestMs = 1500, spreadMs = 500;
+    if (!MapContextExists() || !SndGetEaxEnabled() || SndGetQualityLevel() < minQuality)
+        return 1;
     const Vec3 ear = SndGetListener() - Vec3{0, 0, earHeight};
     const Vec3 offset = position - ear;
     const f32 distanceSquared = offset.x * offset.x + offset.y * offset.y + offset.z * offset.z;
-    if (!MapContextExists() || !SndGetEaxEnabled() || distanceSquared <= nearSquared ||
-        SndGetQualityLevel() < minQuality || (s_filter.wallTests >= maxTestsPerFrame && occlusion.isTested))
+    if (distanceSquared <= nearSquared)
         return 1;
+    // New sounds are always tested.
+    if (s_filter.wallTests >= maxTestsPerFrame && occlusion.isTested)
+        return 1;
+
     ++s_filter.wallTests;
     occlusion.nextTest = SndGetNow() + retestMs + RandomRange(0, spreadMs);
-    f32 hit = 1;                        // from 0 at the ear to 1 at the sound
-    if (!MapTestLineOfSight(ear, position, sightMask, &hit) || hit >= maxHit)
+    if (!IsBehindWall(ear, position))
         return 1;
-    return 0.4f - 0.2f * std::min(distanceSquared * inverseFarSquared, 1.0f);
+    return gainBehindWall - lossByDistance * std::min(distanceSquared * inverseFarSquared, 1.0f);
 }
+
+// Returns how walls and the room change a sound. When a wall comes or goes, the gain changes slowly.
 
 SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, const CSndCategory& category) {
     constexpr f32 changePerSecond = 0.5f;
-    if (!occlusion.isTested || !TimeBefore(SndGetNow(), occlusion.nextTest)) {
-        occlusion.target = TestWalls(occlusion, position);
-        if (!occlusion.isTested)
-            occlusion.gain = occlusion.target;
+    const bool isTestDue = !TimeBefore(SndGetNow(), occlusion.nextTest);
+    if (!occlusion.isTested) {
+        occlusion.target = occlusion.gain = TestWalls(occlusion, position);
         occlusion.isTested = true;
+    } else if (isTestDue) {
+        occlusion.target = TestWalls(occlusion, position);
     }
     const f32 change = changePerSecond * f32(SndGetElapsed()) / 1000;
     occlusion.gain += std::clamp(occlusion.target - occlusion.gain, -change, change);

@@ -78,15 +78,26 @@ State Open(CMusicTrack& track) {
     return fileId ? State::Missing : State::Over;
 }
 
+// Requests to decode the file once it has been loaded. Returns false if it can't be played.
+bool StartDecoding(CMusicTrack& track) {
+    const SndData data = SndReadFile(track.file.get());
+    track.file.reset();
+    if (data->empty())
+        return false;
+    const bool isScript = RiffGetVersion(u32(data->size()), data->data()) == SndScriptVersion;
+    if (isScript)
+        return false;
+    track.stream = SndDecodeStart(data, track.record.flags);
+    return true;
+}
+
+// Called in each frame until the track plays. Returns its new state.
 State Load(CMusicTrack& track) {
     if (!track.stream) {
         if (!FileIsReady(track.file.get()))
             return State::Loading;
-        const SndData data = SndReadFile(track.file.get());
-        track.file.reset();
-        if (data->empty() || RiffGetVersion(u32(data->size()), data->data()) == SndScriptVersion)
+        if (!StartDecoding(track))
             return State::Over;
-        track.stream = SndDecodeStart(data, track.record.flags);
     }
     if (!track.stream->isDone)
         return State::Loading;
@@ -153,9 +164,13 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
     const HMusic result = HandleCreate(handle, "HMusic", HANDLE_KEY);
     if (SndIsOff())
         return result;
-    if (!s_tracks.empty() &&
-        (!(s_tracks.front().record.flags & SND_FINISH_MUSIC) || s_tracks.front().state == State::Missing))
-        Stop(s_tracks.front());
+    if (!s_tracks.empty()) {
+        // The new track waits until the current one is over. SND_FINISH_MUSIC lets that play to its end.
+        CMusicTrack& current = s_tracks.front();
+        const bool mayFinish = current.record.flags & SND_FINISH_MUSIC && current.state != State::Missing;
+        if (!mayFinish)
+            Stop(current);
+    }
     CMusicTrack& track = s_tracks.emplace_back();
     track.name = name;
     track.record = record;

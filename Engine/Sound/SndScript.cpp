@@ -41,32 +41,42 @@ std::vector<u8> ReadChunk(HRiff riff, u32 id) {
     return bytes;
 }
 
+// Splits a text in which each name is terminated by a 0 character.
+std::vector<std::u16string> SplitNames(const std::vector<u8>& bytes) {
+    std::u16string text(bytes.size() / 2, 0);
+    if (!bytes.empty())
+        std::memcpy(text.data(), bytes.data(), text.size() * 2);
+    std::vector<std::u16string> names;
+    for (size_t start = 0; start < text.size();) {
+        const size_t end = std::min(text.find(u'\0', start), text.size());
+        names.push_back(text.substr(start, end - start));
+        start = end + 1;
+    }
+    return names;
+}
+
 }  // namespace
 
 void SndScriptSeed(u32 seed) { s_random.Seed(seed); }
 
+// A script without valid data ends at once.
 std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t* name, const std::vector<u8>& data) {
+    constexpr u32 namesChunk = 1, codeChunk = 2;
     auto script = std::make_shared<SndScriptCode>();
     HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, u32(data.size()), data.data()));
     if (riff) {
-        const std::vector<u8> names = ReadChunk(riff.get(), 1);
-        std::u16string text(names.size() / 2, 0);
-        if (!names.empty())
-            std::memcpy(text.data(), names.data(), text.size() * 2);
-        for (size_t start = 0; start < text.size();) {
-            const size_t end = std::min(text.find(u'\0', start), text.size());
-            script->names.push_back(text.substr(start, end - start));
-            start = end + 1;
-        }
-        script->code = ReadChunk(riff.get(), 2);
+        script->names = SplitNames(ReadChunk(riff.get(), namesChunk));
+        script->code = ReadChunk(riff.get(), codeChunk);
     }
     script->code.push_back(OP_END);
-    if (!FileNameToId(name)) {
-        const std::u16string_view path = name;
-        script->folder = path.substr(0, path.find_last_of(u"\\/") + 1);
-        if (script->folder.empty())
-            script->folder = u"./";
-    }
+    const bool isInArchive = FileNameToId(name) != 0;
+    if (isInArchive)
+        return script;
+    // The names of files in a script on disk are relative to its folder.
+    const std::u16string_view path = name;
+    script->folder = path.substr(0, path.find_last_of(u"\\/") + 1);
+    if (script->folder.empty())
+        script->folder = u"./";
     return script;
 }
 
@@ -155,6 +165,8 @@ void CSndScript::PlayMusic() {
         m_music = SndMusicPlay(name.c_str(), m_record);
 }
 
+// Plays the file whose name is on the stack, with the settings that the script has made. The next sound starts without
+// them.
 void CSndScript::Play() {
     if ((m_record.flags & SND_CHANNEL_MASK) == SND_MUSIC) {
         m_record.flags |= SND_FILE_MUSIC;
@@ -162,9 +174,9 @@ void CSndScript::Play() {
     } else {
         m_record.flags |= SPACE_FLAGS[SndGetCategory(m_record.category).positionalMode];
         const std::u16string name = PopName();
-        if (!name.empty())
-            if (HSound sound = SndPlayEx(name.c_str(), m_record))
-                m_sounds.push_back(sound);
+        const HSound sound = name.empty() ? nullptr : SndPlayEx(name.c_str(), m_record);
+        if (sound)
+            m_sounds.push_back(sound);
     }
     ResetRecord();
 }

@@ -27,7 +27,7 @@ public:
             return 4;
         if (channel == SND_UI)
             return 3;
-        if (record.flags & SND_HAS_PRIORITY)
+        if (record.flags & SND_HAS_PRIORITY)        // over other effects
             return 2;
         return channel == SND_EFFECT ? 1 : 0;
     }
@@ -164,15 +164,9 @@ void PlayVoice(CSoundImp& sound) {
     sound.state = State::Playing;
 }
 
-// Gives the sound a voice. Returns false if the file is still being decoded. If the file can't be played, the voice
-// remains null. Long files are decoded separately for each sound that uses them.
-bool CreateVoice(CSoundImp& sound) {
-    if (sound.entry->GetState() != CSndCacheImp::State::Streaming) {
-        sound.voice = sound.entry->MakeVoice();
-        sound.speech = sound.entry->Loudness();
-        sound.format = sound.entry->Format();
-        return true;
-    }
+// Gives a sound with a long file a voice. Such files are decoded while they play, separately for each sound that uses
+// them. Returns false until there is enough to start.
+bool CreateStreamVoice(CSoundImp& sound) {
     if (!sound.stream) {
         sound.speech = sound.record.flags & SND_LOUDNESS ? std::make_shared<CSndLoudness>() : nullptr;
         sound.stream = SndDecodeStart(sound.entry->Data(), sound.record.flags | SND_STREAMED, sound.speech);
@@ -186,6 +180,17 @@ bool CreateVoice(CSoundImp& sound) {
     return true;
 }
 
+// Gives the sound a voice. Returns false if it isn't available yet and this has to be called again in a later frame. If
+// the file can't be played, returns true, and the voice remains null.
+bool CreateVoice(CSoundImp& sound) {
+    if (sound.entry->GetState() == CSndCacheImp::State::Streaming)
+        return CreateStreamVoice(sound);
+    sound.voice = sound.entry->MakeVoice();
+    sound.speech = sound.entry->Loudness();
+    sound.format = sound.entry->Format();
+    return true;
+}
+
 void RemovePositionIfStereo(CSoundImp& sound) {
     if (!(sound.record.flags & (SND_SPACE | SND_MOVES)) || sound.format.channels <= 1)
         return;
@@ -193,9 +198,10 @@ void RemovePositionIfStereo(CSoundImp& sound) {
     sound.record.flags &= ~(SND_SPACE | SND_MOVES);
 }
 
+// Starts a sound whose file is loaded, or ends it if it can't be played or heard. Called in each frame until the sound
+// has a voice.
 void Start(CSoundImp& sound) {
     sound.startMs = sound.stepMs = SndGetNow();
-    const bool isStream = sound.entry->GetState() == CSndCacheImp::State::Streaming;
     sound.format = sound.entry->Format();
     RemovePositionIfStereo(sound);
     if (sound.IsLoopInSpace()) {
@@ -203,13 +209,17 @@ void Start(CSoundImp& sound) {
         SndCommitSoon();
         return;
     }
+    const bool isStream = sound.entry->GetState() == CSndCacheImp::State::Streaming;
     if (sound.record.flags & SND_SPACE && !isStream && !IsInRange(sound))
         return End(sound);
     if (!CreateVoice(sound))
         return;
     if (isStream)
         RemovePositionIfStereo(sound);  // the format of a stream isn't available earlier
-    if (!sound.voice || sound.category->voiceCount >= sound.category->maxVoices || !MakeRoomFor(sound))
+    const bool isCategoryFull = sound.category->voiceCount >= sound.category->maxVoices;
+    if (!sound.voice || isCategoryFull)
+        return End(sound);
+    if (!MakeRoomFor(sound))
         return End(sound);
     ++sound.category->voiceCount;
     sound.isCounted = true;
@@ -280,32 +290,33 @@ void Resume(CSoundImp& sound) {
     PlayVoice(sound);
 }
 
+// Changes the volume, pitch and pan of a sound that has envelopes. Also changes the record, so that a suspended loop
+// resumes with the same pitch and pan.
 void StepEnvelopes(CSoundImp& sound) {
     SndPlayRecord& record = sound.record;
     if (!(record.flags & ENVELOPE_FLAGS) || SndGetNow() - sound.stepMs < SndGetQuality().stepMs)
         return;
     sound.stepMs = SndGetNow();
     const u32 passed = SndGetNow() - sound.startMs;
-    auto stepEnvelope = [&](u32 flag, const auto& envelope, auto apply) {
-        if (!(record.flags & flag))
-            return;
-        apply(envelope.ValueAt(passed));
-        if (envelope.IsOver(passed))
-            record.flags &= ~flag;
-    };
-    stepEnvelope(SND_VOLUME_ENVELOPE, record.volumeEnvelope, [&](s32 level) {
-        record.baseVolume = level;
+    if (record.flags & SND_VOLUME_ENVELOPE) {
+        record.baseVolume = record.volumeEnvelope.ValueAt(passed);
         UpdateGain(sound);
-    });
-    // Also change the record, so that a suspended loop resumes with the same pitch and pan.
-    stepEnvelope(SND_PITCH_ENVELOPE, record.pitchEnvelope, [&](f32 pitch) {
-        record.pitch = pitch;
-        sound.voice->SetRate(u32(pitch * f32(sound.format.rate)));
-    });
-    stepEnvelope(SND_PAN_ENVELOPE, record.panEnvelope, [&](f32 pan) {
-        record.pan = pan;
-        sound.voice->SetPan(pan);
-    });
+    }
+    if (record.flags & SND_PITCH_ENVELOPE) {
+        record.pitch = record.pitchEnvelope.ValueAt(passed);
+        sound.voice->SetRate(u32(record.pitch * f32(sound.format.rate)));
+    }
+    if (record.flags & SND_PAN_ENVELOPE) {
+        record.pan = record.panEnvelope.ValueAt(passed);
+        sound.voice->SetPan(record.pan);
+    }
+    // An envelope that is over has no more effect.
+    if (record.volumeEnvelope.IsOver(passed))
+        record.flags &= ~SND_VOLUME_ENVELOPE;
+    if (record.pitchEnvelope.IsOver(passed))
+        record.flags &= ~SND_PITCH_ENVELOPE;
+    if (record.panEnvelope.IsOver(passed))
+        record.flags &= ~SND_PAN_ENVELOPE;
 }
 
 void Step(CSoundImp& sound) {
@@ -323,13 +334,15 @@ void Step(CSoundImp& sound) {
     }
 }
 
-// Copies the record to the sound and corrects settings that contradict each other.
+// Copies the record to the sound, corrects settings that contradict each other, and sets the initial values.
 void InitFromRecord(CSoundImp& sound, const SndPlayRecord& source) {
-    SndPlayRecord& record = sound.record = source;
+    sound.record = source;
+    SndPlayRecord& record = sound.record;
     if (record.range <= 0)
         record.flags &= ~SND_RANGE;
-    if (record.flags & SND_PAN)
+    if (record.flags & SND_PAN)         // the position would also determine the pan
         record.flags &= ~SND_SPACE;
+
     if (!(record.flags & SND_BASE_VOLUME))
         record.baseVolume = 0;
     if (record.flags & SND_VOLUME_ENVELOPE)
@@ -338,10 +351,17 @@ void InitFromRecord(CSoundImp& sound, const SndPlayRecord& source) {
         record.pitch = record.pitchEnvelope.ValueAt(0);
     if (record.flags & SND_PAN_ENVELOPE)
         record.pan = record.panEnvelope.ValueAt(0);
+
     sound.category = &SndGetCategory(record.category);
     if (!(record.flags & SND_CHANNEL_MASK))
         record.flags |= sound.category->soundType;
     ASSERT((record.flags & SND_CHANNEL_MASK) < SndChannelCount);
+}
+
+bool IsFilePlaying(const SndCachePtr& entry) {
+    bool isPlaying = false;
+    ForEach([&](const CSoundImp& sound) { isPlaying |= sound.entry == entry; });
+    return isPlaying;
 }
 
 }  // namespace
@@ -373,22 +393,21 @@ HSound SndPlayAt(const char16_t* name, u32 flags, const Vec3& position, f32 rang
     return SndPlayEx(name, record);
 }
 
+// Returns a handle even if nothing is played, unless the caller doesn't want one.
 HSound SndPlayEx(const char16_t* name, const SndPlayRecord& record) {
     ASSERT(!(record.flags & SND_NO_HANDLE && record.flags & SND_LOOP));
     CSoundHandle* handle = record.flags & SND_NO_HANDLE ? nullptr : new CSoundHandle;
     const HSound result = handle ? HandleCreate(handle, "HSound", HANDLE_KEY) : nullptr;
-    if (SndIsOff() || !name || !*name || !SndIsFinite(record.position) || !std::isfinite(record.range))
+    if (SndIsOff() || !name || !*name)
+        return result;
+    if (!SndIsFinite(record.position) || !std::isfinite(record.range))
         return result;
 
     auto sound = std::make_unique<CSoundImp>();
     InitFromRecord(*sound, record);
     sound->entry = SndCacheFind(name, sound->record.flags);
-    if (record.flags & SND_ONCE) {
-        bool isPlaying = false;
-        ForEach([&](const CSoundImp& other) { isPlaying |= other.entry == sound->entry; });
-        if (isPlaying)
-            return result;
-    }
+    if (record.flags & SND_ONCE && IsFilePlaying(sound->entry))
+        return result;
     if (handle) {
         sound->handle = handle;
         handle->sound = sound.get();
@@ -403,13 +422,16 @@ HSound SndPlayEx(const char16_t* name, const SndPlayRecord& record) {
 
 bool SndIsPlaying(HSound sound) { return Get(sound) != nullptr; }
 
+// Ignores small movements. Returns false if the sound has ended.
 bool SndSetPosition(HSound handle, const Vec3& position) {
     CSoundImp* sound = Get(handle);
     if (!sound)
         return false;
+    if (!(sound->record.flags & SND_MOVES) || !SndIsFinite(position))
+        return true;
     const Vec3 movement = position - sound->record.position;
-    if (!(sound->record.flags & SND_MOVES) || !SndIsFinite(position) ||
-        movement.x * movement.x + movement.y * movement.y + movement.z * movement.z < SndGetQuality().moveSquared)
+    const f32 lengthSquared = movement.x * movement.x + movement.y * movement.y + movement.z * movement.z;
+    if (lengthSquared < SndGetQuality().moveSquared)
         return true;
     sound->record.position = position;
     SndCommitSoon();
@@ -498,23 +520,37 @@ static void PlayNearestLoops(std::vector<CSoundImp*>& loops) {
     }
 }
 
-void SndSoundsOnListenerMoved() {
-    std::vector<SndWeightedPreset> presets;
-    std::vector<CSoundImp*> loops;
-    constexpr size_t maxPresets = 4;
+// Suspends the loops that are too far away. Returns those that are near enough to be heard.
+static std::vector<CSoundImp*> SuspendDistantLoops() {
+    std::vector<CSoundImp*> nearLoops;
     ForEach([&](CSoundImp& sound) {
-        const std::optional<u32> preset = sound.script ? sound.script->Preset() : std::nullopt;
-        if (preset && *preset < SndEnvironmentCount() && presets.size() < maxPresets)
-            presets.push_back({*preset, SndMbToLinear(sound.record.handleVolume)});
-        if (!sound.IsLoopInSpace() || (sound.state != State::Playing && sound.state != State::Suspended))
+        const bool hasStarted = sound.state == State::Playing || sound.state == State::Suspended;
+        if (!sound.IsLoopInSpace() || !hasStarted)
             return;
         if (IsInRange(sound))
-            loops.push_back(&sound);
+            nearLoops.push_back(&sound);
         else
             Suspend(sound);
     });
+    return nearLoops;
+}
+
+// Mixes the reverb of the places that scripts describe. The volume of a script is also the weight of its reverb.
+static void BlendEnvironment() {
+    constexpr size_t maxPresets = 4;
+    std::vector<SndWeightedPreset> presets;
+    ForEach([&](const CSoundImp& sound) {
+        const std::optional<u32> preset = sound.script ? sound.script->Preset() : std::nullopt;
+        if (preset && *preset < SndEnvironmentCount() && presets.size() < maxPresets)
+            presets.push_back({*preset, SndMbToLinear(sound.record.handleVolume)});
+    });
     SndEnvironmentBlend(presets);
-    PlayNearestLoops(loops);
+}
+
+void SndSoundsOnListenerMoved() {
+    std::vector<CSoundImp*> nearLoops = SuspendDistantLoops();
+    BlendEnvironment();
+    PlayNearestLoops(nearLoops);
 }
 
 void SndSoundsStep() { ForEach(Step); }
@@ -524,12 +560,14 @@ void SndSoundsStop(u32 fadeMs) {
     ForEach([&](CSoundImp& sound) { Stop(sound, fadeMs); });
 }
 
+// Called after the output has changed. Scripts run from the start, and start their loops again themselves.
 void SndSoundsRestart() {
     ForEach([](CSoundImp& sound) {
+        const bool wasStartedByScript = sound.scriptDepth > 0;
         if (sound.script) {
             sound.script->Restart();
             sound.scriptDue = SndGetNow();
-        } else if (sound.record.flags & SND_LOOP && !sound.scriptDepth) {
+        } else if (sound.record.flags & SND_LOOP && !wasStartedByScript) {
             ReleaseVoice(sound);
             sound.state = State::Waiting;
             sound.entry = SndCacheFind(sound.entry->Name().c_str(), sound.record.flags);
