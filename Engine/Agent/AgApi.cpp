@@ -33,6 +33,20 @@ bool AgContext::IsInside(const MapPoint& point) const {
     return point.x >= bounds.left && point.x <= bounds.right && point.y >= bounds.top && point.y <= bounds.bottom;
 }
 
+// Converts the times of a description from the server's clock to the client's.
+static AgDescription ToClientClock(const AgDescription& description, u32 clockDifference) {
+    AgDescription result = description;
+    result.baseTime += clockDifference;
+    if (result.walkEnd) {
+        result.walkEnd += clockDifference;
+        if (!result.walkEnd)
+            result.walkEnd = 1;         // 0 would mean that the agent stands
+    }
+    return result;
+}
+
+// Creates both copies of an agent: the one that follows the server's reports, and the one that the player sees. Returns
+// false if its kind is unknown.
 bool AgContext::Create(const AgDescription& description) {
     const u32 id = description.agent;
     const AgCreator creator = description.kind < AG_KIND_COUNT ? s_creators[description.kind] : nullptr;
@@ -43,17 +57,8 @@ bool AgContext::Create(const AgDescription& description) {
     slot.record = record;
     slot.server = std::make_unique<CAgent>(server, description);
     Post(AG_NOTICE_CREATED, id, 0);
-
-    // The times in the description are on the server's clock.
     const u32 clockDifference = client.timer.Now() - server.timer.Now();
-    AgDescription clientDescription = description;
-    clientDescription.baseTime += clockDifference;
-    if (clientDescription.walkEnd) {
-        clientDescription.walkEnd += clockDifference;
-        if (!clientDescription.walkEnd)
-            clientDescription.walkEnd = 1;          // 0 would mean that the agent stands
-    }
-    slot.client = std::make_unique<CAgent>(client, clientDescription);
+    slot.client = std::make_unique<CAgent>(client, ToClientClock(description, clockDifference));
     return true;
 }
 
@@ -129,16 +134,18 @@ void AgSetFacing(u32 agent, Vec2 direction, u32 facing) {
     client.SetFacing(direction, facing);
 }
 
+// An infinite angle turns the agent until AgStopRotation is called.
 void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond) {
     constexpr f32 minSpeed = 0.03141593f, maxSpeed = 62.831856f, halfTurn = 3.1415930f;
-    ASSERT(radiansPerSecond > 0 && (std::isinf(angle) || std::fabs(angle) <= halfTurn));
+    const bool isEndless = std::isinf(angle);
+    ASSERT(radiansPerSecond > 0 && (isEndless || std::fabs(angle) <= halfTurn));
     const f32 speed = std::clamp(radiansPerSecond, minSpeed, maxSpeed);
     CAgent& client = GetClientCopy(agent);
     client.SetTurnValue(notificationValue);
     client.TurnTo(angle, speed);
-    // The server turns the agent, too, but doesn't report turns towards a target.
+    // The server doesn't report turns to an angle, so turn its copy here, too.
     CAgent& server = *AgContext::Get().Find(agent)->server;
-    if (!std::isinf(angle) && !server.IsWalking())
+    if (!isEndless && !server.IsWalking())
         server.TurnTo(angle, speed);
 }
 

@@ -4,6 +4,7 @@
 // a node that always schedules itself for the current time would stop the clock.
 static constexpr u32 MAX_RUNS_AT_SAME_TIME = 3072;
 
+// Runs everything that is due in the next `ms`, and advances the clock by that time.
 void AgTimer::Run(u32 ms, void (*deliverNotifications)()) {
     ASSERT(!m_isRunning);
     m_isRunning = true;
@@ -16,7 +17,11 @@ void AgTimer::Run(u32 ms, void (*deliverNotifications)()) {
         const u32 delay = node->m_due - m_now;
         if (delay > ms)
             break;
-        m_runsAtSameTime = delay ? 0 : m_runsAtSameTime + 1;
+        // `Schedule` reads this to recognise nodes that schedule each other for the current time without end.
+        if (delay > 0)
+            m_runsAtSameTime = 0;
+        else
+            ++m_runsAtSameTime;
         m_now += delay;
         ms -= delay;
         node->Update(m_now);

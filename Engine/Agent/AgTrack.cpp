@@ -117,15 +117,16 @@ std::optional<Expected> FindNearestReported(const AgHistory& history, size_t pat
 // allow several positions. Of these, this is the one nearest to `clientPosition`.
 Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, bool isWalking, u32 now) {
     const std::vector<AgHistoryNode>& nodes = history.nodes;
-    if (IsLater(now, history.targetTime, TOLERANCE))
-        return {history.target.IsSet() ? history.target : nodes.back().position};
+    const bool hasArrived = IsLater(now, history.targetTime, TOLERANCE);
+    if (hasArrived)
+        return {.position = history.target.IsSet() ? history.target : nodes.back().position};
 
     // Skip the paths that begin too late.
     size_t pathCount = nodes.size();
     while (pathCount > 0 && IsLater(nodes[pathCount - 1].time, now, TOLERANCE))
         --pathCount;
-    if (pathCount == 0)
-        return {nodes[0].position, {}, &nodes[0]};
+    if (pathCount == 0)                         // the agent hasn't set out yet
+        return {.position = nodes[0].position, .node = &nodes[0]};
 
     if (const auto nearest = FindNearestReported(history, pathCount, clientPosition, isWalking, now))
         return *nearest;
@@ -213,20 +214,23 @@ void AgTrack::OnAgentRemoved(u32 agent) {
         m_lastCommanded = 0;
 }
 
+// Called when the path of one of an agent's copies has changed. Only the motion of the copy that leads is recorded.
 void AgTrack::OnMotionChanged(const CAgent& agent) {
     AgSlot* slot = AgContext::Get().Find(agent.id);
     if (!slot)
         return;
-    AgHistory& history = slot->history;
-    const bool isLeading = history.isUnconfirmed ? !agent.IsServerCopy() : agent.IsServerCopy();
-    if (!isLeading) {
-        // Only the motion of the copy that leads is recorded. But if the server contradicts the player's order, that
-        // ends the order, and the server copy leads again.
-        if (!agent.IsServerCopy() || ConfirmOrder(*slot, agent))
-            return;
-        history = {};
-        slot->client->Notify(AG_NOTICE_STOPPED, slot->client->m_stopValue);
-    }
+    const bool isClientLeading = slot->history.isUnconfirmed;
+    const bool isLeading = agent.IsServerCopy() != isClientLeading;
+    if (isLeading)
+        return RecordMotion(*slot, agent);
+    if (!agent.IsServerCopy())
+        return;
+    // The server's report is about an order of the player. If it contradicts the order, that ends the order, and the
+    // server copy leads again.
+    if (ConfirmOrder(*slot, agent))
+        return;
+    slot->history = {};
+    slot->client->Notify(AG_NOTICE_STOPPED, slot->client->m_stopValue);
     RecordMotion(*slot, agent);
 }
 
@@ -236,27 +240,36 @@ static bool IsSameMotion(const AgHistoryNode& a, const AgHistoryNode& b) {
            a.facingMode == b.facingMode;
 }
 
+// Describes how an agent moves at the moment.
+AgHistoryNode AgTrack::MakeNode(const CAgent& agent) {
+    return {.time = agent.Now(),
+            .position = agent.Position(),
+            .velocity = agent.m_velocity,
+            .baseSpeed = agent.m_baseSpeed,
+            .speedFactor = agent.m_speedFactor,
+            .facingMode = agent.m_facingMode,
+            .followedAgent = agent.m_followedAgent,
+            .facing = agent.Facing()};
+}
+
 // Adds the motion of the copy that leads to the agent's history, if it has changed or wasn't recorded for a while.
 void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
     constexpr s32 maxAgeMs = 5000, maxIntervalMs = 2500;
     AgHistory& history = slot.history;
-    const u32 now = agent.Now();
-    const MapPoint position = agent.Position();
-    const MapPoint target = agent.IsWalking() ? agent.m_destination : position;
     std::vector<AgHistoryNode>& nodes = history.nodes;
+    const AgHistoryNode node = MakeNode(agent);
+    const MapPoint target = agent.IsWalking() ? agent.m_destination : node.position;
     const bool hasStopped = !agent.IsWalking() && !nodes.empty() && !nodes.back().IsStanding();
-    const AgHistoryNode node{now, position, agent.m_velocity, agent.m_baseSpeed, agent.m_speedFactor,
-                             agent.m_facingMode, agent.m_followedAgent, agent.Facing()};
-    const bool needsNode = nodes.empty() || IsLater(now, nodes.back().time, maxIntervalMs) ||
-                           target != history.target || !IsSameMotion(nodes.back(), node);
-    if (!needsNode && agent.IsWalking())
-        return;                                 // still on the recorded path
-    if (needsNode) {
-        std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(now, old.time, maxAgeMs); });
+    const bool isRecorded = !nodes.empty() && !IsLater(node.time, nodes.back().time, maxIntervalMs) &&
+                            target == history.target && IsSameMotion(nodes.back(), node);
+    if (isRecorded && agent.IsWalking())
+        return;
+    if (!isRecorded) {
+        std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(node.time, old.time, maxAgeMs); });
         nodes.push_back(node);
     }
     history.target = target;
-    history.targetTime = agent.IsWalking() ? agent.m_walkEnd : now;
+    history.targetTime = agent.IsWalking() ? agent.m_walkEnd : node.time;
     if (hasStopped)
         MatchServerFacing(slot);
 }
@@ -343,40 +356,46 @@ static f32 GetCatchUpFactor(const MapPoint& position, const MapPoint& expectedPo
     return distanceBehind <= -HALF_STEP ? 1 / CATCH_UP_FACTOR : 1;
 }
 
-// Moves the client copy of an agent towards where it should be according to the server's reports.
+// Returns the report of the path on which an agent should be, and removes the earlier ones from the history. After the
+// end of the last path, there is no such report, and the result isn't used.
+static AgHistoryNode TakeReport(AgHistory& history, const Expected& expected) {
+    if (!expected.node)
+        return {};
+    const AgHistoryNode report = *expected.node;        // a copy, because the erasure moves the nodes
+    history.nodes.erase(history.nodes.begin(), history.nodes.begin() + (expected.node - history.nodes.data()));
+    return report;
+}
+
+// Moves the client copy of an agent towards where it should be according to the server's reports. It jumps there if it
+// is too far away, otherwise it approaches or follows the server copy.
 void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     CAgent& agent = *slot.client;
     const MapPoint position = agent.PositionAt(now);
     const Expected expected = FindExpected(slot.history, position, agent.IsWalking(), now);
-    const MapPoint &expectedPosition = expected.position, &destination = expected.destination;
-    // The report of the current path, which always exists if there is a destination. It is copied, because the erasure
-    // below moves the nodes.
-    AgHistoryNode report{};
-    if (expected.node) {
-        report = *expected.node;
-        std::vector<AgHistoryNode>& nodes = slot.history.nodes;
-        nodes.erase(nodes.begin(), nodes.begin() + (expected.node - nodes.data()));     // the earlier reports
-    }
+    const AgHistoryNode report = TakeReport(slot.history, expected);
 
-    const bool isTooFar = MapGetWalkDistance(expectedPosition, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
-    const bool hasToJump = isTooFar && !CanCatchUp(slot, position, expectedPosition, destination);
+    const bool isTooFar = MapGetWalkDistance(expected.position, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
+    const bool hasToJump = isTooFar && !CanCatchUp(slot, position, expected.position, expected.destination);
     if (hasToJump)
-        agent.SetPosition(expectedPosition);
+        agent.SetPosition(expected.position);
 
-    const bool isServerCopyWalking = destination.IsSet();
-    if (!isServerCopyWalking) {
-        if (!hasToJump)
-            ApproachStandingCopy(agent, expectedPosition, isTooFar, now);
-        return;
+    const bool isServerCopyWalking = expected.destination.IsSet();
+    if (isServerCopyWalking) {
+        f32 speedFactor = report.speedFactor;
+        if (isTooFar && !hasToJump)
+            speedFactor *= GetCatchUpFactor(position, expected.position, expected.destination);
+        FollowServerPath(agent, expected.destination, speedFactor, report, now);
+    } else if (!hasToJump) {
+        ApproachStandingCopy(agent, expected.position, isTooFar, now);
     }
+}
 
-    // Walk to the same destination, unless the agent does so already or is there.
-    f32 speedFactor = report.speedFactor;
-    if (isTooFar && !hasToJump)
-        speedFactor *= GetCatchUpFactor(position, expectedPosition, destination);
-    const bool isOnPath = !hasToJump && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
+// Walks to the same destination as the server copy, unless the agent does so already or is there.
+void AgTrack::FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor, const AgHistoryNode& report,
+                               u32 now) const {
+    const bool isOnPath = destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
                           report.facingMode == agent.m_facingMode;
-    const bool isAtDestination = destination == (hasToJump ? expectedPosition : position);
+    const bool isAtDestination = destination == agent.PositionAt(now);
     if (isOnPath || isAtDestination)
         return;
     agent.SetSpeedFactor(speedFactor, report.facingMode);

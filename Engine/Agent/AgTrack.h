@@ -49,8 +49,11 @@ public:
 
 private:
     bool ConfirmOrder(AgSlot& slot, const CAgent& agent) const;
+    static AgHistoryNode MakeNode(const CAgent& agent);
     void RecordMotion(AgSlot& slot, const CAgent& agent);
     void CorrectClientCopy(AgSlot& slot, u32 now);
+    void FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor, const AgHistoryNode& report,
+                          u32 now) const;
     void ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const;
     void ReportSilence(u32 silentMs);
     bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,

@@ -105,26 +105,39 @@ void CAgent::UpdateBase() {
     m_baseTime = now;
 }
 
+// Returns the time that it takes to walk a distance, at most AG_NEVER.
+static u32 GetWalkMs(f32 distance, f32 speed) {
+    f64 ms = AG_NEVER;
+    if (speed > 0)
+        ms = std::min(ms, std::floor(f64(distance) * 1000 / f64(speed)));
+    return u32(ms);
+}
+
+// Begins to walk straight to a point, which is the destination or the corner of a detour.
 void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool updateFacing) {
     UpdateBase();
     // A walking agent faces its path, so a turn in progress is cancelled.
-    if (!(m_flags & AG_TURNS_WHILE_WALKING) || (updateFacing && m_facingMode != AG_FACING_UNCHANGED)) {
+    const bool changesFacing = updateFacing && m_facingMode != AG_FACING_UNCHANGED;
+    if (!(m_flags & AG_TURNS_WHILE_WALKING) || changesFacing) {
         m_turnEnd = 0;
         m_turnRate = m_turnTarget = 0;
     }
-    m_flags = isDetour ? m_flags | AG_ON_DETOUR : m_flags & ~AG_ON_DETOUR;
+    if (isDetour)
+        m_flags |= AG_ON_DETOUR;
+    else
+        m_flags &= ~AG_ON_DETOUR;
     m_destination = point;
 
     const Vec2 path = point.Flat() - m_basePosition.Flat();
-    if (Vec2LengthSq(path) <= 1) {                  // there already: arrive in the next millisecond
+    if (Vec2LengthSq(path) <= 1) {
+        // The agent is there already. It arrives in the next millisecond, and only that is reported to AgTrack.
         m_basePosition = point;
         m_walkEnd = NonZero(Now() + 1);
         m_velocity = {};
         return;
     }
     const f32 speed = m_baseSpeed * m_speedFactor, distance = Vec2Length(path);
-    const f64 ms = speed > 0 ? std::floor(f64(distance) * 1000 / f64(speed)) : f64(AG_NEVER);
-    m_walkEnd = NonZero(Now() + u32(std::min(ms, f64(AG_NEVER))));
+    m_walkEnd = NonZero(Now() + GetWalkMs(distance, speed));
     m_velocity = path * (speed / distance);
     if (updateFacing)
         SetFacing(path * (1 / distance), m_facingMode);
@@ -182,6 +195,8 @@ void CAgent::StopTurn() {
     Reschedule(Now());
 }
 
+// Turns to an angle, in the shorter direction. If the angle is infinite, turns until it is stopped, and the angle's
+// sign is the direction. `rate` is in radians per second.
 void CAgent::TurnTo(f32 angle, f32 rate) {
     if (IsWalking() && !(m_flags & AG_TURNS_WHILE_WALKING))
         return;
@@ -317,16 +332,18 @@ void CAgent::Update(u32 now) {
         EndTurn();
 
     // Run the checks that are due. A change that one of them makes also requires the following ones.
+    constexpr bool isTeleport = false;
     bool hasNewCells = false, isBlocked = false, hasContact = false;
     if (hasArrived || isDue(m_cellTime))
         hasNewCells = UpdateCells(now, position);
     if (hasArrived || hasNewCells || isDue(m_obstacleTime))
         isBlocked = CheckObstacles(now, position);
-    const bool isContactDue = hasArrived || isDue(m_contactTime);
-    if (isContactDue || hasNewCells || isBlocked)
-        hasContact = CheckContacts(now, position, isContactDue || isBlocked, false);
-    if (hasArrived || hasNewCells || isBlocked || hasContact)
-        RescheduleNeighbours(now, position, hasArrived || isBlocked || hasContact, false);
+    const bool isContactDue = hasArrived || isBlocked || isDue(m_contactTime);
+    if (isContactDue || hasNewCells)
+        hasContact = CheckContacts(now, position, isContactDue, isTeleport);
+    const bool hasNewPath = hasArrived || isBlocked || hasContact;
+    if (hasNewPath || hasNewCells)
+        RescheduleNeighbours(now, position, hasNewPath, isTeleport);
     Reschedule(now);
 }
 

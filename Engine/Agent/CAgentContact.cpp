@@ -39,23 +39,24 @@ static bool IsAhead(Vec2 direction, Vec2 offset) {
     return Vec2Dot(Vec2Normalize(direction), Vec2Normalize(offset)) > MIN_AHEAD_COSINE;
 }
 
+// Returns the seconds until an agent's margin touches an edge, on one axis. `low` and `high` are the edges.
+static f32 SecondsToEdge(f32 position, f32 velocity, f32 margin, f32 low, f32 high) {
+    if (velocity == 0)
+        return INF;
+    const f32 distance = velocity > 0 ? high - position - margin : position - margin - low;
+    return std::max(0.0f, distance) / std::fabs(velocity);
+}
+
 // Enters the agent into the cells that it touches now, and schedules the next update for when it will touch others.
 bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
-    const f32 margin = SAME_KIND_GAP / 2 + m_radius;
+    const f32 margin = SAME_KIND_GAP / 2 + m_radius;    // agents can only be in contact if their margins touch
     m_cellTime = 0;
     AgCells cells;
     if (m_flags & AG_POSITIONED) {
         cells = AgCells::Around(position.Flat(), margin);
         const Rect edges = cells.ToRect();
-        // The agent needs other cells as soon as its margin touches an edge of the current ones.
-        const auto secondsToEdge = [margin](f32 position, f32 velocity, f32 low, f32 high) {
-            if (velocity == 0)
-                return INF;
-            const f32 distance = velocity > 0 ? high - position - margin : position - margin - low;
-            return std::max(0.0f, distance) / std::fabs(velocity);
-        };
-        const f32 seconds = std::min(secondsToEdge(position.x, m_velocity.x, edges.left, edges.right),
-                                     secondsToEdge(position.y, m_velocity.y, edges.top, edges.bottom));
+        const f32 seconds = std::min(SecondsToEdge(position.x, m_velocity.x, margin, edges.left, edges.right),
+                                     SecondsToEdge(position.y, m_velocity.y, margin, edges.top, edges.bottom));
         if (seconds != INF)
             m_cellTime = NonZero(now + SecondsToDelay(seconds));
     }
@@ -189,7 +190,8 @@ std::optional<MapPoint> CAgent::FindDetour(u32 now, const MapPoint& position, Ve
 
 // Stops in front of another agent or begins to walk around it.
 void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& other) {
-    if (other.id == m_followedAgent)
+    const bool hasReachedFollowed = other.id == m_followedAgent;
+    if (hasReachedFollowed)
         return StopEarly(position, AG_NOTICE_ARRIVED);
     const bool isAtDestination = m_basePosition.Flat() == m_finalDestination.Flat();
     if (isAtDestination || m_detourCount++ >= MAX_DETOURS)

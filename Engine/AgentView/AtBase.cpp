@@ -50,7 +50,9 @@ void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong) {
     FrameAddImageQuad(frame, rect, s_backgrounds[isStrong].get(), {1, 1}, {}, 0);
 }
 
-bool AtBase::Update() {
+// Returns the point that the text follows, in the coordinates of the projection. It is on the screen if z is positive,
+// and x and y are from -z to z.
+Vec3 AtBase::ProjectAnchor() const {
     constexpr f32 headGap = 12, feetGap = 2, chestFraction = 0.75f;
     const f32 height = AgentViewGetHeight(m_agent);
     f32 anchorHeight = 0;
@@ -59,10 +61,14 @@ bool AtBase::Update() {
     case Anchor::Chest: anchorHeight = headGap + height * chestFraction; break;
     case Anchor::Head: anchorHeight = headGap + height; break;
     }
-    const Vec3 point =
-        s_projection.TransformPoint(s_view.TransformPoint(AgentViewGetPosition(m_agent) + UP * anchorHeight));
-    const bool isOnScreen = AgentViewIsLive(m_agent) && point.z > 0 && std::fabs(point.x) <= point.z &&
-                            std::fabs(point.y) <= point.z;
+    const Vec3 anchor = AgentViewGetPosition(m_agent) + UP * anchorHeight;
+    return s_projection.TransformPoint(s_view.TransformPoint(anchor));
+}
+
+bool AtBase::Update() {
+    const Vec3 point = ProjectAnchor();
+    const bool isInView = point.z > 0 && std::fabs(point.x) <= point.z && std::fabs(point.y) <= point.z;
+    const bool isOnScreen = AgentViewIsLive(m_agent) && isInView;
     if (isOnScreen != FrameIsShown(m_frame))
         FrameShow(m_frame, isOnScreen);
     if (!isOnScreen)
@@ -71,8 +77,10 @@ bool AtBase::Update() {
     const HFrame parent = FrameGetParent(m_frame);
     const FrameSize size = Measure();
     m_point = FrameNormalizedToLocal(parent, {point.x / point.z, point.y / point.z});
-    const f32 left = std::min(std::max(m_point.x + m_offset.x - size.width / 2, 1.0f),
-                              FrameGetGeometry(parent).size.width - 1 - size.width);
+    // Keep the box between the left and right edges. If it is too wide, it sticks out on the left.
+    const f32 minLeft = 1;
+    const f32 maxLeft = FrameGetGeometry(parent).size.width - 1 - size.width;
+    const f32 left = std::min(std::max(m_point.x + m_offset.x - size.width / 2, minLeft), maxLeft);
     const f32 bottom = m_point.y + m_offset.y - size.height / 2;
     box = {left, bottom, left + size.width, bottom + size.height};
     return true;

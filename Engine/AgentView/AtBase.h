@@ -30,6 +30,9 @@ protected:
     Anchor m_anchor = Anchor::Head;
     Vec2 m_point;                                       // the anchor, in the parent's coordinates
     Vec2 m_offset;                                      // from the anchor to the centre of the box
+
+private:
+    Vec3 ProjectAnchor() const;
 };
 
 // A text that avoids others of its type. It is moved up until it doesn't cover any of them.
@@ -49,6 +52,7 @@ void AtAvoidResolve(std::span<FrameRect*> boxes);
 // object doesn't receive messages that its constructor causes.
 template <typename Text, typename Record>
 intptr_t AtProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    // The text needs the record, which only comes with FRAME_MSG_CREATE. So this object is created first.
     struct Holder {
         explicit Holder(const FrameMsg&) {}
         intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -138,23 +138,32 @@ private:
 
 // ---- Rising models, which also change their size ----
 
+// Interpolates from p1 to p2 with a Catmull-Rom spline. p0 and p3 are the points before and after them.
+f32 CatmullRom(f32 p0, f32 p1, f32 p2, f32 p3, f32 fraction) {
+    const f32 slope = (p2 - p0) / 2;
+    const f32 cubic = (p3 + 3 * p1 - p0 - 3 * p2) / 2;
+    return p1 + fraction * (slope + fraction * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + fraction * cubic));
+}
+
 // A value that changes over time.
 struct Curve {
     std::vector<Vec2> keys;                             // seconds and value
     bool isSmooth;
 
-    // Interpolates between the keys, linearly or with a Catmull-Rom spline.
+    // Interpolates between the keys, linearly or with a spline. Before and after them, the value doesn't change.
     f32 At(f32 time) const {
         const size_t next = size_t(std::ranges::lower_bound(keys, time, {}, &Vec2::x) - keys.begin());
-        if (next == 0 || next == keys.size())
-            return (next ? keys.back() : keys.front()).y;
-        const f32 fraction = (time - keys[next - 1].x) / (keys[next].x - keys[next - 1].x);
-        const f32 p0 = keys[next > 1 ? next - 2 : 0].y, p1 = keys[next - 1].y, p2 = keys[next].y;
-        const f32 p3 = keys[std::min(next + 1, keys.size() - 1)].y;
+        if (next == 0)
+            return keys.front().y;
+        if (next == keys.size())
+            return keys.back().y;
+        const Vec2 &from = keys[next - 1], &to = keys[next];
+        const f32 fraction = (time - from.x) / (to.x - from.x);
         if (!isSmooth)
-            return std::lerp(p1, p2, fraction);
-        return p1 + fraction * ((p2 - p0) / 2 + fraction * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 +
-                                                            fraction * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
+            return std::lerp(from.y, to.y, fraction);
+        const Vec2& before = keys[next > 1 ? next - 2 : 0];
+        const Vec2& after = keys[std::min(next + 1, keys.size() - 1)];
+        return CatmullRom(before.y, from.y, to.y, after.y, fraction);
     }
 };
 struct Motion { Curve scale, alpha, rise; };
@@ -189,22 +198,27 @@ public:
     }
 
 protected:
-    // The model's origin is its lower left corner.
+    // Shows the model, whose origin is its lower left corner.
     void Show(HandlePtr<HGrModel> model, FrameSize size) {
-        constexpr f32 minScale = 0.5f;
-        const f32 preferredScale = 0.7f + 0.008f * f32(PrGetInt(PrIntFloaterScale));
-        const f32 distanceScale = 1.1f - CameraDistanceSq() * 1e-7f;
+        constexpr f32 margin = 10;                      // to other texts
         m_model = std::move(model);
         m_size = size;
-        m_scale = std::max(std::min(1 / FrameGetFontScale(), 1.0f) * preferredScale * distanceScale, minScale);
+        m_scale = GetScale();
         m_startHeight = m_offset.y;
         Tick(0);
-        Start(10);
+        Start(margin);
         FrameInvalidate(m_frame);
     }
     FrameSize Measure() override { return {m_size.width * m_scale, m_size.height * m_scale}; }
 
 private:
+    // Returns the size that the player has chosen, a little smaller for distant characters.
+    f32 GetScale() const {
+        constexpr f32 minScale = 0.5f;
+        const f32 preferredScale = 0.7f + 0.008f * f32(PrGetInt(PrIntFloaterScale));
+        const f32 distanceScale = 1.1f - CameraDistanceSq() * 1e-7f;
+        return std::max(std::min(1 / FrameGetFontScale(), 1.0f) * preferredScale * distanceScale, minScale);
+    }
     bool Tick(f32 seconds) override {
         m_time += seconds;
         const f32 scale = m_motion.scale.At(m_time) * m_scale;
@@ -245,6 +259,7 @@ private:
     }
 
     static constexpr f32 SQUARE_SIZE = 32;              // of the digits and the icon
+    void BuildModel(const AtModelNumberRecord& record, HGrMaterial digitsMaterial);
     HandlePtr<HGrGeoset> AddIcon(u32 skill, f32 left, HandlePtr<HGrMaterial>& material);
 
     HandlePtr<HFrameImageList> m_icons;
@@ -308,31 +323,46 @@ HandlePtr<HGrGeoset> AtModelNumber::AddIcon(u32 skill, f32 left, HandlePtr<HGrMa
     return MakeSquares(left, 0, SQUARE_SIZE, {&origin, 1}, extent);
 }
 
-AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
-    : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
-    constexpr f32 step = 16, height = 52, iconGap = 10;
+// Returns the material with the digits of a file. All numbers share it.
+HGrMaterial GetDigitsMaterial(u32 file) {
     constexpr u32 sortOrder = 11;
-    const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
-    const u32 file = GetDigitsFile(record, isDealt);
     HandlePtr<HGrMaterial>& digits = s_digits[file];
     if (!digits)
         digits = MaterialFromFile(file, LAYER_FADED, GR_MATERIAL_FLAT, sortOrder);
+    return digits.get();
+}
 
-    const std::vector<Vec2> cells = GetDigitCells(record.value);
-    f32 width = step * f32(cells.size());
-    HandlePtr<HGrGeoset> parts[2] = {
-        MakeSquares((step - SQUARE_SIZE) / 2, step, SQUARE_SIZE, cells, {DIGIT_CELL, DIGIT_CELL})};
-    HandlePtr<HGrMaterial> icon;
-    if (record.skill && record.iconMode == AT_ICON_BESIDE) {
-        parts[1] = AddIcon(record.skill, width + iconGap, icon);
-        width += iconGap + SQUARE_SIZE;
-    } else if (record.skill && record.iconMode == AT_ICON_CAPTION) {
-        m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? 0xFFFFFF00 : 0xFFFF8080, record.captionFont);
-    }
-    const HGrGeometry geometries[] = {parts[0].get(), parts[1].get()};
-    const HGrMaterial materials[] = {digits.get(), icon.get()};
+AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
+    : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
+    constexpr GrColor dealtColor = 0xFFFFFF00, takenColor = 0xFFFF8080;
+    // True if the player or an ally has caused the change.
+    const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
+    const HGrMaterial digitsMaterial = GetDigitsMaterial(GetDigitsFile(record, isDealt));
+    if (record.skill && record.iconMode == AT_ICON_CAPTION)
+        m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? dealtColor : takenColor, record.captionFont);
     m_offset.y = -20;
-    Show(HandlePtr<HGrModel>(GrModelCreate(icon ? 2 : 1, geometries, materials, nullptr, nullptr)), {width, height});
+    BuildModel(record, digitsMaterial);
+}
+
+// Creates the model of the number, with the skill's icon on its right if the record requests that, and shows it.
+void AtModelNumber::BuildModel(const AtModelNumberRecord& record, HGrMaterial digitsMaterial) {
+    constexpr f32 step = 16, height = 52, iconGap = 10;
+    const std::vector<Vec2> cells = GetDigitCells(record.value);
+    // The squares of the digits overlap, because they are wider than the digits.
+    const HandlePtr<HGrGeoset> digits =
+        MakeSquares((step - SQUARE_SIZE) / 2, step, SQUARE_SIZE, cells, {DIGIT_CELL, DIGIT_CELL});
+    f32 width = step * f32(cells.size());
+
+    HandlePtr<HGrMaterial> iconMaterial;
+    HandlePtr<HGrGeoset> icon;
+    if (record.skill && record.iconMode == AT_ICON_BESIDE) {
+        icon = AddIcon(record.skill, width + iconGap, iconMaterial);
+        width += iconGap + SQUARE_SIZE;
+    }
+    const HGrGeometry geometries[] = {digits.get(), icon.get()};
+    const HGrMaterial materials[] = {digitsMaterial, iconMaterial.get()};
+    const u32 partCount = iconMaterial ? 2 : 1;
+    Show(HandlePtr<HGrModel>(GrModelCreate(partCount, geometries, materials, nullptr, nullptr)), {width, height});
 }
 
 class AtModelText final : public AtModelFloat {

@@ -81,16 +81,24 @@ auto MakeGrid(std::span<const GridLine> columns, std::span<const GridLine> rows)
     return GrPlainGeoset(vertices, indices);
 }
 
-// The borders of the balloon's texture aren't stretched. The tail is in the middle of its lower border.
+// Draws the balloon and its text. The borders of the balloon's texture aren't stretched. The tail is in the middle of
+// its lower border.
 void AtMonolog::Draw(const FrameRect& rect) const {
+    constexpr f32 textureSize = 64;                     // pixels
+    constexpr f32 textureBorder = BORDER / textureSize;
+    constexpr f32 textureTailLeft = (textureSize - TAIL_WIDTH) / 2 / textureSize;
+    constexpr f32 textureTailRight = (textureSize + TAIL_WIDTH) / 2 / textureSize;
+    constexpr f32 textureTailTop = (textureSize - TAIL_HEIGHT) / textureSize;
     const GridLine columns[] = {{rect.left, 0},
-                                {rect.left + BORDER, 0.0625f},
-                                {rect.left + m_tail, 0.4375f},
-                                {rect.left + m_tail + TAIL_WIDTH, 0.5625f},
-                                {rect.right - BORDER, 0.9375f},
+                                {rect.left + BORDER, textureBorder},
+                                {rect.left + m_tail, textureTailLeft},
+                                {rect.left + m_tail + TAIL_WIDTH, textureTailRight},
+                                {rect.right - BORDER, 1 - textureBorder},
                                 {rect.right, 1}};
-    const GridLine rows[] = {
-        {rect.top, 0}, {rect.top - BORDER, 0.0625f}, {rect.bottom + TAIL_HEIGHT, 0.84375f}, {rect.bottom, 1}};
+    const GridLine rows[] = {{rect.top, 0},
+                             {rect.top - BORDER, textureBorder},
+                             {rect.bottom + TAIL_HEIGHT, textureTailTop},
+                             {rect.bottom, 1}};
     const auto balloon = GrPlainModel(
         MakeGrid(columns, rows).get(),
         MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);

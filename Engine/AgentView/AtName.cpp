@@ -103,18 +103,24 @@ void AtName::Place() {
     FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - minAlpha) * distanceFactor);
 }
 
+// Draws the mark of a marked agent to the right of the text, and a background.
 void AtName::Draw(const FrameContentMsg& content) const {
     const FrameRect& r = content.frame;
-    if (m_isMarked && content.layers & 1 << MARK_LAYER)
-        FrameAddTextureQuad(m_frame, {r.right - 2, r.bottom - 3, r.right + r.Height() + 8, r.top + 7},
-                            FileIdToName(AV_FILE_NAME_MARK), {32, 32}, {}, {32, 32}, GR_BLEND_BY_ALPHA, 0, MARK_LAYER);
+    if (m_isMarked && content.layers & 1 << MARK_LAYER) {
+        const FrameRect markRect = {r.right - 2, r.bottom - 3, r.right + r.Height() + 8, r.top + 7};
+        FrameAddTextureQuad(m_frame, markRect, FileIdToName(AV_FILE_NAME_MARK), {32, 32}, {}, {32, 32},
+                            GR_BLEND_BY_ALPHA, 0, MARK_LAYER);
+    }
     if (!m_hasBackground || !(content.layers & 1))
         return;
-    if (FrameIsShown(m_description))
-        FrameAddNineSlice(m_frame, {r.left - 7, r.bottom - 9, r.right + 7, r.top + 9}, FileIdToName(AV_FILE_NAME_PANEL),
-                          {32, 32}, GR_BLEND_BY_ALPHA, 0, 0);
-    else
+    if (FrameIsShown(m_description)) {
+        constexpr f32 sideMargin = 7, endMargin = 9;
+        const FrameRect panelRect = {r.left - sideMargin, r.bottom - endMargin, r.right + sideMargin,
+                                     r.top + endMargin};
+        FrameAddNineSlice(m_frame, panelRect, FileIdToName(AV_FILE_NAME_PANEL), {32, 32}, GR_BLEND_BY_ALPHA, 0, 0);
+    } else {
         AtAddBackground(m_frame, content.client, m_isStrong);
+    }
 }
 
 intptr_t AtName::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {

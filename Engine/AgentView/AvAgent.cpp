@@ -105,17 +105,20 @@ void CAgent::PlaceModel() {
         const Vec2 slope = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
         up = {slope.x, slope.y, -std::sqrt(std::max(1 - Vec2LengthSq(slope), 0.0f))};
     }
+    // The agent's direction, tilted so that it is at a right angle to `up`.
     const Vec3 forward = {-m_direction.x * up.z, -m_direction.y * up.z, Vec2Dot(m_direction, Flat(up))};
     ModelSetPositionFacing(m_model.get(), m_position, Vec3Normalize(forward), up);
     ModelSetImpostorDistance(m_model.get(), m_isLying ? NEVER : 0);             // the impostor's image is upright
 }
 
+// Replaces the model. The new one gets the agent's scale, transparency and highlight.
 void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     if (m_model && m_isHighlighted)
         ModelRemoveEffect(m_model.get(), EFFECT_HIGHLIGHT);
     m_model = std::move(model);
     m_isModelWaiting = ModelIsFileMissing(m_model.get());
-    m_size = ModelGetFileVector(m_model.get(), 1);
+    constexpr u32 narrowSize = 1;
+    m_size = ModelGetFileVector(m_model.get(), narrowSize);
     m_scale = scale > 0 ? scale : 1;
     ModelSetScale(m_model.get(), m_scale);
     ModelSetAlpha(m_model.get(), m_alpha);
@@ -153,20 +156,28 @@ bool CAgent::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) c
                            distance);
 }
 
+// The tolerance is the width that is added to the agent for each unit of distance.
 bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, f32 tolerance) const {
-    const Vec2 toAgent = Flat(m_position - origin), flatDirection = Flat(direction);
-    const f32 flatLengthSq = Vec2LengthSq(flatDirection);
     if (m_alpha == 0)
         return false;
-    if (flatLengthSq < 1e-10f)
+    const Vec2 toAgent = Flat(m_position - origin), flatDirection = Flat(direction);
+    const f32 flatLengthSq = Vec2LengthSq(flatDirection);
+    const bool isVertical = flatLengthSq < 1e-10f;
+    if (isVertical)
         return Vec2Length(toAgent) <= Radius();
     // The point of the ray that is nearest to the agent, as seen from above
     const f32 distance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;
+    if (distance > length)
+        return false;
+    const f32 margin = distance * tolerance;
     // For steep rays, this is more than the distance from the agent's axis, so they have to pass closer to it.
-    const f32 offset = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
-    const f32 margin = distance * tolerance, z = origin.z + distance * direction.z;
-    return distance <= length && offset <= Radius() + margin &&
-           z >= m_position.z - Height() - margin && z <= m_position.z + margin;
+    const f32 sideDistance = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
+    const bool isBesideAgent = sideDistance <= Radius() + margin;
+    // z points down, so the top of the agent has the smaller value.
+    const f32 z = origin.z + distance * direction.z;
+    const f32 top = m_position.z - Height(), bottom = m_position.z;
+    const bool isAtHeight = z >= top - margin && z <= bottom + margin;
+    return isBesideAgent && isAtHeight;
 }
 
 // ---- Label and ring ----
@@ -193,30 +204,50 @@ s32 CAgent::GetLabelPriority() const {
     return Has(VIEW_SELECTED) ? selected : usual;
 }
 
-// Shows, changes or hides the agent's label, if anything about it has changed.
+void CAgent::HideLabel() {
+    if (!m_sentLabel)
+        return;
+    m_sentLabel.reset();
+    NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
+}
+
+// Shows, changes or hides the agent's label, if anything about it has changed. A label is shown if something requests
+// it, or because the agent is near.
 void CAgent::UpdateLabel() {
     constexpr u32 glowEffect = 0x100;                   // a font effect
     const bool isRequested = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
     const bool isNear = Has(VIEW_LABELLED_NEAR) && Has(VIEW_NEAR) && !Has(VIEW_NO_NEAR_LABEL);
-    if (Has(VIEW_HIDDEN) || !(isRequested || isNear)) {
-        if (std::exchange(m_sentLabel, {}))
-            NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
-        return;
-    }
+    const bool isShown = !Has(VIEW_HIDDEN) && (isRequested || isNear);
+    if (!isShown)
+        return HideLabel();
     const Label label = GetLabel(Has(VIEW_HIGHLIGHTED));
     if (!label.name)
         return;
+
     const bool isStrong = label.isAlwaysStrong || isRequested;
-    const AtNameRecord record = {
-        .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
-        .priority = GetLabelPriority(),
-        .nameColor = isRequested ? label.color : label.nearColor, .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowEffect : 0,
-        .description = label.description, .descriptionColor = label.descriptionColor};
-    SentLabel newLabel = {label.name, label.description ? label.description : u"",
-                          {record.nameColor, record.descriptionColor}, record.priority, isStrong};
+    const AtNameRecord record = {.agent = agent,
+                                 .hasBackground = isStrong,
+                                 .isInteractive = isStrong,
+                                 .name = label.name,
+                                 .priority = GetLabelPriority(),
+                                 .nameColor = isRequested ? label.color : label.nearColor,
+                                 .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowEffect : 0,
+                                 .description = label.description,
+                                 .descriptionColor = label.descriptionColor};
+    SendLabel(record);
+}
+
+// Notifies the windows if the label differs from the one that they have.
+void CAgent::SendLabel(const AtNameRecord& record) {
+    SentLabel newLabel = {.name = record.name,
+                          .description = record.description ? record.description : u"",
+                          .colors = {record.nameColor, record.descriptionColor},
+                          .priority = record.priority,
+                          .isStrong = record.hasBackground};
     if (m_sentLabel == newLabel)
         return;
-    const bool isNew = !std::exchange(m_sentLabel, std::move(newLabel));
+    const bool isNew = !m_sentLabel;
+    m_sentLabel = std::move(newLabel);
     NotifyWindows(isNew ? UI_MSG_LABEL_SHOWN : UI_MSG_LABEL_CHANGED, record);
 }
 

@@ -4,6 +4,8 @@
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Services/Partition.h"
 
+struct AtNameRecord;
+
 namespace IAgentView {
 
 constexpr f32 VIEW_DISTANCE = 5000;
@@ -102,6 +104,8 @@ private:
     void RefreshRing();
     s32  GetLabelPriority() const;
     void UpdateLabel();
+    void HideLabel();
+    void SendLabel(const AtNameRecord& record);
 
     HandlePtr<HModel> m_model;
     bool m_isModelWaiting = false;

@@ -186,24 +186,29 @@ void AgentViewTick(f32 elapsedSeconds) {
     SelectTick(seconds);
 }
 
+// Adds the models of everything that belongs to agents. Returns which of them are the agents themselves.
 AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds) {
-    const u32 start = u32(models.size());
+    const u32 firstModel = u32(models.size());
     s_undrawnSeconds = 0;
     if (!ManagerExists())
-        return {start, 0};
+        return {firstModel, 0};
     CompositePollPending();
     CShadow::Reassign(GetReferencePoint());
     AvFootprintCollect(GetReferencePoint(), models);
     GhostCollectModels(models, seconds);
-    const u32 first = u32(models.size());
+
+    const u32 firstAgentModel = u32(models.size());
     // If nothing was drawn for a while, the last tick has already advanced the animations.
-    CollectModels(models, std::exchange(s_wasUndrawn, false) ? 0 : seconds);
+    const f32 animationSeconds = s_wasUndrawn ? 0 : seconds;
+    s_wasUndrawn = false;
+    CollectModels(models, animationSeconds);
     MannequinDrawNear(GetReferencePoint(), models);
-    const u32 count = u32(models.size()) - first;
+    const u32 agentModelCount = u32(models.size()) - firstAgentModel;
+
     ProjCollectModels(models, seconds);
     AvStreakStepAll(models, seconds);
-    GrModelsCaptureView(u32(models.size()) - start, models.data() + start);
-    return {first, count};
+    GrModelsCaptureView(u32(models.size()) - firstModel, models.data() + firstModel);
+    return {firstAgentModel, agentModelCount};
 }
 
 void AgentViewSetMusicPreset(u32 preset) {

@@ -95,19 +95,25 @@ void CChar::Update(f32 seconds) {
         EndProfessionEmote();
 }
 
+// Shows effects on the water when the player's character goes into it, and removes them when a character leaves it.
 void CChar::UpdateWater() {
-    constexpr u32 splashes[] = {0, 43043, 74047, 0}, wakes[] = {0, 42631, 74046, 143790};      // by type of water
-    const bool isInWater = Position().z > MapGetWaterHeight();
-    if (std::exchange(m_isInWater, isInWater) == isInWater)
+    struct WaterEffects { u32 splash, wake; };
+    constexpr WaterEffects effectsByWaterKind[] = {{0, 0}, {43043, 42631}, {74047, 74046}, {0, 143790}};
+    const bool wasInWater = m_isInWater;
+    m_isInWater = Position().z > MapGetWaterHeight();   // z points down
+    if (m_isInWater == wasInWater)
         return;
-    if (!isInWater)
+    if (!m_isInWater)
         return GhostReleaseWater(agent);
     if (!IsFocus())
         return;
-    const u32 water = MapGetWaterKind() % std::size(wakes);
-    QueueGhostOn(splashes[water]);
-    GhostQueue({.file = wakes[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
-                .sequence = SlotHas(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
+    const WaterEffects& effects = effectsByWaterKind[MapGetWaterKind() % std::size(effectsByWaterKind)];
+    QueueGhostOn(effects.splash);
+    GhostQueue({.file = effects.wake,
+                .owner = agent,
+                .flags = GHOST_ON_WATER | GHOST_OWN,
+                .sequence = SlotHas(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES,
+                .seconds = NEVER});
 }
 
 void CChar::UpdateMovement() {
@@ -178,17 +184,25 @@ void CChar::SetDead(bool on) {
     SetLying(on);
 }
 
-bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
+// Creates the shadow when the character begins to cast one, and removes it when it doesn't any longer.
+void CChar::UpdateShadow(bool isCulled, f32 distance) {
     constexpr u32 noShadowFlag = 0x20;                  // of a model's class flags
-    UpdateAlpha();
-    StartSequence();
-    const f32 distance = CameraDistance(Position());
-    const bool castsShadow = !isCulled && Alpha() && distance <= CShadow::GetMaxDistance() &&
-                             !(shown.state & AV_STATE_POSED) && !(ModelGetClassFlags(Model()) & noShadowFlag);
+    const bool isVisible = !isCulled && Alpha() && distance <= CShadow::GetMaxDistance();
+    const bool castsShadow =
+        isVisible && !(shown.state & AV_STATE_POSED) && !(ModelGetClassFlags(Model()) & noShadowFlag);
     if (!castsShadow)
         m_shadow.reset();
     else if (!m_shadow && m_slot != SLOT_DEAD)
         m_shadow = std::make_unique<CShadow>(Model(), Position(), IsFocus());
+}
+
+// Advances the animation, and adds the models of the character to `models` unless it is culled. Returns true if it is
+// drawn.
+bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
+    UpdateAlpha();
+    StartSequence();
+    const f32 distance = CameraDistance(Position());
+    UpdateShadow(isCulled, distance);
     if (isCulled) {
         ModelRender(Model(), nullptr, seconds * m_speed, 0);    // only advances the animation
         return false;
@@ -198,7 +212,9 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
         m_shadow && m_shadow->Update(Model(), Position(), Point().plane, seconds, m_speed, distance);
     ModelRender(Model(), &models, hasAdvanced ? 0 : seconds * m_speed, 0);
     DrawBar(models);
-    if (!std::exchange(m_wasDrawn, true))
+    const bool isFirstTime = !m_wasDrawn;
+    m_wasDrawn = true;
+    if (isFirstTime)
         RefreshEmblem();                                // needs a model that was drawn
     return true;
 }
@@ -236,6 +252,7 @@ u32 CChar::GetCategories() const {
 }
 
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
+    constexpr f32 preferredRank = 0, lastRank = 1;
     const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
     if (flags & CHAR_UNSELECTABLE || !(mask & GetCategories()) || (mask & AV_NO_FOCUS && IsFocus()))
         return {};
@@ -252,24 +269,35 @@ std::optional<f32> CChar::CategoryTest(u32 mask) const {
 
     const bool isDeadLast = m_isDead && mask & AV_DEAD_LAST;
     const bool isResidentLast = m_allegiance == CHAR_RELATION_RESIDENT && mask & AV_RESIDENTS_LAST;
-    return isDeadLast || isResidentLast ? 1 : 0;
+    return isDeadLast || isResidentLast ? lastRank : preferredRank;
+}
+
+// Returns the colour of a player's name in an outpost. It depends on the type of the player's account.
+static GrColor GetPlayerNameColor(u32 player, bool isOwn) {
+    constexpr GrColor ownCharacter = 0xFF40FF40, lowAccountType = 0xFF9BBEFF, highAccountType = 0xFF6060FF;
+    if (isOwn)
+        return ownCharacter;
+    const u32 accountType = CharCliGetLeaderLink(player).value;
+    return accountType <= 1 ? lowAccountType : highAccountType;
+}
+
+static GrColor GetTeamColor(u32 teamColor, bool isLight) {
+    if (isLight)
+        return ConstColorGetTeamColorAlt(teamColor).Argb();
+    return ConstColorGetTeamColor(teamColor).Argb();
 }
 
 GrColor CChar::NameColor(bool isLight) const {
     constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, ally = 0xFF00FF00;
-    constexpr GrColor ownCharacter = 0xFF40FF40, lowAccountType = 0xFF9BBEFF, highAccountType = 0xFF6060FF;
-    if (player && MapIsOutpost()) {
-        if (m_isOwn)
-            return ownCharacter;
-        const u32 accountType = CharCliGetLeaderLink(player).value;
-        return accountType <= 1 ? lowAccountType : highAccountType;
-    }
+    if (player && MapIsOutpost())
+        return GetPlayerNameColor(player, m_isOwn);
     const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
     if (hasTeams && shown.teamColor) {
-        const GrColor color = (isLight ? ConstColorGetTeamColorAlt : ConstColorGetTeamColor)(shown.teamColor).Argb();
+        const GrColor color = GetTeamColor(shown.teamColor, isLight);
         return m_isDead ? DarkenColor(color) : color;
     }
-    if (m_isDead || (hasTeams && isEnemy && MsCliGetTeamCount() > 1))
+    const bool isEnemyWithoutTeam = hasTeams && isEnemy && MsCliGetTeamCount() > 1;
+    if (m_isDead || isEnemyWithoutTeam)
         return grey;
     if (isEnemy)
         return enemy;

@@ -160,6 +160,7 @@ private:
     void UpdateMovement();
     void UpdateSounds();
     void UpdateFade(f32 seconds);
+    void UpdateShadow(bool isCulled, f32 distance);
     void DrawBar(std::vector<HGrModel>& models);
 
     bool CanPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
@@ -224,16 +225,19 @@ private:
     void PlayDueActions();
     bool CanContinueWhileDown();
     void Dispatch();
-    bool AddToTrigger(ActionChar& action);
+    bool MoveToTrigger(ActionChar& action);
     void PlayAction(const ActionChar& action);
+    void PickUp();
     void Attack(const ActionChar& action);
     void CancelAttack(bool isSkill);
     void PlayNamedSequence(const ActionChar& action);
     u32 StartEmote(u32 id, u32 flags);
+    u32 GetPrimaryProfession() const;
     bool StartProfessionEmote(u32 flags);
     void EndProfessionEmote();
     void PlayGestureSequence(u32 name);
     void PlayGesture(u32 strength);
+    void PlayGradedGesture(const ActionChar& action);
     const SkillRecord& BeginSkill(u32 skill);
     std::optional<Sequence> FindSkillSequence(const SkillRecord& skill) const;
     void ActivateSkill(const ActionChar& action);
@@ -248,9 +252,13 @@ private:
 
     // AvCharEffect.cpp
     void PlayDueEffects();
+    void SuppressFlinchThrough(const EffectChar& last);
     void PlayEffectsThrough(const EffectChar& last);
     void PlayFirstEffect();
     void PlayEffect(const EffectChar& effect);
+    void SetAura(u32 aura, bool isOn);
+    void SetLevel(u32 level);
+    void FloatGain(u32 text, s32 number, GrColor color) const;
     void TakeDamage(const EffectChar& effect);
     void ApplyHealthChange(const EffectChar& effect);
     void ChangePool(const EffectChar& effect);

@@ -59,6 +59,20 @@ u32 GetEnchantedTrail(u32 weaponType) {
 
 bool HasProjectileTrail(u32 weaponType) { return weaponType == WEAPON_BOW || weaponType == WEAPON_THROWN; }
 
+// What the weapon and its projectile leave in the air during an attack.
+struct AttackTrails { u32 weapon, projectile; };
+
+AttackTrails GetAttackTrails(u32 weaponType, bool isEnchanted) {
+    AttackTrails trails = {.weapon = DEFAULT_TRAIL, .projectile = 0};
+    if (HasProjectileTrail(weaponType))
+        trails.projectile = DEFAULT_PROJECTILE_TRAIL;
+    if (isEnchanted)
+        trails.weapon = GetEnchantedTrail(weaponType);
+    if (isEnchanted && weaponType == WEAPON_SPEAR)      // it is thrown
+        trails.projectile = trails.weapon;
+    return trails;
+}
+
 }  // namespace
 
 void CChar::SetAttackTiming(f32 interval, f32 durationFactor) {
@@ -82,7 +96,8 @@ void CChar::PlayDueActions() {
         LogPrintf(LOG_ERROR, "ActionChar queue congestion");
         m_holdsQueue = false;
     }
-    // If the character is far behind, don't wait for its animations until it has caught up.
+    // If the character is far behind, don't wait for its animations until it has caught up. What waits for a moment of
+    // the animation happens immediately.
     if (getWaitingSeconds() < catchUpAfterSeconds)
         return Dispatch();
     while (getWaitingSeconds() >= caughtUpSeconds) {
@@ -111,9 +126,9 @@ void CChar::Dispatch() {
         const bool isPartOfAttack = action.type <= ActionType::Projectile;
         if (count && m_holdsQueue && !isPartOfAttack)
             return;
-        if (ActionGetEffectCause() == &action)
+        if (ActionGetEffectCause() == &action)          // it has its turn, so new effects don't wait for it any longer
             ActionSetEffectCause(nullptr);
-        if (AddToTrigger(action))
+        if (MoveToTrigger(action))
             continue;
         const ActionChar actionCopy = action;           // the queue doesn't contain an action while it is played
         ActionDestroy(action);
@@ -121,8 +136,9 @@ void CChar::Dispatch() {
     }
 }
 
-// If the action has to wait for a certain moment of the animation, adds it to that trigger and returns true.
-bool CChar::AddToTrigger(ActionChar& action) {
+// If the action has to wait for a certain moment of the animation, moves it from the queue to that trigger and returns
+// true.
+bool CChar::MoveToTrigger(ActionChar& action) {
     TriggerKind kind;
     switch (action.type) {
     case ActionType::Hit:
@@ -159,27 +175,15 @@ void CChar::Flush() {
 }
 
 void CChar::PlayAction(const ActionChar& action) {
-    constexpr u32 effects7[] = {143808, 143811, 151825, 157995, 345363};
-    constexpr u32 effects8[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
-                                344810, 344813, 344816, 344819, 344822, 344825};
     switch (action.type) {
     case ActionType::Attack: return Attack(action);
     case ActionType::CancelAttack: return CancelAttack(false);
     case ActionType::Sequence: return PlayNamedSequence(action);
     case ActionType::Gesture: return PlayGesture(action.variant);
     case ActionType::Graded7:
-        PlayGestureSequence(action.id);
-        return QueueGhostOn(GetByGrade(effects7, std::max(action.variant / 3, 1u) - 1));    // the same for three grades
-    case ActionType::Graded8:
-        PlayGestureSequence(action.id);
-        return QueueGhostOn(GetByGrade(effects8, action.variant));
+    case ActionType::Graded8: return PlayGradedGesture(action);
     case ActionType::Equip: return Equip(action.key, action.id);
-    case ActionType::PickUp:
-        if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
-            PlaySlot(SLOT_PICK_UP);
-        m_triggers.Schedule(TriggerKind::PickedUp,
-                            SeqTriggerTime(Model(), GetSequenceIndex(m_sequence), SEQ_HIT).value_or(0) / m_speed);
-        return;
+    case ActionType::PickUp: return PickUp();
     case ActionType::CompositeChanged:
         // Several of them can follow each other. Refresh the composite only once.
         if (m_actions.IsEmpty() || m_actions.Head()->type != ActionType::CompositeChanged)
@@ -197,18 +201,22 @@ void CChar::PlayAction(const ActionChar& action) {
     }
 }
 
+// The character bends down. The item disappears when its hand reaches the ground.
+void CChar::PickUp() {
+    if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
+        PlaySlot(SLOT_PICK_UP);
+    const f32 hitTime = SeqTriggerTime(Model(), GetSequenceIndex(m_sequence), SEQ_HIT).value_or(0);
+    m_triggers.Schedule(TriggerKind::PickedUp, hitTime / m_speed);
+}
+
 // ---- Attacks ----
 
 void CChar::Attack(const ActionChar& action) {
     constexpr u32 enchantedForm = 2;
     if (m_attackInterval == 0 || m_isDead)
         return LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Agent %u can't attack", agent);
-    const u32 weaponType = m_held[MAIN_HAND].type;
-    const bool isEnchanted = SecondForm() == enchantedForm;
-    const u32 trail = isEnchanted ? GetEnchantedTrail(weaponType) : DEFAULT_TRAIL;
-    m_projectileTrail = HasProjectileTrail(weaponType) ? DEFAULT_PROJECTILE_TRAIL : 0;
-    if (isEnchanted && weaponType == WEAPON_SPEAR)
-        m_projectileTrail = trail;
+    const AttackTrails trails = GetAttackTrails(m_held[MAIN_HAND].type, SecondForm() == enchantedForm);
+    m_projectileTrail = trails.projectile;
 
     AnimSlot slot = m_isInAttackPose ? SLOT_ATTACK_AGAIN : SLOT_ATTACK;
     if (action.isSecond)
@@ -216,7 +224,7 @@ void CChar::Attack(const ActionChar& action) {
     else if (action.variant)
         slot = SLOT_ATTACK_VARIED;
     const f32 seconds = m_attackDurationFactor * m_attackInterval * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
-    PlayAttack(slot, ChooseSequence(slot), action.isSecond, seconds, trail);
+    PlayAttack(slot, ChooseSequence(slot), action.isSecond, seconds, trails.weapon);
     if (CChar* target = Find<CChar>(action.target))
         target->EnterCombatStance();
 }
@@ -239,10 +247,14 @@ void CChar::CancelAttack(bool isSkill) {
 
 // ---- Gestures ----
 
-// Plays an emote or another sequence that the server has chosen. Emotes can have props or a companion.
+// Plays an emote or another sequence that the server has chosen. Emotes can have props or a companion. With
+// SEQUENCE_CONTINUES, the ones of the current emote remain.
 void CChar::PlayNamedSequence(const ActionChar& action) {
+    if (!CanPlay(SLOT_NAMED))
+        return;
     const bool loops = action.flags & SEQUENCE_LOOPS, continues = action.flags & SEQUENCE_CONTINUES;
-    if (!CanPlay(SLOT_NAMED) || (loops && continues && action.id == m_sequence.name))
+    const bool isPlayingAlready = loops && continues && action.id == m_sequence.name;
+    if (isPlayingAlready)
         return;
     if (!continues) {
         if (action.id != m_emote.id)
@@ -269,32 +281,35 @@ u32 CChar::StartEmote(u32 id, u32 flags) {
     return id;
 }
 
+// Returns the profession that the character has chosen. Companions may not have one. Then it is that of their model.
+u32 CChar::GetPrimaryProfession() const {
+    constexpr u32 companionFlag = 0x2000;
+    const bool isCompanion = Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED | companionFlag);
+    if (!shown.professions.primary && isCompanion)
+        return Definition().profession;
+    return shown.professions.primary;
+}
+
 // Characters of two professions perform the emote together with a ghost. Those of two others get an aura. Returns false
 // if the character has neither.
 bool CChar::StartProfessionEmote(u32 flags) {
     constexpr u32 ghostProfessions[] = {7, 8}, auraProfessions[] = {9, 10};
     constexpr u32 ghostFiles[][2] = {{193187, 193192}, {193193, 193194}};       // by profession and sex
     constexpr u32 auraFiles[] = {272500, 272495};
-    constexpr u32 companionFlags = CHAR_HIREABLE | CHAR_ALLIED | 0x2000;        // each of them marks companions
     if (m_costume)
         return false;
-    const u32 profession = Definition().profession;
-    // The primary profession can differ from that of the model, but has to be in the same pair. Companions may have no
-    // primary profession.
-    const bool isCompanion = Definition().flags & companionFlags;
-    u32 primary = shown.professions.primary;
-    if (!primary && isCompanion)
-        primary = profession;
-    const auto isIn = [&](std::span<const u32> professions) {
+    // The primary profession can differ from that of the model, but has to be in the same pair.
+    const u32 profession = Definition().profession, primary = GetPrimaryProfession();
+    const auto isPairOf = [&](std::span<const u32> professions) {
         return std::ranges::count(professions, primary) && std::ranges::count(professions, profession);
     };
-    if (flags & SEQUENCE_WITH_GHOST && isIn(ghostProfessions)) {
+    if (flags & SEQUENCE_WITH_GHOST && isPairOf(ghostProfessions)) {
+        const u32 file = ghostFiles[profession - ghostProfessions[0]][IsFemale()];
         if (!m_emoteGhost)
-            m_emoteGhost = GhostCreate(ghostFiles[profession - ghostProfessions[0]][IsFemale()], PROFESSION_EMOTE,
-                                       NEVER, Position(), Direction());
+            m_emoteGhost = GhostCreate(file, PROFESSION_EMOTE, NEVER, Position(), Direction());
         return true;
     }
-    if (flags & SEQUENCE_WITH_AURA && isIn(auraProfessions)) {
+    if (flags & SEQUENCE_WITH_AURA && isPairOf(auraProfessions)) {
         AddLinkObject(LINK_AURA, AURA_NONE, auraFiles[profession - auraProfessions[0]]);
         m_hasEmoteProps = true;
         return true;
@@ -326,6 +341,19 @@ void CChar::PlayGesture(u32 strength) {
     const u32 profession = Definition().profession < std::size(NAMES) ? Definition().profession : 0;
     PlayGestureSequence(NAMES[profession][IsFemale()]);
     QueueGhostOn(GetByGrade({0, 352171, 352174}, strength));
+}
+
+// Plays a gesture with an effect that depends on a grade. There are two series of such effects.
+void CChar::PlayGradedGesture(const ActionChar& action) {
+    constexpr u32 firstSeries[] = {143808, 143811, 151825, 157995, 345363};
+    constexpr u32 secondSeries[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
+                                    344810, 344813, 344816, 344819, 344822, 344825};
+    PlayGestureSequence(action.id);
+    if (action.type == ActionType::Graded8)
+        return QueueGhostOn(GetByGrade(secondSeries, action.variant));
+    // Three grades share an effect.
+    const u32 index = std::max(action.variant / 3, 1u) - 1;
+    QueueGhostOn(GetByGrade(firstSeries, index));
 }
 
 // ---- Skills ----
@@ -460,10 +488,12 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
     CChar* target = damage ? Find<CChar>(damage->agent) : nullptr;
     if (target) {
         HitReaction(*target, damage->flags, m_soundClass);
-        if (CTrigger* release = m_triggers.Find(TriggerKind::Release))
-            release->value = target->agent;             // the attack's second hit
+        CTrigger* release = m_triggers.Find(TriggerKind::Release);
+        if (release)                                    // the attack's second hit; `ReleaseHeld` reads its target
+            release->value = target->agent;
         damage->flags |= DAMAGE_HAS_REACTION;
     }
+    // The actions themselves now wait for the hit.
     while (ActionChar* action = heldActions.Head())
         m_triggers.FindOrSchedule(TriggerKind::Hit).actions.AddTail(action);
 }

@@ -114,13 +114,18 @@ const CCharAnim::Group* CCharAnim::FindGroup(u32 name) const {
 }
 
 // Tries the slot's names in turn. Each name has up to two variants, and each variant has sequences for some stances.
+// The last letter of a sequence's name is its stance. LETTERS has those that suit a stance, beginning with its own.
 const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
     for (u32 baseName : SLOTS[slot].names) {
-        for (u32 variant = 0; baseName && variant <= 2; ++variant) {
+        if (!baseName)
+            continue;
+        for (u32 variant = 0; variant <= 2; ++variant) {
             const u32 name = SeqVariant(baseName, variant);
+            if (!name)
+                continue;
             const bool needsExactStance = variant == 0 && SLOTS[slot].flags & SLOT_EXACT_STANCE;
             const u32 letterCount = needsExactStance ? 1u : STANCE_COUNT;
-            for (u32 i = 0; name && i < letterCount; ++i) {
+            for (u32 i = 0; i < letterCount; ++i) {
                 if (const Group* group = FindGroup(SeqAppendLetter(name, LETTERS[stance][i])))
                     return group;
             }

@@ -45,26 +45,44 @@ void CCharBar::Shutdown() {
 
 void CCharBar::Advance(f32 seconds) { s_pointerAngle = std::fmod(s_pointerAngle + 8 * seconds, TURN); }
 
-// The bar has four pieces: the left end, the full part, the empty part, and the right end. Each shows a part of one of
-// the texture's strips (see AV_FILE_BAR), which are 32 pixels high and have a margin of 2 pixels.
+// The texture of the bar has strips (see AV_FILE_BAR), each with a margin. Sizes are in pixels.
+constexpr f32 TEXTURE_WIDTH = 256, TEXTURE_HEIGHT = 128;
+constexpr u32 STRIP_HEIGHT = 32, MARGIN = 2;
+constexpr f32 INNER_WIDTH = TEXTURE_WIDTH - 2 * MARGIN, INNER_HEIGHT = STRIP_HEIGHT - 2 * MARGIN;
+
+// A piece of the bar. Its ends are fractions of the bar's width. It shows the same part of one of the strips.
+struct BarPiece {
+    f32 left, right;
+    u32 strip;
+};
+
+static void WritePiece(const BarPiece& piece, GrTexturedVertex* vertices) {
+    const f32 top = f32(piece.strip * STRIP_HEIGHT + MARGIN) / TEXTURE_HEIGHT;
+    const f32 bottom = top + INNER_HEIGHT / TEXTURE_HEIGHT;
+    for (f32 edge : {piece.left, piece.right}) {
+        const f32 x = (2 * edge - 1) * HALF_WIDTH, u = (edge * INNER_WIDTH + MARGIN) / TEXTURE_WIDTH;
+        *vertices++ = {{x, HALF_HEIGHT, 0}, {u, top}};
+        *vertices++ = {{x, -HALF_HEIGHT, 0}, {u, bottom}};
+    }
+}
+
+// Creates the bar from four pieces: the left end, the full part, the empty part, and the right end.
 void CCharBar::Build(f32 fraction, bool isHighlighted) {
-    constexpr f32 maxEnd = 4.0f / 252, stripHeight = 28.0f / 128;
+    constexpr f32 maxEnd = 4 / INNER_WIDTH;
     constexpr u32 emptyStrip = 2, rightEndStrip = 3;
     m_fraction = fraction;
     m_isHighlighted = isHighlighted;
     const f32 end = std::min(maxEnd, fraction / 2);
-    const f32 edges[] = {0, end, fraction - end, 1 - end, 1};       // of the pieces, as fractions of the bar's width
-    const u32 fullStrip = isHighlighted;
-    const u32 strips[] = {fullStrip, fullStrip, emptyStrip, fraction == 1 ? fullStrip : rightEndStrip};
-    auto* vertex = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(m_geometry.get(), 16));
-    u16* index = GrDynasetLockIndices(m_geometry.get(), 24);
-    for (u32 piece = 0; piece < 4; ++piece) {
-        const f32 top = f32(strips[piece] * 32 + 2) / 128;
-        for (f32 edge : {edges[piece], edges[piece + 1]}) {
-            const f32 x = (2 * edge - 1) * HALF_WIDTH, u = (edge * 252 + 2) / 256;
-            *vertex++ = {{x, HALF_HEIGHT, 0}, {u, top}};
-            *vertex++ = {{x, -HALF_HEIGHT, 0}, {u, top + stripHeight}};
-        }
+    const u32 fullStrip = isHighlighted ? 1 : 0;
+    const BarPiece pieces[] = {{0, end, fullStrip},
+                               {end, fraction - end, fullStrip},
+                               {fraction - end, 1 - end, emptyStrip},
+                               {1 - end, 1, fraction == 1 ? fullStrip : rightEndStrip}};
+    constexpr u32 pieceCount = std::size(pieces);
+    auto* vertices = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(m_geometry.get(), 4 * pieceCount));
+    u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * pieceCount);
+    for (u32 piece = 0; piece < pieceCount; ++piece) {
+        WritePiece(pieces[piece], vertices + 4 * piece);
         for (u32 corner : {0, 2, 1, 1, 2, 3})
             *index++ = u16(4 * piece + corner);
     }
@@ -72,8 +90,12 @@ void CCharBar::Build(f32 fraction, bool isHighlighted) {
     GrDynasetUnlockVertices(m_geometry.get(), {-HALF_WIDTH, -HALF_HEIGHT, 0}, {HALF_WIDTH, HALF_HEIGHT, 0});
 }
 
+// Adds the bar to `models`, and above it a pointer that moves up and down if the character has one.
 void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models) {
     constexpr f32 minChange = 0.005f;
+    constexpr f32 barHeight = 16, highlightedScale = 2.25f;
+    constexpr f32 pointerHeight = 29, pointerSwing = 2.5f, pointerScale = 1.5f;
+
     if (!m_model) {
         m_geometry.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
         m_model = GrPlainModel(m_geometry.get(), s_material.get(), GR_LAYER_EFFECTS);
@@ -89,9 +111,9 @@ void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& m
         FaceCamera(model, head + UP * heightAboveHead, scale);
         models.push_back(model);
     };
-    addModel(m_model.get(), 16, look.isHighlighted ? 2.25f : 1);
+    addModel(m_model.get(), barHeight, look.isHighlighted ? highlightedScale : 1);
     if (look.hasPointer)
-        addModel(m_pointer.get(), 29 - 2.5f * std::sin(s_pointerAngle), 1.5f);
+        addModel(m_pointer.get(), pointerHeight - pointerSwing * std::sin(s_pointerAngle), pointerScale);
 }
 
 }  // namespace IAgentView

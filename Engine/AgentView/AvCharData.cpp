@@ -36,10 +36,11 @@ void PoolDisplay::SetMaximum(u32 points, bool isDead) {
     if (points == 0) {
         *this = {};
     } else if (oldMaximum != 0) {
-        // Add the difference in points to the current value and to the cap.
-        for (f32* fraction : {&value, &cap})
-            *fraction = std::clamp((*fraction * oldMaximum + newMaximum - oldMaximum) / newMaximum,
-                                   std::min(*fraction, 0.0f), 1.0f);
+        // Add the difference in points to the current value and to the cap. A value below 0 can stay there.
+        for (f32* fraction : {&value, &cap}) {
+            const f32 points = *fraction * oldMaximum + newMaximum - oldMaximum;
+            *fraction = std::clamp(points / newMaximum, std::min(*fraction, 0.0f), 1.0f);
+        }
         rate *= oldMaximum / newMaximum;                // the same number of points per second
         capRate *= oldMaximum / newMaximum;
     }

@@ -92,8 +92,8 @@ void CChar::PlayDueEffects() {
         shown.pools[pool].value = record.pools[pool].Fraction();
 }
 
-// Plays the queued effects up to `last`.
-void CChar::PlayEffectsThrough(const EffectChar& last) {
+// If the character falls because of the effects up to `last`, the last damage among them mustn't also make it flinch.
+void CChar::SuppressFlinchThrough(const EffectChar& last) {
     LastDamage damage;
     for (EffectChar& effect : m_effects) {
         damage.Add(effect);
@@ -101,6 +101,11 @@ void CChar::PlayEffectsThrough(const EffectChar& last) {
             break;
     }
     damage.SuppressFlinchOnFall();
+}
+
+// Plays the queued effects up to `last`.
+void CChar::PlayEffectsThrough(const EffectChar& last) {
+    SuppressFlinchThrough(last);
     bool isLast = false;
     while (!isLast && !m_effects.IsEmpty()) {
         isLast = m_effects.Head() == &last;
@@ -109,33 +114,47 @@ void CChar::PlayEffectsThrough(const EffectChar& last) {
     PlayDueEffects();
 }
 
+void CChar::SetAura(u32 aura, bool isOn) {
+    if (isOn) {
+        m_auras.insert(aura);
+        AddLastingLinks();
+    } else {
+        m_auras.erase(aura);
+        FadeOutLinkObjects(LINK_AURA, aura);
+    }
+}
+
+void CChar::SetLevel(u32 level) {
+    shown.level = level;
+    GhostQueue({.file = AV_FILE_LEVEL_UP, .owner = agent, .flags = GHOST_AT_CENTRE | (IsFocus() ? GHOST_OWN : 0u)});
+    NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
+}
+
+// Shows an increase above the character. `text` has a placeholder for the number.
+void CChar::FloatGain(u32 text, s32 number, GrColor color) const {
+    FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(text, {{TextNum1, u32(number)}}), color, FONT_GAIN);
+}
+
+static GrColor GetPointsColor(u32 type) {
+    constexpr GrColor colors[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96}, white = 0xFFFFFFFF;
+    return type < std::size(colors) ? colors[type] : white;
+}
+
+// Shows the effect and updates the character. See `EffectChar` for the meaning of the fields.
 void CChar::PlayEffect(const EffectChar& effect) {
     constexpr u32 textExperience = 1149, textPoints = 1150;
-    constexpr GrColor pointColors[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96};
+    constexpr GrColor green = 0xFF00FF00;
     PoolDisplay& pool = shown.pools[effect.pool];
     switch (effect.type) {
-    case EffectType::Aura:
-        if (effect.flags) {
-            m_auras.insert(effect.id);
-            return AddLastingLinks();
-        }
-        m_auras.erase(effect.id);
-        return FadeOutLinkObjects(LINK_AURA, effect.id);
+    case EffectType::Aura: return SetAura(effect.id, effect.flags != 0);
     case EffectType::Shake: return NotifyWindows(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{16, 0.25f, agent});
     case EffectType::Damage: return TakeDamage(effect);
     case EffectType::Status:
         m_status = effect.id;
         return NotifyWindows(UI_MSG_AGENT_MARKER, AgentValueMsg{agent, m_status});
-    case EffectType::Experience:
-        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(textExperience, {{TextNum1, u32(effect.number)}}),
-                         0xFF00FF00, FONT_GAIN);
-    case EffectType::Points:
-        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(textPoints, {{TextNum1, u32(effect.number)}}),
-                         effect.id < std::size(pointColors) ? pointColors[effect.id] : 0xFFFFFFFF, FONT_GAIN);
-    case EffectType::Level:
-        shown.level = effect.id;
-        GhostQueue({.file = AV_FILE_LEVEL_UP, .owner = agent, .flags = GHOST_AT_CENTRE | (IsFocus() ? GHOST_OWN : 0u)});
-        return NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
+    case EffectType::Experience: return FloatGain(textExperience, effect.number, green);
+    case EffectType::Points: return FloatGain(textPoints, effect.number, GetPointsColor(effect.id));
+    case EffectType::Level: return SetLevel(effect.id);
     case EffectType::HitKind: return ShowFailedAttack(effect);
     case EffectType::Allegiance:
         m_allegiance = effect.id;
@@ -150,7 +169,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
     case EffectType::Number: return FloatNumber(AT_FLOAT_ENERGY, effect.number, agent, 0);
     case EffectType::PoolMax: return pool.SetMaximum(effect.id, shown.IsDead());
     case EffectType::PoolRate: pool.rate = effect.value; return;
-    case EffectType::EnergySpent: return void(pool.Change(effect.value));
+    case EffectType::EnergySpent: pool.Change(effect.value); return;
     case EffectType::State:
     case EffectType::StateQueued: return ChangeState(effect.flags);
     case EffectType::KnockDown: return KnockDown(effect.value);
@@ -159,13 +178,16 @@ void CChar::PlayEffect(const EffectChar& effect) {
 
 // ---- Health and energy ----
 
+// Reduces the health, and plays the reactions of this character and of the attacker.
 void CChar::TakeDamage(const EffectChar& effect) {
     if (!(effect.flags & DAMAGE_WITHOUT_LOSS))
         ApplyHealthChange(effect);
     SetHitFlash(true);
     EnterCombatStance();
+    // The more health the character loses, the more likely it cries out.
     const f32 loss = -effect.value;
-    if (RandomFloat() < 2 * loss)
+    const bool criesOut = RandomFloat() < 2 * loss;
+    if (criesOut)
         AvSoundPlayModelSlot(Model(), GetPainSound(loss), Position(), IsFocus());
 
     CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr;
@@ -177,10 +199,13 @@ void CChar::TakeDamage(const EffectChar& effect) {
     if (effect.flags & DAMAGE_HAS_REACTION)             // it was played slightly before the hit
         return;
     const ActionChar& action = *effect.action;
-    const u32 silentFlag = action.type == ActionType::SkillEffect ? DAMAGE_SILENT : 0u;
-    const bool isProjectile = action.type == ActionType::ProjectileHit;
-    attacker->HitReaction(*this, effect.flags | silentFlag,
-                          isProjectile ? HitKindForDamage(action.id) : attacker->m_soundClass);
+    u32 flags = effect.flags;
+    if (action.type == ActionType::SkillEffect)
+        flags |= DAMAGE_SILENT;
+    u32 soundClass = attacker->m_soundClass;
+    if (action.type == ActionType::ProjectileHit)
+        soundClass = HitKindForDamage(action.id);
+    attacker->HitReaction(*this, flags, soundClass);
 }
 
 // Changes the health. Also shows a number if the player's character does or takes the damage, or if the observed
@@ -192,12 +217,16 @@ void CChar::ApplyHealthChange(const EffectChar& effect) {
         health.Change(effect.applied);
     const CChar* source = Find<CChar>(effect.source);
     const bool isObserving = MsCliIsObserving();
-    if (!m_isOwn && !(isObserving && IsFocus()) && !(source && source->m_isOwn))
+    const bool isDoneByPlayer = source && source->m_isOwn;
+    const bool isObserved = isObserving && IsFocus();
+    const bool concernsPlayer = m_isOwn || isObserved || isDoneByPlayer;
+    if (!concernsPlayer)
         return;
     const s32 points = s32(std::lrint(std::clamp(f64(health.maximum) * effect.value, -1e9, 1e9)));
     const bool isAllyHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
     if (isAllyHurt)
         NotifyWindows(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
+    // An invisible character has no numbers above it. The window shows a flash instead.
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.source, effect.id);
     else if (isAllyHurt && !isObserving)
@@ -207,7 +236,8 @@ void CChar::ApplyHealthChange(const EffectChar& effect) {
 // Shows a change of health or energy that isn't damage, for example by healing.
 void CChar::ChangePool(const EffectChar& effect) {
     const bool isHealth = effect.pool == AG_POOL_HEALTH;
-    if (isHealth && effect.value < 0) {
+    const bool isDrained = isHealth && effect.value < 0;
+    if (isDrained) {
         EnterCombatStance();
         SetHitFlash(true);
     }
@@ -218,9 +248,13 @@ void CChar::ChangePool(const EffectChar& effect) {
         shown.pools[effect.pool].Change(effect.applied);
     if (isHealth && effect.value == 0)
         return;
-    const bool isOwn = IsFocus() || (isHealth && effect.source && effect.source == AgentViewGetFocusAgent());
-    GhostQueue({.file = isHealth && effect.value < 0 ? AV_FILE_DRAINED : AV_FILE_HEALED, .owner = agent,
-                .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u), .scale = Radius() / EFFECT_RADIUS});
+    // The effect belongs to the player if it is on the player's character, or caused by it.
+    const bool isDoneByFocus = isHealth && effect.source && effect.source == AgentViewGetFocusAgent();
+    const bool isOwn = IsFocus() || isDoneByFocus;
+    GhostQueue({.file = isDrained ? AV_FILE_DRAINED : AV_FILE_HEALED,
+                .owner = agent,
+                .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u),
+                .scale = Radius() / EFFECT_RADIUS});
 }
 
 // Shows why an attack did no damage, for example because it was blocked.
