@@ -18,6 +18,9 @@ struct SkillRecord;
 
 namespace IAgentView {
 
+struct AttackClock;
+struct HandLook;
+
 enum : u32 {                                            // in addition to CharDefinitionFlag
     CHAR_LEAVES_CORPSE = 0x8,
     CHAR_SECOND_MARKERS = 0x40,
@@ -187,6 +190,7 @@ private:
     void PlayStartPose();
     struct AttackTimes { f32 hit, total; };
     AttackTimes PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail);
+    void ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool isSecond, f32 seconds);
     void PlayPrepared();
     void PlayFlinch(bool isStrong);
     void KnockDown(f32 seconds);
@@ -195,6 +199,10 @@ private:
     // AvCharLook.cpp
     void BuildComposite();
     void ApplyOverrideItems();
+    void AttachHat(u32 file);
+    struct SequenceTime { f32 seconds = 0, remainingSeconds = 0; };
+    SequenceTime GetSequenceTime();
+    void CleanModel();
     void ContinueSlot(f32 seconds, f32 remainingSeconds);
     void ShowComposite();
     void RefreshComposite();
@@ -204,10 +212,13 @@ private:
     void SetSlotItem(u32 slot, u32 item);
     u32  ChooseSoundClass() const;
     Stance ChooseItemStance() const;
+    bool HasPutWeaponsAway() const;
+    HandLook ChooseHands() const;
     void RefreshHands();
     void SetStance(Stance stance);
     void PlayTransformation();
     void AddLastingLinks();
+    f32  GetLinkScale(LinkKind kind, u32 key) const;
     void AddLinkObject(LinkKind kind, u32 key, u32 file);
     void AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file);
     void RemovePendingLinks(LinkKind kind, std::optional<u32> key);
@@ -215,6 +226,8 @@ private:
     // Removes links immediately. LINK_KIND_COUNT removes those of all types.
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
     void DetachParts(const LinkObject& link);
+    void RefreshCape(u32 team);
+    void ShowGlow(std::optional<GrColor> glow);
     void SetHitFlash(bool on);
     HandlePtr<HModel> GetWeaponModel() const;
     u32  GetMaterialWord(u32 slot) const;

@@ -18,13 +18,18 @@
 
 namespace IAgentView {
 
-namespace {
-
 // A model that a character has in its hands instead of an item
 struct HandProp {
     LinkKind kind = LINK_RIGHT;
     u32 file = 0;
 };
+// The items in a character's hands, and how they are held
+struct HandLook {
+    HandProp props[HAND_COUNT];
+    Stance stance;
+};
+
+namespace {
 
 struct Weapon {
     u32 type;
@@ -51,12 +56,6 @@ Weapon GetWeapon(u32 type) {
     const auto found = std::ranges::find(WEAPONS, type, &Weapon::type);
     return found != std::end(WEAPONS) ? *found : Weapon{type};
 }
-
-// The items in a character's hands, and how they are held
-struct HandLook {
-    HandProp props[HAND_COUNT];
-    Stance stance;
-};
 
 // The forms of transformed characters, from 1
 constexpr HandLook FORMS[] = {
@@ -103,37 +102,45 @@ std::vector<u32> GetLinkLocations(LinkKind kind) {
 
 // Creates the character's own composite. The server can override the appearance and the armour.
 void CChar::BuildComposite() {
-    const bool hasFullResolution = m_isOwn || MapIsCombat() || PrGetFlag(PrFlagPlayerResolution);
     const u32 overrideModel = CharCliGetAgentOverrideModel(agent);
     m_hasOverride = overrideModel != 0;
     m_isPlayerComposite = overrideModel || player;
-    if (m_isPlayerComposite)
-        m_composite.reset(CompositePlayerCreate(m_isOwn ? u32(COMPOSITE_FULL_DETAIL) : 0,
-                                                hasFullResolution ? COMPOSITE_FULL : COMPOSITE_HALF,
-                                                overrideModel ? overrideModel : Definition().appearance, Position(),
-                                                nullptr, &m_compositeScale));
-    else
+    if (m_isPlayerComposite) {
+        const bool hasFullResolution = m_isOwn || MapIsCombat() || PrGetFlag(PrFlagPlayerResolution);
+        const auto resolution = hasFullResolution ? COMPOSITE_FULL : COMPOSITE_HALF;
+        const u32 detail = m_isOwn ? u32(COMPOSITE_FULL_DETAIL) : 0;
+        const u32 appearance = overrideModel ? overrideModel : Definition().appearance;
+        m_composite.reset(
+            CompositePlayerCreate(detail, resolution, appearance, Position(), nullptr, &m_compositeScale));
+    } else {
         m_composite.reset(CompositeMonsterCreate(agent, m_definition, Position(), nullptr, &m_compositeScale));
+    }
     if (overrideModel)
         ApplyOverrideItems();
     if (m_isOwn)
         CompositePlayerSetDefault(m_composite.get());
 }
 
+// Puts on the armour that the server has chosen. A headgear can also be the file of a model.
 void CChar::ApplyOverrideItems() {
     constexpr u32 headgear = 2, noDye = 43;
     for (u32 i = 0; i < CHAR_PIECES; ++i) {
-        const u32 piece = CharCliGetAgentOverridePiece(agent, i);       // an item or a file, and its dye
-        const u32 id = piece & 0xFFFF, dye = piece >> 16;
-        if (CompositeIsItem(id)) {
-            CompositePlayerSetItem(m_composite.get(), id, CharCliGetAgentOverrideColor(agent, i), dye ? dye : noDye);
-        } else if (i == headgear) {
-            const HandlePtr<HModel> hat = ModelFromFile(id, {});
-            const HandlePtr<HModel> body(hat ? CompositeGetModel(m_composite.get()) : nullptr);
-            if (hat)
-                ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
-        }
+        const u32 piece = CharCliGetAgentOverridePiece(agent, i);
+        const u32 itemOrFile = piece & 0xFFFF, dye = piece >> 16;
+        if (CompositeIsItem(itemOrFile))
+            CompositePlayerSetItem(m_composite.get(), itemOrFile, CharCliGetAgentOverrideColor(agent, i),
+                                   dye ? dye : noDye);
+        else if (i == headgear)
+            AttachHat(itemOrFile);
     }
+}
+
+void CChar::AttachHat(u32 file) {
+    const HandlePtr<HModel> hat = ModelFromFile(file, {});
+    if (!hat)
+        return;
+    const HandlePtr<HModel> body(CompositeGetModel(m_composite.get()));
+    ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
 }
 
 // Plays the current slot with the sequence of a new model, from the point at which `remainingSeconds` are left.
@@ -145,6 +152,28 @@ void CChar::ContinueSlot(f32 seconds, f32 remainingSeconds) {
     m_triggers.Schedule(TriggerKind::AnimationEnd, remainingSeconds);
 }
 
+// Returns how long the current sequence takes, and how much of it is left.
+CChar::SequenceTime CChar::GetSequenceTime() {
+    if (!Model())
+        return {};
+    const f32 seconds = SeqDuration(Model(), GetSequenceIndex(m_sequence)) / m_speed;
+    if (m_hasNewSequence)                               // it hasn't started yet
+        return {.seconds = seconds, .remainingSeconds = seconds};
+    const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
+    return {.seconds = seconds, .remainingSeconds = end ? end->Remaining() : 0};
+}
+
+// Removes everything that was added to the model, before another one replaces it.
+void CChar::CleanModel() {
+    if (Model()) {
+        EraseLinkObjects(LINK_KIND_COUNT, {}, false);
+        for (u32 effect : {EFFECT_USED, EFFECT_HIT, EFFECT_GLOW})
+            ModelRemoveEffect(Model(), effect);
+    }
+    m_shadow.reset();
+    m_hasEmoteProps = false;
+}
+
 // Shows the costume or, without one, the character's own composite, with everything that its state adds to it.
 void CChar::ShowComposite() {
     constexpr f32 minScale = 0.05f, maxScale = 20;
@@ -152,30 +181,18 @@ void CChar::ShowComposite() {
     if (!(scale > minScale && scale < maxScale))
         LogPrintf(LOG_ERROR, "Agent %u: the scale %g is out of range", agent, scale);
 
-    // Remove everything from the old model.
-    f32 seconds = 0, remainingSeconds = 0;              // of the current sequence
-    if (Model()) {
-        seconds = SeqDuration(Model(), GetSequenceIndex(m_sequence)) / m_speed;
-        const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
-        remainingSeconds = m_hasNewSequence ? seconds : end ? end->Remaining() : 0;
-        EraseLinkObjects(LINK_KIND_COUNT, {}, false);
-        for (u32 effect : {EFFECT_USED, EFFECT_HIT, EFFECT_GLOW})
-            ModelRemoveEffect(Model(), effect);
-    }
-    m_shadow.reset();
-
-    // Show the new model. If the character is falling, the fall continues at the same point.
-    m_hasEmoteProps = false;
-    SetModel(HandlePtr<HModel>(CompositeGetModel((m_costume ? m_costume : m_composite).get())),
-             std::clamp(scale, minScale, maxScale));
+    const SequenceTime time = GetSequenceTime();
+    CleanModel();
+    const HComposite composite = (m_costume ? m_costume : m_composite).get();
+    SetModel(HandlePtr<HModel>(CompositeGetModel(composite)), std::clamp(scale, minScale, maxScale));
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    if (SlotHas(SLOT_HOLDS_QUEUE)) {
-        ContinueSlot(seconds, remainingSeconds);
-    } else {
+    // If the character is falling, the fall continues at the same point.
+    if (SlotHas(SLOT_HOLDS_QUEUE))
+        ContinueSlot(time.seconds, time.remainingSeconds);
+    else
         PlaySlot(ChooseIdleSlot());
-    }
 
     // Add what belongs to the character's state.
     if (shown.state & AV_STATE_USED)
@@ -311,27 +328,39 @@ Stance CChar::ChooseItemStance() const {
     return GetWeapon(type).stance;
 }
 
-// Updates the stance, and what the character has in its hands: its items, or other models while it is transformed or
-// has put its weapons away.
+// Returns true if the character has put its weapons away. A bundle is never put away.
+bool CChar::HasPutWeaponsAway() const {
+    const bool isTransformed = shown.state & AV_STATE_TRANSFORMED, isBundle = m_held[MAIN_HAND].type == WEAPON_BUNDLE;
+    return shown.state & AV_STATE_WEAPONS_AWAY && !isBundle && !isTransformed;
+}
+
+// Returns the stance, and the models that replace the items in the character's hands while it is transformed or has put
+// its weapons away.
+HandLook CChar::ChooseHands() const {
+    HandLook hands = {.props = {}, .stance = ChooseItemStance()};
+    const u32 weaponType = m_held[MAIN_HAND].type;
+    if (HasPutWeaponsAway()) {
+        hands.props[MAIN_HAND] = GetWeapon(weaponType).putAway;
+        return hands;
+    }
+    const bool isTransformed = shown.state & AV_STATE_TRANSFORMED;
+    const bool hasItem = m_held[MAIN_HAND].item || m_held[OFF_HAND].item;
+    const bool isFormVisible = hasItem || Form() == FORM_FOR_EMPTY_HANDS;
+    if (isTransformed && isFormVisible && weaponType != WEAPON_BUNDLE)     // a bundle is carried in any form
+        ApplyForms(hands, Form(), SecondForm(), weaponType);
+    return hands;
+}
+
+// Updates the stance, and what the character has in its hands.
 void CChar::RefreshHands() {
     m_soundClass = ChooseSoundClass();
-
-    const auto [item, type] = m_held[MAIN_HAND];
-    HandLook hands = {.props = {}, .stance = ChooseItemStance()};
-    const bool isTransformed = shown.state & AV_STATE_TRANSFORMED;
-    const bool isBundle = type == WEAPON_BUNDLE;        // carried in any form, and never put away
-    const bool isPutAway = !isBundle && !isTransformed && shown.state & AV_STATE_WEAPONS_AWAY;
-    const bool hasItem = item || m_held[OFF_HAND].item;
-    if (isPutAway)
-        hands.props[MAIN_HAND] = GetWeapon(type).putAway;
-    else if (!isBundle && isTransformed && (hasItem || Form() == FORM_FOR_EMPTY_HANDS))
-        ApplyForms(hands, Form(), SecondForm(), type);
-
+    const HandLook hands = ChooseHands();
     for (LinkKind kind : {LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM})
         FadeOutLinkObjects(kind);
     for (u32 hand : {MAIN_HAND, OFF_HAND}) {
         const HandProp& prop = hands.props[hand];
-        const bool showsItem = !prop.file && !(hand == MAIN_HAND && isPutAway);
+        const bool isPutAway = hand == MAIN_HAND && HasPutWeaponsAway();
+        const bool showsItem = !prop.file && !isPutAway;       // a prop replaces the item
         SetSlotItem(hand, showsItem ? m_held[hand].item : 0);
         AddLinkObject(prop.kind, 0, prop.file);
     }
@@ -376,14 +405,20 @@ void CChar::AddLastingLinks() {
     AddLinkObject(LINK_MARKER, *m_marker, ConstNpcBangGet(*m_marker).files[version]);
 }
 
+// Returns the scale of a model that is attached to the character, or 0 to keep its own. Auras are made for characters
+// with EFFECT_RADIUS, and adapted to others unless the file of the character has a scale.
+f32 CChar::GetLinkScale(LinkKind kind, u32 key) const {
+    const f32 fileScale = ModelGetFileScale(Model());
+    const bool isAura = kind == LINK_AURA && key != AURA_NONE;
+    return isAura && fileScale == 1 ? Radius() / EFFECT_RADIUS : fileScale;
+}
+
 // Attaches a model to the character, or two for some types. If the file is missing, this is done when it has arrived.
 void CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     const auto isSame = [&](const LinkObject& link) { return link.kind == kind && link.key == key && !link.isFading; };
     if (m_isDead || std::ranges::any_of(m_links, isSame))
         return;
-    f32 scale = ModelGetFileScale(Model());
-    if (scale == 1 && kind == LINK_AURA && key != AURA_NONE)
-        scale = Radius() / EFFECT_RADIUS;
+    const f32 scale = GetLinkScale(kind, key);
     LinkObject object = {kind, key};
     for (u32 location : GetLinkLocations(kind)) {
         HandlePtr<HModel> model = ModelFromFile(file, {});
@@ -476,13 +511,24 @@ void CChar::RefreshEmblem() {
     if (!m_wasDrawn)
         return;
     const u32 team = MapHasTeamColors() ? shown.teamColor : 0;      // 0 if there is none
-    if (m_isPlayerComposite) {
-        CompositePlayerClearEmblem(m_composite.get());
-        const GuildTabard* tabard = shown.guild && (team || m_showsEmblem) ? GuCliGetGuildTabard(shown.guild) : nullptr;
-        if (tabard || team)
-            CompositePlayerSetEmblem(m_composite.get(), tabard, team);
-    }
-    const auto glow = team && !m_isPlayerComposite ? ConstColorGetTeamColor(team).Argb() : m_glow;
+    std::optional<GrColor> glow = m_glow;
+    if (m_isPlayerComposite)
+        RefreshCape(team);
+    else if (team)
+        glow = ConstColorGetTeamColor(team).Argb();
+    ShowGlow(glow);
+}
+
+// The emblem of the guild can be hidden, except in teams.
+void CChar::RefreshCape(u32 team) {
+    CompositePlayerClearEmblem(m_composite.get());
+    const bool showsGuild = shown.guild && (team || m_showsEmblem);
+    const GuildTabard* tabard = showsGuild ? GuCliGetGuildTabard(shown.guild) : nullptr;
+    if (tabard || team)
+        CompositePlayerSetEmblem(m_composite.get(), tabard, team);
+}
+
+void CChar::ShowGlow(std::optional<GrColor> glow) {
     if (!glow)
         return ModelRemoveEffect(Model(), EFFECT_GLOW);
     const Color32 color = Color32::FromArgb(*glow);

@@ -267,43 +267,61 @@ void CChar::PlayStartPose() {
 
 // ---- Fighting ----
 
+// Converts times in a sequence to times in the attack that plays it. Both count from their start.
+struct AttackClock {
+    f32  hitInSequence, hitInAttack;
+    bool isDelayed;                                     // the sequence starts later; otherwise, it is played faster
+
+    f32 ToAttackTime(f32 time) const {
+        return isDelayed ? time + hitInAttack - hitInSequence : time * hitInAttack / hitInSequence;
+    }
+};
+
 // An attack hits at a fixed fraction of its duration. If the sequence would hit too late, it is played faster. If it
 // would hit too early, the character waits before it starts. Returns when the attack hits and ends.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
-    constexpr f32 swingSeconds = 0.1f, tolerance = 0.05f;
-    constexpr f32 reactionDelay = 0.05f;                // from the swing to the reaction of the target
+    constexpr f32 tolerance = 0.05f, hitFraction = 0.5f, secondHitFraction = 0.4f;
     const s32 index = GetSequenceIndex(sequence);
-    const auto findEventTime = [&](SeqEvent event) { return SeqTriggerTime(Model(), index, event); };
-    const f32 sequenceHit = std::max(findEventTime(SEQ_HIT).value_or(0), 0.001f);
-    const f32 hit = (isSecond ? 0.4f : 0.5f) * seconds;
-    const bool waits = hit > sequenceHit + tolerance;
-    // Converts a time in the sequence to one in the attack.
-    const auto toAttackTime = [&](f32 time) { return waits ? time + hit - sequenceHit : time * hit / sequenceHit; };
-    const f32 total = toAttackTime(SeqDuration(Model(), index));
+    const f32 hitInSequence = std::max(SeqTriggerTime(Model(), index, SEQ_HIT).value_or(0), 0.001f);
+    const f32 hit = (isSecond ? secondHitFraction : hitFraction) * seconds;
+    const AttackClock clock = {hitInSequence, hit, hit > hitInSequence + tolerance};
+    const f32 total = clock.ToAttackTime(SeqDuration(Model(), index));
 
     m_triggers.Cancel(StartAttack);
     m_triggers.Cancel(StartCast);
-    if (waits) {
+    if (clock.isDelayed) {
         PlaySlot(SLOT_ATTACK_WAIT);
         m_prepared = {slot, sequence, trail};
-        m_triggers.Schedule(StartAttack, hit - sequenceHit);
+        m_triggers.Schedule(StartAttack, hit - hitInSequence);
     } else {
         PlaySlot(slot, sequence, total);
         AvStreakCreate(trail, GetWeaponModel().get(), hit);
     }
+    ScheduleAttackTriggers(index, clock, isSecond, seconds);
+    return {hit, total};
+}
 
-    m_triggers.Schedule(Swing, hit - swingSeconds);
-    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingSeconds + reactionDelay);
+// Schedules what happens during an attack. `seconds` is its duration.
+void CChar::ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool isSecond, f32 seconds) {
+    constexpr f32 swingLead = 0.1f, secondSwingLead = 0.05f;        // from the swing to the hit
+    constexpr f32 reactionDelay = 0.05f;                // from the swing to the reaction of the target
+    constexpr f32 secondHitDelay = 0.3f;                // of the attack, if the sequence has no second hit
+    const f32 hit = clock.hitInAttack;
+    m_triggers.Schedule(Swing, hit - swingLead);
+    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingLead + reactionDelay);
     m_triggers.Schedule(Hit, hit);
-    if (const auto nock = m_held[MAIN_HAND].type == WEAPON_BOW ? findEventTime(SEQ_NOCK) : std::nullopt)
-        m_triggers.Schedule(Nock, toAttackTime(*nock));
+    if (m_held[MAIN_HAND].type == WEAPON_BOW) {
+        if (const auto nock = SeqTriggerTime(Model(), sequence, SEQ_NOCK))
+            m_triggers.Schedule(Nock, clock.ToAttackTime(*nock));
+    }
     // Attacks with a second weapon always have a second hit. Others only if the sequence has one.
-    if (const auto sequenceRelease = findEventTime(SEQ_RELEASE); sequenceRelease || isSecond) {
-        const f32 release = sequenceRelease ? toAttackTime(*sequenceRelease) : hit + 0.3f * seconds;
-        m_triggers.Schedule(Swing, release - tolerance);
+    const auto releaseInSequence = SeqTriggerTime(Model(), sequence, SEQ_RELEASE);
+    if (releaseInSequence || isSecond) {
+        const f32 release =
+            releaseInSequence ? clock.ToAttackTime(*releaseInSequence) : hit + secondHitDelay * seconds;
+        m_triggers.Schedule(Swing, release - secondSwingLead);
         m_triggers.Schedule(Release, release);
     }
-    return {hit, total};
 }
 
 void CChar::PlayPrepared() {

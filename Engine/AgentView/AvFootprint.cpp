@@ -60,8 +60,9 @@ struct Footprints {
     std::vector<u16> trail;
 } s_footprints;
 
-// Cuts a polygon in two along a line. `getOffset` returns how far a vertex is beyond the line, and is negative before
-// it. Vertices on the line belong to both parts, and so do the points where edges cross it.
+// Cuts a convex polygon in two along a line. Returns the part before the line and the one beyond it. `getOffset`
+// returns how far a vertex is beyond the line, and is negative before it. Vertices on the line belong to both parts,
+// and so do the points where edges cross it.
 template <typename GetOffset>
 std::pair<Polygon, Polygon> CutPolygon(const Polygon& polygon, const GetOffset& getOffset) {
     constexpr f32 tolerance = 1e-4f;
@@ -134,6 +135,21 @@ size_t CountVertices(const Print& print) {
     return count;
 }
 
+// Adds the triangles of a print.
+template <typename Vertex>
+void AddPrint(const Print& print, std::vector<Vertex>& vertices, std::vector<u16>& indices, Box& box) {
+    for (const Polygon& piece : print.pieces) {
+        // Divide the piece into triangles that share its first vertex.
+        const size_t first = vertices.size();
+        for (size_t i = 2; i < piece.size(); ++i)
+            indices.insert(indices.end(), {u16(first), u16(first + i - 1), u16(first + i)});
+        for (const GrTexturedVertex& corner : piece) {
+            vertices.push_back(MakeVertex<Vertex>(corner, print));
+            box.Add(corner.position);
+        }
+    }
+}
+
 // Fills the cell's model with the newest prints that fit, and removes the others.
 template <typename Vertex>
 void Rebuild(Cell& cell) {
@@ -144,14 +160,7 @@ void Rebuild(Cell& cell) {
     for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++keptCount) {
         if (vertices.size() + CountVertices(*print) > MAX_VERTICES)
             break;
-        for (const Polygon& piece : print->pieces) {
-            // Divide the piece into triangles that share its first vertex.
-            const size_t first = vertices.size();
-            for (size_t i = 2; i < piece.size(); ++i)
-                indices.insert(indices.end(), {u16(first), u16(first + i - 1), u16(first + i)});
-            for (const GrTexturedVertex& vertex : piece)
-                box.Add(vertices.emplace_back(MakeVertex<Vertex>(vertex, *print)).position);
-        }
+        AddPrint(*print, vertices, indices, box);
     }
     cell.prints.erase(cell.prints.begin(), cell.prints.end() - keptCount);
     std::ranges::copy(vertices, static_cast<Vertex*>(GrDynasetLockVertices(cell.geometry.get(), u32(vertices.size()))));
@@ -170,10 +179,10 @@ HandlePtr<HGrMaterial> MakeFlatMaterial() {
                            GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder);
 }
 
-// The ground is brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders, the
-// flat texture is used.
-HandlePtr<HGrMaterial> MakeReliefMaterial() {
-    constexpr char shader[] = R"(ps_1_1
+// The pass that brightens the ground where the print slopes towards the sun, and darkens it where it slopes away. The
+// shader calculates the light on the slope (r0) minus that on level ground (r1), plus a neutral grey (c1).
+GrMatWritePass MakeReliefPass() {
+    static constexpr char shader[] = R"(ps_1_1
         def c0, 0, 0, 1, 0
         def c1, 0.5, 0.5, 0.5, 1
         tex t0
@@ -182,9 +191,6 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
         sub r0, r0, r1
         add r0, r0, c1
     )";
-    // Constants of the material file format
-    constexpr u32 sortOrder = 3, multiply2x = 13, clamped = 0xC0;
-    constexpr u16 translucent = 0x80, isLit = 0x2;
     GrMatWritePass pass;
     pass.stages = {{0, {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
                         {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
@@ -194,12 +200,20 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
     pass.words = {0, DX9_TEX_LIGHT | DX9_TEX_TANGENT_SPACE | DX9_TEX_TO_COLOR};
     pass.flags = DX9_PASS_NO_DEPTH_WRITE | DX9_PASS_FOG_GREY;
     pass.pixel = {shader, {}};
+    return pass;
+}
+
+// Creates a material for prints that are affected by the light. Without shaders, it shows the flat texture.
+HandlePtr<HGrMaterial> MakeReliefMaterial() {
+    // Constants of the material file format
+    constexpr u32 sortOrder = 3, multiply2x = 13, clamped = 0xC0;
+    constexpr u16 translucent = 0x80, isLit = 0x2;
     GrMatWriteDesc desc;
     desc.textureCount = 2;
     desc.sortOrder = sortOrder;
     desc.flags = translucent | isLit;
     desc.layers = {{.op = multiply2x, .flags = clamped, .texture = 1}};
-    desc.techniques = {{"low", {pass}}};
+    desc.techniques = {{"low", {MakeReliefPass()}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
     const HandlePtr<HGrTexture> bumps = LoadTexture(AV_FILE_FOOTPRINT_BUMPS), flat = LoadTexture(AV_FILE_FOOTPRINTS);
     const HGrTexture textures[] = {bumps.get(), flat.get()};
@@ -232,12 +246,17 @@ std::vector<Polygon> FitToTerrain(Polygon print) {
     return pieces;
 }
 
+// The upper left corner of a print's image in the texture, which has 4 x 2 images. Each row has two slim and two broad
+// prints. The upper row has the deep ones.
+Vec2 ChoosePrintImage(bool isSlim, u32 row) {
+    const f32 firstColumn = isSlim ? 0.5f : 0, column = RandomU32() & 1 ? 0.25f : 0;
+    return {firstColumn + column, 0.5f * f32(row)};
+}
+
 // Builds a print that follows the ground.
 Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight, bool isSlim) {
-    // Each row of the texture has two slim and two broad prints. The upper row has the deep ones.
-    const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
     const auto [depth, row] = GetPrintLook(MapGetSurfaceKind(point));
-    const f32 top = 0.5f * f32(row);
+    const Vec2 image = ChoosePrintImage(isSlim, row);
     Print print;
     print.normal = MapGetSurfaceNormal(point);
     const auto projectOnGround = [&](Vec2 vector) {
@@ -250,12 +269,20 @@ Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight
     Polygon outline;
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
         const Vec2 vertex = point.Flat() + across * corner.x + along * corner.y;
-        outline.push_back({{vertex.x, vertex.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
+        // An image covers a quarter of the texture's width and half of its height.
+        const Vec2 texture = {image.x + (corner.x + 1) / 8, image.y + (1 - corner.y) / 4};
+        outline.push_back({{vertex.x, vertex.y, 0}, texture});
     }
     print.pieces = FitToTerrain(std::move(outline));
     print.tangent = aside * depth;                      // the directions of the texture's coordinates
     print.binormal = -ahead * depth;
     return print;
+}
+
+// A filled cell of the trail has a point, which is packed as `AvTrailGrid` describes. `inCell` is from 0 to 1.
+u16 PackTrailPoint(Vec2 inCell) {
+    const Vec2 steps = inCell * TRAIL_STEPS;
+    return u16(AvTrailGrid::FILLED | u32(steps.y) << 6 | u32(steps.x));
 }
 
 // Returns the trail's point in a filled cell, in units of a cell.
@@ -290,9 +317,10 @@ void AvFootprintInit() {
 
 void AvFootprintShutdown() { s_footprints = {}; }
 
+// Leaves a footprint, unless the ground is hard or the last print is too close.
 void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRight, bool isSlim) {
-    constexpr f32 minStep = 3;
-    const f32 length = 7 * scale;
+    constexpr f32 minStep = 3, usualLength = 7;
+    const f32 length = usualLength * scale;
     const Vec2 position = point.Flat();
     const Rect& map = s_footprints.mapRect;
     const bool isOutside = position.x - length < map.left || position.x + length > map.right ||
@@ -305,7 +333,10 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
     Print print = BuildPrint(point, direction, length, isRight, isSlim);
     Cell& cell = GetCell(position);
     cell.prints.push_back(std::move(print));
-    (s_footprints.hasRelief ? Rebuild<ReliefVertex> : Rebuild<GrTexturedVertex>)(cell);
+    if (s_footprints.hasRelief)
+        Rebuild<ReliefVertex>(cell);
+    else
+        Rebuild<GrTexturedVertex>(cell);
 }
 
 void AvFootprintCollect(const Vec3& centre, std::vector<HGrModel>& models) {
@@ -328,8 +359,7 @@ void AvFootprintRecordTrail(Vec2 point) {
     u16& cell = s_footprints.trail[row * s_footprints.columns + column];
     if (cell || IsNearTrail(trailPoint, column, row))
         return;
-    const Vec2 inCell = (trailPoint - Vec2{f32(column), f32(row)}) * TRAIL_STEPS;
-    cell = u16(AvTrailGrid::FILLED | u32(inCell.y) << 6 | u32(inCell.x));
+    cell = PackTrailPoint(trailPoint - Vec2{f32(column), f32(row)});
 }
 
 }  // namespace IAgentView

@@ -174,16 +174,18 @@ void CGadget::Tint(u32 teamColor) {
         }
 }
 
-void CGadget::DrawEmblem(u32 key) {
-    const u32 team = MsCliFindTeam(key, 0);
+// Draws the emblem of a team on the gadget, or only its colour if the team or the model has no emblem. `teamKey` is the
+// key by which the server names the team.
+void CGadget::DrawEmblem(u32 teamKey) {
+    const u32 team = MsCliFindTeam(teamKey, 0);
     if (!team)
-        return LogPrintf(LOG_ERROR, "Gadget %u: there is no team %u", agent, key);
+        return LogPrintf(LOG_ERROR, "Gadget %u: there is no team %u", agent, teamKey);
     const HandlePtr<HGrTexture> texture(ModelGetTexture(Model(), SLOT_EMBLEM, nullptr));
     const CapeDesign* cape = MsCliGetTeamEmblem(team);
     if (!texture || !cape)
         return Tint(MsCliGetTeamColorIndex(team));
-    const auto design = std::bit_cast<CompositeEmblemDesign>(*cape);
-    ModelBlitTexture(Model(), SLOT_EMBLEM);
+    const auto design = std::bit_cast<CompositeEmblemDesign>(*cape);        // both have the same fields
+    ModelBlitTexture(Model(), SLOT_EMBLEM);             // removes the previous emblem
     CompositeDrawEmblem(texture.get(), COMPOSITE_FULL, &design, MsCliGetTeamColorIndex(team));
 }
 

@@ -85,17 +85,25 @@ void CGhost::Follow() {
         direction = toTarget;
 }
 
-// Adds a ghost that plays the named sequence, or the first one if the model doesn't have it.
-CGhost& AddGhost(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& position) {
+// Returns the named sequence, or the first one if the model doesn't have it.
+s32 FindSequenceOrFirst(HModel model, u32 name) {
+    constexpr u32 firstVariant = 1;
+    const s32 sequence = SeqFind(model, name, firstVariant);
+    if (sequence != NO_SEQUENCE)
+        return sequence;
     std::vector<u32> sequences;
-    ModelGetSequenceIds(model.get(), sequences);
-    s32 index = SeqFind(model.get(), sequence, 1);
-    if (index == NO_SEQUENCE && !sequences.empty())
-        index = 0;
+    ModelGetSequenceIds(model, sequences);
+    return sequences.empty() ? NO_SEQUENCE : 0;
+}
+
+// Adds a ghost that plays a sequence. If `seconds` is 0, it lasts as long as the sequence.
+CGhost& AddGhost(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& position) {
+    const bool lastsOneSequence = seconds == 0;
+    const s32 index = FindSequenceOrFirst(model.get(), sequence);
     if (index != NO_SEQUENCE)
-        ModelPlaySequence(model.get(), u32(index), MODEL_SEQ_NO_BLEND | (seconds == 0 ? MODEL_SEQ_HOLD : 0u));
+        ModelPlaySequence(model.get(), u32(index), MODEL_SEQ_NO_BLEND | (lastsOneSequence ? MODEL_SEQ_HOLD : 0u));
     ModelSetLayer(model.get(), GR_LAYER_EFFECTS);
-    const f64 endTime = ClockNow() + (seconds == 0 ? SeqDuration(model.get(), index) : seconds);
+    const f64 endTime = ClockNow() + (lastsOneSequence ? SeqDuration(model.get(), index) : seconds);
     return s_ghosts[++s_lastId] = {.model = std::move(model), .position = position, .endTime = endTime};
 }
 
@@ -125,9 +133,12 @@ void AddPendingGhost(const PendingGhost& pending, HandlePtr<HModel> model, const
         return;
     ghost.flags = pending.flags;
     ghost.isBeam = isBeam;
-    if (pending.flags & (GHOST_FOLLOWS | GHOST_ON_WATER) || definitionFlags & MODEL_FOLLOWS || isBeam)
+    const bool isRequestedToFollow = pending.flags & (GHOST_FOLLOWS | GHOST_ON_WATER);
+    const bool followsOwner = isRequestedToFollow || definitionFlags & MODEL_FOLLOWS || isBeam;
+    if (followsOwner)
         ghost.source = pending.owner;
-    if (isBeam || definitionFlags & MODEL_FACES_TARGET)
+    const bool facesTarget = definitionFlags & MODEL_FACES_TARGET;
+    if (facesTarget || isBeam)
         ghost.target = pending.target;
 }
 
@@ -149,7 +160,8 @@ void ShowGhost(const PendingGhost& pending) {
     const bool isAttached = pending.flags & GHOST_IS_ATTACHED && owner && link && !isBeam;
     if (isAttached && link == linkBothHands) {
         AttachEffect(*owner, model.get(), MODEL_AT_LEFT_HAND);
-        AttachEffect(*owner, CreateGhostModel(pending, position).get(), MODEL_AT_RIGHT_HAND);
+        const HandlePtr<HModel> secondModel = CreateGhostModel(pending, position);
+        AttachEffect(*owner, secondModel.get(), MODEL_AT_RIGHT_HAND);
     } else if (isAttached) {
         AttachEffect(*owner, model.get(), link);
     } else {
@@ -217,26 +229,42 @@ void GhostReleaseWater(u32 agent) {
             ghost.endTime = ClockNow();
 }
 
-void GhostTick() {
+// Shows the ghosts whose files have arrived. Those that have waited for too long are dropped.
+static void ShowWaitingGhosts() {
     constexpr f64 maxWaitSeconds = 10;
-    // Show the ghosts whose files have arrived.
     std::erase_if(s_waiting, [](const WaitingGhost& waiting) {
         if (!IsReady(waiting.ghost))
             return ClockNow() - waiting.queuedAt > maxWaitSeconds;
         ShowGhost(waiting.ghost);
         return true;
     });
-    // The flags of the party are shown as soon as their models are available.
+}
+
+// The flags of the party are shown as soon as their models are available.
+static void ShowFlags() {
     for (u32 flag = 0; flag < AV_FLAG_COUNT; ++flag) {
         auto& [ghost, point] = s_flags[flag];
         if (point && !ghost && CompositeDataHasModel(GetFlagFile(flag)))
             ghost = PlaceOnGround(GetFlagFile(flag), NEVER, *point);
     }
-    // When a ghost's time is over, only its particles remain until the last one is gone.
-    for (auto& [id, ghost] : s_ghosts)
-        if (ghost.endTime <= ClockNow() && !std::exchange(ghost.isFading, true))
+}
+
+// When a ghost's time is over, only its particles remain until the last one is gone.
+static void EndGhosts() {
+    for (auto& [id, ghost] : s_ghosts) {
+        const bool isOver = ghost.endTime <= ClockNow();
+        if (isOver && !ghost.isFading) {
+            ghost.isFading = true;
             ghost.endTime = ClockNow() + ModelGetEffectTimeLeft(ghost.model.get(), true);
+        }
+    }
     std::erase_if(s_ghosts, [](const auto& pair) { return pair.second.endTime <= ClockNow(); });
+}
+
+void GhostTick() {
+    ShowWaitingGhosts();
+    ShowFlags();
+    EndGhosts();
 }
 
 void GhostCollectModels(std::vector<HGrModel>& models, f32 seconds) {

@@ -60,19 +60,27 @@ void CItem::Refresh() {
     OnFocusChanged();
 }
 
-// Creates the item's model, in its colours. While the item is thrown, its model is attached to the one that moves it.
-void CItem::BuildModel() {
-    constexpr u32 sequenceLying = 0x303E5306, slotDyed = 1;
-    const ItemInfo info = GetItemInfo(item);
-    HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position(), m_missing) : nullptr);
-    if (!model) {
-        model = CharacterModelFromFile(info.model, Position());
-        const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));
-        if (texture && !ConstColorIsDefault(info.color, info.flags)) {
-            const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.dyeMaterial);
-            GrTextureAdjust(texture.get(), dye.brightness, dye.contrast, dye.hue, dye.saturation, dye.lightness);
-        }
+// Creates the model of an item that isn't a piece of armour, in the item's colours.
+static HandlePtr<HModel> CreateDyedModel(const ItemInfo& info, const Vec3& position) {
+    constexpr u32 slotDyed = 1;
+    HandlePtr<HModel> model = CharacterModelFromFile(info.model, position);
+    const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));
+    if (texture && !ConstColorIsDefault(info.color, info.flags)) {
+        const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.dyeMaterial);
+        GrTextureAdjust(texture.get(), dye.brightness, dye.contrast, dye.hue, dye.saturation, dye.lightness);
     }
+    return model;
+}
+
+// Creates the item's model. While the item is thrown, its model is attached to the one that moves it.
+void CItem::BuildModel() {
+    constexpr u32 sequenceLying = 0x303E5306;
+    const ItemInfo info = GetItemInfo(item);
+    HandlePtr<HModel> model;
+    if (info.flags & IS_PIECE)
+        model.reset(CompositeCreateItemModel(item, Position(), m_missing));    // adds missing files to `m_missing`
+    if (!model)
+        model = CreateDyedModel(info, Position());
     ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
 
     const bool isFlying = m_throwModel && m_isShown;
@@ -83,18 +91,24 @@ void CItem::BuildModel() {
         ModelAttach(m_throwModel.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
 }
 
+// Loads the model that moves a thrown item, unless the constructor has done so. Returns false if the item can't fly.
+bool CItem::PrepareThrow() {
+    if (!m_throwModel)
+        m_throwModel = ModelFromFile(AV_FILE_ITEM_DROP, Position());
+    if (!m_throwModel)
+        return false;
+    std::vector<u32> sequences;
+    ModelGetSequenceIds(m_throwModel.get(), sequences);
+    return !sequences.empty();
+}
+
 // Shows an item that was hidden until now. `isThrown` lets it fly to its position first.
 void CItem::Appear(bool isThrown) {
-    if (std::exchange(m_isShown, true))
+    if (m_isShown)
         return;
-    if (!isThrown)
-        m_throwModel.reset();
-    else if (!m_throwModel)
-        m_throwModel = ModelFromFile(AV_FILE_ITEM_DROP, Position());
-    std::vector<u32> sequences;
-    if (m_throwModel)
-        ModelGetSequenceIds(m_throwModel.get(), sequences);
-    if (sequences.empty()) {                            // it can't fly
+    m_isShown = true;
+    const bool canFly = isThrown && PrepareThrow();
+    if (!canFly) {
         m_throwModel.reset();
         return Land();
     }
@@ -164,7 +178,8 @@ bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
     ModelRender(m_throwModel ? m_throwModel.get() : Model(), &models, seconds, 0);
     if (m_glint)
         ModelRender(m_glint.get(), &models, seconds, 0);
-    return m_wasDrawn = true;
+    m_wasDrawn = true;
+    return true;
 }
 
 // Small items can be clicked in a larger area than they cover.
@@ -183,11 +198,16 @@ std::optional<f32> CItem::CategoryTest(u32 mask) const {
 
 CAgent::Label CItem::GetLabel(bool withDescription) {
     constexpr u32 lineFeed = 2, textReserved = 2502;
+    constexpr GrColor grey = 0xFF808080;
     if (!ItCliItemExists(item))
         return {};
-    const GrColor color = IsReserved() ? 0xFF808080 : 0;
-    Label label = {ItCliBuildItemName(item, ITEM_NAME_ALL & ~(IsReserved() ? ITEM_NAME_COLOR : 0u)), true, color,
-                   color};
+    const bool isReserved = IsReserved();
+    const GrColor color = isReserved ? grey : 0;
+    const u32 nameParts = ITEM_NAME_ALL & ~(isReserved ? ITEM_NAME_COLOR : 0u);
+    Label label = {.name = ItCliBuildItemName(item, nameParts),
+                   .isAlwaysStrong = true,
+                   .color = color,
+                   .nearColor = color};
     if (!withDescription)
         return label;
     label.description = ItCliGetItemName(item, ITEM_NAME_ALL);    // not the name, but the text below it
@@ -213,12 +233,15 @@ void ItemsAppearFrom(u32 dropper) {
     });
 }
 
-// Destroys the items that a character has picked up.
+// Destroys the items that a character has picked up. The player only hears and is notified of those of the character
+// that the camera follows.
 void ItemsDestroyPickedUp(u32 holder) {
-    std::vector<const CItem*> held;
-    for (auto& [agent, view] : GetViews())
-        if (const CItem* found = Find<CItem>(agent); found && found->Holder() == holder)
+    std::vector<const CItem*> held;                     // collected first, because destroying one changes the views
+    for (auto& [agent, view] : GetViews()) {
+        const CItem* found = Find<CItem>(agent);
+        if (found && found->Holder() == holder)
             held.push_back(found);
+    }
     for (const CItem* view : held) {
         if (holder == AgentViewGetFocusAgent()) {
             view->PlayPickUpSound();

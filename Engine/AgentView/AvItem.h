@@ -32,6 +32,7 @@ private:
     Label GetLabel(bool withDescription) override;
     void BuildModel();
     bool IsReserved() const;                            // for another character
+    bool PrepareThrow();
     void EndThrow();
     void Land();
 

@@ -117,12 +117,12 @@ CAgent* FindAgent(u32 agent) {
 
 void ManagerUpdate(f32 seconds) {
     ModelFinishLoading();                               // first, or the views would assemble their models twice
-    // Updating a view can destroy other views, but never itself.
     if (ActionsAreStuck()) {
         LogPrintf(LOG_ERROR, "Sequence queue congestion");
         for (auto& [agent, view] : s_manager.views)
-            view->Flush();
+            view->Flush();                              // plays everything that is queued
     }
+    // Updating a view can destroy other views, but never itself.
     for (auto& [agent, view] : s_manager.views) {
         view->Update(seconds);
         UpdatePartition(*view);
@@ -131,18 +131,21 @@ void ManagerUpdate(f32 seconds) {
     }
 }
 
+// Adds the models of all visible agents to `models`, and remembers which belong to which view.
 void CollectModels(std::vector<HGrModel>& models, f32 seconds) {
-    const size_t start = models.size();
+    const size_t firstModel = models.size();
     MarkVisible();
     for (auto& [agent, view] : s_manager.views) {
-        const size_t first = models.size();
+        const size_t firstOfView = models.size();
         const bool isDrawn = view->Render(!IsVisible(*view), seconds, models);
-        view->drawn = {u32(first - start), isDrawn ? u32(models.size() - first) : 0};
+        view->drawn = {u32(firstOfView - firstModel), isDrawn ? u32(models.size() - firstOfView) : 0};
     }
-    s_manager.drawn.clear();
     // Keep the models alive until the next call, even if their views are destroyed before.
-    for (HGrModel& model : std::span(models).subspan(start))
-        model = s_manager.drawn.emplace_back(HandleDuplicate(model)).get();
+    s_manager.drawn.clear();
+    for (HGrModel& model : std::span(models).subspan(firstModel)) {
+        s_manager.drawn.emplace_back(HandleDuplicate(model));
+        model = s_manager.drawn.back().get();
+    }
 }
 
 void AdvanceUndrawn(f32 seconds) {

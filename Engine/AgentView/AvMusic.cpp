@@ -21,23 +21,34 @@ struct Battle {
     bool hasBoss = false;               // only set in the frames in which the danger is measured
 } s_battle;
 
-// Compares the levels of the party with those of the enemies near the camera. Bosses have a higher weight, and distant
-// enemies a lower one.
-void MeasureDanger() {
-    constexpr f32 nearDistance = 1200, maxDistance = 2400;
+// Returns what an enemy adds to the danger. Bosses count more, and distant enemies less.
+u32 GetThreat(const CChar& enemy, f32 distance) {
+    constexpr f32 nearDistance = 1200;
     constexpr u32 bossFactor = 4, distantDivisor = 3;
+    u32 threat = enemy.shown.level;
+    if (enemy.IsBoss())
+        threat *= bossFactor;
+    if (distance > nearDistance)
+        threat /= distantDivisor;
+    return threat;
+}
+
+// Compares the levels of the party with those of the enemies near the camera.
+void MeasureDanger() {
+    constexpr f32 maxDistance = 2400;
+    constexpr u32 partyMask = AV_ALLIES | AV_RESIDENTS | AV_PLAYERS | AV_NO_DEAD, enemyMask = AV_ENEMIES | AV_NO_DEAD;
     u32 strength = 0, threat = 0;
     for (auto& [agent, view] : GetViews()) {
         const CChar* character = Find<CChar>(agent);
         if (!character)
             continue;
         const f32 distance = CameraDistance(view->Position());
-        if (character->IsInParty() && view->CategoryTest(AV_ALLIES | AV_RESIDENTS | AV_PLAYERS | AV_NO_DEAD))
+        if (character->IsInParty() && view->CategoryTest(partyMask))
             strength += character->shown.level;
-        if (distance < maxDistance && view->CategoryTest(AV_ENEMIES | AV_NO_DEAD)) {
-            threat += character->shown.level * (character->IsBoss() ? bossFactor : 1) /
-                      (distance > nearDistance ? distantDivisor : 1);
-            s_battle.hasBoss |= character->IsBoss();
+        if (distance < maxDistance && view->CategoryTest(enemyMask)) {
+            threat += GetThreat(*character, distance);
+            if (character->IsBoss())
+                s_battle.hasBoss = true;
         }
     }
     s_battle.danger = f32(threat) / f32(std::max(strength, 1u));
@@ -66,7 +77,22 @@ void BattleMusicInit() {
 void BattleMusicShutdown() { SndUnregisterScriptCallback(CALLBACK_MAY_END); }
 void BattleMusicMark() { s_battle.secondsSinceHit = 0; }
 
+// Decides whether there is a battle. It begins when the party fights strong enemies, and ends when nobody was hit for a
+// while or the enemies are gone.
+static void UpdateBattle() {
+    constexpr f32 minDangerToBegin = 0.5f, minDangerToContinue = 0.1f;
+    const bool wasHitRecently = s_battle.secondsSinceHit < LONG_PEACE;
+    if (s_battle.isOn) {
+        const bool isFighting = wasHitRecently || IsPartyInCombat();
+        const bool isInDanger = s_battle.danger > minDangerToContinue || s_battle.secondsSinceHit < SHORT_PEACE;
+        s_battle.isOn = isFighting && isInDanger;
+    } else {
+        s_battle.isOn = wasHitRecently && s_battle.danger >= minDangerToBegin && IsPartyInCombat();
+    }
+}
+
 void BattleMusicTick(f32 seconds) {
+    constexpr f32 minDangerOutmatched = 1.5f;
     s_battle.hasBoss = false;
     s_battle.secondsSinceMeasured += seconds;
     if (s_battle.secondsSinceMeasured >= 1) {
@@ -74,20 +100,15 @@ void BattleMusicTick(f32 seconds) {
         MeasureDanger();
     }
     s_battle.secondsSinceHit += seconds;
-    const bool wasHitRecently = s_battle.secondsSinceHit < LONG_PEACE;
-    if (s_battle.isOn) {
-        const bool isFighting = wasHitRecently || IsPartyInCombat();
-        const bool isInDanger = s_battle.danger > 0.1f || s_battle.secondsSinceHit < SHORT_PEACE;
-        s_battle.isOn = isFighting && isInDanger;
-    } else {
-        s_battle.isOn = wasHitRecently && s_battle.danger >= 0.5f && IsPartyInCombat();
-    }
+    UpdateBattle();
 
     // Other states of the music don't change when a battle begins or ends.
-    if (SndGetMusicState() == (s_battle.isOn ? MUSIC_CALM : MUSIC_BATTLE)) {
+    const u32 state = SndGetMusicState(), wantedState = s_battle.isOn ? MUSIC_BATTLE : MUSIC_CALM;
+    const bool isCalmOrBattle = state == MUSIC_CALM || state == MUSIC_BATTLE;
+    if (isCalmOrBattle && state != wantedState) {
         SndSetParam(PARAM_BOSS_NEARBY, !s_battle.isOn && s_battle.hasBoss);
-        SndSetParam(PARAM_OUTMATCHED, !s_battle.isOn && s_battle.danger >= 1.5f);
-        SndSetMusicState(s_battle.isOn ? MUSIC_BATTLE : MUSIC_CALM, 0);
+        SndSetParam(PARAM_OUTMATCHED, !s_battle.isOn && s_battle.danger >= minDangerOutmatched);
+        SndSetMusicState(wantedState, 0);
     }
     SndSetParam(PARAM_BATTLE, s_battle.isOn);
 }

@@ -50,18 +50,31 @@ u32 FindUnvisited(bool isBackward) {
     return best;
 }
 
-// Adds an agent at the end of the cycle, and returns it. If all have been visited, this is the first one again. Returns
-// 0 if there is none.
+// Adds an agent after the last one of the cycle or, going backward, before the first one, and returns it. If all have
+// been visited, this is the agent at the other end of the cycle. Returns 0 if there is none.
 u32 ExtendCycle(bool isBackward) {
     std::vector<u32>& visited = s_cycle.visited;
     u32 next = FindUnvisited(isBackward);
     if (!next && !visited.empty()) {
-        next = Score(visited.front()) ? visited.front() : 0;
-        visited.erase(visited.begin());
+        const auto otherEnd = isBackward ? visited.end() - 1 : visited.begin();
+        next = Score(*otherEnd) ? *otherEnd : 0;
+        visited.erase(otherEnd);
     }
     if (next)
-        visited.push_back(next);
+        visited.insert(isBackward ? visited.begin() : visited.end(), next);
     return next;
+}
+
+// Returns the agent that follows the current one in the cycle or, going backward, the one before it. Returns 0 if the
+// current one is the last in this direction.
+u32 FindVisitedNeighbour(bool isBackward) {
+    const std::vector<u32>& visited = s_cycle.visited;
+    const auto current = std::ranges::find(visited, s_cycle.current);
+    if (current == visited.end())
+        return 0;
+    if (isBackward)
+        return current == visited.begin() ? 0 : current[-1];
+    return current + 1 == visited.end() ? 0 : current[1];
 }
 
 // Selects the next or the previous agent. Starts from `selected`, if the mask includes it, otherwise from the agent
@@ -77,15 +90,9 @@ u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
     }
     std::erase_if(visited, [](u32 agent) { return agent != s_cycle.current && !Score(agent); });
 
-    // To go backward, reverse the list, do the same as forward, and reverse it again.
-    if (isBackward)
-        std::ranges::reverse(visited);
-    const auto current = std::ranges::find(visited, s_cycle.current);
-    const bool hasNext = current != visited.end() && current + 1 != visited.end();
-    const u32 next = hasNext ? current[1] : ExtendCycle(isBackward);
-    if (isBackward)
-        std::ranges::reverse(visited);
-
+    u32 next = FindVisitedNeighbour(isBackward);
+    if (!next)
+        next = ExtendCycle(isBackward);
     s_cycle.current = next;
     AgentViewSelect(next);
     return next;
@@ -147,16 +154,24 @@ struct BestHit {
     }
 };
 
-// Returns the visible agents in the categories of `mask`. Also updates which agents are hovered.
-std::vector<Candidate> FindCandidates(u32 mask, const PointerRay& ray) {
+// Marks the agent as hovered if the pointer is on it. `isCandidate` is false for agents that can't be picked.
+void UpdateHovered(IAgentView::CAgent& view, bool isCandidate, const PointerRay& ray) {
     // The tolerance is larger for agents that are already hovered, so that their names don't flicker.
     constexpr f32 hoverTolerance = 0.025f, hoveredTolerance = 0.125f;
+    const f32 tolerance = view.Has(VIEW_HOVERED) ? hoveredTolerance : hoverTolerance;
+    const bool isHovered =
+        isCandidate && IsShown() && view.HitCylinder(ray.origin, ray.direction, ray.length, tolerance);
+    view.SetFlag(VIEW_HOVERED, isHovered);
+}
+
+// Returns the visible agents in the categories of `mask`. Also updates which agents are hovered.
+std::vector<Candidate> FindCandidates(u32 mask, const PointerRay& ray) {
     std::vector<Candidate> candidates;
     for (auto& [agent, view] : GetViews()) {
-        const std::optional<f32> rank = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
-        const f32 tolerance = view->Has(VIEW_HOVERED) ? hoveredTolerance : hoverTolerance;
-        view->SetFlag(VIEW_HOVERED,
-                      rank && IsShown() && view->HitCylinder(ray.origin, ray.direction, ray.length, tolerance));
+        std::optional<f32> rank;
+        if (IsVisible(*view) && view->Alpha())
+            rank = view->CategoryTest(mask);
+        UpdateHovered(*view, rank.has_value(), ray);
         if (rank)
             candidates.push_back({*view, *rank});
     }
@@ -168,7 +183,9 @@ std::vector<Candidate> FindCandidates(u32 mask, const PointerRay& ray) {
 u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) {
     constexpr f32 defaultMinScore = 500;
     const auto* focus = FindAgent(AgentViewGetFocusAgent());
-    const f32 minScore = focus ? 0.9f * Vec3Length(focus->Position() - ray.origin) : defaultMinScore;
+    f32 minScore = defaultMinScore;
+    if (focus)                                          // begin a little in front of the subject
+        minScore = 0.9f * Vec3Length(focus->Position() - ray.origin);
     BestHit best;
     for (const Candidate& candidate : candidates) {
         f32 distance = ray.length;
@@ -180,7 +197,7 @@ u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) 
 
 // Returns the agent of which a drawn part is hit, such as a weapon, or 0.
 u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& ray) {
-    constexpr f32 minScore = 20, spread = 0.01f;
+    constexpr f32 minScore = 20, spread = 0.01f;        // the ray gets wider, so that thin parts are easier to hit
     BestHit best;
     for (const Candidate& candidate : candidates) {
         for (const auto& model : GetDrawnModels(candidate.view)) {

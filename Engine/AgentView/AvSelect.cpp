@@ -25,6 +25,8 @@ struct Selection {
     HandlePtr<HGrTexture> hostileRing, ring;
 } s_selection;
 
+// The player selects the target. The game suggests the secondary target. The effective target is the one of them that
+// actions apply to.
 u32 GetEffective(u32 target, u32 secondary) { return target ? target : secondary; }
 
 // Returns the secondary target if it is marked next to the selected one. It isn't if nothing else is selected, or if an
@@ -44,6 +46,14 @@ void MoveMark(u32 from, u32 to, SetMark setMark) {
         setMark(*view, true);
 }
 
+// Marks the secondary target, if it has to be shown, instead of the previous one.
+void UpdateSecondaryMark(u32 oldSecondary) {
+    const CAgent* oldView = FindAgent(oldSecondary);
+    const bool wasShown = oldView && oldView->Has(VIEW_SECONDARY);
+    MoveMark(wasShown ? oldSecondary : 0, GetShownSecondary(s_selection.target, s_selection.secondary),
+             [](CAgent& view, bool on) { view.SetFlag(VIEW_SECONDARY, on); });
+}
+
 // Changes the selection. Updates the marks of the agents, and notifies the windows.
 void SelectSet(u32 target, u32 secondary) {
     if (target)
@@ -56,16 +66,13 @@ void SelectSet(u32 target, u32 secondary) {
 
     const u32 effective = GetEffective(target, secondary), oldEffective = GetEffective(oldTarget, oldSecondary);
     MoveMark(oldEffective, effective, [](CAgent& view, bool on) { view.SetSelectHighlight(on); });
-
-    const CAgent* oldSecondaryView = FindAgent(oldSecondary);
-    const bool wasSecondaryShown = oldSecondaryView && oldSecondaryView->Has(VIEW_SECONDARY);
-    MoveMark(wasSecondaryShown ? oldSecondary : 0, GetShownSecondary(target, secondary),
-             [](CAgent& view, bool on) { view.SetFlag(VIEW_SECONDARY, on); });
-
-    NotifyWindows(UI_MSG_SELECTION_CHANGED,
-                  SelectionMsg{.effective = effective, .effectiveChanged = effective != oldEffective,
-                               .secondary = secondary, .secondaryChanged = secondary != oldSecondary,
-                               .target = target, .targetChanged = target != oldTarget});
+    UpdateSecondaryMark(oldSecondary);
+    NotifyWindows(UI_MSG_SELECTION_CHANGED, SelectionMsg{.effective = effective,
+                                                         .effectiveChanged = effective != oldEffective,
+                                                         .secondary = secondary,
+                                                         .secondaryChanged = secondary != oldSecondary,
+                                                         .target = target,
+                                                         .targetChanged = target != oldTarget});
 }
 
 // Returns how well an enemy at this distance suits as a target. `cosine` is that of the angle between its direction and
@@ -84,6 +91,7 @@ f32 GetAheadScore(f32 distance, f32 cosine) {
 // that is clearly better.
 u32 FindEnemyAhead() {
     constexpr f32 maxDistance = 1250;
+    // Just after a change, another enemy has to be 10% better.
     const f32 currentTargetFactor = 1 + 0.1f * s_selection.cooldown / SWITCH_COOLDOWN;
     u32 best = 0;
     f32 bestScore = 0;
@@ -107,16 +115,17 @@ u32 FindEnemyAhead() {
 u32 FindUsable() {
     constexpr u32 usable =
         AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
-    u32 best = 0;
-    f32 minDistance = 200;
+    constexpr f32 maxDistance = 200;
+    u32 nearest = 0;
+    f32 nearestDistance = maxDistance;
     for (auto& [agent, view] : GetViews()) {
         const f32 distance = Vec3Length(view->Position() - GetReferencePoint());
-        if (distance < minDistance && view->CategoryTest(usable)) {
-            best = agent;
-            minDistance = distance;
+        if (distance < nearestDistance && view->CategoryTest(usable)) {
+            nearest = agent;
+            nearestDistance = distance;
         }
     }
-    return best;
+    return nearest;
 }
 
 // Selects the secondary target by the modes that are on. Enemies have precedence.
@@ -146,6 +155,7 @@ void SelectTick(f32 seconds) {
     s_selection.skipsFrame = !s_selection.skipsFrame;
 }
 
+// Clears the selection while the agents are hidden, and restores it afterwards.
 void SelectSuspend(bool on) {
     if (on) {
         s_selection.savedTarget = s_selection.target;

@@ -35,9 +35,11 @@ struct Shadows {
     f32 sunSine = 1, sunCosine = 0;                     // the cosine is negative if the sun is on the other side
 } s_shadows;
 
-// Creates the textures that the shadows share. Their number and size depend on the quality.
+// Creates the textures that the shadows share. Their number and size depend on the quality. The models are drawn into
+// the scratch texture first, which `copy` then draws into the texture of the shadow.
 void CreatePool() {
-    const auto [count, size] = POOLS[GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS ? s_quality : 0];
+    const bool canDrawIntoTextures = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS;
+    const auto [count, size] = POOLS[canDrawIntoTextures ? s_quality : 0];
     s_shadows.free.clear();
     s_shadows.copy.reset();
     s_shadows.scratch.reset();
@@ -93,11 +95,12 @@ CShadow::CShadow(HModel model, const Vec3& position, bool hasPriority)
     : m_hasPriority(hasPriority), m_position(position) {
     const ModelExtent size = ModelGetFileVector(model, 0);
     const f32 scale = ModelGetScale(model);
-    if (size.radius * scale >= MAX_RADIUS || (size.top - size.bottom) * scale >= MAX_HEIGHT)
+    const bool isTooLarge = size.radius * scale >= MAX_RADIUS || (size.top - size.bottom) * scale >= MAX_HEIGHT;
+    if (isTooLarge)                                     // it always remains a blob
         return;
     s_shadows.live.push_back(this);
     if (hasPriority)
-        AssignTextures(position, true);
+        AssignTextures(position, true);                 // it can take the texture of another shadow
     else
         SetHasTexture(true);
 }
@@ -113,7 +116,7 @@ void CShadow::SetHasTexture(bool on) {
     if (on == HasTexture() || (on && s_shadows.free.empty()))
         return;
     m_overlay.reset();
-    m_extent = m_largest = {};
+    m_extent = m_largestSinceChange = {};
     if (on) {
         m_texture = std::move(s_shadows.free.back());
         s_shadows.free.pop_back();
@@ -122,23 +125,27 @@ void CShadow::SetHasTexture(bool on) {
     }
 }
 
-// The nearest shadows get the textures. If `isImmediate` is false, those that change fade out first.
+// The shadows with priority get the textures first, and then the nearest ones. If `isImmediate` is false, those that
+// change fade out first.
 void CShadow::AssignTextures(const Vec3& centre, bool isImmediate) {
-    std::ranges::sort(s_shadows.live, {}, [&](const CShadow* shadow) {
-        return shadow->m_hasPriority ? -1 : Vec3LengthSq(shadow->m_position - centre);
-    });
+    const auto getOrder = [&](const CShadow* shadow) {
+        constexpr f32 first = -1;
+        return shadow->m_hasPriority ? first : Vec3LengthSq(shadow->m_position - centre);
+    };
+    std::ranges::sort(s_shadows.live, {}, getOrder);
     // Go backwards, so that textures are released before they are reused.
     for (size_t i = s_shadows.live.size(); i-- > 0;) {
         CShadow& shadow = *s_shadows.live[i];
-        const bool isNearEnough = i < s_shadows.textureCount;
+        const bool getsTexture = i < s_shadows.textureCount;
         if (isImmediate)
-            shadow.SetHasTexture(isNearEnough);
-        else if (shadow.HasTexture() != isNearEnough)
-            shadow.m_pendingHasTexture = isNearEnough;
+            shadow.SetHasTexture(getsTexture);
+        else if (shadow.HasTexture() != getsTexture)
+            shadow.m_pendingHasTexture = getsTexture;
     }
 }
 
-// All shadows that change do so at the same time, when they have faded out, so that there are enough textures.
+// Hands out the textures again in three phases, which take several frames: choose the shadows that change, wait until
+// all of them have faded out, and then change them at the same time.
 void CShadow::Reassign(const Vec3& centre) {
     const auto isChanging = [](const CShadow* shadow) { return shadow->m_pendingHasTexture.has_value(); };
     const auto isFadingOut = [&](const CShadow* shadow) { return isChanging(shadow) && shadow->m_switchFade > 0; };
@@ -146,10 +153,16 @@ void CShadow::Reassign(const Vec3& centre) {
         return AssignTextures(centre, false);
     if (std::ranges::any_of(s_shadows.live, isFadingOut))
         return;
-    for (bool toTexture : {false, true})
-        for (CShadow* shadow : s_shadows.live)
-            if (shadow->m_pendingHasTexture == toTexture)
-                shadow->SetHasTexture(toTexture);
+    // Release textures first, so that there are enough for the others.
+    ApplyPending(false);
+    ApplyPending(true);
+}
+
+// Changes the shadows that will get a texture, or those that will lose theirs.
+void CShadow::ApplyPending(bool hasTexture) {
+    for (CShadow* shadow : s_shadows.live)
+        if (shadow->m_pendingHasTexture == hasTexture)
+            shadow->SetHasTexture(hasTexture);
 }
 
 void CShadow::SetFade(f32 seconds) {
@@ -173,12 +186,18 @@ void CShadow::CreateBlob(HModel model) {
     m_overlay.reset(MapOverlayCreate({&blob, 1}, radius, OVERLAY_FLAGS));
 }
 
+// Advances the fades, and returns the opacity of the shadow. It is less than 0 beyond the maximum distance.
+f32 CShadow::StepFades(f32 seconds, f32 distance) {
+    m_fade = std::max(m_fade - m_fadeRate * seconds, 0.0f);
+    const f32 switchStep = (m_pendingHasTexture ? -seconds : seconds) / SWITCH_SECONDS;
+    m_switchFade = std::clamp(m_switchFade + switchStep, 0.0f, 1.0f);
+    const f32 distanceFade = (GetMaxDistance() - distance) / (GetMaxDistance() - FULL_DISTANCE);
+    return std::min({m_fade, m_switchFade, distanceFade});
+}
+
 bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds, f32 speed, f32 distance) {
     m_position = position;
-    m_fade = std::max(m_fade - m_fadeRate * seconds, 0.0f);
-    m_switchFade = std::clamp(m_switchFade + (m_pendingHasTexture ? -seconds : seconds) / SWITCH_SECONDS, 0.0f, 1.0f);
-    const f32 distanceFade = (GetMaxDistance() - distance) / (GetMaxDistance() - FULL_DISTANCE);
-    const f32 strength = std::min({m_fade, m_switchFade, distanceFade});
+    const f32 strength = StepFades(seconds, distance);
     if (strength <= 0) {
         if (m_overlay)
             MapOverlayHide(m_overlay.get());
@@ -202,17 +221,20 @@ bool CShadow::UpdateExtent(const Extent& newExtent) {
     constexpr f32 margin = 10;
     constexpr u32 framesToShrink = 500;
     const bool isWider = newExtent.radius > m_extent.radius, isTaller = newExtent.height > m_extent.height;
-    if (isWider)
-        m_extent.radius = newExtent.radius + margin;
-    if (isTaller)
-        m_extent.height = newExtent.height + margin;
-    if (!isWider && !isTaller) {
-        m_largest = {std::max(m_largest.radius, newExtent.radius), std::max(m_largest.height, newExtent.height)};
-        if (++m_steadyFrames < framesToShrink)
+    if (isWider || isTaller) {
+        if (isWider)
+            m_extent.radius = newExtent.radius + margin;
+        if (isTaller)
+            m_extent.height = newExtent.height + margin;
+    } else {
+        m_largestSinceChange = {std::max(m_largestSinceChange.radius, newExtent.radius),
+                                std::max(m_largestSinceChange.height, newExtent.height)};
+        ++m_steadyFrames;
+        if (m_steadyFrames < framesToShrink)
             return false;
-        m_extent = m_largest;
+        m_extent = m_largestSinceChange;
     }
-    m_largest = {};
+    m_largestSinceChange = {};
     m_steadyFrames = 0;
     return true;
 }
@@ -222,13 +244,17 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
     if (parts.empty())
         return;
     f32  partsRadius = 0;
-    Vec2 heights;
-    GrModelsMeasureExtent(u32(parts.size()), parts.data(), Flat(m_position), partsRadius, heights);
-    const f32 height = m_position.z - std::min(heights.x, heights.y);
-    if (!UpdateExtent({std::clamp(partsRadius, 1.0f, MAX_RADIUS), std::clamp(height, 1.0f, MAX_HEIGHT)}))
-        return;
+    Vec2 rangeOfZ;
+    GrModelsMeasureExtent(u32(parts.size()), parts.data(), Flat(m_position), partsRadius, rangeOfZ);
+    const f32 top = std::min(rangeOfZ.x, rangeOfZ.y);   // z points down
+    const f32 height = m_position.z - top;
+    if (UpdateExtent({std::clamp(partsRadius, 1.0f, MAX_RADIUS), std::clamp(height, 1.0f, MAX_HEIGHT)}))
+        UpdateOverlay();
+}
 
-    // The shadow reaches from the feet to the side that is away from the sun.
+// Fits the overlay to the area of the shadow, which reaches from the feet to the side that is away from the sun. The
+// length is negative if that side is at smaller x.
+void CShadow::UpdateOverlay() {
     const f32 radius = m_extent.radius, length = m_extent.height * s_shadows.sunCosine / s_shadows.sunSine;
     const Rect rect = {std::min(length, 0.0f) - radius, -radius, std::max(length, 0.0f) + radius, radius};
     const HGrTexture texture = m_texture.get();
@@ -238,20 +264,25 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
         MapOverlaySetRect(m_overlay.get(), rect);
 }
 
-// Draws the model in white on black: a white fog that begins at the camera hides all colours. The border remains black,
-// because the overlay repeats it around the shadow.
-void CShadow::Draw(std::span<const HGrModel> parts) {
-    constexpr f32 depth = 25000, border = 2.6f / SCRATCH_SIZE, NEAR = 1.0f / 1024;
+// Prepares the model to be drawn as it is seen from the sun.
+void CShadow::CaptureFromSun(std::span<const HGrModel> parts) const {
+    constexpr f32 depth = 25000;
+    // From there, the height of the model appears shortened by the cosine of the sun's elevation, and its width by the
+    // sine.
     const f32 halfHeight = m_extent.height / 2;
     const f32 halfWidth = std::fabs(s_shadows.sunCosine) * halfHeight + s_shadows.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
-    {                                                   // the camera is at the sun
-        const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-        GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
-        GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s_shadows.sunCosine, 0, s_shadows.sunSine} * (depth / 2), target,
-                      {0, 1, 0});
-        GrModelsCaptureView(u32(parts.size()), parts.data());
-    }
+    const Vec3 camera = target - Vec3{s_shadows.sunCosine, 0, s_shadows.sunSine} * (depth / 2);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
+    GrTransLookAt(GR_TRANS_VIEW, camera, target, {0, 1, 0});
+    GrModelsCaptureView(u32(parts.size()), parts.data());
+}
+
+// Draws the model into the scratch texture in white on black: a white fog that begins at the camera hides all colours.
+// The border remains black, because the overlay repeats it around the shadow.
+static void DrawSilhouette(std::span<const HGrModel> parts) {
+    constexpr f32 border = 2.6f / SCRATCH_SIZE, NEAR = 1.0f / 1024;
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, 0xFFFFFFFF, NEAR, 1 + NEAR);
     GrDevSetRenderTarget(nullptr, s_shadows.scratch.get(), false);
@@ -260,6 +291,11 @@ void CShadow::Draw(std::span<const HGrModel> parts) {
     GrDevSetViewport(nullptr, {border, border, 1 - border, 1 - border});
     GrDevRenderModels(nullptr, u32(parts.size()), parts.data(), 1);
     GrDevPopFog(nullptr);
+}
+
+void CShadow::Draw(std::span<const HGrModel> parts) {
+    CaptureFromSun(parts);
+    DrawSilhouette(parts);
 
     // Copy the result to the shadow's own texture, which can be smaller.
     const HGrModel copy = s_shadows.copy.get();

@@ -27,11 +27,15 @@ private:
     struct Extent { f32 radius = 0, height = 0; };
 
     static void AssignTextures(const Vec3& centre, bool isImmediate);
+    static void ApplyPending(bool hasTexture);
+    f32  StepFades(f32 seconds, f32 distance);
     void SetHasTexture(bool on);
     void DrawModel(HModel model, f32 seconds);
     void CreateBlob(HModel model);
     bool UpdateExtent(const Extent& newExtent);
     void Measure(std::span<const HGrModel> parts);
+    void UpdateOverlay();
+    void CaptureFromSun(std::span<const HGrModel> parts) const;
     void Draw(std::span<const HGrModel> parts);
 
     const bool m_hasPriority;
@@ -43,7 +47,7 @@ private:
     f32  m_switchFade = 1;                              // opacity during this change
     f32  m_fade = 1, m_fadeRate = 0;
     Extent m_extent;                                    // the area that the texture covers
-    Extent m_largest;                                   // of the model, since `m_extent` was set
+    Extent m_largestSinceChange;                        // of the model, since `m_extent` was set
     u32  m_steadyFrames = 0;                            // since then
 };
 

@@ -89,6 +89,20 @@ u32 GetWeaponHitFile(u32 kind, u32 material) {
     return row != std::end(HITS) ? row->file : PLAIN_HITS[kind];
 }
 
+// Returns the sound of a hit, or an empty name if there is none. Hits of type 0 have the sounds of the attacker's model
+// or, without any, those of a blunt weapon.
+std::u16string FindHitSound(const HitSound& hit, u32 material) {
+    u32 kind = hit.kind;
+    if (kind == 0) {
+        const std::u16string name = FindModelHitSound(hit.attacker, material);
+        if (!name.empty())
+            return name;
+        kind = HIT_BLUNT;
+    }
+    const u32 file = GetWeaponHitFile(kind, material);
+    return file ? FileIdToName(file).text : u"";
+}
+
 }  // namespace
 
 void AvSoundReset() { s_hitTimes.clear(); }
@@ -108,21 +122,15 @@ u32 HitKindForDamage(u32 damageType) {
 
 void AvSoundPlayHit(const HitSound& hit) {
     constexpr u32 IS_CRITICAL = 0xD2064289, IS_DEADLY = 0xD204D98E;     // variables of the sound's script
+    constexpr u32 crowdSoundInterval = 6;               // about every sixth hit of a crowd
     ASSERT(hit.kind < std::size(PLAIN_HITS));
     const bool isCrowded = RecordHit();
-    if (isCrowded && CROWD_HITS[hit.kind] && RandomU32() % 6 == 0)
+    if (isCrowded && CROWD_HITS[hit.kind] && RandomU32() % crowdSoundInterval == 0)
         SndPlayAt(FileIdToName(CROWD_HITS[hit.kind]), SND_EFFECT | SND_NO_HANDLE, hit.position, hit.range);
 
-    const u32 material = RandomSetBit(hit.materials);
-    std::u16string name;
-    if (hit.kind == 0)
-        name = FindModelHitSound(hit.attacker, material);
-    if (name.empty()) {
-        const u32 file = GetWeaponHitFile(hit.kind ? hit.kind : HIT_BLUNT, material);
-        if (!file)
-            return;
-        name = FileIdToName(file).text;
-    }
+    const std::u16string name = FindHitSound(hit, RandomSetBit(hit.materials));
+    if (name.empty())
+        return;
     PlayScript(name.c_str(), hit.position, hit.range, hit.isOwn,
                {{IS_CRITICAL, hit.isCritical}, {IS_DEADLY, hit.isDeadly}});
 }

@@ -30,6 +30,7 @@ private:
         f32  alpha;
         u32  index;
     };
+    void Restart(const Ends& current);
     void Emit(u32 count);
     void Build();
 
@@ -59,7 +60,8 @@ CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 secon
     m_model = GrPlainModel(m_geometry.get(), material.get(), GR_LAYER_EFFECTS);
 }
 
-// Fades the segments, and adds new ones until the trail's lifetime is over.
+// Fades the segments, and adds new ones until the trail's lifetime is over. The segments are spread evenly over it.
+// Returns false when the trail has faded out.
 bool CStreak::Step(f32 seconds) {
     for (Edge& edge : m_edges)
         edge.alpha = std::max(edge.alpha - seconds * m_kind->alpha / m_kind->seconds, 0.0f);
@@ -67,57 +69,68 @@ bool CStreak::Step(f32 seconds) {
         m_edges.pop_front();
     m_age += seconds;
     m_secondsSinceEmit += seconds;
-    const u32 due = u32(f32(m_kind->segments) * std::min(m_age / m_lifetime, 1.0f));
+    const u32 due = u32(f32(m_kind->segments) * std::min(m_age / m_lifetime, 1.0f));    // should exist by now
     if (due > m_emitted)
         Emit(due - m_emitted);
     Build();
     return m_edges.size() > 1 || m_emitted < m_kind->segments;
 }
 
-// Adds edges between the previous position and the current one.
+// Begins a new trail at the current position.
+void CStreak::Restart(const Ends& current) {
+    m_edges = {{current, f32(m_kind->alpha), m_emitted}};
+    m_previous = m_beforePrevious = current;
+}
+
+// Adds edges between the previous position and the current one, on a smooth curve through the last three positions.
 void CStreak::Emit(u32 count) {
     Ends current;
     if (!LinkPointFindAll(m_source.get(), LINK_STREAK, current)) {
         m_emitted = m_kind->segments;                   // the model has changed: end the trail
         return;
     }
-    const f32 seconds = std::exchange(m_secondsSinceEmit, 0);
-    if (HasJumped(m_previous[0], current[0], seconds)) {        // begin a new trail there
+    const f32 seconds = m_secondsSinceEmit;
+    m_secondsSinceEmit = 0;
+    if (HasJumped(m_previous[0], current[0], seconds)) {
         m_emitted += count;
-        m_edges = {{current, f32(m_kind->alpha), m_emitted}};
-        m_previous = m_beforePrevious = current;
-        return;
+        return Restart(current);
     }
-    const f32 oldAlpha = m_edges.back().alpha;
+    const f32 oldAlpha = m_edges.back().alpha, newAlpha = f32(m_kind->alpha);
     for (u32 i = 1; i <= count; ++i) {
         const f32 fraction = f32(i) / f32(count);
-        m_edges.push_back({{BlendThreePoints(current[0], m_previous[0], m_beforePrevious[0], fraction),
-                            BlendThreePoints(current[1], m_previous[1], m_beforePrevious[1], fraction)},
-                           std::lerp(oldAlpha, f32(m_kind->alpha), fraction), ++m_emitted});
+        ++m_emitted;
+        Edge& edge = m_edges.emplace_back();
+        for (u32 end : {0, 1})
+            edge.ends[end] = BlendThreePoints(current[end], m_previous[end], m_beforePrevious[end], fraction);
+        edge.alpha = std::lerp(oldAlpha, newAlpha, fraction);
+        edge.index = m_emitted;
     }
-    m_beforePrevious = std::exchange(m_previous, current);
+    m_beforePrevious = m_previous;
+    m_previous = current;
 }
 
-// Fills the model. The first edge only has a segment if there is a second one.
+// Fills the model. There is a segment between each two edges, so a single edge isn't drawn.
 void CStreak::Build() {
     constexpr f32 repeatsPerSegment = 0.1f;
-    const u32 edgeCount = u32(m_edges.size()), drawnCount = edgeCount > 1 ? edgeCount : 0;
-    auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawnCount));
-    u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * (edgeCount - 1));
+    const u32 segmentCount = u32(m_edges.size()) - 1;
+    const u32 drawnEdgeCount = segmentCount > 0 ? segmentCount + 1 : 0;
+    auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawnEdgeCount));
+    u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * segmentCount);
     Box box;
-    for (u32 i = 0; i < drawnCount; ++i) {
+    for (u32 i = 0; i < drawnEdgeCount; ++i) {
         const Edge& edge = m_edges[i];
+        const GrColor color = MathRoundU(edge.alpha) << 24;
         for (u32 end : {0, 1}) {
-            *vertex++ = {
-                edge.ends[end], MathRoundU(edge.alpha) << 24, {repeatsPerSegment * f32(edge.index), f32(1 - end)}};
+            const Vec2 texture = {repeatsPerSegment * f32(edge.index), f32(1 - end)};
+            *vertex++ = {edge.ends[end], color, texture};
             box.Add(edge.ends[end]);
         }
     }
-    for (u32 segment = 0; segment + 1 < edgeCount; ++segment)       // two triangles each
+    for (u32 segment = 0; segment < segmentCount; ++segment)        // two triangles each
         for (u32 corner : {0, 2, 3, 0, 3, 1})
             *index++ = u16(2 * segment + corner);
     GrDynasetUnlockIndices(m_geometry.get());
-    GrDynasetUnlockVertices(m_geometry.get(), drawnCount ? box.min : Vec3{}, drawnCount ? box.max : Vec3{});
+    GrDynasetUnlockVertices(m_geometry.get(), drawnEdgeCount ? box.min : Vec3{}, drawnEdgeCount ? box.max : Vec3{});
     ModelSetUniformScale(m_model.get(), 1);             // updates the model's bounds
 }
 

@@ -62,15 +62,19 @@ u32 SeqVariant(u32 name, u32 variant) {
     return row == std::end(VARIANTS) ? 0 : row->variants[variant - 1];
 }
 
+// Lets models that don't have a sequence play another one, in all stances.
 void SeqRegisterFallbacks() {
+    constexpr char stances[] = {'b', 'h', 'w', 's', 'u', 't', 'p', 'd', '\0'};      // no stance has the last one
     static constinit bool isDone = false;
     if (std::exchange(isDone, true))
         return;
     std::vector<ModelSequenceFallback> fallbacks;
-    for (const SequenceVariants& row : VARIANTS)
-        if (row.fallback)
-            for (char letter : std::string_view("bhwsutpd", 9))       // with the final 0, which no stance has
-                fallbacks.push_back({SeqAppendLetter(row.name, letter), row.fallback});
+    for (const SequenceVariants& row : VARIANTS) {
+        if (!row.fallback)
+            continue;
+        for (char letter : stances)
+            fallbacks.push_back({SeqAppendLetter(row.name, letter), row.fallback});
+    }
     if (!fallbacks.empty())
         ModelSetSequenceFallbacks(fallbacks);
 }
@@ -118,26 +122,38 @@ const Vec3& CameraPosition() { return s_cameraPosition; }
 Vec2 CameraLookFlat() { return s_cameraDirection; }
 f32  CameraDistance(const Vec3& point) { return Vec3Length(point - s_cameraPosition); }
 
-bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
-    f32 enter, leave;                                   // distances along the ray
-    const bool isVertical = Vec2LengthSq(Flat(direction)) < 1e-10f;
-    if (isVertical) {
-        if (Vec2Length(Flat(origin) - cylinder.centre) > cylinder.radius)
-            return false;
-        enter = (cylinder.head - origin.z) / direction.z;
-        leave = (cylinder.foot - origin.z) / direction.z;
-    } else {
-        const Vec3 circle = {cylinder.centre.x, cylinder.centre.y, cylinder.radius};
-        if (!MathLineCircleIntersect2d(circle, Flat(origin), Flat(direction), &enter, &leave))
-            return false;
-        // Within the circle, the ray must not be entirely above the head or below the feet. z points down.
-        const auto [minZ, maxZ] = std::minmax({origin.z + enter * direction.z, origin.z + leave * direction.z});
-        if (maxZ <= cylinder.head || minZ >= cylinder.foot)
-            return false;
-    }
-    if (std::min(enter, leave) > distance)
+// Finds the two points at which a vertical ray meets the ends of the cylinder, as distances along the ray. Returns
+// false if it passes the cylinder.
+static bool CrossUpright(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& a, f32& b) {
+    if (Vec2Length(Flat(origin) - cylinder.centre) > cylinder.radius)
         return false;
-    distance = std::min(enter, leave);
+    a = (cylinder.head - origin.z) / direction.z;
+    b = (cylinder.foot - origin.z) / direction.z;
+    return true;
+}
+
+// The same for other rays, and the points at which they meet the side of the cylinder.
+static bool CrossSide(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& a, f32& b) {
+    const Vec3 circle = {cylinder.centre.x, cylinder.centre.y, cylinder.radius};
+    if (!MathLineCircleIntersect2d(circle, Flat(origin), Flat(direction), &a, &b))
+        return false;
+    // Between these points, the ray must not be entirely above the head or below the feet. z points down.
+    const auto [minZ, maxZ] = std::minmax({origin.z + a * direction.z, origin.z + b * direction.z});
+    return maxZ > cylinder.head && minZ < cylinder.foot;
+}
+
+// `distance` is the maximum distance, and then that of the hit. It is negative if the ray begins in the cylinder.
+bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
+    const bool isVertical = Vec2LengthSq(Flat(direction)) < 1e-10f;
+    f32 a, b;
+    const bool hits = isVertical ? CrossUpright(cylinder, origin, direction, a, b)
+                                 : CrossSide(cylinder, origin, direction, a, b);
+    if (!hits)
+        return false;
+    const f32 entry = std::min(a, b);
+    if (entry > distance)
+        return false;
+    distance = entry;
     return true;
 }
 
