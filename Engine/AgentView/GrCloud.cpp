@@ -36,7 +36,7 @@ struct EmitterPath {
 struct Emitter {
     GrEmitterDesc desc;
     bool isValid = false, isEnabled = true;
-    f32  pendingSeconds = 0;
+    f32  secondsToFill = 0;             // time for which particles haven't been created yet
     GrMatrix34 matrix = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     Vec3 lastPosition, lastVelocity;    // when it last emitted particles
     f32  secondsSinceEmit = 0;
@@ -68,6 +68,8 @@ public:
 private:
     Particle CreateParticle(const Emitter& emitter, const EmitterPath& path, f32 fraction) const;
     Vec2 GetCellCorner(f32 age) const;
+    void SortByDepth(const GrMatrix34& world, const GrMatrix34& view);
+    void WriteQuadIndices(u16* index) const;
     void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
                 bool needsSorting) override;
 };
@@ -84,12 +86,25 @@ Vec3 Emitter::GetOffset(Vec3& position) const {
         return matrix.TransformVector({std::cos(angle), std::sin(angle), 0}) * radius.Random();
     }
     case GrEmitterShape::Line: return matrix.TransformVector({radius.Random(), 0, 0});
-    case GrEmitterShape::Rectangle:
-        return matrix.TransformVector({GrRange{-1, 1}.Random() * radius.max, GrRange{-1, 1}.Random() * radius.min, 0});
+    case GrEmitterShape::Rectangle: {
+        const f32 halfWidth = radius.max, halfHeight = radius.min;
+        return matrix.TransformVector({GrRange{-1, 1}.Random() * halfWidth, GrRange{-1, 1}.Random() * halfHeight, 0});
+    }
     case GrEmitterShape::Ball: return RandomVectorInRange(radius);
     case GrEmitterShape::Mesh: return GetMeshOffset(position);
     }
     return {};
+}
+
+// Returns the normal of a vertex, or 0 if the vertices have none.
+Vec3 GetNormal(const CGrVertexSet& set, u32 vertex) {
+    Vec3 normal;
+    if (set.word & GR_FVF_NORMAL) {
+        // The normal follows the fields with lower flags.
+        const u32 normalOffset = GrFvfGetVertexSize(set.word & (GR_FVF_NORMAL - 1));
+        std::memcpy(&normal, &set.bytes[vertex * set.stride + normalOffset], sizeof normal);
+    }
+    return normal;
 }
 
 // Sets `position` to a random vertex of the emitter's model. Returns an offset to the outer side of the model there.
@@ -104,14 +119,8 @@ Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     const CGrVertexSet& set = *geoset->vertexSet;
     const u32 vertex = RandomU32() % set.count;
     const GrMatrix34& bone = body->GetPartMatrices(part)[set.Group(vertex)];
-    Vec3 normal;
-    if (set.word & GR_FVF_NORMAL) {
-        // The normal follows the fields with lower flags.
-        const u32 normalOffset = GrFvfGetVertexSize(set.word & (GR_FVF_NORMAL - 1));
-        std::memcpy(&normal, &set.bytes[vertex * set.stride + normalOffset], sizeof normal);
-    }
     position = bone.TransformPoint(set.Position(vertex));
-    return RandomVectorInHemisphere(desc.radius, bone.TransformVector(normal));
+    return RandomVectorInHemisphere(desc.radius, bone.TransformVector(GetNormal(set, vertex)));
 }
 
 // Lets a particle react to a plane that it has crossed from the front since it was at `start`. Updates its velocities
@@ -150,15 +159,17 @@ bool ReactToPlane(Particle& particle, const GrCloudPlane& obstacle, const Vec3& 
     return true;
 }
 
-// Moves a particle. If it crosses one of the planes, it bounces, slides, stops or disappears there.
+// Moves a particle. If it crosses one of the planes, it bounces, slides, stops or disappears there. Returns false if
+// the particle is gone.
 bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     particle.age += seconds;
     if (particle.age > particle.lifetime)
         return false;
-    // However long the step is, drag can stop the particle, but not reverse it.
-    const f32 drag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
-    const Vec3 start = particle.position, acceleration = particle.acceleration - particle.velocity * drag;
-    Vec3 velocityBefore = particle.velocity;
+    // The fraction of the velocity that is lost per second, on average over the step. However long the step is, drag
+    // can stop the particle, but not reverse it.
+    const f32 averageDrag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
+    const Vec3 start = particle.position, acceleration = particle.acceleration - particle.velocity * averageDrag;
+    Vec3 velocityBefore = particle.velocity;            // planes change it, too, because they can follow each other
     particle.position += (particle.velocity + acceleration * (seconds / 2)) * seconds;
     particle.velocity += acceleration * seconds;
     return std::ranges::all_of(planes, [&](const GrCloudPlane& plane) {
@@ -179,38 +190,48 @@ Particle CGrCloud::CreateParticle(const Emitter& emitter, const EmitterPath& pat
             .rotation = RandomU32() % ROTATION_COUNT};
 }
 
-// Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
-// had been created when the emitter was there.
-void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
-    const f32 interval = emitter.desc.interval;
-    emitter.secondsSinceEmit += seconds;
-    emitter.pendingSeconds += seconds;
-    if (emitter.pendingSeconds < interval)
-        return;
-    if (emitter.pendingSeconds > desc.lifetime.max)     // older particles would be gone already
-        emitter.pendingSeconds -= std::floor((emitter.pendingSeconds - desc.lifetime.max) / interval) * interval;
-
-    // Find the path since the last time. An emitter that has jumped starts again.
-    const f32 span = std::exchange(emitter.secondsSinceEmit, 0);
+// Returns the path of an emitter since it last emitted particles, and begins the next one. An emitter that has jumped
+// starts again at its current position.
+EmitterPath TakePath(Emitter& emitter) {
+    const f32 seconds = std::exchange(emitter.secondsSinceEmit, 0);
     const Vec3 current = emitter.matrix.TransformPoint({});
-    if (IAgentView::HasJumped(emitter.lastPosition, current, span)) {
+    if (IAgentView::HasJumped(emitter.lastPosition, current, seconds)) {
         emitter.lastPosition = current;
         emitter.lastVelocity = {};
     }
     const Vec3 line = current - emitter.lastPosition;
-    const EmitterPath path{emitter.lastPosition, line, emitter.lastVelocity * span - line, span};
+    const EmitterPath path = {.start = emitter.lastPosition,
+                              .line = line,
+                              .curve = emitter.lastVelocity * seconds - line,
+                              .seconds = seconds};
+    emitter.lastPosition = current;
+    emitter.lastVelocity = line * (1 / seconds);
+    return path;
+}
 
-    for (u32 births = u32(emitter.pendingSeconds / interval); births; --births) {
-        emitter.pendingSeconds = std::max(emitter.pendingSeconds - interval, 0.0f);
-        if (particles.size() >= MAX_VERTICES / 4)
+// Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
+// had been created when the emitter was there.
+void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
+    constexpr size_t maxParticles = MAX_VERTICES / 4;
+    const f32 interval = emitter.desc.interval;
+    emitter.secondsSinceEmit += seconds;
+    emitter.secondsToFill += seconds;
+    if (emitter.secondsToFill < interval)
+        return;
+    if (emitter.secondsToFill > desc.lifetime.max)      // older particles would be gone already
+        emitter.secondsToFill -= std::floor((emitter.secondsToFill - desc.lifetime.max) / interval) * interval;
+
+    const EmitterPath path = TakePath(emitter);
+    for (u32 births = u32(emitter.secondsToFill / interval); births; --births) {
+        emitter.secondsToFill = std::max(emitter.secondsToFill - interval, 0.0f);
+        if (particles.size() >= maxParticles)           // the particle is left out
             continue;
-        const f32 age = emitter.pendingSeconds;
-        Particle particle = CreateParticle(emitter, path, std::max(1 - age / span, 0.0f));
+        const f32 age = emitter.secondsToFill;
+        const f32 fraction = std::max(1 - age / path.seconds, 0.0f);
+        Particle particle = CreateParticle(emitter, path, fraction);
         if (Move(particle, age))
             particles.push_back(particle);
     }
-    emitter.lastPosition = current;
-    emitter.lastVelocity = line * (1 / span);
 }
 
 // Returns the corner of the texture's cell that a particle of this age shows.
@@ -220,38 +241,55 @@ Vec2 CGrCloud::GetCellCorner(f32 age) const {
     return {f32(cell % sheet.columns), f32(cell / sheet.columns)};
 }
 
+// Sorts the particles by their distance from the camera, the farthest first.
+void CGrCloud::SortByDepth(const GrMatrix34& world, const GrMatrix34& view) {
+    const Vec3 viewDirection = Row(view, 2);
+    std::ranges::sort(particles, {},
+                      [&](const Particle& p) { return -Vec3Dot(viewDirection, world.TransformVector(p.position)); });
+}
+
+// The directions along the sides of a particle. They are as long as its sides.
+struct ParticleAxes { Vec3 right, up; };
+
+// Returns the axes of a horizontal particle, which has one of several rotations.
+ParticleAxes GetFlatAxes(const Particle& particle, f32 size) {
+    const f32 angle = f32(particle.rotation) * TURN / ROTATION_COUNT;
+    const f32 side = size * std::numbers::sqrt2_v<f32> / 2;
+    const Vec3 right = {side * std::cos(angle), side * std::sin(angle), 0};
+    return {.right = right, .up = {-right.y, right.x, 0}};
+}
+
 // Writes a quad or a triangle for each particle. They face the camera, except for flat ones.
 void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool needsSorting) {
+    // The corners in the texture's cell. The triangle is larger, so that it covers the whole cell.
+    constexpr Vec2 quadCorners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    constexpr Vec2 triangleCorners[] = {{0.5f, -1}, {1.5f, 1}, {-0.5f, 1}};
+    const std::span<const Vec2> corners = desc.isQuads ? std::span<const Vec2>(quadCorners) : triangleCorners;
     if (needsSorting)
-        std::ranges::sort(particles, {},
-                          [&](const Particle& p) { return -Vec3Dot(Row(view, 2), world.TransformVector(p.position)); });
+        SortByDepth(world, view);
     const f32 scale = Vec3Length(Row(world, 0));
     const Vec3 screenRight = Vec3Normalize(Row(view, 0)), screenUp = Vec3Normalize(Row(view, 1));
     const Vec2 cellSize = {1 / f32(sheet.columns), 1 / f32(sheet.rows)};
     for (const Particle& particle : particles) {
         const Vec3 centre = world.TransformPoint(particle.position);
         const f32 size = sizes.At(particle.age) * scale;
-        Vec3 right = screenRight * size, up = screenUp * size;
-        if (desc.isFlat) {
-            const f32 angle = f32(particle.rotation) * TURN / ROTATION_COUNT;
-            const f32 side = size * std::numbers::sqrt2_v<f32> / 2;
-            right = {side * std::cos(angle), side * std::sin(angle), 0};
-            up = {-right.y, right.x, 0};
-        }
-        const Vec2 cellCorner = GetCellCorner(particle.age);
+        ParticleAxes axes = {.right = screenRight * size, .up = screenUp * size};
+        if (desc.isFlat)
+            axes = GetFlatAxes(particle, size);
+        const Vec2 cell = GetCellCorner(particle.age);
         const GrColor color = colors.At(particle.age);
-        const auto addVertex = [&](f32 u, f32 v) {
-            *vertex++ = {centre + right * (u - 0.5f) + up * (0.5f - v), color, (cellCorner + Vec2{u, v}) * cellSize};
-        };
-        if (desc.isQuads)
-            addVertex(0, 0), addVertex(1, 0), addVertex(1, 1), addVertex(0, 1);
-        else
-            addVertex(0.5f, -1), addVertex(1.5f, 1), addVertex(-0.5f, 1);
+        for (const Vec2& corner : corners) {
+            const Vec3 position = centre + axes.right * (corner.x - 0.5f) + axes.up * (0.5f - corner.y);
+            *vertex++ = {position, color, (cell + corner) * cellSize};
+        }
     }
+    if (desc.isQuads)
+        WriteQuadIndices(index);
+}
 
-    // Only quads have indices, for two triangles each.
-    const u32 quadCount = desc.isQuads ? u32(particles.size()) : 0;
-    for (u32 quad = 0; quad < quadCount; ++quad)
+// Writes two triangles for each particle. Particles that are triangles need no indices.
+void CGrCloud::WriteQuadIndices(u16* index) const {
+    for (u32 quad = 0; quad < particles.size(); ++quad)
         for (u32 corner : {0, 1, 3, 3, 1, 2})
             *index++ = u16(quad * 4 + corner);
 }
@@ -277,7 +315,7 @@ bool GrCloudAddEmitter(HGrCloud handle, const GrEmitterDesc& desc) {
         desc.mass.min > 0 && IsFinite(desc.velocity) &&
         std::ranges::all_of(std::array{desc.radius, desc.pathSpeed, desc.outwardSpeed, desc.randomSpeed, desc.mass},
                             &GrRange::IsValid);
-    cloud.emitters.push_back({.desc = desc, .isValid = isValid, .pendingSeconds = desc.interval});
+    cloud.emitters.push_back({.desc = desc, .isValid = isValid, .secondsToFill = desc.interval});
     return isValid;
 }
 
@@ -323,6 +361,19 @@ bool GrCloudSetTextureSheet(HGrCloud handle, const GrCloudSheet& sheet) {
 
 void GrCloudAddPlane(HGrCloud handle, const GrCloudPlane& plane) { Get(handle).planes.push_back(plane); }
 
+// Fits the bounds to the particles. A rotated particle reaches further than half of its size.
+static void UpdateBounds(CGrCloud& cloud) {
+    constexpr f32 maxReach = 1.5f;                      // of a particle, as a factor of its size
+    Box box;
+    for (const Particle& particle : cloud.particles)
+        box.Add(particle.position);
+    if (box.IsEmpty())
+        return cloud.ClearBounds();
+    const Vec3 margin = Vec3{maxReach, maxReach, maxReach} * std::fabs(cloud.desc.size);
+    cloud.SetBounds(box.min - margin, box.max + margin);
+}
+
+// Moves the particles and creates new ones.
 bool GrCloudUpdate(HGrCloud handle, f32 seconds) {
     CGrCloud& cloud = Get(handle);
     cloud.wasUpdated = true;
@@ -332,14 +383,7 @@ bool GrCloudUpdate(HGrCloud handle, f32 seconds) {
     for (Emitter& emitter : cloud.emitters)
         if (emitter.isValid && emitter.isEnabled)
             cloud.Emit(emitter, seconds);
-    Box box;
-    for (const Particle& particle : cloud.particles)
-        box.Add(particle.position);
-    const Vec3 margin = Vec3{1.5f, 1.5f, 1.5f} * std::fabs(cloud.desc.size);
-    if (box.IsEmpty())
-        cloud.ClearBounds();
-    else
-        cloud.SetBounds(box.min - margin, box.max + margin);
+    UpdateBounds(cloud);
     return !cloud.particles.empty();
 }
 

@@ -14,25 +14,33 @@ GrColor Mix(GrColor a, GrColor b, f32 t) {
     return mixed;
 }
 
+// Interpolates between the keys before and after `age`. The first and the last key also apply beyond them.
+template <typename T>
+T InterpolateKeys(std::span<const GrKey<T>> keys, f32 age) {
+    size_t key = 0;
+    while (key + 1 < keys.size() && keys[key + 1].seconds <= age)
+        ++key;
+    const GrKey<T> &from = keys[key], &to = keys[std::min(key + 1, keys.size() - 1)];
+    const f32 span = to.seconds - from.seconds;
+    const f32 fraction = span > 0 ? std::clamp((age - from.seconds) / span, 0.0f, 1.0f) : 0;
+    return Mix(from.value, to.value, fraction);
+}
+
 }  // namespace
 
 f32 GrRange::Random() const { return min == max ? min : min + RandomFloat() * (max - min); }
 
+// Stores the values at regular intervals. A single key needs only one entry.
 template <typename T>
 void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 maxEntries) {
     constexpr f32 entriesPerSecond = 60;
     ASSERT(!keys.empty() && lifetime > 0);
-    const u32 last = keys.size() > 1 ? u32(std::min(lifetime * entriesPerSecond, f32(maxEntries - 1))) : 0;
-    m_rate = f32(last) / lifetime;
+    const u32 lastEntry = keys.size() > 1 ? u32(std::min(lifetime * entriesPerSecond, f32(maxEntries - 1))) : 0;
+    m_rate = f32(lastEntry) / lifetime;
     m_values.clear();
-    for (u32 entry = 0, key = 0; entry <= last; ++entry) {
-        const f32 age = last ? f32(entry) / m_rate : 0;
-        while (key + 1 < keys.size() && keys[key + 1].seconds <= age)
-            ++key;
-        const GrKey<T> &from = keys[key], &to = keys[std::min<size_t>(key + 1, keys.size() - 1)];
-        const f32 span = to.seconds - from.seconds;
-        m_values.push_back(
-            Mix(from.value, to.value, span > 0 ? std::clamp((age - from.seconds) / span, 0.0f, 1.0f) : 0));
+    for (u32 entry = 0; entry <= lastEntry; ++entry) {
+        const f32 age = lastEntry ? f32(entry) / m_rate : 0;
+        m_values.push_back(InterpolateKeys(keys, age));
     }
 }
 template class GrLifeTable<f32>;

@@ -38,6 +38,7 @@ public:
 
 private:
     void Displace(std::vector<Vec2>& offsets, u32 from, u32 to) const;
+    Vertex* WriteBolt(Vertex* vertex, const Bolt& bolt, const GrMatrix34& world, const Vec3& cameraPosition) const;
     void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
                 bool needsSorting) override;
 };
@@ -132,37 +133,43 @@ u16* WriteStrip(u16* index, u32 first, u32 triangleCount) {
     return index;
 }
 
-// Writes each bolt as a strip of triangles that faces the camera. It begins and ends with one vertex, and has two at
-// each bend.
+// Writes a bolt as a strip of triangles that faces the camera, and returns the end of the written vertices. The strip
+// begins and ends with one vertex, and has two at each bend.
+CGrEffect::Vertex* CGrLightning::WriteBolt(Vertex* vertex, const Bolt& bolt, const GrMatrix34& world,
+                                           const Vec3& cameraPosition) const {
+    const Vec3 start = world.TransformPoint(bolt.start), path = world.TransformPoint(bolt.end) - start;
+    // The bends are moved away from the straight line in these two directions.
+    const Vec3 side = GetPerpendicular(path), otherSide = Vec3Cross(Vec3Normalize(path), side);
+    // At a right angle to the bolt and to the line of sight
+    const Vec3 width = Vec3Normalize(Vec3Cross(cameraPosition - start, path)) * desc.halfWidth;
+
+    const f32 phase = desc.hasOwnPhases ? bolt.phase : 0;
+    const f32 textureStart = std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + phase;
+    const f32 textureLength = Vec3Length(path) / desc.repeatLength;
+    const GrColor color = colors.At(bolt.age);
+
+    *vertex++ = {start, color, {textureStart, 0.5f}};
+    for (u32 i = 1; i <= desc.segments; ++i) {
+        const f32 fraction = f32(i) / f32(desc.segments + 1);
+        const Vec3 centre = start + path * fraction + side * bolt.offsets[i].y + otherSide * bolt.offsets[i].x;
+        const f32 u = textureStart + textureLength * fraction;
+        *vertex++ = {centre + width, color, {u, 0}};
+        *vertex++ = {centre - width, color, {u, 1}};
+    }
+    *vertex++ = {start + path, color, {textureStart + textureLength, 0.5f}};
+    return vertex;
+}
+
 void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool) {
     GrMatrix34 camera = view;
     GrMatrixInvert(camera);
     const Vec3 cameraPosition = camera.TransformPoint({});
-    const u32 segments = desc.segments;
-    for (const Bolt& bolt : bolts) {
-        const Vec3 start = world.TransformPoint(bolt.start), path = world.TransformPoint(bolt.end) - start;
-        // The bends are moved away from the straight line in these two directions.
-        const Vec3 side = GetPerpendicular(path), otherSide = Vec3Cross(Vec3Normalize(path), side);
-        const Vec3 width = Vec3Normalize(Vec3Cross(cameraPosition - start, path)) * desc.halfWidth;
+    for (const Bolt& bolt : bolts)
+        vertex = WriteBolt(vertex, bolt, world, cameraPosition);
 
-        const f32 phase = desc.hasOwnPhases ? bolt.phase : 0;
-        const f32 u = std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + phase;
-        const f32 repeats = Vec3Length(path) / desc.repeatLength;       // of the texture, along the bolt
-        const GrColor color = colors.At(bolt.age);
-
-        *vertex++ = {start, color, {u, 0.5f}};
-        for (u32 i = 1; i <= segments; ++i) {
-            const f32 fraction = f32(i) / f32(segments + 1);
-            const Vec3 centre = start + path * fraction + side * bolt.offsets[i].y + otherSide * bolt.offsets[i].x;
-            *vertex++ = {centre + width, color, {u + repeats * fraction, 0}};
-            *vertex++ = {centre - width, color, {u + repeats * fraction, 1}};
-        }
-        *vertex++ = {start + path, color, {u + repeats, 0.5f}};
-    }
-
-    const u32 verticesPerBolt = 2 * (segments + 1);
+    const u32 verticesPerBolt = 2 * (desc.segments + 1);
     for (u32 i = 0; i < bolts.size(); ++i)
-        index = WriteStrip(index, i * verticesPerBolt, 2 * segments);
+        index = WriteStrip(index, i * verticesPerBolt, 2 * desc.segments);
 }
 
 }  // namespace
@@ -216,16 +223,7 @@ void GrLightningSetColors(HGrLightning handle, std::span<const GrKey<GrColor>> k
     Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, maxEntries);
 }
 
-bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {
-    CGrLightning& lightning = Get(handle);
-    seconds = std::min(seconds, 1.0f);
-    lightning.AdvanceBolts(seconds);
-    const u32 existingTargets = u32((u64(1) << lightning.targets.size()) - 1);
-    for (u32 i = 0; i < lightning.sources.size(); ++i) {
-        if (sourceMask >> i & 1)
-            lightning.SpawnDue(i, seconds, targetMask & existingTargets);
-    }
-
+static void UpdateBounds(CGrLightning& lightning) {
     IAgentView::Box box;
     for (const Bolt& bolt : lightning.bolts) {
         box.Add(bolt.start);
@@ -235,5 +233,18 @@ bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 tar
         lightning.ClearBounds();
     else
         lightning.SetBounds(box.min, box.max);
+}
+
+// Moves the bolts, and lets the sources in `sourceMask` emit new ones to the targets in `targetMask`.
+bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {
+    CGrLightning& lightning = Get(handle);
+    seconds = std::min(seconds, 1.0f);
+    lightning.AdvanceBolts(seconds);
+    const u32 existingTargets = u32((u64(1) << lightning.targets.size()) - 1);      // 64 bits, as there can be 32
+    for (u32 i = 0; i < lightning.sources.size(); ++i) {
+        if (sourceMask >> i & 1)
+            lightning.SpawnDue(i, seconds, targetMask & existingTargets);
+    }
+    UpdateBounds(lightning);
     return !lightning.bolts.empty();
 }

@@ -10,7 +10,7 @@ using Edges = std::array<GrRibbonEdge, 2>;
 struct Point {
     Edges edges;
     f32 fade;                           // from 1 to 0
-    f64 advance;                        // of the ribbon, when the point was added
+    f64 advance;                        // of the ribbon, when the point was added: the time or distance since its start
 };
 
 struct Ribbon {
@@ -54,34 +54,53 @@ Ribbon& Get(HGrStreak handle, u32 ribbon) {
     return Get(handle).ribbons[ribbon];
 }
 
-void CGrStreak::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34&, bool) {
-    const Vertex* const start = vertex;
+// Returns the shift of the texture along the ribbon. The texture moves with the head, where its coordinate is 1, or
+// stays where it is. In the second case, whole repetitions are subtracted to keep the coordinates small. `headTexture`
+// is the coordinate of the head without a shift.
+f64 GetTextureShift(const Ribbon& ribbon, f64 headTexture) {
+    return ribbon.flags & GR_RIBBON_TEXTURE_STAYS ? -std::floor(headTexture) : 1 - headTexture;
+}
+
+// Writes two vertices for each point, and returns the end of the written ones.
+CGrEffect::Vertex* WriteVertices(CGrEffect::Vertex* vertex, const Ribbon& ribbon, const GrMatrix34& world) {
+    const f64 texturePerAdvance = ribbon.textureScale / ribbon.lifetime;
+    const f64 shift = GetTextureShift(ribbon, ribbon.points.back().advance * texturePerAdvance);
+    for (const Point& point : ribbon.points) {
+        const u32 alpha = ribbon.flags & GR_RIBBON_NO_FADE ? 255 : MathRoundU(f32(ribbon.color >> 24) * point.fade);
+        const GrColor color = (ribbon.color & 0xFFFFFF) | alpha << 24;
+        const f32 u = f32(point.advance * texturePerAdvance + shift);
+        for (u32 side : {0, 1})
+            *vertex++ = {world.TransformPoint(point.edges[side].position), color, {u, f32(side)}};
+    }
+    return vertex;
+}
+
+// Writes two triangles between each two points, and returns the end of the written indices.
+u16* WriteIndices(u16* index, const Ribbon& ribbon, u32 firstVertex) {
+    for (u32 segment = 0; segment + 1 < ribbon.points.size(); ++segment)
+        for (u32 corner : {0, 2, 3, 0, 3, 1})
+            *index++ = u16(firstVertex + 2 * segment + corner);
+    return index;
+}
+
+void CGrStreak::Output(Vertex* vertices, u16* index, const GrMatrix34& world, const GrMatrix34&, bool) {
+    Vertex* vertex = vertices;
     for (const Ribbon& ribbon : ribbons) {
         if (ribbon.points.size() < 2)
             continue;
-        // The texture moves with the head, where its coordinate is 1, or stays where it is. In the second case, whole
-        // repetitions are subtracted to keep the coordinates small.
-        const f64 perAdvance = ribbon.textureScale / ribbon.lifetime, head = ribbon.points.back().advance * perAdvance;
-        const f64 shift = ribbon.flags & GR_RIBBON_TEXTURE_STAYS ? -std::floor(head) : 1 - head;
-        for (const Point& point : ribbon.points) {
-            if (&point != &ribbon.points.back())
-                for (u32 corner : {0, 2, 3, 0, 3, 1})
-                    *index++ = u16(vertex - start + corner);
-            const u32 alpha = ribbon.flags & GR_RIBBON_NO_FADE ? 255 : MathRoundU(f32(ribbon.color >> 24) * point.fade);
-            for (u32 side : {0, 1})
-                *vertex++ = {world.TransformPoint(point.edges[side].position), (ribbon.color & 0xFFFFFF) | alpha << 24,
-                             {f32(point.advance * perAdvance + shift), f32(side)}};
-        }
+        index = WriteIndices(index, ribbon, u32(vertex - vertices));
+        vertex = WriteVertices(vertex, ribbon, world);
     }
 }
 
-// Moves and fades the points of a ribbon. `advance` is in the unit of its lifetime.
-void MovePoints(Ribbon& ribbon, f32 advance, const Vec3& acceleration) {
+// Moves and fades the points of a ribbon. `elapsed` is in seconds or, if its lifetime is a distance, the distance that
+// the ribbon has moved.
+void MovePoints(Ribbon& ribbon, f32 elapsed, const Vec3& acceleration) {
     for (Point& point : ribbon.points) {
-        point.fade = std::max(point.fade - advance / ribbon.lifetime, 0.0f);
+        point.fade = std::max(point.fade - elapsed / ribbon.lifetime, 0.0f);
         for (GrRibbonEdge& edge : point.edges) {
-            edge.position += edge.velocity * advance;
-            edge.velocity += acceleration * advance;
+            edge.position += edge.velocity * elapsed;
+            edge.velocity += acceleration * elapsed;
         }
     }
     // A point is only removed when the next one is invisible, too, so that the ribbon fades out completely.
@@ -89,26 +108,34 @@ void MovePoints(Ribbon& ribbon, f32 advance, const Vec3& acceleration) {
         ribbon.points.pop_front();
 }
 
-// Adds the points that the ribbon has left behind since the last update. Each has moved and faded since then.
-void AddPoints(Ribbon& ribbon, const Edges& current, f32 advance, const Vec3& acceleration) {
-    ribbon.sinceLastPoint += advance;
+// Creates a point that the ribbon has left behind since the last update, at a fraction of its way since then. The point
+// has moved and faded for `age`.
+Point CreatePoint(const Ribbon& ribbon, const Edges& current, f32 age, f32 fraction, const Vec3& acceleration) {
+    Point point = {current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance};
+    for (u32 side : {0, 1}) {
+        GrRibbonEdge& edge = point.edges[side];
+        const Vec3 start = IAgentView::BlendThreePoints(edge.position, ribbon.previous[side].position,
+                                                        ribbon.beforePrevious[side].position, fraction);
+        const Vec3 movement = (edge.velocity + acceleration * (age / 2)) * age;
+        edge.position = start + movement;
+        edge.velocity += acceleration * age;
+    }
+    return point;
+}
+
+// Adds the points that the ribbon has left behind since the last update. `elapsed` is as in `MovePoints`.
+void AddPoints(Ribbon& ribbon, const Edges& current, f32 elapsed, const Vec3& acceleration) {
+    ribbon.sinceLastPoint += elapsed;
     if (ribbon.sinceLastPoint > ribbon.lifetime)        // older points would be invisible already
         ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);
-    while (ribbon.sinceLastPoint >= ribbon.spacing && advance > 0) {
+    while (ribbon.sinceLastPoint >= ribbon.spacing && elapsed > 0) {
         ribbon.lastPointAdvance += ribbon.spacing;
         ribbon.sinceLastPoint -= ribbon.spacing;
-        const f32 age = ribbon.sinceLastPoint, fraction = std::max(1 - age / advance, 0.0f);
-        Point& point = ribbon.points.emplace_back(
-            Point{current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance});
-        for (u32 side : {0, 1}) {
-            GrRibbonEdge& edge = point.edges[side];
-            edge.position = IAgentView::BlendThreePoints(edge.position, ribbon.previous[side].position,
-                                                         ribbon.beforePrevious[side].position, fraction) +
-                            (edge.velocity + acceleration * (age / 2)) * age;
-            edge.velocity += acceleration * age;
-        }
+        const f32 age = ribbon.sinceLastPoint, fraction = std::max(1 - age / elapsed, 0.0f);
+        ribbon.points.push_back(CreatePoint(ribbon, current, age, fraction, acceleration));
     }
-    while (f32(ribbon.points.size()) > std::ceil(ribbon.lifetime / ribbon.spacing) + 2)
+    const f32 maxPoints = std::ceil(ribbon.lifetime / ribbon.spacing) + 2;
+    while (f32(ribbon.points.size()) > maxPoints)
         ribbon.points.pop_front();
 }
 

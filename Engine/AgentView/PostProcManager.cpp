@@ -30,7 +30,7 @@ struct Effects {
 };
 
 struct Settings {
-    u32 mode = 0;
+    u32 mode = 0;                                       // 0: the glow is added; otherwise, it is softer
     SmoothedValue<f32> master;
     Effects effects;
     PostProcStyle mapStyle, style;                      // the map's; with the effects
@@ -81,8 +81,10 @@ HGrModel GetBrighteningModel() {
         s_brightening.reset(GrModelCreateQuad({0, 0, 1, 1}, 1, 0, material.get()));
         ModelFillTarget(s_brightening.get());
     }
-    const u8 grey = u8(std::min((s_settings.mode ? 0.125f : 0.25f) * s_settings.style.bloom * 255 + 128, 255.0f));
-    GrModelSetColor(s_brightening.get(), Color32::Fill(grey).Argb());
+    // 128 leaves the image as it is.
+    const f32 strength = s_settings.mode ? 0.125f : 0.25f;
+    const f32 grey = std::min(strength * s_settings.style.bloom * 255 + 128, 255.0f);
+    GrModelSetColor(s_brightening.get(), Color32::Fill(u8(grey)).Argb());
     return s_brightening.get();
 }
 
@@ -160,7 +162,8 @@ void PostProcManagerUpdate(f32 seconds) {
     Effects& effects = s_settings.effects;
     const PostProcStyle& map = s_settings.mapStyle;
     s_settings.master.Step(seconds);
-    if (s_settings.master.current <= INVISIBLE && s_settings.master.target <= 0)
+    const bool haveFadedOut = s_settings.master.current <= INVISIBLE && s_settings.master.target <= 0;
+    if (haveFadedOut)
         effects = {};
     else
         s_settings.master.Step(seconds);                // again: the fade takes half of the time that callers pass
@@ -171,9 +174,10 @@ void PostProcManagerUpdate(f32 seconds) {
     }
     const Vec2 grade = ApplyEffect(Vec2{map.tintAmount, map.saturation}, effects.grade, seconds);
     Vec3 tint = map.tint;
-    if (effects.tint) {
+    if (effects.tint) {                                 // the grade exists, too, because both are set together
         effects.tint->Step(seconds);
-        tint = MixTints(effects.tint->current, effects.grade->current.x);
+        const f32 tintAmount = effects.grade->current.x;
+        tint = MixTints(effects.tint->current, tintAmount);
     }
     s_settings.style = {ApplyEffect(map.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
     s_settings.blur = ApplyEffect(NO_BLUR, effects.blur, seconds);
@@ -182,31 +186,34 @@ void PostProcManagerUpdate(f32 seconds) {
 // Puts the scene, its glow and the other effects on the screen.
 static void DrawCombined(bool isGraded) {
     using enum PostProcCombine;
-    PostProcCombine mode = s_settings.mode ? Screen : Add;
+    PostProcCombine mode;
     if (isGraded)
         mode = s_settings.style.tintAmount > 0 ? Tint : Saturate;
+    else
+        mode = s_settings.mode ? Screen : Add;
 
-    const auto& effect = s_settings.effects.distortion;
-    const Vec3 waves = effect ? effect->current : Vec3{};       // amplitude, frequency, speed
-    const PostProcDistortion distortion = {s_settings.master.current * waves.x, waves.y, s_settings.effects.phase};
     PostProcDrawGlow();
-    PostProcDrawCombined(mode, s_settings.style, effect ? &distortion : nullptr);
+    const auto& effect = s_settings.effects.distortion;
+    if (!effect)
+        return PostProcDrawCombined(mode, s_settings.style, nullptr);
+    const f32 amplitude = effect->current.x, frequency = effect->current.y;
+    const PostProcDistortion distortion = {.amplitude = s_settings.master.current * amplitude,
+                                           .frequency = frequency,
+                                           .phase = s_settings.effects.phase};
+    PostProcDrawCombined(mode, s_settings.style, &distortion);
 }
 
-// Draws a frame: the models with the effects, and then the overlays, which the effects don't change.
-void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
-    const bool isDebugView = GrDevGetDebugMode(nullptr) > 1;
-    const bool hasOverlays = overlays && !overlays->empty(), isBlurred = s_settings.blur.x > INVISIBLE;
-    const bool isGraded = s_settings.style.tintAmount > INVISIBLE || s_settings.style.saturation < 0.98f;
-    const bool isCombined = s_settings.style.bloom > INVISIBLE || isGraded || s_settings.effects.distortion;
-    const bool needsPasses = isCombined || isBlurred || hasOverlays;
-    const bool canUsePasses = s_hasPasses && !isDebugView && GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0;
-    if (!needsPasses || !canUsePasses || !PostProcPrepareTargets())
-        return RenderWithoutPasses(models, background, !isDebugView);
+// The effects that are visible at the moment.
+struct VisibleEffects {
+    bool isBlurred = s_settings.blur.x > INVISIBLE;
+    bool isGraded = s_settings.style.tintAmount > INVISIBLE || s_settings.style.saturation < 0.98f;
+    // True if an effect needs the scene in a texture, from which it is drawn on the screen.
+    bool isCombined = s_settings.style.bloom > INVISIBLE || isGraded || s_settings.effects.distortion;
+};
 
-    // Draw on the screen first if that is antialiased, because textures aren't. The motion blur needs this, too: the
-    // texture still has the previous scene.
-    const bool startsOnScreen = isBlurred || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
+// Draws the models, and the motion blur over them. If they are drawn on the screen, copies the result to the texture of
+// the scene.
+static void DrawScene(const std::vector<HGrModel>& models, GrColor background, bool startsOnScreen, bool isBlurred) {
     PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, true);
     GrDevClear(nullptr, CLEAR_FLAGS, background);
     Render(models, PASS_SCENE);
@@ -216,11 +223,28 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
         GrDevEndScene(nullptr);
         GrDevCopyBackBuffer(nullptr, PostProcGetTarget(POST_TARGET_SCENE));
     }
+}
 
-    if (isCombined)
-        DrawCombined(isGraded);
+// Draws a frame: the models with the effects, and then the overlays, which the effects don't change.
+void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
+    const VisibleEffects effects;
+    const bool hasOverlays = overlays && !overlays->empty();
+    const bool needsPasses = effects.isCombined || effects.isBlurred || hasOverlays;
+    const bool isDebugView = GrDevGetDebugMode(nullptr) > 1;
+    const bool canUsePasses = s_hasPasses && !isDebugView && GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0;
+    if (!needsPasses || !canUsePasses || !PostProcPrepareTargets())
+        return RenderWithoutPasses(models, background, !isDebugView);
+
+    // Draw on the screen first if that is antialiased, because textures aren't. The motion blur needs this, too: the
+    // texture still has the previous scene.
+    const bool startsOnScreen = effects.isBlurred || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
+    DrawScene(models, background, startsOnScreen, effects.isBlurred);
+    // Now the scene is in the texture. It is also on the screen if it was drawn there.
+    if (effects.isCombined)
+        DrawCombined(effects.isGraded);
     else if (!startsOnScreen)
         PostProcDrawCopy();
+
     PostProcSetTarget(POST_TARGET_SCREEN, true);
     if (hasOverlays)
         Render(*overlays, PASS_OVERLAYS);

@@ -22,6 +22,8 @@ namespace {
 // Each tap reads a texture at the vertex's texture coordinate, scaled and moved by a constant. c0 to c3 have (x, y, 0,
 // scale).
 constexpr const char* TAPS[] = {"PostProcTap0", "PostProcTap1", "PostProcTap2", "PostProcTap3"};
+
+// Returns a vertex shader for a square from 0 to 1, which fills the target: its position there is 2 * v0 - 1.
 std::string MakeVertexProgram(u32 taps) {
     std::string text = R"(
         vs_1_1
@@ -132,59 +134,73 @@ Vec2 GetTexelSize(u32 target) { return {1 / f32(GetTargetSize(target).width), 1 
 void SetConstant(const char* name, const f32 (&value)[4]) { GrDevSetConstant(nullptr, GrMatConstGetId(name), value); }
 void SetTap(u32 tap, Vec2 offset, f32 scale = 1) { SetConstant(TAPS[tap], {offset.x, offset.y, 0, scale}); }
 
-// Fills a grid of `points` x `points` vertices. The distortion moves them, but not the part of the image that they
-// show.
+// Creates a grid of `points` x `points` vertices, without their positions. Each square has two triangles.
+HandlePtr<HGrDynaset> CreateGrid(u32 points) {
+    HandlePtr<HGrDynaset> grid(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
+    std::vector<u16> indices;
+    for (u32 row = 0; row + 1 < points; ++row)
+        for (u32 column = 0; column + 1 < points; ++column)
+            for (u32 corner : {0u, 1u, points, points, 1u, points + 1})
+                indices.push_back(u16(row * points + column + corner));
+    GrDynasetSetIndices(grid.get(), u32(indices.size()), indices.data());
+    return grid;
+}
+
+// Places the vertices of a grid, which is created if necessary. The distortion moves them, but not the part of the
+// image that they show.
 void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion& distortion) {
-    if (!grid) {                                    // two triangles for each square of the grid
-        grid.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
-        std::vector<u16> indices;
-        for (u32 index = 0; index < points * (points - 1); ++index)
-            if (index % points != points - 1)
-                for (u32 corner : {0u, 1u, points, points, 1u, points + 1})
-                    indices.push_back(u16(index + corner));
-        GrDynasetSetIndices(grid.get(), u32(indices.size()), indices.data());
-    }
+    if (!grid)
+        grid = CreateGrid(points);
     auto* vertex = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(grid.get(), points * points));
-    for (u32 index = 0; index < points * points; ++index) {
-        const Vec2 point = Vec2{f32(index % points), f32(index / points)} * (1 / f32(points - 1));
-        const Vec2 distorted = PostProcDistort(point, distortion);
-        *vertex++ = {{distorted.x, 1 - distorted.y, 0}, point};
+    for (u32 row = 0; row < points; ++row) {
+        for (u32 column = 0; column < points; ++column) {
+            const Vec2 point = Vec2{f32(column), f32(row)} * (1 / f32(points - 1));
+            const Vec2 distorted = PostProcDistort(point, distortion);
+            *vertex++ = {{distorted.x, 1 - distorted.y, 0}, point};
+        }
     }
     GrDynasetUnlockVertices(grid.get(), {0, 0, 0}, {1, 1, 0});
 }
 
+// Adds a tap that reads a texture, with its constant.
+void AddTap(GrMatWritePass& passData, u32 tap, u32 texture) {
+    passData.vertex.constants.push_back({TAPS[tap], u16(tap), 1});
+    passData.stages.push_back({texture,
+                               {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP},
+                                {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
+                                {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR},
+                                {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
+}
+
 // Creates the material of a pass. Texture 0 is the source, and texture 1 the glow.
 HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
-    const std::string vertex = MakeVertexProgram(u32(pass.taps.size())), pixel = std::string("ps_1_1\n") + pass.program;
+    const u32 tapCount = u32(pass.taps.size());
+    const std::string vertex = MakeVertexProgram(tapCount), pixel = std::string("ps_1_1\n") + pass.program;
     GrMatWritePass passData = {.pixel = {pixel.c_str()}, .vertex = {vertex.c_str()}};
-    for (u32 texture : pass.taps) {
-        passData.vertex.constants.push_back({TAPS[passData.stages.size()], u16(passData.stages.size()), 1});
-        passData.stages.push_back({texture,
-                                   {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP},
-                                    {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
-                                    {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR},
-                                    {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
-    }
+    for (u32 tap = 0; tap < tapCount; ++tap)
+        AddTap(passData, tap, pass.taps[tap]);
     for (u16 i = 0; i < std::size(CONSTANT_NAMES); ++i)
         passData.pixel.constants.push_back({CONSTANT_NAMES[i], i, 1});
     passData.renderStates = {{D3DRS_ALPHABLENDENABLE, pass.isBlended}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
                              {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+
     const HGrTexture textures[] = {s_targets.textures[source].get(), s_targets.textures[POST_TARGET_GLOW].get()};
-    const u8 count = u8(pass.taps.back() + 1);
+    const u8 textureCount = u8(pass.taps.back() + 1);   // the last tap reads the last texture
     const std::vector<u8> data =
-        GrMaterialWriteData({.textureCount = count, .layers = {{}}, .techniques = {{"low", {passData}}}});
+        GrMaterialWriteData({.textureCount = textureCount, .layers = {{}}, .techniques = {{"low", {passData}}}});
     return HandlePtr<HGrMaterial>(
-        GrMaterialCreateFromData(u32(data.size()), data.data(), count, textures, 0, nullptr, GR_MATERIAL_FLAT));
+        GrMaterialCreateFromData(u32(data.size()), data.data(), textureCount, textures, 0, nullptr, GR_MATERIAL_FLAT));
 }
 
-// Draws a pass with the image of one target into another. The models and their materials are created when first used.
-void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool onGrid = false) {
-    HandlePtr<HGrModel>& model = s_targets.models[{&pass, from, onGrid}];
+// Draws a pass with the image of one target into another. With `isDistorted`, the image is on the distorted grid. The
+// models and their materials are created when first used.
+void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool isDistorted = false) {
     if (!s_targets.quad)
         FillGrid(s_targets.quad, 2, {});
+    HandlePtr<HGrModel>& model = s_targets.models[{&pass, from, isDistorted}];
     if (!model) {
-        model = GrPlainModel((onGrid ? s_targets.grid : s_targets.quad).get(), MakeMaterial(pass, from).get(),
-                             GR_LAYER_EFFECTS);
+        const HGrDynaset geometry = (isDistorted ? s_targets.grid : s_targets.quad).get();
+        model = GrPlainModel(geometry, MakeMaterial(pass, from).get(), GR_LAYER_EFFECTS);
         ModelFillTarget(model.get());
     }
     PostProcSetTarget(to, false);
@@ -211,18 +227,32 @@ bool AreTargetsUsable() {
     return areUsable;
 }
 
+// Creates the targets, or changes their size.
+void ResizeTargets() {
+    for (u32 target = POST_TARGET_GLOW; target < POST_TARGET_COUNT; ++target) {
+        HandlePtr<HGrTexture>& texture = s_targets.textures[target];
+        if (texture)
+            GrTextureResizeRenderTarget(texture.get(), GetTargetSize(target), IMG_XRGB_8888);
+        else
+            texture.reset(GrTextureCreateRenderTargetFmt(GetTargetSize(target), IMG_XRGB_8888, true));
+    }
+}
+
 }  // namespace
 
+// The offset is the average of three waves. One spreads from the centre. The others go along the diagonals, and are
+// twice as strong and half as long.
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion) {
     constexpr f32 root2 = std::numbers::sqrt2_v<f32>;
+    constexpr Vec2 diagonal = {root2, root2}, otherDiagonal = {-root2, root2};      // their length is 2
     const Vec2 fromCentre = point - Vec2{0.5f, 0.5f};
     const auto wave = [&](f32 position) {
         return distortion.amplitude * std::sin(distortion.frequency * PI * position + distortion.phase);
     };
     const auto fadeAtEdge = [](f32 coordinate) { return std::min(10 * std::min(coordinate, 1 - coordinate), 1.0f); };
     const Vec2 offset = Vec2Normalize(fromCentre) * wave(Vec2Length(fromCentre)) +
-                        Vec2{root2, root2} * wave(root2 * (fromCentre.x + fromCentre.y)) +
-                        Vec2{-root2, root2} * wave(root2 * (fromCentre.y - fromCentre.x));
+                        diagonal * wave(root2 * (fromCentre.x + fromCentre.y)) +
+                        otherDiagonal * wave(root2 * (fromCentre.y - fromCentre.x));
     return point + offset * (fadeAtEdge(point.x) * fadeAtEdge(point.y) / 3);
 }
 
@@ -232,18 +262,14 @@ bool PostProcPrepareTargets() {
     if (s_targets.hasFailed || !size.width || !size.height)
         return false;
     const bool isNewSize = size.width != s_targets.size.width || size.height != s_targets.size.height;
-    const bool wasReset = s_targets.resetCount != GrDevGetFrameCount(nullptr);
-    s_targets.resetCount = GrDevGetFrameCount(nullptr);
+    const u32 resetCount = GrDevGetFrameCount(nullptr); // of the device
+    const bool wasReset = s_targets.resetCount != resetCount;
+    s_targets.resetCount = resetCount;
     if (!wasReset && !isNewSize)
         return true;
     s_targets.size = size;
-    for (u32 target = POST_TARGET_GLOW; isNewSize && target < POST_TARGET_COUNT; ++target) {
-        HandlePtr<HGrTexture>& texture = s_targets.textures[target];
-        if (texture)
-            GrTextureResizeRenderTarget(texture.get(), GetTargetSize(target), IMG_XRGB_8888);
-        else
-            texture.reset(GrTextureCreateRenderTargetFmt(GetTargetSize(target), IMG_XRGB_8888, true));
-    }
+    if (isNewSize)
+        ResizeTargets();
     if (!AreTargetsUsable())
         s_targets = {.hasFailed = true};
     return !s_targets.hasFailed;
@@ -285,12 +311,12 @@ void PostProcDrawGlow() {
 // The shaders expect the bloom and the saturation in this range.
 static f32 ToShaderAmount(f32 amount) { return amount * 0.98f + 0.008f; }
 
+static void SetUniformConstant(const char* name, f32 value) { SetConstant(name, {value, value, value, value}); }
+
 void PostProcDrawCombined(PostProcCombine mode, const PostProcStyle& style, const PostProcDistortion* distortion) {
     constexpr u32 gridPoints = 40;
-    const f32 bloom = ToShaderAmount(style.bloom);
-    const f32 saturation = std::clamp(ToShaderAmount(style.saturation), 0.0f, 1.0f);
-    SetConstant(CONSTANT_NAMES[BLOOM], {bloom, bloom, bloom, bloom});
-    SetConstant(CONSTANT_NAMES[SATURATION], {saturation, saturation, saturation, saturation});
+    SetUniformConstant(CONSTANT_NAMES[BLOOM], ToShaderAmount(style.bloom));
+    SetUniformConstant(CONSTANT_NAMES[SATURATION], std::clamp(ToShaderAmount(style.saturation), 0.0f, 1.0f));
     SetConstant(CONSTANT_NAMES[TINT], {style.tint.x, style.tint.y, style.tint.z, style.tintAmount});
     SetConstant(CONSTANT_NAMES[INVERSE_TINT], {1 - style.tint.x, 1 - style.tint.y, 1 - style.tint.z, style.tintAmount});
     SetTap(0, GetTexelSize(POST_TARGET_SCENE) * 0.5f);
