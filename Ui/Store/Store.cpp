@@ -170,37 +170,14 @@ public:
         if (notify.childId > PAGE_CHILD_COUNT)
             return OnDialogClosed(notify.childId, notify.code);
         switch (notify.childId) {
-        case CHILD_CHECKOUT:
-            if (notify.code == CStoreForm::NOTIFY_COMPLETE)
-                SetComplete(CHECKOUT, bool(notify.a));
-            else if (m_page == CHECKOUT && notify.code == STORE_CHECKOUT_NOTIFY_IDLE)
-                ShowIdleMessage();
-            else if (m_page == CHECKOUT)
-                GoBack();                         // STORE_CHECKOUT_NOTIFY_NO_QUOTE
-            return;
+        case CHILD_CHECKOUT: return OnCheckoutNotify(notify);
         case CHILD_NEW_LOGIN: return SetComplete(NEW_LOGIN, bool(notify.a));
         case CHILD_NEW_DETAILS: return SetComplete(NEW_DETAILS, bool(notify.a));
-        case CHILD_LINK:
-            if (notify.code == CStoreForm::NOTIFY_COMPLETE)
-                return SetComplete(LINK_LOGIN, bool(notify.a));
-            // Otherwise, it is STORE_LINK_NOTIFY_CHOICE. Without an account, the player can continue by creating one.
-            m_isComplete[LINK_CHOICE] = !notify.a;
-            return ShowPage(notify.a ? LINK_LOGIN : LINK_CHOICE, m_previousPage[m_page]);
-        case CHILD_CONFIRM:
-            if (notify.code == STORE_CONFIRM_NOTIFY_LEAVE)
-                return Leave();
-            m_cart.Clear();
-            ShowPage(START);
-            return FrameBroadcastMessage(STORE_MSG_SELECTION_CLEARED);
-        case CHILD_PHONE:
-            GoBack();
-            if (notify.a)
-                UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, notify.a.Ptr<const GcStorePhoneResult>());
-            return;
+        case CHILD_LINK: return OnLinkNotify(notify);
+        case CHILD_CONFIRM: return OnConfirmNotify(notify.code);
+        case CHILD_PHONE: return OnPhoneFailed(notify.a.Ptr<const GcStorePhoneResult>());
         case CHILD_BAR: return notify.code == STORE_BAR_NOTIFY_CHECKOUT ? BeginCheckout(CHECKOUT) : AskToLeave();
-        case CHILD_CATALOG:
-            return StoreFlyImage(frame, CHILD_FLYING_IMAGE, StoreGetCover(notify.a.U32(), 1),
-                                 GetRectIn(notify.b.U32(), frame), GetCartIconRect());
+        case CHILD_CATALOG: return ShowFlyingCover(notify.a.U32(), notify.b.U32());
         default:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 OnClick(notify.childId);
@@ -246,7 +223,11 @@ public:
     };
 
 private:
-    enum class Account { None, Linking, Linked };
+    enum class Account {
+        None,                                     // the player hasn't linked an account of the store yet
+        Linking,                                  // until the prices for the new account have arrived
+        Linked,
+    };
 
     StoreOpening  m_opening;
     StoreCart     m_cart;
@@ -286,18 +267,22 @@ private:
     // Shows the child if it belongs to the current page, and otherwise hides it. Creates it when it is needed for the
     // first time.
     void ShowChild(u32 id) {
-        const auto& row = CHILDREN[id];
         HFrame child = Child(id);
-        if (IsOnPage(id) == (child && FrameIsShown(child)))
+        const bool isNeeded = IsOnPage(id), isShown = child && FrameIsShown(child);
+        if (isNeeded == isShown)
             return;
-        if (!child) {
-            child = FrameCreate(frame, 0, id, row.proc, {}, row.name);
-            FrameSetPriority(child, row.priority);
-            if (row.flags & HAS_BORDER)
-                FrameAddProc(child, StoreBorderProc);
-        }
-        FrameShow(child, IsOnPage(id));
+        if (!child)
+            child = CreateChild(id);
+        FrameShow(child, isNeeded);
         FrameAnimateAlpha(child, FRAME_FADE_FROM_START, 0, 1, STORE_FADE_SECONDS);
+    }
+    HFrame CreateChild(u32 id) {
+        const auto& row = CHILDREN[id];
+        HFrame child = FrameCreate(frame, 0, id, row.proc, {}, row.name);
+        FrameSetPriority(child, row.priority);
+        if (row.flags & HAS_BORDER)
+            FrameAddProc(child, StoreBorderProc);
+        return child;
     }
     void SetComplete(PageId page, bool isComplete) {
         m_isComplete[page] = isComplete;
@@ -317,6 +302,44 @@ private:
         return rect;
     }
 
+    // Notifications from the pages
+
+    void OnCheckoutNotify(const FrameNotify& notify) {
+        if (notify.code == CStoreForm::NOTIFY_COMPLETE)
+            return SetComplete(CHECKOUT, bool(notify.a));
+        if (m_page != CHECKOUT)
+            return;
+        if (notify.code == STORE_CHECKOUT_NOTIFY_IDLE)
+            ShowIdleMessage();
+        else
+            GoBack();                             // STORE_CHECKOUT_NOTIFY_NO_QUOTE
+    }
+    void OnLinkNotify(const FrameNotify& notify) {
+        if (notify.code == CStoreForm::NOTIFY_COMPLETE)
+            return SetComplete(LINK_LOGIN, bool(notify.a));
+        // Otherwise, it is STORE_LINK_NOTIFY_CHOICE. Without an account, the player can continue by creating one.
+        const bool hasAccount = bool(notify.a);
+        m_isComplete[LINK_CHOICE] = !hasAccount;
+        ShowPage(hasAccount ? LINK_LOGIN : LINK_CHOICE, m_previousPage[m_page]);
+    }
+    // Called when the player has read the confirmation of an order.
+    void OnConfirmNotify(u32 code) {
+        if (code == STORE_CONFIRM_NOTIFY_LEAVE)
+            return Leave();
+        m_cart.Clear();
+        ShowPage(START);
+        FrameBroadcastMessage(STORE_MSG_SELECTION_CLEARED);
+    }
+    // Called without an answer if the player has cancelled.
+    void OnPhoneFailed(const GcStorePhoneResult* answer) {
+        GoBack();
+        if (answer)
+            UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, answer);
+    }
+    // Lets the cover of an entry that the player has added fly from its image in the catalogue to the cart.
+    void ShowFlyingCover(u32 entry, HFrame image) {
+        StoreFlyImage(frame, CHILD_FLYING_IMAGE, StoreGetCover(entry, 1), GetRectIn(image, frame), GetCartIconRect());
+    }
     void OnClick(u32 child) {
         StoreClickSound();
         switch (child) {
@@ -383,10 +406,7 @@ private:
                 CancelWaiting();
             return;
         case CHILD_IDLE: return Leave();
-        case CHILD_ACCOUNT_ERROR:
-            if (shouldRetry)
-                return m_page == LINK_CHOICE ? OpenStore() : LinkAccount();
-            return m_page == LINK_CHOICE ? Leave() : FrameEnable(frame, true);
+        case CHILD_ACCOUNT_ERROR: return OnAccountErrorClosed(shouldRetry);
         case CHILD_PRICES_ERROR: return shouldRetry ? RequestPrices() : Leave();
         case CHILD_PURCHASE_ERROR:
             // The player may have logged in again. That doesn't repeat the order.
@@ -395,6 +415,18 @@ private:
             return FrameEnable(frame, true);
         case CHILD_NOTICE: return FrameEnable(frame, true);
         }
+    }
+    // The error is about opening the store or, once the store is open, about linking an account.
+    void OnAccountErrorClosed(bool shouldRetry) {
+        const bool isOpening = m_page == LINK_CHOICE;
+        if (isOpening && shouldRetry)
+            OpenStore();
+        else if (isOpening)
+            Leave();
+        else if (shouldRetry)
+            LinkAccount();
+        else
+            FrameEnable(frame, true);
     }
     void Leave() {
         FrameEnable(frame, false);
@@ -423,34 +455,39 @@ private:
     }
     // Links the store's account that the player has just created or entered to the game's account.
     void LinkAccount() {
-        WaitForAnswer(m_page == NEW_LOGIN ? GcTypeStoreBilling : GcTypeStoreLink);
+        if (m_page == NEW_LOGIN)
+            CreateStoreAccount();
+        else
+            LinkExistingAccount();
+    }
+    void CreateStoreAccount() {
+        WaitForAnswer(GcTypeStoreBilling);
         m_account = Account::Linking;
-        if (m_page == NEW_LOGIN) {
-            GcSecret<GcBillingForm> form;
-            for (u32 id : {CHILD_NEW_DETAILS, CHILD_NEW_LOGIN})
-                Send(id, STORE_PAGE_GET_RECORD, static_cast<GcBillingForm*>(&form));
-            return GcStoreSendBillingForm(form);
-        }
+        GcSecret<GcBillingForm> form;
+        for (u32 id : {CHILD_NEW_DETAILS, CHILD_NEW_LOGIN})
+            Send(id, STORE_PAGE_GET_RECORD, static_cast<GcBillingForm*>(&form));
+        GcStoreSendBillingForm(form);
+    }
+    void LinkExistingAccount() {
+        WaitForAnswer(GcTypeStoreLink);
+        m_account = Account::Linking;
         GcSecret<StoreLogin> login;
         Send(CHILD_LINK, STORE_PAGE_GET_RECORD, static_cast<StoreLogin*>(&login));
         GcStoreRequest36(login.name, login.password);    // links the store's account to the game's account
     }
     // Handles the answers to OpenStore and LinkAccount.
     void OnAccount(const GcNumberResult& answer) {
-        constexpr u32 notLinked = 176;
+        constexpr u32 notLinked = 176;            // the game's account has no account of the store yet
         if (answer.result == GcResultCancelled)
             return;
         Close(CHILD_CONNECTING);
         Close(CHILD_WAIT);
-        if (answer.result == GcResultOk) {
-            // If the player has just linked an account, OnPrices completes this.
-            if (m_account == Account::None)
-                m_account = Account::Linked;
-        } else {
+        if (answer.result != GcResultOk)
             m_account = Account::None;
-            if (answer.result != notLinked)
-                return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
-        }
+        else if (m_account != Account::Linking)   // OnPrices completes the linking
+            m_account = Account::Linked;
+        if (answer.result != GcResultOk && answer.result != notLinked)
+            return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
         for (u32 id : {CHILD_LINK, CHILD_NEW_LOGIN})
             if (Child(id))
                 Send(id, STORE_PAGE_CLEAR_SECRETS);

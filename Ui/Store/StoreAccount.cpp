@@ -133,16 +133,20 @@ private:
 class CNewLogin : public CFormWithRules {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { NO_LABEL = 1, TEXT_NEWS = 40397, MAX_NAME_LENGTH = 12, MAX_PASSWORD_LENGTH = 13 };
-        // Each field has the text of its label and its capacity.
-        AddField(NAME, TEXT_ACCOUNT, MAX_NAME_LENGTH + 1, STORE_FILTER_ALPHANUMERIC);
-        AddField(PASSWORD, 34878, MAX_PASSWORD_LENGTH + 1, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
-        AddField(PASSWORD_AGAIN, 36098, MAX_PASSWORD_LENGTH + 1, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
-        AddField(QUESTION, 34869, std::size(GcBillingForm().secretQuestion));
-        AddField(ANSWER, 34870, std::size(GcBillingForm().secretAnswer));
+        enum : u32 {
+            NO_LABEL = 1, TEXT_QUESTION = 34869, TEXT_ANSWER = 34870, TEXT_PASSWORD = 34878,
+            TEXT_REPEAT_PASSWORD = 36098, TEXT_QUESTION_NOTE = 40394, TEXT_PASSWORD_NOTE = 40395, TEXT_TITLE = 40396,
+            TEXT_NEWS = 40397,
+        };
+        constexpr u32 maxNameLength = 12, passwordCapacity = 13 + 1;
+        AddField(NAME, TEXT_ACCOUNT, maxNameLength + 1, STORE_FILTER_ALPHANUMERIC);
+        AddField(PASSWORD, TEXT_PASSWORD, passwordCapacity, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
+        AddField(PASSWORD_AGAIN, TEXT_REPEAT_PASSWORD, passwordCapacity, STORE_FILTER_NO_SPACES, CTL_EDIT_MASKED);
+        AddField(QUESTION, TEXT_QUESTION, std::size(GcBillingForm().secretQuestion));
+        AddField(ANSWER, TEXT_ANSWER, std::size(GcBillingForm().secretAnswer));
         FrameCreate(frame, SIZES | CTL_BTN_CHECK, WANTS_NEWS, UiCtlBtnProc, TextEncodeId(TEXT_NEWS));
         AddRow(NO_LABEL, {WANTS_NEWS});
-        AddTexts(40396, {TEXT_FILL_IN_EVERYTHING, 40395, 40394});
+        AddTexts(TEXT_TITLE, {TEXT_FILL_IN_EVERYTHING, TEXT_PASSWORD_NOTE, TEXT_QUESTION_NOTE});
     }
     void GetRecord(FrameArg record) {
         GcBillingForm& form = record.Ref<GcBillingForm>();
@@ -162,44 +166,44 @@ public:
 private:
     enum : u32 { NAME, PASSWORD, PASSWORD_AGAIN, QUESTION, ANSWER, WANTS_NEWS };
 
-    // The name has to begin with a letter, and the question needs an answer. Each rule has a text that explains it.
     std::vector<Rule> CheckRules() override {
+        enum : u32 { TEXT_NAME_RULE = 36300, TEXT_PASSWORD_RULE = 36301, TEXT_QUESTION_RULE = 36302 };
         constexpr u32 minNameLength = 5, minQuestionLength = 3;
         GcSecret<StoreLogin> login, repeated;
         ReadField(NAME, login.name);
         ReadField(PASSWORD, login.password);
         ReadField(PASSWORD_AGAIN, repeated.password);
+        const bool isNameGood = GetLength(NAME) >= minNameLength && IsLetter(*login.name);
         const bool isRepeated = std::u16string_view(login.password) == repeated.password;
-        return {{36300, GetLength(NAME) >= minNameLength && IsLetter(*login.name)},
-                {36301, StoreIsGoodPassword(login.password) && isRepeated},
-                {36302, GetLength(QUESTION) >= minQuestionLength && GetLength(ANSWER)}};
+        const bool hasQuestion = GetLength(QUESTION) >= minQuestionLength && GetLength(ANSWER);
+        return {{TEXT_NAME_RULE, isNameGood},
+                {TEXT_PASSWORD_RULE, StoreIsGoodPassword(login.password) && isRepeated},
+                {TEXT_QUESTION_RULE, hasQuestion}};
     }
 };
 
 class CNewDetails : public CFormWithRules {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { NO_LABEL = 1, TEXT_FEMALE = 420, TEXT_MALE = 421 };
-        enum : u32 { FIRST_YEAR = 1900, PHONE_CAPACITY = 19, EMAIL_CAPACITY = 51 };
+        enum : u32 {
+            NO_LABEL = 1, TEXT_FIRST_NAME = 34867, TEXT_LAST_NAME = 34868, TEXT_BIRTHDAY = 34871, TEXT_STREET = 34872,
+            TEXT_PHONE = 34874, TEXT_SEX = 34875, TEXT_EMAIL = 34876, TEXT_POSTAL_CODE = 34887, TEXT_CITY = 36095,
+            TEXT_TITLE = 40398,
+        };
+        constexpr u32 phoneCapacity = 19, emailCapacity = 51;
         const GcBillingForm form = {};
-        // Each field has the text of its label and its capacity.
-        AddField(FIRST_NAME, 34867, std::size(form.firstName));
-        AddField(LAST_NAME, 34868, std::size(form.lastName));
-        AddField(STREET, 34872, std::size(form.address1));
+        AddField(FIRST_NAME, TEXT_FIRST_NAME, std::size(form.firstName));
+        AddField(LAST_NAME, TEXT_LAST_NAME, std::size(form.lastName));
+        AddField(STREET, TEXT_STREET, std::size(form.address1));
         AddField(STREET_SECOND_LINE, NO_LABEL, std::size(form.address2));
-        AddField(CITY, 36095, std::size(form.city));
-        AddField(POSTAL_CODE, 34887, std::size(form.postalCode));
-        AddField(PHONE, 34874, PHONE_CAPACITY);
-        AddField(EMAIL, 34876, EMAIL_CAPACITY, STORE_FILTER_NO_SPACES);
+        AddField(CITY, TEXT_CITY, std::size(form.city));
+        AddField(POSTAL_CODE, TEXT_POSTAL_CODE, std::size(form.postalCode));
+        AddField(PHONE, TEXT_PHONE, phoneCapacity);
+        AddField(EMAIL, TEXT_EMAIL, emailCapacity, STORE_FILTER_NO_SPACES);
         AddCountryAndState(std::size(form.otherState), false);
-        AddNumbers(DAY, 1, 31);
-        AddMonths(MONTH);
-        AddNumbers(YEAR, FIRST_YEAR, StoreGetToday().year - MIN_AGE);
-        AddRow(34871, {DAY, MONTH, YEAR});
-        FrameCreate(frame, SIZES | CTL_BTN_RADIO, IS_FEMALE, UiCtlBtnProc, TextEncodeId(TEXT_FEMALE));
-        FrameCreate(frame, SIZES | CTL_BTN_RADIO, IS_MALE, UiCtlBtnProc, TextEncodeId(TEXT_MALE));
-        AddRow(34875, {IS_FEMALE, IS_MALE}, 120);
-        AddTexts(40398, {TEXT_FILL_IN_EVERYTHING});
+        AddBirthday(TEXT_BIRTHDAY);
+        AddSex(TEXT_SEX);
+        AddTexts(TEXT_TITLE, {TEXT_FILL_IN_EVERYTHING});
     }
     void GetRecord(FrameArg record) {
         GcBillingForm& form = record.Ref<GcBillingForm>();
@@ -225,6 +229,21 @@ private:
         IS_MALE,
     };
 
+    void AddBirthday(u32 label) {
+        constexpr u32 firstYear = 1900;
+        AddNumbers(DAY, 1, 31);
+        AddMonths(MONTH);
+        AddNumbers(YEAR, firstYear, StoreGetToday().year - MIN_AGE);
+        AddRow(label, {DAY, MONTH, YEAR});
+    }
+    void AddSex(u32 label) {
+        enum : u32 { TEXT_FEMALE = 420, TEXT_MALE = 421 };
+        constexpr f32 buttonWidth = 120;
+        FrameCreate(frame, SIZES | CTL_BTN_RADIO, IS_FEMALE, UiCtlBtnProc, TextEncodeId(TEXT_FEMALE));
+        FrameCreate(frame, SIZES | CTL_BTN_RADIO, IS_MALE, UiCtlBtnProc, TextEncodeId(TEXT_MALE));
+        AddRow(label, {IS_FEMALE, IS_MALE}, buttonWidth);
+    }
+
     // Removes characters that phone numbers don't contain. Returns true if there are enough digits.
     bool CleanUpPhone() {
         constexpr std::u16string_view separators = u" ()+-/X\\x";
@@ -237,13 +256,21 @@ private:
     }
     // Returns for each rule its text, and whether the form follows it.
     std::vector<Rule> CheckRules() override {
+        enum : u32 {
+            TEXT_NAME_RULE = 41043, TEXT_EMAIL_RULE = 41044, TEXT_PHONE_RULE = 41045, TEXT_ADDRESS_RULE = 41046,
+            TEXT_AGE_RULE = 44248,
+        };
         char16_t email[std::size(GcBillingForm().email)], marked[std::size(email)];
         ReadField(EMAIL, email);
-        return {{41043, GetLength(FIRST_NAME) && GetLength(LAST_NAME)},
-                {44248, StoreIsOldEnough({GetNumber(YEAR), GetNumber(MONTH), GetNumber(DAY)}, StoreGetToday())},
-                {41046, CheckCountryAndState() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE)},
-                {41045, CleanUpPhone()},
-                {41044, !GmNameValidateEmail(marked, email, std::size(email), 0)}};
+        const bool hasName = GetLength(FIRST_NAME) && GetLength(LAST_NAME);
+        const OsCalendarTime birthday = {GetNumber(YEAR), GetNumber(MONTH), GetNumber(DAY)};
+        const bool hasAddress =
+            CheckCountryAndState() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE);
+        return {{TEXT_NAME_RULE, hasName},
+                {TEXT_AGE_RULE, StoreIsOldEnough(birthday, StoreGetToday())},
+                {TEXT_ADDRESS_RULE, hasAddress},
+                {TEXT_PHONE_RULE, CleanUpPhone()},
+                {TEXT_EMAIL_RULE, !GmNameValidateEmail(marked, email, std::size(email), 0)}};
     }
 };
 

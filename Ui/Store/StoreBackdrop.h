@@ -20,6 +20,8 @@ public:
     void Draw(HFrame frame, f32 seconds);
 
 private:
+    void DrawModel(u32 i, f32 seconds);
+
     HandlePtr<HModel>   m_models[STORE_MODEL_COUNT];
     SmoothedValue<f32>  m_weights[STORE_MODEL_COUNT];
     SmoothedValue<Vec3> m_color = {1};

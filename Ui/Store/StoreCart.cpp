@@ -120,6 +120,7 @@ u32 StoreCart::FindVariant(u32 entry) const {
 
 // Replaces the lines' entries by those for the market of the player's new language.
 void StoreCart::UpdateLanguage() {
+    // All lines are for the same market.
     if (!m_lines.empty() && ConstStoreGetItem(m_lines[0].entry).place == account().place)
         return;
     for (size_t i = 0; i < m_lines.size(); ++i) {
@@ -127,7 +128,7 @@ void StoreCart::UpdateLanguage() {
         if (variant == STORE_NO_ENTRY)
             continue;
         m_lines[i].entry = variant;
-        m_firstCampaign = FindFirstCampaign();
+        m_firstCampaign = FindFirstCampaign();    // before the message, because its receivers ask for prices
         broadcast(STORE_MSG_ENTRY_REPLACED, previous, variant);
     }
     broadcast(STORE_MSG_ENTRIES_REFRESHED, 0, 0);
@@ -146,16 +147,19 @@ bool StoreCart::SetPrices(const GcStorePricesResult& list) {
     m_campaignMode = list.mode;
     // Several entries can have the same code, because they are the same product in different languages.
     for (u32 entry = 0; entry < STORE_ITEMS; ++entry) {
-        m_prices[STORE_PRICE_LIST][entry] = {};
-        for (u32 i = 0; i < list.count; ++i) {
-            if (list.codes[i] != StorePurchaseCode(entry))
-                continue;
-            for (u32 type = 0; type < STORE_PRICE_TYPE_COUNT; ++type)
-                for (u32 currency = 0; currency < STORE_CURRENCY_COUNT; ++currency)
-                    m_prices[type][entry][currency] = std::bit_cast<f32>(list.prices[type][currency][i]);
-        }
+        m_prices[STORE_PRICE_LIST][entry] = {};   // entries without this price aren't offered
+        for (u32 i = 0; i < list.count; ++i)
+            if (list.codes[i] == StorePurchaseCode(entry))
+                SetEntryPrices(entry, list, i);
     }
     return true;
+}
+
+// Sets all prices of an entry to those of product `i` in the server's list, which has the amounts as bits of floats.
+void StoreCart::SetEntryPrices(u32 entry, const GcStorePricesResult& list, u32 i) {
+    for (u32 type = 0; type < STORE_PRICE_TYPE_COUNT; ++type)
+        for (u32 currency = 0; currency < STORE_CURRENCY_COUNT; ++currency)
+            m_prices[type][entry][currency] = std::bit_cast<f32>(list.prices[type][currency][i]);
 }
 
 StorePrice StoreCart::Price(u32 entry, StorePriceType type) const { return {m_prices[type][entry], m_currency}; }
@@ -186,8 +190,8 @@ bool StoreCart::HasPhonePrice(u32 entry) const {
     return IsOffered(entry) && Price(entry, STORE_PRICE_PHONE).amounts[m_currency] > 0;
 }
 
-// A promotion can apply to all campaigns, or only to the second one that the player buys. With MODE_FIRST_PROMOTED, it
-// applies to the first one in the cart instead.
+// Returns true if a promotion reduces the price of a campaign. The promotion can be for all campaigns, or for a single
+// one in the cart. As long as the player hasn't decided which one, the catalogue shows the reduced price for all.
 bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
     if (promotions & STORE_PROMOTED_CAMPAIGNS)
         return true;
@@ -195,16 +199,20 @@ bool StoreCart::IsCampaignPromoted(u32 campaign, bool inCart) const {
         return false;
     if (!inCart)
         return true;
-    // Only one campaign in the cart has a reduced price.
-    if (m_campaignMode == MODE_FIRST_PROMOTED)
-        return m_firstCampaign == campaign || m_firstCampaign == STORE_NO_ENTRY;
-    if (m_firstCampaign == campaign)
+    return m_campaignMode == MODE_FIRST_PROMOTED ? IsFirstCampaign(campaign) : IsSecondCampaign(campaign);
+}
+
+// Returns true if the campaign is the first one in the cart, or would be if the player added it.
+bool StoreCart::IsFirstCampaign(u32 campaign) const {
+    return m_firstCampaign == campaign || m_firstCampaign == STORE_NO_ENTRY;
+}
+
+// Returns true if the campaign is the second one in the cart, or would be if the player added it.
+bool StoreCart::IsSecondCampaign(u32 campaign) const {
+    if (m_firstCampaign == STORE_NO_ENTRY || m_firstCampaign == campaign)
         return false;
     const u32 secondCampaign = FindFirstCampaign(m_firstCampaign);
-    // If there is only one campaign in the cart, any other would be the second.
-    if (secondCampaign == STORE_NO_ENTRY)
-        return m_firstCampaign != STORE_NO_ENTRY;
-    return secondCampaign == campaign;
+    return secondCampaign == campaign || secondCampaign == STORE_NO_ENTRY;
 }
 
 // Some promotions only apply to entries that are in the cart with others. `inCart` includes these rules.

@@ -97,6 +97,9 @@ private:
     bool IsOffered(u32 entry) const;
     u32  FindFirstCampaign(u32 except = STORE_NO_ENTRY) const;
     bool IsCampaignPromoted(u32 campaign, bool inCart) const;
+    bool IsFirstCampaign(u32 campaign) const;
+    bool IsSecondCampaign(u32 campaign) const;
+    void SetEntryPrices(u32 entry, const GcStorePricesResult& list, u32 i);
 
     std::vector<Line> m_lines;
     std::array<f32, STORE_CURRENCY_COUNT> m_prices[STORE_PRICE_TYPE_COUNT][STORE_ITEMS] = {};

@@ -89,7 +89,8 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_RIGHT, STORE_GAP);
         placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-        placer.AddGap(MARGINS_LEFT, COVER_SIZE + STORE_GAP - placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width);
+        const f32 coverWidth = placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width;
+        placer.AddGap(MARGINS_LEFT, COVER_SIZE + STORE_GAP - coverWidth);
         UiPlacer upperRow = placer;
         upperRow.AddGap(MARGINS_BOTTOM, COVER_SIZE / 2);
         upperRow.Place(Child(CHILD_PRICE), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
@@ -168,15 +169,19 @@ public:
     // Opens and closes the cart smoothly. It grows downwards from the bar.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr FrameSize panelSize = {375, 370};
-        constexpr f32 minVisible = 0.4f;
+        constexpr f32 minVisible = 0.4f;          // below this fraction of its height, the list is hidden
         m_openFraction.Step(tick.smoothed);
+        const f32 fraction = m_openFraction.current;
+        FrameShow(Child(CHILD_LIST), fraction > minVisible);
+
+        // The list is opaque when it has grown half of the way from minVisible to its full height.
+        const f32 alpha = 2 * (fraction - minVisible) / (1 - minVisible);
+        FrameSetAlpha(Child(CHILD_LIST), std::clamp(alpha, 0.f, 1.f));
+
         const FrameSize size = FrameGetGeometry(frame).size;
-        const f32 height = std::round(panelSize.height * std::max(m_openFraction.current, minVisible));
-        FrameShow(Child(CHILD_LIST), m_openFraction.current > minVisible);
-        FrameSetAlpha(Child(CHILD_LIST),
-                      std::clamp(2 * (m_openFraction.current - minVisible) / (1 - minVisible), 0.f, 1.f));
-        FrameSetRect(Child(CHILD_LIST), {size.width - panelSize.width, size.height - BAR_HEIGHT - STORE_GAP - height},
-                     {panelSize.width, height});
+        const f32 height = std::round(panelSize.height * std::max(fraction, minVisible));
+        const f32 bottom = size.height - BAR_HEIGHT - STORE_GAP - height;
+        FrameSetRect(Child(CHILD_LIST), {size.width - panelSize.width, bottom}, {panelSize.width, height});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_LIST) {
@@ -190,9 +195,10 @@ public:
             return;
         if (notify.childId == CHILD_CART)
             m_openFraction.target = 1 - m_openFraction.target;
+        else if (notify.childId == CHILD_CHECKOUT)
+            FrameNotifyParent(frame, STORE_BAR_NOTIFY_CHECKOUT);
         else
-            FrameNotifyParent(frame,
-                              notify.childId == CHILD_CHECKOUT ? STORE_BAR_NOTIFY_CHECKOUT : STORE_BAR_NOTIFY_LEAVE);
+            FrameNotifyParent(frame, STORE_BAR_NOTIFY_LEAVE);
     }
 
     intptr_t GetCartButton(FrameArg, FrameArg) { return Child(CHILD_CART); }

@@ -29,13 +29,11 @@ class CTile : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
         m_entry = param.U32();
-        // The height of upright tiles is the maximum at which both rows of the start page fit into 768 pixels.
-        const f32 height = FrameTestStyle(frame, STORE_TILE_LARGE) ? 168 : IsUpright() ? 120 : 128;
-        HFrame cover = AddImage(CHILD_COVER, StoreGetCover(m_entry, height));
+        HFrame cover = AddImage(CHILD_COVER, StoreGetCover(m_entry, GetCoverHeight()));
         FrameAddProc(cover, StoreHoverFrameProc);
         FrameSetMouseFlags(cover, FRAME_MOUSE_HOVER, 0);
-        AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS,
-                 IsUpright() ? UI_STYLE_CENTRED_LINE : 0);
+        const u32 nameStyle = IsUpright() ? UI_STYLE_CENTRED_LINE : 0;
+        AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS, nameStyle);
         if (!IsUpright())
             AddSeparator(CHILD_SEPARATOR);
     }
@@ -65,17 +63,32 @@ private:
     bool m_isSelected = false;
 
     bool IsUpright() const { return FrameTestStyle(frame, STORE_TILE_UPRIGHT); }
-    // Upright tiles have the name below the cover. In other tiles, it is on the right.
+    // The heights of upright tiles are the largest at which both rows of the start page fit into 768 pixels.
+    f32 GetCoverHeight() const {
+        constexpr f32 largeUpright = 168, upright = 120, inList = 128;
+        if (FrameTestStyle(frame, STORE_TILE_LARGE))
+            return largeUpright;
+        return IsUpright() ? upright : inList;
+    }
+
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 coverColumnWidth = 140, uprightWidth = 144;
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, STORE_GAP);
-        if (IsUpright()) {
-            placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
-            placer.AddGap(MARGINS_TOP, STORE_GAP / 2);
-            placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
-            placer.totalSize.width = uprightWidth;
-            return;
-        }
+        if (IsUpright())
+            ArrangeUpright(placer);
+        else
+            ArrangeRow(placer);
+    }
+    // The name is below the cover. All tiles have the same width.
+    void ArrangeUpright(UiPlacer& placer) {
+        constexpr f32 tileWidth = 144;
+        placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
+        placer.AddGap(MARGINS_TOP, STORE_GAP / 2);
+        placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
+        placer.totalSize.width = tileWidth;
+    }
+    // The name is on the right of the cover. The cover determines the height, even if the name has more lines.
+    void ArrangeRow(UiPlacer& placer) {
+        constexpr f32 coverColumnWidth = 140;
         placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         const f32 heightWithoutCover = placer.totalSize.height;
         const FrameSize cover = placer.Place(Child(CHILD_COVER), UiPlacer::ROW);
@@ -154,24 +167,12 @@ public:
     }
     // The list slides in from the left, and the panels from the right.
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr f32 listWidth = 300, margin = 16, maxPanelWidth = 676, minVisible = 0.01f;
         if (!FrameIsVisible(frame))
             return;
-        const auto [width, height] = FrameGetGeometry(frame).size;
         m_listSlide.Step(tick.smoothed);
-        // On a wide screen, the list and the panel are centred.
-        const f32 available = width - listWidth - 3 * margin, panelWidth = std::clamp(available, 1.f, maxPanelWidth);
-        const f32 listLeft = margin + std::max(available - panelWidth, 0.f) / 2,
-                  panelLeft = listLeft + listWidth + margin;
-        FrameSetRect(Child(CHILD_LIST), {std::round(std::lerp(-listWidth, listLeft, m_listSlide.current)), 0},
-                     {listWidth, height});
-        for (u32 panel : {0, 1}) {
-            SmoothedValue<f32>& slide = m_panelSlides[panel];
+        for (SmoothedValue<f32>& slide : m_panelSlides)
             slide.Step(tick.smoothed);
-            FrameShow(Child(panel), slide.target || slide.current > minVisible);
-            FrameSetAlpha(Child(panel), std::clamp(slide.current, 0.f, 1.f));
-            FrameSetRect(Child(panel), {std::round(panelLeft + (1 - slide.current) * width), 0}, {panelWidth, height});
-        }
+        PlaceColumns();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_LIST && notify.code == STORE_NOTIFY_ENTRY_ADDED)
@@ -180,20 +181,23 @@ public:
 
     // Shows a category, and selects an entry in it.
     intptr_t OnCategoryShown(FrameArg category, FrameArg) {
-        if (std::exchange(m_category, category.U32()) == category.U32())
+        if (m_category == category.U32())
             return 0;
+        m_category = category.U32();
         Send(CHILD_LIST, CList::SHOW_CATEGORY, m_category);
-        const auto preferred = m_category ? std::span<const u8>(PREFERRED_EXTRAS) : PREFERRED_GAMES;
-        const auto first = std::ranges::find_if(preferred, [](u32 entry) { return StoreGetCart().IsListed(entry); });
+        const u32 entry = FindPreferredEntry();
+        const bool hasEntry = entry != STORE_NO_ENTRY;
         m_listSlide.current = 0;
-        m_listSlide.target = first != preferred.end();
-        if (first != preferred.end())
-            FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, *first);
+        m_listSlide.target = hasEntry;
+        if (hasEntry)
+            FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, entry);
         return 0;
     }
+    // Shows the entry in the panel that is hidden at the moment, and hides the other one.
     intptr_t OnEntrySelected(FrameArg entry, FrameArg) {
-        if (std::exchange(m_selected, entry.U32()) == entry.U32())
+        if (m_selected == entry.U32())
             return 0;
+        m_selected = entry.U32();
         m_panelSlides[m_shownPanel].target = 0;
         m_shownPanel = 1 - m_shownPanel;
         m_panelSlides[m_shownPanel].target = 1;
@@ -208,6 +212,40 @@ private:
     static constexpr u32 CHILD_LIST = 2;          // the panels are 0 and 1
     u32 m_category = NO_CATEGORY, m_selected = STORE_NO_ENTRY, m_shownPanel = 0;
     SmoothedValue<f32> m_listSlide = {0.125f}, m_panelSlides[2] = {{0.25f}, {0.25f}};
+
+    u32 FindPreferredEntry() const {
+        const auto preferred = m_category ? std::span<const u8>(PREFERRED_EXTRAS) : PREFERRED_GAMES;
+        for (u32 entry : preferred)
+            if (StoreGetCart().IsListed(entry))
+                return entry;
+        return STORE_NO_ENTRY;
+    }
+
+    // Places the list and the panels, which are on the way to their final positions. On a wide screen, these are
+    // centred.
+    void PlaceColumns() {
+        constexpr f32 listWidth = 300, margin = 16, maxPanelWidth = 676;
+        const auto [width, height] = FrameGetGeometry(frame).size;
+        const f32 available = width - listWidth - 3 * margin;
+        const f32 panelWidth = std::clamp(available, 1.f, maxPanelWidth);
+        const f32 finalListLeft = margin + std::max(available - panelWidth, 0.f) / 2;
+        const f32 finalPanelLeft = finalListLeft + listWidth + margin;
+
+        const f32 listLeft = std::lerp(-listWidth, finalListLeft, m_listSlide.current);
+        FrameSetRect(Child(CHILD_LIST), {std::round(listLeft), 0}, {listWidth, height});
+        for (u32 panel : {0, 1}) {
+            const f32 panelLeft = finalPanelLeft + (1 - m_panelSlides[panel].current) * width;
+            ShowPanel(panel);
+            FrameSetRect(Child(panel), {std::round(panelLeft), 0}, {panelWidth, height});
+        }
+    }
+    // Shows a panel unless it has slid out completely.
+    void ShowPanel(u32 panel) {
+        constexpr f32 minVisible = 0.01f;
+        const SmoothedValue<f32>& slide = m_panelSlides[panel];
+        FrameShow(Child(panel), slide.target || slide.current > minVisible);
+        FrameSetAlpha(Child(panel), std::clamp(slide.current, 0.f, 1.f));
+    }
 };
 
 }  // namespace

@@ -25,33 +25,17 @@ public:
     static constexpr u32 SET_QUOTE = 65;          // a: GcStoreQuoteResult
 
     void OnCreate(FrameArg) override {
-        enum : u32 { NO_LABEL = 1, TEXT_PAYMENT = 40462, TEXT_NO_START_DATE = 44249 };
-        enum : u32 { FIRST_YEAR = 2000, MAX_YEARS_AHEAD = 20 };
-        constexpr u32 cardDigits = 19, codeDigits = 4, bankCodeDigits = 8, issueDigits = 32;
-        const u32 year = StoreGetToday().year;
+        enum : u32 { TEXT_PAYMENT = 40462, TEXT_HOLDER = 34879 };
         AddLabel(CHILD_TITLE, TEXT_PAYMENT, UI_FONT_LABEL);
         AddText(STORED, nullptr, SIZES);
         AddRow(NO_LABEL, {STORED});
-        AddField(HOLDER, 34879, std::size(GcCardPayment().holderName));
+        AddField(HOLDER, TEXT_HOLDER, std::size(GcCardPayment().holderName));
         FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
         AddRow(NO_LABEL, {METHOD});
         AddRowIcon(METHOD_ICON, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
-        AddField(NUMBER, 34882, cardDigits + 1, STORE_FILTER_DIGITS, CTL_EDIT_SECRET);
-        AddFilteredEdit(CODE, codeDigits + 1, STORE_FILTER_DIGITS, CTL_EDIT_MASKED);
-        AddImage(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
-        AddRow(34884, {CODE, CODE_HINT}, 104);
-        AddMonths(EXPIRY_MONTH);
-        AddNumbers(EXPIRY_YEAR, year, year + MAX_YEARS_AHEAD);
-        AddRow(34886, {EXPIRY_MONTH, EXPIRY_YEAR});
-        AddField(BANK_NAME, 43664, std::size(GcCardPayment().bankName));
-        AddField(BANK_CODE, 43662, bankCodeDigits + 1, STORE_FILTER_DIGITS);
-        AddField(BANK_TOWN, 43663, std::size(GcCardPayment().bankTown));
-        AddMonths(START_MONTH);
-        AddNumbers(START_YEAR, FIRST_YEAR, year);
-        AddRow(43666, {START_MONTH, START_YEAR});
-        FrameCreate(frame, CTL_BTN_CHECK, NO_START_DATE, UiCtlBtnProc, TextEncodeId(TEXT_NO_START_DATE));
-        AddRow(NO_LABEL, {NO_START_DATE});
-        AddField(ISSUE, 43665, issueDigits + 1, STORE_FILTER_DIGITS);
+        AddCardFields();
+        AddBankFields();
+        AddStartDateFields();
         ClearSecrets();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -66,33 +50,17 @@ public:
 
     // Lists the payment methods from the first quote.
     void SetQuote(FrameArg a) {
-        constexpr u32 textBeforeFirstName = 34853, textSameAsLast = 34866;
         if (!m_methods.empty())
             return;
         const auto& quote = a.Ref<const GcStoreQuoteResult>();
-        s32 selected = 0;
-        for (u32 i = 0; i < quote.methodCount; ++i) {
-            const Method method = {quote.methods[i], quote.methodValues[i]};
-            if (method.type == TYPE_NOT_LISTED || method.type > TYPE_STORED)
-                continue;
-            const char16_t* methodName =
-                TextEncodeId(method.type ? textBeforeFirstName + method.type : u32(TextIdNone));
-            if (method.value != NO_VALUE) {
-                selected = s32(m_methods.size());
-                methodName = TextEncodeIdArgs(textSameAsLast, {{TextCoded1, methodName}});
-            }
-            CtlDropListAddItem(Child(METHOD), methodName, intptr_t(m_methods.size()));
-            m_methods.push_back(method);
-        }
+        for (u32 i = 0; i < quote.methodCount; ++i)
+            AddMethod({quote.methods[i], quote.methodValues[i]});
         if (m_methods.empty())
             return;
-        Send(METHOD, CTL_DROP_LIST_SELECT, selected);
+        Send(METHOD, CTL_DROP_LIST_SELECT, FindLastUsedMethod());
         Enable(METHOD, true);
         UpdateFields();
-        // Don't take the focus away from a field that the player has already begun to fill in.
-        const HFrame page = FrameGetParent(frame), focus = FrameGetFocus();
-        if (focus == page || !FrameContains(page, focus))
-            FocusAfterLayout(HOLDER);
+        FocusFirstField();
         UpdateCompleteness();
     }
     void ClearSecrets() {
@@ -137,15 +105,76 @@ private:
         METHOD, STORED, HOLDER, NUMBER, CODE, EXPIRY_MONTH, EXPIRY_YEAR, BANK_NAME, BANK_TOWN, BANK_CODE, START_MONTH,
         START_YEAR, NO_START_DATE, ISSUE, CODE_HINT, CHILD_TITLE, METHOD_ICON,
     };
-    static constexpr s32 NO_VALUE = -1;
+    static constexpr u32 NO_LABEL = 1;            // an empty text
+    static constexpr s32 NO_CARD = -1;
     struct Method {
         u32 type;
-        s32 value;                                // distinguishes a stored payment method from the others
+        s32 cardEnding;                           // last digits of the card that the player used last time, or NO_CARD
     };
     std::vector<Method> m_methods;
 
+    void AddCardFields() {
+        enum : u32 { TEXT_NUMBER = 34882, TEXT_CODE = 34884, TEXT_EXPIRY = 34886 };
+        constexpr u32 cardDigits = 19, codeDigits = 4, maxYearsAhead = 20;
+        constexpr f32 codeWidth = 104;
+        AddField(NUMBER, TEXT_NUMBER, cardDigits + 1, STORE_FILTER_DIGITS, CTL_EDIT_SECRET);
+        AddFilteredEdit(CODE, codeDigits + 1, STORE_FILTER_DIGITS, CTL_EDIT_MASKED);
+        AddImage(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
+        AddRow(TEXT_CODE, {CODE, CODE_HINT}, codeWidth);
+        const u32 year = StoreGetToday().year;
+        AddMonths(EXPIRY_MONTH);
+        AddNumbers(EXPIRY_YEAR, year, year + maxYearsAhead);
+        AddRow(TEXT_EXPIRY, {EXPIRY_MONTH, EXPIRY_YEAR});
+    }
+    void AddBankFields() {
+        enum : u32 { TEXT_BANK_CODE = 43662, TEXT_BANK_TOWN = 43663, TEXT_BANK_NAME = 43664 };
+        constexpr u32 codeDigits = 8;
+        AddField(BANK_NAME, TEXT_BANK_NAME, std::size(GcCardPayment().bankName));
+        AddField(BANK_CODE, TEXT_BANK_CODE, codeDigits + 1, STORE_FILTER_DIGITS);
+        AddField(BANK_TOWN, TEXT_BANK_TOWN, std::size(GcCardPayment().bankTown));
+    }
+    void AddStartDateFields() {
+        enum : u32 { TEXT_ISSUE = 43665, TEXT_START_DATE = 43666, TEXT_NO_START_DATE = 44249 };
+        constexpr u32 firstYear = 2000, issueDigits = 32;
+        AddMonths(START_MONTH);
+        AddNumbers(START_YEAR, firstYear, StoreGetToday().year);
+        AddRow(TEXT_START_DATE, {START_MONTH, START_YEAR});
+        FrameCreate(frame, CTL_BTN_CHECK, NO_START_DATE, UiCtlBtnProc, TextEncodeId(TEXT_NO_START_DATE));
+        AddRow(NO_LABEL, {NO_START_DATE});
+        AddField(ISSUE, TEXT_ISSUE, issueDigits + 1, STORE_FILTER_DIGITS);
+    }
+
+    void AddMethod(const Method& method) {
+        constexpr u32 textBeforeFirstName = 34853, textSameAsLast = 34866;
+        if (method.type == TYPE_NOT_LISTED || method.type > TYPE_STORED)
+            return;
+        const u32 nameId = method.type ? textBeforeFirstName + method.type : u32(TextIdNone);
+        const char16_t* name = TextEncodeId(nameId);
+        if (method.cardEnding != NO_CARD)
+            name = TextEncodeIdArgs(textSameAsLast, {{TextCoded1, name}});
+        CtlDropListAddItem(Child(METHOD), name, intptr_t(m_methods.size()));
+        m_methods.push_back(method);
+    }
+    // Returns the position of the method that the player used last time, or 0.
+    s32 FindLastUsedMethod() const {
+        for (size_t i = m_methods.size(); i-- > 0;)
+            if (m_methods[i].cardEnding != NO_CARD)
+                return s32(i);
+        return 0;
+    }
+    // Doesn't take the focus away from a field that the player has already begun to fill in.
+    void FocusFirstField() {
+        const HFrame page = FrameGetParent(frame), focus = FrameGetFocus();
+        const bool isFillingIn = focus != page && FrameContains(page, focus);
+        if (!isFillingIn)
+            FocusAfterLayout(HOLDER);
+    }
+
     // Before the server has sent the methods, the fields are those of an ordinary card.
-    Method GetSelectedMethod() const { return m_methods.empty() ? Method{1, NO_VALUE} : m_methods[GetNumber(METHOD)]; }
+    Method GetSelectedMethod() const {
+        constexpr Method ordinaryCard = {1, NO_CARD};
+        return m_methods.empty() ? ordinaryCard : m_methods[GetNumber(METHOD)];
+    }
     bool HasStartDate() const {
         return IsShown(START_MONTH) && !(IsShown(NO_START_DATE) && Send(NO_START_DATE, CTL_BTN_IS_CHECKED));
     }
@@ -165,7 +194,7 @@ private:
     // Shows the fields that the selected method needs.
     void UpdateFields() {
         constexpr u32 textCardEndingIn = 36099;
-        const auto [type, value] = GetSelectedMethod();
+        const auto [type, cardEnding] = GetSelectedMethod();
         const bool hasCard = type != TYPE_NONE && type != TYPE_STORED;
         ShowRows({HOLDER, NUMBER, CODE}, hasCard);
         ShowRows({EXPIRY_MONTH}, hasCard && type != TYPE_BANK);
@@ -176,7 +205,7 @@ private:
         FrameShow(Child(METHOD_ICON), type == TYPE_OPTIONAL_START_DATE);
         FrameInvalidateLayout(frame);
         CtlTextSetText(Child(STORED),
-                       TextEncodeIdArgs(textCardEndingIn, {{TextStr1, StrFormatW(u"%d", value).c_str()}}));
+                       TextEncodeIdArgs(textCardEndingIn, {{TextStr1, StrFormatW(u"%d", cardEnding).c_str()}}));
     }
     // Returns true if the fields of the selected method are filled in.
     bool IsComplete() const {
@@ -186,11 +215,18 @@ private:
         if (m_methods.empty() || type == TYPE_NONE)
             return false;
         const u32 codeDigits = type == TYPE_LONG_CODE || type == TYPE_SECOND_LONG_CODE ? 4 : 3;
-        // The year field follows the month field.
-        const auto getDate = [&](u32 month) { return std::pair(GetNumber(month + 1), GetNumber(month)); };
-        return GetLength(HOLDER) && GetLength(NUMBER) && GetLength(CODE) >= codeDigits && GetIssueNumber() &&
-               (!HasStartDate() || getDate(START_MONTH) < getDate(EXPIRY_MONTH)) &&
-               (type != TYPE_BANK || (GetLength(BANK_NAME) && GetLength(BANK_TOWN) && GetLength(BANK_CODE)));
+        if (!GetLength(HOLDER) || !GetLength(NUMBER) || GetLength(CODE) < codeDigits || !GetIssueNumber())
+            return false;
+        if (HasStartDate() && !StartsBeforeExpiry())
+            return false;
+        if (type == TYPE_BANK)
+            return GetLength(BANK_NAME) && GetLength(BANK_TOWN) && GetLength(BANK_CODE);
+        return true;
+    }
+    bool StartsBeforeExpiry() const {
+        const std::pair start(GetNumber(START_YEAR), GetNumber(START_MONTH));
+        const std::pair expiry(GetNumber(EXPIRY_YEAR), GetNumber(EXPIRY_MONTH));
+        return start < expiry;
     }
     void UpdateCompleteness() {
         for (u32 id : {START_MONTH, START_YEAR})
@@ -207,14 +243,17 @@ private:
 class CBilling : public CStoreForm {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 textBillingAddress = 40461;
+        enum : u32 {
+            NO_LABEL = 1, TEXT_STREET = 34872, TEXT_POSTAL_CODE = 34887, TEXT_CITY = 36095,
+            TEXT_BILLING_ADDRESS = 40461,
+        };
         const GcCardPayment payment = {};
-        AddLabel(CHILD_TITLE, textBillingAddress, UI_FONT_LABEL);
-        AddField(STREET, 34872, LINE_CAPACITY);
-        AddField(STREET_SECOND_LINE, 1, LINE_CAPACITY);
+        AddLabel(CHILD_TITLE, TEXT_BILLING_ADDRESS, UI_FONT_LABEL);
+        AddField(STREET, TEXT_STREET, LINE_CAPACITY);
+        AddField(STREET_SECOND_LINE, NO_LABEL, LINE_CAPACITY);
         AddCountryAndState(std::size(payment.otherCountry), true);
-        AddField(CITY, 36095, std::size(payment.city));
-        AddField(POSTAL_CODE, 34887, std::size(payment.postalCode));
+        AddField(CITY, TEXT_CITY, std::size(payment.city));
+        AddField(POSTAL_CODE, TEXT_POSTAL_CODE, std::size(payment.postalCode));
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId <= OTHER_STATE && notify.code == CTL_EDIT_NOTIFY_CHANGED && Child(POSTAL_CODE))
@@ -279,7 +318,7 @@ public:
         GcStoreCheckout(order.codes, order.quantities);
     }
     void OnEvent(const FrameAppEventMsg& event) override {
-        constexpr u32 busy = 34;
+        constexpr u32 busy = 34;                  // result: the server can't answer yet
         if (event.code != GcEventStoreQuote || !m_pendingQuotes)
             return;
         // Only the answer to the last request is for the current cart.
@@ -287,7 +326,7 @@ public:
         if (m_pendingQuotes || m_isQuoteDue)
             return;
         GcStoreQuoteResult quote = *static_cast<const GcStoreQuoteResult*>(event.data);
-        if (!quote.result && (quote.currency >= STORE_CURRENCY_COUNT || quote.methodCount > TYPE_STORED))
+        if (quote.result == GcResultOk && !IsValid(quote))
             quote.result = GcResultTooMuch;
         if (quote.result == busy)
             return RequestQuote();
@@ -338,6 +377,10 @@ private:
     bool m_isQuoteDue = false;                    // a new request is needed, so pending answers are out of date
     bool m_hasRequestedQuote = false;
 
+    static bool IsValid(const GcStoreQuoteResult& quote) {
+        constexpr u32 maxMethods = 13;
+        return quote.currency < STORE_CURRENCY_COUNT && quote.methodCount <= maxMethods;
+    }
     void SetPartReady(u32 part, bool isReady) {
         m_readyParts = isReady ? m_readyParts | part : m_readyParts & ~part;
         FrameNotifyParent(frame, CStoreForm::NOTIFY_COMPLETE, m_readyParts == ALL_READY);

@@ -147,7 +147,7 @@ public:
         for (u32 row = 0; row < ROW_COUNT; ++row) {
             const u32 font = row == TOTAL_ROW ? UI_FONT_HEADING : UI_FONT_BODY;
             AddLabel(row, labels[row], font);
-            FrameSetFont(AddText(ROW_COUNT + row, nullptr, SIZES), font);
+            FrameSetFont(AddText(GetAmountId(row), nullptr, SIZES), font);
         }
         ShowRows({});
     }
@@ -155,35 +155,46 @@ public:
         const auto& order = a.Ref<const GcStorePaymentResult>();
         ShowRows(order.amounts);
         for (u32 row = 0; row < ROW_COUNT; ++row)
-            CtlTextSetText(Child(ROW_COUNT + row), StoreAmountText(order.currency, order.amounts[row]));
+            CtlTextSetText(Child(GetAmountId(row)), StoreAmountText(order.currency, order.amounts[row]));
         FrameUpdateSize(frame);
     }
     static constexpr UiMessage<CSummary> MESSAGES[] = {{STORE_SUMMARY_SET, &CSummary::Set}};
 
 private:
     static constexpr u32 ROW_COUNT = 5, TOTAL_ROW = 4;
+    // Each row has a name on the left, whose id is the row, and an amount on the right.
+    static constexpr u32 GetAmountId(u32 row) { return ROW_COUNT + row; }
 
     // The subtotal and the total are always shown, the other amounts only if there are any.
     void ShowRows(const f32 (&amounts)[ROW_COUNT]) {
-        for (u32 row = 0; row < ROW_COUNT; ++row)
-            for (u32 id : {row, ROW_COUNT + row})
-                FrameShow(Child(id), row == 0 || row == TOTAL_ROW || amounts[row] > 0);
+        for (u32 row = 0; row < ROW_COUNT; ++row) {
+            const bool isNeeded = row == 0 || row == TOTAL_ROW || amounts[row] > 0;
+            FrameShow(Child(row), isNeeded);
+            FrameShow(Child(GetAmountId(row)), isNeeded);
+        }
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 width = 250;
         for (u32 row = 0; row < ROW_COUNT; ++row) {
             if (!FrameIsShown(Child(row)))
                 continue;
+            // The summary has a fixed width, so its size doesn't depend on the amounts.
             if (!placer.isMeasuring)
-                placer.Place(Child(ROW_COUNT + row), MARGINS_RIGHT | MARGINS_TOP);
+                placer.Place(Child(GetAmountId(row)), MARGINS_RIGHT | MARGINS_TOP);
             placer.Place(Child(row), UiPlacer::STACK);
-            placer.AddGap(MARGINS_TOP, row == TOTAL_ROW ? 0 : STORE_GAP);
+            if (row != TOTAL_ROW)
+                placer.AddGap(MARGINS_TOP, STORE_GAP);
         }
         placer.totalSize.width = width;
     }
 };
 
 struct Flight { FrameRect from, to; };
+
+FrameRect InterpolateRect(const FrameRect& from, const FrameRect& to, f32 fraction) {
+    return {std::lerp(from.left, to.left, fraction), std::lerp(from.bottom, to.bottom, fraction),
+            std::lerp(from.right, to.right, fraction), std::lerp(from.top, to.top, fraction)};
+}
 
 // Moves an image. The base procedure is that of CStoreImage.
 class CFlight : public CUiCtl {
@@ -195,12 +206,12 @@ public:
         constexpr f32 nearlyDone = 0.98f;
         m_progress.Step(tick.smoothed);
         const f32 progress = m_progress.current;
-        const auto& [from, to] = m_flight;
-        const auto interpolate = [=](f32 FrameRect::*side) { return std::lerp(from.*side, to.*side, progress); };
-        const f32 loop = std::sin(TURN * progress) / 2;       // distance from the straight line
-        const f32 left = interpolate(&FrameRect::left), bottom = interpolate(&FrameRect::bottom);
-        FrameSetRect(frame, {left - loop * from.Width(), bottom + loop * from.Height()},
-                     {interpolate(&FrameRect::right) - left, interpolate(&FrameRect::top) - bottom});
+        const FrameRect rect = InterpolateRect(m_flight.from, m_flight.to, progress);
+        // The path winds around the straight line: first to the upper left of it, then to the lower right.
+        const f32 detour = std::sin(TURN * progress) / 2;         // in sizes of the image at the start
+        const f32 left = rect.left - detour * m_flight.from.Width();
+        const f32 bottom = rect.bottom + detour * m_flight.from.Height();
+        FrameSetRect(frame, {left, bottom}, rect.Size());
         if (progress <= nearlyDone)
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
@@ -241,17 +252,21 @@ void RemoveRejected(HFrame edit, u32 filter) {
     explicit_bzero(text.data(), text.size() * sizeof(char16_t));                  // may contain a secret
 }
 
-// Only accepts characters that match the flags. `<` and `>` are never accepted, because they would be markup.
+// Only lets an edit box accept characters that match its filter. `<` and `>` are never accepted, because they would be
+// markup.
 intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 allFilters = 0x3;
     const u32 filter = msg.procFlags & allFilters;
     if (msg.message == FRAME_MSG_CHAR) {
         const u32 c = a.Ref<FrameKeyMsg>().code;
-        if (c == '<' || c == '>' || (c >= ' ' && !IsAccepted(filter, c)))
+        const bool isMarkup = c == '<' || c == '>', isControl = c < ' ';          // such as backspace
+        if (isMarkup || (!isControl && !IsAccepted(filter, c)))
             return 0;
     }
-    if (filter != STORE_FILTER_NONE && msg.message == FRAME_MSG_NOTIFY_SELF &&
-        a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED)
+    // Pasted text doesn't arrive as characters, so it is cleaned afterwards.
+    const bool hasTextChanged =
+        msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED;
+    if (hasTextChanged && filter != STORE_FILTER_NONE)
         RemoveRejected(msg.frame, filter);
     return FrameDefaultProc(msg, a, b);
 }
@@ -326,6 +341,7 @@ void StoreSetImage(HFrame image, const StoreImage& newImage) {
 // Draws a border around the frame's content.
 intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 inset = 5;
+    constexpr FrameRect overhang = {13, 16, 11, 26};              // how far the border extends beyond each side
     if (msg.message == FRAME_MSG_GET_INSETS) {
         b.Ref<FrameRect>() = {inset, inset, inset, inset};
         return 0;
@@ -333,7 +349,8 @@ intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         const u32 file = msg.procFlags & STORE_BORDER_CART ? STORE_FILE_CART_BORDER : STORE_FILE_BORDER;
         const FrameRect& inner = a.Ref<FrameContentMsg>().frame;
-        const FrameRect outer = {inner.left - 13, inner.bottom - 16, inner.right + 11, inner.top + 26};
+        const FrameRect outer = {inner.left - overhang.left, inner.bottom - overhang.bottom,
+                                 inner.right + overhang.right, inner.top + overhang.top};
         FrameAddNineSlice(msg.frame, outer, FileIdToName(file), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     return FrameDefaultProc(msg, a, b);
@@ -342,14 +359,14 @@ intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Highlights the frame while the pointer is over it.
 intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 5;
+    constexpr f32 margin = 4;
     if (msg.message == FRAME_MSG_MOUSE_OVER)
         FrameInvalidate(msg.frame);
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer) &&
-        FrameIsMouseOver(msg.frame)) {
-        constexpr f32 margin = 4;
+    const bool isBuilding = msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer);
+    if (isBuilding && FrameIsMouseOver(msg.frame)) {
         const FrameRect& inner = a.Ref<FrameContentMsg>().client;
-        StoreDrawHighlight(
-            msg.frame, {inner.left - margin, inner.bottom - margin, inner.right + margin, inner.top + margin}, layer);
+        const FrameRect outer = {inner.left - margin, inner.bottom - margin, inner.right + margin, inner.top + margin};
+        StoreDrawHighlight(msg.frame, outer, layer);
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -410,12 +427,14 @@ HFrame CStorePage::AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32
     return edit;
 }
 
+// Shows that the store is waiting for the server.
 void CStorePage::AddWaitBox(u32 id, u32 requestType) {
     constexpr u32 textWait = 41250;
     constexpr u32 style = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
     Close(id);
-    if (!requestType) {
-        FrameAddProc(AddText(id, TextEncodeId(textWait), style), UiCtlDlgProc, UI_DIALOG_NO_ESCAPE);
+    if (!requestType) {                           // the player can't cancel, so nothing closes the box but the answer
+        HFrame box = AddText(id, TextEncodeId(textWait), style);
+        FrameAddProc(box, UiCtlDlgProc, UI_DIALOG_NO_ESCAPE);
         return;
     }
     HFrame box = FrameCreate(frame, style, id, DlgNetCancelProc, requestType);

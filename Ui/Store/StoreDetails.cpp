@@ -89,25 +89,22 @@ public:
     // Finds the skills that the entry unlocks, and counts them. The list is built when their names have been decoded.
     intptr_t SetEntry(FrameArg entry, FrameArg counts) {
         static constexpr Pack packs[] = {
-            {27, 1, 6, true}, {28, 2, 8, true}, {29, 3, 10, true}, {49, 0, 6}, {50, 1, 6}, {51, 2, 8}, {52, 3, 10},
-            {53, 4, 10},
+            // entry, campaign, last profession, with the core skills
+            {STORE_ENTRY_SKILL_PACK, 1, 6, true},
+            {STORE_ENTRY_SECOND_SKILL_PACK, 2, 8, true},
+            {STORE_ENTRY_THIRD_SKILL_PACK, 3, 10, true},
+            {STORE_ENTRY_CORE_SKILLS, 0, 6},
+            {STORE_ENTRY_SKILLS, 1, 6},
+            {STORE_ENTRY_SECOND_SKILLS, 2, 8},
+            {STORE_ENTRY_THIRD_SKILLS, 3, 10},
+            {STORE_ENTRY_EXPANSION_SKILLS, 4, 10},
         };
         FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
         m_groups.clear();
         const auto* pack = std::ranges::find(packs, entry.U32(), &Pack::entry);
         if (pack == std::end(packs))
             return 0;
-        m_groups.resize(pack->lastProfession + 1);
-        std::vector<u32> skillIds;
-        for (u32 id = 1; id < SKILL_COUNT; ++id) {
-            const SkillRecord& skill = ConstSkillGet(id);
-            if (!IsInPack(skill, *pack))
-                continue;
-            SkillCounts& skillCounts = counts.Ref<SkillCounts>();
-            ++(skill.chapter == pack->campaign ? skillCounts.campaign : skillCounts.core);
-            m_groups[skill.profession].push_back({id});
-            skillIds.push_back(id);
-        }
+        const std::vector<u32> skillIds = CollectSkills(*pack, counts.Ref<SkillCounts>());
         // Names that are already loaded arrive immediately, so all skills must be listed before the first request.
         for (u32 id : skillIds)
             FrameTextSetKeyed(frame, TextEncodeId(ConstSkillGet(id).name), id);
@@ -127,13 +124,30 @@ private:
         return skill.chapter == pack.campaign || (pack.hasCore && !skill.chapter);
     }
 
+    // Adds the pack's skills to m_groups and to the counts, and returns them.
+    std::vector<u32> CollectSkills(const Pack& pack, SkillCounts& counts) {
+        m_groups.resize(pack.lastProfession + 1);
+        std::vector<u32> skillIds;
+        for (u32 id = 1; id < SKILL_COUNT; ++id) {
+            const SkillRecord& skill = ConstSkillGet(id);
+            if (!IsInPack(skill, pack))
+                continue;
+            if (skill.chapter == pack.campaign)
+                ++counts.campaign;
+            else
+                ++counts.core;
+            m_groups[skill.profession].push_back({id});
+            skillIds.push_back(id);
+        }
+        return skillIds;
+    }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 
-    // Builds the list, sorted by name, when all names are available.
+    // Builds the list when all names are available. Each profession has a caption, and below it its skills by name.
     void RebuildList() {
         for (const auto& group : m_groups)
             if (std::ranges::any_of(group, [](const Skill& skill) { return !skill.name; }))
@@ -141,13 +155,15 @@ private:
         FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
         u32 id = 0;
         for (u32 profession = 0; profession < m_groups.size(); ++profession) {
-            auto& group = m_groups[profession];
+            std::vector<Skill>& group = m_groups[profession];
             std::ranges::sort(group, {}, &Skill::name);
             if (!group.empty())
                 CtlFrameListAddItem(m_list, SIZES, id++, UiCtlInstance<CSkillCaption>, profession);
-            for (size_t i = 0; i < group.size(); i += 2) {
-                const std::span<const Skill> pair(&group[i], std::min<size_t>(2, group.size() - i));
-                CtlFrameListAddItem(m_list, 0, id++, UiCtlInstance<CSkillRow>, &pair);
+            constexpr size_t skillsPerRow = 2;
+            for (size_t i = 0; i < group.size(); i += skillsPerRow) {
+                const size_t count = std::min(skillsPerRow, group.size() - i);
+                const std::span<const Skill> rowSkills(&group[i], count);         // copied when the row is created
+                CtlFrameListAddItem(m_list, 0, id++, UiCtlInstance<CSkillRow>, &rowSkills);
             }
         }
     }
@@ -165,9 +181,9 @@ u32 GetStatusText(StoreStatus status) {
 // Returns the text with the name of the campaign that the entry needs, or "a campaign" if any will do.
 u32 GetNeededCampaignText(u32 entry) {
     switch (entry) {
-    case 51: return 32950;
-    case 52: return 51655;
-    case 53: return 71951;
+    case STORE_ENTRY_SECOND_SKILLS: return 32950;
+    case STORE_ENTRY_THIRD_SKILLS: return 51655;
+    case STORE_ENTRY_EXPANSION_SKILLS: return 71951;
     default: return 82763;
     }
 }
@@ -203,41 +219,20 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            if (const auto page = FindLinkPage(m_entry, notify.a.U32()))
-                UiApiOpenUrl(*page);
-        if (notify.childId > CHILD_SHOW_SKILLS || notify.code != CTL_BTN_NOTIFY_CLICK)
-            return;
-        StoreClickSound();
-        if (notify.childId == CHILD_SHOW_SKILLS)
-            return ShowSkills(Send(CHILD_SHOW_SKILLS, CTL_BTN_IS_CHECKED));
-        if (notify.childId == CHILD_PHONE)
-            return StoreGetCart().SetPhoneEntry(m_entry);
-        FrameNotifyParent(frame, STORE_NOTIFY_ENTRY_ADDED, m_entry, Child(CHILD_COVER));
-        StoreGetCart().Add(m_entry);
+            OpenLink(notify.a.U32());
+        else if (notify.childId <= CHILD_SHOW_SKILLS && notify.code == CTL_BTN_NOTIFY_CLICK)
+            OnButtonClicked(notify.childId);
     }
 
-    // Shows an entry. Its description can contain the numbers of its images and skills.
     intptr_t Show(FrameArg entry, FrameArg = {}) {
-        constexpr u32 layoutWithSkills = 3;
         m_entry = entry.U32();
         const StoreItem& item = ConstStoreGetItem(m_entry);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(item.name));
         SkillCounts skills;
-        Send(CHILD_SKILLS, CSkillList::SET_ENTRY, m_entry, &skills);
-        const bool hasSkills = item.layout == layoutWithSkills;
-        const auto& files = item.imageFiles;
-        StoreSetImage(Child(CHILD_COVER),
-                      hasSkills && files[3] ? StoreImage{files[3], {128, 128}} : StoreGetCover(m_entry, 256));
-        CtlTextMlSetText(
-            CtlViewGetContent(Child(CHILD_DESCRIPTION)),
-            TextEncodeIdArgs(item.description, {{TextNum1, files[0]},
-                                                {TextNum2, files[1]},
-                                                {TextNum3, hasSkills ? skills.core + skills.campaign : files[2]},
-                                                {TextNum4, skills.core},
-                                                {TextNum5, skills.campaign},
-                                                {TextNum6, files[2]},
-                                                {TextCoded1, TextEncodeId(item.shortName)}}));
-        FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
+        Send(CHILD_SKILLS, CSkillList::SET_ENTRY, m_entry, &skills);              // also counts the skills
+        StoreSetImage(Child(CHILD_COVER), GetCover(item));
+        CtlTextMlSetText(CtlViewGetContent(Child(CHILD_DESCRIPTION)), GetDescription(item, skills));
+        FrameShow(Child(CHILD_SHOW_SKILLS), HasSkills(item));
         ShowSkills(false);
         return Update({}, {});
     }
@@ -277,7 +272,48 @@ private:
         CHILD_ADD, CHILD_PHONE, CHILD_SHOW_SKILLS, CHILD_NAME, CHILD_COVER, CHILD_DESCRIPTION, CHILD_SKILLS,
         CHILD_STATUS, CHILD_PRICE,
     };
+    static constexpr f32 BOTTOM_ROW_HEIGHT = 36;
     u32 m_entry = STORE_NO_ENTRY;
+
+    void OpenLink(u32 link) const {
+        if (const auto page = FindLinkPage(m_entry, link))
+            UiApiOpenUrl(*page);
+    }
+    void OnButtonClicked(u32 button) {
+        StoreClickSound();
+        switch (button) {
+        case CHILD_SHOW_SKILLS: return ShowSkills(Send(CHILD_SHOW_SKILLS, CTL_BTN_IS_CHECKED));
+        case CHILD_PHONE: return StoreGetCart().SetPhoneEntry(m_entry);
+        case CHILD_ADD:
+            FrameNotifyParent(frame, STORE_NOTIFY_ENTRY_ADDED, m_entry, Child(CHILD_COVER));
+            StoreGetCart().Add(m_entry);
+        }
+    }
+
+    static bool HasSkills(const StoreItem& item) {
+        constexpr u32 layoutWithSkills = 3;
+        return item.layout == layoutWithSkills;
+    }
+    // Some entries with skills have a second cover for this page.
+    StoreImage GetCover(const StoreItem& item) const {
+        const u32 secondCover = item.imageFiles[3];
+        if (HasSkills(item) && secondCover)
+            return {secondCover, {128, 128}};
+        return StoreGetCover(m_entry, 256);
+    }
+    // The description can contain the numbers of the entry's images and skills. With skills, argument 3 is their total,
+    // and the third image is only argument 6.
+    static const char16_t* GetDescription(const StoreItem& item, const SkillCounts& skills) {
+        const auto& images = item.imageFiles;
+        const u32 thirdNumber = HasSkills(item) ? skills.core + skills.campaign : images[2];
+        return TextEncodeIdArgs(item.description, {{TextNum1, images[0]},
+                                                   {TextNum2, images[1]},
+                                                   {TextNum3, thirdNumber},
+                                                   {TextNum4, skills.core},
+                                                   {TextNum5, skills.campaign},
+                                                   {TextNum6, images[2]},
+                                                   {TextCoded1, TextEncodeId(item.shortName)}});
+    }
 
     void ShowSkills(bool show) {
         Send(CHILD_SHOW_SKILLS, CTL_BTN_SET_CHECKED, show);
@@ -287,26 +323,31 @@ private:
     }
     // The cover is on the left of the description or the skills. The buttons and the price are in a row at the bottom.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 rowHeight = 36, buttonWidth = 140;
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, 2 * STORE_GAP);
-
-        UiPlacer row({placer.remaining.right, rowHeight}, placer.isMeasuring);
-        row.Place(Child(CHILD_SHOW_SKILLS), UiPlacer::ROW);
-        const auto placeOnRight = [&](u32 id, const MarginsSize& size) {
-            const auto placedSize = row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, size);
-            if (placedSize.width)                 // 0 if the child is hidden
-                row.AddGap(MARGINS_RIGHT, 2 * STORE_GAP);
-        };
-        for (u32 button : {CHILD_ADD, CHILD_PHONE})
-            placeOnRight(button, {MARGINS_WIDTH_MIN | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight});
-        for (u32 text : {CHILD_PRICE, CHILD_STATUS})
-            placeOnRight(text, {});
-        placer.AddGap(MARGINS_BOTTOM, rowHeight + STORE_GAP);
+        ArrangeBottomRow(placer);
+        placer.AddGap(MARGINS_BOTTOM, BOTTOM_ROW_HEIGHT + STORE_GAP);
         placer.Place(Child(CHILD_COVER), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
         for (u32 id : {CHILD_DESCRIPTION, CHILD_SKILLS})
             placer.Place(Child(id), UI_LAYOUT_FILL);
+    }
+    void ArrangeBottomRow(const UiPlacer& page) {
+        constexpr f32 buttonWidth = 140;
+        constexpr MarginsSize buttonSize = {MARGINS_WIDTH_MIN | MARGINS_HEIGHT_EXACT, buttonWidth, BOTTOM_ROW_HEIGHT};
+        // Coordinates start at the bottom left, so this is the row at the bottom.
+        UiPlacer row({page.remaining.right, BOTTOM_ROW_HEIGHT}, page.isMeasuring);
+        row.Place(Child(CHILD_SHOW_SKILLS), UiPlacer::ROW);
+        PlaceOnRight(row, CHILD_ADD, buttonSize);
+        PlaceOnRight(row, CHILD_PHONE, buttonSize);
+        PlaceOnRight(row, CHILD_PRICE, {});
+        PlaceOnRight(row, CHILD_STATUS, {});
+    }
+    void PlaceOnRight(UiPlacer& row, u32 id, const MarginsSize& size) {
+        const FrameSize placedSize = row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, size);
+        const bool isHidden = placedSize.width == 0;
+        if (!isHidden)
+            row.AddGap(MARGINS_RIGHT, 2 * STORE_GAP);
     }
 };
 

@@ -54,33 +54,54 @@ void CStoreForm::EnableRow(u32 id, bool enable) {
 // label.
 void CStoreForm::ArrangeRows(UiPlacer& placer) {
     constexpr f32 gap = 6, minHeight = 22;
-    const FrameSize available = {placer.remaining.right - placer.remaining.left,
-                                 placer.remaining.top - placer.remaining.bottom};
-    f32 labelWidth = 0;
-    for (const Row& row : m_rows)
-        labelWidth = std::max(labelWidth, FrameGetDesiredSize(Child(FIRST_LABEL + row.ids[0]), available).width);
-    const f32 fieldsLeft = placer.remaining.left + labelWidth + STORE_GAP;
+    const FrameSize available = placer.remaining.Size();
+    const f32 labelWidth = GetLabelWidth(available);
     for (const Row& row : m_rows) {
-        if (!IsShown(row.ids[0]))
+        const u32 firstField = row.ids[0];
+        if (!IsShown(firstField))
             continue;
-        const f32 height = std::max(FrameGetDesiredSize(Child(row.ids[0]), available).height, minHeight);
+        const f32 height = std::max(FrameGetDesiredSize(Child(firstField), available).height, minHeight);
         const f32 y = placer.remaining.top - height;
-        const FrameSize icon =
-            row.icon && FrameIsShown(row.icon) ? FrameGetDesiredSize(row.icon, available) : FrameSize{};
-        const f32 right = placer.remaining.right - (icon.width ? icon.width + STORE_GAP : 0);
-        // The fields share the width between the labels and the icon.
-        const f32 maxWidth = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
-        const f32 width = std::max(std::floor(row.width ? std::min(row.width, maxWidth) : maxWidth), 0.f);
         placer.AddGap(MARGINS_TOP, height + gap);
         if (placer.isMeasuring)
             continue;
-        FrameSetRect(Child(FIRST_LABEL + row.ids[0]), {placer.remaining.left, y}, {labelWidth, height});
-        for (f32 x = fieldsLeft; u32 id : row.ids) {
-            FrameSetRect(Child(id), {x, y}, {width, height});
-            x += width + STORE_GAP;
-        }
+
+        const FrameSize icon = GetIconSize(row, available);
+        const f32 fieldsLeft = placer.remaining.left + labelWidth + STORE_GAP;
+        const f32 fieldsRight = placer.remaining.right - (icon.width ? icon.width + STORE_GAP : 0);
+        FrameSetRect(Child(FIRST_LABEL + firstField), {placer.remaining.left, y}, {labelWidth, height});
+        PlaceFields(row, {fieldsLeft, y}, {fieldsRight - fieldsLeft, height});
         if (icon.width)
-            FrameSetRect(row.icon, {right + STORE_GAP, y + std::round((height - icon.height) / 2)}, icon);
+            FrameSetRect(row.icon, {fieldsRight + STORE_GAP, y + std::round((height - icon.height) / 2)}, icon);
+    }
+}
+
+f32 CStoreForm::GetLabelWidth(FrameSize available) const {
+    f32 width = 0;
+    for (const Row& row : m_rows)
+        width = std::max(width, FrameGetDesiredSize(Child(FIRST_LABEL + row.ids[0]), available).width);
+    return width;
+}
+
+// Returns zeros if the row has no icon, or if the icon is hidden.
+FrameSize CStoreForm::GetIconSize(const Row& row, FrameSize available) {
+    if (!row.icon || !FrameIsShown(row.icon))
+        return {};
+    return FrameGetDesiredSize(row.icon, available);
+}
+
+// Places the fields of a row side by side, with gaps between them. They share the width unless the row has a smaller
+// one for each field.
+void CStoreForm::PlaceFields(const Row& row, FramePoint corner, FrameSize size) {
+    const f32 gap = STORE_GAP, fieldCount = f32(row.ids.size());
+    f32 width = (size.width + gap) / fieldCount - gap;            // there is one gap fewer than fields
+    if (row.width)
+        width = std::min(row.width, width);
+    width = std::max(std::floor(width), 0.f);
+    f32 x = corner.x;
+    for (u32 id : row.ids) {
+        FrameSetRect(Child(id), {x, corner.y}, {width, size.height});
+        x += width + gap;
     }
 }
 

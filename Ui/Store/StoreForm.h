@@ -40,4 +40,8 @@ private:
         HFrame icon = 0;
     };
     std::vector<Row> m_rows;
+
+    f32 GetLabelWidth(FrameSize available) const;
+    static FrameSize GetIconSize(const Row& row, FrameSize available);
+    void PlaceFields(const Row& row, FramePoint corner, FrameSize size);
 };

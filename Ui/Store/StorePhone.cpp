@@ -117,6 +117,7 @@ public:
         AddImage(CHILD_PHONE, {STORE_FILE_PHONE, {128, 128}});
         AddSeparator(CHILD_UPPER_LINE);
         AddSeparator(CHILD_LOWER_LINE);
+        // The images don't fill their textures.
         AddImage(CHILD_ICON, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
         AddImage(CHILD_NETWORKS, {STORE_FILE_PHONE_NETWORKS, {222, 27}, {0, 0, 222.f / 256, 27.f / 32}});
         for (u32 i = 0; i < std::size(LINKS); ++i)
@@ -197,16 +198,30 @@ private:
         GcStoreRequest51(StorePurchaseCode(StoreGetCart().PhoneEntry()), m_option == BY_CALL, 1, number);
         explicit_bzero(number, sizeof number);
     }
-    // The name and the price are at the top, and the links at the bottom. Between them are the instructions and the
-    // field.
+    // The name and the price are at the top, and the links at the bottom. Between them are the phone on the left, and
+    // the instructions and the field on the right.
     void Arrange(UiPlacer& placer) override {
-        constexpr u32 lowerLeft = MARGINS_LEFT | MARGINS_BOTTOM;
+        ArrangeHeader(placer);
+        ArrangeLinks(placer);
+        placer.Place(Child(CHILD_PHONE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
+        for (u32 id : {CHILD_INSTRUCTIONS, CHILD_HELP, CHILD_TYPE_HERE}) {
+            placer.Place(Child(id), UiPlacer::STACK);
+            placer.AddGap(MARGINS_TOP, 1.5f * STORE_GAP);
+        }
+        ArrangeNumberRow(placer);
+    }
+    void ArrangeHeader(UiPlacer& placer) {
         placer.Place(Child(CHILD_ICON), MARGINS_RIGHT | MARGINS_TOP);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
         placer.Place(Child(CHILD_PRICE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_UPPER_LINE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, STORE_GAP);
+    }
+    // From the bottom: the links with the networks, the provider, and a line.
+    void ArrangeLinks(UiPlacer& placer) {
+        constexpr u32 lowerLeft = MARGINS_LEFT | MARGINS_BOTTOM;
         UiPlacer links = placer;
         for (u32 i = 0; i < std::size(LINKS); ++i) {
             links.Place(Child(FIRST_LINK + i), lowerLeft | MARGINS_TAKE_WIDTH);
@@ -216,13 +231,10 @@ private:
         placer.AddGap(MARGINS_BOTTOM, 4 * STORE_GAP);
         placer.Place(Child(CHILD_PROVIDER), lowerLeft | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_LOWER_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-        placer.Place(Child(CHILD_PHONE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
-        for (u32 id : {CHILD_INSTRUCTIONS, CHILD_HELP, CHILD_TYPE_HERE}) {
-            placer.Place(Child(id), UiPlacer::STACK);
-            placer.AddGap(MARGINS_TOP, 1.5f * STORE_GAP);
-        }
-        placer.remaining.bottom = placer.remaining.top - 32;
+    }
+    void ArrangeNumberRow(UiPlacer& placer) {
+        constexpr f32 rowHeight = 32;
+        placer.remaining.bottom = placer.remaining.top - rowHeight;
         placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, ExactSize(200, 22));
         placer.AddGap(MARGINS_LEFT, STORE_GAP);
         placer.Place(Child(CHILD_SEND), UiPlacer::ROW, {MARGINS_WIDTH_MIN, 100});
@@ -241,19 +253,20 @@ public:
     // At first, the options are side by side in the centre, and the instructions are below the window. When the player
     // has selected an option, the instructions slide to the centre, and the options to their left, one above the other.
     void OnTimeTick(const FrameTickMsg& tick) override {
+        constexpr FrameSize optionSize = COption::SIZE, instructionsSize = CInstructions::SIZE;
+        constexpr f32 distanceFromCentre = 0.7f * optionSize.width;               // leaves a gap between the options
         if (!FrameIsVisible(frame))
             return;
         m_instructionsSlide.Step(tick.smoothed);
         const auto [width, height] = FrameGetGeometry(frame).size;
         const Vec2 centre = {width / 2, height / 2}, belowWindow = {width / 2, -height};
-        const f32 leftColumn = (width - CInstructions::SIZE.width) / 2 - COption::SIZE.width / 2 - 2 * STORE_GAP;
+        const f32 leftOfInstructions = (width - instructionsSize.width) / 2 - optionSize.width / 2 - 2 * STORE_GAP;
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
-            const f32 direction = option == BY_CALL ? -1 : 1;
-            const Vec2 besideCentre = {width / 2 + direction * COption::SIZE.width * 0.7f, height / 2};
-            const Vec2 besideInstructions = {leftColumn,
-                                             height / 2 + direction * (COption::SIZE.height / 2 + STORE_GAP)};
-            SlideFrame(option, besideCentre, besideInstructions, COption::SIZE);
-            SlideFrame(GetInstructionsId(option), belowWindow, centre, CInstructions::SIZE);
+            const f32 sign = option == BY_CALL ? -1 : 1;          // calls are on the left, and later below
+            const Vec2 besideCentre = {width / 2 + sign * distanceFromCentre, height / 2};
+            const f32 y = height / 2 + sign * (optionSize.height / 2 + STORE_GAP);
+            SlideFrame(option, besideCentre, {leftOfInstructions, y}, optionSize);
+            SlideFrame(GetInstructionsId(option), belowWindow, centre, instructionsSize);
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -325,22 +338,23 @@ private:
 
 }  // namespace
 
-// Returns an empty text if the entry isn't sold by phone.
+// Returns the address of the provider's page for an entry, or an empty text if the entry isn't sold by phone.
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman) {
-    // The provider's numbers of each product: for a call, for a message, and for Germany.
-    static constexpr struct { u32 first, last, ids[OPTION_COUNT + 1]; } products[] = {
-        {37, 42, {922, 912, 942}}, {19, 19, {921, 911, 941}}, {55, 55, {0, 2102, 2105}}, {49, 49, {0, 2122, 2123}},
-        {50, 50, {0, 2124, 2125}}, {51, 51, {0, 2126, 2127}}, {52, 52, {0, 2128, 2129}}, {53, 53, {0, 2130, 2131}},
+    // The provider's numbers of each product, or 0 if it isn't available this way.
+    static constexpr struct { StoreEntryRange entries; u32 callId, messageId, germanId; } products[] = {
+        {{37, 42}, 922, 912, 942}, {{19, 19}, 921, 911, 941}, {{55, 55}, 0, 2102, 2105}, {{49, 49}, 0, 2122, 2123},
+        {{50, 50}, 0, 2124, 2125}, {{51, 51}, 0, 2126, 2127}, {{52, 52}, 0, 2128, 2129}, {{53, 53}, 0, 2130, 2131},
     };
-    if (host.empty())
+    const auto* product = std::ranges::find_if(products, [=](const auto& row) { return row.entries.Contains(entry); });
+    if (host.empty() || product == std::end(products))
         return {};
-    for (const auto& product : products) {
-        const u32 id = product.ids[isGerman ? u32(OPTION_COUNT) : option];
-        if (id && StoreIsInRange(entry, product.first, product.last))
-            return u"https://" + std::u16string(host) + u"/" + page + StrFormatW(u".aspx?PaywinID=%u", id) +
-                   (isGerman ? u"&langID=2" : u"");
-    }
-    return {};
+    u32 id = option == BY_CALL ? product->callId : product->messageId;
+    if (isGerman)
+        id = product->germanId;
+    if (!id)
+        return {};
+    const std::u16string language = isGerman ? u"&langID=2" : u"";
+    return u"https://" + std::u16string(host) + u"/" + page + StrFormatW(u".aspx?PaywinID=%u", id) + language;
 }
 
 intptr_t StorePhoneProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CPhone>(msg, a, b); }

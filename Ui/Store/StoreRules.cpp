@@ -15,8 +15,23 @@ constexpr u64 CONTENT_MASK = 0x3F, FEATURE_EXTRA_SLOT = 0x4000, FEATURE_PREVIEW 
 // values are GcCampaign1 to GcCampaign3, doubled.
 enum Group : u32 { GROUP_FIRST = 2, GROUP_SECOND = 4, GROUP_THIRD = 8, GROUP_EXPANSION = 16, GROUP_CAMPAIGNS = 14,
                    GROUP_ALL = 30 };
-constexpr StoreEntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_EXTRAS = {37, 42}, PACKS = {68, STORE_ENTRY_TRIO},
-                          LATER_PACKS = {90, STORE_ENTRY_ALL_COSTUMES};
+constexpr StoreEntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_EXTRAS = {37, 42};
+constexpr StoreEntryRange PACKS = {68, STORE_ENTRY_TRIO}, LATER_PACKS = {90, STORE_ENTRY_ALL_COSTUMES};
+constexpr StoreEntryRange PAIRS = {STORE_ENTRY_PAIR, STORE_ENTRY_THIRD_PAIR};
+constexpr StoreEntryRange HEROES = {STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES};
+
+constexpr struct { StoreEntryRange entries; u32 groups; } ENTRY_GROUPS[] = {
+    {SECOND_CAMPAIGN, GROUP_SECOND},
+    {{STORE_ENTRY_THIRD_CAMPAIGN, STORE_ENTRY_THIRD_CAMPAIGN}, GROUP_THIRD},
+    {{STORE_ENTRY_EXPANSION, STORE_ENTRY_EXPANSION}, GROUP_EXPANSION},
+    {{STORE_ENTRY_FIRST_AND_EXPANSION, STORE_ENTRY_FIRST_AND_EXPANSION}, GROUP_FIRST | GROUP_EXPANSION},
+    {STORE_FIRST_CAMPAIGN_WITH_EXTRAS, GROUP_FIRST},
+    {{STORE_ENTRY_ALL_CAMPAIGNS, STORE_ENTRY_ALL_CAMPAIGNS}, GROUP_CAMPAIGNS},
+    {{STORE_ENTRY_PAIR, STORE_ENTRY_PAIR}, GROUP_FIRST | GROUP_EXPANSION},
+    {{STORE_ENTRY_SECOND_PAIR, STORE_ENTRY_SECOND_PAIR}, GROUP_SECOND | GROUP_EXPANSION},
+    {{STORE_ENTRY_THIRD_PAIR, STORE_ENTRY_THIRD_PAIR}, GROUP_THIRD | GROUP_EXPANSION},
+    {{STORE_ENTRY_EVERYTHING, STORE_ENTRY_EVERYTHING}, GROUP_ALL},
+};
 
 struct Rule {
     u32 first, last;                              // range of entries
@@ -50,19 +65,10 @@ const Rule* FindRule(u32 entry) {
 
 // Returns the campaigns that an entry contains.
 u32 GetGroups(u32 entry) {
-    const bool isAll = entry == STORE_ENTRY_ALL_CAMPAIGNS || entry == STORE_ENTRY_EVERYTHING;
-    u32 groups = 0;
-    if (isAll || STORE_FIRST_CAMPAIGN_WITH_EXTRAS.Contains(entry) || entry == STORE_ENTRY_FIRST_AND_EXPANSION ||
-        entry == STORE_ENTRY_PAIR)
-        groups |= GROUP_FIRST;
-    if (isAll || SECOND_CAMPAIGN.Contains(entry) || entry == STORE_ENTRY_PAIR + 1)
-        groups |= GROUP_SECOND;
-    if (isAll || entry == STORE_ENTRY_THIRD_CAMPAIGN || entry == STORE_ENTRY_PAIR + 2)
-        groups |= GROUP_THIRD;
-    if (entry == STORE_ENTRY_EXPANSION || entry == STORE_ENTRY_FIRST_AND_EXPANSION ||
-        StoreIsInRange(entry, STORE_ENTRY_PAIR, STORE_ENTRY_EVERYTHING))
-        groups |= GROUP_EXPANSION;
-    return groups;
+    for (const auto& [entries, groups] : ENTRY_GROUPS)
+        if (entries.Contains(entry))
+            return groups;
+    return 0;
 }
 
 u32 SubtractClamped(u32 value, u32 amount) { return value - std::min(value, amount); }
@@ -85,44 +91,51 @@ public:
 
     // Returns what the entry requires but the player doesn't have, if anything is missing.
     std::optional<StoreStatus> FindUnmetRequirement() const {
-        using enum StoreStatus;
-        const auto require = [](bool isMet, StoreStatus requirement) {
-            return isMet ? std::nullopt : std::optional(requirement);
-        };
-        const u32 entry = m_entry;
-        if (entry == STORE_ENTRY_EXPANSION || entry == STORE_ENTRY_MISSIONS)
-            return require(m_content & GcAllCampaigns || IsGroupInCart(GROUP_CAMPAIGNS), NeedsCampaign);
-        if (entry == STORE_ENTRY_UPGRADE)
-            return require(m_content & GcAllCampaigns || IsGroupInCart(GROUP_ALL), NeedsCampaign);
-        if (entry == STORE_ENTRY_SLOT || entry == STORE_ENTRY_ONE_HERO || STORE_SERVICES.Contains(entry) ||
-            PACKS.Contains(entry) || LATER_PACKS.Contains(entry))
-            return require(HasAnyCampaign(), NeedsCampaign);
-        if (FIRST_CAMPAIGN_EXTRAS.Contains(entry))
-            return require(m_content & GcCampaign1, NeedsFirstCampaign);
-
-        // For the remaining entries, the arena in the cart is enough.
-        if (GetCartQuantity(STORE_ENTRY_ARENA))
-            return {};
-        if (entry == STORE_ENTRY_CORE_SKILLS || entry == STORE_ENTRY_ITEMS)
-            return require(HasAnyCampaign(), NeedsOther);
-        if (entry == STORE_ENTRY_EXPANSION_SKILLS)
-            return require(m_account.features & GcExpansionForPvp || IsGroupInCart(GROUP_EXPANSION), NeedsOther);
-        if (StoreIsInRange(entry, STORE_ENTRY_SKILLS, STORE_ENTRY_SKILLS + 2)) {
-            const u32 campaign = entry - STORE_ENTRY_SKILLS;
-            return require(m_content & GcCampaign1ForPvp << campaign || IsGroupInCart(GROUP_FIRST << campaign),
-                           NeedsOther);
-        }
+        if (!HasRequiredCampaign())
+            return StoreStatus::NeedsCampaign;
+        if (FIRST_CAMPAIGN_EXTRAS.Contains(m_entry) && !(m_content & GcCampaign1))
+            return StoreStatus::NeedsFirstCampaign;
+        if (!HasRequiredPvpContent())
+            return StoreStatus::NeedsOther;
         return {};
     }
 
 private:
+    // Returns false if the entry needs a campaign that the player neither owns nor has in the cart.
+    bool HasRequiredCampaign() const {
+        const bool ownsFullCampaign = m_content & GcAllCampaigns;
+        switch (m_entry) {
+        case STORE_ENTRY_EXPANSION:
+        case STORE_ENTRY_MISSIONS: return ownsFullCampaign || IsGroupInCart(GROUP_CAMPAIGNS);
+        case STORE_ENTRY_UPGRADE: return ownsFullCampaign || IsGroupInCart(GROUP_ALL);
+        case STORE_ENTRY_SLOT:
+        case STORE_ENTRY_ONE_HERO: return HasAnyCampaign();
+        }
+        const bool needsAnyCampaign =
+            STORE_SERVICES.Contains(m_entry) || PACKS.Contains(m_entry) || LATER_PACKS.Contains(m_entry);
+        return !needsAnyCampaign || HasAnyCampaign();
+    }
+
+    // Skills and items for PvP are only useful with the PvP part of their campaign, or with the arena.
+    bool HasRequiredPvpContent() const {
+        if (GetCartQuantity(STORE_ENTRY_ARENA))
+            return true;
+        switch (m_entry) {
+        case STORE_ENTRY_CORE_SKILLS:
+        case STORE_ENTRY_ITEMS: return HasAnyCampaign();
+        case STORE_ENTRY_SKILLS: return m_content & GcCampaign1ForPvp || IsGroupInCart(GROUP_FIRST);
+        case STORE_ENTRY_SECOND_SKILLS: return m_content & GcCampaign1ForPvp << 1 || IsGroupInCart(GROUP_SECOND);
+        case STORE_ENTRY_THIRD_SKILLS: return m_content & GcCampaign1ForPvp << 2 || IsGroupInCart(GROUP_THIRD);
+        case STORE_ENTRY_EXPANSION_SKILLS:
+            return m_account.features & GcExpansionForPvp || IsGroupInCart(GROUP_EXPANSION);
+        default: return true;
+        }
+    }
+
     // Returns true if the player already has the content, or can't use it yet.
     bool IsForbidden(const Rule& rule) const {
-        constexpr u16 pairProduct = 0;
-        // An entry must not repeat a campaign that the player has or that is in the cart.
-        if (rule.campaigns == GcAllCampaigns)
-            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
-        if (rule.campaigns & m_content || IsGroupInCart(rule.campaigns * GROUP_FIRST))
+        constexpr u16 pairProduct = 0;            // the server counts all pairs as the same product
+        if (RepeatsCampaign(rule))
             return true;
 
         // Entries with rules of their own.
@@ -130,14 +143,24 @@ private:
             return false;
         if (m_entry == STORE_ENTRY_UPGRADE)
             return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry);
-        if (StoreIsInRange(m_entry, STORE_ENTRY_PAIR, STORE_ENTRY_PAIR + 2))
+        if (PAIRS.Contains(m_entry))
             return GetCartQuantity(STORE_ENTRY_EXPANSION) || m_account.count(pairProduct);
 
-        // The other entries must not repeat a feature, and may require something else.
-        if (m_account.features & rule.features || FindUnmetRequirement())
-            return true;
+        const bool repeatsFeature = m_account.features & rule.features;
+        return repeatsFeature || FindUnmetRequirement() || RepeatsExpansionInCart();
+    }
 
-        // The expansion is also sold together with campaigns.
+    // Returns true if the entry contains a campaign that the player already has, or that is in the cart.
+    bool RepeatsCampaign(const Rule& rule) const {
+        // A player with only one campaign can still buy all of them together.
+        if (rule.campaigns == GcAllCampaigns)
+            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
+        const u32 groups = rule.campaigns * GROUP_FIRST;          // the campaigns as Group bits
+        return rule.campaigns & m_content || IsGroupInCart(groups);
+    }
+
+    // The expansion is sold alone and together with campaigns. Only one of these can be in the cart.
+    bool RepeatsExpansionInCart() const {
         if (m_entry == STORE_ENTRY_EXPANSION)
             return GetCartQuantity(STORE_ENTRY_FIRST_AND_EXPANSION) ||
                    IsAnyInCart(STORE_ENTRY_PAIR, STORE_ENTRY_EVERYTHING);
@@ -166,25 +189,37 @@ private:
 
     // For entries that the server counts as products. Slots and services can be bought several times, the others once.
     u32 GetProductLimit() const {
-        const u32 entry = m_entry;
-        if (entry == STORE_ENTRY_SLOT || STORE_SERVICES.Contains(entry)) {
-            const u32 freeCount = entry == STORE_ENTRY_SLOT ? GetFreeSlotCount() : 0;
-            const u32 boughtCount = SubtractClamped(GetOwnedCount(entry), freeCount);
-            // The limit is for the whole line in the cart. With m_countsOwnLine, the caller only wants to know whether
-            // one more can be added, so the result is 0 for a line that has reached the limit.
-            return boughtCount + GetCartQuantity(entry) < m_maximum ? m_maximum - boughtCount : 0;
+        if (m_entry == STORE_ENTRY_SLOT || STORE_SERVICES.Contains(m_entry))
+            return GetRepeatableLimit();
+        if (HEROES.Contains(m_entry)) {
+            const bool canBuyHeroes = HasAnyCampaign() && !HasEntry(STORE_ENTRY_ALL_HEROES);
+            return canBuyHeroes ? GetHeroLimit() : 0;
         }
-        if (StoreIsInRange(entry, STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES))
-            return HasAnyCampaign() && !HasEntry(STORE_ENTRY_ALL_HEROES) ? GetHeroLimit() : 0;
-        return !HasEntry(entry) && !IsAlreadyCovered();
+        const bool canBuy = !HasEntry(m_entry) && !IsAlreadyCovered();
+        return canBuy ? 1 : 0;
+    }
+
+    // Returns the limit for the whole line in the cart. With m_countsOwnLine, the caller only wants to know whether one
+    // more can be added, so the result is 0 for a line that has reached the limit.
+    u32 GetRepeatableLimit() const {
+        u32 boughtCount = GetOwnedCount(m_entry);
+        if (m_entry == STORE_ENTRY_SLOT)
+            boughtCount = SubtractClamped(boughtCount, GetFreeSlotCount());
+        if (boughtCount + GetCartQuantity(m_entry) >= m_maximum)
+            return 0;
+        return m_maximum - boughtCount;
     }
 
     // Every campaign after the first one comes with two character slots. They don't count as bought.
     u32 GetFreeSlotCount() const {
-        const u32 campaignCount =
-            u32(std::popcount(m_content & GcAllCampaigns)) + bool(m_account.features & GcExpansion);
-        return 2 * SubtractClamped(campaignCount, 1) +
-               (m_account.features & FEATURE_EXTRA_SLOT && m_content & GcCampaign3);
+        constexpr u32 slotsPerCampaign = 2;
+        u32 campaignCount = u32(std::popcount(m_content & GcAllCampaigns));
+        if (m_account.features & GcExpansion)
+            ++campaignCount;
+        u32 slotCount = slotsPerCampaign * SubtractClamped(campaignCount, 1);
+        if (m_account.features & FEATURE_EXTRA_SLOT && m_content & GcCampaign3)
+            ++slotCount;
+        return slotCount;
     }
 
     // There is a limited number of heroes, which are sold alone, in packs of three, and all together.
@@ -194,57 +229,85 @@ private:
         const u32 takenCount = getCount(STORE_ENTRY_ONE_HERO) + packSize * getCount(STORE_ENTRY_THREE_HEROES);
         if (m_entry == STORE_ENTRY_ONE_HERO)
             return takenCount <= heroCount ? SubtractClamped(m_maximum, takenCount) : 0;
-        return m_entry == STORE_ENTRY_THREE_HEROES ? SubtractClamped(heroCount / packSize, takenCount / packSize)
-                                             : !takenCount;
+        if (m_entry == STORE_ENTRY_THREE_HEROES)
+            return SubtractClamped(heroCount / packSize, takenCount / packSize);
+        return takenCount ? 0 : 1;                // STORE_ENTRY_ALL_HEROES
     }
 
     // For entries that can only be bought once. Returns true if the player has the same content, or too much of it,
     // through other entries.
     bool IsAlreadyCovered() const {
-        const u32 entry = m_entry;
-        const auto hasSkills = [&](u32 i) {
-            return GetOwnedCount(STORE_ENTRY_SKILL_PACK + i) || GetOwnedCount(STORE_ENTRY_SKILLS + i);
-        };
-        if (entry == STORE_ENTRY_ARENA)
-            return hasSkills(0) && hasSkills(1) && hasSkills(2) && GetOwnedCount(STORE_ENTRY_EXPANSION_SKILLS);
-        if (entry == STORE_ENTRY_CORE_SKILLS)
-            return GetOwnedCount(STORE_ENTRY_SKILL_PACK) || GetOwnedCount(STORE_ENTRY_SKILL_PACK + 1) ||
-                   GetOwnedCount(STORE_ENTRY_SKILL_PACK + 2);
-        if (StoreIsInRange(entry, STORE_ENTRY_SKILLS, STORE_ENTRY_SKILLS + 2))
-            return GetOwnedCount(STORE_ENTRY_SKILL_PACK + entry - STORE_ENTRY_SKILLS);
-        if (StoreIsInRange(entry, STORE_ENTRY_TRIO - 3, STORE_ENTRY_TRIO))
-            return entry == STORE_ENTRY_TRIO ? HasEntry(entry - 3) + HasEntry(entry - 2) + HasEntry(entry - 1) > 1
-                                             : HasEntry(STORE_ENTRY_TRIO);
-
+        if (StoreIsInRange(m_entry, STORE_ENTRY_CORE_SKILLS, STORE_ENTRY_ARENA))
+            return AreSkillsCovered();
+        if (StoreIsInRange(m_entry, STORE_ENTRY_FIRST_OF_TRIO, STORE_ENTRY_TRIO))
+            return IsTrioCovered();
         for (const Family& family : FAMILIES)
-            if (StoreIsInRange(entry, family.first, family.first + 2))
+            if (StoreIsInRange(m_entry, family.first, family.first + 2))
                 return IsFamilyCovered(family);
-        return entry == STORE_ENTRY_ALL_COSTUMES && IsBundleCovered();
+        return m_entry == STORE_ENTRY_ALL_COSTUMES && IsBundleCovered();
     }
 
-    // The same for an entry of a family.
+    // IsAlreadyCovered for skills and the arena. The skills of each campaign are sold alone, and in a pack that also
+    // has the core skills. The arena contains all of them.
+    bool AreSkillsCovered() const {
+        const bool hasPack1 = GetOwnedCount(STORE_ENTRY_SKILL_PACK);
+        const bool hasPack2 = GetOwnedCount(STORE_ENTRY_SECOND_SKILL_PACK);
+        const bool hasPack3 = GetOwnedCount(STORE_ENTRY_THIRD_SKILL_PACK);
+        switch (m_entry) {
+        case STORE_ENTRY_CORE_SKILLS: return hasPack1 || hasPack2 || hasPack3;
+        case STORE_ENTRY_SKILLS: return hasPack1;
+        case STORE_ENTRY_SECOND_SKILLS: return hasPack2;
+        case STORE_ENTRY_THIRD_SKILLS: return hasPack3;
+        case STORE_ENTRY_ARENA:
+            return (hasPack1 || GetOwnedCount(STORE_ENTRY_SKILLS)) &&
+                   (hasPack2 || GetOwnedCount(STORE_ENTRY_SECOND_SKILLS)) &&
+                   (hasPack3 || GetOwnedCount(STORE_ENTRY_THIRD_SKILLS)) &&
+                   GetOwnedCount(STORE_ENTRY_EXPANSION_SKILLS);
+        default: return false;                    // the expansion's skills are in no pack
+        }
+    }
+
+    // IsAlreadyCovered for the trio and its items. The trio is refused if the player has two of its three items.
+    bool IsTrioCovered() const {
+        if (m_entry != STORE_ENTRY_TRIO)
+            return HasEntry(STORE_ENTRY_TRIO);
+        u32 ownedItems = 0;
+        for (u32 item = STORE_ENTRY_FIRST_OF_TRIO; item < STORE_ENTRY_TRIO; ++item)
+            if (HasEntry(item))
+                ++ownedItems;
+        return ownedItems > 1;
+    }
+
+    // IsAlreadyCovered for an entry of a family.
     bool IsFamilyCovered(const Family& family) const {
-        const u32 pack = family.first + 2;
+        const u32 firstItem = family.first, secondItem = family.first + 1, pack = family.first + 2;
         if (family.isInBundle && HasEntry(STORE_ENTRY_ALL_COSTUMES))
             return true;
         if (m_entry != pack)
             return HasEntry(pack);
         // A player who has one of the two items can only buy the pack if it is in the bundle.
-        const s32 maxOwned = family.isInBundle ? 1 : 0;
-        return HasEntry(family.first) + HasEntry(family.first + 1) > maxOwned;
+        if (family.isInBundle)
+            return HasEntry(firstItem) && HasEntry(secondItem);
+        return HasEntry(firstItem) || HasEntry(secondItem);
     }
 
-    // The same for STORE_ENTRY_ALL_COSTUMES.
+    // IsAlreadyCovered for STORE_ENTRY_ALL_COSTUMES. Returns true if a part of the bundle is in the cart, or if the
+    // player owns nearly all of its items.
     bool IsBundleCovered() const {
         constexpr u32 maxOwnedItems = 5;
         u32 ownedItems = 0;
-        for (const auto& [first, isInBundle] : FAMILIES) {
-            if (!isInBundle)
+        for (const Family& family : FAMILIES) {
+            if (!family.isInBundle)
                 continue;
-            const u32 pack = first + 2;
-            if (IsAnyInCart(first, pack))
+            const u32 firstItem = family.first, secondItem = family.first + 1, pack = family.first + 2;
+            if (IsAnyInCart(firstItem, pack))
                 return true;
-            ownedItems += bool(GetOwnedCount(first)) + bool(GetOwnedCount(first + 1)) + 2 * bool(GetOwnedCount(pack));
+            if (GetOwnedCount(firstItem))
+                ++ownedItems;
+            if (GetOwnedCount(secondItem))
+                ++ownedItems;
+            if (GetOwnedCount(pack))
+                ownedItems += 2;
         }
         return ownedItems > maxOwnedItems;
     }

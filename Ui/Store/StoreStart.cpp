@@ -42,10 +42,12 @@ public:
         const StoreCart& cart = StoreGetCart();
         m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
         const auto& design = BANNERS[m_banner.kind];
-        FrameSetPriority(AddImage(CHILD_IMAGE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER_SIZE}), -1);
+        HFrame image = AddImage(CHILD_IMAGE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER_SIZE});
+        FrameSetPriority(image, -1);              // behind the texts
         const u32 font = design.style & LARGE ? largestFont : UI_FONT_BANNER;
-        UiStyleText(AddLabel(CHILD_HEADLINE, design.headline, font, CTL_TEXT_CENTRE), font,
-                    design.style & ACCENT ? accentColor : UI_WHITE);
+        const GrColor color = design.style & ACCENT ? accentColor : UI_WHITE;
+        HFrame headline = AddLabel(CHILD_HEADLINE, design.headline, font, CTL_TEXT_CENTRE);
+        UiStyleText(headline, font, color);
         if (design.subline != NONE)
             MakeWhite(AddLabel(CHILD_SUBLINE, design.subline, UI_FONT_BANNER, CTL_TEXT_CENTRE));
         if (design.style & BUTTON)
@@ -59,12 +61,16 @@ public:
     // The image is centred. Its texts are in a column whose position depends on the image.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 headlineDescent = 10;       // empty space below its letters
-        const f32 left = std::floor((size.width - BANNER_SIZE.width) / 2);
-        FrameSetRect(Child(CHILD_IMAGE), {left, 0}, BANNER_SIZE);
+        const f32 imageLeft = std::floor((size.width - BANNER_SIZE.width) / 2);
+        FrameSetRect(Child(CHILD_IMAGE), {imageLeft, 0}, BANNER_SIZE);
+
+        // The column's values are fractions of the image's size.
         const BannerColumn& column = BANNERS[m_banner.kind].column;
+        const f32 right = imageLeft + BANNER_SIZE.width * (1 - column.margin);
+        const f32 width = BANNER_SIZE.width * column.width;
+        const f32 top = column.top * BANNER_SIZE.height;
         UiPlacer placer({}, false);
-        const f32 right = left + BANNER_SIZE.width * (1 - column.margin), width = BANNER_SIZE.width * column.width;
-        placer.remaining = {right - width, 0, right, column.top * BANNER_SIZE.height};
+        placer.remaining = {right - width, 0, right, top};
         placer.Place(Child(CHILD_HEADLINE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, std::max(FontHeight() - headlineDescent, 0.f));
         placer.Place(Child(CHILD_SUBLINE), UiPlacer::STACK_WIDE);
@@ -122,24 +128,46 @@ private:
     }
 };
 
+// The entries that the start page shows. Of the games, these are all editions of the campaigns, alone and together.
+constexpr u32 FEATURED_GAMES[] = {
+    STORE_ENTRY_EVERYTHING, STORE_ENTRY_ALL_CAMPAIGNS,
+    STORE_ENTRY_PAIR, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36,                  // with the first campaign
+    STORE_ENTRY_SECOND_PAIR, 7, 8, 9, 10, 11, 12,                                // with the second campaign
+    STORE_ENTRY_THIRD_PAIR, STORE_ENTRY_THIRD_CAMPAIGN,
+    16, STORE_ENTRY_EXPANSION, STORE_ENTRY_FIRST_AND_EXPANSION,
+};
+constexpr u32 SECOND_SERVICE = STORE_ENTRY_FIRST_SERVICE + 1;
+constexpr u32 FEATURED_EXTRAS[] = {STORE_ENTRY_MAKEOVER, STORE_ENTRY_FIRST_SERVICE, STORE_ENTRY_CORE_SKILLS,
+                                   STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES,    STORE_ENTRY_SLOT};
+// The extras during a promotion.
+constexpr u32 FEATURED_SKILLS[] = {STORE_ENTRY_ONE_HERO,      STORE_ENTRY_CORE_SKILLS,  STORE_ENTRY_SKILLS,
+                                   STORE_ENTRY_SECOND_SKILLS, STORE_ENTRY_THIRD_SKILLS, STORE_ENTRY_EXPANSION_SKILLS};
+constexpr u32 FEATURED_PACKS[] = {STORE_ENTRY_COSTUMES_1, STORE_ENTRY_COSTUMES_2, STORE_ENTRY_COSTUMES_3};
+constexpr u32 FEATURED_SERVICES[] = {STORE_ENTRY_SLOT,       STORE_ENTRY_MAKEOVER,      STORE_ENTRY_ONE_HERO,
+                                     STORE_ENTRY_ALL_HEROES, STORE_ENTRY_FIRST_SERVICE, STORE_ENTRY_CORE_SKILLS};
+constexpr u32 FEATURED_IN_SERIES_1[] = {SECOND_SERVICE,         STORE_ENTRY_FIRST_SERVICE, STORE_ENTRY_ONE_HERO,
+                                        STORE_ENTRY_ALL_HEROES, STORE_ENTRY_MAKEOVER,      STORE_ENTRY_SLOT};
+constexpr u32 FEATURED_IN_SERIES_3[] = {STORE_ENTRY_SLOT,       STORE_ENTRY_ONE_HERO, STORE_ENTRY_THREE_HEROES,
+                                        STORE_ENTRY_ALL_HEROES, STORE_ENTRY_MAKEOVER, STORE_ENTRY_FIRST_SERVICE};
+
+// Three promotions whose banners have the same headline.
+enum : u32 { PROMOTED_SERIES_1 = 0x4000, PROMOTED_SERIES_2 = 0x8000, PROMOTED_SERIES_3 = 0x10000 };
+
 // Returns the entries for the start page. The extras depend on the promotions that are active.
-std::vector<u32> GetFeaturedEntries(u32 category, u32 promotions) {
-    if (category == 0)                            // all editions of the campaigns, alone and together
-        return {67, 63, 64, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36, 65, 7, 8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
-    constexpr u32 slot = STORE_ENTRY_SLOT, makeover = STORE_ENTRY_MAKEOVER, service1 = STORE_ENTRY_FIRST_SERVICE,
-                  service2 = service1 + 1, oneHero = STORE_ENTRY_ONE_HERO, threeHeroes = STORE_ENTRY_THREE_HEROES,
-                  allHeroes = STORE_ENTRY_ALL_HEROES, coreSkills = STORE_ENTRY_CORE_SKILLS, skills = STORE_ENTRY_SKILLS;
-    const struct { u32 promotion; std::vector<u32> entries; } promotedEntries[] = {
-        {STORE_PROMOTED_SKILLS, {oneHero, coreSkills, skills, skills + 1, skills + 2, STORE_ENTRY_EXPANSION_SKILLS}},
-        {STORE_PROMOTED_PACKS, {STORE_ENTRY_COSTUMES_1, STORE_ENTRY_COSTUMES_2, STORE_ENTRY_COSTUMES_3}},
-        {STORE_PROMOTED_SERVICES, {slot, makeover, oneHero, allHeroes, service1, coreSkills}},
-        {0x4000, {service2, service1, oneHero, allHeroes, makeover, slot}},
-        {0x10000, {slot, oneHero, threeHeroes, allHeroes, makeover, service1}},
-    };
-    for (const auto& [promotion, entries] : promotedEntries)
-        if (promotions & promotion)
-            return entries;
-    return {makeover, service1, coreSkills, oneHero, allHeroes, slot};
+std::span<const u32> GetFeaturedEntries(u32 category, u32 promotions) {
+    if (category == 0)
+        return FEATURED_GAMES;
+    if (promotions & STORE_PROMOTED_SKILLS)
+        return FEATURED_SKILLS;
+    if (promotions & STORE_PROMOTED_PACKS)
+        return FEATURED_PACKS;
+    if (promotions & STORE_PROMOTED_SERVICES)
+        return FEATURED_SERVICES;
+    if (promotions & PROMOTED_SERIES_1)
+        return FEATURED_IN_SERIES_1;
+    if (promotions & PROMOTED_SERIES_3)
+        return FEATURED_IN_SERIES_3;
+    return FEATURED_EXTRAS;
 }
 
 // A centred row of tiles. Create parameter: the category.
@@ -214,23 +242,24 @@ intptr_t TextLightProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CPromotion : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
+        enum : u32 {
+            TEXT_INTRODUCTION = 63438, TEXT_CALL = 63730, TEXT_FIRST_TERMS = 63731, TEXT_TITLE = 63735,
+            TEXT_SMALL_PRINT = 63736, TEXT_OFFER = 63737, TEXT_SLOGAN = 75236, TEXT_FIRST_PRICE = 75240,
+        };
         // Two of the texts contain prices. Each has a version for every currency.
         const u32 currencyOffset = std::max(StoreGetCart().Currency(), 1u) - 1;
         FrameSetPriority(AddImage(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER_SIZE}), -1);
         AddImage(CHILD_IMAGE, {STORE_FILE_PROMOTION, {256, 256}});
-        AddButton(CHILD_OFFER, 63737, SIZES);
-        MakeWhite(AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE));
-        MakeWhite(AddLabel(CHILD_PRICE, 75240 + currencyOffset, UI_FONT_LABEL, CTL_TEXT_CENTRE));
-        MakeWhite(AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_LABEL));
-        FrameAddProc(MakeWhite(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL)), TextLightProc);
+        AddButton(CHILD_OFFER, TEXT_OFFER, SIZES);
+        MakeWhite(AddLabel(CHILD_SLOGAN, TEXT_SLOGAN, UI_FONT_BANNER, CTL_TEXT_CENTRE));
+        MakeWhite(AddLabel(CHILD_PRICE, TEXT_FIRST_PRICE + currencyOffset, UI_FONT_LABEL, CTL_TEXT_CENTRE));
+        MakeWhite(AddLabel(CHILD_INTRODUCTION, TEXT_INTRODUCTION, UI_FONT_LABEL));
+        FrameAddProc(MakeWhite(AddLabel(CHILD_TITLE, TEXT_TITLE, UI_FONT_LABEL)), TextLightProc);
         AddImage(CHILD_RULE, {STORE_FILE_RULE, {}, STRIP_PART});
-        for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
-            AddImage(id++, {STORE_FILE_PROMOTION_BULLET, {32, 32}});
-            MakeWhite(AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
-        }
-        MakeWhite(AddLabel(CHILD_TERMS, 63731 + currencyOffset));
-        FrameAddProc(MakeWhite(AddLabel(CHILD_CALL, 63730, UI_FONT_LABEL)), TextLightProc);
-        MakeWhite(AddLabel(CHILD_SMALL_PRINT, 63736));
+        AddPoints();
+        MakeWhite(AddLabel(CHILD_TERMS, TEXT_FIRST_TERMS + currencyOffset));
+        FrameAddProc(MakeWhite(AddLabel(CHILD_CALL, TEXT_CALL, UI_FONT_LABEL)), TextLightProc);
+        MakeWhite(AddLabel(CHILD_SMALL_PRINT, TEXT_SMALL_PRINT));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 1))
@@ -246,37 +275,59 @@ private:
         CHILD_BANNER, CHILD_IMAGE, CHILD_OFFER, CHILD_SLOGAN, CHILD_PRICE, CHILD_INTRODUCTION, CHILD_TITLE,
         CHILD_TERMS, CHILD_CALL, CHILD_SMALL_PRINT, CHILD_RULE, FIRST_POINT,
     };
+    static constexpr f32 BULLET_SIZE = 32;
 
-    // The texts on the banner have fixed positions on its image, and are scaled with it. The others are below.
+    // Each point is a bullet, followed by a label.
+    void AddPoints() {
+        constexpr u32 pointTexts[] = {63494, 63611, 63728, 63729};
+        u32 id = FIRST_POINT;
+        for (u32 text : pointTexts) {
+            AddImage(id, {STORE_FILE_PROMOTION_BULLET, {BULLET_SIZE, BULLET_SIZE}});
+            MakeWhite(AddLabel(id + 1, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
+            id += 2;
+        }
+    }
+
+    // The banner is as wide as the page. Below it are the image on the right, and the texts on the left.
     void Arrange(UiPlacer& placer) override {
-        const f32 scale = placer.remaining.right / BANNER_SIZE.width, top = placer.remaining.top;
-        const auto placeOnBanner = [&](u32 id, f32 x, f32 y, f32 width, u32 flags) {
-            UiPlacer part = placer;
-            part.remaining = {x * scale, 0, (x + width) * scale, top - y * scale};
-            part.Place(Child(id), flags);
-        };
-        placeOnBanner(CHILD_SLOGAN, 28, 150, 364, UiPlacer::STACK_WIDE);
-        placeOnBanner(CHILD_PRICE, 675, 40, 319, UiPlacer::STACK_WIDE);
-        placeOnBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
+        const f32 scale = placer.remaining.right / BANNER_SIZE.width;
+        PlaceBannerTexts(placer, scale);
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER_SIZE.height * scale});
         placer.Place(Child(CHILD_RULE), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::round(24 * scale)});
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
         placer.Place(Child(CHILD_SMALL_PRINT), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_IMAGE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        const auto addBelow = [&](u32 id, u32 flags = UiPlacer::STACK) {
-            placer.Place(Child(id), flags);
-            placer.AddGap(MARGINS_TOP, STORE_GAP);
-        };
-        addBelow(CHILD_INTRODUCTION);
-        addBelow(CHILD_TITLE, UiPlacer::STACK_WIDE);
-        for (u32 id = FIRST_POINT; Child(id); id += 2) {
-            UiPlacer row = placer;
-            row.AddGap(MARGINS_LEFT, 4 * STORE_GAP);
-            row.Place(Child(id + 1), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, 32});
-            addBelow(id);
+        PlaceWithGap(placer, CHILD_INTRODUCTION);
+        PlaceWithGap(placer, CHILD_TITLE, UiPlacer::STACK_WIDE);
+        PlacePoints(placer);
+        PlaceWithGap(placer, CHILD_TERMS);
+        PlaceWithGap(placer, CHILD_CALL, UiPlacer::STACK_WIDE);
+    }
+
+    // The texts on the banner have fixed positions on its image, and are scaled with it.
+    void PlaceBannerTexts(const UiPlacer& placer, f32 scale) {
+        // In pixels of the image, from its upper left corner.
+        static constexpr struct { u32 id; f32 x, y, width; } texts[] = {
+            {CHILD_SLOGAN, 28, 150, 364}, {CHILD_PRICE, 675, 40, 319}, {CHILD_OFFER, 720, 179, 220}};
+        const f32 top = placer.remaining.top;
+        for (const auto& text : texts) {
+            UiPlacer part = placer;
+            part.remaining = {text.x * scale, 0, (text.x + text.width) * scale, top - text.y * scale};
+            part.Place(Child(text.id), UiPlacer::STACK_WIDE);
         }
-        addBelow(CHILD_TERMS);
-        addBelow(CHILD_CALL, UiPlacer::STACK_WIDE);
+    }
+    void PlacePoints(UiPlacer& placer) {
+        for (u32 bullet = FIRST_POINT; Child(bullet); bullet += 2) {
+            const u32 text = bullet + 1;
+            UiPlacer row = placer;
+            row.AddGap(MARGINS_LEFT, 4 * STORE_GAP);              // the text is to the right of its bullet
+            row.Place(Child(text), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, BULLET_SIZE});
+            PlaceWithGap(placer, bullet);
+        }
+    }
+    void PlaceWithGap(UiPlacer& placer, u32 id, u32 flags = UiPlacer::STACK) {
+        placer.Place(Child(id), flags);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
     }
 };
 
@@ -311,28 +362,66 @@ private:
     }
 };
 
+struct PromotionValue {
+    u32  promotion, value;
+    bool isForExpansionOwners = true;             // whether it also applies to players who have the expansion
+};
+
+// The kind of the banner for each promotion, the most important one first. The promotion of the expansion is more
+// important for players who don't have it.
+constexpr PromotionValue BANNER_KINDS[] = {
+    {STORE_PROMOTED_SECOND_CAMPAIGN, 1},
+    {STORE_PROMOTED_MAKEOVER, 4},
+    {0x20, 7},
+    {0x40, 8},
+    {0x40000, 20},
+    {STORE_PROMOTED_EXPANSION, 10, false},
+    {0x80, 9},
+    {0x80000, 21},
+    {STORE_PROMOTED_EXPANSION, 10},
+    {0x200, 11},
+    {0x400, 12},
+    {PROMOTED_SERIES_1, 16},
+    {PROMOTED_SERIES_2, 17},
+    {PROMOTED_SERIES_3, 18},
+    {0x20000, 19},
+};
+constexpr u32 DEFAULT_BANNER_KIND = 12;
+
+// The entry that a click on the banner opens. The order differs from that of the banners, so the entry can belong to
+// another active promotion than the banner.
+constexpr PromotionValue BANNER_ENTRIES[] = {
+    {0x20, 73},
+    {STORE_PROMOTED_MAKEOVER, STORE_ENTRY_MAKEOVER},
+    {0x40, 76},
+    {0x40000, 95},
+    {STORE_PROMOTED_EXPANSION, STORE_ENTRY_EXPANSION, false},
+    {0x80, STORE_ENTRY_COSTUMES_2},
+    {0x80000, STORE_ENTRY_COSTUMES_3},
+    {0x200, STORE_ENTRY_TRIO},
+    {0x400, STORE_ENTRY_ONE_HERO},
+    {0x20000, 92},
+};
+
+// Returns the value of the first promotion in the list that is active.
+u32 FindPromotionValue(std::span<const PromotionValue> list, u32 promotions, bool hasExpansion, u32 defaultValue) {
+    for (const PromotionValue& row : list) {
+        if (hasExpansion && !row.isForExpansionOwners)
+            continue;
+        if (promotions & row.promotion)
+            return row.value;
+    }
+    return defaultValue;
+}
+
 }  // namespace
 
 // Returns the banner for the most important promotion that is active, and the entry that a click on it opens.
 StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
-    constexpr u32 defaultKind = 12;
-    constexpr u64 hasExpansion = 0x20000;
-    // The promotion of the expansion is more important for players who don't have it.
-    const u32 promotesMissingExpansion = features & hasExpansion ? 0 : STORE_PROMOTED_EXPANSION;
-    // Returns the value of the first promotion in the list that is active.
-    const auto select = [=](std::initializer_list<std::pair<u32, u32>> promotionValues, u32 defaultValue) {
-        for (const auto& [promotion, value] : promotionValues)
-            if (promotions & promotion)
-                return value;
-        return defaultValue;
-    };
-    // Pairs of a promotion with the kind of its banner, and with its entry. The first ones are the most important. The
-    // two lists have different orders, so the entry can belong to another active promotion than the banner.
-    return {select({{0x4, 1}, {0x8, 4}, {0x20, 7}, {0x40, 8}, {0x40000, 20}, {promotesMissingExpansion, 10}, {0x80, 9},
-                    {0x80000, 21}, {STORE_PROMOTED_EXPANSION, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17},
-                    {0x10000, 18}, {0x20000, 19}}, defaultKind),
-            select({{0x20, 73}, {0x8, 61}, {0x40, 76}, {0x40000, 95}, {promotesMissingExpansion, 17}, {0x80, 79},
-                    {0x80000, 98}, {0x200, 83}, {0x400, 87}, {0x20000, 92}}, STORE_NO_ENTRY)};
+    constexpr u64 expansionFeature = 0x20000;
+    const bool hasExpansion = features & expansionFeature;
+    return {FindPromotionValue(BANNER_KINDS, promotions, hasExpansion, DEFAULT_BANNER_KIND),
+            FindPromotionValue(BANNER_ENTRIES, promotions, hasExpansion, STORE_NO_ENTRY)};
 }
 
 intptr_t StoreStartProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStart>(msg, a, b); }
