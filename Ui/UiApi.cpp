@@ -32,6 +32,18 @@ std::string GetHost(std::string_view address) {
     return host;
 }
 
+bool IsValidRegion(s32 region) {
+    return region == REGION_INTERNATIONAL || (region >= 0 && region < REGION_COUNT);
+}
+
+// Returns the region that the player has chosen or, without a valid choice, the one of the account.
+s32 GetPreferredRegion() {
+    const s32 storedRegion = PrGetInt(PrIntDistrictRegion);
+    if (IsValidRegion(storedRegion))
+        return storedRegion;
+    return IsValidRegion(GcGetRegion()) ? GcGetRegion() : GcGetLoginRegion();
+}
+
 }  // namespace
 
 UiScreenKind UiApiGetScreenKind() {
@@ -68,20 +80,18 @@ void UiApiLogOut() {
     GcResetAccount();
 }
 
-// The region is decided first, because it determines which languages exist.
+// Chooses the district that the player would enter on this map.
 void UiApiGetDistrict(u32 map, s32* region, s32* language) {
-    auto isValidRegion = [](s32 candidate) {
-        return candidate == REGION_INTERNATIONAL || (candidate >= 0 && candidate < REGION_COUNT);
-    };
-    *region = PrGetInt(PrIntDistrictRegion);
-    if (!isValidRegion(*region))
-        *region = isValidRegion(GcGetRegion()) ? GcGetRegion() : GcGetLoginRegion();
+    // The region determines which languages exist.
+    *region = GetPreferredRegion();
     u32 preferredLanguage = u32(PrGetInt(PrIntDistrictLanguage));
-    if (LangGetDistrictLanguage(*region, preferredLanguage) != preferredLanguage)
+    const bool existsInRegion = LangGetDistrictLanguage(*region, preferredLanguage) == preferredLanguage;
+    if (!existsInRegion)
         preferredLanguage = MsCliGetDistrictLanguage();
+
     // International maps have no other districts.
-    if (ConstMissionGet(map).kind == MAP_KIND_INTERNATIONAL &&
-        DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
+    const bool isInternational = ConstMissionGet(map).kind == MAP_KIND_INTERNATIONAL;
+    if (isInternational && DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
         *region = REGION_INTERNATIONAL;
     *language = s32(LangGetDistrictLanguage(*region, preferredLanguage));
 }

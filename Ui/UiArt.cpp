@@ -33,16 +33,16 @@ intptr_t UiArtIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Draws a panel behind the frame, and keeps the content away from its border.
 intptr_t UiArtPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_CONTENT_BUILT:
-        if (a.Ref<FrameContentMsg>().layers & 1)
-            FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().frame, FileIdToName(UI_FILE_PANEL), {128, 128},
-                              UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    case FRAME_MSG_CONTENT_BUILT: {
+        constexpr u32 layer = 0;
+        const auto& content = a.Ref<FrameContentMsg>();
+        if (content.layers & 1u << layer)
+            FrameAddNineSlice(msg.frame, content.frame, FileIdToName(UI_FILE_PANEL), {128, 128}, UI_ART_BLEND,
+                              UI_ART_TEXTURE, layer);
         break;
-    case FRAME_MSG_GET_INSETS:
-        b.Ref<FrameRect>() = {8, 14, 16, 10};
-        return 0;
-    case FRAME_MSG_HIT_FRAME:
-        return 0;
+    }
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {8, 14, 16, 10}; return 0;
+    case FRAME_MSG_HIT_FRAME: return 0;           // the border has no parts that can be clicked or dragged
     }
     return FrameDefaultProc(msg, a, b);
 }

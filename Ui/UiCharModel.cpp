@@ -13,12 +13,14 @@ namespace {
 enum : u32 { MAIN_HAND, OFF_HAND, HELM = 4, COSTUME = 7, HEAD_COSTUME };
 
 // Returns the idle poses that suit a type of weapon. Each letter is a pose; the model takes the first one that it has.
+// The letters are a: spear, b: bow, c: staff, d: daggers, h: hammer, p: bundle, r: rod, s: shield, t: thrown, u:
+// unarmed, w: other weapons in one hand, y: scythe.
 std::string_view GetIdlePoses(u32 weaponType) {
+    constexpr u32 unnamedType = 1;
     switch (weaponType) {
     case ITEM_TYPE_SHIELD: return "stuhbcr";
-    case 1:
+    case unnamedType:
     case ITEM_TYPE_AXE:
-    case ITEM_TYPE_FOCUS:
     case ITEM_TYPE_SWORD: return "wstuhcr";
     case ITEM_TYPE_HAMMER: return "hbwsucr";
     case ITEM_TYPE_BOW: return "bswuhcr";
@@ -82,7 +84,7 @@ void UiCharModelPlayWeaponPose(HModel model, u32 itemOrNone, bool noBlend) {
     ModelPlayFirstSequence(model, poses, MODEL_SEQ_KEEP_TIME | (noBlend ? u32(MODEL_SEQ_NO_BLEND) : 0));
 }
 
-// The lights exist while anything uses them.
+// Creates the lights, unless something else already uses them.
 void UiCharModelAcquireLights() {
     if (s_lights.userCount++)
         return;
@@ -90,8 +92,8 @@ void UiCharModelAcquireLights() {
         {0xFFD1A486, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF626270},
         {0xFF7DCDFF, 0.323232f, {0, -1, 0}, UI_BLACK},
     };
-    constexpr u32 onlyZoneLights = 1;
-    const f32 scale = ModelGetAltMaterials() ? 0.5f : 1;
+    constexpr u32 onlyZoneLights = 1;             // the lights of the landscape don't affect the characters
+    const f32 scale = ModelGetAltMaterials() ? 0.5f : 1;          // the alternative materials are brighter
     s_lights.zone.reset(GrLightZoneCreate(onlyZoneLights));
     for (const auto& settings : lights) {
         HGrLight light =

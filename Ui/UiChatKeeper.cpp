@@ -67,25 +67,33 @@ void OnServerNotice(const GcServerNotice& notice) {
         s_notices.push_back({{}, UiErrorGetText(0, &result).text});
 }
 
+// Called after a login and after a logout. The next account must not see the messages to the previous one.
+void OnLoginChanged() {
+    if (!GcIsAuthLoggedIn())
+        std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
+}
+
+// The record of GcEventWhisper.
+struct Whisper {
+    u32 number;
+    char16_t sender[GcNameSize], text[1];         // the text continues behind the record
+};
+
 // Collects messages from the auth server. They are posted immediately if there is a chat window.
 void OnServerEvent(const FrameAppEventMsg& event) {
     switch (event.code) {
+    case GcEventLoginChanged: return OnLoginChanged();
     case GcEventWhisper: {
-        // The record consists of a number, the sender's name and the text.
-        const auto* name = reinterpret_cast<const char16_t*>(static_cast<const u32*>(event.data) + 1);
-        AddSenderNotice(name, name + GcNameSize);
+        const Whisper* whisper = static_cast<const Whisper*>(event.data);
+        AddSenderNotice(whisper->sender, whisper->text);
         break;
     }
     case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
-    case GcEventMessage:    // UiChatPostNotices adds these
-    case GcEventMessages: break;
-    // Also sent when the player has logged out.
-    case GcEventLoginChanged:
-        if (!GcIsAuthLoggedIn())                        // the next account must not see these messages
-            std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
-        return;
+    case GcEventMessage:
+    case GcEventMessages: break;                  // UiChatPostNotices adds these
     default: return;
     }
+    // There is at least one new message.
     if (UiApiGetScreenKind() == UI_SCREEN_GAME)
         UiChatPostNotices();
 }

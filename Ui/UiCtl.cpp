@@ -145,6 +145,25 @@ GrColor GetTextColor(const FrameMsg& msg, FrameArg a, GrColor selectedColor) {
     return IsSelectedLabel(a) ? selectedColor : UI_COLOR_TEXT;
 }
 
+f32 GetMinButtonWidth(u32 procFlags) {
+    if (procFlags & UI_BUTTON_WIDE_100)
+        return 100;
+    return procFlags & UI_BUTTON_WIDE_120 ? 120 : 0;
+}
+
+// Draws the background under the pointer, or the glow of a checked button.
+void DrawExpandButtonPart(HFrame button, const FrameDrawPartMsg& part) {
+    if (part.part == PART_BACKGROUND) {
+        if (IsPressed(button))
+            DrawBox(button, part.rect, UI_FILE_BUTTON_SLIM_DOWN, part.layer);
+        else if (FrameIsMouseOver(button))
+            DrawBox(button, part.rect, UI_FILE_BUTTON_SLIM, part.layer);
+    } else if (part.part == CTL_BTN_PART_MARK && IsChecked(button)) {
+        constexpr u32 glowLayer = 4;
+        DrawGlow(button, part.rect, glowLayer);
+    }
+}
+
 }  // namespace
 
 intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -163,17 +182,12 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     case FRAME_MSG_MEASURE: {
         const intptr_t result = FrameDefaultProc(msg, a, b);
-        f32 minWidth = 0;
-        if (msg.procFlags & UI_BUTTON_WIDE_100)
-            minWidth = 100;
-        else if (msg.procFlags & UI_BUTTON_WIDE_120)
-            minWidth = 120;
         f32& width = a.Ref<FrameMeasureMsg>().size->width;
-        width = std::max(width, minWidth);
+        width = std::max(width, GetMinButtonWidth(msg.procFlags));
         return result;
     }
     case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE, FONT_SHADOW_SOFT); return 0;
-    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {18, 18, 4}; return 0;
+    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {.width = 18, .height = 18, .gap = 4}; return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -182,30 +196,26 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, UiCtlBtnProc); return 0;
-    case FRAME_MSG_DRAW_PART: {
-        const auto& part = a.Ref<FrameDrawPartMsg>();
-        if (part.part == PART_BACKGROUND) {
-            if (IsPressed(msg.frame))
-                DrawBox(msg.frame, part.rect, UI_FILE_BUTTON_SLIM_DOWN, part.layer);
-            else if (FrameIsMouseOver(msg.frame))
-                DrawBox(msg.frame, part.rect, UI_FILE_BUTTON_SLIM, part.layer);
-        } else if (part.part == CTL_BTN_PART_MARK && IsChecked(msg.frame)) {
-            constexpr u32 glowLayer = 4;
-            DrawGlow(msg.frame, part.rect, glowLayer);
-        }
-        return 0;
-    }
+    case FRAME_MSG_DRAW_PART: DrawExpandButtonPart(msg.frame, a.Ref<FrameDrawPartMsg>()); return 0;
     case FRAME_MSG_GET_INSETS: {
+        // The content moves to the lower right while the button is pressed.
         constexpr FrameRect insets = {10, 10, 10, 10}, pressedShift = {2, -2, -2, 2};
         b.Ref<FrameRect>() = IsPressed(msg.frame) ? ShiftInsets(insets, pressedShift) : insets;
         return 0;
     }
-    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {32, 32, 8}; return 0;
+    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {.width = 32, .height = 32, .gap = 8}; return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
 
-// An arrow that expands or collapses a section. It has one image for each state, followed by the one under the pointer.
+static u32 GetExpandArrowCell(bool isExpanded, bool isHovered) {
+    enum : u32 { COLLAPSED, COLLAPSED_HOVERED, EXPANDED, EXPANDED_HOVERED };
+    if (isExpanded)
+        return isHovered ? EXPANDED_HOVERED : EXPANDED;
+    return isHovered ? COLLAPSED_HOVERED : COLLAPSED;
+}
+
+// An arrow that expands or collapses a section.
 intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
@@ -216,9 +226,10 @@ intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_PROC_RELEASE: s_expandArrows.HandleProcMessage(msg.message); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
-        if (part.part == PART_BACKGROUND)
-            s_expandArrows.Draw(msg.frame, part.rect,
-                                (IsChecked(msg.frame) ? 2 : 0) + (FrameIsMouseOver(msg.frame) ? 1 : 0), part.layer);
+        if (part.part != PART_BACKGROUND)
+            return 0;
+        const u32 cell = GetExpandArrowCell(IsChecked(msg.frame), FrameIsMouseOver(msg.frame));
+        s_expandArrows.Draw(msg.frame, part.rect, cell, part.layer);
         return 0;
     }
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {}; return 0;
@@ -235,18 +246,32 @@ intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: return 0;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {32, 16}; return 0;
     case FRAME_MSG_DRAW_PART: {
+        enum : u32 { NORMAL, ACTIVE, DISABLED };
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != PART_BACKGROUND)
             break;
         const bool isActive = FrameIsMouseOver(msg.frame) || IsChecked(msg.frame) || IsPressed(msg.frame);
-        s_skinButtons.Draw(msg.frame, part.rect, !FrameIsEnabledInTree(msg.frame) ? 2 : isActive ? 1 : 0, part.layer);
+        u32 cell = isActive ? ACTIVE : NORMAL;
+        if (!FrameIsEnabledInTree(msg.frame))
+            cell = DISABLED;
+        s_skinButtons.Draw(msg.frame, part.rect, cell, part.layer);
         return 0;
     }
     }
     return FrameDefaultProc(msg, a, b);
 }
 
-// The image of each button's pressed state follows the normal one.
+// Returns the cell for a button in the title bar of a window. The image of each pressed button follows the normal one.
+static u32 GetCaptionButtonCell(u32 style, bool isPressed) {
+    enum : u32 { CLOSE, CLOSE_PRESSED, RESTORE, RESTORE_PRESSED, MINIMISE, MINIMISE_PRESSED };
+    if (style & UI_CAPTION_MINIMISE)
+        return isPressed ? MINIMISE_PRESSED : MINIMISE;
+    if (style & UI_CAPTION_RESTORE)
+        return isPressed ? RESTORE_PRESSED : RESTORE;
+    return isPressed ? CLOSE_PRESSED : CLOSE;
+}
+
+// A button in the title bar of a window. Its style says which one.
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
@@ -257,14 +282,15 @@ intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != PART_BACKGROUND)
             break;
-        const u32 pressedCell = msg.style & UI_CAPTION_MINIMISE ? 5 : msg.style & UI_CAPTION_RESTORE ? 3 : 1;
-        s_captionButtons.Draw(msg.frame, part.rect, IsPressed(msg.frame) ? pressedCell : pressedCell - 1, part.layer);
+        const u32 cell = GetCaptionButtonCell(msg.style, IsPressed(msg.frame));
+        s_captionButtons.Draw(msg.frame, part.rect, cell, part.layer);
         return 0;
     }
     }
     return FrameDefaultProc(msg, a, b);
 }
 
+// A list in which each entry looks like a small button.
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, UiListEntryProc); return 0;
@@ -291,17 +317,24 @@ intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// Returns the cell with the icon of an input method's mode, or a number beyond the last cell if it has none.
+static u32 GetInputModeCell(u32 state, u32 mode) {
+    // If the input language has conversion modes of its own, they are in the upper half of `mode`, and count from 1.
+    const u32 languageMode = mode >> 16;
+    if (!languageMode)
+        return mode;
+    constexpr u32 secondState = 2, firstCellOfSecondState = 5, firstCellOfOthers = 16;
+    const u32 firstCell = state == secondState ? firstCellOfSecondState : firstCellOfOthers;
+    return firstCell + languageMode - 1;
+}
+
 // Draws the icon of the input method's mode while the frame has the focus.
 static void DrawInputMode(const FrameMsg& msg, const FrameDrawPartMsg& part) {
-    constexpr u32 imeOff = 5, cellCount = 24;
-    const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
-    if (!FrameHasFocus(msg.frame) || !state || state == imeOff)
+    constexpr u32 noInputMethod = 0, inputMethodOff = 5, cellCount = 24;
+    const u32 state = EvtGetImeState();
+    if (!FrameHasFocus(msg.frame) || state == noInputMethod || state == inputMethodOff)
         return;
-    // If the input language has conversion modes of its own, they are in the upper half of `mode`, and count from 1.
-    // Their icons start at cell 5 for state 2, and at cell 16 for all other states.
-    u32 cell = mode;
-    if (const u32 languageMode = mode >> 16)
-        cell = languageMode - 1 + (state == 2 ? 5 : 16);
+    const u32 cell = GetInputModeCell(state, EvtGetImeMode());
     if (cell < cellCount)
         s_inputModes.Draw(msg.frame, part.rect, cell, part.layer);
 }
@@ -353,6 +386,22 @@ intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 // Scroll bars, sliders and views
 
+static void DrawScrollPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
+    enum : u32 { FORWARD, BACK, FORWARD_PRESSED, BACK_PRESSED };
+    const bool isPressed = CtlQuery(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
+    const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_horizontalArrows : s_verticalArrows;
+    switch (part.part) {
+    case CTL_SCROLL_PART_BACK:
+        arrows.Draw(msg.frame, part.rect, isPressed ? BACK_PRESSED : BACK, part.layer);
+        break;
+    case CTL_SCROLL_PART_FORWARD:
+        arrows.Draw(msg.frame, part.rect, isPressed ? FORWARD_PRESSED : FORWARD, part.layer);
+        break;
+    case CTL_SCROLL_PART_TRACK: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_TRACK, part.layer, {16, 16}); break;
+    case CTL_SCROLL_PART_THUMB: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_THUMB, part.layer, {16, 16}); break;
+    }
+}
+
 intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlScrollProc); return 0;
@@ -361,18 +410,7 @@ intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         s_verticalArrows.HandleProcMessage(msg.message);
         s_horizontalArrows.HandleProcMessage(msg.message);
         return 0;
-    case FRAME_MSG_DRAW_PART: {
-        const auto& part = a.Ref<FrameDrawPartMsg>();
-        const bool isPressed = CtlQuery(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
-        const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_horizontalArrows : s_verticalArrows;
-        switch (part.part) {
-        case CTL_SCROLL_PART_BACK: arrows.Draw(msg.frame, part.rect, isPressed ? 3 : 1, part.layer); break;
-        case CTL_SCROLL_PART_FORWARD: arrows.Draw(msg.frame, part.rect, isPressed ? 2 : 0, part.layer); break;
-        case CTL_SCROLL_PART_TRACK: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_TRACK, part.layer, {16, 16}); break;
-        case CTL_SCROLL_PART_THUMB: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_THUMB, part.layer, {16, 16}); break;
-        }
-        return 0;
-    }
+    case FRAME_MSG_DRAW_PART: DrawScrollPart(msg, a.Ref<FrameDrawPartMsg>()); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -405,33 +443,51 @@ intptr_t UiViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 // Lists
 
+static u32 GetDropListImage(HFrame dropList) {
+    if (!FrameIsEnabledInTree(dropList))
+        return UI_FILE_DROP_LIST_DISABLED;
+    const bool isOpen = FrameGetChild(dropList, 0) != 0;
+    return isOpen ? UI_FILE_DROP_LIST_OPEN : UI_FILE_DROP_LIST;
+}
+
+static void DrawDropListPart(HFrame dropList, const FrameDrawPartMsg& part) {
+    constexpr f32 glowInset = 3;
+    if (part.part != PART_BACKGROUND)
+        return;
+    DrawBox(dropList, part.rect, GetDropListImage(dropList), part.layer, {128, 32});
+    if (FrameIsMouseOver(dropList))
+        DrawGlow(dropList, part.rect, part.layer, glowInset);
+}
+
 intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlDropListProc); return 0;
-    case FRAME_MSG_DRAW_PART: {
-        const auto& part = a.Ref<FrameDrawPartMsg>();
-        if (part.part != PART_BACKGROUND)
-            return 0;
-        const bool isOpen = FrameGetChild(msg.frame, 0) != 0;
-        const u32 image = !FrameIsEnabledInTree(msg.frame) ? UI_FILE_DROP_LIST_DISABLED
-                          : isOpen                         ? UI_FILE_DROP_LIST_OPEN
-                                                           : UI_FILE_DROP_LIST;
-        DrawBox(msg.frame, part.rect, image, part.layer, {128, 32});
-        if (FrameIsMouseOver(msg.frame))
-            DrawGlow(msg.frame, part.rect, part.layer, 3);
-        return 0;
-    }
+    case FRAME_MSG_DRAW_PART: DrawDropListPart(msg.frame, a.Ref<FrameDrawPartMsg>()); return 0;
     case FRAME_MSG_ENABLE:
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {14, 9, 36, 11}; return 0;
-    case CTL_DROP_LIST_QUERY_METRICS: {
-        constexpr u32 maxRows = 12;
-        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, maxRows, UiCtlTipProc};
+    case CTL_DROP_LIST_QUERY_METRICS:
+        a.Ref<CtlDropListMetrics>() = {
+            .arrowWidth = 20,
+            .entryHeight = 20,
+            .list = UiListEntryProc,
+            .view = UiViewProc,
+            .maxRows = 12,
+            .border = UiCtlTipProc,
+        };
         return 0;
-    }
     case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE); return 0;
     }
     return FrameDefaultProc(msg, a, b);
+}
+
+// Draws the highlight of the entry under the pointer. It is a little larger than the entry, but must not extend beyond
+// the list, where it would be cut off.
+static void DrawEntryHighlight(HFrame list, const FrameRect& entry, u32 layer) {
+    const FrameSize listSize = FrameGetGeometry(list).size;
+    const FrameRect highlight = {std::max(entry.left - 3, 0.f), std::max(entry.bottom - 1, 0.f),
+                                 std::min(entry.right + 5, listSize.width), std::min(entry.top + 1, listSize.height)};
+    UiArtDrawHighlight(list, highlight, layer, true, false);
 }
 
 intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -441,15 +497,12 @@ intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != CTL_LIST_PART_HIGHLIGHT)
             break;
-        const FrameRect& rect = part.rect;
-        const FrameSize listSize = FrameGetGeometry(msg.frame).size;    // content beyond it is clipped
-        UiArtDrawHighlight(msg.frame,
-                           {std::max(rect.left - 3, 0.f), std::max(rect.bottom - 1, 0.f),
-                            std::min(rect.right + 5, listSize.width), std::min(rect.top + 1, listSize.height)},
-                           part.layer, true, false);
+        DrawEntryHighlight(msg.frame, part.rect, part.layer);
         return 0;
     }
-    case CTL_LIST_QUERY_METRICS: a.Ref<CtlListMetrics>() = {20, 6, 6}; return 0;
+    case CTL_LIST_QUERY_METRICS:
+        a.Ref<CtlListMetrics>() = {.entryHeight = 20, .leftMargin = 6, .rightMargin = 6};
+        return 0;
     case CTL_LIST_LABEL: DrawLabel(msg, a, UI_COLOR_TEXT); return 0;
     case CTL_LIST_LABEL_GREY: DrawLabel(msg, a, UI_COLOR_GREY); return 0;
     case CTL_LIST_LABEL_SELECTED: DrawLabel(msg, a, UI_COLOR_SELECTED); return 0;
@@ -462,16 +515,13 @@ intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlTextSelectableProc); return 0;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
     case CTL_SELECTABLE_LABEL:
-    case CTL_SELECTABLE_LABEL_CENTRED: {
-        DrawLabel(msg, a, GetTextColor(msg, a, UI_COLOR_SELECTED));
-        return 0;
-    }
+    case CTL_SELECTABLE_LABEL_CENTRED: DrawLabel(msg, a, GetTextColor(msg, a, UI_COLOR_SELECTED)); return 0;
     case CTL_SELECTABLE_BACKGROUND: {
         constexpr u32 layer = 5;
         const auto& content = a.Ref<FrameContentMsg>();
+        const bool isSelected = bool(b), isHovered = FrameIsEnabledInTree(msg.frame) && FrameIsMouseOver(msg.frame);
         if (content.layers & 1u << layer)
-            UiArtDrawHighlight(msg.frame, content.client, layer,
-                               FrameIsEnabledInTree(msg.frame) && FrameIsMouseOver(msg.frame), bool(b));
+            UiArtDrawHighlight(msg.frame, content.client, layer, isHovered, isSelected);
         return 0;
     }
     }
@@ -491,18 +541,25 @@ static intptr_t UiTabAreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
+// A tab of a page. Its background is drawn with the content, so there are no parts to draw.
 static intptr_t UiTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, CtlBtnProc); return 0;
     case FRAME_MSG_DRAW_PART: return 0;
-    case FRAME_MSG_CONTENT_BUILT:
-        if (a.Ref<FrameContentMsg>().layers & 1)
-            DrawBox(msg.frame, a.Ref<FrameContentMsg>().frame, IsChecked(msg.frame) ? UI_FILE_TAB_CURRENT : UI_FILE_TAB,
-                    0);
+    case FRAME_MSG_CONTENT_BUILT: {
+        constexpr u32 layer = 0;
+        const auto& content = a.Ref<FrameContentMsg>();
+        const u32 image = IsChecked(msg.frame) ? UI_FILE_TAB_CURRENT : UI_FILE_TAB;
+        if (content.layers & 1u << layer)
+            DrawBox(msg.frame, content.frame, image, layer);
         break;
-    case FRAME_MSG_GET_INSETS:
-        b.Ref<FrameRect>() = IsChecked(msg.frame) ? FrameRect{16, 4, 16, 12} : FrameRect{16, 2, 16, 14};
+    }
+    case FRAME_MSG_GET_INSETS: {
+        constexpr FrameRect currentInsets = {16, 4, 16, 12}, otherInsets = {16, 2, 16, 14};
+        // The label of the current tab is a little higher.
+        b.Ref<FrameRect>() = IsChecked(msg.frame) ? currentInsets : otherInsets;
         return 0;
+    }
     case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE, FONT_SHADOW_SOFT); return 0;
     }
     return FrameDefaultProc(msg, a, b);

@@ -32,19 +32,22 @@ void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure) {
     *measure.size = {measure.width, FrameGetFontHeight(frame) + 6};
 }
 
+// Returns true for characters that a number doesn't contain. Control characters, such as backspace, are accepted.
+static bool IsRejected(u32 character) { return character >= ' ' && (character < '0' || character > '9'); }
+
 // Only accepts digits. If the number is 0, a click always selects it, because there is nothing to edit in it.
 static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const auto isNoDigit = [](u32 character) { return character >= ' ' && (character < '0' || character > '9'); };
-    if (msg.message == FRAME_MSG_CHAR && isNoDigit(a.Ref<FrameKeyMsg>().code))
+    if (msg.message == FRAME_MSG_CHAR && IsRejected(a.Ref<FrameKeyMsg>().code))
         return 0;
     if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED) {
         std::u16string text = CtlEditGetText(msg.frame);            // may contain other characters if it was pasted
-        if (std::erase_if(text, isNoDigit))
+        if (std::erase_if(text, IsRejected))
             CtlEditSetText(msg.frame, text.c_str());
     }
     const bool isLeftClick =
         msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft;
-    if (!isLeftClick || (FrameHasFocus(msg.frame) && CtlEditGetText(msg.frame) != u"0"))
+    const bool selectsAll = isLeftClick && (!FrameHasFocus(msg.frame) || CtlEditGetText(msg.frame) == u"0");
+    if (!selectsAll)
         return FrameDefaultProc(msg, a, b);
     // The first click, or a click on 0, selects the whole number.
     FrameSetFocus(msg.frame);

@@ -150,7 +150,25 @@ void UiRegisterHandledMessages(HFrame frame) {
                 FrameRegisterMessage(frame, entry.message);
 }
 
-// The procedure of a window that is an object of class T.
+// Passes a message of the frame to the handler of its object. A handler with a result replaces the default procedure.
+// Other handlers run before it.
+template <typename T>
+intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const auto* entry = UiFindMessageHandler<T>(msg.message);
+    if (entry && entry->resultHandler)
+        return (state.object.*entry->resultHandler)(a, b);
+    if (entry)
+        entry->Call(state.object, msg.message, a, b);
+    else
+        state.object.HandleMessage(msg, a, b);
+    if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
+        return 0;                                 // the handler has destroyed the frame
+    if (msg.message == FRAME_MSG_CREATE)
+        UiRegisterHandledMessages<T>(msg.frame);
+    return FrameDefaultProc(msg, a, b);
+}
+
+// The procedure of a window that is an object of class T. The object is created with the frame, and gets its messages.
 template <typename T>
 intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CREATE) {
@@ -159,20 +177,7 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     }
     if (!msg.instance || !*msg.instance)
         return 0;                                 // a message to the procedure itself, such as FRAME_MSG_QUERY_BASE
-    return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) -> intptr_t {
-        const auto* entry = UiFindMessageHandler<T>(msg.message);
-        if (entry && entry->resultHandler)
-            return (state.object.*entry->resultHandler)(a, b);
-        if (entry)
-            entry->Call(state.object, msg.message, a, b);
-        else
-            state.object.HandleMessage(msg, a, b);
-        if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
-            return 0;
-        if (msg.message == FRAME_MSG_CREATE)
-            UiRegisterHandledMessages<T>(msg.frame);
-        return FrameDefaultProc(msg, a, b);
-    });
+    return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) { return UiHandleFrameMessage(state, msg, a, b); });
 }
 
 // Like UiCtlInstance, for a window that is based on another procedure. `style` is added to the frame's style.

@@ -19,9 +19,11 @@ struct Mode {
 using ModeTable = std::map<Mode, std::set<u32>>;  // and the refresh rates of each
 
 constexpr u32 BOTH_PROFILES[] = {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED};
-constexpr Mode SAFE_MODE = {800, 600, 24};
+constexpr u32 USUAL_DEPTH = 24;
+constexpr Mode SAFE_MODE = {800, 600, USUAL_DEPTH};
 
-Mode s_replacementMode;                           // replaces the player's screen size, which this screen doesn't have
+// Used instead of the player's screen size if this screen doesn't have it. It isn't stored as the player's choice.
+Mode s_replacementMode;
 
 ModeTable ListModes(HGrDevice device) {
     ModeTable modes;
@@ -39,26 +41,30 @@ void SetFullScreen(HGrDevice device, const Mode& mode, u32 refreshRate) {
     GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_COLOR_DEPTH, mode.depth);
 }
 
+// Selects the full-screen mode that the player has stored. It may come from another screen, so it is replaced if this
+// screen doesn't have it.
+void ApplyFullScreenMode(HGrDevice device, bool safeMode) {
+    constexpr u32 defaultRefreshRate = 0;
+    s_replacementMode = {};
+    if (safeMode)
+        return SetFullScreen(device, SAFE_MODE, defaultRefreshRate);
+
+    const ModeTable modes = ListModes(device);
+    const Mode storedMode = {u32(PrGetInt(PrIntScreenSizeX)), u32(PrGetInt(PrIntScreenSizeY)), USUAL_DEPTH};
+    const auto foundMode = modes.find(storedMode);
+    if (foundMode == modes.end()) {
+        const AdapterSize defaultSize = HostD3dDefaultSize(nullptr);
+        s_replacementMode = {defaultSize.width, defaultSize.height, USUAL_DEPTH};
+        return SetFullScreen(device, s_replacementMode, defaultRefreshRate);
+    }
+    const u32 storedRefreshRate = u32(PrGetInt(PrIntRefresh));
+    const bool hasRefreshRate = foundMode->second.contains(storedRefreshRate);
+    SetFullScreen(device, storedMode, hasRefreshRate ? storedRefreshRate : defaultRefreshRate);
+}
+
 // Copies the player's settings to the device's profiles for full screen and windows.
 void ApplySettings(HGrDevice device, bool safeMode) {
-    const ModeTable modes = ListModes(device);
-    Mode mode = {u32(PrGetInt(PrIntScreenSizeX)), u32(PrGetInt(PrIntScreenSizeY)), 24};
-    u32 refreshRate = u32(PrGetInt(PrIntRefresh));
-    // The stored full-screen size may come from another screen.
-    auto foundMode = modes.find(mode);
-    s_replacementMode = {};
-    if (safeMode) {
-        mode = SAFE_MODE;
-        refreshRate = 0;
-    } else if (foundMode == modes.end()) {
-        const AdapterSize defaultSize = HostD3dDefaultSize(nullptr);
-        mode = {defaultSize.width, defaultSize.height, mode.depth};
-        s_replacementMode = mode;
-        refreshRate = 0;
-    } else if (!foundMode->second.contains(refreshRate)) {
-        refreshRate = 0;
-    }
-    SetFullScreen(device, mode, refreshRate);
+    ApplyFullScreenMode(device, safeMode);
 
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_X, u32(PrGetInt(PrIntWindowPosX)));
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_Y, u32(PrGetInt(PrIntWindowPosY)));
@@ -81,8 +87,9 @@ bool TryProfile(HGrDevice device, u32 profile) {
 
 // Tries the player's choice first, then a window, and finally smaller and smaller full-screen modes.
 bool OpenWindow(HGrDevice device) {
-    const bool isWindowed = PrGetFlag(PrFlagWindowed) || ParamGetFlag(ParamWindowed);
-    if ((ParamGetFlag(ParamMce) || !isWindowed) && TryProfile(device, GR_PROFILE_FULL_SCREEN))
+    const bool wantsWindow = PrGetFlag(PrFlagWindowed) || ParamGetFlag(ParamWindowed);
+    const bool startsFullScreen = ParamGetFlag(ParamMce) || !wantsWindow;         // -mce overrules the player's choice
+    if (startsFullScreen && TryProfile(device, GR_PROFILE_FULL_SCREEN))
         return true;
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, PrGetFlag(PrFlagWindowedFullscreen));
     if (TryProfile(device, GR_PROFILE_WINDOWED))
@@ -140,7 +147,9 @@ AdapterSize UiGetScreenMode() {
     return isDefault ? HostD3dDefaultSize(nullptr) : size;
 }
 
-bool UiIsReplacedSize(const AdapterSize& size) { return s_replacementMode == Mode{size.width, size.height, 24}; }
+bool UiIsReplacedSize(const AdapterSize& size) {
+    return s_replacementMode == Mode{size.width, size.height, USUAL_DEPTH};
+}
 
 HGrDevice UiCreateDevice(bool safeMode) {
     HGrDevice device = GrDevCreate(ParamGetFlag(ParamDx8) ? GR_DRIVER_DX8 : GR_DRIVER_CHOSEN, 0, nullptr);
@@ -154,10 +163,12 @@ HGrDevice UiCreateDevice(bool safeMode) {
     return nullptr;
 }
 
+// Changes the player's window to a borderless one that fills the screen, or back.
 void UiSetBorderless(bool isBorderless) {
     const auto setWindowed = [](u32 setting, s32 value) {
         GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, setting, u32(value));
     };
+    // Read these now: whenever the window moves, its new position is stored.
     const s32 x = PrGetInt(PrIntWindowPosX), y = PrGetInt(PrIntWindowPosY);
     setWindowed(GR_SETTING_BORDERLESS, isBorderless);
     if (isBorderless)

@@ -130,29 +130,41 @@ const char16_t* GetRegionText(u32 region, const HostAddress& address) {
                                                  {TextCoded3, TextEncodeId(supportText)}});
 }
 
+// The reasons why an account can be suspended.
+constexpr TextRange PERMANENT_SUSPENSION_TEXTS[] = {
+    {4, 4, 1315},    {5, 5, 1309},    {6, 6, 1308},    {7, 7, 1307},    {16, 19, 1311},
+    {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053}, {30, 30, 88053},
+};
+constexpr TextRange TEMPORARY_SUSPENSION_TEXTS[] = {
+    {1, 1, 1319},   {2, 2, 1321},   {4, 4, 1322},    {5, 5, 1318},    {6, 6, 1317},    {7, 7, 1316},    {10, 10, 1320},
+    {12, 19, 1324}, {21, 22, 1333}, {25, 25, 79423}, {28, 28, 85985}, {29, 29, 88053}, {30, 30, 88053},
+};
+
+const char16_t* GetPermanentSuspensionText(u32 reason) {
+    constexpr u32 defaultText = 1310;
+    const u32 text = FindText(PERMANENT_SUSPENSION_TEXTS, reason);
+    return TextEncodeId(text ? text : defaultText);
+}
+
+const char16_t* GetTemporarySuspensionText(u32 reason, u32 hours) {
+    constexpr u32 defaultText = 1323, reasonWithDetails = 25, detailsText = 81877;
+    const u32 text = FindText(TEMPORARY_SUSPENSION_TEXTS, reason);
+    const TextArg hoursArg = {TextNum1, hours};
+    if (reason == reasonWithDetails)
+        return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(detailsText)}, hoursArg});
+    return TextEncodeIdArgs(text ? text : defaultText, {hoursArg});
+}
+
 // Returns why an account is suspended, and for how many hours. `minutes` is 0 if the server doesn't explain it.
 const char16_t* GetSuspensionText(u32 minutes, u32 reason) {
-    constexpr u32 unexplainedText = 1271, defaultPermanentText = 1310, defaultTemporaryText = 1323;
+    constexpr u32 unexplainedText = 1271;
     constexpr u32 maxTemporaryHours = 8759;       // longer suspensions are treated as permanent
-    constexpr TextRange permanentTexts[] = {{4, 4, 1315}, {5, 5, 1309}, {6, 6, 1308}, {7, 7, 1307}, {16, 19, 1311},
-                                            {20, 20, 81870}, {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053},
-                                            {30, 30, 88053}};
-    constexpr TextRange temporaryTexts[] = {{1, 1, 1319}, {2, 2, 1321}, {4, 4, 1322}, {5, 5, 1318}, {6, 6, 1317},
-                                            {7, 7, 1316}, {10, 10, 1320}, {12, 19, 1324}, {21, 22, 1333},
-                                            {25, 25, 79423}, {28, 28, 85985}, {29, 29, 88053}, {30, 30, 88053}};
     if (!minutes)
         return TextEncodeId(unexplainedText);
-    const u64 hours = (u64(minutes) + 59) / 60;
-    if (hours > maxTemporaryHours) {
-        const u32 text = FindText(permanentTexts, reason);
-        return TextEncodeId(text ? text : defaultPermanentText);
-    }
-    const u32 text = FindText(temporaryTexts, reason);
-    const TextArg number = {TextNum1, u32(hours)};
-    constexpr u32 reasonWithDetails = 25, detailsText = 81877;
-    if (reason == reasonWithDetails)
-        return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(detailsText)}, number});
-    return TextEncodeIdArgs(text ? text : defaultTemporaryText, {number});
+    const u64 hours = (u64(minutes) + 59) / 60;   // rounded up
+    if (hours > maxTemporaryHours)
+        return GetPermanentSuspensionText(reason);
+    return GetTemporarySuspensionText(reason, u32(hours));
 }
 
 const char16_t* GetLoginText(const GcLoginResult& login) {
@@ -178,27 +190,29 @@ const char16_t* AddServerAddresses(const char16_t* text, u32 result, const HostA
     if (result == GcResultLinkLost)
         MsCliGetServerAddress(&gameServer);
     const bool hasServer = server && !IsEmpty(*server);
-    const bool hasGameServer =
-        !IsEmpty(gameServer) && !(hasServer && std::memcmp(server, &gameServer, sizeof gameServer) == 0);
+    const bool isSameServer = hasServer && std::memcmp(server, &gameServer, sizeof gameServer) == 0;
+    const bool hasGameServer = !IsEmpty(gameServer) && !isSameServer;
     if (hasServer && hasGameServer)
         return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextCoded1, text}, {TextCoded2, EncodeAddress(*server)},
                                                           {TextCoded3, EncodeAddress(gameServer)}});
-    if (hasServer || hasGameServer)
-        return TextEncodeIdArgs(TEXT_WITH_ADDRESS,
-                                {{TextCoded1, text}, {TextCoded2, EncodeAddress(hasServer ? *server : gameServer)}});
+    if (hasServer)
+        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, EncodeAddress(*server)}});
+    if (hasGameServer)
+        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, EncodeAddress(gameServer)}});
     return text;
 }
 
-// The store reports the reason for a refusal in a second number. The code on the error page contains both numbers.
+// The store reports the reason for a refusal in a second number. The code on the error page contains both numbers: for
+// example, 1750012 is result 175 with reason 12.
 UiErrorText GetStoreText(u32 event, const void* record) {
+    enum : u32 { WRONG_LOGIN = 173, IDLE = 174, REFUSED = 175, REFUSED_2 = 179 };
+    constexpr u32 resultFactor = 10'000;
     const u32 result = *static_cast<const u32*>(record);
-    constexpr u32 refused = 175, alsoRefused = 179;
     switch (result) {
-    case 173: return {TextEncodeId(40825), result};
-    case 174: return {TextEncodeId(41252), result};
-    case refused:
-    case alsoRefused: {
-        constexpr u32 resultFactor = 10'000;
+    case WRONG_LOGIN: return {TextEncodeId(40825), result};
+    case IDLE: return {TextEncodeId(41252), result};
+    case REFUSED:
+    case REFUSED_2: {
         const u32 reason = static_cast<const GcNumberResult*>(record)->number;
         const u32 text = FindText(STORE_TEXTS, reason);
         return {text ? TextEncodeId(text) : GetGenericText(result), result * resultFactor + reason};
@@ -272,16 +286,63 @@ intptr_t QuestionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 constexpr u32 PAGE_STYLE = FRAME_STYLE_FILL | FRAME_STYLE_WINDOW;
 
+// Shows an error. Two codes stand for pages of their own; all others are displayed below the text.
 void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
     if (code == RESULT_LOG_IN_AGAIN) {
         FrameCreate(parent, FRAME_STYLE_FILL, childId, UiReauthPageProc);
-    } else if (code == RESULT_QUESTION) {
+        return;
+    }
+    if (code == RESULT_QUESTION) {
         FrameCreate(parent, PAGE_STYLE, childId, QuestionProc, text);
-    } else {
-        const std::u16string codeText = StrFormatW(u"%03u", code);
-        text = TextEncodeIdArgs(TEXT_WITH_CODE, {{TextCoded1, text}, {TextStr2, codeText.c_str()}});
-        FrameCreate(parent, PAGE_STYLE | (code == RESULT_LONG_TEXT ? u32(PAGE_ALIGN_LEFT) : 0), childId, PageProc,
-                    text);
+        return;
+    }
+    const std::u16string codeText = StrFormatW(u"%03u", code);
+    const char16_t* textWithCode =
+        TextEncodeIdArgs(TEXT_WITH_CODE, {{TextCoded1, text}, {TextStr2, codeText.c_str()}});
+    const u32 alignment = code == RESULT_LONG_TEXT ? u32(PAGE_ALIGN_LEFT) : 0;
+    FrameCreate(parent, PAGE_STYLE | alignment, childId, PageProc, textWithCode);
+}
+
+// What an event adds to its result. Fields that it has nothing for stay empty.
+struct ErrorDetails {
+    const char16_t* text = nullptr;               // explains the result better than the generic text
+    const char16_t* name = nullptr;               // the name that was refused
+    const HostAddress* server = nullptr;          // the server that refused the request
+};
+
+ErrorDetails GetLoginDetails(const GcLoginResult& login) {
+    const char16_t* text = AddPortalStatus(GetLoginText(login), login.portalStatus);
+    if (login.result == RESULT_BLOCKED_REGION)
+        return {.text = text};                    // it contains the address
+    return {.text = text, .server = &login.address};
+}
+
+ErrorDetails GetEnterMapDetails(const GcEnterMapResult& map) {
+    constexpr u32 districtFull = 19, districtFullText = 1290, allDistrictsFullText = 1289;
+    if (map.result != districtFull)
+        return {.server = &map.address};
+    const u32 requestedDistrict = map.c;          // 0: any
+    const u32 text = requestedDistrict ? districtFullText : allDistrictsFullText;
+    return {.text = TextEncodeId(text), .server = &map.address};
+}
+
+ErrorDetails GetPlayDetails(const GcPlayResult& play) {
+    if (play.result == RESULT_BLOCKED_REGION)
+        return {.text = GetRegionText(u32(GcGetLoginRegion()), play.address)};
+    return {.server = &play.address};
+}
+
+ErrorDetails GetErrorDetails(u32 event, const void* record) {
+    switch (event) {
+    case GcEventLogin: return GetLoginDetails(*static_cast<const GcLoginResult*>(record));
+    case GcEventAccountName: return {.name = static_cast<const GcAccountNameResult*>(record)->newName};
+    case GcEventAccountText: return {.name = static_cast<const GcTextResult*>(record)->text};
+    case GcEventEnterMap: return GetEnterMapDetails(*static_cast<const GcEnterMapResult*>(record));
+    case GcEventGameServer: return {.server = &static_cast<const GcGameServerResult*>(record)->address};
+    case GcEventCharacterPlayed: return GetPlayDetails(*static_cast<const GcPlayResult*>(record));
+    case GcEventCharacterRenamed:
+    case GcEventPaidRename: return {.name = static_cast<const GcRenameResult*>(record)->newName};
+    default: return {};
     }
 }
 
@@ -289,45 +350,12 @@ void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
 
 UiErrorText UiErrorGetText(u32 event, const void* record) {
     ASSERT(record);
-    const u32 result = *static_cast<const u32*>(record);
-    // Each event adds what it knows: a text of its own, the name that was refused, or the server that refused it.
-    const char16_t *text = nullptr, *name = nullptr;
-    const HostAddress* server = nullptr;
-    switch (event) {
-    case GcEventLogin: {
-        const auto& login = *static_cast<const GcLoginResult*>(record);
-        text = AddPortalStatus(GetLoginText(login), login.portalStatus);
-        if (result != RESULT_BLOCKED_REGION)
-            server = &login.address;
-        break;
-    }
-    case GcEventAccountName: name = static_cast<const GcAccountNameResult*>(record)->newName; break;
-    case GcEventAccountText: name = static_cast<const GcTextResult*>(record)->text; break;
-    case GcEventEnterMap: {
-        constexpr u32 districtFull = 19, districtFullText = 1290, allDistrictsFullText = 1289;
-        const auto& map = *static_cast<const GcEnterMapResult*>(record);
-        const u32 requestedDistrict = map.c;
-        if (result == districtFull)
-            text = TextEncodeId(requestedDistrict ? districtFullText : allDistrictsFullText);
-        server = &map.address;
-        break;
-    }
-    case GcEventGameServer: server = &static_cast<const GcGameServerResult*>(record)->address; break;
-    case GcEventCharacterPlayed: {
-        const auto& play = *static_cast<const GcPlayResult*>(record);
-        if (result == RESULT_BLOCKED_REGION)
-            text = GetRegionText(u32(GcGetLoginRegion()), play.address);
-        else
-            server = &play.address;
-        break;
-    }
-    case GcEventCharacterRenamed:
-    case GcEventPaidRename: name = static_cast<const GcRenameResult*>(record)->newName; break;
-    case GcEventStore:
-    case GcEventStorePaid:
-    case GcEventStoreQuote: return GetStoreText(event, record);
-    }
-    return {AddServerAddresses(text ? text : GetResultText(event, result, name), result, server), result};
+    if (event == GcEventStore || event == GcEventStorePaid || event == GcEventStoreQuote)
+        return GetStoreText(event, record);
+    const u32 result = *static_cast<const u32*>(record);          // all records begin with it
+    const ErrorDetails details = GetErrorDetails(event, record);
+    const char16_t* text = details.text ? details.text : GetResultText(event, result, details.name);
+    return {AddServerAddresses(text, result, details.server), result};
 }
 
 void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record) {

@@ -115,21 +115,8 @@ public:
         case CHILD_TRAVELLING: return OnWaitingNotify(notify);
         case CHILD_LOST:
         case CHILD_RETURN: return OnReconnectNotify(notify);
-        case CHILD_RETRY:
-            if (notify.code == DLG_MSG_NOTIFY_YES)
-                Travel(m_destination, false);
-            else if (notify.code == DLG_MSG_NOTIFY_NO)
-                FrameBroadcastMessage(UI_MSG_CANCELLED);
-            return;
-        case CHILD_TRAVEL_ERROR:
-            if (notify.code == UI_ERROR_NOTIFY_CLOSED) {
-                ReturnToLogin();
-                FrameBroadcastMessage(UI_MSG_CANCELLED);
-            } else if (notify.code == UI_ERROR_NOTIFY_AGREED) {
-                ShowWaitingBox(CHILD_TRAVELLING);
-                MsCliRetry();
-            }
-            return;
+        case CHILD_RETRY: return OnRetryAnswer(notify.code);
+        case CHILD_TRAVEL_ERROR: return OnTravelErrorNotify(notify.code);
         }
     }
 
@@ -176,40 +163,25 @@ public:
 
     // Called when an attempt to join a map has succeeded, failed or was cancelled.
     void OnJoinEnded(FrameArg a) {
-        constexpr u32 serverFullResult = 187, interruptedText = 47343, missingKeyResults[] = {106, 116},
-                      addKeyText = 1260;
+        constexpr u32 serverFullResult = 187;
+        constexpr u32 missingKeyResults[] = {106, 116};
+        constexpr u32 interruptedText = 47343;
         const auto& join = a.Ref<const JoinResultMsg>();
         if (join.result == GcResultOk)
             return;                                         // next, the server names the map
         Close(CHILD_TRAVELLING);
         Close(CHILD_CONNECTING);
-        if ((join.result == GcResultNoGameServer || join.result == serverFullResult) &&
-            AskReconnect(CHILD_LOST, interruptedText))
+        const bool canReconnect = join.result == GcResultNoGameServer || join.result == serverFullResult;
+        if (canReconnect && AskReconnect(CHILD_LOST, interruptedText))
             return;
+
         // Joining has failed. Show the screen from which the player can try again.
         MsCliDropRequest();
-        const bool isCancelled = join.result == GcResultCancelled, wasCreating = m_isCreatingCharacter;
-        const bool needsAccessKey = std::ranges::count(missingKeyResults, join.result);
-        if (isCancelled || needsAccessKey)
-            m_isCreatingCharacter = false;
-        // If the character has already been created, the creation screen is no longer needed. The character selection
-        // shows the new character.
-        if (Has(CHILD_CHARACTER_CREATION) && !m_isCreatingCharacter)
-            ShowPregame(false);
-        if (isCancelled && wasCreating)
-            return;
-        if (isCancelled) {
-            if (GcIsLoggedIn())
-                StopPlaying();
-            if (!Has(CHILD_PREGAME))
-                ShowPregame(false);
-            return;
-        }
-        if (needsAccessKey) {
-            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
-            UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKeyText));
-            return;
-        }
+        if (join.result == GcResultCancelled)
+            return OnJoinCancelled();
+        if (std::ranges::count(missingKeyResults, join.result))
+            return AskForAccessKey();
+        CloseFinishedCreation();
         GcEnterMapResult error = {};
         error.result = join.result;
         error.address = *join.address;
@@ -231,10 +203,11 @@ public:
             LogPrintf(LOG_ERROR, "Map %u can't be loaded, because there is no load screen.", load.map);
             return;
         }
-        FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        FrameUnregisterMessage(frame, FRAME_MSG_TICK);      // OnTimeTick would select the load screen's download mode
         DnSetMode(DnMode::World);
         m_loadFlags = load.flags;
-        *load.isLoaded = m_hasMap = UiTravelLoadMap(load);
+        m_hasMap = UiTravelLoadMap(load);
+        *load.isLoaded = m_hasMap;
         if (!m_hasMap)
             Leave(Leaving::MapMissing);
     }
@@ -249,9 +222,9 @@ public:
                                  "(s_flags = %u) (s_missionConnectFlags = %u)", u32(m_leaving), m_loadFlags);
             return void(Leave(Leaving::ToCharacters));
         }
-        for (u32 child = CHILD_LOADING + 1; child <= CHILD_ERROR; ++child)
-            Close(child);
-        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags), -1);
+        CloseOtherScreens();
+        HFrame view = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags);
+        FrameSetPriority(view, -1);                         // behind the load screen
         if (Has(CHILD_LOADING))
             FrameActivate(Child(CHILD_LOADING));            // it fades out in front of the view's windows
         constexpr f32 cinematicTimeout = 30;
@@ -289,40 +262,36 @@ public:
             Close(child);
     }
 
-    // Called when the connection to a game server has ended, for any reason. Decides which screen is next.
+    // Called when the connection to a game server has ended, for any reason. Decides what is next:
+    //  1. Another server follows, so nothing changes.
+    //  2. The player has cancelled the creation of a character, and returns to the screen before it.
+    //  3. The player has already opened another screen.
+    //  4. The connection was lost, and the player can return to the game.
+    //  5. Otherwise, the login or the characters are next.
     void OnLeftGame(FrameArg a) {
         constexpr u32 connectionLostText = 47342;
         const u32 reason = a.U32();
         if (reason == GcResultLinkLost)
             PrRepeatCharacterRecord();
-        // MS_CONNECT_CREATED only applies before the game, because no character is created in the world.
-        const u32 creationFlag = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;
-        const bool isChangingServers =
-            MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationFlag);
+        const bool isChangingServers = IsChangingServers();
         LeaveMap();
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
         const bool isStillConnecting =
             (isChangingServers && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING);
-        if (isStillConnecting) {
-            // While the next server is answering, no other screen would be visible.
-            if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
-                ShowWaitingBox(CHILD_TRAVELLING);
-            return;
-        }
+        if (isStillConnecting)
+            return ShowWaitingForNextServer();
 
-        if (AskScreens(UI_MSG_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
-            Close(CHILD_CHARACTER_CREATION);
-            Send(CHILD_PREGAME, UI_PREGAME_CANCEL_CREATION);
-            SetDownloadMode(DnMode::Pregame);
+        if (AskScreens(UI_MSG_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME))
+            return CancelCreation();
+
+        const bool isCreating = m_isCreatingCharacter && Has(CHILD_CHARACTER_CREATION);
+        const bool hasOpenedOtherScreen = reason == GcResultCancelled && Has(CHILD_PREGAME) && !isCreating;
+        if (hasOpenedOtherScreen)
             return;
-        }
-        if (reason == GcResultCancelled && Has(CHILD_PREGAME) &&
-            !(m_isCreatingCharacter && Has(CHILD_CHARACTER_CREATION)))
-            return;                                         // the player has already opened another screen
-        // The connection was lost. Offer to return to the game.
-        if (reason == GcResultLinkLost && m_leaving == Leaving::No && !m_isCreatingCharacter &&
-            AskReconnect(CHILD_LOST, connectionLostText))
+
+        const bool mayReturn = reason == GcResultLinkLost && m_leaving == Leaving::No && !m_isCreatingCharacter;
+        if (mayReturn && AskReconnect(CHILD_LOST, connectionLostText))
             return;
         ShowScreenAfterGame(reason);
     }
@@ -425,6 +394,59 @@ private:
         SetDownloadMode(DnMode::Loading);
     }
 
+    // Closes everything but the load screen.
+    void CloseOtherScreens() {
+        for (u32 child = CHILD_LOADING + 1; child <= CHILD_ERROR; ++child)
+            Close(child);
+    }
+
+    // Joining a map has failed
+
+    void OnJoinCancelled() {
+        const bool wasCreating = m_isCreatingCharacter;
+        m_isCreatingCharacter = false;
+        CloseFinishedCreation();
+        if (wasCreating)
+            return;
+        if (GcIsLoggedIn())
+            StopPlaying();
+        if (!Has(CHILD_PREGAME))
+            ShowPregame(false);
+    }
+    // The account lacks the content of the map. The player can add an access key that has it.
+    void AskForAccessKey() {
+        constexpr u32 addKeyText = 1260;
+        m_isCreatingCharacter = false;
+        CloseFinishedCreation();
+        OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
+        UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKeyText));
+    }
+    // If the character has already been created, the creation screen is no longer needed. The character selection shows
+    // the new character.
+    void CloseFinishedCreation() {
+        if (Has(CHILD_CHARACTER_CREATION) && !m_isCreatingCharacter)
+            ShowPregame(false);
+    }
+
+    // The connection to a game server has ended
+
+    bool IsChangingServers() const {
+        // MS_CONNECT_CREATED only applies before the game, because no character is created in the world.
+        const u32 creationFlag = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;
+        return MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationFlag);
+    }
+    // Shows a box while the next server is answering, unless there is another screen.
+    void ShowWaitingForNextServer() {
+        const bool isJoining = MsCliGetConnectFlags() & MS_CONNECT_JOINING;
+        if (isJoining && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
+            ShowWaitingBox(CHILD_TRAVELLING);
+    }
+    void CancelCreation() {
+        Close(CHILD_CHARACTER_CREATION);
+        Send(CHILD_PREGAME, UI_PREGAME_CANCEL_CREATION);
+        SetDownloadMode(DnMode::Pregame);
+    }
+
     void ShowStuckQuestion(bool isStuck) {
         if (isStuck && !Has(CHILD_LOST))
             UiAsk(frame, CHILD_STUCK,
@@ -465,40 +487,43 @@ private:
     }
 
     void OnPregameNotify(const FrameNotify& notify) {
-        constexpr u32 createInChinaPage = 26;
         switch (notify.code) {
-        case UI_PREGAME_NOTIFY_CREATE_ACCOUNT: {
-            const u32 territory = notify.a.U32();
-            if (RegionIsChina(s32(territory)) && TextGetLanguage() == TextChineseSimplified)
-                UiApiOpenUrl(createInChinaPage);
-            else
-                OpenAccountScreen(CHILD_ACCOUNT_CREATION, ActCreateProc, territory);
-            break;
-        }
-        case UI_PREGAME_NOTIFY_ACCOUNT: OpenAccountScreen(CHILD_ACCOUNT, ActEditProc); break;
-        case UI_PREGAME_NOTIFY_LOGIN: OnLogin(notify.a.Ref<const GcLoginResult>()); break;
-        case UI_PREGAME_NOTIFY_STORE:
-            SetDownloadMode(DnMode::Creation);
-            Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, false);
-            FrameShow(Child(CHILD_PREGAME), false);
-            FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_VIEW, CHILD_STORE, StoreRootProc, notify.a);
-            break;
+        case UI_PREGAME_NOTIFY_CREATE_ACCOUNT: return CreateAccount(notify.a.U32());
+        case UI_PREGAME_NOTIFY_ACCOUNT: return OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
+        case UI_PREGAME_NOTIFY_LOGIN: return OnLogin(notify.a.Ref<const GcLoginResult>());
+        case UI_PREGAME_NOTIFY_STORE: return OpenStore(notify.a);
         case UI_PREGAME_NOTIFY_PLAY: {
             const auto& play = notify.a.Ref<const UiPlayRecord>();
             GcCharacterRecord character;
             GcGetCharacterByName(play.name, &character);
-            Play(play.key, play.name, play.status, UiTravelGetHome(character));
-            break;
+            return Play(play.key, play.name, play.status, UiTravelGetHome(character));
         }
-        case UI_PREGAME_NOTIFY_CREATE_CHARACTER:
-            if (notify.a.S32() < 0)
-                break;
-            m_isCreatingCharacter = true;
-            m_isCreatingPvp = notify.a.S32() == 1;
-            ShowWaitingBox(CHILD_CONNECTING);
-            MsCliPlayCharacter(notify.a.S32());             // connects to a server to create the character
-            break;
+        case UI_PREGAME_NOTIFY_CREATE_CHARACTER: return CreateCharacter(notify.a.S32());
         }
+    }
+    void CreateAccount(u32 territory) {
+        constexpr u32 createInChinaPage = 26;
+        if (RegionIsChina(s32(territory)) && TextGetLanguage() == TextChineseSimplified)
+            UiApiOpenUrl(createInChinaPage);
+        else
+            OpenAccountScreen(CHILD_ACCOUNT_CREATION, ActCreateProc, territory);
+    }
+    // Opens the store in front of the other screen, which is hidden in the meantime.
+    void OpenStore(FrameArg opening) {
+        SetDownloadMode(DnMode::Creation);
+        Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, false);
+        FrameShow(Child(CHILD_PREGAME), false);
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_VIEW, CHILD_STORE, StoreRootProc, opening);
+    }
+    // Connects to a server to create a character of this type. Negative types aren't valid.
+    void CreateCharacter(s32 type) {
+        constexpr s32 pvpType = 1;
+        if (type < 0)
+            return;
+        m_isCreatingCharacter = true;
+        m_isCreatingPvp = type == pvpType;
+        ShowWaitingBox(CHILD_CONNECTING);
+        MsCliPlayCharacter(type);
     }
     void OpenAccountScreen(u32 id, FrameProc proc, FrameArg param = {}) {
         if (Has(CHILD_PREGAME))
@@ -557,23 +582,32 @@ private:
     // Called after a successful login, before the player selects a character.
     void OnLogin(const GcLoginResult& login) {
         constexpr u32 stillInGameText = 47344;
-        UpdateAccount(MsCliMakeKey(login.valueA));          // the key of the account
+        const MsCliKey accountKey = MsCliMakeKey(login.valueA);
+        const MsCliKey characterInGame = MsCliMakeKey(login.gameToken);   // on a game server; zeros: none
+        UpdateAccount(accountKey);
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
-        const MsCliKey characterInGame = MsCliMakeKey(login.gameToken);   // on a game server; zeros: none
-        if (const s32 region = GcGetLoginRegion(); region != -1) {
-            InSetTerritory(u32(region));
-            PrSetInt(PrIntTerritory, region);
-        } else if (characterInGame == MsCliKey()) {
-            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);              // the account has no region yet
-        }
+        ApplyRegion(characterInGame != MsCliKey());
         CheckLanguage();
-        if (!MsCliIsJoinedCharacter(&characterInGame))
-            MsCliClearDistrict();
-        else
+        const bool isStillInGame = MsCliIsJoinedCharacter(&characterInGame);
+        if (isStillInGame)
             AskReconnect(CHILD_RETURN, stillInGameText);
+        else
+            MsCliClearDistrict();
         if (PrGetFlag(PrFlagOffersConciseSkillText))
             FrameCreate(frame, 0, CHILD_NOTICE, ActDlgConciseSkillTextOfferProc);
+    }
+
+    // Stores the account's region. If it has none yet, the player selects it on the account screen.
+    void ApplyRegion(bool hasCharacterInGame) {
+        constexpr s32 noRegion = -1;
+        const s32 region = GcGetLoginRegion();
+        if (region != noRegion) {
+            InSetTerritory(u32(region));
+            PrSetInt(PrIntTerritory, region);
+        } else if (!hasCharacterInGame) {
+            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
+        }
     }
 
     // The account's region may not have the language that the player has chosen.
@@ -590,6 +624,23 @@ private:
     }
 
     // Travelling
+
+    void OnRetryAnswer(u32 code) {
+        if (code == DLG_MSG_NOTIFY_YES)
+            Travel(m_destination, false);
+        else if (code == DLG_MSG_NOTIFY_NO)
+            FrameBroadcastMessage(UI_MSG_CANCELLED);
+    }
+    // The error page about a map that the player couldn't join can offer to try again.
+    void OnTravelErrorNotify(u32 code) {
+        if (code == UI_ERROR_NOTIFY_CLOSED) {
+            ReturnToLogin();
+            FrameBroadcastMessage(UI_MSG_CANCELLED);
+        } else if (code == UI_ERROR_NOTIFY_AGREED) {
+            ShowWaitingBox(CHILD_TRAVELLING);
+            MsCliRetry();
+        }
+    }
 
     void Play(const u8 (&key)[16], const char16_t* name, u32 status, const UiDestination& destination) {
         if (std::u16string_view(name) != MsCliGetCharacterName())
@@ -608,16 +659,22 @@ private:
             FrameEndAnimations();
         Close(CHILD_RETRY);                                 // it was about the previous destination
         m_destination = destination;
-        if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
-            !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {
-            if (m_pendingTravel.IsPending() && m_pendingTravel.ValueOr({}) == destination)
-                return;                                     // ignores repeated clicks until the server answers
-            m_pendingTravel.Request(destination);
-            PrFlushOnShutdown();                            // the next server must get the latest settings
-            return UiTravelTo(m_destination, mayAsk);
+        const bool isAnswerPending = MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING);
+        const bool isInGame = !Has(CHILD_PREGAME) && MsCliHasConnection() && !isAnswerPending;
+        if (isInGame) {
+            RequestTravel(destination, mayAsk);
+        } else {
+            ShowWaitingBox(CHILD_TRAVELLING);
+            UiTravelConnect(m_destination);
         }
-        ShowWaitingBox(CHILD_TRAVELLING);
-        UiTravelConnect(m_destination);
+    }
+    // Asks the current game server to pass the player on.
+    void RequestTravel(const UiDestination& destination, bool mayAsk) {
+        if (m_pendingTravel.IsPending() && m_pendingTravel.ValueOr({}) == destination)
+            return;                                         // ignores repeated clicks until the server answers
+        m_pendingTravel.Request(destination);
+        PrFlushOnShutdown();                                // the next server must get the latest settings
+        UiTravelTo(m_destination, mayAsk);
     }
 
     void Leave(Leaving leaving) {
@@ -653,14 +710,14 @@ private:
             return EnableScreens(true);
         if (notify.code != DLG_MSG_NOTIFY_CANCEL)
             return;
-        constexpr HostAddress noAddress = {};
         const bool hadRequest = GcHasRequest(GcTypeEnterMap) || GcHasRequest(GcTypeGameServer);
         GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
-        GcPumpRequests();
+        GcPumpRequests();                                   // the cancelled requests end now, and report it
         Close(notify.childId);
         // Without a request, a game server has already accepted the player, but hasn't named the map yet. In this case,
         // no event reports that joining was cancelled.
         if (!hadRequest) {
+            constexpr HostAddress noAddress = {};
             const JoinResultMsg cancelled = {GcResultCancelled, &noAddress};
             OnJoinEnded(&cancelled);
         }

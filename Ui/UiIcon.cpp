@@ -25,8 +25,8 @@ class UiIconCache {
 public:
     explicit UiIconCache(size_t capacity) : m_capacity(capacity) {}
 
-    // Returns the texture from the cache, or creates it. A texture whose file is still missing isn't cached, because it
-    // would keep the download going, and so delay others, even when no window needs it any more.
+    // Returns the texture from the cache, or creates it. If the cache is full, the entry that hasn't been used for the
+    // longest time makes room for it.
     template <typename Create>
     HandlePtr<HGrTexture> Get(u32 key, const Create& createTexture) {
         ASSERT(key);
@@ -35,6 +35,8 @@ public:
             std::rotate(entry, entry + 1, m_entries.end());     // moves the entry to the end
         } else {
             HandlePtr<HGrTexture> texture(createTexture());
+            // A texture whose file is still missing isn't cached, because it would keep the download going, and so
+            // delay others, even when no window needs it any more.
             if (CompositeIsUiTexturePending(texture.get()))
                 return texture;
             if (m_entries.size() == m_capacity)

@@ -26,26 +26,36 @@ void SwitchText(u32 language, u32 frameFlags) {
     FrameSetLanguage(language, frameFlags);
 }
 
+bool Exists(u32 language, u32 kind) {
+    if (kind == UI_LANGUAGE_TEXT)
+        return language != TextChineseSimplified && language < TextLanguages;
+    return HasVoices(language);
+}
+
+UiLanguageReason CheckForChina(u32 language, u32 kind) {
+    const bool isEnglishAudio = kind != UI_LANGUAGE_TEXT && language == TextEnglish;
+    const bool isAllowed = language == TextChineseSimplified || isEnglishAudio;
+    return isAllowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+}
+
 // Returns whether the player can use the language, or why not. Before the login, the territory decides. Afterwards, the
 // region of the account does.
 UiLanguageReason CheckLanguage(u32 language, u32 kind) {
-    const bool isText = kind == UI_LANGUAGE_TEXT;
-    const bool exists = isText ? language != TextChineseSimplified && language < TextLanguages : HasVoices(language);
-    if (!exists)
+    if (!Exists(language, kind))
         return UiLanguageReason::Unknown;
 
-    const bool isAllowedInChina = language == TextChineseSimplified || (!isText && language == TextEnglish);
     const UiScreenKind screen = UiApiGetScreenKind();
-    if (screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_NONE) {
-        const bool isAllowed = !RegionIsChina(InGetTerritory()) || isAllowedInChina;
-        return isAllowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
-    }
+    const bool isBeforeLogin = screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_NONE;
+    if (isBeforeLogin)
+        return RegionIsChina(InGetTerritory()) ? CheckForChina(language, kind) : UiLanguageReason::Allowed;
+
     if (MsCliHasMapFlag8())                       // developers can use all languages
         return UiLanguageReason::Allowed;
-    if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional))
+    const bool isInStore = language <= TextRussian && language != TextChineseTraditional;
+    if (screen == UI_SCREEN_STORE && !isInStore)
         return UiLanguageReason::NotInStore;
     if (RegionIsChina(GcGetLoginRegion()))
-        return isAllowedInChina ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+        return CheckForChina(language, kind);
     return language == TextChineseSimplified ? UiLanguageReason::NotHere : UiLanguageReason::Allowed;
 }
 
@@ -71,17 +81,18 @@ void UiLanguageSet(u32 language, u32 kind) {
     Choice& choice = s_choices[kind];
     if (choice.chosen == s32(language))
         return;
-    choice = {s32(language), NONE};
+    choice = {.chosen = s32(language), .override = NONE};
 
+    const bool isKnownToServers = language <= TextRussian;
     if (kind == UI_LANGUAGE_TEXT) {
         if (language != TextChineseSimplified)              // only a default, which players can't select
             PrSetInt(PrIntLanguage, s32(language));
-        if (language <= TextRussian)
+        if (isKnownToServers)
             GcSetLanguage(language);
         OsUrlSetLanguage(language);
         MsCliSendTextLanguage(language);
         SwitchText(language, 0);
-    } else if (language <= TextRussian) {
+    } else if (isKnownToServers) {
         MsCliSendAudioLanguage(language);
         PrSetInt(PrIntLanguageAudio, s32(language));
     }

@@ -28,6 +28,14 @@ constexpr f32 WIDE_FIELD_OF_VIEW = 75 * PI / 180, NARROW_FIELD_OF_VIEW = 50 * PI
 constexpr f32 DEFAULT_PITCH = 0.0190058f;         // looks down slightly
 constexpr f32 DEFAULT_HEIGHT = 70;                // used while there is no character
 
+// The default position of the camera in each mode.
+constexpr struct { f32 pitch, distance, fieldOfView; } DEFAULT_POSITIONS[] = {
+    {.pitch = 0, .distance = 100, .fieldOfView = WIDE_FIELD_OF_VIEW},                                 // AROUND
+    {.pitch = DEFAULT_PITCH, .distance = 120, .fieldOfView = WIDE_FIELD_OF_VIEW},                     // STAGE_WIDE
+    {.pitch = DEFAULT_PITCH, .distance = MIN_DISTANCE, .fieldOfView = NARROW_FIELD_OF_VIEW},          // STAGE_NEAR
+    {.pitch = DEFAULT_PITCH, .distance = 100, .fieldOfView = WIDE_FIELD_OF_VIEW},                     // STAGE
+};
+
 enum : u32 { CAN_TILT = 0x1, CAN_ROTATE = 0x2, CAN_ZOOM = 0x4 };
 // How the player can move the camera in each mode.
 constexpr u32 ALLOWED_MOVEMENTS[] = {0, CAN_ROTATE, CAN_TILT | CAN_ROTATE | CAN_ZOOM,
@@ -85,16 +93,14 @@ UiPregameScene::UiPregameScene(HFrame frame)
 // Moves the camera to the default position of the new mode. When the player returns from the character creation to the
 // selection, only the field of view changes.
 void UiPregameScene::SetMode(Mode mode) {
-    const Mode previousMode = std::exchange(m_mode, mode);
-    m_fieldOfView.target = mode == STAGE_NEAR ? NARROW_FIELD_OF_VIEW : WIDE_FIELD_OF_VIEW;
-    if (mode == AROUND) {
-        m_pitch.target = 0;
-        m_distance.target = 100;
-    } else if (mode != STAGE || previousMode == AROUND) {
-        m_pitch.target = DEFAULT_PITCH;
-        m_distance.target = mode == STAGE_WIDE ? 120 : mode == STAGE_NEAR ? MIN_DISTANCE : 100;
-        if (mode != STAGE_WIDE)
-            m_yaw.target = 0;
+    const bool returnsToSelection = mode == STAGE && m_mode != AROUND;
+    m_mode = mode;
+    m_fieldOfView.target = DEFAULT_POSITIONS[mode].fieldOfView;
+    if (!returnsToSelection) {
+        m_pitch.target = DEFAULT_POSITIONS[mode].pitch;
+        m_distance.target = DEFAULT_POSITIONS[mode].distance;
+        if (mode == STAGE_NEAR || mode == STAGE)
+            m_yaw.target = 0;                     // the front of the character
     }
     AimCamera();
 }
@@ -204,6 +210,16 @@ std::vector<HGrModel> UiPregameScene::RenderOverlay(f32 seconds) {
     return rendered;
 }
 
+// Renders the sky, which never gets closer: it is drawn as if the camera were above the origin.
+std::vector<HGrModel> UiPregameScene::RenderSky(const Camera& camera, f32 seconds) const {
+    std::vector<HGrModel> rendered;
+    RenderModel(m_sky, seconds, rendered);
+    const Vec3 horizontal = {camera.position.x, camera.position.y, 0};
+    SetView({camera.position - horizontal, camera.target - horizontal});
+    GrModelsCaptureView(u32(rendered.size()), rendered.data());
+    return rendered;
+}
+
 // Draws the landscape and the character, then the overlay, and the sky behind everything.
 void UiPregameScene::Draw(f32 seconds) {
     UpdateWind(seconds);
@@ -217,15 +233,10 @@ void UiPregameScene::Draw(f32 seconds) {
     SndSetListener(camera.position, direction);
 
     std::vector<HGrModel> models = RenderScene(seconds);
-    const u32 sceneModelCount = u32(models.size());
-    GrModelsCaptureView(sceneModelCount, models.data());
+    GrModelsCaptureView(u32(models.size()), models.data());
     std::vector<HGrModel> overlays = RenderOverlay(seconds);
-
-    // The sky never gets closer: it is drawn as if the camera were above the origin.
-    RenderModel(m_sky, seconds, models);
-    const Vec3 horizontal = {camera.position.x, camera.position.y, 0};
-    SetView({camera.position - horizontal, camera.target - horizontal});
-    GrModelsCaptureView(u32(models.size()) - sceneModelCount, models.data() + sceneModelCount);
+    const std::vector<HGrModel> sky = RenderSky(camera, seconds);
+    models.insert(models.end(), sky.begin(), sky.end());
 
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, BACKGROUND, FOG_START, FOG_END);
@@ -239,20 +250,23 @@ void UiPregameScene::SetFinalView(const Camera& camera) const {
     SetView(camera);
 }
 
-// Uses the position that the camera is moving to, so that the result doesn't change during the movement.
+// Returns the height at which the current view shows a point, from -1 at the bottom of the window to 1 at the top.
+static f32 ProjectToWindowHeight(Vec3 point) {
+    GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
+    f32 projected[4] = {point.x, point.y, point.z, 1};
+    GrTransProjectVectors(1, &projected);
+    return projected[1] / projected[3];
+}
+
+// Returns where the top of the character would be in the window, from -1 to 1, at its smallest and at its largest size,
+// or zeros if there is no character. Uses the position that the camera is moving to, so that the result doesn't change
+// during the movement.
 Vec2 UiPregameScene::GetCharacterExtent() const {
-    if (m_heightRange == Vec2{})
+    if (!IsHeightRangeKnown())
         return {};
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetFinalView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
-    const auto getScreenHeight = [&](f32 height) {
-        Vec3 point = m_stage + UP * height;
-        GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
-        f32 projected[4] = {point.x, point.y, point.z, 1};
-        GrTransProjectVectors(1, &projected);
-        return projected[1] / projected[3];
-    };
-    return {getScreenHeight(m_heightRange.x), getScreenHeight(m_heightRange.y)};
+    return {ProjectToWindowHeight(m_stage + UP * m_minHeight), ProjectToWindowHeight(m_stage + UP * m_maxHeight)};
 }
 
 // Returns the height that the window shows at the distance of the stage, once the camera has reached its target.
@@ -264,13 +278,14 @@ f32 UiPregameScene::GetVisibleHeight() const {
     Vec3 lowerEdge, upperEdge;                    // points that are visible at the edges of the window
     GrTransUnproject(lowerEdge, false, {0, -1});
     GrTransUnproject(upperEdge, false, {0, 1});
-    // Follow the lines of sight at the lower and the upper edge of the window as far as the stage, and compare their
-    // heights there.
+    // Follow the lines of sight at both edges of the window as far as the stage, and compare their heights there. The
+    // lines are nearly horizontal, so the horizontal distance to the stage is accurate enough.
     const f32 stageDistance = Vec2Length({lowerEdge.x - m_stage.x, lowerEdge.y - m_stage.y});
-    const auto getZAtStage = [&](const Vec3& point) {
-        return (point + Vec3Normalize(point - camera.position) * stageDistance).z;
+    const auto followSightLine = [&](const Vec3& point) {
+        return point + Vec3Normalize(point - camera.position) * stageDistance;
     };
-    return getZAtStage(lowerEdge) - getZAtStage(upperEdge);       // up is negative z
+    const f32 lowerZ = followSightLine(lowerEdge).z, upperZ = followSightLine(upperEdge).z;
+    return lowerZ - upperZ;                       // up is negative z
 }
 
 // Fits the ring to the character's size, and puts the marker at its head.
@@ -283,20 +298,28 @@ void UiPregameScene::FitRingAndMarker() {
 
 // Aims the camera at the character, whose size may have changed, and puts the ring and the marker in position.
 void UiPregameScene::AimCamera() {
-    m_height = m_character ? m_character->GetHeight() : 0;
-    m_heightRange = m_character ? m_character->MeasureRange() : Vec2{};
-    if (m_character)
+    m_height = m_minHeight = m_maxHeight = 0;
+    if (m_character) {
+        m_height = m_character->GetHeight();
+        const UiChModel::HeightRange range = m_character->MeasureRange();
+        m_minHeight = range.lowest;
+        m_maxHeight = range.highest;
         FitRingAndMarker();
-    if (m_mode == AROUND) {
-        m_lookAt.target = {-50, 75};
-        return;
     }
-    const f32 visibleHeight = GetVisibleHeight();
-    const f32 maxHeightAboveCentre = m_mode == STAGE_WIDE ? 0.4f * visibleHeight : 0.5f * visibleHeight;
+    m_lookAt.target = m_mode == AROUND ? Vec2{-50, 75} : Vec2{0, ChooseLookAtHeight()};
+}
+
+// Returns the height of the point that the camera looks at: the middle of the character or, if its head would be
+// outside the window, a higher point.
+f32 UiPregameScene::ChooseLookAtHeight() const {
     // While the player chooses the character's size, the camera doesn't move, and leaves space for the tallest one.
-    f32 height = DEFAULT_HEIGHT;
-    if (m_height)
-        height = m_mode == STAGE_WIDE ? m_heightRange.y : m_height;
-    // Look at the middle of the character or, if its head would be outside the window, further up.
-    m_lookAt.target = {0, height > 2 * maxHeightAboveCentre ? height - maxHeightAboveCentre : height / 2};
+    f32 height = m_mode == STAGE_WIDE ? m_maxHeight : m_height;
+    if (!m_height)
+        height = DEFAULT_HEIGHT;
+
+    // The upper half of the window, or a little less so that there is a margin.
+    const f32 usablePart = m_mode == STAGE_WIDE ? 0.4f : 0.5f;
+    const f32 maxHeightAboveCentre = usablePart * GetVisibleHeight();
+    const bool isHeadOutside = height > 2 * maxHeightAboveCentre;
+    return isHeadOutside ? height - maxHeightAboveCentre : height / 2;
 }

@@ -32,7 +32,7 @@ public:
     void LightCharacter(const UiChModel& character) const;    // call it after each of its ticks
     // Sets the character that the camera is aimed at, or null.
     void SetCharacter(std::shared_ptr<UiChModel> character, bool isShown);
-    f32  GetCharacterHeight() const { return m_heightRange == Vec2{} ? 0 : m_height; }
+    f32  GetCharacterHeight() const { return IsHeightRangeKnown() ? m_height : 0; }
     // Returns where the top of the character would be on the screen, from -1 to 1, at its minimum and maximum size.
     Vec2 GetCharacterExtent() const;
 
@@ -40,12 +40,15 @@ private:
     struct Camera { Vec3 position, target; };
     Camera GetCamera(f32 yaw, f32 pitch, f32 distance, const Vec2& lookAt) const;
     void SetView(const Camera& camera) const;
+    bool IsHeightRangeKnown() const { return m_minHeight || m_maxHeight; }
     void SetFinalView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
+    f32  ChooseLookAtHeight() const;
     void FitRingAndMarker();
     void UpdateWind(f32 seconds);
     std::vector<HGrModel> RenderScene(f32 seconds) const;
     std::vector<HGrModel> RenderOverlay(f32 seconds);
+    std::vector<HGrModel> RenderSky(const Camera& camera, f32 seconds) const;
 
     // The models of the scene need brighter materials. All models created while this exists get them.
     struct BrightMaterials {
@@ -66,7 +69,7 @@ private:
     std::shared_ptr<UiChModel> m_character;
     bool m_isCharacterShown = false;
     f32  m_height = 0;                            // of the character when it was last measured
-    Vec2 m_heightRange;                           // its minimum and maximum height; zeros if unknown
+    f32  m_minHeight = 0, m_maxHeight = 0;        // at its smallest and its largest size; zeros if unknown
     f64  m_windClock = 0;
 
     SmoothedValue<f32> m_yaw, m_pitch, m_distance, m_fieldOfView;

@@ -47,8 +47,10 @@ void ShowUi(bool show) {
 void UiScreenArm(bool withInterface) {
     if (s_screenshot.isArmed)
         return;
-    s_screenshot = {true, !withInterface, {}, AgentViewGetShadowPref(),
-                    GrDevGetSetting(nullptr, GR_SETTING_TEXTURE_DETAIL)};
+    s_screenshot.isArmed = true;
+    s_screenshot.hidesUi = !withInterface;
+    s_screenshot.shadows = AgentViewGetShadowPref();
+    s_screenshot.textureDetail = GrDevGetSetting(nullptr, GR_SETTING_TEXTURE_DETAIL);
     if (s_screenshot.hidesUi)
         ShowUi(false);
     FrameShowCursor(false);
@@ -59,7 +61,8 @@ void UiScreenArm(bool withInterface) {
     }
     MapApplyTerrainPrefs();
     AgentViewSetShadowPref(std::max(s_screenshot.shadows, BEST_QUALITY));
-    SetTextureDetail(0);
+    constexpr u32 fullTextureSize = 0;            // other values leave out the largest sizes of each texture
+    SetTextureDetail(fullTextureSize);
 }
 
 // Saves the screenshot, reports the result in the chat and restores the settings.
@@ -127,19 +130,27 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     return next < END_NUMBER;
 }
 
+// The pixels of an image without smaller versions.
+using ImgPixels = std::unique_ptr<u8*, decltype(&MemFree)>;
+static ImgPixels AllocatePixels(ImgFormat format, const ImgSize& size) {
+    return {ImgMemAlloc(format, size, 1, nullptr), MemFree};
+}
+
 // Saves a JPEG file. If that fails, or if the command line asks for bitmaps, saves a bitmap and changes the extension
 // in `path`.
 bool UiScreenSave(char16_t (&path)[OsPathMax]) {
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     if (!size.width || !size.height)
         return false;
-    const std::unique_ptr<u8*, decltype(&MemFree)> pixels(ImgMemAlloc(IMG_ARGB_8888, size, 1, nullptr), MemFree);
+    const ImgPixels pixels = AllocatePixels(IMG_ARGB_8888, size);
     if (!GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, size, pixels.get()))
         return false;
-    if (!ParamGetFlag(ParamBmp) && GrImageSaveFile(path, pixels.get(), nullptr, IMG_XRGB_8888, size, 1))
+
+    constexpr ImgFormat withoutAlpha = IMG_XRGB_8888;             // the same pixels, but the alpha channel is ignored
+    if (!ParamGetFlag(ParamBmp) && GrImageSaveFile(path, pixels.get(), nullptr, withoutAlpha, size, 1))
         return true;
     PathSetExt(path, path, u".bmp", OsPathMax);
-    const std::unique_ptr<u8*, decltype(&MemFree)> bitmap(ImgMemAlloc(IMG_RGB_888, size, 1, nullptr), MemFree);
-    GrImageBlt(bitmap.get(), nullptr, IMG_RGB_888, pixels.get(), nullptr, IMG_XRGB_8888, size, 1, 0);
+    const ImgPixels bitmap = AllocatePixels(IMG_RGB_888, size);   // bitmap files have three channels
+    GrImageBlt(bitmap.get(), nullptr, IMG_RGB_888, pixels.get(), nullptr, withoutAlpha, size, 1, 0);
     return GrImageSaveFile(path, bitmap.get(), nullptr, IMG_RGB_888, size, 1);
 }

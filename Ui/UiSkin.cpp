@@ -98,32 +98,40 @@ void DrawTitle(HFrame frame, const FrameRect& dialogRect, bool isClosable) {
     }
     if (text.empty())
         return;
+    constexpr f32 margin = 16, marginWithButton = 28, height = 20;
+    const f32 rightMargin = isClosable ? marginWithButton : margin;
     FrameTextParams title;
     title.text = text.c_str();
-    title.rect = {dialogRect.left + 16, dialogRect.top - 20, dialogRect.right - (isClosable ? 28 : 16), dialogRect.top};
+    title.rect = {dialogRect.left + margin, dialogRect.top - height, dialogRect.right - rightMargin, dialogRect.top};
     title.flags = FRAME_TEXT_SINGLE_LINE;
     title.color = 0xFFDCDCDC;
     FrameAddText(frame, title, LAYER_TITLE);
 }
 
+constexpr f32 TITLE_BAR_HEIGHT = 32;
+
+// Fills the inside of the border with the highlight's colour.
+void DrawHighlight(const FrameMsg& msg, const FrameRect& outerRect) {
+    constexpr f32 sideBorder = 10, bottomBorder = 14;
+    const FrameRect innerRect = {outerRect.left + sideBorder, outerRect.bottom + bottomBorder,
+                                 outerRect.right - sideBorder, outerRect.top - TITLE_BAR_HEIGHT};
+    HandlePtr<HGrMaterial> highlight(GrMaterialCreateSolid(GetBackground(msg), GR_MATERIAL_FLAT, 0));
+    FrameAddImageQuad(msg.frame, innerRect, highlight.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
+}
+
 // Draws the border with its title bar, and behind them the highlight if there is one.
 void DrawTitledDialog(const FrameMsg& msg, const FrameContentMsg& content, const FrameRect& outerRect) {
-    constexpr f32 titleHeight = 32;
     const u32 flags = GetDialogFlags(msg);
     const bool isHighlighted = IsHighlighted(msg);
-    if (content.layers & Bit(LAYER_BACKGROUND) && isHighlighted) {
-        constexpr f32 sideBorder = 10, bottomBorder = 14;
-        HandlePtr<HGrMaterial> highlight(GrMaterialCreateSolid(GetBackground(msg), GR_MATERIAL_FLAT, 0));
-        FrameAddImageQuad(msg.frame, {outerRect.left + sideBorder, outerRect.bottom + bottomBorder,
-                                      outerRect.right - sideBorder, outerRect.top - titleHeight},
-                          highlight.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
-    }
+    if (content.layers & Bit(LAYER_BACKGROUND) && isHighlighted)
+        DrawHighlight(msg, outerRect);
     if (content.layers & Bit(LAYER_BORDER)) {
-        FrameAddNineSlice(msg.frame, outerRect, FileIdToName(GetDialogImage(flags, isHighlighted)), {128, 128},
-                          UI_ART_BLEND, UI_ART_TEXTURE, LAYER_BORDER);
-        FrameAddNineSlice(msg.frame, {outerRect.left, outerRect.top - titleHeight, outerRect.right, outerRect.top},
-                          FileIdToName(UI_FILE_DIALOG_TITLE), {128, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+        const u32 image = GetDialogImage(flags, isHighlighted);
+        const FrameRect titleBar = {outerRect.left, outerRect.top - TITLE_BAR_HEIGHT, outerRect.right, outerRect.top};
+        FrameAddNineSlice(msg.frame, outerRect, FileIdToName(image), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE,
                           LAYER_BORDER);
+        FrameAddNineSlice(msg.frame, titleBar, FileIdToName(UI_FILE_DIALOG_TITLE), {128, 32}, UI_ART_BLEND,
+                          UI_ART_TEXTURE, LAYER_BORDER);
     }
     if (content.layers & Bit(LAYER_TITLE))
         DrawTitle(msg.frame, content.frame, flags & UI_DIALOG_CLOSABLE);
@@ -182,6 +190,14 @@ bool SetBackground(const FrameMsg& msg, FrameArg value) {
     return std::exchange(*msg.instance, newValue) != newValue;
 }
 
+void SetUpDialog(const FrameMsg& msg) {
+    FrameSetOverhang(msg.frame, OVERHANG);
+    FrameRegisterMessage(msg.frame, PrMessageFlag);           // the option whether Escape closes windows can change
+    UpdateEscape(msg);
+    if (msg.style & FRAME_STYLE_MODAL)
+        UiRootShowUi();                           // the player has to answer, even if the interface was hidden
+}
+
 bool CloseButtonChanged(FrameArg state) {
     return state.Ref<FrameNonclientStateMsg>().changed & Bit(FRAME_HIT_CLOSE);
 }
@@ -193,13 +209,7 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_PROC_FIRST_USE: s_dialogClose.SetUp(); break;
     case FRAME_MSG_PROC_RELEASE: s_dialogClose.TearDown(); break;
-    case FRAME_MSG_CREATE:
-        FrameSetOverhang(msg.frame, OVERHANG);
-        FrameRegisterMessage(msg.frame, PrMessageFlag);
-        UpdateEscape(msg);
-        if (msg.style & FRAME_STYLE_MODAL)
-            UiRootShowUi();
-        break;
+    case FRAME_MSG_CREATE: SetUpDialog(msg); break;
     case PrMessageFlag:
         if (a.Ref<PrChange>().index == PrFlagKeepOnEscape)
             UpdateEscape(msg);
@@ -239,18 +249,23 @@ struct TipSkin {
     Vec2 closeOffset;                             // from the upper right corner
 };
 
+static void DrawTipBackground(const FrameMsg& msg, const FrameRect& outerRect) {
+    constexpr f32 inset = 2;
+    const GrColor color = GetBackground(msg);
+    const bool isTransparent = color >> 24 == 0;
+    if (isTransparent)
+        return;
+    const FrameRect innerRect = {outerRect.left + inset, outerRect.bottom + inset, outerRect.right - inset,
+                                 outerRect.top - inset};
+    HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, GR_MATERIAL_FLAT, 0));
+    FrameAddImageQuad(msg.frame, innerRect, material.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
+}
+
 // Builds the layers that have changed: the background, the border and the close button.
 static void DrawTip(const TipSkin& skin, const FrameMsg& msg, const FrameContentMsg& content) {
     const FrameRect& outerRect = content.frame;
-    const GrColor background = GetBackground(msg);
-    const bool isTransparent = background >> 24 == 0;
-    if (content.layers & Bit(LAYER_BACKGROUND) && !isTransparent) {
-        constexpr f32 inset = 2;
-        const FrameRect innerRect = {outerRect.left + inset, outerRect.bottom + inset, outerRect.right - inset,
-                                     outerRect.top - inset};
-        HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(background, GR_MATERIAL_FLAT, 0));
-        FrameAddImageQuad(msg.frame, innerRect, material.get(), {1, 1}, {0, 0}, LAYER_BACKGROUND);
-    }
+    if (content.layers & Bit(LAYER_BACKGROUND))
+        DrawTipBackground(msg, outerRect);
     if (content.layers & Bit(LAYER_BORDER))
         FrameAddNineSlice(msg.frame, outerRect, FileIdToName(skin.image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
                           LAYER_BORDER);
@@ -314,26 +329,32 @@ static u32 GetWindowFrameImage(u32 flags) {
     return flags & UI_FRAME_4 ? UI_FILE_WINDOW_FRAME_4 : UI_FILE_WINDOW_FRAME;
 }
 
+static void DrawWindowFrame(const FrameMsg& msg, const FrameContentMsg& content, u32 layer) {
+    constexpr u32 plainBlend = 4;
+    constexpr GrColor halfTransparent = 0x80FFFFFF;
+    const u32 blend = msg.procFlags & UI_FRAME_PLAIN ? plainBlend : UI_ART_BLEND;
+    HGrModel model = nullptr;
+    FrameAddNineSlice(msg.frame, content.frame, FileIdToName(GetWindowFrameImage(msg.procFlags)), {32, 32}, blend,
+                      UI_ART_TEXTURE, layer, &model);
+    HandlePtr<HGrModel> border(model);            // releases this function's handle; the frame has its own
+    if (msg.style & FRAME_STYLE_WINDOW)
+        GrModelSetColor(model, halfTransparent);
+}
+
 // Draws a border around the frame. Overlays are drawn over its content.
 intptr_t UiWindowFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const u32 flags = msg.procFlags;
-    const bool isOverlay = flags & UI_FRAME_OVERLAY, isPlain = flags & UI_FRAME_PLAIN;
+    const bool isOverlay = msg.procFlags & UI_FRAME_OVERLAY;
     if (msg.message == FRAME_MSG_GET_INSETS && !isOverlay) {
-        b.Ref<FrameRect>() = isPlain ? FrameRect{4, 9, 4, 10} : FrameRect{6, 4, 6, 4};
+        constexpr FrameRect plainInsets = {4, 9, 4, 10}, usualInsets = {6, 4, 6, 4};
+        b.Ref<FrameRect>() = msg.procFlags & UI_FRAME_PLAIN ? plainInsets : usualInsets;
         return 0;
     }
     if (msg.message == FRAME_MSG_CONTENT_BUILT) {
-        constexpr u32 topLayer = 9, plainBlend = 4;
-        const auto& content = a.Ref<FrameContentMsg>();
+        constexpr u32 topLayer = 9;
         const u32 layer = isOverlay ? topLayer : LAYER_BACKGROUND;
-        if (content.layers & Bit(layer)) {
-            HGrModel model = nullptr;
-            FrameAddNineSlice(msg.frame, content.frame, FileIdToName(GetWindowFrameImage(flags)), {32, 32},
-                              isPlain ? plainBlend : UI_ART_BLEND, UI_ART_TEXTURE, layer, &model);
-            HandlePtr<HGrModel> border(model);
-            if (msg.style & FRAME_STYLE_WINDOW)
-                GrModelSetColor(model, 0x80FFFFFF);
-        }
+        const auto& content = a.Ref<FrameContentMsg>();
+        if (content.layers & Bit(layer))
+            DrawWindowFrame(msg, content, layer);
     }
     return FrameDefaultProc(msg, a, b);
 }

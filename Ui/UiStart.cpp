@@ -91,6 +91,41 @@ void ApplyWorld(const MainCliStartRecord& start) {
         GrDevSetProfileSetting(nullptr, profile, GR_SETTING_TEXTURE_DETAIL, start.textureLod);
 }
 
+// Creates the graphics device. If that fails, tells the player why, ends the program and returns null.
+HandlePtr<HGrDevice> CreateDevice(bool safeMode) {
+    HandlePtr<HGrDevice> device(UiCreateDevice(safeMode));
+    if (!device) {
+        AlertShow(ConstTxtEmbGetText(TEXT_NO_3D_OUTPUT), PAGE_NO_3D_OUTPUT);
+        EvtRequestQuit();
+        return nullptr;
+    }
+    if (!UiCheckVideoCard(device.get())) {
+        EvtRequestQuit();
+        return nullptr;
+    }
+    return device;
+}
+
+// Starts the frame system. It keeps a handle of its own to the device.
+void StartFrames(HGrDevice device) {
+    EvtSetHandler(EvtTypeNotice0, OnDeviceLost, 0);
+    GrDevSetDefault(device);
+    if (ParamGetFlag(ParamNoShaders))
+        GrDevQueueNoShaders(device);
+    FrameSystemInit(device);
+    s_hasFrames = true;
+}
+
+// Loads the images and the forms that all windows share.
+void LoadArt() {
+    HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(UI_FILE_CONTROL_ART), 0));
+    CtlSetFrameArt(art.get());
+    HandlePtr<HFrameImageList> icons(FrameImageListCreateFromTexture(
+        IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {64, 64}, {256, 64}, FileIdToName(UI_FILE_MESSAGE_ICONS), 3));
+    DlgMsgSetIconList(icons.get());
+    FrameLoadForms(FileIdToName(UI_FILE_FORMS));
+}
+
 }  // namespace
 
 UiContext& UiContextGet() {
@@ -102,28 +137,16 @@ UiContext& UiContextGet() {
 bool UiStart(const MainCliStartRecord& start) {
     ASSERT(!s_context);
     s_context.emplace();
-
-    HandlePtr<HGrDevice> device(UiCreateDevice(start.modifiersHeld != 0));
-    if (!device) {
-        AlertShow(ConstTxtEmbGetText(TEXT_NO_3D_OUTPUT), PAGE_NO_3D_OUTPUT);
-        EvtRequestQuit();
+    const bool safeMode = start.modifiersHeld != 0;               // the player holds keys down while the program starts
+    HandlePtr<HGrDevice> device = CreateDevice(safeMode);
+    if (!device)
         return false;
-    }
-    if (!UiCheckVideoCard(device.get())) {
-        EvtRequestQuit();
-        return false;
-    }
-    EvtSetHandler(EvtTypeNotice0, OnDeviceLost, 0);
-    GrDevSetDefault(device.get());
-    if (ParamGetFlag(ParamNoShaders))
-        GrDevQueueNoShaders(device.get());
-    FrameSystemInit(device.get());
-    s_hasFrames = true;
+    StartFrames(device.get());
 
     UiLanguageStart();
     StartTexts();
     FrameSetTextSize(PrGetEnum(PrEnumUiScale));
-    device.reset();                               // the frame system has a handle of its own now
+    device.reset();
 
     if (ParamGetFlag(ParamNoUi)) {
         FrameShowUi(false);
@@ -137,12 +160,7 @@ bool UiStart(const MainCliStartRecord& start) {
     ImpostorSystemInit();
     ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
     RegisterFonts();
-    HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(UI_FILE_CONTROL_ART), 0));
-    CtlSetFrameArt(art.get());
-    HandlePtr<HFrameImageList> icons(FrameImageListCreateFromTexture(
-        IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {64, 64}, {256, 64}, FileIdToName(UI_FILE_MESSAGE_ICONS), 3));
-    DlgMsgSetIconList(icons.get());
-    FrameLoadForms(FileIdToName(UI_FILE_FORMS));
+    LoadArt();
     return true;
 }
 

@@ -121,16 +121,19 @@ void UiTravelRememberDistrict() {
     PrSetInt(PrIntHomeDistrictLanguage, language);
 }
 
-// Lists the armour that the player's character wears. Without an inventory, the stored equipment stays.
+// Lists the armour that the player's character wears. While the inventory is unknown, the stored equipment stays.
 static void UpdateEquipment(CharSummary& summary) {
-    if (ItCliHasInventory())
-        summary.items.clear();
+    constexpr u32 helmInOutposts = 3;             // number of the option whether the helm is displayed there
+    if (!ItCliHasInventory())
+        return;
+    summary.items.clear();
     for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {
-        constexpr u32 helmInOutposts = 3;
         const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
-        if (item && item->flags & ITEM_COMPOSITE)
+        if (!item)
+            continue;
+        if (item->flags & ITEM_COMPOSITE)
             summary.items.push_back({item->model, item->color, item->dyeMaterial});
-        if (item && slot == EQUIP_HEAD)
+        if (slot == EQUIP_HEAD)
             summary.stateBit = CharCliIsEquipVisible(helmInOutposts);
     }
 }
@@ -147,26 +150,42 @@ static void UpdateCharacter(CharSummary& summary) {
     UpdateEquipment(summary);
 }
 
+// Returns the guild hall that the player is in, or an empty key.
+static GuildKey GetCurrentGuildHall() {
+    const bool isInGuildHall =
+        MsCliGetMapType() == MAP_KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
+    return isInGuildHall ? GuCliGetOwnHallLocation() : GuildKey();
+}
+
+// Updates where the character is, or where it will be after travelling to `map`. MAP_NONE stands for the current map.
+static void UpdateLocation(CharSummary& summary, u32 map) {
+    const bool isCurrentMap = map == MAP_NONE;
+    summary.map = isCurrentMap ? MsCliGetMapId() : map;
+    summary.marker = MsCliGetMarker();
+    const GuildKey guildHall = isCurrentMap ? GetCurrentGuildHall() : GuildKey();
+    summary.instance = std::bit_cast<std::array<u32, 4>>(guildHall);
+}
+
 // Updates the summary of the character that is playing, and sends it to the server if it has changed. `map` is the map
 // that the character is travelling to, or MAP_NONE for the current one.
 void UiTravelStoreSummary(u32 map) {
     GcCharacterRecord character;
     GcGetCharacterByName(MsCliGetCharacterName(), &character);
-    std::optional<CharSummary> stored = UiChSummaryDecode(character);
+    std::optional<CharSummary> summary = UiChSummaryDecode(character);
     const bool isPlaying =
         CharacterObject::Find(CharCliGetOwnAgentId()) && MsCliGetMapId() != MAP_NONE && !MsCliIsObserving();
-    if (!isPlaying || !stored || map > MAP_NONE)
+    const bool isValidMap = map <= MAP_NONE;
+    if (!isPlaying || !summary || !isValidMap)
         return;
 
-    CharSummary updated = *stored;
-    UpdateCharacter(updated);
-    const bool isCurrentMap = map == MAP_NONE;
-    updated.map = isCurrentMap ? MsCliGetMapId() : map;
-    updated.marker = MsCliGetMarker();
-    const bool isInGuildHall =
-        isCurrentMap && MsCliGetMapType() == MAP_KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
-    updated.instance = std::bit_cast<std::array<u32, 4>>(isInGuildHall ? GuCliGetOwnHallLocation() : GuildKey());
+    CharSummary current = *summary;
+    UpdateCharacter(current);
+    UpdateLocation(current, map);
+
+    // The location changes when the character travels, and while it is in an outpost.
+    const bool updatesLocation = map != MAP_NONE || MsCliGetInstanceType() == MS_OUTPOST;
+    const bool hasChanged = UiChSummaryUpdate(*summary, current, updatesLocation);
     // GcCreateCharacter also replaces the summary of a character that exists.
-    if (UiChSummaryUpdate(*stored, updated, !isCurrentMap || MsCliGetInstanceType() == MS_OUTPOST))
-        GcCreateCharacter(character.name, character.key, CharSummaryEncode(*stored));
+    if (hasChanged)
+        GcCreateCharacter(character.name, character.key, CharSummaryEncode(*summary));
 }

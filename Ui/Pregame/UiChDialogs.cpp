@@ -25,26 +25,16 @@ template <bool isPaid>
 class CRename : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 {
-            TEXT_CANCEL = 444, TEXT_RENAME, TEXT_FREE_RENAME, TEXT_PAID_RENAME = 87530, TEXT_TYPE_OLD_NAME,
-            TEXT_TYPE_NEW_NAME, TEXT_NO_RENAMES = 87733, TEXT_HAS_RENAMES,
-        };
+        enum : u32 { TEXT_CANCEL = 444, TEXT_RENAME, TEXT_FREE_RENAME, TEXT_PAID_RENAME = 87530 };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
         AddButton(CHILD_CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
         AddButton(CHILD_RENAME, TEXT_RENAME, SIZES | CTL_BTN_DEFAULT);
-        FrameCreate(frame, SIZES, CHILD_EXPLANATION, CtlTextMlProc,
-                    TextEncodeIdArgs(isPaid ? TEXT_PAID_RENAME : TEXT_FREE_RENAME,
-                                     {{TextNum1, UiChCountRenames()}, {TextStr1, m_name.c_str()}}));
-        if (isPaid) {
-            const bool hasRenames = UiChCountRenames();
-            UiConditionSet(FrameCreate(frame, SIZES, CHILD_REMAINING, UiConditionProc), hasRenames,
-                           TextEncodeId(hasRenames ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES));
-            AddText(CHILD_OLD_LABEL, TextEncodeId(TEXT_TYPE_OLD_NAME), SIZES);
-            AddEdit(CHILD_OLD, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
-            FrameCreate(frame, SIZES, CHILD_OLD_CONDITION, UiConditionProc);
-            AddText(CHILD_NEW_LABEL, TextEncodeId(TEXT_TYPE_NEW_NAME), SIZES);
-        }
+        const char16_t* explanation = TextEncodeIdArgs(isPaid ? TEXT_PAID_RENAME : TEXT_FREE_RENAME,
+                                                       {{TextNum1, UiChCountRenames()}, {TextStr1, m_name.c_str()}});
+        FrameCreate(frame, SIZES, CHILD_EXPLANATION, CtlTextMlProc, explanation);
+        if (isPaid)
+            AddPaidFields();
         FrameCreate(frame, SIZES, CHILD_NEW, UiNameCreatorProc, GM_NAME_CHARACTER);
         FrameSetFocus(Child(isPaid ? CHILD_OLD : CHILD_NEW));
         Validate();
@@ -55,26 +45,38 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 confirmationText = 87755;
-        if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
-            return SendRequest();
-        if (notify.code != FRAME_NOTIFY_USER)     // the code of a click, of a changed text and of a closed error
-            return;
+        const u32 code = notify.code;
         switch (notify.childId) {
-        case CHILD_ERROR: FrameSetFocus(Child(CHILD_NEW)); return;
-        case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
+        case CHILD_CANCEL:
+            if (code == CTL_BTN_NOTIFY_CLICK)
+                Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
+            return;
         case CHILD_RENAME:
-            if (!isPaid)
-                return SendRequest();
-            UiAsk(frame, CHILD_QUESTION, TextEncodeId(confirmationText), UI_ASK_YES_NO);
+            if (code == CTL_BTN_NOTIFY_CLICK)
+                OnRenameClicked();
+            return;
+        case CHILD_QUESTION:
+            if (code == DLG_MSG_NOTIFY_YES)
+                SendRequest();
+            return;
+        case CHILD_ERROR:
+            if (code == UI_ERROR_NOTIFY_CLOSED)
+                FrameSetFocus(Child(CHILD_NEW));
             return;
         case CHILD_OLD:
-        case CHILD_NEW: return Validate();
+            if (code == CTL_EDIT_NOTIFY_CHANGED)
+                Validate();
+            return;
+        case CHILD_NEW:
+            if (code == UI_NAME_NOTIFY_CHANGED)
+                Validate();
         }
     }
 
+    // Handles the server's answer to the request.
     void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code != (isPaid ? GcEventPaidRename : GcEventCharacterRenamed))
+        constexpr u32 expectedEvent = isPaid ? GcEventPaidRename : GcEventCharacterRenamed;
+        if (event.code != expectedEvent)
             return;
         const auto& answer = *static_cast<const GcRenameResult*>(event.data);
         if (m_name != answer.oldName)
@@ -97,6 +99,18 @@ private:
     };
     std::u16string m_name;
 
+    // Adds how many renames are left, and the box for the old name.
+    void AddPaidFields() {
+        enum : u32 { TEXT_TYPE_OLD_NAME = 87531, TEXT_TYPE_NEW_NAME, TEXT_NO_RENAMES = 87733, TEXT_HAS_RENAMES };
+        const bool hasRenames = UiChCountRenames() > 0;
+        HFrame remaining = FrameCreate(frame, SIZES, CHILD_REMAINING, UiConditionProc);
+        UiConditionSet(remaining, hasRenames, TextEncodeId(hasRenames ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES));
+        AddText(CHILD_OLD_LABEL, TextEncodeId(TEXT_TYPE_OLD_NAME), SIZES);
+        AddEdit(CHILD_OLD, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
+        FrameCreate(frame, SIZES, CHILD_OLD_CONDITION, UiConditionProc);
+        AddText(CHILD_NEW_LABEL, TextEncodeId(TEXT_TYPE_NEW_NAME), SIZES);
+    }
+
     std::u16string GetNewName() const {
         std::u16string name = UiNameCreatorGetText(Child(CHILD_NEW));
         name.resize(GmNameNormalize(name.data()));
@@ -116,23 +130,39 @@ private:
         Enable(CHILD_RENAME, canRename);
     }
 
+    // A paid rename has to be confirmed first.
+    void OnRenameClicked() {
+        constexpr u32 confirmationText = 87755;
+        if (isPaid)
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(confirmationText), UI_ASK_YES_NO);
+        else
+            SendRequest();
+    }
     void SendRequest() {
         WaitForServer(CHILD_WAIT, GcTypeRename);
         (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), GetNewName().c_str());
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 maxWidth = 450, editWidth = 250;
+        constexpr f32 maxWidth = 450, buttonWidth = 100, editWidth = 250;
+        constexpr MarginsSize oldNameSize = {MARGINS_WIDTH_EXACT, editWidth};
         const f32 lineHeight = FontHeight();
         placer.remaining.right = std::min(placer.remaining.right, maxWidth);
-        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, 100);
-        for (u32 id = CHILD_EXPLANATION; id <= CHILD_NEW; ++id) {
-            if (!Child(id))
-                continue;
-            placer.Place(Child(id), UiPlacer::STACK, {id == CHILD_OLD ? u32(MARGINS_WIDTH_EXACT) : 0, editWidth});
-            const bool belongsToNext = id == CHILD_OLD_LABEL || id == CHILD_OLD || id == CHILD_NEW_LABEL;
-            placer.AddGap(MARGINS_TOP, belongsToNext ? lineHeight / 2 : lineHeight);
-        }
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, buttonWidth);
+        PlaceAbove(placer, CHILD_EXPLANATION, lineHeight);
+        PlaceAbove(placer, CHILD_REMAINING, lineHeight);
+        PlaceAbove(placer, CHILD_OLD_LABEL, lineHeight / 2);
+        PlaceAbove(placer, CHILD_OLD, lineHeight / 2, oldNameSize);
+        PlaceAbove(placer, CHILD_OLD_CONDITION, lineHeight);
+        PlaceAbove(placer, CHILD_NEW_LABEL, lineHeight / 2);
+        PlaceAbove(placer, CHILD_NEW, lineHeight);
+    }
+    // Places a child above a gap, unless the dialog doesn't have this child.
+    void PlaceAbove(UiPlacer& placer, u32 id, f32 gap, MarginsSize size = {}) {
+        if (!Child(id))
+            return;
+        placer.Place(Child(id), UiPlacer::STACK, size);
+        placer.AddGap(MARGINS_TOP, gap);
     }
 };
 

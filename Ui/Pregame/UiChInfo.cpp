@@ -33,65 +33,80 @@ public:
             UiDrawImage(frame, {0, 0, content.width, content.height + 36}, UI_FILE_INFO_SHADOW, {128, 128}, 0);
     }
 
-    // Shows the character's summary. Lines for values that it doesn't have are hidden.
+    // Shows the character's summary, or that there is none.
     void ShowCharacter(FrameArg a) {
-        enum : u32 {
-            TEXT_FEMALE = 10, TEXT_MALE = 11, TEXT_LAST_SEEN = 455, TEXT_ROLEPLAY = 456, TEXT_PVP, TEXT_LEVEL,
-            TEXT_NO_INFORMATION = 460,
-        };
+        constexpr u32 textNoInformation = 460;
         const auto& character = a.Ref<const GcCharacterRecord>();
-        const auto summary = UiChSummaryDecode(character);
-        const bool isFemale = summary && CharCliUnpackAppearance(CHAR_SEX, summary->appearance);
-        // In some languages, the text depends on the character's sex.
-        const auto setLine = [&](u32 line, const char16_t* text) {
-            CtlTextSetText(Child(line), TextAppendId(text, isFemale ? TEXT_FEMALE : TEXT_MALE));
-        };
+        const std::optional<CharSummary> summary = UiChSummaryDecode(character);
+        const bool hasSummary = summary.has_value();
         CtlTextSetText(Child(NAME), TextEncodePlain(character.name));
-        for (u32 line = PROFESSION; line < LINE_COUNT; ++line)
-            FrameShow(Child(line), (line == NO_INFORMATION) == !summary);
+        for (u32 line : {PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION})
+            FrameShow(Child(line), hasSummary);
+        FrameShow(Child(NO_INFORMATION), !hasSummary);
         FrameInvalidateLayout(frame);
-        if (!summary)
-            return void(setLine(NO_INFORMATION, TextEncodeId(TEXT_NO_INFORMATION)));
-
-        setLine(PROFESSION, DescribeProfessions(UiChSummaryGetProfession(*summary), summary->secondary));
-        setLine(TYPE, TextEncodeId(summary->isPvp ? TEXT_PVP : TEXT_ROLEPLAY));
-        setLine(LEVEL, TextEncodeIdArgs(TEXT_LEVEL, {{TextNum1, summary->level}}));
-        if (!summary->isPvp && summary->campaign && summary->campaign < CHAPTER_COUNT)
-            setLine(CAMPAIGN, TextEncodeId(ConstChapterGetText2(summary->campaign)));     // its short name
+        if (hasSummary)
+            ShowSummary(*summary);
         else
-            FrameShow(Child(CAMPAIGN), false);
-
-        const u32 location = FindLocationText(*summary);
-        const bool hasLocation = location && location != TextIdNone;
-        FrameShow(Child(LOCATION), hasLocation);
-        if (hasLocation)
-            CtlTextSetText(Child(LOCATION), TextEncodeIdArgs(TEXT_LAST_SEEN, {{TextCoded1, TextEncodeId(location)}}));
+            SetLine(NO_INFORMATION, TextEncodeId(textNoInformation), false);
     }
     static constexpr UiMessage<CCharacterInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CCharacterInfo::ShowCharacter}};
 
 private:
     enum : u32 { NAME, PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION, NO_INFORMATION, LINE_COUNT };
 
+    // In some languages, the text depends on the character's sex.
+    void SetLine(u32 line, const char16_t* text, bool isFemale) {
+        enum : u32 { TEXT_FEMALE = 10, TEXT_MALE = 11 };
+        CtlTextSetText(Child(line), TextAppendId(text, isFemale ? TEXT_FEMALE : TEXT_MALE));
+    }
+
+    // Fills in the lines. Those for values that the character doesn't have are hidden.
+    void ShowSummary(const CharSummary& summary) {
+        enum : u32 { TEXT_ROLEPLAY = 456, TEXT_PVP, TEXT_LEVEL };
+        const bool isFemale = CharCliUnpackAppearance(CHAR_SEX, summary.appearance);
+        SetLine(PROFESSION, DescribeProfessions(UiChSummaryGetProfession(summary), summary.secondary), isFemale);
+        SetLine(TYPE, TextEncodeId(summary.isPvp ? TEXT_PVP : TEXT_ROLEPLAY), isFemale);
+        SetLine(LEVEL, TextEncodeIdArgs(TEXT_LEVEL, {{TextNum1, summary.level}}), isFemale);
+
+        const bool hasCampaign = !summary.isPvp && summary.campaign && summary.campaign < CHAPTER_COUNT;
+        if (hasCampaign)
+            SetLine(CAMPAIGN, TextEncodeId(ConstChapterGetText2(summary.campaign)), isFemale);    // its short name
+        else
+            FrameShow(Child(CAMPAIGN), false);
+
+        ShowLocation(FindLocationText(summary));
+    }
+
+    void ShowLocation(u32 nameText) {
+        constexpr u32 textLastSeen = 455;
+        const bool hasName = nameText && nameText != TextIdNone;
+        FrameShow(Child(LOCATION), hasName);
+        if (hasName)
+            CtlTextSetText(Child(LOCATION), TextEncodeIdArgs(textLastSeen, {{TextCoded1, TextEncodeId(nameText)}}));
+    }
+
     // Returns the name of the place where the character was last seen, or TextIdNone.
     static u32 FindLocationText(const CharSummary& summary) {
         constexpr u32 guildHallText = 511;
         if (UiChSummaryHasLocation(summary))
             return guildHallText;
-        return summary.map && summary.map < MAP_COUNT ? ConstMissionGet(summary.map).name : TextIdNone;
+        const bool isKnownMap = summary.map && summary.map < MAP_COUNT;
+        return isKnownMap ? ConstMissionGet(summary.map).name : u32(TextIdNone);
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 leftMargin = 15;
+        constexpr f32 leftMargin = 15, minWidth = 256, minHeight = 140;
         const f32 gap = FontHeight() / 2;
         placer.AddGap(MARGINS_LEFT, leftMargin);
         placer.totalSize.width = 0;               // becomes that of the widest line; the margin is added at the end
-        for (u32 line = 0; line < LINE_COUNT; ++line)
-            if (FrameIsShown(Child(line))) {
-                placer.AddGap(MARGINS_TOP, gap);
-                placer.Place(Child(line), UiPlacer::STACK);
-            }
-        placer.totalSize = {std::max(placer.totalSize.width + leftMargin, 256.f),
-                            std::max(placer.totalSize.height + gap, 140.f)};
+        for (u32 line = 0; line < LINE_COUNT; ++line) {
+            if (!FrameIsShown(Child(line)))
+                continue;
+            placer.AddGap(MARGINS_TOP, gap);
+            placer.Place(Child(line), UiPlacer::STACK);
+        }
+        const f32 width = placer.totalSize.width + leftMargin, height = placer.totalSize.height + gap;
+        placer.totalSize = {std::max(width, minWidth), std::max(height, minHeight)};
     }
 };
 

@@ -21,27 +21,31 @@ UiChModel::~UiChModel() {
     ClearRendered();
 }
 
-// If the current model can't get the new appearance, replaces it by another one.
+// Shows another appearance. The current model can't do that for another sex or profession, so it is replaced then.
 void UiChModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
     if (m_composite && CompositePlayerSetAppearance(m_composite.get(), appearance, nullptr))
         return;
     const bool hadModel = bool(m_model);
-    const f32 time = m_time;
-    HModel model = nullptr;
-    f32 scale;
-    m_composite.reset(CompositePlayerCreate(COMPOSITE_SECOND_SKELETON | COMPOSITE_FULL_DETAIL, COMPOSITE_FULL,
-                                            appearance, m_position, &model, &scale));
-    m_model.reset(model);
-    if (s_default == this)
-        MakeDefault();
+    const f32 previousTime = m_time;
+    CreateModel();
     PlayGroup(GROUP_IDLE, hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
     if (hadModel) {                               // continue the idle animation of the previous model
-        m_time = time;
-        ModelRender(model, nullptr, time, 0);
+        m_time = previousTime;
+        ModelRender(m_model.get(), nullptr, previousTime, 0);
     }
     SetPlacement(m_position, m_facing);
     ClearRendered();
+}
+
+void UiChModel::CreateModel() {
+    HModel model = nullptr;
+    f32 ignoredScale;
+    m_composite.reset(CompositePlayerCreate(COMPOSITE_SECOND_SKELETON | COMPOSITE_FULL_DETAIL, COMPOSITE_FULL,
+                                            m_appearance, m_position, &model, &ignoredScale));
+    m_model.reset(model);
+    if (s_default == this)
+        MakeDefault();
 }
 
 void UiChModel::SetItem(u32 piece, u32 color, u32 dye) {
@@ -54,7 +58,7 @@ void UiChModel::ClearItems() {
     CompositePlayerReset(m_composite.get());
 }
 
-// Puts on the clothes of a new character.
+// Puts on the clothes of a new character. `color` is a dye for new characters; any other value selects a random one.
 void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
     constexpr u32 pieceCount = 4, campaignCount = 5;
     ClearItems();
@@ -63,11 +67,12 @@ void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
         return;
     if (CrFindDyeIndex(color) < 0)
         color = CrGetRandomDye();
+    const u32 knownCampaign = std::clamp(campaign, 1u, campaignCount);
     for (u32 piece = 0; piece < pieceCount; ++piece) {
-        const PreviewItem preview =
-            ConstItemGetPreviewValue(std::clamp(campaign, 1u, campaignCount), profession, piece);
+        const PreviewItem preview = ConstItemGetPreviewValue(knownCampaign, profession, piece);
+        const u32 dyeMaterial = preview.flags;
         if (preview.item)
-            SetItem(preview.item, color, preview.flags);    // `flags` is the material for dyes
+            SetItem(preview.item, color, dyeMaterial);
     }
 }
 
@@ -94,15 +99,18 @@ void UiChModel::SetGroup(u32 group, std::vector<u32> sequences) {
     m_groups[group] = std::move(sequences);
 }
 
+// Plays a random animation of the group, or the idle animation if the group is empty.
 void UiChModel::PlayGroup(u32 group, u32 flags) {
     ASSERT(group < GROUP_COUNT && m_model);
     const std::vector<u32>& sequences = m_groups[group];
     m_sequence = sequences.empty() ? m_groups[GROUP_IDLE][0] : sequences[RandomU32() % sequences.size()];
     m_time = 0;
-    u32 count, first;
-    ModelFindSequence(m_model.get(), m_sequence, count, first);
-    if (count)
-        ModelPlaySequence(m_model.get(), first + RandomU32() % count, flags);
+
+    // The model can have several variants of an animation.
+    u32 variantCount, firstVariant;
+    ModelFindSequence(m_model.get(), m_sequence, variantCount, firstVariant);
+    if (variantCount)
+        ModelPlaySequence(m_model.get(), firstVariant + RandomU32() % variantCount, flags);
     else
         ModelPlaySequenceById(m_model.get(), m_sequence, flags);          // its file may still be loading
 }
@@ -165,17 +173,19 @@ f32 UiChModel::GetHeight() const {
     return std::max(m_position.z - extent.x, 0.f);
 }
 
-// The size is part of the appearance. Tries both limits, and then restores it.
-Vec2 UiChModel::MeasureRange() {
+// Returns the character's heights at the smallest and at the largest size. The size is part of the appearance, so this
+// applies both limits and then restores the appearance.
+UiChModel::HeightRange UiChModel::MeasureRange() {
     const f32 unscaledHeight = GetHeight() / GetScale();
     if (!unscaledHeight)
         return {};
-    const auto getHeight = [&](s32 size) {
+    const auto applySizeAndGetHeight = [&](s32 size) {
         f32 scale;
         CompositePlayerSetAppearance(m_composite.get(), CrLookWithField(m_appearance, CHAR_SIZE, u32(size)), &scale);
         return unscaledHeight * scale;
     };
-    const Vec2 range = {getHeight(CR_MIN_SIZE), getHeight(CR_MAX_SIZE)};
+    const f32 lowest = applySizeAndGetHeight(CR_MIN_SIZE);
+    const f32 highest = applySizeAndGetHeight(CR_MAX_SIZE);
     CompositePlayerSetAppearance(m_composite.get(), m_appearance, nullptr);
-    return range;
+    return {lowest, highest};
 }

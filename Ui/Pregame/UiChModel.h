@@ -33,9 +33,11 @@ public:
     std::optional<Location> FindLocation(u32 key) const;
     f32 GetScale() const;
     f32 GetHeight() const;                        // of the rendered model; 0: nothing was rendered
-    Vec2 MeasureRange();                          // its height at the minimum and the maximum size
+    struct HeightRange { f32 lowest = 0, highest = 0; };
+    HeightRange MeasureRange();                   // its height at the minimum and the maximum size
 
 private:
+    void CreateModel();
     void ClearRendered();
     void Fade(f32 seconds);
     f32  ChooseStartTime() const;

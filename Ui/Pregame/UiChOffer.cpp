@@ -24,40 +24,57 @@ enum : u16 {
     PRODUCT_EXPANSION_SKILLS, PRODUCT_MAKEOVER = 90, PRODUCT_FIRST_SERVICE = 91, PRODUCT_LAST_SERVICE = 93,
 };
 
-// Returns the first item of the store that the account doesn't have.
-u32 ChooseItem(const UiOfferAccount& account) {
-    const auto& [contentMask, featureMask, getCount] = account;
-    const bool hasFirstPack = getCount(PRODUCT_FIRST_SKILL_PACK), hasSecondPack = getCount(PRODUCT_SECOND_SKILL_PACK),
-               hasThirdPack = getCount(PRODUCT_THIRD_SKILL_PACK);
-    const bool hasAnyPack = hasFirstPack || hasSecondPack || hasThirdPack;
+// Returns the first skills that the account doesn't have, or STORE_ITEMS if it has all of them. The account already has
+// the expansion, and all campaigns except perhaps the first one.
+u32 ChooseSkills(const UiOfferAccount& account) {
+    const auto hasProduct = [&](u16 product) { return account.getProductCount(product) > 0; };
+    const bool hasFirstPack = hasProduct(PRODUCT_FIRST_SKILL_PACK);
+    const bool hasSecondPack = hasProduct(PRODUCT_SECOND_SKILL_PACK);
+    const bool hasThirdPack = hasProduct(PRODUCT_THIRD_SKILL_PACK);
+    if (!hasProduct(PRODUCT_CORE_SKILLS) && !hasFirstPack && !hasSecondPack && !hasThirdPack)
+        return ITEM_CORE_SKILLS;
 
     // The skills of a campaign are also useful to an account that only has the arena.
-    const bool hasCampaign = contentMask & GcAllCampaigns, hasArena = getCount(PRODUCT_ARENA);
-    const bool usesFirstSkills = contentMask & GcCampaign1 || hasArena;
-    const bool usesSecondSkills = contentMask & GcCampaign2 || hasArena;
-    const bool usesThirdSkills = contentMask & GcCampaign3 || hasArena;
-    const bool usesExpansionSkills = featureMask & GcExpansion || hasArena;
-
-    const struct { u32 item; bool isOffered; } rows[] = {
-        {ITEM_FIRST_CAMPAIGN, !(contentMask & GcCampaign1) && ~featureMask & GcCampaign1Extras},
-        {ITEM_THIRD_CAMPAIGN, !(contentMask & GcCampaign3)},
-        {ITEM_SECOND_CAMPAIGN, !(contentMask & GcCampaign2)},
-        {ITEM_EXPANSION, hasCampaign && !(featureMask & GcExpansion)},
-        {ITEM_HERO, hasCampaign && getCount(PRODUCT_FIRST_SERVICE) < 2},
-        {ITEM_MAKEOVER, hasCampaign && getCount(PRODUCT_MAKEOVER) < 2},
-        {ITEM_LAST_SERVICE, hasCampaign && !getCount(PRODUCT_LAST_SERVICE)},
-        {ITEM_SLOT, hasCampaign && getCount(PRODUCT_SLOT) < 5},
-        {ITEM_MISSIONS, hasCampaign && !(featureMask & GcMissions)},
-        {ITEM_CORE_SKILLS, hasCampaign && !getCount(PRODUCT_CORE_SKILLS) && !hasAnyPack},
-        {ITEM_FIRST_SKILLS, usesFirstSkills && !getCount(PRODUCT_FIRST_SKILLS) && !hasFirstPack},
-        {ITEM_SECOND_SKILLS, usesSecondSkills && !getCount(PRODUCT_SECOND_SKILLS) && !hasSecondPack},
-        {ITEM_THIRD_SKILLS, usesThirdSkills && !getCount(PRODUCT_THIRD_SKILLS) && !hasThirdPack},
-        {ITEM_EXPANSION_SKILLS, usesExpansionSkills && !getCount(PRODUCT_EXPANSION_SKILLS)},
-    };
-    for (const auto& row : rows)
-        if (row.isOffered)
-            return row.item;
+    const bool usesFirstSkills = account.contentMask & GcCampaign1 || hasProduct(PRODUCT_ARENA);
+    if (usesFirstSkills && !hasProduct(PRODUCT_FIRST_SKILLS) && !hasFirstPack)
+        return ITEM_FIRST_SKILLS;
+    if (!hasProduct(PRODUCT_SECOND_SKILLS) && !hasSecondPack)
+        return ITEM_SECOND_SKILLS;
+    if (!hasProduct(PRODUCT_THIRD_SKILLS) && !hasThirdPack)
+        return ITEM_THIRD_SKILLS;
+    if (!hasProduct(PRODUCT_EXPANSION_SKILLS))
+        return ITEM_EXPANSION_SKILLS;
     return STORE_ITEMS;
+}
+
+// Returns the first item of the store that the account doesn't have, or STORE_ITEMS if it has everything.
+u32 ChooseItem(const UiOfferAccount& account) {
+    constexpr u32 enoughServices = 2, enoughSlots = 5;
+    const auto hasCampaign = [&](u64 campaign) { return bool(account.contentMask & campaign); };
+    const auto getCount = [&](u16 product) { return account.getProductCount(product); };
+
+    // The first campaign isn't offered to accounts that have all of its extras.
+    const bool hasAllExtras = (account.featureMask & GcCampaign1Extras) == GcCampaign1Extras;
+    if (!hasCampaign(GcCampaign1) && !hasAllExtras)
+        return ITEM_FIRST_CAMPAIGN;
+    if (!hasCampaign(GcCampaign3))
+        return ITEM_THIRD_CAMPAIGN;
+    if (!hasCampaign(GcCampaign2))
+        return ITEM_SECOND_CAMPAIGN;
+    if (!(account.featureMask & GcExpansion))
+        return ITEM_EXPANSION;
+
+    if (getCount(PRODUCT_FIRST_SERVICE) < enoughServices)
+        return ITEM_HERO;
+    if (getCount(PRODUCT_MAKEOVER) < enoughServices)
+        return ITEM_MAKEOVER;
+    if (!getCount(PRODUCT_LAST_SERVICE))
+        return ITEM_LAST_SERVICE;
+    if (getCount(PRODUCT_SLOT) < enoughSlots)
+        return ITEM_SLOT;
+    if (!(account.featureMask & GcMissions))
+        return ITEM_MISSIONS;
+    return ChooseSkills(account);
 }
 
 constexpr UiOffer OFFERS[] = {
@@ -97,15 +114,8 @@ public:
         constexpr u32 moreText = 60;
         m_offer = UiChooseOffer({GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount}, param.U32());
         AddButton(CHILD_BUTTON, moreText, FRAME_STYLE_RELAYOUT_PARENT);
-        const auto addText = [&](u32 id, u32 text, u32 font) {
-            const char16_t* coded = text == TEXT_CAMPAIGN_TITLE
-                ? TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}})
-                : TextEncodeId(text);
-            if (text)
-                FrameSetFont(AddText(id, coded, SIZES | CTL_TEXT_CENTRE), font);
-        };
-        addText(CHILD_TITLE, m_offer.title, UI_FONT_BANNER);
-        addText(CHILD_SUBTITLE, m_offer.subtitle, UI_FONT_LABEL);
+        AddOfferText(CHILD_TITLE, m_offer.title, UI_FONT_BANNER);
+        AddOfferText(CHILD_SUBTITLE, m_offer.subtitle, UI_FONT_LABEL);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const u32 textureSize = m_offer.isTall ? 512 : 256;
@@ -124,33 +134,51 @@ private:
     enum : u32 { CHILD_BUTTON, CHILD_TITLE, CHILD_SUBTITLE };
     UiOffer m_offer;
 
+    void AddOfferText(u32 id, u32 text, u32 font) {
+        if (!text)
+            return;
+        const char16_t* coded = nullptr;
+        if (text == TEXT_CAMPAIGN_TITLE)
+            coded = TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}});
+        else
+            coded = TextEncodeId(text);
+        FrameSetFont(AddText(id, coded, SIZES | CTL_TEXT_CENTRE), font);
+    }
+
     FrameSize GetSize() const {
         return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256};
+    }
+
+    // The images of later items, and of most promotions, have no space for texts at the top.
+    bool HasTextsAtTop() const {
+        const bool isEarlyItem = !m_offer.isPromotion && m_offer.item <= ITEM_MISSIONS;
+        return m_offer.isTall || isEarlyItem;
+    }
+    bool IsSubtitleAboveTitle() const {
+        const bool isSuitableItem =
+            m_offer.item == ITEM_SLOT || m_offer.item == ITEM_MISSIONS || m_offer.item == ITEM_HERO;
+        return !m_offer.isPromotion && isSuitableItem;
     }
 
     // The texts are either at the top or above the button.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
-        constexpr f32 margin = 15, tallImageTop = 110;
-        // The images of later items, and of most promotions, have no space for texts at the top.
-        const bool isAtTop = m_offer.isTall || (!m_offer.isPromotion && m_offer.item <= ITEM_MISSIONS);
-        const bool isSubtitleAbove =
-            !m_offer.isPromotion &&
-            (m_offer.item == ITEM_SLOT || m_offer.item == ITEM_MISSIONS || m_offer.item == ITEM_HERO);
+        constexpr f32 margin = 15, tallImageTop = 110, buttonWidth = 100;
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, margin);
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
         placer.AddGap(MARGINS_TOP, m_offer.isTall ? tallImageTop : 0);
-        placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_MIN, 100});
+        placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_MIN, buttonWidth});
         placer.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
-        u32 upperText = CHILD_TITLE, lowerText = CHILD_SUBTITLE;
-        if (isSubtitleAbove)
+
+        HFrame upperText = Child(CHILD_TITLE), lowerText = Child(CHILD_SUBTITLE);
+        if (IsSubtitleAboveTitle())
             std::swap(upperText, lowerText);
-        if (isAtTop) {
-            placer.Place(Child(upperText), UiPlacer::STACK_CENTRED);
-            placer.Place(Child(lowerText), UiPlacer::STACK_CENTRED);
-        } else {
-            placer.Place(Child(lowerText), fromBottom);
-            placer.Place(Child(upperText), fromBottom);
+        if (HasTextsAtTop()) {
+            placer.Place(upperText, UiPlacer::STACK_CENTRED);
+            placer.Place(lowerText, UiPlacer::STACK_CENTRED);
+        } else {                                  // from the bottom upwards
+            placer.Place(lowerText, fromBottom);
+            placer.Place(upperText, fromBottom);
         }
     }
 };

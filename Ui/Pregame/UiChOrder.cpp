@@ -13,11 +13,13 @@ constexpr u32 MAX_SLOTS = 255;
 std::u16string CorrectOrder(std::u16string order, size_t characterCount, size_t slotCount) {
     order.resize(characterCount);
     std::vector<bool> isTaken(std::max(slotCount, characterCount) + 1);
-    for (char16_t& slotNumber : order)
-        if (slotNumber >= isTaken.size() || isTaken[slotNumber])
-            slotNumber = 0;
-        else
+    for (char16_t& slotNumber : order) {
+        const bool isValid = slotNumber && slotNumber < isTaken.size() && !isTaken[slotNumber];
+        if (isValid)
             isTaken[slotNumber] = true;
+        else
+            slotNumber = 0;
+    }
     char16_t freeNumber = 1;
     for (char16_t& slotNumber : order) {
         if (slotNumber)

@@ -79,12 +79,8 @@ private:
 class CSelectPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 textTitle = 452;
         UiIgnoreMouse(frame);
-        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(textTitle),
-                    u"Title");
-        AddHint(CHILD_ACCOUNT_RESTRICTION, u"TxtAcctRestrict", 3);
-        FrameSetAlpha(AddHint(CHILD_RESTRICTION, u"TxtCharRestrict", 1), 0);
+        AddTexts();
         AddButtons();
         AddStatusList();
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SELECTOR, UiChSelectorProc, {}, u"Selector"), -1);
@@ -97,8 +93,9 @@ public:
         RegisterMessages({FRAME_MSG_APP_EVENT});
 
         constexpr s32 lastRegionWithOffers = 3;
-        if (GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers)
-            GcRequest53();                            // requests the offers for the account
+        const bool hasOffers = GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers;
+        if (hasOffers)
+            GcRequest53();                        // requests the offers for the account
         UpdateAccount(MsCliGetChapterMask() || MsCliGetPvpCampaignMask());
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, FADE_SECONDS);
         if (!m_characterCount && !m_isRestricted)
@@ -108,7 +105,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
     void OnShow(bool shown) override {
         FrameShow(Child(CHILD_SELECTOR), shown);
-        if (shown && !m_cardCount)
+        if (shown && IsListStale())
             RebuildList();
     }
     void OnEnable(bool) override { UpdateButtons(); }
@@ -116,11 +113,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.childId) {
         case CHILD_SELECTOR:
-            if (notify.code == UI_SELECTOR_NOTIFY_PICKED) {
-                Select(notify.a.Ptr<const char16_t>());
-                if (notify.b)
-                    Send(m_selected.empty() ? CHILD_CREATE_DEFAULT : CHILD_PLAY, CTL_BTN_CLICK);
-            }
+            if (notify.code == UI_SELECTOR_NOTIFY_PICKED)
+                OnPicked(notify.a.Ptr<const char16_t>(), bool(notify.b));
             return;
         case CHILD_DELETE_DIALOG:
         case CHILD_RENAME_DIALOG: return OnDialogNotify(notify);
@@ -128,7 +122,7 @@ public:
         case CHILD_ACCOUNT_RESTRICTION:
         case CHILD_RESTRICTION:
         case CHILD_SLOTS:
-        case CHILD_ERROR: return;
+        case CHILD_ERROR: return;                 // these use the code of a click for something else
         default:                                  // CHILD_OFFER and CHILD_SORT use the code of a click, too
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 OnClick(notify);
@@ -138,33 +132,17 @@ public:
     // Handles answers from the auth server, including those to requests of the dialogs.
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
-        case GcEventCharacterCreated: RebuildList(); break;
-        case GcEventCharacterDeleted: {
-            const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
-            // The server may delete the character even though the player has cancelled the request.
-            if (FinishRequest(GcTypeDelete, event) || deleted.result == GcResultOk)
-                OnDeleted(deleted.name);
-            break;
-        }
+        case GcEventCharacterCreated: return RebuildList();
+        case GcEventCharacterDeleted: return OnDeleteAnswer(event);
         case GcEventPaidRename:
-        case GcEventCharacterRenamed: {
-            const auto& names = *static_cast<const GcRenameResult*>(event.data);
-            const bool isDialogOpen = Child(CHILD_RENAME_DIALOG) && m_selected == names.oldName;
-            if (names.result != GcResultOk || isDialogOpen || m_selected == names.newName)
-                break;                            // the dialog reports it, or has already done so
-            if (event.code == GcEventPaidRename)
-                GcCountLoginValueE();             // one more paid rename is used up
-            OnRenamed(names);
-            break;
-        }
+        case GcEventCharacterRenamed: return OnRenameAnswer(event);
         case GcEventCharacterPlayed:
             if (FinishRequest(GcTypePlay, event) && !m_selected.empty())
                 StartPlaying();
-            break;
+            return;
         case GcEventOffer:
             m_offers = static_cast<const GcNumberResult*>(event.data)->number;
             ShowOffer();
-            break;
         }
     }
 
@@ -198,6 +176,15 @@ private:
     u32  m_offers = 0;
     u16  m_request = 0;                           // the type of the pending request
     bool m_isRestricted = false;                  // the account can't play any character
+
+    void AddTexts() {
+        constexpr u32 textTitle = 452;
+        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(textTitle),
+                    u"Title");
+        AddHint(CHILD_ACCOUNT_RESTRICTION, u"TxtAcctRestrict", 3);
+        HFrame restriction = AddHint(CHILD_RESTRICTION, u"TxtCharRestrict", 1);
+        FrameSetAlpha(restriction, 0);            // fades in when a restricted character is selected
+    }
 
     void AddButtons() {
         enum : u32 { TEXT_CREATE = 447, TEXT_DELETE, TEXT_ACCOUNT, TEXT_LOG_OUT, TEXT_PLAY, TEXT_RENAME = 87533 };
@@ -233,13 +220,16 @@ private:
 
     // The list
 
+    // The list has no cards before it is built, and every account has slots.
+    bool IsListStale() const { return !m_cardCount; }
+
     // Called when the account may have new content, which can include slots.
     void UpdateAccount(bool canPlay) {
         m_isRestricted = !canPlay;
         FrameShow(Child(CHILD_TITLE), canPlay);
         FrameShow(Child(CHILD_ACCOUNT_RESTRICTION), !canPlay);
         CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
-        if (!m_cardCount)
+        if (IsListStale())
             return RebuildList();
         m_slotCount = UiChCountSlots();
         while (m_cardCount < m_slotCount)         // the player may have bought slots
@@ -265,15 +255,27 @@ private:
         FrameNotifyParent(frame, UI_SELECT_NOTIFY_CLEAR);
         Send(CHILD_SELECTOR, UI_SELECTOR_CLEAR);
         std::u16string order = PrGetString(PrStringSlotOrder);
-        for (const GcCharacterRecord& character :
-             UiChArrange(characters, m_slotCount, u32(PrGetEnum(PrEnumCharSortOrder)), order))
-            AddSlot({character, *character.name ? std::make_shared<UiChModel>() : nullptr});
+        const u32 sort = u32(PrGetEnum(PrEnumCharSortOrder));
+        for (const GcCharacterRecord& character : UiChArrange(characters, m_slotCount, sort, order)) {
+            const bool isEmptySlot = !*character.name;
+            AddSlot({character, isEmptySlot ? nullptr : std::make_shared<UiChModel>()});
+        }
         StoreOrder(order);
-        GcCharacterRecord current;
-        GcGetCharacterByName(nullptr, &current);
-        if (!*current.name && GcIsLoggedIn())     // the option -character named one of another account
-            GcGetCharacter(0, &current);
-        Select(m_selected.empty() ? current.name : m_selected);
+        Select(m_selected.empty() ? FindInitialSelection() : m_selected);
+    }
+
+    // Returns the name of the character that the player used last, or of the first one.
+    static std::u16string FindInitialSelection() {
+        GcCharacterRecord character = GetCurrentCharacter();
+        if (!*character.name && GcIsLoggedIn())   // the option -character named one of another account
+            GcGetCharacter(0, &character);
+        return character.name;
+    }
+    // Returns the character that the auth server has selected.
+    static GcCharacterRecord GetCurrentCharacter() {
+        GcCharacterRecord character;
+        GcGetCharacterByName(nullptr, &character);
+        return character;
     }
 
     static void StoreOrder(const std::u16string& order) {
@@ -306,14 +308,20 @@ private:
     void UpdateButtons() {
         constexpr u32 slotCountText = 41843;
         const bool isScreenEnabled = FrameIsEnabled(frame), hasSelection = !m_selected.empty();
-        const bool canEdit = isScreenEnabled && hasSelection, canPlay = isScreenEnabled && !m_isRestricted;
+        const bool canEdit = isScreenEnabled && hasSelection;
+        const bool canPlay = isScreenEnabled && !m_isRestricted;
         const bool canCreate = canPlay && m_characterCount < m_slotCount;
         const struct { u32 id; bool isEnabled, isShown = true; } buttons[] = {
-            {CHILD_PLAY, canPlay && hasSelection, hasSelection}, {CHILD_PLAY_DISABLED, false, !hasSelection},
-            {CHILD_CREATE, canCreate, hasSelection},             {CHILD_CREATE_DEFAULT, canCreate, !hasSelection},
-            {CHILD_DELETE, canEdit},                             {CHILD_RENAME, canEdit, UiChCountRenames() > 0},
-            {CHILD_STATUS, canPlay && hasSelection},             {CHILD_LOG_OUT, isScreenEnabled},
-            {CHILD_ACCOUNT, isScreenEnabled},                    {CHILD_SORT, isScreenEnabled},
+            {.id = CHILD_PLAY, .isEnabled = canPlay && hasSelection, .isShown = hasSelection},
+            {.id = CHILD_PLAY_DISABLED, .isEnabled = false, .isShown = !hasSelection},
+            {.id = CHILD_CREATE, .isEnabled = canCreate, .isShown = hasSelection},
+            {.id = CHILD_CREATE_DEFAULT, .isEnabled = canCreate, .isShown = !hasSelection},
+            {.id = CHILD_DELETE, .isEnabled = canEdit},
+            {.id = CHILD_RENAME, .isEnabled = canEdit, .isShown = UiChCountRenames() > 0},
+            {.id = CHILD_STATUS, .isEnabled = canPlay && hasSelection},
+            {.id = CHILD_LOG_OUT, .isEnabled = isScreenEnabled},
+            {.id = CHILD_ACCOUNT, .isEnabled = isScreenEnabled},
+            {.id = CHILD_SORT, .isEnabled = isScreenEnabled},
         };
         for (const auto& button : buttons) {
             Enable(button.id, button.isEnabled);
@@ -330,6 +338,13 @@ private:
     }
 
     // Clicks and dialogs
+
+    // A double click plays the character or, on a free slot, creates one.
+    void OnPicked(const char16_t* name, bool isDoubleClick) {
+        Select(name);
+        if (isDoubleClick)
+            Send(m_selected.empty() ? CHILD_CREATE_DEFAULT : CHILD_PLAY, CTL_BTN_CLICK);
+    }
 
     void OnClick(const FrameNotify& notify) {
         constexpr u32 storeUrl = 48;
@@ -358,9 +373,7 @@ private:
         if (refusal)
             return UiErrorShowResult(frame, CHILD_ERROR, refusal);
         GcCancelRequest(GcTypeOffer);             // so that a missing answer doesn't delay the player
-        GcCharacterRecord current;
-        GcGetCharacterByName(nullptr, &current);
-        if (m_selected == current.name)
+        if (m_selected == GetCurrentCharacter().name)
             return StartPlaying();
         WaitForAnswer(GcTypePlay);
         FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
@@ -384,22 +397,24 @@ private:
     void OnDialogNotify(const FrameNotify& notify) {
         if (!IsAlive())
             return;
-        if (notify.code == FRAME_NOTIFY_CREATED || notify.code == FRAME_NOTIFY_DESTROYING)
-            FrameEnable(frame, notify.code == FRAME_NOTIFY_DESTROYING && !m_request);
-        if (notify.code != UI_CH_DIALOG_NOTIFY_DONE)
-            return;
-        if (notify.childId == CHILD_RENAME_DIALOG)
-            return OnRenamed(notify.a.Ref<const GcRenameResult>());
-        WaitForAnswer(GcTypeDelete);
-        GcDeleteCharacter(notify.a.Ptr<const char16_t>());
+        switch (notify.code) {
+        case FRAME_NOTIFY_CREATED: FrameEnable(frame, false); return;
+        case FRAME_NOTIFY_DESTROYING: FrameEnable(frame, !m_request); return;     // stays disabled during a request
+        case UI_CH_DIALOG_NOTIFY_DONE:
+            if (notify.childId == CHILD_RENAME_DIALOG)
+                return OnRenamed(notify.a.Ref<const GcRenameResult>());
+            WaitForAnswer(GcTypeDelete);
+            GcDeleteCharacter(notify.a.Ptr<const char16_t>());
+        }
     }
 
     // The stored order follows the names, so the character is inserted again under its new name, in its old slot.
     void OnRenamed(const GcRenameResult& names) {
-        std::vector<GcCharacterRecord> others = UiChListCharacters();
-        std::erase_if(others, [&](const auto& other) { return StrCompareNW(other.name, names.newName) == 0; });
+        std::vector<GcCharacterRecord> otherCharacters = UiChListCharacters();
+        std::erase_if(otherCharacters, [&](const auto& other) { return StrCompareNW(other.name, names.newName) == 0; });
         std::u16string order = PrGetString(PrStringSlotOrder);
-        UiChOrderInsert(others, names.newName, UiChOrderRemove(others, names.oldName, order), order);
+        const u32 slot = UiChOrderRemove(otherCharacters, names.oldName, order);
+        UiChOrderInsert(otherCharacters, names.newName, slot, order);
         StoreOrder(order);
         if (StrCompareNW(names.oldName, PrGetString(PrStringSecurityCharacterName)) == 0)
             PrSetString(PrStringSecurityCharacterName, names.newName);      // the login screen fills it in
@@ -422,6 +437,25 @@ private:
     }
 
     // Requests to the auth server
+
+    // The server may delete the character even though the player has cancelled the request.
+    void OnDeleteAnswer(const FrameAppEventMsg& event) {
+        const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
+        const bool hasSucceeded = FinishRequest(GcTypeDelete, event);
+        if (hasSucceeded || deleted.result == GcResultOk)
+            OnDeleted(deleted.name);
+    }
+    // Only handles renames whose dialog the player has already closed. An open dialog reports the rename itself.
+    void OnRenameAnswer(const FrameAppEventMsg& event) {
+        const auto& names = *static_cast<const GcRenameResult*>(event.data);
+        const bool isDialogOpen = Child(CHILD_RENAME_DIALOG) && m_selected == names.oldName;
+        const bool hasDialogReported = m_selected == names.newName;
+        if (names.result != GcResultOk || isDialogOpen || hasDialogReported)
+            return;
+        if (event.code == GcEventPaidRename)
+            GcCountLoginValueE();                 // one more paid rename is used up
+        OnRenamed(names);
+    }
 
     void WaitForAnswer(u16 request) {
         m_request = request;

@@ -37,10 +37,15 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        constexpr f32 height = 256;
-        const f32 endWidth = std::min(502.f, content.width / 2), right = content.width - endWidth;
+        constexpr f32 height = 256, endTexels = 502;
+        const f32 endWidth = std::min(endTexels, content.width / 2), right = content.width - endWidth;
         const struct { f32 left, right, firstTexel, texelCount; } parts[] = {
-            {0, endWidth, 0, endWidth}, {endWidth, right, endWidth, 0}, {right, content.width, endWidth, -endWidth}};
+            {.left = 0, .right = endWidth, .firstTexel = 0, .texelCount = endWidth},
+            // The last column of the end, stretched over the middle.
+            {.left = endWidth, .right = right, .firstTexel = endWidth, .texelCount = 0},
+            // The same end again, mirrored.
+            {.left = right, .right = content.width, .firstTexel = endWidth, .texelCount = -endWidth},
+        };
         for (const auto& part : parts)
             FrameAddTextureQuad(frame, {part.left, content.height - height, part.right, content.height},
                                 FileIdToName(UI_FILE_SELECTOR_BAND), {512, 256}, {part.firstTexel, 0},
@@ -55,11 +60,10 @@ public:
             const Entry& entry = m_entries[i];
             if (!entry.model || !Send(CHILD_CARDS, UI_CARDS_IS_IN_VIEW, i))
                 continue;
-            const Vec3 head =
-                entry.model->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{{0, 0, -60}, {}}).position;
-            const UiPortrait::Camera camera = {head + Vec3{0, 77.07708f, 27.727728f}, head, 0.21055f};
-            if (HGrMaterial material =
-                    m_portraits[i % CARDS_IN_VIEW].Draw(entry.model->Rendered(), camera, entry.backdrop.get()))
+            UiPortrait& portrait = m_portraits[i % CARDS_IN_VIEW];
+            const UiPortrait::Camera camera = GetCamera(*entry.model);
+            HGrMaterial material = portrait.Draw(entry.model->Rendered(), camera, entry.backdrop.get());
+            if (material)
                 Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, i, material);
         }
     }
@@ -106,6 +110,15 @@ private:
     std::vector<Entry> m_entries;
     std::vector<UiPortrait> m_portraits;          // shared, but never by cards that are visible at the same time
     const HandlePtr<HGrMaterial> m_empty = UiCardLoadMaterial(UI_FILE_CARD_EMPTY);
+
+    // The camera is in front of the character's head, a little below it, and looks at it.
+    static UiPortrait::Camera GetCamera(const UiChModel& model) {
+        constexpr Vec3 defaultHead = {0, 0, -60}, cameraOffset = {0, 77.07708f, 27.727728f};
+        constexpr f32 fieldOfView = 0.21055f;
+        const std::optional<UiChModel::Location> location = model.FindLocation(MODEL_AT_HEAD);
+        const Vec3 head = location ? location->position : defaultHead;
+        return {.eye = head + cameraOffset, .target = head, .fieldOfView = fieldOfView};
+    }
 };
 
 }  // namespace

@@ -27,6 +27,7 @@ bool UiChSummaryHasLocation(const CharSummary& summary) {
     return std::ranges::any_of(summary.instance, [](u32 value) { return value != 0; });
 }
 
+// Updates the summary that is stored for a character. Returns true if it has to be sent to the server.
 bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool updatesLocation) {
     CharSummary updated = current;
     if (!updatesLocation || (current.map < MAP_COUNT && ConstMissionGet(current.map).flags & MAP_NEVER_RETURN)) {

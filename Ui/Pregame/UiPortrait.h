@@ -20,6 +20,7 @@ public:
 private:
     // Creates the texture and its material if the device was reset. Returns false if that isn't possible.
     bool PrepareTarget();
+    void ApplyCamera(std::span<const HGrModel> models, const Camera& camera) const;
 
     ImgSize m_size;
     u32 m_resetCount = ~0u;                       // of the device, when the texture was created

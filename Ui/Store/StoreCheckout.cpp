@@ -32,7 +32,7 @@ public:
         AddField(HOLDER, TEXT_HOLDER, std::size(GcCardPayment().holderName));
         FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
         AddRow(NO_LABEL, {METHOD});
-        AddRowIcon(METHOD_ICON, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
+        AddRowIcon(METHOD_ICON, StoreImageInTexture(STORE_FILE_DATED_CARDS, {48, 29}, {64, 64}));
         AddCardFields();
         AddBankFields();
         AddStartDateFields();

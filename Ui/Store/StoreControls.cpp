@@ -123,10 +123,16 @@ private:
     // Shows the cell and the colours for the current state of the tab.
     void UpdateColors() {
         const bool isEnabled = FrameIsEnabled(frame), isHovered = isEnabled && FrameIsMouseOver(frame);
-        const u32 cell = isHovered ? CELL_HOVERED : m_isSelected ? CELL_SELECTED : CELL_NORMAL;
+        u32 cell = m_isSelected ? CELL_SELECTED : CELL_NORMAL;
+        if (isHovered)
+            cell = CELL_HOVERED;
         StoreSetImage(Child(CHILD_ICON), GetIconCell(cell));
         FrameSetAlpha(Child(CHILD_ICON), isEnabled ? 1 : 0.45f);
-        const GrColor color = !isEnabled ? 0xFF808080 : isHovered ? UI_WHITE : 0xFFDCDCDC;
+
+        constexpr GrColor normalColor = 0xFFDCDCDC, disabledColor = 0xFF808080;
+        GrColor color = isHovered ? UI_WHITE : normalColor;
+        if (!isEnabled)
+            color = disabledColor;
         Send(CHILD_TEXT, CTL_TEXT_SET_COLOR, &color);
     }
     // Categories have their icon on the left, other tabs on the right. The glow is drawn over the icon.
@@ -315,11 +321,15 @@ const char16_t* StorePriceText(const StorePrice& price) {
 // Returns the image that represents an entry. Some images don't use the whole texture.
 StoreImage StoreGetCover(u32 entry, f32 height) {
     constexpr f32 textureSize = 256;
+    constexpr StoreEntryRange firstCampaignExtras = {37, 42};
     const StoreItem& item = ConstStoreGetItem(entry);
-    constexpr u32 smallCover = 54, squareCover = 56;
-    const bool isBox = entry != squareCover && (StoreIsInRange(entry, 37, 42) || item.layout % 2);
-    const FrameSize usedSize =
-        entry == smallCover ? FrameSize{230, 230} : FrameSize{isBox ? 185 : textureSize, textureSize};
+    const bool hasOddLayout = item.layout % 2;
+    const bool isBox = entry != STORE_ENTRY_MISSIONS && (firstCampaignExtras.Contains(entry) || hasOddLayout);
+    FrameSize usedSize = {textureSize, textureSize};
+    if (entry == STORE_ENTRY_ARENA)
+        usedSize = {230, 230};
+    else if (isBox)
+        usedSize = {185, textureSize};
     return {item.imageFiles[0], {std::round(height * usedSize.width / usedSize.height), height},
             {0, 0, usedSize.width / textureSize, usedSize.height / textureSize}};
 }

@@ -19,6 +19,10 @@ struct StoreImage {
     FrameSize size;
     Rect part = UI_WHOLE_TEXTURE;                 // texture coordinates
 };
+// Returns an image that only fills the upper left part of its texture.
+constexpr StoreImage StoreImageInTexture(u32 file, FrameSize size, FrameSize textureSize) {
+    return {file, size, {0, 0, size.width / textureSize.width, size.height / textureSize.height}};
+}
 StoreImage StoreGetCover(u32 entry, f32 height);
 void StoreDrawImage(HFrame frame, const FrameRect& rect, u32 file, u32 layer, const Rect& part = UI_WHOLE_TEXTURE,
                     UiBlend blend = UI_BLEND_OVER);

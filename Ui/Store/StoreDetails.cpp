@@ -188,18 +188,22 @@ u32 GetNeededCampaignText(u32 entry) {
     }
 }
 
-// Returns the page that UiApiOpenUrl has to open for a link in the entry's description. Link 1 is the same for all
-// entries, and depends on the region. Links 2 and 3 of services, heroes and packs lead to pages about them.
-std::optional<u32> FindLinkPage(u32 entry, u32 link) {
-    constexpr u32 firstPack = 68, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
-    u32 page = 0;
+// Returns the page that UiApiOpenUrl has to open for a link in the entry's description, or 0 if there is none. Link 1
+// is the same for all entries, and depends on the region. Links 2 and 3 of services, heroes and packs lead to pages
+// about them.
+u32 FindLinkPage(u32 entry, u32 link) {
+    constexpr u32 usualStorePage = 48, europeanStorePage = 49, packPage = 50, heroPage = 51;
+    constexpr u32 firstPack = 68;
+    constexpr struct { u32 link2, link3; } servicePages[] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
     if (link == 1)
-        page = GcGetRegion() == REGION_EUROPE ? 49 : 48;
-    else if (StoreIsInRange(link, 2, 3) && STORE_SERVICES.Contains(entry))
-        page = servicePages[entry - STORE_SERVICES.first][link - 2];
-    else if (link == 2 && entry >= firstPack)
-        page = StoreIsInRange(entry, STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES) ? 51 : 50;
-    return page ? std::optional(page) : std::nullopt;
+        return GcGetRegion() == REGION_EUROPE ? europeanStorePage : usualStorePage;
+    if (STORE_SERVICES.Contains(entry) && StoreIsInRange(link, 2, 3)) {
+        const auto& pages = servicePages[entry - STORE_SERVICES.first];
+        return link == 2 ? pages.link2 : pages.link3;
+    }
+    if (link != 2 || entry < firstPack)
+        return 0;
+    return StoreIsInRange(entry, STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES) ? heroPage : packPage;
 }
 
 class CDetails : public CStorePage {
@@ -276,8 +280,8 @@ private:
     u32 m_entry = STORE_NO_ENTRY;
 
     void OpenLink(u32 link) const {
-        if (const auto page = FindLinkPage(m_entry, link))
-            UiApiOpenUrl(*page);
+        if (const u32 page = FindLinkPage(m_entry, link))
+            UiApiOpenUrl(page);
     }
     void OnButtonClicked(u32 button) {
         StoreClickSound();

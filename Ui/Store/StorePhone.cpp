@@ -117,9 +117,8 @@ public:
         AddImage(CHILD_PHONE, {STORE_FILE_PHONE, {128, 128}});
         AddSeparator(CHILD_UPPER_LINE);
         AddSeparator(CHILD_LOWER_LINE);
-        // The images don't fill their textures.
-        AddImage(CHILD_ICON, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
-        AddImage(CHILD_NETWORKS, {STORE_FILE_PHONE_NETWORKS, {222, 27}, {0, 0, 222.f / 256, 27.f / 32}});
+        AddImage(CHILD_ICON, StoreImageInTexture(STORE_FILE_PHONE_PROVIDER, {128, 44}, {128, 64}));
+        AddImage(CHILD_NETWORKS, StoreImageInTexture(STORE_FILE_PHONE_NETWORKS, {222, 27}, {256, 32}));
         for (u32 i = 0; i < std::size(LINKS); ++i)
             AddMarkup(FIRST_LINK + i, TextEncodeId(LINKS[i].text));
         FrameAddProc(frame, StoreBorderProc);

@@ -135,6 +135,9 @@ private:
     // Returns true if the player already has the content, or can't use it yet.
     bool IsForbidden(const Rule& rule) const {
         constexpr u16 pairProduct = 0;            // the server counts all pairs as the same product
+        // A player with only one campaign can still buy all of them together, with or without the expansion.
+        if (rule.campaigns == GcAllCampaigns)
+            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
         if (RepeatsCampaign(rule))
             return true;
 
@@ -152,9 +155,6 @@ private:
 
     // Returns true if the entry contains a campaign that the player already has, or that is in the cart.
     bool RepeatsCampaign(const Rule& rule) const {
-        // A player with only one campaign can still buy all of them together.
-        if (rule.campaigns == GcAllCampaigns)
-            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
         const u32 groups = rule.campaigns * GROUP_FIRST;          // the campaigns as Group bits
         return rule.campaigns & m_content || IsGroupInCart(groups);
     }

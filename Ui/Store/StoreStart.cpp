@@ -63,14 +63,8 @@ public:
         constexpr f32 headlineDescent = 10;       // empty space below its letters
         const f32 imageLeft = std::floor((size.width - BANNER_SIZE.width) / 2);
         FrameSetRect(Child(CHILD_IMAGE), {imageLeft, 0}, BANNER_SIZE);
-
-        // The column's values are fractions of the image's size.
-        const BannerColumn& column = BANNERS[m_banner.kind].column;
-        const f32 right = imageLeft + BANNER_SIZE.width * (1 - column.margin);
-        const f32 width = BANNER_SIZE.width * column.width;
-        const f32 top = column.top * BANNER_SIZE.height;
         UiPlacer placer({}, false);
-        placer.remaining = {right - width, 0, right, top};
+        placer.remaining = GetTextColumn(imageLeft);
         placer.Place(Child(CHILD_HEADLINE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, std::max(FontHeight() - headlineDescent, 0.f));
         placer.Place(Child(CHILD_SUBLINE), UiPlacer::STACK_WIDE);
@@ -92,6 +86,14 @@ public:
 private:
     enum : u32 { CHILD_IMAGE, CHILD_HEADLINE, CHILD_SUBLINE, CHILD_BUTTON };
     StoreBanner m_banner;
+
+    FrameRect GetTextColumn(f32 imageLeft) const {
+        const BannerColumn& column = BANNERS[m_banner.kind].column;         // in fractions of the image's size
+        const f32 right = imageLeft + BANNER_SIZE.width * (1 - column.margin);
+        const f32 width = BANNER_SIZE.width * column.width;
+        const f32 top = column.top * BANNER_SIZE.height;
+        return {right - width, 0, right, top};
+    }
 };
 
 // The title of a category, which opens it. Create parameter: the category.
