@@ -41,7 +41,7 @@ static std::string CoordinateSourceText(const FixedVertexKey::Stage& stage) {
     return GlslText(stage.componentCount ? "vec4(set%u.xy, 1.0, 0.0)" : "set%u", stage.source);
 }
 
-// Returns the text that sets a stage's texture coordinate.
+// Returns the text that sets a stage's texture coordinate. The texture matrix calculates up to four components.
 static std::string CoordinateText(const FixedVertexKey& key, u32 index) {
     const FixedVertexKey::Stage& stage = key.stages[index];
     const std::string source = CoordinateSourceText(stage);
@@ -50,34 +50,28 @@ static std::string CoordinateText(const FixedVertexKey& key, u32 index) {
     std::string text = "    { vec4 source = " + source + GlslText("; T%u = vec4(0.0, 0.0, 0.0, 1.0);\n", index);
     for (u32 i = 0; i < stage.componentCount; ++i)
         text += GlslText("    T%u.%c = dot(source, vc[%u]);\n", index, "xyzw"[i], FixedVertexTextures + index * 4 + i);
+    // Direct3D divides the coordinates by the last component that was calculated, but the fragment program always
+    // divides by w.
     if (stage.isProjected && stage.componentCount == 3)
         text += GlslText("    T%u.w = T%u.z;\n", index, index);
     return text + "    }\n";
 }
 
-VertexText FixedVertexTextMake(const FixedVertexKey& key) {
-    VertexText vertexText;
-    vertexText.outputs = LinkAll;
-    vertexText.constantCount = key.isTransformed ? 0 : u32(FixedVertexRegisterCount);
-    vertexText.isFixedFunction = true;
-    std::string& text = vertexText.text;
-    text = VertexHeadText + VertexLinksText(vertexText.outputs);
-    text += GlslText("layout(location = %u) in vec4 position;\n", LocationPosition);
+// Declares the elements of a vertex.
+static std::string InputsText() {
+    std::string text = GlslText("layout(location = %u) in vec4 position;\n", LocationPosition);
     text += GlslText("layout(location = %u) in vec4 worldIndex;\n", LocationBlendIndices);
     text += GlslText("layout(location = %u) in vec4 normal;\n", LocationNormal);
     text += GlslText("layout(location = %u) in vec4 color;\n", LocationColor0);
     for (u32 i = 0; i < 8; ++i)
         text += GlslText("layout(location = %u) in vec4 set%u;\n", LocationCoordinate0 + i, i);
-    if (key.isTransformed) {
-        text += "void main() {\n" + TransformedVertexText(key) + VertexTailText;
-        return vertexText;
-    }
+    return text;
+}
 
-    text += GlslText("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient,
-                     FixedVertexLight0, FixedVertexRegisterCount);
-    if (key.hasLighting)
-        text += LIGHT_TEXT;
-    text += GlslText("void main() {\n    int world = %s;\n", key.usesPalette ? "int(worldIndex.x)" : "0");
+// Transforms the position to clip space and camera space, and the normal to camera space. `clip` and `view` are the
+// first registers of the two matrices.
+static std::string TransformText(const FixedVertexKey& key) {
+    std::string text = GlslText("    int world = %s;\n", key.usesPalette ? "int(worldIndex.x)" : "0");
     text += GlslText("    world = clamp(world, 0, %u);\n", FixedVertexWorldCount - 1);
     text += GlslText("    int clip = %u + world * 4, view = %u + world * 3;\n", FixedVertexClip, FixedVertexView);
     text +=
@@ -89,11 +83,32 @@ VertexText FixedVertexTextMake(const FixedVertexKey& key) {
         "                           dot(normal.xyz, vc[view + 2].xyz));\n";
     if (key.normalisesNormals)
         text += "    viewNormal *= inversesqrt(max(dot(viewNormal, viewNormal), 1e-30));\n";
+    return text;
+}
+
+VertexText FixedVertexTextMake(const FixedVertexKey& key) {
+    VertexText vertexText;
+    vertexText.outputs = LinkAll;
+    vertexText.constantCount = key.isTransformed ? 0 : u32(FixedVertexRegisterCount);
+    vertexText.isFixedFunction = true;
+    std::string& text = vertexText.text;
+    text = VertexHeadText + VertexLinksText(vertexText.outputs) + InputsText();
+    if (key.isTransformed) {
+        text += "void main() {\n" + TransformedVertexText(key) + VertexTailText;
+        return vertexText;
+    }
+
+    text += GlslText("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient,
+                     FixedVertexLight0, FixedVertexRegisterCount);
+    if (key.hasLighting)
+        text += LIGHT_TEXT;
+    text += "void main() {\n" + TransformText(key);
     if (key.hasLighting)
         text += "    D0 = vec4(Light(viewPosition, viewNormal, color.rgb), color.a);\n";
     else
         text += "    D0 = color;\n";
     text += "    D1 = vec4(0.0);\n";
+    // The fog's register contains the distance at which it ends, and 1 / (end - start). Fog is 1 where there is none.
     if (key.hasFog)
         text += GlslText("    Fog = clamp((vc[%u].x - abs(viewPosition.z)) * vc[%u].y, 0.0, 1.0);\n", FixedVertexFog,
                          FixedVertexFog);

@@ -28,25 +28,29 @@ std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& input
         if (inputs.links & key.missing & bit)
             text += GlslText("const vec4 T%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
         else if (inputs.links & bit)
-            text += GlslText("layout(location = %u) in vec4 T%u;\n", 3 + i, i);
+            text += GlslText("layout(location = %u) in vec4 T%u;\n", LinkLocationCoordinate0 + i, i);
         if (inputs.units & 1 << i)
             text += GlslText("uniform %s S%u;\n", key.cubes >> i & 1 ? "samplerCube" : "sampler2D", i);
     }
     return text;
 }
 
-// Without fog, fog.w is 1. Then the colour isn't mixed with the fog, and a colour that isn't clamped stays as it is.
+// Without fog, minVisibility is 1. Then the colour isn't mixed with the fog, and a colour that isn't clamped stays as
+// it is. The alpha test compares whole numbers from 0 to 255, as Direct3D does.
 std::string FragmentTailText(const FragmentKey& key, const char* color, bool isClamped) {
-    std::string text = GlslText("    vec4 fog = ps[%u];\n", PixelSystemFog);
+    std::string text = GlslText("    vec3 fogColor = ps[%u].rgb;\n"
+                                "    float minVisibility = ps[%u].w;\n", PixelSystemFog, PixelSystemFog);
     if (isClamped)
         text += GlslText("    result = clamp(%s, 0.0, 1.0);\n", color);
     else
-        text += GlslText("    result = fog.w > 0.0 ? %s : clamp(%s, 0.0, 1.0);\n", color, color);
-    text += "    result.rgb = mix(fog.rgb, result.rgb, max(Fog, fog.w));\n";
+        text += GlslText("    result = minVisibility > 0.0 ? %s : clamp(%s, 0.0, 1.0);\n", color, color);
+    text += "    result.rgb = mix(fogColor, result.rgb, max(Fog, minVisibility));\n";
     if (key.alphaTest)
         text += GlslText("    vec4 test = ps[%u];\n"
+                         "    float reference = test.x, ifLess = test.y, ifEqual = test.z, ifGreater = test.w;\n"
                          "    float alpha = floor(clamp(result.a, 0.0, 1.0) * 255.0 + 0.5);\n"
-                         "    if ((alpha < test.x ? test.y : alpha > test.x ? test.w : test.z) == 0.0)\n"
+                         "    float passes = alpha < reference ? ifLess : alpha > reference ? ifGreater : ifEqual;\n"
+                         "    if (passes == 0.0)\n"
                          "        discard;\n", PixelSystemAlpha);
     return text + "}\n";
 }
@@ -68,24 +72,31 @@ static u32 GetUsedUnitBit(const ShaderInstruction& instruction, u32 version) {
     return 0;
 }
 
+// Returns true if the instruction reads the texture coordinate that has the number of its destination. Old texture
+// instructions all do. Of the later ones, only texkill does, which has no sources.
+static bool ReadsCoordinateOfDestination(const ShaderInstruction& instruction, const ShaderCode& code) {
+    if (instruction.destination.type != RegisterTexture)
+        return false;
+    if (HasImplicitCoordinates(code))
+        return IsTextureInstruction(instruction.opcode);
+    return instruction.opcode == OpTexkill;
+}
+
 FragmentInputs GetPixelShaderInputs(const ShaderCode& code) {
     FragmentInputs inputs;
     inputs.links = LinkFog;
     inputs.constantCount = CountConstants(code);
-    const bool hasImplicitCoordinates = HasImplicitCoordinates(code);
+    // In later versions, the registers t0 to t7 contain the texture coordinates.
+    const bool areCoordinatesRegisters = !HasImplicitCoordinates(code);
     for (const ShaderInstruction& instruction : code.instructions) {
-        const ShaderParameter& destination = instruction.destination;
         inputs.units |= GetUsedUnitBit(instruction, code.version);
-        if (destination.type == RegisterTexture) {
-            const u16 opcode = instruction.opcode;
-            if (hasImplicitCoordinates ? IsTextureInstruction(opcode) : opcode == OpTexkill)
-                inputs.links |= LinkCoordinate0 << destination.number;
-        }
+        if (ReadsCoordinateOfDestination(instruction, code))
+            inputs.links |= LinkCoordinate0 << instruction.destination.number;
         for (u32 i = 0; i < instruction.sourceCount; ++i) {
             const ShaderParameter& source = instruction.sources[i];
             if (source.type == RegisterInput)
                 inputs.links |= LinkColor0 << source.number;
-            if (!hasImplicitCoordinates && source.type == RegisterTexture)
+            if (source.type == RegisterTexture && areCoordinatesRegisters)
                 inputs.links |= LinkCoordinate0 << source.number;
         }
     }
@@ -127,39 +138,55 @@ private:
         m_writer.Assign(instruction.destination, value);
     }
 
-    // Handles versions 1.1 to 1.3. Returns false if it isn't a texture instruction. The last row of a matrix ends with
-    // `break`, which clears the rows.
-    bool WriteOldTextureInstruction(const ShaderInstruction& instruction) {
-        const u32 stage = instruction.destination.number;
+    // Returns the dot product of the instruction's source and its stage's coordinate.
+    std::string DotProductText(const ShaderInstruction& instruction) const {
         const std::string source = instruction.sourceCount ? m_writer.SourceText(instruction.sources[0]) : "";
-        // The dot product of the source and the stage's coordinate, which can be a row of a matrix.
-        const std::string product = GlslText("dot(T%u.xyz, ", stage) + source + ".rgb)";
-        switch (instruction.opcode) {
-        case OpTexcoord:
-            Assign(instruction, GlslText("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
-            return true;
-        case OpTexkill:
-            m_writer.Add(GlslText("    if (any(lessThan(T%u.xyz, vec3(0.0))))\n        discard;\n", stage));
-            return true;
-        case OpTex:
-            Assign(instruction, SampleText(stage, CoordinateText(stage)));
-            return true;
-        case OpTexbem: case OpTexbeml: {
-            std::string value = SampleText(
-                stage, "vec4(" + CoordinateText(stage) + ".xy + " + BumpOffsetText(stage, source) + ", 0.0, 0.0)");
-            if (instruction.opcode == OpTexbeml) {
-                std::string scale = GlslText("ps[%u].x", PixelSystemLuminance + stage);
-                std::string offset = GlslText("ps[%u].y", PixelSystemLuminance + stage);
-                value += " * vec4(vec3(clamp(" + source + ".b * " + scale + " + " + offset + ", 0.0, 1.0)), 1.0)";
-            }
-            Assign(instruction, value);
-            return true;
+        return GlslText("dot(T%u.xyz, ", instruction.destination.number) + source + ".rgb)";
+    }
+
+    // Writes texbem, which shifts the coordinate by the source's x and y, and texbeml, which also multiplies the result
+    // by a luminance that depends on the source's blue. With the source t0 and the stage 1, texbem becomes:
+    //   t1 = texture(S1, T1.xy + vec2(dot(ps[5].xz, t0.xy), dot(ps[5].yw, t0.xy)))
+    void WriteBumpMapping(const ShaderInstruction& instruction) {
+        const u32 stage = instruction.destination.number;
+        const std::string source = m_writer.SourceText(instruction.sources[0]);
+        std::string value = SampleText(
+            stage, "vec4(" + CoordinateText(stage) + ".xy + " + BumpOffsetText(stage, source) + ", 0.0, 0.0)");
+        if (instruction.opcode == OpTexbeml) {
+            const std::string scale = GlslText("ps[%u].x", PixelSystemLuminance + stage);
+            const std::string offset = GlslText("ps[%u].y", PixelSystemLuminance + stage);
+            value += " * vec4(vec3(clamp(" + source + ".b * " + scale + " + " + offset + ", 0.0, 1.0)), 1.0)";
         }
-        case OpTexreg2ar: Assign(instruction, SampleText(stage, source + ".arrr")); return true;
-        case OpTexreg2gb: Assign(instruction, SampleText(stage, source + ".gbbb")); return true;
-        case OpTexreg2rgb: Assign(instruction, SampleText(stage, source + ".rgbb")); return true;
-        case OpTexdp3: Assign(instruction, "vec4(" + product + ")"); return true;
-        case OpTexdp3tex: Assign(instruction, SampleText(stage, "vec4(" + product + ", 0.0, 0.0, 0.0)")); return true;
+        Assign(instruction, value);
+    }
+
+    // Writes texm3x3spec or texm3x3vspec, which read a cube texture in the direction of a reflection. The matrix
+    // calculates the normal, and the vector towards the camera comes from a constant or from the coordinates' fourth
+    // components. With the stage 3 and the source t0, the result is:
+    //   vec3 normal2 = vec3(row0, row1, dot(T3.xyz, t0.rgb));
+    //   vec3 camera2 = vec3(T1.w, T2.w, T3.w);
+    //   t3 = texture(S3, 2.0 * dot(normal2, camera2) / dot(normal2, normal2) * normal2 - camera2)
+    void WriteReflection(const ShaderInstruction& instruction) {
+        const u32 stage = instruction.destination.number;
+        const std::string cameraText = instruction.opcode == OpTexm3x3spec
+                                           ? m_writer.SourceText(instruction.sources[1]) + ".xyz"
+                                           : GlslText("vec3(T%u.w, T%u.w, T%u.w)", stage - 2, stage - 1, stage);
+        const std::string normal = GlslText("normal%u", m_nameCount), camera = GlslText("camera%u", m_nameCount);
+        ++m_nameCount;
+        m_writer.Add("    vec3 " + normal + " = vec3(" + m_rows[0] + ", " + m_rows[1] + ", " +
+                     DotProductText(instruction) + ");\n");
+        m_writer.Add("    vec3 " + camera + " = " + cameraText + ";\n");
+        const std::string reflection = "2.0 * dot(" + normal + ", " + camera + ") / dot(" + normal + ", " + normal +
+                                       ") * " + normal + " - " + camera;
+        Assign(instruction, SampleText(stage, "vec4(" + reflection + ", 0.0)"));
+    }
+
+    // Each row of a matrix is an instruction of its own: a dot product. Those for all rows but the last are named "pad"
+    // and only store it. The last one also uses the results of all rows. Returns false for other instructions.
+    bool WriteMatrixInstruction(const ShaderInstruction& instruction) {
+        const u32 stage = instruction.destination.number;
+        const std::string product = DotProductText(instruction);
+        switch (instruction.opcode) {
         case OpTexm3x2pad: case OpTexm3x3pad: {
             const std::string name = GlslText("row%u", m_nameCount++);
             m_writer.Add("    float " + name + " = " + product + ";\n");
@@ -176,31 +203,74 @@ private:
             Assign(instruction,
                    SampleText(stage, "vec4(" + m_rows[0] + ", " + m_rows[1] + ", " + product + ", 0.0)"));
             break;
-        case OpTexm3x3spec: case OpTexm3x3vspec: {
-            const std::string cameraText = instruction.opcode == OpTexm3x3spec
-                                               ? m_writer.SourceText(instruction.sources[1]) + ".xyz"
-                                               : GlslText("vec3(T%u.w, T%u.w, T%u.w)", stage - 2, stage - 1, stage);
-            const std::string normal = GlslText("normal%u", m_nameCount), camera = GlslText("camera%u", m_nameCount);
-            ++m_nameCount;
-            m_writer.Add("    vec3 " + normal + " = vec3(" + m_rows[0] + ", " + m_rows[1] + ", " + product + ");\n");
-            m_writer.Add("    vec3 " + camera + " = " + cameraText + ";\n");
-            const std::string reflection = "2.0 * dot(" + normal + ", " + camera + ") / dot(" + normal + ", " + normal +
-                                           ") * " + normal + " - " + camera;
-            Assign(instruction, SampleText(stage, "vec4(" + reflection + ", 0.0)"));
+        case OpTexm3x3spec: case OpTexm3x3vspec:
+            WriteReflection(instruction);
             break;
-        }
         default:
             return false;
         }
+        // The matrix is complete, and the next "pad" begins a new one.
         m_rows[0].clear();
         m_rows[1].clear();
         return true;
     }
 
+    // Handles versions 1.1 to 1.3. Returns false if it isn't a texture instruction.
+    bool WriteOldTextureInstruction(const ShaderInstruction& instruction) {
+        const u32 stage = instruction.destination.number;
+        const std::string source = instruction.sourceCount ? m_writer.SourceText(instruction.sources[0]) : "";
+        switch (instruction.opcode) {
+        case OpTexcoord:
+            Assign(instruction, GlslText("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
+            return true;
+        case OpTexkill:
+            m_writer.Add(GlslText("    if (any(lessThan(T%u.xyz, vec3(0.0))))\n        discard;\n", stage));
+            return true;
+        case OpTex:
+            Assign(instruction, SampleText(stage, CoordinateText(stage)));
+            return true;
+        case OpTexbem: case OpTexbeml:
+            WriteBumpMapping(instruction);
+            return true;
+        case OpTexreg2ar: Assign(instruction, SampleText(stage, source + ".arrr")); return true;
+        case OpTexreg2gb: Assign(instruction, SampleText(stage, source + ".gbbb")); return true;
+        case OpTexreg2rgb: Assign(instruction, SampleText(stage, source + ".rgbb")); return true;
+        case OpTexdp3:
+            Assign(instruction, "vec4(" + DotProductText(instruction) + ")");
+            return true;
+        case OpTexdp3tex:
+            Assign(instruction, SampleText(stage, "vec4(" + DotProductText(instruction) + ", 0.0, 0.0, 0.0)"));
+            return true;
+        }
+        return WriteMatrixInstruction(instruction);
+    }
+
+    // Returns the value that texld reads in version 1.4. The destination's number selects the texture. The texture
+    // stage's state decides whether a coordinate is divided by w.
+    std::string SampleText14(const ShaderInstruction& instruction) const {
+        const ShaderParameter& source = instruction.sources[0];
+        std::string coordinate = m_writer.SourceText(source);
+        const bool isProjected = source.type == RegisterTexture && m_key.projected >> source.number & 1;
+        if (isProjected)
+            coordinate += " / " + coordinate + ".w";
+        return SampleText(instruction.destination.number, coordinate);
+    }
+
+    // Returns the value that texld reads in version 2.0. The second source selects the texture. The instruction itself
+    // says what w is used for.
+    std::string SampleText20(const ShaderInstruction& instruction) const {
+        const std::string coordinate = m_writer.SourceText(instruction.sources[0]);
+        const u32 unit = instruction.sources[1].number;
+        if (instruction.control == ControlProjected)
+            return SampleText(unit, coordinate + " / " + coordinate + ".w");
+        if (instruction.control == ControlBias)
+            return SampleText(unit, coordinate, (", " + coordinate + ".w").c_str());
+        return SampleText(unit, coordinate);
+    }
+
     // Handles versions 1.4 and 2.0. Returns false if it isn't a texture instruction.
     bool WriteTextureInstruction(const ShaderInstruction& instruction) {
         const ShaderParameter* sources = instruction.sources;
-        const u32 number = instruction.destination.number;
         switch (instruction.opcode) {
         case OpTexcoord:
             Assign(instruction, m_writer.SourceText(sources[0]));
@@ -209,22 +279,15 @@ private:
             m_writer.Add("    if (any(lessThan(" + m_writer.RegisterName(instruction.destination) +
                          ".xyz, vec3(0.0))))\n        discard;\n");
             return true;
-        case OpTex: {
-            const bool isVersion2 = m_code.version == 0x0200;
-            const u32 unit = isVersion2 ? sources[1].number : number;
-            std::string coordinate = m_writer.SourceText(sources[0]);
-            const bool isStageProjected =
-                sources[0].type == RegisterTexture && m_key.projected >> sources[0].number & 1;
-            if (isVersion2 ? instruction.control == ControlProjected : isStageProjected)
-                coordinate += " / " + coordinate + ".w";
-            const std::string bias = isVersion2 && instruction.control == ControlBias ? ", " + coordinate + ".w" : "";
-            Assign(instruction, SampleText(unit, coordinate, bias.c_str()));
+        case OpTex:
+            Assign(instruction, m_code.version == 0x0200 ? SampleText20(instruction) : SampleText14(instruction));
+            return true;
+        case OpBem: {
+            const std::string offset =
+                BumpOffsetText(instruction.destination.number, m_writer.SourceText(sources[1]));
+            Assign(instruction, "vec4(" + m_writer.SourceText(sources[0]) + ".xy + " + offset + ", 0.0, 0.0)");
             return true;
         }
-        case OpBem:
-            Assign(instruction, "vec4(" + m_writer.SourceText(sources[0]) + ".xy + " +
-                                    BumpOffsetText(number, m_writer.SourceText(sources[1])) + ", 0.0, 0.0)");
-            return true;
         }
         return false;
     }
@@ -255,14 +318,15 @@ std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key) {
     std::string text = FragmentHeadText(key, inputs) + SharedFunctionsText + "void main() {\n" + TemporariesText(code);
     if (isVersion2)
         text += "    vec4 oC = vec4(0.0);\n";
-    // Up to version 1.3, the registers t0 to t3 receive what the texture instructions read. Later, they contain the
-    // texture coordinates.
-    for (u32 i = 0; i < 8; ++i) {
-        if (HasImplicitCoordinates(code)) {
-            if (i < 4)
-                text += GlslText("    vec4 t%u = vec4(0.0);\n", i);
-        } else if (inputs.links & LinkCoordinate0 << i) {
-            text += GlslText("    vec4 t%u = T%u;\n", i, i);
+    if (HasImplicitCoordinates(code)) {
+        // The registers t0 to t3 receive what the texture instructions read.
+        for (u32 i = 0; i < 4; ++i)
+            text += GlslText("    vec4 t%u = vec4(0.0);\n", i);
+    } else {
+        // The registers t0 to t7 contain the texture coordinates.
+        for (u32 i = 0; i < 8; ++i) {
+            if (inputs.links & LinkCoordinate0 << i)
+                text += GlslText("    vec4 t%u = T%u;\n", i, i);
         }
     }
     text += PixelWriter(code, key).Text();

@@ -97,6 +97,8 @@ s32  VertexLocation(u32 usage, u32 usageIndex);      // of a D3DDECLUSAGE_...; -
 // The values that pass from the vertex program to the fragment program, with a bit for each. In GLSL, they are T0 to
 // T7, D0, D1 and Fog. Every vertex program writes D0 and Fog.
 enum : u32 { LinkCoordinate0 = 1, LinkColor0 = 0x100, LinkColor1 = 0x200, LinkFog = 0x400, LinkAll = 0x7FF };
+// The location of T0. D0, D1 and Fog have the locations 0 to 2.
+constexpr u32 LinkLocationCoordinate0 = 3;
 
 // Vertex programs have two uniform arrays: `vc` with the shader's constants, and `vs` with these values from Core.
 enum : u32 {
@@ -106,7 +108,8 @@ enum : u32 {
 };
 // In fragment programs, the two arrays are `pc` and `ps`.
 enum : u32 {
-    PixelSystemFog = 0,              // the colour; w: 0 with fog, 1 without
+    PixelSystemFog = 0,              // the colour; w: the least fraction of a pixel's own colour that remains, which is
+                                     // 0 with fog and 1 without
     PixelSystemFactor = 1,           // the texture factor
     PixelSystemAlpha = 2,            // x: reference of the alpha test; y, z, w: 1 if less, equal, greater pass
     PixelSystemStages = 3,           // x: number of active texture stages

@@ -24,6 +24,7 @@ constexpr Operation OPERATIONS[] = {
     {D3DTOP_BUMPENVMAP, UsesTexture, "C"},
 };
 
+// Returns the first row, D3DTOP_SELECTARG1, for operations that aren't supported.
 const Operation& FindOperation(u32 op) {
     for (const Operation& operation : OPERATIONS) {
         if (operation.op == op)
@@ -58,21 +59,27 @@ std::string ArgumentText(u32 argument) {
     return argument & D3DTA_COMPLEMENT ? "(1.0 - " + name + ")" : name;
 }
 
+// Replaces an operation that isn't supported with one that returns the first argument. Logs each of them once.
+u32 ReplaceUnsupported(u32 op) {
+    const bool isSupported = op == D3DTOP_DISABLE || FindOperation(op).op == op;
+    if (isSupported)
+        return op;
+    static u32 s_loggedOperations = 0;               // a bit for each
+    const u32 bit = 1u << (op & 31);
+    if (!(s_loggedOperations & bit))
+        GlLog("Texture operation %u isn't supported. Its result is the first argument", op);
+    s_loggedOperations |= bit;
+    return D3DTOP_SELECTARG1;
+}
+
 } // namespace
 
+// Each of the six values gets five bits.
 u32 PackStage(u32 colorOp, u32 colorArg1, u32 colorArg2, u32 alphaOp, u32 alphaArg1, u32 alphaArg2) {
-    auto checkOperation = [](u32 op) {
-        if (op == D3DTOP_DISABLE || FindOperation(op).op == op)
-            return op;
-        static u32 s_loggedOperations = 0;
-        if (!(s_loggedOperations >> (op & 31) & 1))
-            GlLog("Texture operation %u isn't supported. Its result is the first argument", op);
-        s_loggedOperations |= 1u << (op & 31);
-        return D3DTOP_SELECTARG1;
-    };
     auto packArgument = [](u32 argument) { return argument & (3 | D3DTA_COMPLEMENT); };
-    return checkOperation(colorOp) | packArgument(colorArg1) << 5 | packArgument(colorArg2) << 10 |
-           checkOperation(alphaOp) << 15 | packArgument(alphaArg1) << 20 | packArgument(alphaArg2) << 25;
+    const u32 color = ReplaceUnsupported(colorOp) | packArgument(colorArg1) << 5 | packArgument(colorArg2) << 10;
+    const u32 alpha = ReplaceUnsupported(alphaOp) | packArgument(alphaArg1) << 5 | packArgument(alphaArg2) << 10;
+    return color | alpha << 15;
 }
 
 u32 CountActiveStages(const u32 (&stages)[8], u32 textureMask) {
@@ -85,10 +92,14 @@ u32 CountActiveStages(const u32 (&stages)[8], u32 textureMask) {
     return count;
 }
 
+// For CountActiveStages: assumes that all stages have a texture. Programs are generated like this, because textures can
+// be set or removed at any time.
+static constexpr u32 ALL_TEXTURES = ~0u;
+
 FragmentInputs GetStageInputs(const u32 (&stages)[8]) {
     FragmentInputs inputs;
     inputs.links = LinkColor0 | LinkFog;
-    u32 stageCount = CountActiveStages(stages, ~0u);
+    u32 stageCount = CountActiveStages(stages, ALL_TEXTURES);
     for (u32 i = 0; i < stageCount; ++i) {
         if (!Stage(stages[i]).ReadsArgument(D3DTA_TEXTURE))
             continue;
@@ -98,49 +109,72 @@ FragmentInputs GetStageInputs(const u32 (&stages)[8]) {
     return inputs;
 }
 
+// Returns the text that calculates the colour ("rgb") or alpha ("a") of a stage.
+static std::string OperationText(const char* components, u32 op, const u32 (&arguments)[2]) {
+    const Operation& operation = FindOperation(op);
+    std::string text = "    {\n";
+    if (operation.uses & UsesFirst)
+        text += "    vec4 A = " + ArgumentText(arguments[0]) + ";\n";
+    if (operation.uses & UsesSecond)
+        text += "    vec4 B = " + ArgumentText(arguments[1]) + ";\n";
+    return text + GlslText("    next.%s = (%s).%s;\n    }\n", components, operation.formula, components);
+}
+
+// Returns the text for one stage. Its variables are:
+//   C      the result of the previous stage, and then of this one
+//   T      the texture's colour
+//   F      the texture factor, a constant colour
+//   A, B   the arguments of an operation
+//   shift  by which bump mapping shifts the texture coordinates of the next stage
+//
+// For a first stage that multiplies the texture by the vertex colour D0, the text is:
+//   {
+//       vec4 T = texture(S0, (T0).xy);
+//       vec4 next = C;
+//       {
+//           vec4 A = T;
+//           vec4 B = D0;
+//           next.rgb = (A * B).rgb;
+//       }
+//       C = ps[3].x > 0.0 ? clamp(next, 0.0, 1.0) : C;
+//   }
+static std::string StageBlockText(const FragmentKey& key, u32 index, u32 textureUnits) {
+    const Stage stage(key.stages[index]);
+    std::string text = "    {\n";
+    const bool readsTexture = textureUnits >> index & 1;
+    if (readsTexture) {
+        const bool isProjected = key.projected >> index & 1;
+        const bool isShifted = index > 0 && Stage(key.stages[index - 1]).colorOp == D3DTOP_BUMPENVMAP;
+        std::string coordinate = GlslText(isProjected ? "T%u / T%u.w" : "T%u", index, index);
+        if (isShifted)
+            coordinate += " + vec4(shift, 0.0, 0.0)";
+        text += "    vec4 T = " + FragmentSampleText(key, index, coordinate) + ";\n";
+    }
+    if (stage.colorOp == D3DTOP_BUMPENVMAP) {
+        const u32 matrix = PixelSystemBump + index;
+        text += GlslText("    shift = vec2(dot(ps[%u].xz, T.xy), dot(ps[%u].yw, T.xy));\n", matrix, matrix);
+    }
+    text += "    vec4 next = C;\n";
+    text += OperationText("rgb", stage.colorOp, stage.colorArguments);
+    if (stage.alphaOp != D3DTOP_DISABLE)
+        text += OperationText("a", stage.alphaOp, stage.alphaArguments);
+    // If a stage's texture is missing, this stage and all later ones have no effect. Calculating them and ignoring the
+    // results is faster for software drivers than returning early.
+    const u32 unitsUpToHere = textureUnits & ((2u << index) - 1);
+    if (unitsUpToHere)
+        text += GlslText("    C = ps[%u].x > %u.0 ? clamp(next, 0.0, 1.0) : C;\n", PixelSystemStages, index);
+    else
+        text += "    C = clamp(next, 0.0, 1.0);\n";
+    return text + "    }\n";
+}
+
 std::string StageTextMake(const FragmentKey& key) {
-    FragmentInputs inputs = GetStageInputs(key.stages);
+    const FragmentInputs inputs = GetStageInputs(key.stages);
     std::string text = FragmentHeadText(key, inputs);
     text += "vec4 Stages() {\n";
     text += GlslText("    vec4 C = D0, F = ps[%u];\n    vec2 shift = vec2(0.0);\n", PixelSystemFactor);
-    u32 stageCount = CountActiveStages(key.stages, ~0u);
-    bool isShifted = false, hasReadTexture = false;
-    const auto addOperation = [&](const char* components, u32 op, const u32 (&arguments)[2]) {
-        const Operation& operation = FindOperation(op);
-        text += "    {\n";
-        if (operation.uses & UsesFirst)
-            text += "    vec4 A = " + ArgumentText(arguments[0]) + ";\n";
-        if (operation.uses & UsesSecond)
-            text += "    vec4 B = " + ArgumentText(arguments[1]) + ";\n";
-        text += GlslText("    next.%s = (%s).%s;\n    }\n", components, operation.formula, components);
-    };
-    for (u32 i = 0; i < stageCount; ++i) {
-        Stage stage(key.stages[i]);
-        text += "    {\n";
-        if (inputs.units >> i & 1) {
-            hasReadTexture = true;
-            std::string coordinate = GlslText(key.projected >> i & 1 ? "T%u / T%u.w" : "T%u", i, i);
-            if (isShifted)
-                coordinate += " + vec4(shift, 0.0, 0.0)";
-            text += "    vec4 T = " + FragmentSampleText(key, i, coordinate) + ";\n";
-        }
-        // Bump mapping shifts the texture coordinates of the next stage.
-        isShifted = stage.colorOp == D3DTOP_BUMPENVMAP;
-        if (isShifted) {
-            u32 matrix = PixelSystemBump + i;
-            text += GlslText("    shift = vec2(dot(ps[%u].xz, T.xy), dot(ps[%u].yw, T.xy));\n", matrix, matrix);
-        }
-        text += "    vec4 next = C;\n";
-        addOperation("rgb", stage.colorOp, stage.colorArguments);
-        if (stage.alphaOp != D3DTOP_DISABLE)
-            addOperation("a", stage.alphaOp, stage.alphaArguments);
-        // If a stage's texture is missing, this stage and all later ones have no effect. Calculating them and ignoring
-        // the results is faster for software drivers than returning early.
-        if (hasReadTexture)
-            text += GlslText("    C = ps[%u].x > %u.0 ? clamp(next, 0.0, 1.0) : C;\n", PixelSystemStages, i);
-        else
-            text += "    C = clamp(next, 0.0, 1.0);\n";
-        text += "    }\n";
-    }
+    const u32 stageCount = CountActiveStages(key.stages, ALL_TEXTURES);
+    for (u32 i = 0; i < stageCount; ++i)
+        text += StageBlockText(key, i, inputs.units);
     return text + "    return C;\n}\nvoid main() {\n" + FragmentTailText(key, "Stages()", true);
 }

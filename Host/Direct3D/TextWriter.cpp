@@ -65,12 +65,14 @@ std::string TextWriter::ConstantText(const ShaderParameter& source, u32 row) con
 }
 
 std::string TextWriter::RegisterName(const ShaderParameter& parameter) const {
+    static constexpr const char* rasterizerNames[] = {"oPos", "oFog", "oSize"};
     u32 number = parameter.number;
     switch (parameter.type) {
     case RegisterTemporary: return GlslText("r%u", number);
     case RegisterInput: return GlslText(m_code.isPixelShader ? "D%u" : "v%u", number);
+    // In vertex shaders, the same type means the address register.
     case RegisterTexture: return GlslText(m_code.isPixelShader ? "t%u" : "a%u", number);
-    case RegisterRasterizer: return number == 0 ? "oPos" : number == 1 ? "oFog" : "oSize";
+    case RegisterRasterizer: return rasterizerNames[std::min(number, 2u)];
     case RegisterColorOut: return GlslText("oD%u", number);
     case RegisterCoordinateOut: return GlslText("oT%u", number);
     case RegisterPixelOut: return "oC";

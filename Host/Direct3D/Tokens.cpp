@@ -12,9 +12,10 @@ constexpr u16   COMMENT = 0xFFFE;                    // opcode
 constexpr DWORD PREDICATED = 0x10000000;             // flags of instructions
 constexpr DWORD PARAMETER = 0x80000000, SATURATE = 0x100000, RELATIVE = 0x2000;     // flags of parameters
 
-// Version 2.0 allows 256 instructions, and there can be as many constants. Without a limit, a small file could use up
-// all memory: compiling takes more than linear time and space.
-constexpr u32 MAX_INSTRUCTIONS = 512;
+// The greatest sum of GetWeight for all instructions of a shader. Version 2.0 allows 256 instructions, and there can be
+// as many constants. Without a limit, a small file could use up all memory: compiling takes more than linear time and
+// space.
+constexpr u32 MAX_WEIGHT = 512;
 
 // Returns the number of instructions that an opcode counts as. Some do the work of several.
 static u32 GetWeight(u16 opcode) {
@@ -144,25 +145,32 @@ private:
             return ReadDeclaration();
         if (row->hasDestination && !ReadDestination(instruction))
             return false;
-        if (row->opcode == OpDef) {
-            if (m_nextInstruction - m_token != 4 || instruction.destination.type != RegisterConstant)
-                return false;
-            memcpy(instruction.values, m_token, sizeof instruction.values);
-        } else {
-            for (u32 i = 0; i < row->sourceCount; ++i) {
-                if (!ReadSource(instruction, i))
-                    return false;
-            }
-            // In version 2.0, these two have more sources, which only graphics cards need.
-            bool hasUnusedSources = row->opcode == OpSgn || row->opcode == OpSincos;
-            if (m_token != m_nextInstruction && !hasUnusedSources)
-                return false;
-            if ((m_version & Ps1) && !CheckMatrixRow(instruction))
-                return false;
-        }
+        if (!(row->opcode == OpDef ? ReadValues(instruction) : ReadSources(instruction)))
+            return false;
+        if ((m_version & Ps1) && !CheckMatrixRow(instruction))
+            return false;
         m_shader.instructions.push_back(instruction);
         m_weight += GetWeight(instruction.opcode);
-        return m_weight <= MAX_INSTRUCTIONS;
+        return m_weight <= MAX_WEIGHT;
+    }
+
+    // Reads the four numbers of a def instruction, which defines a constant.
+    bool ReadValues(ShaderInstruction& instruction) {
+        if (m_nextInstruction - m_token != 4 || instruction.destination.type != RegisterConstant)
+            return false;
+        memcpy(instruction.values, m_token, sizeof instruction.values);
+        m_token = m_nextInstruction;
+        return true;
+    }
+
+    bool ReadSources(ShaderInstruction& instruction) {
+        for (u32 i = 0; i < instruction.sourceCount; ++i) {
+            if (!ReadSource(instruction, i))
+                return false;
+        }
+        // In version 2.0, these two have more sources, which only graphics cards need.
+        const bool hasUnusedSources = instruction.opcode == OpSgn || instruction.opcode == OpSincos;
+        return m_token == m_nextInstruction || hasUnusedSources;
     }
 
     bool ReadDeclaration() {
@@ -259,7 +267,8 @@ private:
     bool ReadSource(ShaderInstruction& instruction, u32 index) {
         if (m_token >= m_nextInstruction || !(*m_token & PARAMETER))
             return false;
-        DWORD token = *m_token++;
+        const DWORD token = *m_token;
+        ++m_token;
         ShaderParameter& source = instruction.sources[index];
         source = DecodeRegister(token);
         source.swizzle = u8(token >> 16);
@@ -267,19 +276,25 @@ private:
         source.isRelative = token & RELATIVE;
         if (source.modifier > ModifierAbsNegate)
             return false;
-        if (source.isRelative) {
-            if (m_shader.isPixelShader || source.type != RegisterConstant)
-                return false;
-            if (m_version == Vs2) {
-                if (m_token >= m_nextInstruction)
-                    return false;
-                ShaderParameter address = DecodeRegister(*m_token);
-                if (address.type != RegisterAddress || address.number)
-                    return false;
-                source.relativeComponent = *m_token++ >> 16 & 3;
-            }
-        }
+        if (source.isRelative && !ReadRelativeAddress(source))
+            return false;
         return IsSourceValid(instruction, index);
+    }
+
+    // In version 2.0, another token says which component of a0 is added to the register's number. Before that, it is
+    // always x.
+    bool ReadRelativeAddress(ShaderParameter& source) {
+        if (m_shader.isPixelShader || source.type != RegisterConstant)
+            return false;
+        if (m_version != Vs2)
+            return true;
+        if (m_token >= m_nextInstruction)
+            return false;
+        const DWORD token = *m_token;
+        ++m_token;
+        source.relativeComponent = token >> 16 & 3;
+        const ShaderParameter address = DecodeRegister(token);
+        return address.type == RegisterAddress && address.number == 0;
     }
 
     bool IsSourceValid(const ShaderInstruction& instruction, u32 index) const {
@@ -335,42 +350,43 @@ private:
     // all rows but the last are named "pad"; the last one also uses the matrix. Returns false if a row is missing or on
     // the wrong stage.
     bool CheckMatrixRow(const ShaderInstruction& instruction) {
-        u32 stage = instruction.destination.number;
-        u32 expectedPads = 0;
+        const u32 stage = instruction.destination.number;
         switch (instruction.opcode) {
         case OpTexm3x2pad:
-            m_padCount = 1;
-            m_neededPads = 1;
-            m_firstStage = stage;
+            BeginMatrix(stage, 1);
             return true;
-        case OpTexm3x3pad: {
-            const bool isSecondRow = m_padCount == 1 && m_neededPads == 2;
-            if (!isSecondRow) {
-                m_padCount = 0;
-                m_neededPads = 2;
-                m_firstStage = stage;
+        case OpTexm3x3pad:
+            if (m_padCount == 1 && m_neededPads == 2) {      // the second row
+                m_padCount = 2;
+                return stage == m_firstStage + 1;
             }
-            return stage == m_firstStage + m_padCount++;
-        }
-        case OpTexm3x2tex:
-            expectedPads = 1;
-            break;
-        case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexm3x3:
-            expectedPads = 2;
-            break;
-        default:
+            BeginMatrix(stage, 2);
             return true;
+        case OpTexm3x2tex:
+            return EndMatrix(stage, 1);
+        case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexm3x3:
+            return EndMatrix(stage, 2);
         }
-        bool isComplete =
-            m_padCount == expectedPads && m_neededPads == expectedPads && stage == m_firstStage + expectedPads;
+        return true;                                         // not a row of a matrix
+    }
+
+    void BeginMatrix(u32 stage, u32 neededPads) {
+        m_padCount = 1;
+        m_neededPads = neededPads;
+        m_firstStage = stage;
+    }
+
+    // Returns true if the last row follows on as many "pad" instructions as this matrix needs.
+    bool EndMatrix(u32 stage, u32 neededPads) {
+        const bool isComplete = m_padCount == neededPads && m_neededPads == neededPads;
         m_padCount = 0;
-        return isComplete;
+        return isComplete && stage == m_firstStage + neededPads;
     }
 
     const DWORD* m_token;
     const DWORD* m_nextInstruction = nullptr;
     u8   m_version;
-    u32  m_weight = 0;
+    u32  m_weight = 0;                       // sum of GetWeight so far
     u32  m_padCount = 0;                     // "pad" instructions of the current matrix so far
     u32  m_neededPads = 0;                   // "pad" instructions that the current matrix needs
     u32  m_firstStage = 0;

@@ -1,5 +1,7 @@
 #include "Host/Direct3D/TextWriter.h"
 
+#include <bit>
+
 // The end of every vertex program. It converts clipPosition from Direct3D's clip space to OpenGL's:
 // - Pixel centres have whole coordinates in Direct3D, but are half a pixel further in OpenGL. Positions are shifted by
 //   slightly less, 63/128 of a pixel. If an edge runs exactly through pixel centres, the same pixels are then drawn as
@@ -36,7 +38,7 @@ std::string VertexLinksText(u32 outputs) {
     }
     for (u32 i = 0; i < 8; ++i) {
         if (outputs & LinkCoordinate0 << i)
-            text += GlslText("layout(location = %u) out vec4 T%u;\n", 3 + i, i);
+            text += GlslText("layout(location = %u) out vec4 T%u;\n", LinkLocationCoordinate0 + i, i);
     }
     return text;
 }
@@ -46,7 +48,7 @@ namespace {
 // The registers that a shader reads and writes.
 struct RegisterUse {
     u32  inputs = 0;                     // a bit for each input register that is read
-    u32  outputs = LinkColor0 | LinkFog;
+    u32  outputs = LinkColor0 | LinkFog; // every vertex program has these two
     bool usesAddress = false;
     char fogComponent = 'x';             // fog is a single number: the first component that is written
 };
@@ -55,16 +57,19 @@ RegisterUse GetRegisterUse(const ShaderCode& code) {
     RegisterUse use;
     for (const ShaderInstruction& instruction : code.instructions) {
         const ShaderParameter& destination = instruction.destination;
-        use.usesAddress = use.usesAddress || (destination.type == RegisterAddress && destination.mask);
-        if (destination.type == RegisterRasterizer && destination.number == 1)
-            use.fogComponent = "xyzw"[__builtin_ctz(destination.mask)];
+        if (destination.type == RegisterAddress)
+            use.usesAddress = true;
+        const bool isFog = destination.type == RegisterRasterizer && destination.number == 1;
+        if (isFog)
+            use.fogComponent = "xyzw"[std::countr_zero(destination.mask)];       // the lowest bit of the mask
         if (destination.type == RegisterColorOut)
             use.outputs |= LinkColor0 << destination.number;
         if (destination.type == RegisterCoordinateOut)
             use.outputs |= LinkCoordinate0 << destination.number;
         for (u32 i = 0; i < instruction.sourceCount; ++i) {
             const ShaderParameter& source = instruction.sources[i];
-            use.usesAddress = use.usesAddress || source.isRelative;
+            if (source.isRelative)
+                use.usesAddress = true;
             if (source.type == RegisterInput)
                 use.inputs |= 0xFu << source.number;     // a matrix has up to four registers
         }
@@ -103,7 +108,8 @@ std::string DeclarationsText(const ShaderCode& code, const RegisterUse& use, u32
     return text;
 }
 
-// Returns the text after the last instruction, which passes on the results.
+// Returns the text after the last instruction, which passes on the results. The first colour and the fog are always
+// among the outputs.
 std::string ResultsText(const RegisterUse& use) {
     std::string text = "    D0 = clamp(oD0, 0.0, 1.0);\n";
     if (use.outputs & LinkColor1)
@@ -116,6 +122,17 @@ std::string ResultsText(const RegisterUse& use) {
     return text + "    vec4 clipPosition = oPos;\n" + VertexTailText;
 }
 
+// Writes an instruction that sets the address register, which contains whole numbers. mova rounds to the nearest one,
+// and mov rounds down.
+void AssignAddress(TextWriter& writer, const ShaderInstruction& instruction) {
+    const std::string value = writer.SourceText(instruction.sources[0]);
+    const char* rounding = instruction.opcode == OpMova ? " + 0.5" : "";
+    ShaderParameter address = instruction.destination;
+    address.saturate = false;
+    address.shift = 0;
+    writer.Assign(address, "ivec4(floor(" + value + rounding + "))");
+}
+
 } // namespace
 
 bool VertexTextMake(const ShaderCode& code, VertexText& vertexText) {
@@ -125,16 +142,10 @@ bool VertexTextMake(const ShaderCode& code, VertexText& vertexText) {
     vertexText.outputs = use.outputs;
     TextWriter writer(code);
     for (const ShaderInstruction& instruction : code.instructions) {
-        const ShaderParameter& destination = instruction.destination;
-        if (destination.type == RegisterAddress && destination.mask) {
-            std::string value = writer.SourceText(instruction.sources[0]);
-            ShaderParameter address = destination;
-            address.saturate = false;
-            address.shift = 0;
-            writer.Assign(address, "ivec4(floor(" + value + (instruction.opcode == OpMova ? " + 0.5" : "") + "))");
-        } else if (!writer.WriteArithmetic(instruction)) {
+        if (instruction.destination.type == RegisterAddress)
+            AssignAddress(writer, instruction);
+        else if (!writer.WriteArithmetic(instruction))
             return false;
-        }
     }
     vertexText.text = DeclarationsText(code, use, vertexText.constantCount) + writer.Text() + ResultsText(use);
     return true;
