@@ -29,45 +29,53 @@ void HostVideoMemorySet(u32 bytes) {
     s_videoMemory = bytes;
 }
 
-// Returns the size of the image that the client draws by default.
+// Returns the size of the image that the client draws by default: the desktop's, or a smaller one with the same
+// proportions if texts would be too small or the processor too slow.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
     constexpr u32 halvedRows = 2160;                 // with so many rows, even large texts would be hard to read
     constexpr f64 softwarePixels = 1280 * 720;       // an ordinary processor draws these 60 times per second
     constexpr f64 minWidth = 800, minHeight = 600;
+    AdapterSize size = desktop;
     if (desktop.height >= halvedRows || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
-        desktop = {desktop.width / 2, desktop.height / 2};
+        size = {desktop.width / 2, desktop.height / 2};
     if (!isSoftware)
-        return desktop;
-    const f64 width = desktop.width, height = desktop.height;
+        return size;
+
+    // The processor draws. Reduce the size until it is fast enough, but not below the smallest size that the user
+    // interface needs.
+    const f64 width = size.width, height = size.height;
     const f64 minScale = std::max(minWidth / width, minHeight / height);
     const f64 scale = std::max(std::sqrt(softwarePixels / (width * height)), minScale);
     if (scale >= 1)
-        return desktop;
+        return size;
+    // Like the usual screen widths, the result is a multiple of 8.
     const f64 roundedWidth = std::round(width * scale / 8) * 8;
     return {u32(roundedWidth), u32(std::lround(height * roundedWidth / width))};
 }
 
+// Lists the display modes: the desktop's, the one that the client uses by default, and common sizes that fit on the
+// desktop.
 static void ReadModes(Adapter& adapter) {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const u32 refresh = monitor.refresh ? monitor.refresh : 60;
     adapter.desktopMode = {u32(std::max(monitor.bounds.Width(), 1)), u32(std::max(monitor.bounds.Height(), 1)), refresh,
                            D3DFMT_X8R8G8B8};
+    adapter.defaultSize =
+        AdapterDefaultSize({adapter.desktopMode.Width, adapter.desktopMode.Height}, monitor.scale, adapter.isSoftware);
 
-    static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
-                                       {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440},
-                                       {3840, 2160}};
+    static constexpr u32 commonSizes[][2] = {{640, 480},   {800, 600},   {1024, 768},  {1280, 720},
+                                             {1280, 1024}, {1366, 768},  {1600, 900},  {1600, 1200},
+                                             {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
     auto addMode = [&](u32 width, u32 height) {
         const bool isListed = std::ranges::any_of(
             adapter.modes, [&](const D3DDISPLAYMODE& mode) { return mode.Width == width && mode.Height == height; });
         if (!isListed && width <= adapter.desktopMode.Width && height <= adapter.desktopMode.Height)
             adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
     };
-    adapter.defaultSize =
-        AdapterDefaultSize({adapter.desktopMode.Width, adapter.desktopMode.Height}, monitor.scale, adapter.isSoftware);
     addMode(adapter.desktopMode.Width, adapter.desktopMode.Height);
     addMode(adapter.defaultSize.width, adapter.defaultSize.height);
-    for (const auto& [width, height] : sizes)
+    for (const auto& [width, height] : commonSizes)
         addMode(width, height);
     std::sort(adapter.modes.begin(), adapter.modes.end(), [](const D3DDISPLAYMODE& a, const D3DDISPLAYMODE& b) {
         return a.Width != b.Width ? a.Width < b.Width : a.Height < b.Height;
@@ -101,21 +109,9 @@ static void AllocateDriverCache() {
     }
 }
 
-static void ReadDriver(Adapter& adapter) {
-    adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-    // Ignore upper and lower case: in a virtual machine, the name can contain the name of the host's driver in
-    // capitals.
-    for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
-        adapter.isSoftware |= strcasestr(adapter.name.c_str(), software) != nullptr;
-    // Software drivers decompress a whole block for each texel that they read.
-    adapter.usesCompressedTextures = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
-    if (adapter.isSoftware)
-        PrepareForSoftware();
-    // Not for software drivers: on the processor, anisotropic filtering takes longer than everything else in a frame.
-    else if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
-        gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.maxAnisotropy);
-    adapter.maxAnisotropy = std::min(adapter.maxAnisotropy, 16.0f);
-
+// Finds out how many samples per pixel a surface gets if it is created with 2, 4 or 8. Drivers can round the requested
+// number up, and report the result only for an existing surface, so this creates one for each number.
+static void ReadSampleCounts(Adapter& adapter) {
     GLint maxSamples = 0;
     gl.GetIntegerv(GL_MAX_SAMPLES, &maxSamples);
     for (u32 requestedCount : {2u, 4u, 8u}) {
@@ -130,6 +126,24 @@ static void ReadDriver(Adapter& adapter) {
         gl.DeleteRenderbuffers(1, &renderbuffer);
         adapter.sampleCounts[requestedCount] = u32(actualCount);
     }
+}
+
+// Finds out what the driver of the current context can do, and what is fast enough with it.
+static void ReadDriver(Adapter& adapter) {
+    adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
+    // Ignore upper and lower case: in a virtual machine, the name can contain the name of the host's driver in
+    // capitals.
+    for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
+        adapter.isSoftware |= strcasestr(adapter.name.c_str(), software) != nullptr;
+    // Software drivers decompress a whole block for each texel that they read.
+    adapter.usesCompressedTextures = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
+    if (adapter.isSoftware)
+        PrepareForSoftware();
+    // Not for software drivers: on the processor, anisotropic filtering takes longer than everything else in a frame.
+    else if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
+        gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.maxAnisotropy);
+    adapter.maxAnisotropy = std::min(adapter.maxAnisotropy, 16.0f);
+    ReadSampleCounts(adapter);
 }
 
 static Adapter s_adapter;
@@ -174,6 +188,40 @@ static std::string CheckDriver(Adapter& adapter) {
     return error;
 }
 
+// Starts video again with another way to get an OpenGL context on X11. Returns false if that fails.
+static bool RestartVideo(bool usesEgl) {
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, usesEgl ? "1" : "0");      // SDL reads the hint when video starts
+    HostVideoStop();
+    return HostVideoStart();
+}
+
+// Looks for a driver that the program can draw with: first the usual one, then two alternatives. Video must be started,
+// and is stopped at the end.
+static void FindDriver() {
+    std::string message = CheckDriver(s_adapter);
+    // A remote X server may have no OpenGL, or only an old version of its own. With EGL, this machine draws and sends
+    // the images to the server.
+    if (!message.empty() && HostOnX11()) {
+        if (!RestartVideo(true))
+            return;
+        // If this fails, too, the first message is more helpful.
+        if (CheckDriver(s_adapter).empty())
+            message.clear();
+    }
+    // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead,
+    // which presents faster without EGL.
+    if (!message.empty()) {
+        HostProcessSetVariable("LIBGL_ALWAYS_SOFTWARE", "true");
+        if (!RestartVideo(false))
+            return;
+        if (CheckDriver(s_adapter).empty())
+            message += ". The processor draws instead";
+    }
+    if (!message.empty())
+        GlLog("%s", message.c_str());
+    HostVideoStop();
+}
+
 const Adapter& AdapterGet() {
     static std::mutex s_lock;
     static bool s_isChecked = false, s_isMissingDisplayLogged = false;
@@ -187,31 +235,6 @@ const Adapter& AdapterGet() {
         return s_adapter;
     }
     s_isChecked = true;
-    std::string error = CheckDriver(s_adapter);
-    // A remote X server may have no OpenGL, or only an old version of its own. With EGL, this machine draws and sends
-    // the images to the server. SDL reads the hint when video starts.
-    if (!error.empty() && HostOnX11()) {
-        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-        HostVideoStop();
-        if (!HostVideoStart())
-            return s_adapter;
-        // If this fails, too, the first error is more helpful.
-        if (CheckDriver(s_adapter).empty())
-            error.clear();
-    }
-    // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead,
-    // which presents faster without EGL.
-    if (!error.empty()) {
-        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "0");
-        HostProcessSetVariable("LIBGL_ALWAYS_SOFTWARE", "true");
-        HostVideoStop();
-        if (!HostVideoStart())
-            return s_adapter;
-        if (CheckDriver(s_adapter).empty())
-            error += ". The processor draws instead";
-    }
-    if (!error.empty())
-        GlLog("%s", error.c_str());
-    HostVideoStop();
+    FindDriver();
     return s_adapter;
 }

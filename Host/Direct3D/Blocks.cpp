@@ -13,10 +13,16 @@ Color ExpandColor(u16 packed) {
     return {red << 3 | red >> 2, green << 2 | green >> 4, blue << 3 | blue >> 2};
 }
 
-// Returns a weighted average of two colours. The weight of `a` is partsOfA / parts.
-u32 Mix(const Color& a, const Color& b, u32 partsOfA, u32 parts) {
-    auto mix = [&](u32 x, u32 y) { return (x * partsOfA + y * (parts - partsOfA)) / parts; };
-    return mix(a.red, b.red) << 16 | mix(a.green, b.green) << 8 | mix(a.blue, b.blue);
+// Packs an opaque colour as A8R8G8B8.
+u32 Pack(const Color& color) {
+    constexpr u32 opaque = 0xFF000000;
+    return opaque | color.red << 16 | color.green << 8 | color.blue;
+}
+
+// Returns a weighted average of two colours. Of `partCount` parts, `partsOfA` come from `a` and the others from `b`.
+Color Mix(const Color& a, const Color& b, u32 partsOfA, u32 partCount) {
+    auto mix = [&](u32 x, u32 y) { return (x * partsOfA + y * (partCount - partsOfA)) / partCount; };
+    return {mix(a.red, b.red), mix(a.green, b.green), mix(a.blue, b.blue)};
 }
 
 // Reads the 16 colours of a block. In DXT1, a block whose first stored colour isn't greater than the second has only
@@ -27,11 +33,10 @@ void ReadColors(const u8* block, bool canBeTransparent, u32 (&texels)[16]) {
     std::memcpy(storedColors, block, sizeof storedColors);
     std::memcpy(&bits, block + 4, sizeof bits);
     const Color a = ExpandColor(storedColors[0]), b = ExpandColor(storedColors[1]);
-    constexpr u32 opaque = 0xFF000000;
-    u32 colors[4] = {Mix(a, b, 1, 1) | opaque, Mix(a, b, 0, 1) | opaque, Mix(a, b, 2, 3) | opaque,
-                     Mix(a, b, 1, 3) | opaque};
-    if (canBeTransparent && storedColors[0] <= storedColors[1]) {
-        colors[2] = Mix(a, b, 1, 2) | opaque;
+    u32 colors[4] = {Pack(a), Pack(b), Pack(Mix(a, b, 2, 3)), Pack(Mix(a, b, 1, 3))};
+    const bool isTransparent = canBeTransparent && storedColors[0] <= storedColors[1];
+    if (isTransparent) {
+        colors[2] = Pack(Mix(a, b, 1, 2));
         colors[3] = 0;
     }
     for (u32 i = 0; i < 16; ++i, bits >>= 2)
@@ -52,11 +57,13 @@ void ReadDirectAlpha(const u8* block, u32 (&texels)[16]) {
 void ReadInterpolatedAlpha(const u8* block, u32 (&texels)[16]) {
     u64 bits;
     std::memcpy(&bits, block, sizeof bits);
-    const u32 a = block[0], b = block[1], steps = a > b ? 7 : 5;
+    const u32 a = block[0], b = block[1];
+    const u32 stepCount = a > b ? 7 : 5;               // from a to b
+    // With 5 steps, the last two values stay 0 and 255. With 7, the loop replaces them.
     u32 alphas[8] = {a, b, 0, 0, 0, 0, 0, 255};
-    for (u32 i = 1; i < steps; ++i)
-        alphas[i + 1] = (a * (steps - i) + b * i) / steps;
-    bits >>= 16;
+    for (u32 i = 1; i < stepCount; ++i)
+        alphas[i + 1] = (a * (stepCount - i) + b * i) / stepCount;
+    bits >>= 16;                                       // skip a and b
     for (u32 i = 0; i < 16; ++i, bits >>= 3)
         texels[i] = (texels[i] & 0xFFFFFF) | alphas[bits & 7] << 24;
 }

@@ -74,6 +74,7 @@ bool VertexLayout::Add(u32 location, u8 type, u32 offset) {
     return true;
 }
 
+// Converts a vertex format, whose bits say which elements a vertex has. They follow each other without gaps.
 bool VertexLayoutFromFvf(DWORD fvf, VertexLayout& layout) {
     constexpr DWORD positionMask = 0xE, maxCoordinateSets = 8;
     layout = {};
@@ -87,6 +88,8 @@ bool VertexLayoutFromFvf(DWORD fvf, VertexLayout& layout) {
         layout.isTransformed = true;
         break;
     case D3DFVF_XYZB1:
+        // The position is followed by a single blend value, which is either the number of the vertex's world matrix or
+        // a weight.
         add(LocationPosition, D3DDECLTYPE_FLOAT3);
         if (fvf & D3DFVF_LASTBETA_D3DCOLOR)
             add(LocationBlendIndices, D3DDECLTYPE_D3DCOLOR);
@@ -104,7 +107,7 @@ bool VertexLayoutFromFvf(DWORD fvf, VertexLayout& layout) {
         add(LocationColor0, D3DDECLTYPE_D3DCOLOR);
     if (fvf & D3DFVF_SPECULAR)
         add(LocationColor1, D3DDECLTYPE_D3DCOLOR);
-    u32 setCount = (fvf & D3DFVF_TEXCOUNT_MASK) >> D3DFVF_TEXCOUNT_SHIFT;
+    const u32 setCount = (fvf & D3DFVF_TEXCOUNT_MASK) >> D3DFVF_TEXCOUNT_SHIFT;
     for (u32 i = 0; i < setCount && i < maxCoordinateSets; ++i)
         add(LocationCoordinate0 + i, D3DDECLTYPE_FLOAT2);
     return setCount <= maxCoordinateSets;

@@ -111,9 +111,8 @@ void Core::CreateBlackTextures() {
 }
 
 HRESULT Core::Open(const PresentSetup& setup) {
-    bool isFirstOpen = !m_context;
     m_setup = setup;
-    if (isFirstOpen && !CreateContext())
+    if (!m_context && !CreateContext())
         return D3DERR_NOTAVAILABLE;
     Unbind();
     m_window = HostWindowSdl(setup.window);
@@ -124,7 +123,8 @@ HRESULT Core::Open(const PresentSetup& setup) {
     if (isRefused)
         SDL_ClearError();
     m_waitsForRefresh = waitsForScreen && isRefused;
-    HRESULT result = CreateBackBuffer();
+    const HRESULT result = CreateBackBuffer();
+    // Even without a back buffer, the program can still set states, and then reset the device again.
     SetDefaults();
     return result;
 }
@@ -147,22 +147,22 @@ Surface* Core::CreateSurface(D3DFORMAT format, u32 width, u32 height, u32 sample
     return nullptr;
 }
 
+// Creates the surfaces that the device draws to by default: the back buffer and, if requested, its depth surface.
 HRESULT Core::CreateBackBuffer() {
     m_backBuffer = m_autoDepth = m_resolved = nullptr;
     // Other implementations of Direct3D refuse the reset in this case.
     if (m_defaultPoolUsers)
         GlLog("Resources in the default pool that weren't released before the reset: %u", m_defaultPoolUsers);
-    auto create = [&](Ref<Surface>& surfaceRef, D3DFORMAT format, DWORD usage) {
-        Surface* surface = CreateSurface(format, m_setup.width, m_setup.height, m_setup.sampleCount, usage);
-        surfaceRef = surface;
-        if (surface)
-            surface->Release();                      // surfaceRef holds its own reference
-        return surface != nullptr;
+    auto create = [&](D3DFORMAT format, DWORD usage) {
+        return RefFromNew(CreateSurface(format, m_setup.width, m_setup.height, m_setup.sampleCount, usage));
     };
-    if (!create(m_backBuffer, m_setup.format, D3DUSAGE_RENDERTARGET) ||
-        (m_setup.depthFormat && !create(m_autoDepth, m_setup.depthFormat, D3DUSAGE_DEPTHSTENCIL)))
+    m_backBuffer = create(m_setup.format, D3DUSAGE_RENDERTARGET);
+    if (!m_backBuffer)
         return D3DERR_OUTOFVIDEOMEMORY;
-    return D3D_OK;
+    if (!m_setup.depthFormat)
+        return D3D_OK;
+    m_autoDepth = create(m_setup.depthFormat, D3DUSAGE_DEPTHSTENCIL);
+    return m_autoDepth ? D3D_OK : D3DERR_OUTOFVIDEOMEMORY;
 }
 
 void Core::Unbind() {
@@ -176,6 +176,7 @@ void Core::Unbind() {
     m_layoutId = 0;
 }
 
+// Sets all states to the values that Direct3D gives to a new device.
 void Core::SetDefaults() {
     memset(m_renderStates, 0, sizeof m_renderStates);
     memset(m_stageStates, 0, sizeof m_stageStates);
@@ -195,9 +196,10 @@ void Core::SetDefaults() {
     m_pixelConstants.Clear();
     m_fixedVertices.Clear();
     m_pixelSystem.Clear();
-    m_pixelSystem.Set(PixelSystemFog, 0, 0, 0, 1);
-    m_pixelSystem.Set(PixelSystemFactor, 1, 1, 1, 1);
-    m_pixelSystem.Set(PixelSystemAlpha, 0, 1, 1, 1);
+    m_pixelSystem.Set(PixelSystemFog, 0, 0, 0, 1);               // no fog
+    m_pixelSystem.Set(PixelSystemFactor, 1, 1, 1, 1);            // white
+    m_pixelSystem.Set(PixelSystemAlpha, 0, 1, 1, 1);             // less, equal and greater values all pass
+    // A gamma ramp that changes nothing: 257 converts 0 to 255 into 0 to 65535.
     for (u32 i = 0; i < 256; ++i)
         m_gamma.red[i] = m_gamma.green[i] = m_gamma.blue[i] = u16(257 * i);
     m_isGammaChanged = true;
@@ -222,8 +224,10 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     m_dirty |= STATE_EFFECTS.effects[state];
     switch (state) {
     case D3DRS_FOGENABLE: case D3DRS_FOGCOLOR: {
-        std::array<f32, 4> color = ColorToFloats(m_renderStates[D3DRS_FOGCOLOR]);
-        m_pixelSystem.Set(PixelSystemFog, color[0], color[1], color[2], m_renderStates[D3DRS_FOGENABLE] ? 0 : 1);
+        const std::array<f32, 4> color = ColorToFloats(m_renderStates[D3DRS_FOGCOLOR]);
+        // The least fraction of a pixel's own colour that remains in the fog. With 1, there is no fog.
+        const f32 minVisibility = m_renderStates[D3DRS_FOGENABLE] ? 0 : 1;
+        m_pixelSystem.Set(PixelSystemFog, color[0], color[1], color[2], minVisibility);
         break;
     }
     case D3DRS_AMBIENT: case D3DRS_FOGSTART: case D3DRS_FOGEND:
@@ -280,14 +284,19 @@ HRESULT Core::SetSamplerState(DWORD sampler, DWORD state, DWORD value) {
     return D3D_OK;
 }
 
+static u32 WithBit(u32 mask, u32 bitIndex, bool isSet) {
+    return (mask & ~(1u << bitIndex)) | u32(isSet) << bitIndex;
+}
+
 HRESULT Core::SetTexture(DWORD stage, IDirect3DBaseTexture* object) {
     if (stage >= 8)
         return D3DERR_INVALIDCALL;
     if (m_textureRefs[stage].Get() == object)
         return D3D_OK;
     Texture* texture = TextureFromInterface(object);
-    u32 textureMask = (m_textureMask & ~(1u << stage)) | (texture != nullptr) << stage;
-    u32 cubeMask = (m_cubeMask & ~(1u << stage)) | (texture && texture->IsCube()) << stage;
+    const u32 textureMask = WithBit(m_textureMask, stage, texture != nullptr);
+    const u32 cubeMask = WithBit(m_cubeMask, stage, texture && texture->IsCube());
+    // The fragment program depends on which stages have a texture, and of which type.
     if (textureMask != m_textureMask || cubeMask != m_cubeMask)
         m_dirty |= DirtyFragment;
     m_textureMask = textureMask;
@@ -404,12 +413,14 @@ void Core::BindFramebuffers(GLuint read, GLuint draw) {
     m_dirty |= DirtyTarget;
 }
 
+// Returns the OpenGL framebuffer that consists of these surfaces. Either can be null.
 GLuint Core::GetFramebuffer(Surface* color, Surface* depth) {
     u64 colorKey = color ? color->FramebufferKey() : 0, depthKey = depth ? depth->FramebufferKey() : 0;
     for (const FramebufferEntry& entry : m_framebuffers) {
         if (entry.colorKey == colorKey && entry.depthKey == depthKey)
             return entry.name;
     }
+    // The OpenGL texture is only created by the first upload, and Attach needs it.
     Texture* texture = color ? color->GetTexture() : nullptr;
     if (texture && texture->NeedsUpload())
         texture->Upload();
@@ -423,6 +434,7 @@ GLuint Core::GetFramebuffer(Surface* color, Surface* depth) {
     if (gl.CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE && depth) {
         GlLog("A depth surface with %u samples can't be used with a render target with %u samples",
               depth->Desc().MultiSampleType, color ? color->Desc().MultiSampleType : 0);
+        // Draw without a depth surface instead.
         gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
     }
     m_framebuffers.push_back({colorKey, depthKey, name});
@@ -441,6 +453,7 @@ static GLenum StencilOperationToGl(DWORD value) {
 }
 
 static GLenum BlendFactorToGl(DWORD value, bool hasAlpha) {
+    // Index: D3DBLEND_..., which begin with 1. 0 is invalid.
     static constexpr GLenum table[] = {GL_ONE, GL_ZERO, GL_ONE, GL_SRC_COLOR, GL_ONE_MINUS_SRC_COLOR, GL_SRC_ALPHA,
                                        GL_ONE_MINUS_SRC_ALPHA, GL_DST_ALPHA, GL_ONE_MINUS_DST_ALPHA, GL_DST_COLOR,
                                        GL_ONE_MINUS_DST_COLOR};
@@ -467,16 +480,21 @@ void Core::ApplyTarget() {
     }
 }
 
+// Passes the viewport to OpenGL, and to the vertex programs, which need it for two purposes: to shift all positions by
+// about half a pixel, and to convert positions in pixels to clip space.
 void Core::ApplyViewport() {
-    const D3DVIEWPORT9& v = m_viewport;
-    gl.Viewport(GLint(v.X), GLint(v.Y), GLsizei(v.Width), GLsizei(v.Height));
-    gl.DepthRange(v.MinZ, v.MaxZ);
-    f32 width = f32(std::max(v.Width, 1u)), height = f32(std::max(v.Height, 1u));
-    // Pixel centres are shifted by 63/128 of a pixel. In clip space, a pixel is 2 / width wide. VertexTailText adds the
-    // shift.
-    m_vertexSystem.Set(VertexSystemClip, 63.0f / 64 / width, 63.0f / 64 / height,
+    const D3DVIEWPORT9& viewport = m_viewport;
+    gl.Viewport(GLint(viewport.X), GLint(viewport.Y), GLsizei(viewport.Width), GLsizei(viewport.Height));
+    gl.DepthRange(viewport.MinZ, viewport.MaxZ);
+    const f32 width = f32(std::max(viewport.Width, 1u)), height = f32(std::max(viewport.Height, 1u));
+    // Direct3D's pixel centres are half a pixel away from OpenGL's. VertexTailText explains why the shift is slightly
+    // smaller than that.
+    constexpr f32 shiftInPixels = 63.0f / 128;
+    constexpr f32 clipSpaceSize = 2;                 // clip space ranges from -1 to 1
+    m_vertexSystem.Set(VertexSystemClip, shiftInPixels * clipSpaceSize / width, shiftInPixels * clipSpaceSize / height,
                        std::bit_cast<f32>(m_renderStates[D3DRS_DEPTHBIAS]), 0);
-    m_vertexSystem.Set(VertexSystemView, f32(v.X), f32(v.Y), 2 / width, 2 / height);
+    m_vertexSystem.Set(VertexSystemView, f32(viewport.X), f32(viewport.Y), clipSpaceSize / width,
+                       clipSpaceSize / height);
 }
 
 void Core::ApplyStates() {
@@ -492,6 +510,8 @@ void Core::ApplyStates() {
         gl.DepthFunc(ComparisonToGl(m_renderStates[D3DRS_ZFUNC]));
     }
     if (m_dirty & DirtyRaster) {
+        // Surfaces are stored upside down for OpenGL, so it sees Direct3D's clockwise triangles as counterclockwise.
+        // Those are its front faces.
         DWORD cull = m_renderStates[D3DRS_CULLMODE];
         SetEnabled(GL_CULL_FACE, cull == D3DCULL_CW || cull == D3DCULL_CCW);
         gl.CullFace(cull == D3DCULL_CW ? GL_FRONT : GL_BACK);
@@ -513,64 +533,87 @@ void Core::ApplyStates() {
     }
 }
 
+// Converts the state D3DTSS_TEXCOORDINDEX. It selects a coordinate set of the vertex, or a vector that is calculated,
+// such as the normal.
+static u8 GetCoordinateSource(DWORD coordinateIndex) {
+    // D3DTSS_TCI_... are multiples of 0x10000, in the order of FixedVertexSource.
+    const bool isCalculated =
+        coordinateIndex >= D3DTSS_TCI_CAMERASPACENORMAL && coordinateIndex <= D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR;
+    if (isCalculated)
+        return u8(FixedVertexNormal - 1 + (coordinateIndex >> 16));
+    return u8(coordinateIndex & 7);
+}
+
+// Describes the vertex program that the current states need if there is no vertex shader.
 FixedVertexKey Core::BuildFixedVertexKey() const {
     FixedVertexKey key;
     key.isTransformed = m_layouts[m_layoutId - 1].isTransformed;
+    if (key.isTransformed) {
+        // Such vertices are final. Stages can only select one of their coordinate sets.
+        for (u32 i = 0; i < 8; ++i)
+            key.stages[i].source = u8(m_stageStates[i][D3DTSS_TEXCOORDINDEX] & 7);
+        return key;
+    }
+
     for (u32 i = 0; i < 8; ++i) {
         FixedVertexKey::Stage& stage = key.stages[i];
-        const DWORD source = m_stageStates[i][D3DTSS_TEXCOORDINDEX];
         const DWORD transformFlags = m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS];
-        stage.source = u8(source & 7);
-        if (key.isTransformed)
-            continue;
-        // D3DTSS_TCI_... are multiples of 0x10000, in the order of FixedVertexSource.
-        if (source >= D3DTSS_TCI_CAMERASPACENORMAL && source <= D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR)
-            stage.source = u8(FixedVertexNormal - 1 + (source >> 16));
+        stage.source = GetCoordinateSource(m_stageStates[i][D3DTSS_TEXCOORDINDEX]);
         stage.componentCount = u8(std::min(transformFlags & 0xFF, 4u));
         stage.isProjected = transformFlags & D3DTTFF_PROJECTED;
     }
-    if (!key.isTransformed) {
-        key.hasLighting = m_renderStates[D3DRS_LIGHTING];
-        key.hasFog = m_renderStates[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR;
-        key.normalisesNormals = m_renderStates[D3DRS_NORMALIZENORMALS];
-        key.usesPalette =
-            m_renderStates[D3DRS_VERTEXBLEND] == D3DVBF_0WEIGHTS && m_renderStates[D3DRS_INDEXEDVERTEXBLENDENABLE];
-    }
+    key.hasLighting = m_renderStates[D3DRS_LIGHTING];
+    key.hasFog = m_renderStates[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR;
+    key.normalisesNormals = m_renderStates[D3DRS_NORMALIZENORMALS];
+    key.usesPalette =
+        m_renderStates[D3DRS_VERTEXBLEND] == D3DVBF_0WEIGHTS && m_renderStates[D3DRS_INDEXEDVERTEXBLENDENABLE];
     return key;
 }
 
+// Packs the texture stages that have changed since the last call.
 void Core::UpdatePackedStages() {
-    for (u32 i = 0; m_changedStages; ++i, m_changedStages >>= 1) {
+    for (u32 i = 0; i < 8; ++i) {
+        const bool isChanged = m_changedStages >> i & 1;
         const DWORD* stage = m_stageStates[i];
-        if (m_changedStages & 1)
+        if (isChanged)
             m_packedStages[i] = PackStage(stage[D3DTSS_COLOROP], stage[D3DTSS_COLORARG1], stage[D3DTSS_COLORARG2],
                                           stage[D3DTSS_ALPHAOP], stage[D3DTSS_ALPHAARG1], stage[D3DTSS_ALPHAARG2]);
     }
+    m_changedStages = 0;
 }
 
-// Without a pixel shader, also sets the constant with the number of active stages.
+// Returns a bit for each texture unit that has to read a cube texture.
+u32 Core::GetCubeUnits() const {
+    if (!m_pixelShader)
+        return m_cubeMask;
+    const CompiledPixelShader& shader = *m_pixelShader->compiled;
+    const bool isTypeDeclared = shader.code.version >= 0x0200;
+    if (isTypeDeclared)
+        return shader.likelyCubes;
+    // The type of a unit depends on the texture that is set. Without a texture, assume the type that the shader
+    // probably expects.
+    return (m_cubeMask & m_textureMask) | (shader.likelyCubes & ~m_textureMask);
+}
+
+// Describes the fragment program that the current states and the current vertex program need.
 FragmentKey Core::BuildFragmentKey() {
     FragmentKey key;
     FragmentInputs inputs;
     if (m_pixelShader) {
-        const CompiledPixelShader& shader = *m_pixelShader->compiled;
-        key.shader = shader.id;
-        inputs = shader.inputs;
-        // Before version 2.0, the type of a unit's texture isn't declared, but depends on the texture that is set.
-        u32 typedByTexture = shader.code.version < 0x0200 ? m_textureMask : 0;
-        key.cubes = u8((m_cubeMask & typedByTexture) | (shader.likelyCubes & ~typedByTexture));
+        key.shader = m_pixelShader->compiled->id;
+        inputs = m_pixelShader->compiled->inputs;
     } else {
         UpdatePackedStages();
         // The first stage without a colour operation ends the list.
-        for (u32 i = 0; i < 8 && (m_packedStages[i] & 31) != D3DTOP_DISABLE; ++i)
+        constexpr u32 colorOperationMask = 31;       // see PackStage
+        for (u32 i = 0; i < 8 && (m_packedStages[i] & colorOperationMask) != D3DTOP_DISABLE; ++i)
             key.stages[i] = m_packedStages[i];
         inputs = GetStageInputs(key.stages);
-        key.cubes = u8(m_cubeMask);
-        m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
     }
-    key.cubes &= u8(inputs.units);
+    key.cubes = u8(GetCubeUnits() & inputs.units);
     for (u32 i = 0; i < 8; ++i) {
-        if (inputs.links >> i & 1 && m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
+        const bool readsCoordinate = inputs.links & LinkCoordinate0 << i;
+        if (readsCoordinate && m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
             key.projected |= 1 << i;
     }
     key.missing = u16(inputs.links & ~m_vertexProgram->outputs);
@@ -581,6 +624,7 @@ FragmentKey Core::BuildFragmentKey() {
     return key;
 }
 
+// Selects the vertex program and the fragment program for the current states.
 void Core::ApplyProgram() {
     u32 previousOutputs = m_vertexProgram ? m_vertexProgram->outputs : 0;
     if (m_dirty & DirtyVertex || !m_vertexProgram) {
@@ -590,9 +634,14 @@ void Core::ApplyProgram() {
         else
             m_vertexProgram = m_programs.GetFixedVertexProgram(BuildFixedVertexKey());
     }
+    // The fragment program has constants in place of the values that the vertex program doesn't write, so it also
+    // depends on these outputs.
     if (m_dirty & DirtyFragment || previousOutputs != m_vertexProgram->outputs) {
+        const FragmentKey key = BuildFragmentKey();
+        if (!m_pixelShader)
+            m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
         FragmentProgram* previousProgram = m_fragmentProgram;
-        m_fragmentProgram = m_programs.GetFragmentProgram(BuildFragmentKey());
+        m_fragmentProgram = m_programs.GetFragmentProgram(key);
         if (m_fragmentProgram != previousProgram)
             m_dirty |= DirtyTextures | DirtySamplers;
     }
@@ -603,32 +652,33 @@ void Core::ApplyProgram() {
     }
 }
 
-GLuint Core::GetSampler(u32 unit) {
-    const DWORD* states = m_samplerStates[unit];
+// Packs the sampler states that OpenGL's sampler objects depend on.
+static u64 GetSamplerKey(const DWORD* states) {
     u64 key = states[D3DSAMP_MIPMAPLODBIAS];
     for (DWORD state : {D3DSAMP_ADDRESSU, D3DSAMP_ADDRESSV, D3DSAMP_MAGFILTER, D3DSAMP_MINFILTER, D3DSAMP_MIPFILTER})
         key = key << 3 | (states[state] & 7);
-    key = key << 5 | std::min(states[D3DSAMP_MAXANISOTROPY], 16u);
-    GLuint& sampler = m_samplers[key];
-    if (sampler)
-        return sampler;
+    return key << 5 | std::min(states[D3DSAMP_MAXANISOTROPY], 16u);
+}
 
+static GLint AddressModeToGl(DWORD address) {
+    switch (address) {
+    case D3DTADDRESS_CLAMP: return GL_CLAMP_TO_EDGE;
+    case D3DTADDRESS_MIRROR: return GL_MIRRORED_REPEAT;
+    }
+    return GL_REPEAT;
+}
+
+static GLuint CreateSampler(const DWORD* states) {
+    GLuint sampler = 0;
     gl.GenSamplers(1, &sampler);
-    auto addressToGl = [](DWORD address) {
-        switch (address) {
-        case D3DTADDRESS_CLAMP: return GL_CLAMP_TO_EDGE;
-        case D3DTADDRESS_MIRROR: return GL_MIRRORED_REPEAT;
-        }
-        return GL_REPEAT;
-    };
     // Rows: the filter within a level, point or linear. Columns: only the first level, the nearest level, or a mixture
     // of two levels.
     static constexpr GLint minFilters[2][3] = {
         {GL_NEAREST, GL_NEAREST_MIPMAP_NEAREST, GL_NEAREST_MIPMAP_LINEAR},
         {GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST, GL_LINEAR_MIPMAP_LINEAR}};
     bool isLinear = states[D3DSAMP_MINFILTER] >= D3DTEXF_LINEAR;
-    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_S, addressToGl(states[D3DSAMP_ADDRESSU]));
-    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_T, addressToGl(states[D3DSAMP_ADDRESSV]));
+    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_S, AddressModeToGl(states[D3DSAMP_ADDRESSU]));
+    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_T, AddressModeToGl(states[D3DSAMP_ADDRESSV]));
     gl.SamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER,
                          minFilters[isLinear][std::min(states[D3DSAMP_MIPFILTER], 2u)]);
     gl.SamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER,
@@ -641,15 +691,33 @@ GLuint Core::GetSampler(u32 unit) {
     return sampler;
 }
 
+// Returns the OpenGL sampler object for a unit's sampler states.
+GLuint Core::GetSampler(u32 unit) {
+    const DWORD* states = m_samplerStates[unit];
+    GLuint& sampler = m_samplers[GetSamplerKey(states)];
+    if (!sampler)
+        sampler = CreateSampler(states);
+    return sampler;
+}
+
+// Returns the OpenGL texture that a unit reads, after uploading its changes. If there is no texture of the right type,
+// or not enough memory for it, returns a black one.
+GLuint Core::GetTextureName(u32 unit, bool isCube) {
+    Texture* texture = m_textures[unit];
+    if (!texture || texture->IsCube() != isCube)
+        return m_blackTextures[isCube];
+    if (texture->NeedsUpload() && !texture->Upload())
+        return m_blackTextures[isCube];
+    return texture->Name();
+}
+
+// Binds the textures and samplers of all units that the fragment program reads.
 void Core::ApplyTextures() {
     // Each step handles the lowest bit and clears it.
     for (u32 units = m_fragmentProgram->units; units; units &= units - 1) {
         u32 unit = u32(std::countr_zero(units));
         bool isCube = m_fragmentProgram->cubes >> unit & 1;
-        Texture* texture = m_textures[unit];
-        GLuint name = m_blackTextures[isCube];
-        if (texture && texture->IsCube() == isCube && (!texture->NeedsUpload() || texture->Upload()))
-            name = texture->Name();
+        const GLuint name = GetTextureName(unit, isCube);
         GLuint& binding = m_boundTextures[unit][isCube];
         if (binding != name) {
             if (m_activeUnit != unit)
@@ -695,6 +763,22 @@ bool Core::ApplyChanges() {
     return true;
 }
 
+// Tells the current vertex array where to find each element of a vertex.
+static void SetVertexPointers(const VertexLayout& layout, const Buffer& buffer, u32 stride) {
+    struct GlType { GLint size; GLenum type; GLboolean isNormalised; };
+    // Index: D3DDECLTYPE_...
+    static constexpr GlType glTypes[] = {{1, GL_FLOAT, 0}, {2, GL_FLOAT, 0}, {3, GL_FLOAT, 0}, {4, GL_FLOAT, 0},
+                                         {GL_BGRA, GL_UNSIGNED_BYTE, 1}, {4, GL_UNSIGNED_BYTE, 0}};
+    gl.BindBuffer(GL_ARRAY_BUFFER, buffer.Name());
+    for (const VertexElement& element : layout.elements) {
+        const GlType& glType = glTypes[element.type];
+        gl.EnableVertexAttribArray(element.location);
+        gl.VertexAttribPointer(element.location, glType.size, glType.type, glType.isNormalised, GLsizei(stride),
+                               reinterpret_cast<const void*>(uintptr_t(element.offset)));
+    }
+}
+
+// Binds a vertex buffer with the current layout and, unless it is null, an index buffer.
 void Core::BindVertices(Buffer& buffer, u32 stride, Buffer* indices) {
     Buffer::VertexArray& array = buffer.GetVertexArray(m_layoutId, stride);
     if (m_boundVertexArray != array.name) {
@@ -702,17 +786,7 @@ void Core::BindVertices(Buffer& buffer, u32 stride, Buffer* indices) {
         m_boundVertexArray = array.name;
     }
     if (!array.isReady) {
-        struct GlType { GLint size; GLenum type; GLboolean isNormalised; };
-        // Index: D3DDECLTYPE_...
-        static constexpr GlType glTypes[] = {{1, GL_FLOAT, 0}, {2, GL_FLOAT, 0}, {3, GL_FLOAT, 0}, {4, GL_FLOAT, 0},
-                                             {GL_BGRA, GL_UNSIGNED_BYTE, 1}, {4, GL_UNSIGNED_BYTE, 0}};
-        gl.BindBuffer(GL_ARRAY_BUFFER, buffer.Name());
-        for (const VertexElement& element : m_layouts[m_layoutId - 1].elements) {
-            const GlType& glType = glTypes[element.type];
-            gl.EnableVertexAttribArray(element.location);
-            gl.VertexAttribPointer(element.location, glType.size, glType.type, glType.isNormalised, GLsizei(stride),
-                                   reinterpret_cast<const void*>(uintptr_t(element.offset)));
-        }
+        SetVertexPointers(m_layouts[m_layoutId - 1], buffer, stride);
         array.isReady = true;
     }
     if (indices && array.indexBufferId != indices->Id()) {
@@ -723,6 +797,7 @@ void Core::BindVertices(Buffer& buffer, u32 stride, Buffer* indices) {
 
 struct Primitive { GLenum mode; u32 vertexCount; };      // 0 vertices: invalid
 
+// Converts a D3DPT_... type and the number of lines or triangles.
 static Primitive GetPrimitive(DWORD type, u32 primitiveCount) {
     if (!primitiveCount || primitiveCount > 1u << 28)
         return {};
@@ -734,10 +809,16 @@ static Primitive GetPrimitive(DWORD type, u32 primitiveCount) {
     return {};
 }
 
+bool Core::CanDrawFromStream() const {
+    return m_stream && m_stride && m_layoutId && !m_stream->buffer.IsLocked();
+}
+
 HRESULT Core::Draw(DWORD type, u32 firstVertex, u32 primitiveCount) {
-    Primitive primitive = GetPrimitive(type, primitiveCount);
-    if (!primitive.vertexCount || !m_stream || !m_stride || !m_layoutId || m_stream->buffer.IsLocked() ||
-        (u64(firstVertex) + primitive.vertexCount) * m_stride > m_stream->buffer.Size())
+    const Primitive primitive = GetPrimitive(type, primitiveCount);
+    if (!primitive.vertexCount || !CanDrawFromStream())
+        return D3DERR_INVALIDCALL;
+    const u64 endVertex = u64(firstVertex) + primitive.vertexCount;
+    if (endVertex * m_stride > m_stream->buffer.Size())
         return D3DERR_INVALIDCALL;
     if (!ApplyChanges())
         return D3D_OK;
@@ -747,15 +828,18 @@ HRESULT Core::Draw(DWORD type, u32 firstVertex, u32 primitiveCount) {
 }
 
 HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitiveCount) {
-    Primitive primitive = GetPrimitive(type, primitiveCount);
-    if (!primitive.vertexCount || !m_stream || !m_stride || !m_layoutId || !m_indices || m_stream->buffer.IsLocked() ||
-        m_indices->buffer.IsLocked() || (u64(firstIndex) + primitive.vertexCount) * 2 > m_indices->buffer.Size())
+    const auto [mode, indexCount] = GetPrimitive(type, primitiveCount);
+    if (!indexCount || !CanDrawFromStream() || !m_indices || m_indices->buffer.IsLocked())
+        return D3DERR_INVALIDCALL;
+    const u64 endIndex = u64(firstIndex) + indexCount;
+    if (endIndex * sizeof(u16) > m_indices->buffer.Size())
         return D3DERR_INVALIDCALL;
     if (!ApplyChanges())
         return D3D_OK;
     BindVertices(m_stream->buffer, m_stride, &m_indices->buffer);
-    gl.DrawElementsBaseVertex(primitive.mode, GLsizei(primitive.vertexCount), GL_UNSIGNED_SHORT,
-                              reinterpret_cast<const void*>(uintptr_t(firstIndex) * 2), baseVertex);
+    const uintptr_t firstByte = uintptr_t(firstIndex) * sizeof(u16);
+    gl.DrawElementsBaseVertex(mode, GLsizei(indexCount), GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(firstByte),
+                              baseVertex);
     return D3D_OK;
 }
 
@@ -847,31 +931,44 @@ void Core::Clear(DWORD flags, D3DCOLOR color, f32 z, u32 stencil) {
         gl.Disable(GL_SCISSOR_TEST);
 }
 
+// If a surface has several samples per pixel, returns a copy with only one, which can be read like a texture.
+// Otherwise, or if there isn't enough memory for the copy, returns the surface itself.
 Surface& Core::Resolve(Surface& source) {
     const D3DSURFACE_DESC9& desc = source.Desc();
     if (!desc.MultiSampleType)
         return source;
-    if (!m_resolved || m_resolved->Desc().Width != desc.Width || m_resolved->Desc().Height != desc.Height ||
-        m_resolved->Desc().Format != desc.Format) {
-        Surface* surface = CreateSurface(desc.Format, desc.Width, desc.Height, 0, D3DUSAGE_RENDERTARGET);
-        if (!surface)
+    const bool canReuseCopy = m_resolved && m_resolved->Desc().Width == desc.Width &&
+                              m_resolved->Desc().Height == desc.Height && m_resolved->Desc().Format == desc.Format;
+    if (!canReuseCopy) {
+        Ref<Surface> copy =
+            RefFromNew(CreateSurface(desc.Format, desc.Width, desc.Height, 0, D3DUSAGE_RENDERTARGET));
+        if (!copy)
             return source;
-        m_resolved = surface;
-        surface->Release();
+        m_resolved = copy;
     }
     Copy(source, *m_resolved.Get());
     return *m_resolved.Get();
 }
 
-HRESULT Core::Copy(Surface& source, Surface& target) {
-    UseContext();
+// Copies work between surfaces of the graphics card that have the same size and contain colours. The target can't have
+// several samples per pixel.
+bool Core::CanCopy(const Surface& source, const Surface& target) const {
+    if (source.IsInMemory() || target.IsInMemory() || source.IsDepth() || target.IsDepth())
+        return false;
     const D3DSURFACE_DESC9& sourceDesc = source.Desc();
     const D3DSURFACE_DESC9& targetDesc = target.Desc();
+    if (sourceDesc.Width != targetDesc.Width || sourceDesc.Height != targetDesc.Height || targetDesc.MultiSampleType)
+        return false;
     const FormatInfo* format = FormatFind(targetDesc.Format);
-    bool isRenderable = format && (format->isRenderTarget || targetDesc.Format == m_setup.format);
-    if (source.IsInMemory() || target.IsInMemory() || source.IsDepth() || target.IsDepth() || !isRenderable ||
-        sourceDesc.Width != targetDesc.Width || sourceDesc.Height != targetDesc.Height || targetDesc.MultiSampleType)
+    return format && (format->isRenderTarget || targetDesc.Format == m_setup.format);
+}
+
+HRESULT Core::Copy(Surface& source, Surface& target) {
+    UseContext();
+    if (!CanCopy(source, target))
         return D3DERR_INVALIDCALL;
+    const D3DSURFACE_DESC9& sourceDesc = source.Desc();
+    const D3DSURFACE_DESC9& targetDesc = target.Desc();
     for (Surface* surface : {&source, &target}) {
         Texture* texture = surface->GetTexture();
         if (texture && texture->NeedsUpload())
@@ -906,6 +1003,7 @@ HRESULT Core::ReadBack(Surface& source, Surface& memoryTarget) {
     BindFramebuffers(read, read);
     u8* pixels = memoryTarget.LoadPixels();
     gl.ReadPixels(0, 0, GLsizei(desc.Width), GLsizei(desc.Height), format->glFormat, format->glType, pixels);
+    // The fourth byte of this format is undefined, but the program expects opaque pixels.
     if (desc.Format == D3DFMT_X8R8G8B8) {
         for (size_t i = 0; i < size_t(desc.Width) * desc.Height; ++i)
             pixels[i * 4 + 3] = 0xFF;

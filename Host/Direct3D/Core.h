@@ -67,6 +67,16 @@ private:
     T* m_object = nullptr;
 };
 
+// Returns the only reference to a new object, which can be null. Objects start with a reference of their own, which is
+// released here.
+template <typename T>
+Ref<T> RefFromNew(T* object) {
+    Ref<T> ref(object);
+    if (object)
+        object->Release();
+    return ref;
+}
+
 // How pixels of a Direct3D format are stored in OpenGL.
 struct FormatInfo {
     D3DFORMAT format;
@@ -124,6 +134,9 @@ public:
 private:
     bool   Allocate();                             // false: not enough memory
     void   ReadBack();
+    GLenum InternalFormat() const;
+    bool   IsInside(const RECT& rect, u32 level) const;
+    size_t PixelOffset(s32 x, s32 y, u32 pitch) const;       // from the beginning of a level
     // Uploads the changed parts of `source`, which can be this texture.
     void   UploadDirtyRects(const Texture& source);
     void   UploadRect(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch);
@@ -200,6 +213,7 @@ public:
     bool   IsTarget() const { return m_desc.Usage & D3DUSAGE_RENDERTARGET; }
     // Identifies the resource (upper 60 bits) and the level (lower 4 bits). All surfaces of a texture's level share it.
     u64    FramebufferKey() const { return m_framebufferKey; }
+    static u64 MakeFramebufferKey(u64 resourceId, u32 level) { return resourceId << 4 | level; }
     static u64 GetResourceId(u64 framebufferKey) { return framebufferKey >> 4; }
     void   Attach(GLenum attachment);        // to the current framebuffer
     u8*    LoadPixels();
@@ -412,16 +426,23 @@ private:
     void    ApplyTextures();
     FixedVertexKey BuildFixedVertexKey() const;
     void    UpdatePackedStages();
+    u32     GetCubeUnits() const;
     FragmentKey BuildFragmentKey();
     GLuint  GetSampler(u32 unit);
+    GLuint  GetTextureName(u32 unit, bool isCube);
     GLuint  GetFramebuffer(Surface* color, Surface* depth);
     void    BindFramebuffers(GLuint read, GLuint draw);
     void    BindVertices(Buffer& buffer, u32 stride, Buffer* indices);
-    Surface& Resolve(Surface& source);       // itself, or a copy with one sample per pixel
+    bool    CanDrawFromStream() const;
+    bool    CanCopy(const Surface& source, const Surface& target) const;
+    Surface& Resolve(Surface& source);
     u32     UploadScratchVertices(const void* data, u32 count, u32 stride);    // returns the first vertex's index
     HostRect GetPresentRect() const;         // the part of the window that shows the back buffer
     void    WaitForRefresh();
+    void    ClearToBlack();
+    void    PresentBlack();
     GLuint  CreatePresentPipeline(bool usesRamp);
+    void    UploadGammaRamp();
     void    DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight, bool usesRamp);
 
     static Core* s_current;

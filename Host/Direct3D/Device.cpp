@@ -1,6 +1,7 @@
 #include "Host/Direct3D/Device.h"
 #include "Host/Direct3D/HostD3d.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 
@@ -20,17 +21,16 @@ HRESULT DeviceGetTestFailure(const char* method) {
     if (!s_hasFailures) [[likely]]
         return D3D_OK;
     std::lock_guard guard(s_failuresLock);
-    for (size_t i = 0; i < s_failures.size(); ++i) {
-        if (s_failures[i].method != method)
-            continue;
-        HRESULT result = s_failures[i].result;
-        // 0 times are treated as 1.
-        if (!s_failures[i].times || !--s_failures[i].times)
-            s_failures.erase(s_failures.begin() + ptrdiff_t(i));
-        s_hasFailures = !s_failures.empty();
-        return result;
-    }
-    return D3D_OK;
+    const auto failure = std::ranges::find(s_failures, method, &TestFailure::method);
+    if (failure == s_failures.end())
+        return D3D_OK;
+    const HRESULT result = failure->result;
+    if (failure->times > 1)
+        --failure->times;
+    else
+        s_failures.erase(failure);
+    s_hasFailures = !s_failures.empty();
+    return result;
 }
 
 bool IsFormatSupported(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format) {

@@ -17,6 +17,7 @@ bool IsSampleCountSupported(D3DMULTISAMPLE_TYPE type);
 
 constexpr u32 DeviceMaxSurfaceEdge = 16384;
 
+// Creates or resets a device, if the parameters are valid. These are the D3DPRESENT_PARAMETERS of either version.
 template <typename Parameters>
 HRESULT DeviceOpen(Core& core, const Parameters* parameters, HWND focusWindow, UINT interval) {
     if (!parameters)
@@ -31,9 +32,16 @@ HRESULT DeviceOpen(Core& core, const Parameters* parameters, HWND focusWindow, U
         return D3DERR_INVALIDCALL;
     if (!IsSampleCountSupported(p.MultiSampleType))
         return D3DERR_NOTAVAILABLE;
-    return core.Open({p.BackBufferWidth, p.BackBufferHeight, p.BackBufferFormat ? p.BackBufferFormat : D3DFMT_X8R8G8B8,
-                      p.MultiSampleType, window, p.Windowed != 0,
-                      p.EnableAutoDepthStencil ? p.AutoDepthStencilFormat : D3DFMT_UNKNOWN, interval});
+    return core.Open({
+        .width = p.BackBufferWidth,
+        .height = p.BackBufferHeight,
+        .format = p.BackBufferFormat ? p.BackBufferFormat : D3DFMT_X8R8G8B8,
+        .sampleCount = p.MultiSampleType,
+        .window = window,
+        .isWindowed = p.Windowed != 0,
+        .depthFormat = p.EnableAutoDepthStencil ? p.AutoDepthStencilFormat : D3DFMT_UNKNOWN,
+        .interval = interval,
+    });
 }
 
 template <typename Interface>
@@ -153,16 +161,22 @@ protected:
     // The following functions check the arguments and create an object.
     template <typename Object, typename ObjectInterface>
     HRESULT MakeTexture(Texture::Shape shape, D3DFORMAT format, ObjectInterface** texture) {
-        DWORD supportedUsage = D3DUSAGE_RENDERTARGET | D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
+        const u32 longerEdge = std::max(shape.width, shape.height);
         u32 maxLevelCount = 1;
-        while (std::max(shape.width, shape.height) >> maxLevelCount)
+        while (longerEdge >> maxLevelCount)
             ++maxLevelCount;
-        shape.levelCount = shape.levelCount ? shape.levelCount : maxLevelCount;
+        if (!shape.levelCount)                       // 0 requests all levels, down to 1 x 1 pixels
+            shape.levelCount = maxLevelCount;
         shape.format = FormatFind(format);
-        if (!texture || !shape.width || !shape.height || std::max(shape.width, shape.height) > DeviceMaxSurfaceEdge ||
-            shape.levelCount > maxLevelCount || shape.usage & ~supportedUsage || shape.pool > D3DPOOL_SYSTEMMEM ||
-            !IsFormatSupported(shape.usage, D3DRTYPE_TEXTURE, format) ||
-            (shape.usage & D3DUSAGE_RENDERTARGET && shape.pool != D3DPOOL_DEFAULT))
+
+        const DWORD supportedUsage = D3DUSAGE_RENDERTARGET | D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
+        const bool isSizeValid =
+            shape.width && shape.height && longerEdge <= DeviceMaxSurfaceEdge && shape.levelCount <= maxLevelCount;
+        const bool isUsageValid =
+            !(shape.usage & ~supportedUsage) && IsFormatSupported(shape.usage, D3DRTYPE_TEXTURE, format);
+        const bool isPoolValid =
+            shape.usage & D3DUSAGE_RENDERTARGET ? shape.pool == D3DPOOL_DEFAULT : shape.pool <= D3DPOOL_SYSTEMMEM;
+        if (!texture || !isSizeValid || !isUsageValid || !isPoolValid)
             return D3DERR_INVALIDCALL;
         *texture = new Object(m_core, shape);
         return D3D_OK;

@@ -22,12 +22,13 @@ DWORD SamplerStateFromStageState(DWORD state) {
 
 // Converts a vertex declaration, see Direct3D8.h. Returns false if anything in it isn't supported.
 bool ReadDeclaration(const DWORD* declaration, VertexLayout& layout) {
-    if (!declaration || *declaration++ != D3DVSD_STREAM(0))
+    if (!declaration || declaration[0] != D3DVSD_STREAM(0))
         return false;
-    for (; *declaration != D3DVSD_END(); ++declaration) {
-        DWORD number = *declaration & 0xFFFF, type = *declaration >> 16 & 0xF;
-        if (*declaration != D3DVSD_REG(number, type) || number >= VertexLocationCount ||
-            !layout.Add(number, u8(type), layout.size))
+    for (const DWORD* token = declaration + 1; *token != D3DVSD_END(); ++token) {
+        const DWORD number = *token & 0xFFFF, type = *token >> 16 & 0xF;
+        // A token of any other type has more bits than these two values.
+        const bool isRegister = *token == D3DVSD_REG(number, type);
+        if (!isRegister || number >= VertexLocationCount || !layout.Add(number, u8(type), layout.size))
             return false;
     }
     return true;
@@ -169,15 +170,13 @@ public:
             compiled = m_core.GetPrograms().CompileVertexShader(code);
         if (!compiled)
             return D3DERR_INVALIDCALL;
-        m_lastNumber += 2;
-        *number = m_lastNumber;
-        VertexShader* shader = new VertexShader(std::move(compiled));
-        m_vertexShaders[*number] = {shader, m_core.RegisterLayout(layout)};
-        shader->Release();                           // m_vertexShaders holds a reference
+        *number = MakeShaderNumber();
+        m_vertexShaders[*number] = {RefFromNew(new VertexShader(std::move(compiled))), m_core.RegisterLayout(layout)};
         return D3D_OK;
     }
     HRESULT SetVertexShader(DWORD shaderOrFormat) override {
-        if (shaderOrFormat & 1) {    // shaders have odd numbers, vertex formats even ones
+        const bool isShader = shaderOrFormat & 1;    // see MakeShaderNumber
+        if (isShader) {
             auto found = m_vertexShaders.find(shaderOrFormat);
             if (found == m_vertexShaders.end())
                 return D3DERR_INVALIDCALL;
@@ -213,11 +212,8 @@ public:
             compiled = m_core.GetPrograms().CompilePixelShader(code);
         if (!compiled)
             return D3DERR_INVALIDCALL;
-        m_lastNumber += 2;
-        *number = m_lastNumber;
-        PixelShader* shader = new PixelShader(std::move(compiled));
-        m_pixelShaders[*number] = shader;
-        shader->Release();                           // m_pixelShaders holds a reference
+        *number = MakeShaderNumber();
+        m_pixelShaders[*number] = RefFromNew(new PixelShader(std::move(compiled)));
         return D3D_OK;
     }
     HRESULT SetPixelShader(DWORD shader) override {
@@ -262,9 +258,16 @@ public:
 private:
     struct Shader { Ref<VertexShader> shader; u32 layoutId = 0; };
 
+    // Returns 1, 3, 5 and so on. Shaders have odd numbers because the values of vertex formats are even, and
+    // SetVertexShader accepts both.
+    DWORD MakeShaderNumber() {
+        m_lastNumber += 2;
+        return m_lastNumber;
+    }
+
     std::unordered_map<DWORD, Shader> m_vertexShaders;
     std::unordered_map<DWORD, Ref<PixelShader>> m_pixelShaders;
-    DWORD m_lastNumber = 0xFFFFFFFF;                 // of a shader; always odd, the first one is 1
+    DWORD m_lastNumber = 0xFFFFFFFF;                 // of a shader; adding 2 gives the first one, 1
     DWORD m_vertexShader = 0, m_pixelShader = 0;
     UINT  m_baseVertex = 0;
 };

@@ -25,8 +25,12 @@ void FixedVertices::Clear() {
         matrix = Identity;
     for (D3DMATRIX& matrix : m_textures)
         matrix = Identity;
+    D3DLIGHT8 defaultLight = {};
+    defaultLight.Type = D3DLIGHT_DIRECTIONAL;
+    defaultLight.Diffuse = {1, 1, 1, 0};
+    defaultLight.Direction = {0, 0, 1};
     for (D3DLIGHT8& light : m_lights)
-        light = {D3DLIGHT_DIRECTIONAL, {1, 1, 1, 0}, {}, {}, {}, {0, 0, 1}, 0, 0, 0, 0, 0, 0, 0};
+        light = defaultLight;
     m_enabledLights = 0;
     m_worldCount = 1;
     m_isChanged = true;
@@ -65,6 +69,7 @@ bool FixedVertices::EnableLight(u32 index, bool isEnabled) {
     return true;
 }
 
+// Returns the registers, after calculating them again if anything has changed.
 const Registers<FixedVertexRegisterCount>& FixedVertices::Update(const DWORD* renderStates) {
     if (!m_isChanged)
         return m_registers;
@@ -82,35 +87,51 @@ const Registers<FixedVertexRegisterCount>& FixedVertices::Update(const DWORD* re
     for (u32 i = 0; i < 8; ++i)
         setColumns(FixedVertexTextures + i * 4, m_textures[i], 4);
 
+    // The fourth component of the ambient colour is free, so it contains the number of lights.
     D3DCOLOR ambient = renderStates[D3DRS_AMBIENT];
     const f32 lightCount = f32(std::popcount(m_enabledLights));
     m_registers.Set(FixedVertexAmbient, f32(ambient >> 16 & 0xFF) / 255, f32(ambient >> 8 & 0xFF) / 255,
                     f32(ambient & 0xFF) / 255, lightCount);
-    f32 start = std::bit_cast<f32>(renderStates[D3DRS_FOGSTART]), end = std::bit_cast<f32>(renderStates[D3DRS_FOGEND]);
-    m_registers.Set(FixedVertexFog, end, 1 / (end == start ? 0.001f : end - start), 0, 0);
+
+    const f32 fogStart = std::bit_cast<f32>(renderStates[D3DRS_FOGSTART]);
+    const f32 fogEnd = std::bit_cast<f32>(renderStates[D3DRS_FOGEND]);
+    const f32 fogRange = fogEnd == fogStart ? 0.001f : fogEnd - fogStart;
+    m_registers.Set(FixedVertexFog, fogEnd, 1 / fogRange, 0, 0);
     UpdateLights();
     return m_registers;
 }
 
+// Returns the position of a point light, or the direction towards any other light, in camera space.
+D3DVECTOR FixedVertices::GetCameraVector(const D3DLIGHT8& light) const {
+    const bool isPoint = light.Type == D3DLIGHT_POINT;
+    const D3DVECTOR& source = isPoint ? light.Position : light.Direction;
+    f32 vector[3];
+    for (u32 i = 0; i < 3; ++i) {
+        const f32 translation = isPoint ? m_view.m[3][i] : 0;        // only changes positions
+        vector[i] =
+            source.x * m_view.m[0][i] + source.y * m_view.m[1][i] + source.z * m_view.m[2][i] + translation;
+    }
+    if (isPoint)
+        return {vector[0], vector[1], vector[2]};
+    // Direct3D stores the direction in which the light shines, so reverse it.
+    const f32 length = std::hypot(vector[0], vector[1], vector[2]);
+    if (!(length > 0))
+        return {0, 0, 0};
+    return {-vector[0] / length, -vector[1] / length, -vector[2] / length};
+}
+
+// Sets the four registers of each enabled light, see FixedVertexLight0.
 void FixedVertices::UpdateLights() {
     u32 index = FixedVertexLight0;
+    // Each step handles the lowest bit and clears it.
     for (u32 remaining = m_enabledLights; remaining; remaining &= remaining - 1) {
         const D3DLIGHT8& light = m_lights[std::countr_zero(remaining)];
+        const D3DVECTOR vector = GetCameraVector(light);
         const bool isPoint = light.Type == D3DLIGHT_POINT;
-        const D3DVECTOR& source = isPoint ? light.Position : light.Direction;
-        // In camera space: the position of a point light, or the direction towards any other light.
-        f32 vector[3];
-        for (u32 i = 0; i < 3; ++i)
-            vector[i] = source.x * m_view.m[0][i] + source.y * m_view.m[1][i] + source.z * m_view.m[2][i] +
-                        (isPoint ? m_view.m[3][i] : 0);
-        if (!isPoint) {
-            f32 length = std::hypot(vector[0], vector[1], vector[2]);
-            for (f32& component : vector)
-                component = length > 0 ? -component / length : 0;
-        }
-        m_registers.Set(index++, vector[0], vector[1], vector[2], isPoint);
-        m_registers.Set(index++, light.Diffuse.r, light.Diffuse.g, light.Diffuse.b, light.Range);
-        m_registers.Set(index++, light.Ambient.r, light.Ambient.g, light.Ambient.b, light.Attenuation0);
-        m_registers.Set(index++, light.Attenuation1, light.Attenuation2, 0, 0);
+        m_registers.Set(index, vector.x, vector.y, vector.z, isPoint);
+        m_registers.Set(index + 1, light.Diffuse.r, light.Diffuse.g, light.Diffuse.b, light.Range);
+        m_registers.Set(index + 2, light.Ambient.r, light.Ambient.g, light.Ambient.b, light.Attenuation0);
+        m_registers.Set(index + 3, light.Attenuation1, light.Attenuation2, 0, 0);
+        index += 4;
     }
 }

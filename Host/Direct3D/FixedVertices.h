@@ -14,6 +14,7 @@ public:
     const Registers<FixedVertexRegisterCount>& Update(const DWORD* renderStates);
 
 private:
+    D3DVECTOR GetCameraVector(const D3DLIGHT8& light) const;
     void UpdateLights();
 
     D3DMATRIX m_view, m_projection, m_worlds[FixedVertexWorldCount], m_textures[8];

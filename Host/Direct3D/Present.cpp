@@ -102,6 +102,20 @@ static bool IsLinear(const D3DGAMMARAMP& ramp) {
     return true;
 }
 
+void Core::ClearToBlack() {
+    gl.ClearColor(0, 0, 0, 1);
+    gl.ColorMask(1, 1, 1, 1);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+    m_dirty |= DirtyMask;
+}
+
+// Presents a black frame. The next one starts black, too.
+void Core::PresentBlack() {
+    ClearToBlack();
+    SDL_GL_SwapWindow(m_window);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+}
+
 void Core::Present() {
     if (!m_backBuffer.Get())                    // a reset has failed
         return;
@@ -115,22 +129,18 @@ void Core::Present() {
 
     Surface& source = Resolve(*m_backBuffer.Get());
     BindFramebuffers(GetFramebuffer(&source, nullptr), 0);
+    const bool hasBars = rect.Width() < width || rect.Height() < height;
     // With the software driver, a window keeps its initial size until it has presented something. So the first frame is
     // preceded by a black one.
-    const bool isFirst = !m_hasPresented;
+    if (!m_hasPresented)
+        PresentBlack();
+    else if (hasBars)
+        ClearToBlack();
     m_hasPresented = true;
-    if (rect.Width() < width || rect.Height() < height || isFirst) {
-        gl.ClearColor(0, 0, 0, 1);
-        gl.ColorMask(1, 1, 1, 1);
-        gl.Clear(GL_COLOR_BUFFER_BIT);
-        m_dirty |= DirtyMask;
-    }
-    if (isFirst) {
-        SDL_GL_SwapWindow(m_window);
-        gl.Clear(GL_COLOR_BUFFER_BIT);
-    }
+
     const GLint columns = GLint(m_setup.width), rows = GLint(m_setup.height);
-    if (usesRamp || rect.Width() != columns || rect.Height() != rows)
+    const bool isScaled = rect.Width() != columns || rect.Height() != rows;
+    if (usesRamp || isScaled)
         DrawBackBuffer(source.Name(), rect, height, usesRamp);
     else                                             // row 0 is the window's bottom row, but the back buffer's top row
         gl.BlitFramebuffer(0, 0, columns, rows, rect.left, height - rect.top, rect.right, height - rect.bottom,
@@ -143,6 +153,9 @@ void Core::Present() {
 // Creates the pipeline that draws the back buffer to the window. Its programs are simple and the texture coordinate has
 // four components, because only then does the software driver use its fast scaling, which takes a third of a blit's
 // time.
+//
+// The three corners form a triangle that is twice as wide and high as the viewport, and so covers it completely. In the
+// fragment program, c has the coordinates of the ramp's texels, whose centres are at (value + 0.5) / 256.
 GLuint Core::CreatePresentPipeline(bool usesRamp) {
     const std::string head = "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n";
     VertexProgram vertex;
@@ -165,6 +178,18 @@ GLuint Core::CreatePresentPipeline(bool usesRamp) {
     return m_programs.GetPipeline(vertex, fragment);
 }
 
+// Copies the gamma ramp to the texture that is bound to the active unit.
+void Core::UploadGammaRamp() {
+    u16 ramp[256][3];
+    for (u32 i = 0; i < 256; ++i) {
+        ramp[i][0] = m_gamma.red[i];
+        ramp[i][1] = m_gamma.green[i];
+        ramp[i][2] = m_gamma.blue[i];
+    }
+    gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGB16, 256, 1, 0, GL_RGB, GL_UNSIGNED_SHORT, ramp);
+    m_isGammaChanged = false;
+}
+
 // Draws the back buffer to the window, scaled and with the gamma ramp if needed.
 void Core::DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight, bool usesRamp) {
     GLuint& pipeline = m_presentPipelines[usesRamp];
@@ -184,17 +209,10 @@ void Core::DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight
         gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
         gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
     };
-    if (usesRamp)
+    if (usesRamp) {
         bindTexture(1, m_gammaTexture, GL_NEAREST);
-    if (usesRamp && m_isGammaChanged) {
-        u16 ramp[256][3];
-        for (u32 i = 0; i < 256; ++i) {
-            ramp[i][0] = m_gamma.red[i];
-            ramp[i][1] = m_gamma.green[i];
-            ramp[i][2] = m_gamma.blue[i];
-        }
-        gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGB16, 256, 1, 0, GL_RGB, GL_UNSIGNED_SHORT, ramp);
-        m_isGammaChanged = false;
+        if (m_isGammaChanged)
+            UploadGammaRamp();
     }
     bindTexture(0, texture, GL_LINEAR);
 

@@ -46,6 +46,21 @@ bool WriteAll(int file, const std::vector<u8>& data) {
     return write(file, data.data(), data.size()) == ssize_t(data.size());
 }
 
+// Reads a file that isn't larger than MAX_FILE_SIZE.
+bool ReadAll(int file, std::vector<u8>& data) {
+    struct stat info;
+    if (fstat(file, &info) != 0 || u64(info.st_size) > MAX_FILE_SIZE)
+        return false;
+    data.resize(size_t(info.st_size));
+    for (size_t totalRead = 0; totalRead < data.size();) {
+        ssize_t count = read(file, data.data() + totalRead, data.size() - totalRead);
+        if (count <= 0)
+            return false;
+        totalRead += size_t(count);
+    }
+    return true;
+}
+
 } // namespace
 
 void ProgramStore::Open() {
@@ -64,16 +79,9 @@ void ProgramStore::Open() {
 
 bool ProgramStore::ReadFile(const std::string& driver) {
     LockedFile file(m_path, O_RDWR);
-    struct stat info;
-    if (file < 0 || fstat(file, &info) != 0 || u64(info.st_size) > MAX_FILE_SIZE)
+    std::vector<u8> data;
+    if (file < 0 || !ReadAll(file, data))
         return false;
-    std::vector<u8> data(size_t(info.st_size));
-    for (size_t totalRead = 0; totalRead < data.size();) {
-        ssize_t count = read(file, data.data() + totalRead, data.size() - totalRead);
-        if (count <= 0)
-            return false;
-        totalRead += size_t(count);
-    }
     FileHeader header;
     if (data.size() < sizeof header + driver.size())
         return false;
@@ -81,8 +89,14 @@ bool ProgramStore::ReadFile(const std::string& driver) {
     if (header.magic != MAGIC || header.headerSize != sizeof header + driver.size() ||
         memcmp(data.data() + sizeof header, driver.data(), driver.size()) != 0)
         return false;
+    // Remove an invalid record, so that the records that are appended from now on can be read.
+    const size_t end = ReadRecords(data, header.headerSize);
+    return end == data.size() || ftruncate(file, off_t(end)) == 0;
+}
 
-    size_t position = header.headerSize;
+// Reads the records from a position in the file on. Returns the position of the first invalid one, or the file's size.
+size_t ProgramStore::ReadRecords(const std::vector<u8>& data, size_t start) {
+    size_t position = start;
     RecordHeader record;
     while (data.size() - position >= sizeof record) {
         memcpy(&record, data.data() + position, sizeof record);
@@ -93,8 +107,7 @@ bool ProgramStore::ReadFile(const std::string& driver) {
         m_entries[{record.keyA, record.keyB}] = {record.format, std::vector<u8>(program, program + record.size)};
         position += sizeof record + record.size;
     }
-    // Remove an invalid record, so that the records that are appended from now on can be read.
-    return position == data.size() || ftruncate(file, off_t(position)) == 0;
+    return position;
 }
 
 void ProgramStore::CreateFile(const std::string& driver) {
@@ -134,10 +147,12 @@ void ProgramStore::Save(const Key& key, GLuint program) {
     memcpy(data.data(), &record, sizeof record);
 
     LockedFile file(m_path, O_WRONLY | O_APPEND);
-    off_t end = file >= 0 ? lseek(file, 0, SEEK_END) : 0;
-    if (end > 0 && !WriteAll(file, data)) {
-        // Remove the incomplete record. If that fails, too, store no more programs.
-        if (ftruncate(file, end) != 0)
-            m_path.clear();
-    }
+    if (file < 0)
+        return;
+    const off_t end = lseek(file, 0, SEEK_END);
+    if (end <= 0)                                    // the file has no header yet, so it couldn't be read
+        return;
+    // Remove an incomplete record. If that fails, too, store no more programs.
+    if (!WriteAll(file, data) && ftruncate(file, end) != 0)
+        m_path.clear();
 }

@@ -25,6 +25,7 @@ private:
     struct KeyHash { size_t operator()(const Key& key) const { return key.a; } };
 
     bool ReadFile(const std::string& driver);        // false: the file is missing or belongs to another driver
+    size_t ReadRecords(const std::vector<u8>& data, size_t start);
     void CreateFile(const std::string& driver);
 
     std::string m_path;                      // empty: nothing is stored

@@ -9,15 +9,21 @@ u32 HostD3dProgramsCompiled() {
     return s_compiled;
 }
 
+// Finds out where the elements of an array are. Compilers can remove unused ones from its end, so this looks for the
+// last element that still exists.
 void UniformArray::Find(GLuint program, const char* name, u32 declaredCount) {
-    // Compilers can remove unused elements from the end of an array.
     GLint lastLocation = -1;
-    for (count = declaredCount; count; --count) {
-        lastLocation = gl.GetUniformLocation(program, GlslText("%s[%u]", name, count - 1).c_str());
+    u32 remainingCount = declaredCount;
+    while (remainingCount > 0) {
+        const std::string lastElement = GlslText("%s[%u]", name, remainingCount - 1);
+        lastLocation = gl.GetUniformLocation(program, lastElement.c_str());
         if (lastLocation >= 0)
             break;
+        --remainingCount;
     }
+    count = remainingCount;
     location = gl.GetUniformLocation(program, name);
+    // Only then does the location of an element follow from its index, so that Send can start at any of them.
     isContiguous = lastLocation == location + GLint(count) - 1;
 }
 

@@ -110,37 +110,47 @@ static std::vector<u32> Decompress(const FormatInfo& format, const u8* blocks, u
     return texels;
 }
 
+// Returns the format in which OpenGL stores the texture, unless it is compressed.
+GLenum Texture::InternalFormat() const {
+    const GLenum format = m_shape.format->glInternalFormat;
+    const bool hasFourBytes = m_isDecompressed || format == GL_RGBA8;
+    return hasFourBytes ? GetFourByteFormat() : format;
+}
+
 // Creates a level of the OpenGL texture and uploads all of its pixels.
 void Texture::UploadLevel(u32 face, u32 level, const u8* pixels) {
     const FormatInfo& format = *m_shape.format;
     const u32 width = Width(level), height = Height(level), pitch = Pitch(level);
-    auto upload = [&](GLenum glInternalFormat, GLenum glFormat, GLenum glType, const void* data) {
-        gl.TexImage2D(FaceTarget(face), GLint(level), GLint(glInternalFormat), GLsizei(width), GLsizei(height), 0,
+    auto upload = [&](GLenum glFormat, GLenum glType, const void* data) {
+        gl.TexImage2D(FaceTarget(face), GLint(level), GLint(InternalFormat()), GLsizei(width), GLsizei(height), 0,
                       glFormat, glType, data);
     };
     if (m_isDecompressed)
-        upload(GetFourByteFormat(), GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
-               Decompress(format, pixels, pitch, width, height).data());
+        upload(GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, Decompress(format, pixels, pitch, width, height).data());
     else if (format.isCompressed)
         gl.CompressedTexImage2D(FaceTarget(face), GLint(level), format.glInternalFormat, GLsizei(width),
                                 GLsizei(height), 0, GLsizei(pitch * FormatRows(format, height)), pixels);
     else
-        upload(format.glInternalFormat == GL_RGBA8 ? GetFourByteFormat() : format.glInternalFormat, format.glFormat,
-               format.glType, pixels);
+        upload(format.glFormat, format.glType, pixels);
 }
 
+// Creates the OpenGL texture with all levels. Returns false if there isn't enough memory.
 bool Texture::Allocate() {
     m_core.UseContext();
     gl.GenTextures(1, &m_name);
     const GLenum target = BindTarget();
     m_core.BindForUpload(target, m_name);
     const FormatInfo& format = *m_shape.format;
-    // Render targets have no pixels in memory and start black.
-    std::vector<u8> zeros(m_pixels.empty() ? size_t(Pitch(0)) * FormatRows(format, m_shape.height) : 0);
+    // Render targets have no pixels in memory. They start black: all levels are filled with zeros, of which the first
+    // needs the most.
+    const bool startsBlack = m_pixels.empty();
+    std::vector<u8> zeros;
+    if (startsBlack)
+        zeros.resize(size_t(Pitch(0)) * FormatRows(format, m_shape.height));
     GlClearErrors();
     for (u32 face = 0; face < FaceCount(); ++face) {
         for (u32 level = 0; level < m_shape.levelCount; ++level)
-            UploadLevel(face, level, m_pixels.empty() ? zeros.data() : m_pixels.data() + Offset(face, level));
+            UploadLevel(face, level, startsBlack ? zeros.data() : m_pixels.data() + Offset(face, level));
     }
     gl.TexParameteri(target, GL_TEXTURE_MAX_LEVEL, GLint(m_shape.levelCount - 1));
     gl.TexParameteri(target, GL_TEXTURE_BASE_LEVEL, GLint(m_firstLevel));
@@ -168,15 +178,19 @@ RECT Texture::LevelRect(const RECT& rect, u32 level) const {
     return {scaled.left, scaled.top, std::min(scaled.right, width), std::min(scaled.bottom, height)};
 }
 
-// `pixels` and `pitch` belong to the whole level.
+// Returns where a pixel is in a level. In compressed textures, returns the position of its block.
+size_t Texture::PixelOffset(s32 x, s32 y, u32 pitch) const {
+    const s32 blockEdge = m_shape.format->isCompressed ? 4 : 1;
+    return size_t(y / blockEdge) * pitch + size_t(x / blockEdge) * m_shape.format->elementSize;
+}
+
+// Uploads a part of a level. `pixels` and `pitch` belong to the whole level.
 void Texture::UploadRect(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch) {
     const FormatInfo& format = *m_shape.format;
     GLsizei width = rect.Width(), height = rect.Height();
     if (width <= 0 || height <= 0)
         return;
-    s32 blockEdge = format.isCompressed ? 4 : 1;
-    const u8* start =
-        pixels + size_t(rect.top / blockEdge) * pitch + size_t(rect.left / blockEdge) * format.elementSize;
+    const u8* start = pixels + PixelOffset(rect.left, rect.top, pitch);
     if (!format.isCompressed) {
         gl.PixelStorei(GL_UNPACK_ROW_LENGTH, GLint(pitch / format.elementSize));
         gl.TexSubImage2D(FaceTarget(face), GLint(level), rect.left, rect.top, width, height, format.glFormat,
@@ -259,24 +273,29 @@ u8* Texture::LoadPixels(u32 face, u32 level) {
     return m_pixels.data() + Offset(face, level);
 }
 
+// Returns true if the rectangle isn't empty and lies within a level.
+bool Texture::IsInside(const RECT& rect, u32 level) const {
+    const bool isEmpty = rect.left >= rect.right || rect.top >= rect.bottom;
+    return !isEmpty && rect.left >= 0 && rect.top >= 0 && rect.right <= s32(Width(level)) &&
+           rect.bottom <= s32(Height(level));
+}
+
 // Marks the whole texture as changed. Callers that change only a part pass D3DLOCK_NO_DIRTY_UPDATE and call
 // AddDirtyRect.
 HRESULT Texture::Lock(u32 face, u32 level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) {
     if (!locked || face >= FaceCount() || level >= m_shape.levelCount || m_lockedLevels >> level & 1)
         return D3DERR_INVALIDCALL;
-    RECT fullRect = {0, 0, s32(Width(level)), s32(Height(level))};
-    RECT area = rect ? *rect : fullRect;
-    if (area.left < 0 || area.top < 0 || area.right > fullRect.right || area.bottom > fullRect.bottom ||
-        area.left >= area.right || area.top >= area.bottom ||
-        (m_shape.format->isCompressed && (area.left | area.top) & 3))
+    const RECT fullRect = {0, 0, s32(Width(level)), s32(Height(level))};
+    const RECT area = rect ? *rect : fullRect;
+    // Compressed blocks begin at multiples of 4.
+    const bool isAligned = !m_shape.format->isCompressed || (area.left % 4 == 0 && area.top % 4 == 0);
+    if (!IsInside(area, level) || !isAligned)
         return D3DERR_INVALIDCALL;
     u8* pixels = LoadPixels(face, level);
     if (!pixels)
         return D3DERR_INVALIDCALL;
-    s32 blockEdge = m_shape.format->isCompressed ? 4 : 1;
     locked->Pitch = s32(Pitch(level));
-    locked->pBits = pixels + size_t(area.top / blockEdge) * Pitch(level) +
-                    size_t(area.left / blockEdge) * m_shape.format->elementSize;
+    locked->pBits = pixels + PixelOffset(area.left, area.top, Pitch(level));
     m_lockedLevels |= 1u << level;
     if (!(flags & (D3DLOCK_NO_DIRTY_UPDATE | D3DLOCK_READONLY)))
         AddDirtyRect(nullptr);
@@ -290,11 +309,11 @@ HRESULT Texture::Unlock(u32 face, u32 level) {
     return D3D_OK;
 }
 
+// Remembers that a part of the texture has to be uploaded. The list contains no rectangle that is inside another one.
 HRESULT Texture::AddDirtyRect(const RECT* rect) {
-    RECT fullRect = {0, 0, s32(m_shape.width), s32(m_shape.height)};
-    RECT added = rect ? *rect : fullRect;
-    if (added.left < 0 || added.top < 0 || added.right > fullRect.right || added.bottom > fullRect.bottom ||
-        added.left >= added.right || added.top >= added.bottom)
+    const RECT fullRect = {0, 0, s32(m_shape.width), s32(m_shape.height)};
+    const RECT added = rect ? *rect : fullRect;
+    if (!IsInside(added, 0))
         return D3DERR_INVALIDCALL;
     auto contains = [](const RECT& outer, const RECT& inner) {
         return inner.left >= outer.left && inner.top >= outer.top && inner.right <= outer.right &&
@@ -335,11 +354,11 @@ Surface::Surface(Core& core, Texture& texture, u32 level)
     m_core.AddUser(shape.pool);
     m_desc = {shape.format->format, D3DRTYPE_SURFACE, shape.usage, shape.pool, D3DMULTISAMPLE_NONE, 0,
               texture.Width(level), texture.Height(level)};
-    m_framebufferKey = texture.Id() << 4 | level;
+    m_framebufferKey = MakeFramebufferKey(texture.Id(), level);
 }
 
 Surface::Surface(Core& core, const D3DSURFACE_DESC9& desc)
-    : m_core(core), m_desc(desc), m_framebufferKey(NewResourceId() << 4) {
+    : m_core(core), m_desc(desc), m_framebufferKey(MakeFramebufferKey(NewResourceId(), 0)) {
     m_core.AddUser(desc.Pool);
 }
 
