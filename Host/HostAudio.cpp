@@ -59,7 +59,8 @@ struct VoiceState {
     Environment environment;
 };
 
-struct Chunk { std::vector<s16> samples; u32 frames = 0; };
+struct Chunk { std::vector<s16> samples; u32 frameCount = 0; };
+struct StereoGains { f32 left = 1, right = 1; };
 
 // The listener and the acoustics.
 struct Scene {
@@ -102,10 +103,11 @@ struct HostSound {
     ALuint      source = 0;
     std::vector<ALuint> queuedBuffers, idleBuffers;
     bool        isFinished = false;       // all of its chunks were read
-    f32         gains[2] = {-1, -1};      // of the channels, at the end of the last chunk; -1 at the start
+    bool        hasGains = false;         // a chunk was read since the sound was started
+    StereoGains gains;                    // at the end of the last chunk
 
     u32 FrameCount() const { return data->bytes / (data->channels * 2); }
-    bool IsMono() const { return flags & HostSoundSpace; }
+    bool IsMono() const { return flags & HostSoundSpace; }       // OpenAL needs this for sounds with a position
 };
 
 struct HostAudio {
@@ -133,16 +135,30 @@ struct HostAudio {
     void Run();
 
 private:
+    // What the feeder has to change about a voice, copied under the lock.
     struct VoiceUpdate {
         HostSound* sound;
         VoiceState requested;
-        std::vector<Chunk> chunks;
-        bool       isFinished = false;
+        bool       isStarting;            // from the beginning, even if it was already playing
+        std::vector<Chunk> chunks;        // to play next
+        bool       isFinished = false;    // these are the last chunks
     };
+    struct Requests {
+        std::vector<VoiceUpdate> updates;
+        std::vector<HostSound*>  released;
+        bool hasNewListener = false, hasNewReverb = false;
+    };
+    enum class NextStep { Continue, Play, Stop };
 
+    Requests CollectRequests();
+    void ReadNextChunks(VoiceUpdate& update);
     void ReadChunks(VoiceUpdate& update, u32 count);
+    NextStep ApplyUpdate(VoiceUpdate& update);
     void StartSource(VoiceUpdate& update);
     void ApplyState(VoiceUpdate& update);
+    void ApplyPlacement(const HostSound& sound, const Placement& placement);
+    void ApplyEnvironment(const HostSound& sound, const Environment& environment);
+    f32  GetListenerDistance(const f32 position[3]) const;
     void QueueChunks(VoiceUpdate& update);
     void ReleaseSource(HostSound& sound);
     void CollectPlayedBuffers();
@@ -164,15 +180,59 @@ private:
     ALCcontext* m_previous;
 };
 
-// Appends a frame in the mixer's format: one channel for sounds with a position, otherwise two.
-void AppendFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool isMono, f32 left, f32 right) {
+// Appends a frame in the mixer's format: one channel for sounds with a position, otherwise two. Mono sounds ignore the
+// gains.
+void AppendFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool isMono, const StereoGains& gains) {
     s32 first = frame[0], second = frame[channels - 1];
     if (isMono) {
         out.push_back(s16((first + second) / 2));
         return;
     }
-    out.push_back(s16(std::lround(f32(first) * left)));
-    out.push_back(s16(std::lround(f32(second) * right)));
+    out.push_back(s16(std::lround(f32(first) * gains.left)));
+    out.push_back(s16(std::lround(f32(second) * gains.right)));
+}
+
+// A pan from -1 (left) to 1 (right) lowers only the opposite channel.
+StereoGains GetPanGains(f32 requestedPan, bool isLinear) {
+    const f32 pan = std::clamp(requestedPan, -1.0f, 1.0f);
+    const f32 farGain = isLinear ? 1 - std::fabs(pan) : LevelToGain(s32(-std::fabs(pan) * 10000));
+    return {pan > 0 ? farGain : 1, pan < 0 ? farGain : 1};
+}
+
+StereoGains Interpolate(const StereoGains& from, const StereoGains& to, f32 fraction) {
+    return {from.left + (to.left - from.left) * fraction, from.right + (to.right - from.right) * fraction};
+}
+
+// Reads the next `maxFrames` frames of the sound, or fewer if it ends. During the chunk, the gains change from the
+// sound's current ones to the new ones, so that a new pan doesn't click.
+Chunk ReadChunk(HostSound& sound, u32 maxFrames, const StereoGains& newGains, bool isLooping) {
+    const SoundData& data = *sound.data;
+    const u32 soundFrameCount = sound.FrameCount();
+    Chunk chunk;
+    for (; chunk.frameCount < maxFrames; ++chunk.frameCount) {
+        if (sound.position >= soundFrameCount) {
+            sound.position = 0;
+            if (!isLooping)
+                break;
+        }
+        const s16* frame = &data.samples[size_t(sound.position) * data.channels];
+        const f32 fraction = f32(chunk.frameCount) / f32(maxFrames);
+        AppendFrame(chunk.samples, frame, data.channels, sound.IsMono(), Interpolate(sound.gains, newGains, fraction));
+        ++sound.position;
+    }
+    sound.gains = newGains;
+    return chunk;
+}
+
+// Creates the OpenAL buffer with all samples of a sound that isn't streamed, and frees the samples.
+void CreateSoundBuffer(SoundData& data, bool isMono) {
+    std::vector<s16> samples;
+    for (size_t i = 0; i + data.channels <= data.samples.size(); i += data.channels)
+        AppendFrame(samples, &data.samples[i], data.channels, isMono, {});
+    alGenBuffers(1, &data.buffer);
+    alBufferData(data.buffer, isMono ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
+                 ALsizei(samples.size() * 2), ALsizei(data.rate));
+    data.samples = {};
 }
 
 }  // namespace
@@ -180,34 +240,21 @@ void AppendFrame(std::vector<s16>& out, const s16* frame, u32 channels, bool isM
 // Adds up to `count` chunks of the sound to the update, panned as requested. The caller holds the lock.
 void HostAudio::ReadChunks(VoiceUpdate& update, u32 count) {
     HostSound& sound = *update.sound;
-    const SoundData& data = *sound.data;
-    f32 pan = std::clamp(update.requested.pan, -1.0f, 1.0f);
-    f32 farGain = linearPan ? 1 - std::fabs(pan) : LevelToGain(s32(-std::fabs(pan) * 10000));
-    f32 targetGains[2] = {pan > 0 ? farGain : 1, pan < 0 ? farGain : 1};
-    const bool hasJustStarted = sound.gains[0] < 0;
-    if (hasJustStarted)
-        std::copy(targetGains, targetGains + 2, sound.gains);
-    u32 frames = sound.FrameCount(), length = std::max(update.requested.rate / CHUNKS_PER_SECOND, 1u);
-    while (count-- && !update.isFinished && frames) {
-        Chunk& chunk = update.chunks.emplace_back();
-        for (; chunk.frames < length; ++chunk.frames) {
-            if (sound.position >= frames) {
-                sound.position = 0;
-                if (!update.requested.isLooping) {
-                    update.isFinished = true;
-                    break;
-                }
-            }
-            // Fade to a new pan during a chunk, so that it doesn't click.
-            f32 fraction = f32(chunk.frames) / f32(length);
-            AppendFrame(chunk.samples, &data.samples[size_t(sound.position) * data.channels], data.channels,
-                        sound.IsMono(), sound.gains[0] + (targetGains[0] - sound.gains[0]) * fraction,
-                        sound.gains[1] + (targetGains[1] - sound.gains[1]) * fraction);
-            ++sound.position;
-        }
-        std::copy(targetGains, targetGains + 2, sound.gains);
+    const VoiceState& requested = update.requested;
+    const StereoGains gains = GetPanGains(requested.pan, linearPan);
+    if (!sound.hasGains)
+        sound.gains = gains;
+    sound.hasGains = true;
+    if (!sound.FrameCount()) {
+        update.isFinished = true;
+        return;
     }
-    update.isFinished = update.isFinished || !frames;
+    const u32 framesPerChunk = std::max(requested.rate / CHUNKS_PER_SECOND, 1u);
+    for (u32 i = 0; i < count && !update.isFinished; ++i) {
+        Chunk chunk = ReadChunk(sound, framesPerChunk, gains, requested.isLooping);
+        update.isFinished = chunk.frameCount < framesPerChunk;
+        update.chunks.push_back(std::move(chunk));
+    }
 }
 
 void HostAudio::ReleaseSource(HostSound& sound) {
@@ -223,6 +270,7 @@ void HostAudio::ReleaseSource(HostSound& sound) {
     sound.source = 0;
 }
 
+// Creates an OpenAL source for the sound. If that fails because there are too many, the sound has none.
 void HostAudio::StartSource(VoiceUpdate& update) {
     HostSound& sound = *update.sound;
     SoundData& data = *sound.data;
@@ -240,59 +288,64 @@ void HostAudio::StartSource(VoiceUpdate& update) {
     alSourcef(sound.source, AL_ROLLOFF_FACTOR, hasPosition ? scene.rolloff : 0);
     if (data.isStreamed)
         return;
-    if (!data.buffer) {
-        std::vector<s16> samples;
-        for (size_t i = 0; i + data.channels <= data.samples.size(); i += data.channels)
-            AppendFrame(samples, &data.samples[i], data.channels, hasPosition, 1, 1);
-        alGenBuffers(1, &data.buffer);
-        alBufferData(data.buffer, hasPosition ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
-                     ALsizei(samples.size() * 2), ALsizei(data.rate));
-        data.samples = {};
-    }
+    if (!data.buffer)
+        CreateSoundBuffer(data, sound.IsMono());
     alSourcei(sound.source, AL_BUFFER, ALint(data.buffer));
 }
 
+f32 HostAudio::GetListenerDistance(const f32 position[3]) const {
+    f32 squaredDistance = 0;
+    for (u32 axis = 0; axis < 3; ++axis)
+        squaredDistance += Square(position[axis] - scene.position[axis]);
+    return std::sqrt(squaredDistance);
+}
+
+void HostAudio::ApplyPlacement(const HostSound& sound, const Placement& placement) {
+    f32 position[3];
+    ConvertVector(position, placement.position);
+    alSourcefv(sound.source, AL_POSITION, position);
+    alSourcef(sound.source, AL_REFERENCE_DISTANCE, std::max(placement.minDistance, 0.001f));
+    alSourcef(sound.source, AL_MAX_DISTANCE, FLT_MAX);
+    alSourcef(sound.source, AL_ROLLOFF_FACTOR, scene.rolloff);
+}
+
+// Sets how walls and rooms damp the sound: once for the sound itself, and once for its reverb.
+void HostAudio::ApplyEnvironment(const HostSound& sound, const Environment& environment) {
+    // A quarter of the occlusion damps all frequencies, and the other three quarters only the high ones. OpenAL copies
+    // the filter, so it can be used twice.
+    auto setFilter = [&](s32 level, s32 levelHf) {
+        alFilterf(filter, AL_LOWPASS_GAIN, std::min(LevelToGain(level + environment.occlusion / 4), 1.0f));
+        alFilterf(filter, AL_LOWPASS_GAINHF, std::min(LevelToGain(levelHf + environment.occlusion * 3 / 4), 1.0f));
+    };
+    setFilter(environment.direct, environment.directHf);
+    alSourcei(sound.source, AL_DIRECT_FILTER, ALint(filter));
+    setFilter(environment.room, environment.roomHf);
+    alSource3i(sound.source, AL_AUXILIARY_SEND_FILTER, ALint(effectSlot), 0, ALint(filter));
+}
+
+// Sets the properties of the sound's source, except for its samples.
 void HostAudio::ApplyState(VoiceUpdate& update) {
     HostSound& sound = *update.sound;
     const VoiceState& requested = update.requested;
     f32 gain = LevelToGain(requested.volume);
     if (sound.flags & HostSoundSpace) {
         const Placement& placement = requested.placement;
-        f32 position[3];
-        ConvertVector(position, placement.position);
-        f32 squaredDistance = 0;
-        for (u32 axis = 0; axis < 3; ++axis)
-            squaredDistance += Square(placement.position[axis] - scene.position[axis]);
-        if (std::sqrt(squaredDistance) > placement.maxDistance)
+        ApplyPlacement(sound, placement);
+        if (GetListenerDistance(placement.position) > placement.maxDistance)
             gain = 0;
-        alSourcefv(sound.source, AL_POSITION, position);
-        alSourcef(sound.source, AL_REFERENCE_DISTANCE, std::max(placement.minDistance, 0.001f));
-        alSourcef(sound.source, AL_MAX_DISTANCE, FLT_MAX);
-        alSourcef(sound.source, AL_ROLLOFF_FACTOR, scene.rolloff);
     }
     alSourcef(sound.source, AL_GAIN, gain);
     alSourcef(sound.source, AL_PITCH, f32(requested.rate) / f32(sound.data->rate));
     if (!sound.data->isStreamed)
         alSourcei(sound.source, AL_LOOPING, requested.isLooping);
-    if (filter && requested.environment.isSet) {
-        const Environment& environment = requested.environment;
-        // A quarter of the occlusion damps all frequencies, and the other three quarters only the high ones. OpenAL
-        // copies the filter, so it can be used twice.
-        auto setFilter = [&](s32 level, s32 levelHf) {
-            alFilterf(filter, AL_LOWPASS_GAIN, std::min(LevelToGain(level + environment.occlusion / 4), 1.0f));
-            alFilterf(filter, AL_LOWPASS_GAINHF, std::min(LevelToGain(levelHf + environment.occlusion * 3 / 4), 1.0f));
-        };
-        setFilter(environment.direct, environment.directHf);
-        alSourcei(sound.source, AL_DIRECT_FILTER, ALint(filter));
-        setFilter(environment.room, environment.roomHf);
-        alSource3i(sound.source, AL_AUXILIARY_SEND_FILTER, ALint(effectSlot), 0, ALint(filter));
-    }
+    if (filter && requested.environment.isSet)
+        ApplyEnvironment(sound, requested.environment);
 }
 
 void HostAudio::QueueChunks(VoiceUpdate& update) {
     HostSound& sound = *update.sound;
     for (const Chunk& chunk : update.chunks) {
-        if (!chunk.frames)
+        if (!chunk.frameCount)
             continue;
         ALuint buffer = 0;
         if (sound.idleBuffers.empty()) {
@@ -368,82 +421,101 @@ void HostAudio::CollectPlayedBuffers() {
     }
 }
 
+// Copies everything that the feeder needs for a cycle: the requested states and the next samples. Doesn't call OpenAL,
+// because the lock must only be held briefly.
+HostAudio::Requests HostAudio::CollectRequests() {
+    Requests requests;
+    std::lock_guard guard(lock);
+    std::erase_if(sounds, [&](HostSound* sound) {
+        if (!sound->references)
+            requests.released.push_back(sound);
+        return !sound->references;
+    });
+    for (HostSound* sound : sounds) {
+        const VoiceState& requested = sound->requested;
+        const bool isStarting = requested.isPlaying && requested.startCount != sound->applied.startCount;
+        if (!sound->source && !isStarting)
+            continue;
+        VoiceUpdate& update = requests.updates.emplace_back(VoiceUpdate{sound, requested, isStarting, {}, false});
+        if (isStarting)
+            sound->hasGains = false;
+        if (requested.isPlaying && sound->data->isStreamed)
+            ReadNextChunks(update);
+    }
+    scene = committedScene;
+    requests.hasNewListener = isListenerNew;
+    requests.hasNewReverb = isReverbNew;
+    isListenerNew = isReverbNew = false;
+    return requests;
+}
+
+// Reads as many chunks of a streamed sound as are missing in its queue. The caller holds the lock.
+void HostAudio::ReadNextChunks(VoiceUpdate& update) {
+    const HostSound& sound = *update.sound;
+    const u32 maxQueued = sound.flags & HostSoundRing ? RING_CHUNKS_AHEAD : CHUNKS_AHEAD;
+    if (update.isStarting)                            // the queue will be empty
+        ReadChunks(update, maxQueued);
+    else if (!sound.isFinished)
+        ReadChunks(update, maxQueued - std::min(u32(sound.queuedBuffers.size()), maxQueued));
+}
+
+// Passes an update to OpenAL. Returns what has to happen to the sound next.
+HostAudio::NextStep HostAudio::ApplyUpdate(VoiceUpdate& update) {
+    HostSound& sound = *update.sound;
+    if (update.isStarting)
+        StartSource(update);
+    sound.applied = update.requested;
+    if (!update.requested.isPlaying || !sound.source)
+        return NextStep::Stop;
+    ApplyState(update);
+    QueueChunks(update);
+    ALint state = AL_INITIAL;
+    alGetSourcei(sound.source, AL_SOURCE_STATE, &state);
+    if (update.isStarting)
+        return NextStep::Play;
+    // A source also stops if the feeder was late and its queue became empty. Then play it again.
+    if (state == AL_STOPPED)
+        return sound.queuedBuffers.empty() ? NextStep::Stop : NextStep::Play;
+    if (!sound.data->isStreamed) {
+        ALint position = 0;
+        alGetSourcei(sound.source, AL_SAMPLE_OFFSET, &position);
+        std::lock_guard guard(lock);
+        sound.position = u32(position);
+    }
+    return NextStep::Continue;
+}
+
 // One cycle of the feeder: applies what the program has requested since the last one, and queues the next chunks.
 void HostAudio::Feed() {
     CollectPlayedBuffers();
+    Requests requests = CollectRequests();
 
-    // Under the lock, only copy what the program has requested, and the samples.
-    std::vector<VoiceUpdate> updates;
-    std::vector<HostSound*> released;
-    bool hasNewListener, hasNewReverb;
-    {
-        std::lock_guard guard(lock);
-        std::erase_if(sounds, [&](HostSound* sound) {
-            if (!sound->references)
-                released.push_back(sound);
-            return !sound->references;
-        });
-        for (HostSound* sound : sounds) {
-            const VoiceState& requested = sound->requested;
-            bool starts = requested.isPlaying && requested.startCount != sound->applied.startCount;
-            if (!sound->source && !starts)
-                continue;
-            VoiceUpdate& update = updates.emplace_back(VoiceUpdate{sound, requested, {}, false});
-            if (starts)
-                sound->gains[0] = -1;
-            if (requested.isPlaying && sound->data->isStreamed && (starts || !sound->isFinished)) {
-                const u32 maxQueued = sound->flags & HostSoundRing ? RING_CHUNKS_AHEAD : CHUNKS_AHEAD;
-                const u32 queued = starts ? 0 : std::min(u32(sound->queuedBuffers.size()), maxQueued);
-                ReadChunks(update, maxQueued - queued);
-            }
-        }
-        scene = committedScene;
-        hasNewListener = std::exchange(isListenerNew, false);
-        hasNewReverb = std::exchange(isReverbNew, false);
-    }
-
+    // OpenAL applies the changes together.
     alDeferUpdatesSOFT();
-    if (hasNewListener)
+    if (requests.hasNewListener)
         SetListener();
-    if (hasNewReverb && effect)
+    if (requests.hasNewReverb && effect)
         SetReverb();
-    std::vector<HostSound*> stopped, starting;
-    for (VoiceUpdate& update : updates) {
-        HostSound& sound = *update.sound;
-        bool starts = update.requested.isPlaying && update.requested.startCount != sound.applied.startCount;
-        if (starts)
-            StartSource(update);
-        sound.applied = update.requested;
-        if (!update.requested.isPlaying || !sound.source) {
-            ReleaseSource(sound);
-            stopped.push_back(&sound);
-            continue;
-        }
-        ApplyState(update);
-        QueueChunks(update);
-        ALint state = AL_INITIAL;
-        alGetSourcei(sound.source, AL_SOURCE_STATE, &state);
-        if (starts || (state == AL_STOPPED && !sound.queuedBuffers.empty())) {
-            starting.push_back(&sound);
-        } else if (state == AL_STOPPED) {
-            ReleaseSource(sound);
-            stopped.push_back(&sound);
-        } else if (!sound.data->isStreamed) {
-            ALint position = 0;
-            alGetSourcei(sound.source, AL_SAMPLE_OFFSET, &position);
-            std::lock_guard guard(lock);
-            sound.position = u32(position);
+    std::vector<HostSound*> starting, stopped;
+    for (VoiceUpdate& update : requests.updates) {
+        const NextStep nextStep = ApplyUpdate(update);
+        if (nextStep == NextStep::Play) {
+            starting.push_back(update.sound);
+        } else if (nextStep == NextStep::Stop) {
+            ReleaseSource(*update.sound);
+            stopped.push_back(update.sound);
         }
     }
     alProcessUpdatesSOFT();
     for (HostSound* sound : starting)
         alSourcePlay(sound->source);
 
-    for (HostSound* sound : released) {
+    for (HostSound* sound : requests.released) {
         ReleaseSource(*sound);
         delete sound;
     }
     std::lock_guard guard(lock);
+    // Report the end of a sound, unless the program has started it again in the meantime.
     for (HostSound* sound : stopped) {
         if (sound->requested.isPlaying && sound->requested.startCount == sound->applied.startCount) {
             sound->requested.isPlaying = false;
@@ -544,6 +616,17 @@ static bool CreateEffects(HostAudio& audio) {
     return false;
 }
 
+// Opens a device without hardware, whose output HostAudioRender returns. Adds the format of that output to the
+// attributes of the device's context.
+static void OpenLoopback(HostAudio& audio, std::vector<ALCint>& attributes) {
+    auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
+    audio.render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
+    audio.device = open && audio.render ? open(nullptr) : nullptr;
+    attributes.insert(attributes.end(),
+                      {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_SHORT_SOFT, ALC_FREQUENCY,
+                       ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE, ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
+}
+
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     info = {};
     if (HostAudioIsGone)
@@ -553,13 +636,7 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     std::vector<ALCint> attributes = {
         ALC_MONO_SOURCES, MAX_SOURCES / 2, ALC_STEREO_SOURCES, MAX_SOURCES / 2, ALC_MAX_AUXILIARY_SENDS, 1};
     if (options.loopback) {
-        auto open =
-            reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
-        audio->render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
-        audio->device = open && audio->render ? open(nullptr) : nullptr;
-        attributes.insert(attributes.end(), {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT,
-                                             ALC_SHORT_SOFT, ALC_FREQUENCY, ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE,
-                                             ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
+        OpenLoopback(*audio, attributes);
     } else {
         // If the sound server hangs, give up: OpenAL would wait for it two more times, and there still wouldn't be any
         // sound.
@@ -567,7 +644,7 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
             return nullptr;
         audio->device = alcOpenDevice(nullptr);
     }
-    attributes.push_back(0);
+    attributes.push_back(0);                          // ends the list
     if (!audio->device)
         return nullptr;
     audio->context = alcCreateContext(audio->device, attributes.data());
@@ -579,13 +656,15 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     ContextScope scope(audio->context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
     alDopplerFactor(0);
+    constexpr u32 eax3 = 3;                           // the effects are those of EAX 3
+    constexpr u32 voiceCount = 256;                   // the program plays no more than this at a time
     if (CreateEffects(*audio))
-        info.effects = 3;
+        info.effects = eax3;
     auto copyText = [](char (&out)[48], const char* text) { std::snprintf(out, sizeof(out), "%s", text ? text : ""); };
     const ALCenum deviceName = options.loopback ? ALC_DEVICE_SPECIFIER : ALC_ALL_DEVICES_SPECIFIER;
     copyText(info.name, alcGetString(audio->device, deviceName));
     copyText(info.vendor, alGetString(AL_VENDOR));
-    info.voices2d = info.voices3d = 256;
+    info.voices2d = info.voices3d = voiceCount;
     info.devices = 1;
     if (!options.loopback)
         audio->thread = std::thread([a = audio.get()] { a->Run(); });
@@ -630,31 +709,33 @@ bool HostAudioFailed(HostAudio* audio) {
     return audio->hasFailed || HostAudioIsGone;
 }
 
+enum class DeviceCheck { None, Running, Successful };
+static std::atomic<DeviceCheck> s_deviceCheck = DeviceCheck::None;
+
+// If the program exits while the check is still using the libraries, they would abort when they are unloaded. So this
+// ends the process before that.
+static void OnExitDuringCheck(int code, void*) {
+    if (s_deviceCheck == DeviceCheck::Running)
+        _exit(code);
+}
+
 // Returns true if a device could be opened. The first call returns false and starts the check on another thread, so
 // call this again later: OpenAL needs half a minute to give up on a sound server that hangs.
 bool HostAudioIsAvailable() {
-    enum { Unknown, Checking, Available };
-    static std::atomic<u32> s_state = Unknown;
-    // If the program exits while the thread is still using the libraries, they would abort when they are unloaded.
-    [[maybe_unused]] static const int s_exitHandler = on_exit(
-        [](int code, void*) {
-            if (s_state == Checking)
-                _exit(code);
-        },
-        nullptr);
-    const u32 state = s_state;
-    if (state == Checking || HostAudioIsGone)
+    [[maybe_unused]] static const int s_exitHandler = on_exit(OnExitDuringCheck, nullptr);
+    const DeviceCheck check = s_deviceCheck;
+    if (check == DeviceCheck::Running || HostAudioIsGone)
         return false;
-    if (state == Available) {
-        s_state = Unknown;                            // the next call checks again
+    if (check == DeviceCheck::Successful) {
+        s_deviceCheck = DeviceCheck::None;            // the next call checks again
         return true;
     }
-    s_state = Checking;
+    s_deviceCheck = DeviceCheck::Running;
     std::thread([] {
         ALCdevice* device = alcOpenDevice(nullptr);
         if (device)
             alcCloseDevice(device);
-        s_state = device ? Available : Unknown;
+        s_deviceCheck = device ? DeviceCheck::Successful : DeviceCheck::None;
     }).detach();
     return false;
 }
@@ -687,15 +768,18 @@ void HostAudioCommit(HostAudio* audio) {
     }
 }
 
+// There is no feeder thread in this case, so the sounds are fed here. That has to happen about as often as on the
+// thread (FEED_INTERVAL), or the queues of streamed sounds would run empty.
 void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames) {
-    constexpr u32 maxFrames = 441;
+    constexpr u32 framesPerFeed = MIX_RATE / 100;     // 10 ms
     ContextScope scope(audio->context);
-    while (frames) {
-        u32 step = std::min(frames, maxFrames);
+    u32 remainingFrames = frames;
+    while (remainingFrames) {
+        const u32 frameCount = std::min(remainingFrames, framesPerFeed);
         audio->Feed();
-        audio->render(audio->device, stereo, ALCsizei(step));
-        stereo += step * 2;
-        frames -= step;
+        audio->render(audio->device, stereo, ALCsizei(frameCount));
+        stereo += frameCount * 2;
+        remainingFrames -= frameCount;
     }
 }
 
@@ -756,7 +840,7 @@ u32 HostSoundAddRef(HostSound* sound) {
 }
 
 u32 HostSoundRelease(HostSound* sound) {
-    if (!sound->audio) {
+    if (!sound->audio) {                  // the audio is closed, so there is no feeder that could delete the sound
         u32 remaining = --sound->references;
         if (!remaining)
             delete sound;
@@ -765,8 +849,10 @@ u32 HostSoundRelease(HostSound* sound) {
     u32 remaining = 0;
     ChangeUnderLock(sound, true, [&](HostAudio& audio) {
         remaining = --sound->references;
-        if (!remaining && std::exchange(sound->requested.isPlaying, false))
+        if (!remaining && sound->requested.isPlaying) {
+            sound->requested.isPlaying = false;
             --audio.playingCount;
+        }
     });
     return remaining;                     // the feeder deletes it
 }
