@@ -33,20 +33,30 @@ void HostCanvas::Blend(s32 x, s32 y, u32 rgb, f32 coverage) {
     }
 }
 
+// Returns the distance of a point from the outline of a box with rounded corners. It is negative inside the box. `x`
+// and `y` are measured from the centre of the box.
+static f32 DistanceFromOutline(f32 x, f32 y, f32 halfWidth, f32 halfHeight, f32 radius) {
+    // How far the point is beyond the centre of the circle that rounds the nearest corner.
+    const f32 beyondCircleX = std::fabs(x) - halfWidth + radius;
+    const f32 beyondCircleY = std::fabs(y) - halfHeight + radius;
+    // Only one of these two isn't 0: the first one near the edges and corners, the second one further inside.
+    const f32 outerDistance = std::hypot(std::max(beyondCircleX, 0.0f), std::max(beyondCircleY, 0.0f));
+    const f32 innerDistance = std::min(std::max(beyondCircleX, beyondCircleY), 0.0f);
+    return outerDistance + innerDistance - radius;
+}
+
 void HostCanvas::Box(const HostRect& area, f32 radius, u32 rgb, u32 borderRgb) {
     const HostRect rect = ToPixels(area), clip = ToPixels(m_clip);
-    radius *= f32(m_scale);
-    // The distance from the outline determines how much of a pixel the border and the inside cover.
-    f32 halfWidth = f32(rect.Width()) / 2, halfHeight = f32(rect.Height()) / 2;
-    f32 centreX = f32(rect.left) + halfWidth, centreY = f32(rect.top) + halfHeight;
+    const f32 pixelRadius = radius * f32(m_scale), borderWidth = f32(m_scale);
+    const f32 halfWidth = f32(rect.Width()) / 2, halfHeight = f32(rect.Height()) / 2;
+    const f32 centreX = f32(rect.left) + halfWidth, centreY = f32(rect.top) + halfHeight;
     for (s32 y = std::max(rect.top, clip.top); y < std::min(rect.bottom, clip.bottom); ++y) {
         for (s32 x = std::max(rect.left, clip.left); x < std::min(rect.right, clip.right); ++x) {
-            f32 cornerX = std::fabs(f32(x) + 0.5f - centreX) - halfWidth + radius;
-            f32 cornerY = std::fabs(f32(y) + 0.5f - centreY) - halfHeight + radius;
-            f32 cornerDistance = std::hypot(std::max(cornerX, 0.0f), std::max(cornerY, 0.0f));
-            f32 distance = cornerDistance + std::min(std::max(cornerX, cornerY), 0.0f) - radius;
+            // The distance determines how much of a pixel the border and the inside cover.
+            const f32 distance = DistanceFromOutline(f32(x) + 0.5f - centreX, f32(y) + 0.5f - centreY, halfWidth,
+                                                     halfHeight, pixelRadius);
             Blend(x, y, borderRgb, 0.5f - distance);
-            Blend(x, y, rgb, 0.5f - f32(m_scale) - distance);
+            Blend(x, y, rgb, 0.5f - borderWidth - distance);
         }
     }
 }
@@ -67,23 +77,37 @@ void HostCanvas::TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_vi
     HostFontDraw(surface, font, x, y, &m_clip, rgb, text.data(), u32(text.size()));
 }
 
-// Breaks the text into lines, at spaces where possible. A line keeps the space that it ends with.
+// Returns the length of the first line of a text that is too long for one. `fittingLength` is what fits into the width.
+// A line ends after a space, which can be outside of the width. Without a space, it has at least one character.
+static size_t GetLineLength(std::u16string_view text, size_t fittingLength) {
+    const size_t space = text.rfind(u' ', fittingLength);
+    if (space != text.npos)
+        return space + 1;
+    return std::max<size_t>(fittingLength, 1);
+}
+
+static void WrapParagraph(HostFont* font, std::u16string_view paragraph, s32 width,
+                          std::vector<std::u16string_view>& lines) {
+    std::u16string_view rest = paragraph;
+    while (true) {
+        const size_t fittingLength = HostFontFit(font, rest.data(), u32(rest.size()), u32(std::max(width, 1)));
+        if (fittingLength >= rest.size())
+            break;
+        const size_t lineLength = GetLineLength(rest, fittingLength);
+        lines.push_back(rest.substr(0, lineLength));
+        rest.remove_prefix(lineLength);
+    }
+    lines.push_back(rest);
+}
+
 std::vector<std::u16string_view> HostTextWrap(HostFont* font, std::u16string_view text, s32 width) {
     std::vector<std::u16string_view> lines;
     size_t begin = 0;
-    do {
-        size_t end = std::min(text.find(u'\n', begin), text.size());
-        while (true) {
-            size_t fitEnd = begin + HostFontFit(font, text.data() + begin, u32(end - begin), u32(std::max(width, 1)));
-            if (fitEnd >= end)
-                break;
-            size_t space = text.rfind(u' ', fitEnd);
-            size_t next = space == text.npos || space < begin ? std::max(fitEnd, begin + 1) : space + 1;
-            lines.push_back(text.substr(begin, next - begin));
-            begin = next;
-        }
-        lines.push_back(text.substr(begin, end - begin));
+    while (true) {
+        const size_t end = std::min(text.find(u'\n', begin), text.size());
+        WrapParagraph(font, text.substr(begin, end - begin), width, lines);
+        if (end == text.size())
+            return lines;
         begin = end + 1;
-    } while (begin <= text.size());
-    return lines;
+    }
 }

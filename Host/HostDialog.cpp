@@ -18,6 +18,8 @@ namespace {
 constexpr u32 OK = 1, CANCEL = 2;
 constexpr u32 POSTED_MESSAGE = HostMsgUser + 1;
 constexpr s32 TREE_INDENT = 16;
+constexpr s32 TREE_MARGIN_X = 4, TREE_MARGIN_Y = 3;   // between a tree's border and its rows
+constexpr u32 LEFT_BUTTON = 0;
 
 struct TreeItem {
     u32            parent;
@@ -47,7 +49,23 @@ struct Control {
     bool IsMultiLine() const { return kind == HostControlKind::EditLines || kind == HostControlKind::ReadLines; }
 };
 
-struct Units { s32 x, y; };               // pixels for 4 and 8 dialog units
+// The sizes of a dialog are relative to its font: a horizontal dialog unit is a quarter of a character's average width,
+// and a vertical one is an eighth of its height. `x` and `y` are that width and height in pixels.
+struct Units {
+    s32 x, y;
+    s32 ToPixelsX(s32 dialogUnits) const { return dialogUnits * x / 4; }
+    s32 ToPixelsY(s32 dialogUnits) const { return dialogUnits * y / 8; }
+};
+
+using FontPointer = std::unique_ptr<HostFont, void (*)(HostFont*)>;
+
+bool IsKeyMessage(u32 kind) {
+    return kind == HostMsgKeyDown || kind == HostMsgKeyUp || kind == HostMsgChar || kind == HostMsgSysChar;
+}
+
+bool IsMouseMessage(u32 kind) {
+    return kind == HostMsgMouseMove || kind == HostMsgButtonDown || kind == HostMsgButtonUp || kind == HostMsgWheel;
+}
 
 bool Contains(const HostRect& rect, s32 x, s32 y) {
     return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
@@ -66,9 +84,11 @@ std::vector<HostDialog*>& OpenDialogs() {
 // Returns the largest font whose letters are on average no wider than the dialog units assume.
 HostFont* MakeFont(const Units& units) {
     static constexpr char16_t letters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    constexpr s32 letterCount = 52, minHeight = 10;
+    const u32 maxWidth = u32(letterCount * units.x + letterCount / 2);       // up to half a pixel more for each letter
     for (s32 height = units.y;; --height) {
         HostFont* font = HostFontCreate("MS Shell Dlg", -height, false, false);
-        if (height <= 10 || HostFontWidth(font, letters, 52) <= u32(52 * units.x + 26))
+        if (height <= minHeight || HostFontWidth(font, letters, letterCount) <= maxWidth)
             return font;
         HostFontDestroy(font);
     }
@@ -103,6 +123,7 @@ struct HostDialog {
             proc(this, event, a, b, user);
     }
 
+    // In labels, "&" underlines the next character, and "&&" is a normal "&". Edit controls show the text as it is.
     void SetLabel(Control& control, std::u16string_view text) {
         if (control.box) {
             control.box->SetText(text);
@@ -112,7 +133,8 @@ struct HostDialog {
         control.mnemonic = control.text.npos;
         for (size_t i = 0; i < text.size(); ++i) {
             if (text[i] == '&' && i + 1 < text.size()) {
-                if (text[++i] != '&' && control.mnemonic == control.text.npos)
+                ++i;
+                if (text[i] != '&' && control.mnemonic == control.text.npos)
                     control.mnemonic = control.text.size();
             }
             if (text[i] != '\r')
@@ -126,9 +148,13 @@ struct HostDialog {
         needsDraw = true;
     }
 
+    // Focuses the next control (1) or the previous one (-1) that can have the focus.
     void MoveFocus(s32 direction) {
-        s32 count = s32(controls.size());
-        s32 index = focus ? s32(focus - controls.data()) : direction > 0 ? -1 : count;
+        const s32 count = s32(controls.size());
+        // Without a focus, begin before the first or after the last control.
+        s32 index = direction > 0 ? -1 : count;
+        if (focus)
+            index = s32(focus - controls.data());
         for (s32 i = 0; i < count; ++i) {
             index = (index + direction + count) % count;
             if (controls[size_t(index)].CanFocus()) {
@@ -167,18 +193,20 @@ struct HostDialog {
         }
     }
 
-    std::vector<TreeRow> GetVisibleRows(const Control& tree) const {
+    // Adds the children of an item, and their children if they are open. Items are counted from 1; 0 is the root.
+    static void AddVisibleRows(const Control& tree, u32 parent, s32 depth, std::vector<TreeRow>& rows) {
+        for (u32 item = 1; item <= tree.items.size(); ++item) {
+            if (tree.items[item - 1].parent != parent)
+                continue;
+            rows.push_back({item, depth});
+            if (tree.items[item - 1].isOpen)
+                AddVisibleRows(tree, item, depth + 1, rows);
+        }
+    }
+
+    static std::vector<TreeRow> GetVisibleRows(const Control& tree) {
         std::vector<TreeRow> rows;
-        auto add = [&](auto& self, u32 parent, s32 depth) -> void {
-            for (u32 item = 1; item <= tree.items.size(); ++item) {
-                if (tree.items[item - 1].parent != parent)
-                    continue;
-                rows.push_back({item, depth});
-                if (tree.items[item - 1].isOpen)
-                    self(self, item, depth + 1);
-            }
-        };
-        add(add, 0, 0);
+        AddVisibleRows(tree, 0, 0, rows);
         return rows;
     }
 
@@ -190,29 +218,36 @@ struct HostDialog {
 
     s32 GetRowHeight(const Control& tree) const { return s32(HostFontHeight(tree.font)) + 4; }
     s32 GetRowsPerPage(const Control& tree) const {
-        return std::max((tree.rect.Height() - 6) / GetRowHeight(tree), 1);
+        return std::max((tree.rect.Height() - 2 * TREE_MARGIN_Y) / GetRowHeight(tree), 1);
     }
     s32 GetMaxTop(const Control& tree, const std::vector<TreeRow>& rows) const {
         return std::max(s32(rows.size()) - GetRowsPerPage(tree), 0);
     }
 
-    void SetItemOpen(Control& tree, u32 item, bool shouldOpen) {
-        auto hasChild = [&] {
-            return std::any_of(tree.items.begin(), tree.items.end(),
-                               [&](const TreeItem& i) { return i.parent == item; });
-        };
-        if (shouldOpen && !hasChild()) {              // now the program may add the children
+    static bool HasChild(const Control& tree, u32 item) {
+        return std::any_of(tree.items.begin(), tree.items.end(),
+                           [&](const TreeItem& other) { return other.parent == item; });
+    }
+
+    // Shows the children of an item. The program may add them only now.
+    void OpenItem(Control& tree, u32 item) {
+        if (!HasChild(tree, item)) {
             Notify(HostDialogEvent::TreeExpand, tree.id, item);
-            tree.items[item - 1].hasChildren = hasChild();
+            tree.items[item - 1].hasChildren = HasChild(tree, item);
         }
-        tree.items[item - 1].isOpen = shouldOpen && tree.items[item - 1].hasChildren;
+        tree.items[item - 1].isOpen = tree.items[item - 1].hasChildren;
         needsDraw = true;
-        if (shouldOpen)
-            return;
-        std::vector<TreeRow> rows = GetVisibleRows(tree);
+    }
+
+    // Hides the children of an item. If one of them was selected, selects the item instead.
+    void CloseItem(Control& tree, u32 item) {
+        tree.items[item - 1].isOpen = false;
+        needsDraw = true;
+        const std::vector<TreeRow> rows = GetVisibleRows(tree);
         tree.top = std::min(tree.top, GetMaxTop(tree, rows));
-        if (tree.selectedItem && FindRow(rows, tree.selectedItem) == s32(rows.size()))
-            SelectRow(tree, rows, FindRow(rows, item));    // the selected item is no longer visible
+        const bool isSelectionVisible = FindRow(rows, tree.selectedItem) < s32(rows.size());
+        if (tree.selectedItem && !isSelectionVisible)
+            SelectRow(tree, rows, FindRow(rows, item));
     }
 
     void SelectRow(Control& tree, const std::vector<TreeRow>& rows, s32 row) {
@@ -244,32 +279,38 @@ struct HostDialog {
         case HostVkEnd: SelectRow(tree, rows, s32(rows.size()) - 1); break;
         case HostVkRight:
             if (item.hasChildren && !item.isOpen)
-                SetItemOpen(tree, tree.selectedItem, true);
+                OpenItem(tree, tree.selectedItem);
             else if (item.isOpen)
                 SelectRow(tree, rows, row + 1);
             break;
         case HostVkLeft:
-            if (item.isOpen) {
-                SetItemOpen(tree, tree.selectedItem, false);
-            } else if (item.parent) {
+            if (item.isOpen)
+                CloseItem(tree, tree.selectedItem);
+            else if (item.parent)
                 SelectRow(tree, rows, FindRow(rows, item.parent));
-            }
             break;
         }
     }
 
+    // Selects an item, or opens or closes it after a click on its arrow or a double click. `x` and `y` are measured
+    // from the corner of the tree.
     void OnTreePress(Control& tree, s32 x, s32 y, bool isDoubleClick) {
         std::vector<TreeRow> rows = GetVisibleRows(tree);
-        s32 row = tree.top + (y - 3) / GetRowHeight(tree);
+        s32 row = tree.top + (y - TREE_MARGIN_Y) / GetRowHeight(tree);
         if (row < 0 || row >= s32(rows.size()))
             return;
         u32 item = rows[size_t(row)].item;
-        s32 arrowX = 4 + rows[size_t(row)].depth * TREE_INDENT;
+        s32 arrowX = TREE_MARGIN_X + rows[size_t(row)].depth * TREE_INDENT;
         bool isOnArrow = x >= arrowX && x < arrowX + TREE_INDENT;
         if (!isOnArrow)
             SelectRow(tree, rows, row);
-        if ((isOnArrow || isDoubleClick) && tree.items[item - 1].hasChildren)
-            SetItemOpen(tree, item, !tree.items[item - 1].isOpen);
+        const bool shouldToggle = isOnArrow || isDoubleClick;
+        if (!shouldToggle || !tree.items[item - 1].hasChildren)
+            return;
+        if (tree.items[item - 1].isOpen)
+            CloseItem(tree, item);
+        else
+            OpenItem(tree, item);
     }
 
     Control* FindControlAt(s32 x, s32 y) {
@@ -280,7 +321,7 @@ struct HostDialog {
     }
 
     void OnPress(const HostMessage& message) {
-        pressedControl = message.value == 0 ? FindControlAt(message.x, message.y) : nullptr;
+        pressedControl = message.value == LEFT_BUTTON ? FindControlAt(message.x, message.y) : nullptr;
         if (!pressedControl)
             return;
         HostWindowCapture(window);
@@ -313,9 +354,12 @@ struct HostDialog {
             pressedControl->box->Drag(message.x - pressedControl->rect.left, message.y - pressedControl->rect.top);
     }
 
+    // Scrolls three rows for each notch. The wheel's values are positive if it turns upwards, but rows are counted
+    // downwards.
     void OnWheel(const HostMessage& message) {
+        constexpr s32 rowsPerNotch = 3;
         Control* control = hoveredControl ? hoveredControl : focus;
-        const s32 scrolled = wheelRemainder - s32(message.value) * 3;
+        const s32 scrolled = wheelRemainder - s32(message.value) * rowsPerNotch;
         const s32 rows = scrolled / HostWheelNotch;
         wheelRemainder = scrolled % HostWheelNotch;
         if (control && control->box && control->IsMultiLine())
@@ -325,29 +369,34 @@ struct HostDialog {
         needsDraw = true;
     }
 
+    void ActivateDefaultButton() {
+        for (Control& control : controls) {
+            if (control.kind == HostControlKind::DefaultButton) {
+                ActivateControl(control);
+                return;
+            }
+        }
+    }
+
     void OnKey(const HostMessage& message) {
-        u32 key = message.value;
+        const u32 key = message.value;
         needsDraw = true;
         if (message.flags & HostKeyAlt)
             return;
-        bool isInMultiLineEdit = focus && focus->kind == HostControlKind::EditLines;
+        const bool isOnButton = focus && focus->IsButton();
+        const bool isOnCheckBox = focus && focus->kind == HostControlKind::CheckBox;
+        const bool isInMultiLineEdit = focus && focus->kind == HostControlKind::EditLines;
+        const bool isEnter = (key & 0xFF) == HostVkEnter;            // either Enter key
         if (key == HostVkTab) {
             MoveFocus(isShiftDown ? -1 : 1);
         } else if (key == HostVkEscape) {
             Notify(HostDialogEvent::Command, CANCEL);
-        } else if (key == HostVkSpace && focus && (focus->IsButton() || focus->kind == HostControlKind::CheckBox)) {
+        } else if (key == HostVkSpace && (isOnButton || isOnCheckBox)) {
             ActivateControl(*focus);
-        } else if ((key & 0xFF) == HostVkEnter && !isInMultiLineEdit) {        // either Enter key
-            if (focus && focus->IsButton()) {
-                ActivateControl(*focus);
-                return;
-            }
-            for (Control& control : controls) {
-                if (control.kind == HostControlKind::DefaultButton) {
-                    ActivateControl(control);
-                    return;
-                }
-            }
+        } else if (isEnter && isOnButton) {
+            ActivateControl(*focus);
+        } else if (isEnter && !isInMultiLineEdit) {
+            ActivateDefaultButton();
         } else if (focus && focus->box) {
             focus->box->Key(key, isShiftDown, isCtrlDown);
         } else if (focus && focus->kind == HostControlKind::Tree) {
@@ -366,30 +415,45 @@ struct HostDialog {
         needsDraw = true;
     }
 
-    // Draws the label, broken into lines at spaces. If it needs more space than it has, it is drawn with a smaller
-    // font.
-    void DrawLabel(HostCanvas& canvas, const Control& control, const HostRect& rect, u32 colour) {
-        HostFont* font = control.font;
-        s32 width = rect.Width(), height = rect.Height();
-        std::vector<std::u16string_view> lines = HostTextWrap(font, control.text, width);
-        std::unique_ptr<HostFont, void (*)(HostFont*)> smallerFont(nullptr, HostFontDestroy);
-        for (s32 size = 10; size >= 8 && s32(lines.size() * HostFontHeight(font)) > height + 3; --size) {
-            smallerFont.reset(HostFontCreate("MS Shell Dlg", -size, false, false));
-            font = smallerFont.get();
-            lines = HostTextWrap(font, control.text, width);
+    // Returns true if the label fits into the rectangle, or is up to 3 pixels too high: it isn't clipped, and a smaller
+    // font would be harder to read.
+    static bool DoesLabelFit(const Control& control, const HostRect& rect, HostFont* font) {
+        const size_t lineCount = HostTextWrap(font, control.text, rect.Width()).size();
+        return s32(lineCount * HostFontHeight(font)) <= rect.Height() + 3;
+    }
+
+    // Returns a smaller font for a label that doesn't fit into the rectangle, or null if it fits.
+    static FontPointer MakeSmallerFont(const Control& control, const HostRect& rect) {
+        constexpr s32 maxSize = 10, minSize = 8;
+        FontPointer font(nullptr, HostFontDestroy);
+        if (DoesLabelFit(control, rect, control.font))
+            return font;
+        for (s32 size = maxSize; size >= minSize; --size) {
+            font.reset(HostFontCreate("MS Shell Dlg", -size, false, false));
+            if (DoesLabelFit(control, rect, font.get()))
+                break;
         }
+        return font;
+    }
+
+    // Draws the label, broken into lines at spaces.
+    void DrawLabel(HostCanvas& canvas, const Control& control, const HostRect& rect, u32 colour) {
+        const FontPointer smallerFont = MakeSmallerFont(control, rect);
+        HostFont* font = smallerFont ? smallerFont.get() : control.font;
         s32 y = rect.top;
-        for (std::u16string_view line : lines) {
+        for (std::u16string_view line : HostTextWrap(font, control.text, rect.Width())) {
             canvas.TextAt(rect.left, y, font, colour, line);
             y += s32(HostFontHeight(font));
-            size_t begin = size_t(line.data() - control.text.data());
-            if (control.mnemonic >= begin && control.mnemonic < begin + line.size()) {
+            const size_t begin = size_t(line.data() - control.text.data());
+            const bool hasMnemonic = control.mnemonic >= begin && control.mnemonic < begin + line.size();
+            if (hasMnemonic) {
                 s32 x = rect.left + s32(HostFontWidth(font, line.data(), u32(control.mnemonic - begin)));
                 canvas.Fill({x, y - 1, x + s32(HostFontWidth(font, &control.text[control.mnemonic], 1)), y}, colour);
             }
         }
     }
 
+    // Underlines the letter that activates the control with Alt. `text` is where the label was drawn.
     void DrawUnderline(HostCanvas& canvas, const Control& control, const HostRect& text, u32 colour) {
         if (control.mnemonic >= control.text.size())
             return;
@@ -399,29 +463,43 @@ struct HostDialog {
         canvas.Fill({text.left + s32(widthBefore), y, text.left + s32(widthBefore + width), y + 1}, colour);
     }
 
-    void DrawButton(HostCanvas& canvas, const Control& control) {
-        bool isDefault = control.kind == HostControlKind::DefaultButton;
-        bool isHovered = hoveredControl == &control, isDown = isHovered && pressedControl == &control;
-        u32 fill = isDown ? HostLookButtonDown : isHovered ? HostLookButtonOver : HostLookButton;
-        u32 colour = HostLookText, border = focus == &control ? HostLookAccent : HostLookLine;
-        if (!control.isEnabled) {
-            fill = HostLookReadOnly;
-            colour = HostLookDisabled;
-        } else if (isDefault) {
-            fill = isDown ? HostLookAccentDark : isHovered ? HostLookAccentLight : HostLookAccent;
-            colour = HostLookOnAccent;
-            border = HostLookAccentDark;
+    struct ButtonColours { u32 fill, text, border, focusBorder; };
+
+    ButtonColours GetButtonColours(const Control& button) const {
+        const bool isDefault = button.kind == HostControlKind::DefaultButton;
+        const bool isHovered = hoveredControl == &button, isDown = isHovered && pressedControl == &button;
+        const u32 focusBorder = isDefault ? HostLookOnAccent : HostLookAccent;
+        const u32 border = focus == &button ? HostLookAccent : HostLookLine;
+        if (!button.isEnabled)
+            return {HostLookReadOnly, HostLookDisabled, border, focusBorder};
+        if (isDefault) {
+            const u32 fill = isHovered ? HostLookAccentLight : HostLookAccent;
+            return {isDown ? HostLookAccentDark : fill, HostLookOnAccent, HostLookAccentDark, focusBorder};
         }
-        canvas.Box(control.rect, HostLookRadius, fill, border);
+        const u32 fill = isHovered ? HostLookButtonOver : HostLookButton;
+        return {isDown ? HostLookButtonDown : fill, HostLookText, border, focusBorder};
+    }
+
+    void DrawButton(HostCanvas& canvas, const Control& control) {
+        const ButtonColours colours = GetButtonColours(control);
+        canvas.Box(control.rect, HostLookRadius, colours.fill, colours.border);
         HostRect inside = {control.rect.left + 2, control.rect.top + 2, control.rect.right - 2,
                            control.rect.bottom - 2};
         if (focus == &control)
-            canvas.Box(inside, HostLookRadius - 2, fill, isDefault ? HostLookOnAccent : HostLookAccent);
+            canvas.Box(inside, HostLookRadius - 2, colours.fill, colours.focusBorder);
         s32 width = s32(HostFontWidth(control.font, control.text.data(), u32(control.text.size())));
         HostRect text = inside;
         text.left = std::max((inside.left + inside.right - width) / 2, inside.left + 2);
-        canvas.Text(text, control.font, colour, control.text);
-        DrawUnderline(canvas, control, text, colour);
+        canvas.Text(text, control.font, colours.text, control.text);
+        DrawUnderline(canvas, control, text, colours.text);
+    }
+
+    // Draws a tick of 7 columns: three steps down, four up.
+    static void DrawTick(HostCanvas& canvas, s32 left, s32 top, u32 colour) {
+        for (s32 column = 0; column < 7; ++column) {
+            const s32 x = left + column, y = top + (column < 3 ? column : 4 - column);
+            canvas.Fill({x, y, x + 1, y + 3}, colour);
+        }
     }
 
     void DrawCheckBox(HostCanvas& canvas, const Control& control) {
@@ -431,15 +509,51 @@ struct HostDialog {
         bool isFilled = control.isTicked && control.isEnabled;
         canvas.Box({left, top, left + size, top + size}, 3, isFilled ? HostLookAccent : HostLookField,
                    isFilled ? HostLookAccentDark : border);
-        for (s32 i = 0; control.isTicked && i < 7; ++i) {
-            // A tick: three steps down, four up.
-            s32 x = left + 3 + i, y = top + (i < 3 ? 5 + i : 9 - i);
-            canvas.Fill({x, y, x + 1, y + 3}, control.isEnabled ? HostLookOnAccent : HostLookDisabled);
-        }
+        if (control.isTicked)
+            DrawTick(canvas, left + 3, top + 5, control.isEnabled ? HostLookOnAccent : HostLookDisabled);
         HostRect text = {left + size + 6, control.rect.top, control.rect.right, control.rect.bottom};
         u32 colour = control.isEnabled ? HostLookText : HostLookDisabled;
         canvas.Text(text, control.font, colour, control.text);
         DrawUnderline(canvas, control, text, colour);
+    }
+
+    // Draws a triangle that points down for an open item, and to the right for a closed one. It consists of four bars
+    // that get shorter towards the tip.
+    static void DrawArrow(HostCanvas& canvas, s32 middleX, s32 middleY, bool isOpen) {
+        for (s32 step = 0; step < 4; ++step) {
+            if (isOpen) {
+                const s32 y = middleY - 2 + step;
+                canvas.Fill({middleX - 3 + step, y, middleX + 4 - step, y + 1}, HostLookText);
+            } else {
+                const s32 x = middleX - 2 + step;
+                canvas.Fill({x, middleY - 3 + step, x + 1, middleY + 4 - step}, HostLookText);
+            }
+        }
+    }
+
+    // Draws a folder of 14 x 11 pixels.
+    static void DrawFolder(HostCanvas& canvas, s32 left, s32 top) {
+        constexpr u32 light = 0xE3B75C, dark = 0xC99A3E;
+        canvas.Fill({left, top, left + 6, top + 3}, dark);                   // the tab
+        canvas.Fill({left, top + 2, left + 14, top + 11}, light);
+        canvas.Fill({left, top + 10, left + 14, top + 11}, dark);            // the bottom edge
+    }
+
+    // Draws the arrow, folder and text of an item. `y` is the top of the row.
+    void DrawTreeRow(HostCanvas& canvas, const Control& tree, const TreeRow& row, s32 y) {
+        const TreeItem& item = tree.items[row.item - 1];
+        const s32 height = GetRowHeight(tree);
+        const s32 arrowX = tree.rect.left + TREE_MARGIN_X + row.depth * TREE_INDENT;
+        const s32 folderX = arrowX + TREE_INDENT, textX = folderX + 19;
+        if (item.hasChildren)
+            DrawArrow(canvas, arrowX + 6, y + height / 2, item.isOpen);
+        DrawFolder(canvas, folderX, y + (height - 11) / 2);
+        const s32 textWidth = s32(HostFontWidth(tree.font, item.text.data(), u32(item.text.size())));
+        const bool isSelected = row.item == tree.selectedItem;
+        if (isSelected)
+            canvas.Box({textX - 3, y, textX + textWidth + 4, y + height}, 3, HostLookAccent, HostLookAccent);
+        canvas.Text({textX, y, tree.rect.right, y + height}, tree.font, isSelected ? HostLookOnAccent : HostLookText,
+                    item.text);
     }
 
     void DrawTree(HostCanvas& canvas, const Control& tree) {
@@ -447,44 +561,22 @@ struct HostDialog {
         canvas.Box(rect, HostLookRadius, HostLookField, focus == &tree ? HostLookAccent : HostLookLine);
         std::vector<TreeRow> rows = GetVisibleRows(tree);
         canvas.SetClip({rect.left + 2, rect.top + 2, rect.right - 2, rect.bottom - 2});
-        s32 y = rect.top + 3, height = GetRowHeight(tree);
-        for (size_t i = size_t(tree.top); i < rows.size() && y < rect.bottom; ++i, y += height) {
-            const TreeItem& item = tree.items[rows[i].item - 1];
-            s32 x = rect.left + 4 + rows[i].depth * TREE_INDENT;
-            if (item.hasChildren) {
-                // A triangle that points to the right, or down when the item is open.
-                for (s32 step = 0; step < 4; ++step) {
-                    s32 middleX = x + 6, middleY = y + height / 2;
-                    HostRect bar =
-                        item.isOpen
-                            ? HostRect{middleX - 3 + step, middleY - 2 + step, middleX + 4 - step, middleY - 1 + step}
-                            : HostRect{middleX - 2 + step, middleY - 3 + step, middleX - 1 + step, middleY + 4 - step};
-                    canvas.Fill(bar, HostLookText);
-                }
-            }
-            // A folder.
-            s32 iconX = x + TREE_INDENT, top = y + (height - 11) / 2;
-            canvas.Fill({iconX, top, iconX + 6, top + 3}, 0xC99A3E);
-            canvas.Fill({iconX, top + 2, iconX + 14, top + 11}, 0xE3B75C);
-            canvas.Fill({iconX, top + 10, iconX + 14, top + 11}, 0xC99A3E);
-            s32 textX = iconX + 19, width = s32(HostFontWidth(tree.font, item.text.data(), u32(item.text.size())));
-            bool isSelected = rows[i].item == tree.selectedItem;
-            if (isSelected)
-                canvas.Box({textX - 3, y, textX + width + 4, y + height}, 3, HostLookAccent, HostLookAccent);
-            canvas.Text({textX, y, rect.right, y + height}, tree.font, isSelected ? HostLookOnAccent : HostLookText,
-                        item.text);
-        }
+        s32 y = rect.top + TREE_MARGIN_Y;
+        for (size_t i = size_t(tree.top); i < rows.size() && y < rect.bottom; ++i, y += GetRowHeight(tree))
+            DrawTreeRow(canvas, tree, rows[i], y);
         canvas.ClearClip();
         HostScrollBarDraw(canvas, rect, tree.top, GetRowsPerPage(tree), s32(rows.size()));
     }
 
+    // Draws a disc with an exclamation mark for errors, or an "i" for information.
     void DrawIcon(HostCanvas& canvas) {
         constexpr s32 left = 16, top = 16, size = 32;
-        u32 colour = isError ? HostLookError : HostLookAccent;
+        const u32 colour = isError ? HostLookError : HostLookAccent;
         canvas.Box({left, top, left + size, top + size}, size / 2, colour, colour);
-        canvas.Fill({left + 14, top + (isError ? 7 : 13), left + 18, top + (isError ? 20 : 25)}, HostLookOnAccent);
-        s32 dot = top + (isError ? 22 : 7);
-        canvas.Fill({left + 14, dot, left + 18, dot + 4}, HostLookOnAccent);
+        const s32 stemTop = top + (isError ? 7 : 13), stemBottom = top + (isError ? 20 : 25);
+        const s32 dotTop = top + (isError ? 22 : 7);
+        canvas.Fill({left + 14, stemTop, left + 18, stemBottom}, HostLookOnAccent);
+        canvas.Fill({left + 14, dotTop, left + 18, dotTop + 4}, HostLookOnAccent);
     }
 
     void Draw() {
@@ -567,6 +659,26 @@ struct HostDialog {
             HostWindowShow(window, HostShow::Raise);
     }
 
+    // Handles a message to any window of the thread. The other windows still work, but get no input.
+    void RouteMessage(HostMessage& message) {
+        // If another window has received the keyboard focus, through a click or just the pointer, its keys go to the
+        // dialog.
+        const bool isKey = IsKeyMessage(message.kind);
+        if (isKey && hasLostFocus)
+            message.window = window;
+        if (message.window == window) {
+            HostMessageDispatch(message);
+            return;
+        }
+        const bool isInput = isKey || IsMouseMessage(message.kind) || message.kind == HostMsgClose;
+        if (message.kind == HostMsgButtonDown)
+            Raise();
+        if (!isInput)
+            HostMessageDispatch(message);
+        if (message.kind == HostMsgPaint)
+            HostD3dPresentAgain(message.window);      // the game is waiting and draws nothing itself
+    }
+
     // Shows the dialog and handles messages until HostDialogEnd. Returns -1 if the program quits.
     s32 Run() {
         Notify(HostDialogEvent::Open);
@@ -584,19 +696,7 @@ struct HostDialog {
                 HostMessageQuit();                    // for the loop that runs this one
                 return -1;
             }
-            // The thread's other windows still get messages, but no keys and clicks. If one of them has received the
-            // keyboard focus, through a click or just the pointer, its keys go to the dialog.
-            bool isKey = message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar;
-            if (isKey && hasLostFocus)
-                message.window = window;
-            bool isInput = isKey || message.kind == HostMsgClose ||
-                           (message.kind >= HostMsgMouseMove && message.kind <= HostMsgWheel);
-            if (message.window == window || !isInput)
-                HostMessageDispatch(message);
-            else if (message.kind == HostMsgButtonDown)
-                Raise();
-            if (message.window != window && message.kind == HostMsgPaint)
-                HostD3dPresentAgain(message.window);  // the game is waiting and draws nothing itself
+            RouteMessage(message);
         }
         return result;
     }
@@ -609,11 +709,29 @@ bool HostDialogMayShow() {
 
 namespace {
 
+void AddControl(HostDialog& dialog, const HostControl& description, const Units& units) {
+    Control& control = dialog.controls.emplace_back();
+    control.kind = description.kind;
+    control.id = description.id;
+    control.rect = {units.ToPixelsX(description.x), units.ToPixelsY(description.y),
+                    units.ToPixelsX(description.x + description.width),
+                    units.ToPixelsY(description.y + description.height)};
+    control.isShown = !description.isHidden;
+    control.font = dialog.font;
+    if (control.IsMultiLine() || control.kind == HostControlKind::Edit) {
+        const bool isReadOnly = control.kind == HostControlKind::ReadLines;
+        control.box = std::make_unique<HostTextBox>(control.IsMultiLine(), isReadOnly);
+        control.box->SetFont(dialog.font);
+    }
+    dialog.SetLabel(control, description.text ? description.text : u"");
+}
+
+// Runs a dialog until it ends, and returns its result. `prepare` can change the controls before that.
 s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void(HostDialog&)>& prepare) {
     HostDialog dialog;
     dialog.proc = desc.proc;
     dialog.user = desc.user;
-    s32 width = desc.width * units.x / 4, height = desc.height * units.y / 8;
+    const s32 width = units.ToPixelsX(desc.width), height = units.ToPixelsY(desc.height);
     HostMonitor monitor = {};
     HostMonitorGet(HostWindowActive(), monitor);
     s32 left = std::max((monitor.work.left + monitor.work.right - width) / 2, monitor.work.left);
@@ -626,25 +744,11 @@ s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void
         {"Quillmark_Dialog", desc.title, {left, top, left + width, top + height}, style, proc, &dialog});
     if (!dialog.window)
         return -1;
-    std::unique_ptr<HostFont, void (*)(HostFont*)> font(MakeFont(units), HostFontDestroy);
+    const FontPointer font(MakeFont(units), HostFontDestroy);
     dialog.font = font.get();
     dialog.controls.reserve(desc.count);
-    for (const HostControl& description : std::span(desc.controls, desc.count)) {
-        Control& control = dialog.controls.emplace_back();
-        control.kind = description.kind;
-        control.id = description.id;
-        const s32 right = description.x + description.width, bottom = description.y + description.height;
-        control.rect = {description.x * units.x / 4, description.y * units.y / 8, right * units.x / 4,
-                        bottom * units.y / 8};
-        control.isShown = !description.isHidden;
-        control.font = dialog.font;
-        if (control.IsMultiLine() || control.kind == HostControlKind::Edit) {
-            const bool isReadOnly = control.kind == HostControlKind::ReadLines;
-            control.box = std::make_unique<HostTextBox>(control.IsMultiLine(), isReadOnly);
-            control.box->SetFont(dialog.font);
-        }
-        dialog.SetLabel(control, description.text ? description.text : u"");
-    }
+    for (const HostControl& description : std::span(desc.controls, desc.count))
+        AddControl(dialog, description, units);
     if (prepare)
         prepare(dialog);
     {
@@ -690,7 +794,9 @@ void HostDialogSetText(HostDialog* dialog, u32 id, const char16_t* text) {
 
 u32 HostDialogGetText(HostDialog* dialog, u32 id, char16_t* out, u32 n) {
     const Control* control = dialog->FindControl(id);
-    std::u16string text = !control ? std::u16string() : control->box ? control->box->GetText() : control->text;
+    std::u16string text;
+    if (control)
+        text = control->box ? control->box->GetText() : control->text;
     if (n)
         HostTextCopy(out, n, text);
     return u32(text.size());
@@ -782,38 +888,74 @@ namespace {
 
 constexpr char BOX_TASK[] = "HostMessageBox";
 
-u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool withCancel) {
-    constexpr s32 margin = 16, iconSpace = 32 + margin, maxTextWidth = 400, buttonWidth = 84, buttonHeight = 26;
+// Returns the text as a label that shows each "&", see HostDialog::SetLabel.
+std::u16string EscapeLabel(std::u16string_view text) {
+    std::u16string label;
+    for (const char16_t c : text) {
+        label += c;
+        if (c == u'&')
+            label += c;
+    }
+    return label;
+}
+
+struct TextSize { s32 width, height; };
+
+TextSize MeasureText(HostFont* font, std::u16string_view text, s32 maxWidth) {
+    const std::vector<std::u16string_view> lines = HostTextWrap(font, text, maxWidth);
+    u32 width = 0;
+    for (const std::u16string_view line : lines)
+        width = std::max(width, HostFontWidth(font, line.data(), u32(line.size())));
+    return {s32(width), s32(lines.size() * HostFontHeight(font))};
+}
+
+// Ends a message box. `user` points to the result if the user closes it, with the close box or Escape.
+void OnBoxEvent(HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
+    const s32* closeResult = static_cast<const s32*>(user);
+    const bool isOkPressed = event == HostDialogEvent::Command && id == OK;
+    if (isOkPressed)
+        HostDialogEnd(dialog, OK);
+    else if (event == HostDialogEvent::Command || event == HostDialogEvent::Close)
+        HostDialogEnd(dialog, *closeResult);
+}
+
+// Shows a message box with an icon, the text and one or two buttons. Returns OK or CANCEL.
+u32 ShowBox(std::u16string_view text, const char16_t* caption, bool isError, bool withCancel) {
+    constexpr s32 margin = 16, iconSize = 32, maxTextWidth = 400, minWidth = 300;
+    constexpr s32 buttonWidth = 84, buttonHeight = 26, buttonGap = 8;
+    constexpr u32 textId = 10;
     // Laid out in pixels: a dialog unit is one pixel.
     constexpr Units pixels = {4, 8};
-    std::unique_ptr<HostFont, void (*)(HostFont*)> font(HostFontCreate("MS Shell Dlg", -13, false, false),
-                                                        HostFontDestroy);
-    std::vector<std::u16string_view> lines = HostTextWrap(font.get(), text, maxTextWidth);
-    u32 textWidth = 0;
-    for (std::u16string_view line : lines)
-        textWidth = std::max(textWidth, HostFontWidth(font.get(), line.data(), u32(line.size())));
-    s32 textHeight = s32(lines.size() * HostFontHeight(font.get()));
-    s32 width = std::max(2 * margin + iconSpace + s32(textWidth), 300);
-    s32 top = margin + std::max(textHeight, 32) + margin;
+    const FontPointer font(HostFontCreate("MS Shell Dlg", -13, false, false), HostFontDestroy);
+    const TextSize textSize = MeasureText(font.get(), text, maxTextWidth);
+    const s32 textX = margin + iconSize + margin;
     // A short text is centred next to the icon.
-    s32 textTop = margin + std::max((32 - textHeight) / 2, 0);
-    s32 cancelX = width - margin - buttonWidth, okX = withCancel ? cancelX - buttonWidth - 8 : cancelX;
-    std::u16string label;
-    for (char16_t c : text)
-        label += c == '&' ? u"&&" : std::u16string(1, c);
-    HostControl controls[] = {
-        {HostControlKind::Text, 10, margin + iconSpace, textTop, s32(textWidth) + 1, textHeight, label.c_str(), false},
-        {HostControlKind::DefaultButton, OK, okX, top, buttonWidth, buttonHeight, u"OK", false},
-        {HostControlKind::Button, CANCEL, cancelX, top, buttonWidth, buttonHeight, u"Cancel", !withCancel}};
-    HostDialogProc proc = [](HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
-        if (event == HostDialogEvent::Command || event == HostDialogEvent::Close)
-            HostDialogEnd(dialog, event == HostDialogEvent::Command && id == OK ? s32(OK) : *static_cast<s32*>(user));
-    };
+    const s32 textY = margin + std::max((iconSize - textSize.height) / 2, 0);
+    const s32 width = std::max(textX + textSize.width + margin, minWidth);
+    const s32 buttonY = margin + std::max(textSize.height, iconSize) + margin;
+    const s32 cancelX = width - margin - buttonWidth;
+    const s32 okX = withCancel ? cancelX - buttonWidth - buttonGap : cancelX;
+    const std::u16string label = EscapeLabel(text);
+    const HostControl controls[] = {
+        {HostControlKind::Text, textId, textX, textY, textSize.width + 1, textSize.height, label.c_str(), false},
+        {HostControlKind::DefaultButton, OK, okX, buttonY, buttonWidth, buttonHeight, u"OK", false},
+        {HostControlKind::Button, CANCEL, cancelX, buttonY, buttonWidth, buttonHeight, u"Cancel", !withCancel}};
+    // Closing the box counts as Cancel if there is such a button.
     s32 closeResult = withCancel ? CANCEL : OK;
-    HostDialogDesc desc = {caption, width, top + buttonHeight + margin, 0, true, controls, 3, proc, &closeResult};
-    s32 result = Run(desc, pixels, [&](HostDialog& dialog) {
+    const HostDialogDesc desc = {
+        .title = caption,
+        .width = width,
+        .height = buttonY + buttonHeight + margin,
+        .points = 0,
+        .isOnTop = true,
+        .controls = controls,
+        .count = u32(std::size(controls)),
+        .proc = OnBoxEvent,
+        .user = &closeResult,
+    };
+    const s32 result = Run(desc, pixels, [&](HostDialog& dialog) {
         dialog.hasIcon = true;
-        dialog.isError = error;
+        dialog.isError = isError;
         for (Control& control : dialog.controls)
             control.font = font.get();
     });
