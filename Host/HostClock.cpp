@@ -15,6 +15,7 @@ namespace {
 constexpr u64 TICKS_PER_SECOND = 10'000'000;            // of a file time
 constexpr s64 SECONDS_TO_1970 = 11'644'473'600;         // from 1601
 
+// Returns the usual 8-bit code page for a language. `isTraditional` only matters for Chinese.
 u32 GetCodePage(std::string_view language, bool isTraditional) {
     static const struct { u32 codePage; std::string_view languages; } codePages[] = {
         {949, "ko"}, {932, "ja"}, {1250, "cs hr hu pl ro sk sl sq"}, {1251, "be bg mk ru sr uk"},
@@ -33,7 +34,12 @@ u32 GetCodePage(std::string_view language, bool isTraditional) {
 // Values of HostLocale::clockFormat.
 enum : u32 { HAS_24_HOURS = 1, HAS_MARKER = 2, HAS_TWO_DIGITS = 4 };        // marker: "PM", for example
 
+// Finds out how the user's locale writes the time. Its format contains conversions such as %H, as for strftime.
 u32 ReadClockFormat() {
+    constexpr const char* with24Hours = "HkRT";             // %R and %T contain %H
+    constexpr const char* withMarker = "pPr";               // %r contains %p
+    constexpr const char* withOneDigit = "kl";              // hours before 10 have no leading zero
+    constexpr const char* modifiers = "EO-_0^#";            // can be between the percent sign and the letter
     locale_t times = newlocale(LC_TIME_MASK, "", nullptr);
     const std::string format = times ? nl_langinfo_l(T_FMT, times) : "%H:%M:%S";
     if (times)
@@ -42,27 +48,47 @@ u32 ReadClockFormat() {
     for (size_t i = 0; i + 1 < format.size(); ++i) {
         if (format[i] != '%')
             continue;
-        i = format.find_first_not_of("EO-_0^#", i + 1);
+        i = format.find_first_not_of(modifiers, i + 1);
         if (i == std::string::npos)
             break;
-        has24Hours |= std::strchr("HkRT", format[i]) != nullptr;
-        hasMarker |= std::strchr("pPr", format[i]) != nullptr;
-        hasOneDigit |= std::strchr("kl", format[i]) != nullptr;
+        has24Hours |= std::strchr(with24Hours, format[i]) != nullptr;
+        hasMarker |= std::strchr(withMarker, format[i]) != nullptr;
+        hasOneDigit |= std::strchr(withOneDigit, format[i]) != nullptr;
     }
-    return (has24Hours ? HAS_24_HOURS : hasMarker ? HAS_MARKER : 0) | (hasOneDigit ? 0 : HAS_TWO_DIGITS);
+    u32 clockFormat = hasOneDigit ? 0 : HAS_TWO_DIGITS;
+    if (has24Hours)
+        clockFormat |= HAS_24_HOURS;
+    else if (hasMarker)
+        clockFormat |= HAS_MARKER;
+    return clockFormat;
 }
 
-HostLocale ReadLocale() {
-    HostLocale locale = {"en", "US", 1252, ReadClockFormat(), false};
-    std::string_view name;
+// Returns the name of the language and territory, such as "de_AT". The variables can contain more, such as
+// "de_AT.UTF-8@euro".
+std::string_view ReadLocaleName() {
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
         const char* value = std::getenv(variable);
         if (value && *value) {
-            name = value;
-            break;
+            const std::string_view name = value;
+            return name.substr(0, name.find_first_of(".@"));
         }
     }
-    name = name.substr(0, name.find_first_of(".@"));
+    return {};
+}
+
+// Returns true if the system can convert text from and to the code page.
+bool HasCodePage(u32 codePage) {
+    const iconv_t converter = iconv_open("UTF-16LE", ("CP" + std::to_string(codePage)).c_str());
+    if (converter == iconv_t(-1))
+        return false;
+    iconv_close(converter);
+    return true;
+}
+
+// Without a usable name, the locale is American English.
+HostLocale ReadLocale() {
+    HostLocale locale = {"en", "US", 1252, ReadClockFormat(), false};
+    const std::string_view name = ReadLocaleName();
     const size_t languageEnd = std::min(name.find('_'), name.size());
     const std::string_view language = name.substr(0, languageEnd);
     if (language.size() < 2 || language.size() >= sizeof locale.language || name == "POSIX")
@@ -77,11 +103,8 @@ HostLocale ReadLocale() {
     locale.codePage = GetCodePage(language, locale.isTraditional);
     // Small systems lack the tables of most code pages. Use the Western European one instead, so that fewer characters
     // are replaced by question marks.
-    const iconv_t converter = iconv_open("UTF-16LE", ("CP" + std::to_string(locale.codePage)).c_str());
-    if (converter == iconv_t(-1))
+    if (!HasCodePage(locale.codePage))
         locale.codePage = 1252;
-    else
-        iconv_close(converter);
     return locale;
 }
 
@@ -113,7 +136,7 @@ public:
         char* out = static_cast<char*>(to);
         size_t remaining = capacity;
         if (iconv(m_iconv, &in, &size, &out, &remaining) == size_t(-1) || size) {
-            iconv(m_iconv, nullptr, nullptr, nullptr, nullptr);
+            iconv(m_iconv, nullptr, nullptr, nullptr, nullptr);         // forgets an incomplete character
             return 0;
         }
         return capacity - remaining;
@@ -121,6 +144,21 @@ public:
 
 private:
     iconv_t m_iconv = iconv_t(-1);
+};
+
+// Writes text to memory of a limited size, and counts how much would be needed.
+template <typename Unit>
+struct TextOutput {
+    Unit* out;
+    u32   capacity;
+    u32   needed = 0;
+
+    void Append(const Unit* units, size_t count) {
+        for (size_t i = 0; i < count; ++i, ++needed) {
+            if (needed < capacity)
+                out[needed] = units[i];
+        }
+    }
 };
 
 } // namespace
@@ -164,9 +202,9 @@ const HostLocale& HostLocaleGet() {
     return locale;
 }
 
-u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text) {
+u32 HostAnsiFromWide(char* out, u32 capacity, const char16_t* text) {
     std::optional<Converter> converter;                 // opened by the first character that needs it
-    u32 needed = 0;
+    TextOutput<char> output = {out, capacity};
     for (; *text; ++text) {
         char bytes[8] = {char(*text)};
         size_t count = 1;
@@ -175,21 +213,21 @@ u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text) {
                 converter.emplace(Converter::ToAnsi);
             const bool isPair = (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
             count = converter->Convert(text, isPair ? 4 : 2, bytes, sizeof bytes);
-            if (!count)
-                bytes[count++] = '?';
-            text += isPair;
+            if (!count) {
+                bytes[0] = '?';
+                count = 1;
+            }
+            if (isPair)
+                ++text;
         }
-        for (size_t i = 0; i < count; ++i, ++needed) {
-            if (needed < n)
-                out[needed] = bytes[i];
-        }
+        output.Append(bytes, count);
     }
-    return needed;
+    return output.needed;
 }
 
-u32 HostAnsiToWide(char16_t* out, u32 n, const char* text) {
-    std::optional<Converter> converter;
-    u32 needed = 0;
+u32 HostAnsiToWide(char16_t* out, u32 capacity, const char* text) {
+    std::optional<Converter> converter;                 // opened by the first character that needs it
+    TextOutput<char16_t> output = {out, capacity};
     for (; *text; ++text) {
         char16_t units[4] = {char16_t(*text)};
         size_t count = 1;
@@ -200,15 +238,15 @@ u32 HostAnsiToWide(char16_t* out, u32 n, const char* text) {
             count = converter->Convert(text, 1, units, sizeof units) / 2;
             if (!count && text[1]) {
                 count = converter->Convert(text, 2, units, sizeof units) / 2;
-                text += count != 0;
+                if (count)
+                    ++text;                             // the second byte belongs to this character
             }
-            if (!count)
-                units[count++] = u'?';
+            if (!count) {
+                units[0] = u'?';
+                count = 1;
+            }
         }
-        for (size_t i = 0; i < count; ++i, ++needed) {
-            if (needed < n)
-                out[needed] = units[i];
-        }
+        output.Append(units, count);
     }
-    return needed;
+    return output.needed;
 }
