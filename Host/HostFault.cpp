@@ -22,6 +22,7 @@
 
 namespace {
 
+constexpr u64 PAGE = 4096;
 constexpr size_t SIGNAL_STACK = 256 * 1024;
 constexpr u32 FILTER_SECONDS = 30;
 
@@ -132,20 +133,16 @@ s32 RunFilter(HostFaultFilter filter, HostFault& fault) {
     return result;
 }
 
-void OnFault(int signal, siginfo_t* info, void* rawContext) {
-    const int savedErrno = errno;
-    ucontext_t& context = *static_cast<ucontext_t*>(rawContext);
-    HostFault fault;
-    DescribeFault(fault, signal, *info, context);
-
+// Runs the filters, the innermost guard's first, until one handles the fault. Returns true if the program should
+// continue with the registers in `fault`. If a guarded call should be left, jumps there and doesn't return.
+bool RunFilters(HostFault& fault) {
     for (Guard* guard = t_guard; guard; guard = guard->outer) {
         const s32 result = RunFilter(guard->filter, fault);
-        if (result < 0) {                             // continue
-            ContextToSystem(context, fault.context);
-            errno = savedErrno;
-            return;
-        }
-        if (result > 0) {                             // leave the guarded call
+        const bool shouldContinue = result < 0;
+        const bool shouldLeaveCall = result > 0;
+        if (shouldContinue)
+            return true;
+        if (shouldLeaveCall) {
             t_guard = guard->outer;
             siglongjmp(guard->returnPoint, 1);
         }
@@ -153,11 +150,21 @@ void OnFault(int signal, siginfo_t* info, void* rawContext) {
     if (t_isInFilter)                                 // the filter itself has caused a fault
         _exit(1);
     const HostFaultFilter globalFilter = g_globalFilter;
-    if (globalFilter && RunFilter(globalFilter, fault) < 0) {
+    return globalFilter && RunFilter(globalFilter, fault) < 0;
+}
+
+void OnFault(int signal, siginfo_t* info, void* rawContext) {
+    const int savedErrno = errno;
+    ucontext_t& context = *static_cast<ucontext_t*>(rawContext);
+    HostFault fault;
+    DescribeFault(fault, signal, *info, context);
+    const bool shouldContinue = RunFilters(fault);
+    if (shouldContinue) {
         ContextToSystem(context, fault.context);
         errno = savedErrno;
         return;
     }
+    // End the process by the signal's default action.
     struct sigaction defaultAction = {};
     defaultAction.sa_handler = SIG_DFL;
     sigaction(signal, &defaultAction, nullptr);
@@ -185,28 +192,13 @@ struct SignalStack {
         if (pages == MAP_FAILED)
             return;
         sigaltstack(&previous, nullptr);
-        munmap(pages, SIGNAL_STACK + 4096);
+        munmap(pages, SIGNAL_STACK + PAGE);
     }
 };
 thread_local SignalStack t_signalStack;
 
-} // namespace
-
-std::atomic<bool> HostFaultIsReported = false;
-
-void HostFaultPrepareThread() {
-    SignalStack& stack = t_signalStack;
-    if (stack.pages != MAP_FAILED)
-        return;
-    stack.pages = mmap(nullptr, SIGNAL_STACK + 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (stack.pages == MAP_FAILED)
-        return;
-    mprotect(stack.pages, 4096, PROT_NONE);
-    stack_t newStack = {};
-    newStack.ss_sp = static_cast<u8*>(stack.pages) + 4096;
-    newStack.ss_size = SIGNAL_STACK;
-    sigaltstack(&newStack, &stack.previous);
-
+// Finds out where this thread's stack ends, so that DescribeFault can recognise overflows.
+void FindStackLimit() {
     pthread_attr_t attributes;
     if (pthread_getattr_np(pthread_self(), &attributes) != 0)
         return;
@@ -223,6 +215,26 @@ void HostFaultPrepareThread() {
     t_stackLimit = u64(lowest) + (isMainThread ? mainStackReserve : 0);
 }
 
+} // namespace
+
+std::atomic<bool> HostFaultIsReported = false;
+
+// Gives this thread a stack of its own for signal handlers, because they couldn't run on a stack that has overflowed.
+void HostFaultPrepareThread() {
+    SignalStack& stack = t_signalStack;
+    if (stack.pages != MAP_FAILED)                    // already prepared
+        return;
+    stack.pages = mmap(nullptr, SIGNAL_STACK + PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (stack.pages == MAP_FAILED)
+        return;
+    mprotect(stack.pages, PAGE, PROT_NONE);
+    stack_t newStack = {};
+    newStack.ss_sp = static_cast<u8*>(stack.pages) + PAGE;
+    newStack.ss_size = SIGNAL_STACK;
+    sigaltstack(&newStack, &stack.previous);
+    FindStackLimit();
+}
+
 void HostFaultSetFilter(HostFaultFilter filter) {
     g_globalFilter = filter;
     InstallHandlers();
@@ -233,11 +245,8 @@ bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter
     Guard guard;
     guard.filter = filter;
     guard.outer = t_guard;
-    const bool wasInFilter = t_isInFilter;
-    if (sigsetjmp(guard.returnPoint, 1) != 0) {       // OnFault has left the call
-        t_isInFilter = wasInFilter;
+    if (sigsetjmp(guard.returnPoint, 1) != 0)         // returns a second time if a filter has left the call
         return false;
-    }
     t_guard = &guard;
     body(argument);
     t_guard = guard.outer;
@@ -257,7 +266,11 @@ bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter
 }
 
 // To suspend a thread, a real-time signal runs OnSuspend on it, which copies the thread's registers to its slot and
-// sleeps until the slot's state changes.
+// sleeps until the slot's state changes. The state goes through these steps:
+// - Free to Requested: by the requesting thread, before it sends the signal.
+// - Requested to Suspended: by OnSuspend. Or to TimedOut, by the requesting thread, if it stops waiting first.
+// - Suspended to Resumed: by the requesting thread.
+// - Resumed or TimedOut to Free: by OnSuspend, before the thread continues.
 namespace {
 
 enum class SuspendState : u32 { Free, Requested, Suspended, Resumed, TimedOut };
@@ -294,10 +307,11 @@ void OnSuspend(int, siginfo_t*, void* rawContext) {
     for (SuspendSlot& slot : g_slots) {
         if (slot.threadId != self)
             continue;
-        u32 state = u32(SuspendState::Requested);
         ContextFromSystem(slot.context, *static_cast<const ucontext_t*>(rawContext));
         slot.threadBase = GetThreadBase();
-        if (slot.state.compare_exchange_strong(state, u32(SuspendState::Suspended))) {
+        u32 expected = u32(SuspendState::Requested);
+        const bool isAwaited = slot.state.compare_exchange_strong(expected, u32(SuspendState::Suspended));
+        if (isAwaited) {                              // otherwise the request has timed out
             FutexWake(slot.state);
             while (slot.state == u32(SuspendState::Suspended))
                 FutexWait(slot.state, u32(SuspendState::Suspended), nullptr);
@@ -309,22 +323,30 @@ void OnSuspend(int, siginfo_t*, void* rawContext) {
     errno = savedErrno;
 }
 
-SuspendSlot* RequestSuspend(pid_t threadId) {
+// Returns a slot that was free, or null if there is none.
+SuspendSlot* TakeFreeSlot() {
     for (SuspendSlot& slot : g_slots) {
-        u32 state = u32(SuspendState::Free);
-        if (!slot.state.compare_exchange_strong(state, u32(SuspendState::Requested)))
-            continue;
-        slot.threadId = threadId;
-        struct sigaction action = {};
-        action.sa_sigaction = OnSuspend;
-        action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART;
-        sigaction(GetSuspendSignal(), &action, nullptr);
-        if (syscall(SYS_tgkill, getpid(), threadId, GetSuspendSignal()) == 0)
+        u32 expected = u32(SuspendState::Free);
+        if (slot.state.compare_exchange_strong(expected, u32(SuspendState::Requested)))
             return &slot;
-        slot.threadId = 0;
-        slot.state = u32(SuspendState::Free);
-        return nullptr;
     }
+    return nullptr;
+}
+
+// Sends the signal to a thread. Returns null if the thread has ended or too many are suspended.
+SuspendSlot* RequestSuspend(pid_t threadId) {
+    SuspendSlot* slot = TakeFreeSlot();
+    if (!slot)
+        return nullptr;
+    slot->threadId = threadId;
+    struct sigaction action = {};
+    action.sa_sigaction = OnSuspend;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART;
+    sigaction(GetSuspendSignal(), &action, nullptr);
+    if (syscall(SYS_tgkill, getpid(), threadId, GetSuspendSignal()) == 0)
+        return slot;
+    slot->threadId = 0;
+    slot->state = u32(SuspendState::Free);
     return nullptr;
 }
 
@@ -340,8 +362,9 @@ bool WaitForSuspend(SuspendSlot& slot, u64 endMs) {
         const timespec step = {0, 5000000};
         FutexWait(slot.state, u32(SuspendState::Requested), &step);
     }
-    u32 state = u32(SuspendState::Requested);
-    return !slot.state.compare_exchange_strong(state, u32(SuspendState::TimedOut));
+    u32 expected = u32(SuspendState::Requested);
+    const bool hasTimedOut = slot.state.compare_exchange_strong(expected, u32(SuspendState::TimedOut));
+    return !hasTimedOut;
 }
 
 void ResumeThread(SuspendSlot& slot) {
@@ -377,13 +400,16 @@ namespace {
 // Converts a path to the system's format without using the heap. Doesn't correct the letter case.
 void CopyNativePath(char (&out)[1024], const char16_t* path) {
     size_t length = 0;
+    // Drive letters mean nothing: all files are in the same tree.
     if (path[0] && path[1] == u':')
         path += 2;
     for (; *path && length + 4 < sizeof out; ++path) {
         u32 c = *path == u'\\' ? u'/' : *path;
         const bool isSurrogatePair = c >= 0xD800 && c < 0xDC00 && path[1] >= 0xDC00 && path[1] < 0xE000;
-        if (isSurrogatePair)
-            c = 0x10000 + ((c - 0xD800) << 10) + (*++path - 0xDC00u);
+        if (isSurrogatePair) {
+            ++path;
+            c = 0x10000 + ((c - 0xD800) << 10) + (*path - 0xDC00u);
+        }
         if (c >= 0xDC80 && c <= 0xDCFF) {             // a byte that isn't UTF-8
             out[length++] = char(c - 0xDC00);
         } else {
@@ -424,7 +450,6 @@ bool HostReportAppend(const char16_t* path, const void* data, size_t size) {
 // of libraries.
 namespace {
 
-constexpr u64 PAGE = 4096;
 constexpr u32 MAX_RANGES = 2000, MAX_DUMP_THREADS = 64;
 constexpr u64 MAX_STACK = 1024 * 1024;
 constexpr u64 CONTEXT_BYTES = 512;                    // stored on each side of an address
@@ -460,19 +485,42 @@ struct Dump {
         noteSize += totalSize;
     }
 
+    static user_regs_struct GetRegisters(const DumpThread& thread) {
+        const HostContext& context = thread.context;
+        user_regs_struct registers = {};
+        registers.rax = context.ax;
+        registers.rbx = context.bx;
+        registers.rcx = context.cx;
+        registers.rdx = context.dx;
+        registers.rsi = context.si;
+        registers.rdi = context.di;
+        registers.rip = context.ip;
+        registers.rsp = context.sp;
+        registers.rbp = context.bp;
+        registers.r8 = context.r[0];
+        registers.r9 = context.r[1];
+        registers.r10 = context.r[2];
+        registers.r11 = context.r[3];
+        registers.r12 = context.r[4];
+        registers.r13 = context.r[5];
+        registers.r14 = context.r[6];
+        registers.r15 = context.r[7];
+        registers.eflags = context.flags;
+        registers.cs = context.cs;
+        registers.ss = context.ss;
+        registers.fs_base = thread.base;
+        registers.orig_rax = ~0ull;                   // the thread isn't in a system call
+        return registers;
+    }
+
     void AddThreadNote(const DumpThread& thread, int signal) {
         elf_prstatus status = {};
         status.pr_pid = thread.id;
         status.pr_cursig = short(signal);
         status.pr_info.si_signo = signal;
-        user_regs_struct r = {};
-        const HostContext& c = thread.context;
-        r.rax = c.ax, r.rbx = c.bx, r.rcx = c.cx, r.rdx = c.dx, r.rsi = c.si, r.rdi = c.di, r.rip = c.ip;
-        r.rsp = c.sp, r.rbp = c.bp, r.r8 = c.r[0], r.r9 = c.r[1], r.r10 = c.r[2], r.r11 = c.r[3], r.r12 = c.r[4];
-        r.r13 = c.r[5], r.r14 = c.r[6], r.r15 = c.r[7], r.eflags = c.flags, r.cs = c.cs, r.ss = c.ss;
-        r.fs_base = thread.base, r.orig_rax = ~0ull;
-        static_assert(sizeof r == sizeof status.pr_reg);
-        std::memcpy(&status.pr_reg, &r, sizeof r);
+        const user_regs_struct registers = GetRegisters(thread);
+        static_assert(sizeof registers == sizeof status.pr_reg);
+        std::memcpy(&status.pr_reg, &registers, sizeof registers);
         AddNote(NT_PRSTATUS, &status, sizeof status);
     }
 
@@ -492,59 +540,80 @@ u64 FindStackEnd(u64 sp) {
     return end;
 }
 
-// Sends the signal to all other threads. Called after a crash, so it doesn't use the heap.
-void RequestSuspends(Dump& dump) {
-    const HostFd folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+// Returns the number at the beginning of a file name, or 0.
+pid_t ParseId(const char* name) {
+    pid_t id = 0;
+    for (const char* digit = name; *digit >= '0' && *digit <= '9'; ++digit)
+        id = id * 10 + (*digit - '0');
+    return id;
+}
+
+// Adds a thread to the dump and sends it the signal, unless it is the calling one.
+void AddOtherThread(Dump& dump, pid_t threadId) {
     const pid_t self = pid_t(syscall(SYS_gettid));
-    struct Entry { u64 inode, offset; u16 size; u8 type; char name[1]; };
-    for (long size; folder >= 0 && (size = syscall(SYS_getdents64, int(folder), dump.text, sizeof dump.text)) > 0;) {
+    if (!threadId || threadId == self || dump.threadCount == MAX_DUMP_THREADS)
+        return;
+    SuspendSlot* slot = RequestSuspend(threadId);
+    if (!slot)
+        return;
+    dump.slots[dump.threadCount] = slot;
+    dump.threads[dump.threadCount] = {threadId, {}, 0};
+    ++dump.threadCount;
+}
+
+// Sends the signal to all other threads, which the system lists as files. readdir can't be used after a crash, because
+// it needs the heap.
+void RequestSuspends(Dump& dump) {
+    struct FolderEntry { u64 inode, offset; u16 size; u8 type; char name[1]; };       // as the system returns it
+    const HostFd folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0)
+        return;
+    while (true) {
+        const long size = syscall(SYS_getdents64, int(folder), dump.text, sizeof dump.text);
+        if (size <= 0)
+            break;
         for (long offset = 0; offset < size;) {
-            const Entry* entry = reinterpret_cast<const Entry*>(dump.text + offset);
+            const FolderEntry* entry = reinterpret_cast<const FolderEntry*>(dump.text + offset);
             offset += entry->size;
-            pid_t id = 0;
-            for (const char* digit = entry->name; *digit >= '0' && *digit <= '9'; ++digit)
-                id = id * 10 + (*digit - '0');
-            if (!id || id == self || dump.threadCount == MAX_DUMP_THREADS)
-                continue;
-            if (SuspendSlot* slot = RequestSuspend(id)) {
-                dump.slots[dump.threadCount] = slot;
-                dump.threads[dump.threadCount++] = {id, {}, 0};
-            }
+            AddOtherThread(dump, ParseId(entry->name));
         }
     }
 }
 
+// Suspends the other threads and adds them to the dump, which so far only has the calling one.
 void SuspendOtherThreads(Dump& dump) {
     RequestSuspends(dump);
     // Only wait after all threads have got the signal, so that they stop at about the same time. Some never stop: the
-    // graphics driver's threads block signals.
+    // graphics driver's threads block signals. Remove those from the dump.
     const u64 endMs = NowMs() + SUSPEND_TIMEOUT_MS;
-    u32 count = 0;
-    for (u32 i = 0; i < dump.threadCount; ++i) {
-        if (dump.slots[i] && !WaitForSuspend(*dump.slots[i], endMs))
+    u32 suspendedCount = 1;                           // the first thread is the calling one
+    for (u32 i = 1; i < dump.threadCount; ++i) {
+        SuspendSlot* slot = dump.slots[i];
+        if (!WaitForSuspend(*slot, endMs))
             continue;
-        if (dump.slots[i]) {
-            dump.threads[i].context = dump.slots[i]->context;
-            dump.threads[i].base = dump.slots[i]->threadBase;
-        }
-        dump.slots[count] = dump.slots[i];
-        dump.threads[count++] = dump.threads[i];
+        dump.slots[suspendedCount] = slot;
+        dump.threads[suspendedCount] = {dump.threads[i].id, slot->context, slot->threadBase};
+        ++suspendedCount;
     }
-    dump.threadCount = count;
+    dump.threadCount = suspendedCount;
 }
 
+// Adds the loader's list of libraries, which the debugger follows to find them.
 void AddLibraries(Dump& dump) {
+    constexpr u32 maxNameLength = 256, maxTableEntries = 64;
     const r_debug* loader = &_r_debug;
     dump.AddRange(u64(loader), u64(loader + 1));
+    // The debugger finds the list through the program's dynamic section.
     for (const ElfW(Dyn)* entry = _DYNAMIC; entry->d_tag != DT_NULL; ++entry)
         dump.AddRange(u64(entry), u64(entry + 1));
-    for (const link_map* map = loader->r_map; map; map = map->l_next) {
-        dump.AddRange(u64(map), u64(map + 1));
-        dump.AddRange(u64(map->l_name), u64(map->l_name) + 256);
-        dump.AddRange(u64(map->l_ld), u64(map->l_ld) + 64 * sizeof *map->l_ld);
+    for (const link_map* library = loader->r_map; library; library = library->l_next) {
+        dump.AddRange(u64(library), u64(library + 1));
+        dump.AddRange(u64(library->l_name), u64(library->l_name) + maxNameLength);
+        dump.AddRange(u64(library->l_ld), u64(library->l_ld + maxTableEntries));
     }
 }
 
+// Sorts the ranges, and joins those that overlap or touch.
 void MergeRanges(Dump& dump) {
     std::sort(dump.ranges, dump.ranges + dump.rangeCount,
               [](const MemoryRange& a, const MemoryRange& b) { return a.begin < b.begin; });
@@ -558,7 +627,46 @@ void MergeRanges(Dump& dump) {
     dump.rangeCount = count;
 }
 
-bool WriteCore(int fd, Dump& dump) {
+// Writes a header for each memory range. The contents follow each other from `memoryOffset` on.
+bool WriteRangeHeaders(int fd, const Dump& dump, u64 memoryOffset) {
+    u64 offset = memoryOffset;
+    for (u32 i = 0; i < dump.rangeCount; ++i) {
+        Elf64_Phdr range = {};
+        range.p_type = PT_LOAD;
+        range.p_flags = PF_R | PF_W;
+        range.p_offset = offset;
+        range.p_vaddr = dump.ranges[i].begin;
+        range.p_filesz = range.p_memsz = dump.ranges[i].end - dump.ranges[i].begin;
+        range.p_align = PAGE;
+        offset += range.p_filesz;
+        if (!WriteAll(fd, &range, sizeof range))
+            return false;
+    }
+    return true;
+}
+
+// Writes the contents of all memory ranges. Pages that can't be read remain holes, which read as zeros.
+bool WriteMemory(int fd, const Dump& dump, u64 memoryOffset) {
+    u64 memorySize = 0;
+    for (u32 i = 0; i < dump.rangeCount; ++i)
+        memorySize += dump.ranges[i].end - dump.ranges[i].begin;
+    if (ftruncate(fd, off_t(memoryOffset + memorySize)) != 0)
+        return false;
+
+    u64 offset = memoryOffset;
+    for (u32 i = 0; i < dump.rangeCount; ++i) {
+        for (u64 page = dump.ranges[i].begin; page < dump.ranges[i].end; page += PAGE) {
+            const ssize_t count = syscall(SYS_pwrite64, fd, page, PAGE, off_t(offset));
+            if (count < 0 && errno != EFAULT)
+                return false;
+            offset += PAGE;
+        }
+    }
+    return true;
+}
+
+// Writes the file: its header, the headers of the notes and of the memory ranges, the notes, and the memory.
+bool WriteCore(int fd, const Dump& dump) {
     Elf64_Ehdr header = {};
     std::memcpy(header.e_ident, ELFMAG, SELFMAG);
     header.e_ident[EI_CLASS] = ELFCLASS64;
@@ -580,45 +688,51 @@ bool WriteCore(int fd, Dump& dump) {
     if (!WriteAll(fd, &header, sizeof header) || !WriteAll(fd, &notes, sizeof notes))
         return false;
 
-    const u64 memoryOffset = (notesOffset + dump.noteSize + PAGE - 1) & ~(PAGE - 1);
-    u64 offset = memoryOffset;
-    for (u32 i = 0; i < dump.rangeCount; ++i) {
-        Elf64_Phdr range = {};
-        range.p_type = PT_LOAD;
-        range.p_flags = PF_R | PF_W;
-        range.p_offset = offset;
-        range.p_vaddr = dump.ranges[i].begin;
-        range.p_filesz = range.p_memsz = dump.ranges[i].end - dump.ranges[i].begin;
-        range.p_align = PAGE;
-        offset += range.p_filesz;
-        if (!WriteAll(fd, &range, sizeof range))
-            return false;
+    const u64 memoryOffset = (notesOffset + dump.noteSize + PAGE - 1) & ~(PAGE - 1);        // on a whole page
+    return WriteRangeHeaders(fd, dump, memoryOffset) && WriteAll(fd, dump.notes, dump.noteSize) &&
+           WriteMemory(fd, dump, memoryOffset);
+}
+
+// Resumes the other threads and frees the dump.
+struct DumpDeleter {
+    void operator()(Dump* dump) const {
+        for (u32 i = 1; i < dump->threadCount; ++i)
+            ResumeThread(*dump->slots[i]);
+        munmap(dump, sizeof *dump);
     }
-    if (!WriteAll(fd, dump.notes, dump.noteSize) || ftruncate(fd, off_t(offset)) != 0)
-        return false;
-    // Pages that can't be read remain holes, which read as zeros.
-    offset = memoryOffset;
-    for (u32 i = 0; i < dump.rangeCount; ++i) {
-        for (u64 page = dump.ranges[i].begin; page < dump.ranges[i].end; page += PAGE, offset += PAGE) {
-            const ssize_t count = syscall(SYS_pwrite64, fd, page, PAGE, off_t(offset));
-            if (count < 0 && errno != EFAULT)
-                return false;
+};
+using DumpPointer = std::unique_ptr<Dump, DumpDeleter>;
+
+// Returns an empty dump, or null if there isn't enough memory. Doesn't use the heap.
+DumpPointer CreateDump() {
+    void* pages = mmap(nullptr, sizeof(Dump), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return DumpPointer(pages == MAP_FAILED ? nullptr : static_cast<Dump*>(pages));
+}
+
+// Adds what is around an address.
+void AddTarget(Dump& dump, u64 address) {
+    dump.AddRange(address - CONTEXT_BYTES, address + CONTEXT_BYTES);
+}
+
+// Adds the memory that values on the stack point to, if they are valid addresses outside the stack.
+void AddStackTargets(Dump& dump, u64 sp) {
+    constexpr u64 lowestAddress = 0x10000, endOfAddresses = 1ull << 47;     // of the program's memory
+    const u64 stackEnd = FindStackEnd(sp);
+    const u64 firstPage = sp & ~(PAGE - 1);
+    for (u64 page = firstPage; page < stackEnd && dump.rangeCount < MAX_RANGES; page += PAGE) {
+        u64 values[PAGE / sizeof(u64)];
+        if (!HostMemoryCopy(values, reinterpret_cast<const void*>(page), PAGE))
+            break;
+        // On the first page, the stack begins at `sp`, rounded up to a whole value.
+        const u64 firstValue = page == firstPage ? (sp - page + sizeof(u64) - 1) / sizeof(u64) : 0;
+        for (u64 i = firstValue; i < std::size(values); ++i) {
+            const u64 value = values[i];
+            const bool canBeAddress = value >= lowestAddress && value < endOfAddresses;
+            const bool pointsOutsideStack = value < sp || value >= stackEnd;
+            if (canBeAddress && pointsOutsideStack && HostMemoryReadable(reinterpret_cast<const void*>(value), 1))
+                AddTarget(dump, value);
         }
     }
-    return true;
-}
-
-Dump* CreateDump() {
-    void* pages = mmap(nullptr, sizeof(Dump), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    return pages == MAP_FAILED ? nullptr : static_cast<Dump*>(pages);
-}
-
-// Also resumes the other threads.
-void DestroyDump(Dump* dump) {
-    for (u32 i = 1; dump && i < dump->threadCount; ++i)
-        ResumeThread(*dump->slots[i]);
-    if (dump)
-        munmap(dump, sizeof *dump);
 }
 
 // Suspends the other threads, and finds the memory that belongs in the dump.
@@ -635,23 +749,20 @@ void CollectMemory(Dump& dump, const HostContext& context) {
     // Add the memory that the registers point to.
     for (const u64 value :
          {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
-        dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
+        AddTarget(dump, value);
     for (const u64 value : context.r)
-        dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
-    // Add the memory that values on the stack point to, if they are valid addresses outside the stack.
-    const u64 stackEnd = FindStackEnd(context.sp);
-    for (u64 page = context.sp & ~(PAGE - 1); page < stackEnd && dump.rangeCount < MAX_RANGES; page += PAGE) {
-        u64 values[PAGE / 8];
-        if (!HostMemoryCopy(values, reinterpret_cast<const void*>(page), PAGE))
-            break;
-        for (u64 i = page < context.sp ? (context.sp - page + 7) / 8 : 0; i < PAGE / 8; ++i) {
-            const u64 value = values[i];
-            if (value >= 0x10000 && value < 1ull << 47 && (value < context.sp || value >= stackEnd) &&
-                HostMemoryReadable(reinterpret_cast<const void*>(value), 1))
-                dump.AddRange(value - CONTEXT_BYTES, value + CONTEXT_BYTES);
-        }
-    }
+        AddTarget(dump, value);
+    AddStackTargets(dump, context.sp);
     MergeRanges(dump);
+}
+
+// Compares memory with a secret, whose bits are stored inverted so that the search doesn't find the secret itself.
+bool Matches(const HostSecret& secret, const u8* bytes) {
+    for (u32 i = 0; i < secret.size; ++i) {
+        if (bytes[i] != u8(~secret.turned[i]))
+            return false;
+    }
+    return true;
 }
 
 // Overwrites the secrets that begin on this page. Also writes with HostMemoryCopy, by passing the page as its target:
@@ -666,10 +777,7 @@ void WipePage(u64 page, std::span<const HostSecret> secrets) {
     }
     for (const HostSecret& secret : secrets) {
         for (size_t offset = 0; offset < PAGE && offset + secret.size <= size; ++offset) {
-            size_t matching = 0;
-            while (matching < secret.size && bytes[offset + matching] == u8(~secret.turned[matching]))
-                ++matching;
-            if (matching < secret.size)
+            if (!Matches(secret, bytes + offset))
                 continue;
             std::memset(bytes + offset, 0, secret.size);
             HostMemoryCopy(reinterpret_cast<void*>(page + offset), bytes + offset, u32(secret.size));
@@ -687,39 +795,37 @@ void WipeSecrets(const Dump& dump, std::span<const HostSecret> secrets) {
 } // namespace
 
 bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets secrets) {
-    Dump* pages = CreateDump();
-    const HostFd fd = pages ? OpenPrivate(path, O_TRUNC) : -1;
-    if (fd < 0) {
-        DestroyDump(pages);
+    DumpPointer dump = CreateDump();
+    if (!dump)
         return false;
-    }
-    Dump& dump = *pages;
+    const HostFd fd = OpenPrivate(path, O_TRUNC);
+    if (fd < 0)
+        return false;
     HostContext context;
     HostContextCapture(context);
-    CollectMemory(dump, fault ? fault->context : context);
+    CollectMemory(*dump, fault ? fault->context : context);
     if (secrets)
-        WipeSecrets(dump, secrets());
+        WipeSecrets(*dump, secrets());
 
-    dump.AddThreadNote(dump.threads[0], fault ? SIGSEGV : SIGABRT);      // gdb shows the first one
+    dump->AddThreadNote(dump->threads[0], fault ? SIGSEGV : SIGABRT);    // gdb shows the first one
     elf_prpsinfo process = {};
     process.pr_pid = getpid();
     std::strncpy(process.pr_fname, program_invocation_short_name, sizeof process.pr_fname - 1);
-    dump.AddNote(NT_PRPSINFO, &process, sizeof process);
-    dump.AddFileNote(NT_AUXV, "/proc/self/auxv");
-    for (u32 i = 1; i < dump.threadCount; ++i)
-        dump.AddThreadNote(dump.threads[i], 0);
-    const bool isWritten = WriteCore(fd, dump);
-    DestroyDump(pages);
+    dump->AddNote(NT_PRPSINFO, &process, sizeof process);
+    dump->AddFileNote(NT_AUXV, "/proc/self/auxv");
+    for (u32 i = 1; i < dump->threadCount; ++i)
+        dump->AddThreadNote(dump->threads[i], 0);
+    const bool isWritten = WriteCore(fd, *dump);
+    dump.reset();                                     // resume the other threads before closing the file
     return isWritten;
 }
 
 void HostDumpWipe(const HostContext& from, HostSecrets secrets) {
     HostFaultIsReported = true;
-    Dump* dump = CreateDump();
+    const DumpPointer dump = CreateDump();
     if (dump)
         CollectMemory(*dump, from);
     const std::span<const HostSecret> found = secrets();
     if (dump)
         WipeSecrets(*dump, found);
-    DestroyDump(dump);
 }
