@@ -627,6 +627,16 @@ static void OpenLoopback(HostAudio& audio, std::vector<ALCint>& attributes) {
                        ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE, ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
 }
 
+// Describes the device, whose context must be current.
+static void FillInfo(const HostAudio& audio, bool isLoopback, bool hasEffects, HostAudioInfo& info) {
+    auto copyText = [](char(&out)[48], const char* text) { std::snprintf(out, sizeof(out), "%s", text ? text : ""); };
+    copyText(info.name, alcGetString(audio.device, isLoopback ? ALC_DEVICE_SPECIFIER : ALC_ALL_DEVICES_SPECIFIER));
+    copyText(info.vendor, alGetString(AL_VENDOR));
+    info.effects = hasEffects ? 3 : 0;                // the version of EAX that has the same effects
+    info.voices2d = info.voices3d = MAX_SOURCES / 2;  // as HostAudioOpen has requested them
+    info.devices = 1;
+}
+
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     info = {};
     if (HostAudioIsGone)
@@ -656,16 +666,8 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     ContextScope scope(audio->context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
     alDopplerFactor(0);
-    constexpr u32 eax3 = 3;                           // the effects are those of EAX 3
-    constexpr u32 voiceCount = 256;                   // the program plays no more than this at a time
-    if (CreateEffects(*audio))
-        info.effects = eax3;
-    auto copyText = [](char (&out)[48], const char* text) { std::snprintf(out, sizeof(out), "%s", text ? text : ""); };
-    const ALCenum deviceName = options.loopback ? ALC_DEVICE_SPECIFIER : ALC_ALL_DEVICES_SPECIFIER;
-    copyText(info.name, alcGetString(audio->device, deviceName));
-    copyText(info.vendor, alGetString(AL_VENDOR));
-    info.voices2d = info.voices3d = voiceCount;
-    info.devices = 1;
+    const bool hasEffects = CreateEffects(*audio);
+    FillInfo(*audio, options.loopback, hasEffects, info);
     if (!options.loopback)
         audio->thread = std::thread([a = audio.get()] { a->Run(); });
     return audio.release();

@@ -463,30 +463,35 @@ struct HostDialog {
         canvas.Fill({text.left + s32(widthBefore), y, text.left + s32(widthBefore + width), y + 1}, colour);
     }
 
-    struct ButtonColours { u32 fill, text, border, focusBorder; };
+    struct ButtonColours { u32 fill, text, border; };
 
     ButtonColours GetButtonColours(const Control& button) const {
-        const bool isDefault = button.kind == HostControlKind::DefaultButton;
-        const bool isHovered = hoveredControl == &button, isDown = isHovered && pressedControl == &button;
-        const u32 focusBorder = isDefault ? HostLookOnAccent : HostLookAccent;
         const u32 border = focus == &button ? HostLookAccent : HostLookLine;
         if (!button.isEnabled)
-            return {HostLookReadOnly, HostLookDisabled, border, focusBorder};
-        if (isDefault) {
-            const u32 fill = isHovered ? HostLookAccentLight : HostLookAccent;
-            return {isDown ? HostLookAccentDark : fill, HostLookOnAccent, HostLookAccentDark, focusBorder};
+            return {HostLookReadOnly, HostLookDisabled, border};
+        const bool isHovered = hoveredControl == &button;
+        const bool isDown = isHovered && pressedControl == &button;
+        if (button.kind == HostControlKind::DefaultButton) {
+            u32 fill = isHovered ? HostLookAccentLight : HostLookAccent;
+            if (isDown)
+                fill = HostLookAccentDark;
+            return {fill, HostLookOnAccent, HostLookAccentDark};
         }
-        const u32 fill = isHovered ? HostLookButtonOver : HostLookButton;
-        return {isDown ? HostLookButtonDown : fill, HostLookText, border, focusBorder};
+        u32 fill = isHovered ? HostLookButtonOver : HostLookButton;
+        if (isDown)
+            fill = HostLookButtonDown;
+        return {fill, HostLookText, border};
     }
 
+    // Draws a button. If it has the focus, it gets a second border inside the first one.
     void DrawButton(HostCanvas& canvas, const Control& control) {
+        const bool isDefault = control.kind == HostControlKind::DefaultButton;
         const ButtonColours colours = GetButtonColours(control);
         canvas.Box(control.rect, HostLookRadius, colours.fill, colours.border);
         HostRect inside = {control.rect.left + 2, control.rect.top + 2, control.rect.right - 2,
                            control.rect.bottom - 2};
         if (focus == &control)
-            canvas.Box(inside, HostLookRadius - 2, colours.fill, colours.focusBorder);
+            canvas.Box(inside, HostLookRadius - 2, colours.fill, isDefault ? HostLookOnAccent : HostLookAccent);
         s32 width = s32(HostFontWidth(control.font, control.text.data(), u32(control.text.size())));
         HostRect text = inside;
         text.left = std::max((inside.left + inside.right - width) / 2, inside.left + 2);
@@ -505,10 +510,12 @@ struct HostDialog {
     void DrawCheckBox(HostCanvas& canvas, const Control& control) {
         constexpr s32 size = 13;
         s32 top = (control.rect.top + control.rect.bottom - size) / 2, left = control.rect.left;
-        u32 border = focus == &control || hoveredControl == &control ? HostLookAccent : HostLookLine;
-        bool isFilled = control.isTicked && control.isEnabled;
-        canvas.Box({left, top, left + size, top + size}, 3, isFilled ? HostLookAccent : HostLookField,
-                   isFilled ? HostLookAccentDark : border);
+        const HostRect box = {left, top, left + size, top + size};
+        const bool isHighlighted = focus == &control || hoveredControl == &control;
+        if (control.isTicked && control.isEnabled)
+            canvas.Box(box, 3, HostLookAccent, HostLookAccentDark);
+        else
+            canvas.Box(box, 3, HostLookField, isHighlighted ? HostLookAccent : HostLookLine);
         if (control.isTicked)
             DrawTick(canvas, left + 3, top + 5, control.isEnabled ? HostLookOnAccent : HostLookDisabled);
         HostRect text = {left + size + 6, control.rect.top, control.rect.right, control.rect.bottom};
@@ -726,11 +733,8 @@ void AddControl(HostDialog& dialog, const HostControl& description, const Units&
     dialog.SetLabel(control, description.text ? description.text : u"");
 }
 
-// Runs a dialog until it ends, and returns its result. `prepare` can change the controls before that.
-s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void(HostDialog&)>& prepare) {
-    HostDialog dialog;
-    dialog.proc = desc.proc;
-    dialog.user = desc.user;
+// Creates the dialog's window, centred on the monitor of the active window.
+HostWindow* CreateDialogWindow(HostDialog& dialog, const HostDialogDesc& desc, const Units& units) {
     const s32 width = units.ToPixelsX(desc.width), height = units.ToPixelsY(desc.height);
     HostMonitor monitor = {};
     HostMonitorGet(HostWindowActive(), monitor);
@@ -740,8 +744,16 @@ s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void
         return static_cast<HostDialog*>(user)->HandleMessage(message);
     };
     const u32 style = HostStyleFrame | HostStyleClose | HostStyleArrow | (desc.isOnTop ? u32(HostStyleTop) : 0);
-    dialog.window = HostWindowCreate(
+    return HostWindowCreate(
         {"Quillmark_Dialog", desc.title, {left, top, left + width, top + height}, style, proc, &dialog});
+}
+
+// Runs a dialog until it ends, and returns its result. `prepare` can change the controls before that.
+s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void(HostDialog&)>& prepare) {
+    HostDialog dialog;
+    dialog.proc = desc.proc;
+    dialog.user = desc.user;
+    dialog.window = CreateDialogWindow(dialog, desc, units);
     if (!dialog.window)
         return -1;
     const FontPointer font(MakeFont(units), HostFontDestroy);
@@ -919,33 +931,45 @@ void OnBoxEvent(HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* us
         HostDialogEnd(dialog, *closeResult);
 }
 
+constexpr s32 BUTTON_WIDTH = 84, BUTTON_HEIGHT = 26;
+
+// The positions in a message box, in pixels.
+struct BoxLayout { s32 width, height, textX, textY, buttonY, okX, cancelX; };
+
+// Places the text to the right of the icon, and the buttons below it, at the right edge.
+BoxLayout LayOutBox(const TextSize& text, bool withCancel) {
+    constexpr s32 margin = 16, iconSize = 32, buttonGap = 8, minWidth = 300;
+    BoxLayout layout = {};
+    layout.textX = margin + iconSize + margin;
+    layout.textY = margin + std::max((iconSize - text.height) / 2, 0);       // a short text is centred next to the icon
+    layout.width = std::max(layout.textX + text.width + margin, minWidth);
+    layout.buttonY = margin + std::max(text.height, iconSize) + margin;
+    layout.height = layout.buttonY + BUTTON_HEIGHT + margin;
+    layout.cancelX = layout.width - margin - BUTTON_WIDTH;
+    layout.okX = withCancel ? layout.cancelX - BUTTON_WIDTH - buttonGap : layout.cancelX;
+    return layout;
+}
+
 // Shows a message box with an icon, the text and one or two buttons. Returns OK or CANCEL.
 u32 ShowBox(std::u16string_view text, const char16_t* caption, bool isError, bool withCancel) {
-    constexpr s32 margin = 16, iconSize = 32, maxTextWidth = 400, minWidth = 300;
-    constexpr s32 buttonWidth = 84, buttonHeight = 26, buttonGap = 8;
+    constexpr s32 maxTextWidth = 400;
     constexpr u32 textId = 10;
-    // Laid out in pixels: a dialog unit is one pixel.
-    constexpr Units pixels = {4, 8};
+    constexpr Units pixels = {4, 8};                  // a dialog unit is one pixel
     const FontPointer font(HostFontCreate("MS Shell Dlg", -13, false, false), HostFontDestroy);
-    const TextSize textSize = MeasureText(font.get(), text, maxTextWidth);
-    const s32 textX = margin + iconSize + margin;
-    // A short text is centred next to the icon.
-    const s32 textY = margin + std::max((iconSize - textSize.height) / 2, 0);
-    const s32 width = std::max(textX + textSize.width + margin, minWidth);
-    const s32 buttonY = margin + std::max(textSize.height, iconSize) + margin;
-    const s32 cancelX = width - margin - buttonWidth;
-    const s32 okX = withCancel ? cancelX - buttonWidth - buttonGap : cancelX;
+    const TextSize size = MeasureText(font.get(), text, maxTextWidth);
+    const BoxLayout layout = LayOutBox(size, withCancel);
     const std::u16string label = EscapeLabel(text);
     const HostControl controls[] = {
-        {HostControlKind::Text, textId, textX, textY, textSize.width + 1, textSize.height, label.c_str(), false},
-        {HostControlKind::DefaultButton, OK, okX, buttonY, buttonWidth, buttonHeight, u"OK", false},
-        {HostControlKind::Button, CANCEL, cancelX, buttonY, buttonWidth, buttonHeight, u"Cancel", !withCancel}};
+        {HostControlKind::Text, textId, layout.textX, layout.textY, size.width + 1, size.height, label.c_str(), false},
+        {HostControlKind::DefaultButton, OK, layout.okX, layout.buttonY, BUTTON_WIDTH, BUTTON_HEIGHT, u"OK", false},
+        {HostControlKind::Button, CANCEL, layout.cancelX, layout.buttonY, BUTTON_WIDTH, BUTTON_HEIGHT, u"Cancel",
+         !withCancel}};
     // Closing the box counts as Cancel if there is such a button.
     s32 closeResult = withCancel ? CANCEL : OK;
     const HostDialogDesc desc = {
         .title = caption,
-        .width = width,
-        .height = buttonY + buttonHeight + margin,
+        .width = layout.width,
+        .height = layout.height,
         .points = 0,
         .isOnTop = true,
         .controls = controls,

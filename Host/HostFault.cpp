@@ -76,6 +76,7 @@ void ContextToSystem(ucontext_t& out, const HostContext& context) {
     registers[REG_EFL] = context.flags;
 }
 
+// Converts a signal to a fault code, with the address that couldn't be accessed.
 void DescribeFault(HostFault& fault, int signal, const siginfo_t& info, const ucontext_t& context) {
     ContextFromSystem(fault.context, context);
     fault.address = 0;
@@ -301,6 +302,7 @@ u64 GetThreadBase() {
     return base;
 }
 
+// Runs on the thread that is being suspended, and returns when it is resumed.
 void OnSuspend(int, siginfo_t*, void* rawContext) {
     const int savedErrno = errno;
     const pid_t self = pid_t(syscall(SYS_gettid));
@@ -794,6 +796,18 @@ void WipeSecrets(const Dump& dump, std::span<const HostSecret> secrets) {
 
 } // namespace
 
+// Adds the notes of the process and its threads.
+static void AddNotes(Dump& dump, int signal) {
+    dump.AddThreadNote(dump.threads[0], signal);      // gdb shows the first one
+    elf_prpsinfo process = {};
+    process.pr_pid = getpid();
+    std::strncpy(process.pr_fname, program_invocation_short_name, sizeof process.pr_fname - 1);
+    dump.AddNote(NT_PRPSINFO, &process, sizeof process);
+    dump.AddFileNote(NT_AUXV, "/proc/self/auxv");
+    for (u32 i = 1; i < dump.threadCount; ++i)
+        dump.AddThreadNote(dump.threads[i], 0);
+}
+
 bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets secrets) {
     DumpPointer dump = CreateDump();
     if (!dump)
@@ -807,14 +821,7 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets sec
     if (secrets)
         WipeSecrets(*dump, secrets());
 
-    dump->AddThreadNote(dump->threads[0], fault ? SIGSEGV : SIGABRT);    // gdb shows the first one
-    elf_prpsinfo process = {};
-    process.pr_pid = getpid();
-    std::strncpy(process.pr_fname, program_invocation_short_name, sizeof process.pr_fname - 1);
-    dump->AddNote(NT_PRPSINFO, &process, sizeof process);
-    dump->AddFileNote(NT_AUXV, "/proc/self/auxv");
-    for (u32 i = 1; i < dump->threadCount; ++i)
-        dump->AddThreadNote(dump->threads[i], 0);
+    AddNotes(*dump, fault ? SIGSEGV : SIGABRT);
     const bool isWritten = WriteCore(fd, *dump);
     dump.reset();                                     // resume the other threads before closing the file
     return isWritten;

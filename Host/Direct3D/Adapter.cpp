@@ -53,6 +53,14 @@ AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSof
     return {u32(roundedWidth), u32(std::lround(height * roundedWidth / width))};
 }
 
+// Adds a display mode unless it is already listed or larger than the desktop.
+static void AddMode(Adapter& adapter, u32 width, u32 height) {
+    const bool isListed = std::ranges::any_of(
+        adapter.modes, [&](const D3DDISPLAYMODE& mode) { return mode.Width == width && mode.Height == height; });
+    if (!isListed && width <= adapter.desktopMode.Width && height <= adapter.desktopMode.Height)
+        adapter.modes.push_back({width, height, adapter.desktopMode.RefreshRate, D3DFMT_X8R8G8B8});
+}
+
 // Lists the display modes: the desktop's, the one that the client uses by default, and common sizes that fit on the
 // desktop.
 static void ReadModes(Adapter& adapter) {
@@ -67,16 +75,10 @@ static void ReadModes(Adapter& adapter) {
     static constexpr u32 commonSizes[][2] = {{640, 480},   {800, 600},   {1024, 768},  {1280, 720},
                                              {1280, 1024}, {1366, 768},  {1600, 900},  {1600, 1200},
                                              {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
-    auto addMode = [&](u32 width, u32 height) {
-        const bool isListed = std::ranges::any_of(
-            adapter.modes, [&](const D3DDISPLAYMODE& mode) { return mode.Width == width && mode.Height == height; });
-        if (!isListed && width <= adapter.desktopMode.Width && height <= adapter.desktopMode.Height)
-            adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
-    };
-    addMode(adapter.desktopMode.Width, adapter.desktopMode.Height);
-    addMode(adapter.defaultSize.width, adapter.defaultSize.height);
+    AddMode(adapter, adapter.desktopMode.Width, adapter.desktopMode.Height);
+    AddMode(adapter, adapter.defaultSize.width, adapter.defaultSize.height);
     for (const auto& [width, height] : commonSizes)
-        addMode(width, height);
+        AddMode(adapter, width, height);
     std::sort(adapter.modes.begin(), adapter.modes.end(), [](const D3DDISPLAYMODE& a, const D3DDISPLAYMODE& b) {
         return a.Width != b.Width ? a.Width < b.Width : a.Height < b.Height;
     });

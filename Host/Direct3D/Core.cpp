@@ -110,6 +110,7 @@ void Core::CreateBlackTextures() {
     gl.TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAX_LEVEL, 0);
 }
 
+// Creates or resets the device: the surfaces are created again, and all states get their default values.
 HRESULT Core::Open(const PresentSetup& setup) {
     m_setup = setup;
     if (!m_context && !CreateContext())
@@ -215,6 +216,8 @@ static std::array<f32, 4> ColorToFloats(D3DCOLOR color) {
             f32(color >> 24) / 255};
 }
 
+// Stores a render state. If fragment programs need it as a constant, it is converted here. The next draw applies all
+// other states.
 HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     if (state >= std::size(m_renderStates))
         return D3DERR_INVALIDCALL;
@@ -248,6 +251,8 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     return D3D_OK;
 }
 
+// Stores a state of a texture stage. Those for bump mapping are constants of the fragment programs. The others decide
+// which programs are used.
 HRESULT Core::SetStageState(DWORD stage, DWORD state, DWORD value) {
     if (stage >= 8 || state >= std::size(m_stageStates[0]))
         return D3DERR_INVALIDCALL;
@@ -415,11 +420,19 @@ void Core::BindFramebuffers(GLuint read, GLuint draw) {
 
 // Returns the OpenGL framebuffer that consists of these surfaces. Either can be null.
 GLuint Core::GetFramebuffer(Surface* color, Surface* depth) {
-    u64 colorKey = color ? color->FramebufferKey() : 0, depthKey = depth ? depth->FramebufferKey() : 0;
+    const u64 colorKey = color ? color->FramebufferKey() : 0;
+    const u64 depthKey = depth ? depth->FramebufferKey() : 0;
     for (const FramebufferEntry& entry : m_framebuffers) {
         if (entry.colorKey == colorKey && entry.depthKey == depthKey)
             return entry.name;
     }
+    const GLuint name = CreateFramebuffer(color, depth);
+    m_framebuffers.push_back({colorKey, depthKey, name});
+    return name;
+}
+
+// Creates an OpenGL framebuffer and binds it. Either surface can be null.
+GLuint Core::CreateFramebuffer(Surface* color, Surface* depth) {
     // The OpenGL texture is only created by the first upload, and Attach needs it.
     Texture* texture = color ? color->GetTexture() : nullptr;
     if (texture && texture->NeedsUpload())
@@ -437,7 +450,6 @@ GLuint Core::GetFramebuffer(Surface* color, Surface* depth) {
         // Draw without a depth surface instead.
         gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
     }
-    m_framebuffers.push_back({colorKey, depthKey, name});
     return name;
 }
 
@@ -497,6 +509,7 @@ void Core::ApplyViewport() {
                        clipSpaceSize / height);
 }
 
+// Passes the groups of render states that have changed to OpenGL.
 void Core::ApplyStates() {
     if (m_dirty & DirtyBlend) {
         bool hasAlpha = m_target && m_target->Desc().Format == D3DFMT_A8R8G8B8;
@@ -897,14 +910,15 @@ void Core::Prepare() {
     SetLayout(previousLayoutId);
 }
 
+// Clears the part of the target that the viewport covers.
 void Core::Clear(DWORD flags, D3DCOLOR color, f32 z, u32 stencil) {
     UseContext();
     ApplyTarget();
     GLbitfield buffers = 0;
     if (flags & D3DCLEAR_TARGET) {
         buffers |= GL_COLOR_BUFFER_BIT;
-        gl.ClearColor(f32(color >> 16 & 0xFF) / 255, f32(color >> 8 & 0xFF) / 255, f32(color & 0xFF) / 255,
-                      f32(color >> 24) / 255);
+        const auto [red, green, blue, alpha] = ColorToFloats(color);
+        gl.ClearColor(red, green, blue, alpha);
         gl.ColorMask(1, 1, 1, 1);
         m_dirty |= DirtyMask;
     }
@@ -963,6 +977,7 @@ bool Core::CanCopy(const Surface& source, const Surface& target) const {
     return format && (format->isRenderTarget || targetDesc.Format == m_setup.format);
 }
 
+// Copies the colours of a surface to another one on the graphics card.
 HRESULT Core::Copy(Surface& source, Surface& target) {
     UseContext();
     if (!CanCopy(source, target))

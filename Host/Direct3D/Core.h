@@ -431,6 +431,7 @@ private:
     GLuint  GetSampler(u32 unit);
     GLuint  GetTextureName(u32 unit, bool isCube);
     GLuint  GetFramebuffer(Surface* color, Surface* depth);
+    GLuint  CreateFramebuffer(Surface* color, Surface* depth);
     void    BindFramebuffers(GLuint read, GLuint draw);
     void    BindVertices(Buffer& buffer, u32 stride, Buffer* indices);
     bool    CanDrawFromStream() const;
@@ -444,6 +445,7 @@ private:
     GLuint  CreatePresentPipeline(bool usesRamp);
     void    UploadGammaRamp();
     void    DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight, bool usesRamp);
+    void    ForgetDrawState();
 
     static Core* s_current;
     static std::vector<Core*> s_all;

@@ -78,10 +78,11 @@ public:
             return D3DERR_INVALIDCALL;
         const Texture::Shape& sourceShape = sourceTexture->GetShape();
         const Texture::Shape& targetShape = targetTexture->GetShape();
-        if (sourceShape.pool != D3DPOOL_SYSTEMMEM || targetShape.pool != D3DPOOL_DEFAULT ||
-            sourceShape.format != targetShape.format || sourceShape.isCube != targetShape.isCube ||
-            sourceShape.width != targetShape.width || sourceShape.height != targetShape.height ||
-            sourceShape.levelCount != targetShape.levelCount)
+        const bool arePoolsValid = sourceShape.pool == D3DPOOL_SYSTEMMEM && targetShape.pool == D3DPOOL_DEFAULT;
+        const bool isTypeEqual = sourceShape.format == targetShape.format && sourceShape.isCube == targetShape.isCube;
+        const bool isSizeEqual = sourceShape.width == targetShape.width && sourceShape.height == targetShape.height &&
+                                 sourceShape.levelCount == targetShape.levelCount;
+        if (!arePoolsValid || !isTypeEqual || !isSizeEqual)
             return D3DERR_INVALIDCALL;
         targetTexture->UploadChangesFrom(*sourceTexture);
         return D3D_OK;

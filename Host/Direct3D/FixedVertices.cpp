@@ -69,11 +69,8 @@ bool FixedVertices::EnableLight(u32 index, bool isEnabled) {
     return true;
 }
 
-// Returns the registers, after calculating them again if anything has changed.
-const Registers<FixedVertexRegisterCount>& FixedVertices::Update(const DWORD* renderStates) {
-    if (!m_isChanged)
-        return m_registers;
-    m_isChanged = false;
+// Sets the registers of all matrices. Each register has a column.
+void FixedVertices::UpdateMatrices() {
     auto setColumns = [&](u32 first, const D3DMATRIX& matrix, u32 count) {
         const auto& m = matrix.m;
         for (u32 i = 0; i < count; ++i)
@@ -86,6 +83,14 @@ const Registers<FixedVertexRegisterCount>& FixedVertices::Update(const DWORD* re
     }
     for (u32 i = 0; i < 8; ++i)
         setColumns(FixedVertexTextures + i * 4, m_textures[i], 4);
+}
+
+// Returns the registers, after calculating them again if anything has changed.
+const Registers<FixedVertexRegisterCount>& FixedVertices::Update(const DWORD* renderStates) {
+    if (!m_isChanged)
+        return m_registers;
+    m_isChanged = false;
+    UpdateMatrices();
 
     // The fourth component of the ambient colour is free, so it contains the number of lights.
     D3DCOLOR ambient = renderStates[D3DRS_AMBIENT];

@@ -15,6 +15,7 @@ public:
 
 private:
     D3DVECTOR GetCameraVector(const D3DLIGHT8& light) const;
+    void UpdateMatrices();
     void UpdateLights();
 
     D3DMATRIX m_view, m_projection, m_worlds[FixedVertexWorldCount], m_textures[8];

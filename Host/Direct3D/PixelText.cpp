@@ -6,6 +6,8 @@ static bool HasImplicitCoordinates(const ShaderCode& code) {
     return code.version <= 0x0103;
 }
 
+// Declares the constants and inputs. An input that the vertex program doesn't write becomes a constant with the value
+// that Direct3D uses in this case.
 std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& inputs) {
     std::string text =
         "#version 330 core\n"
@@ -82,6 +84,7 @@ static bool ReadsCoordinateOfDestination(const ShaderInstruction& instruction, c
     return instruction.opcode == OpTexkill;
 }
 
+// Finds out which colours, texture coordinates, texture units and constants a shader reads.
 FragmentInputs GetPixelShaderInputs(const ShaderCode& code) {
     FragmentInputs inputs;
     inputs.links = LinkFog;

@@ -116,6 +116,7 @@ void Core::PresentBlack() {
     gl.Clear(GL_COLOR_BUFFER_BIT);
 }
 
+// Shows the back buffer in the window.
 void Core::Present() {
     if (!m_backBuffer.Get())                    // a reset has failed
         return;
@@ -190,6 +191,28 @@ void Core::UploadGammaRamp() {
     m_isGammaChanged = false;
 }
 
+// Selects a texture for a unit, with a filter that doesn't depend on the device's sampler states.
+static void BindPresentTexture(u32 unit, GLuint name, GLint filter) {
+    gl.ActiveTexture(GL_TEXTURE0 + unit);
+    gl.BindTexture(GL_TEXTURE_2D, name);
+    gl.BindSampler(unit, 0);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+}
+
+// Called after OpenGL's state was changed directly. The next draw sets everything again.
+void Core::ForgetDrawState() {
+    m_activeUnit = 0;
+    m_boundVertexArray = m_boundPipeline = 0;
+    memset(m_boundTextures, 0, sizeof m_boundTextures);
+    memset(m_boundSamplers, 0, sizeof m_boundSamplers);
+    m_changedSamplers = 0xFF;
+    m_dirty = DirtyAll;
+}
+
 // Draws the back buffer to the window, scaled and with the gamma ramp if needed.
 void Core::DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight, bool usesRamp) {
     GLuint& pipeline = m_presentPipelines[usesRamp];
@@ -199,22 +222,12 @@ void Core::DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight
         gl.GenVertexArrays(1, &m_presentArray);
         gl.GenTextures(1, &m_gammaTexture);
     }
-    auto bindTexture = [&](u32 unit, GLuint name, GLint filter) {
-        gl.ActiveTexture(GL_TEXTURE0 + unit);
-        gl.BindTexture(GL_TEXTURE_2D, name);
-        gl.BindSampler(unit, 0);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
-    };
     if (usesRamp) {
-        bindTexture(1, m_gammaTexture, GL_NEAREST);
+        BindPresentTexture(1, m_gammaTexture, GL_NEAREST);
         if (m_isGammaChanged)
             UploadGammaRamp();
     }
-    bindTexture(0, texture, GL_LINEAR);
+    BindPresentTexture(0, texture, GL_LINEAR);       // last, because ForgetDrawState expects unit 0 to be active
 
     for (GLenum capability : {GL_BLEND, GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE})
         gl.Disable(capability);
@@ -227,12 +240,5 @@ void Core::DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight
     gl.BindProgramPipeline(pipeline);
     gl.BindVertexArray(m_presentArray);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
-
-    // Reset the state that was changed here, so that the next draw sets everything again.
-    m_activeUnit = 0;
-    m_boundVertexArray = m_boundPipeline = 0;
-    memset(m_boundTextures, 0, sizeof m_boundTextures);
-    memset(m_boundSamplers, 0, sizeof m_boundSamplers);
-    m_changedSamplers = 0xFF;
-    m_dirty = DirtyAll;
+    ForgetDrawState();
 }

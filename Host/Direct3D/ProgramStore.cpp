@@ -134,18 +134,28 @@ bool ProgramStore::Load(const Key& key, GLuint program) {
     return isLinked;
 }
 
-void ProgramStore::Save(const Key& key, GLuint program) {
+// Returns the record of a compiled program, or nothing if the driver doesn't return the program.
+static std::vector<u8> MakeRecord(const ProgramStore::Key& key, GLuint program) {
     GLint size = 0;
     gl.GetProgramiv(program, GL_PROGRAM_BINARY_LENGTH, &size);
-    if (m_path.empty() || size <= 0)
-        return;
+    if (size <= 0)
+        return {};
     std::vector<u8> data(sizeof(RecordHeader) + size_t(size));
     GLenum format = 0;
     gl.GetProgramBinary(program, size, &size, &format, data.data() + sizeof(RecordHeader));
-    data.resize(sizeof(RecordHeader) + size_t(size));
-    RecordHeader record = {key.a, key.b, format, u32(size), Hash(format, data.data() + sizeof record, size_t(size))};
-    memcpy(data.data(), &record, sizeof record);
+    data.resize(sizeof(RecordHeader) + size_t(size));            // the actual size can be smaller
+    const u64 checksum = Hash(format, data.data() + sizeof(RecordHeader), size_t(size));
+    const RecordHeader header = {key.a, key.b, format, u32(size), checksum};
+    memcpy(data.data(), &header, sizeof header);
+    return data;
+}
 
+void ProgramStore::Save(const Key& key, GLuint program) {
+    if (m_path.empty())
+        return;
+    const std::vector<u8> data = MakeRecord(key, program);
+    if (data.empty())
+        return;
     LockedFile file(m_path, O_WRONLY | O_APPEND);
     if (file < 0)
         return;

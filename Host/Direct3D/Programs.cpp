@@ -44,15 +44,8 @@ static std::string GetInfoLog(GLuint object, auto get, auto getLog) {
     return text;
 }
 
-GLuint Programs::Build(GLenum shaderType, const std::string& text) {
-    GLuint program = gl.CreateProgram();
-    gl.ProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
-    gl.ProgramParameteri(program, GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_TRUE);
-    ProgramStore::Key key = ProgramStore::MakeKey(shaderType, text);
-    if (m_store.Load(key, program))
-        return program;
-
-    ++s_compiled;
+// Compiles a shader and links the program with it. Logs the driver's message and returns false if that fails.
+static bool CompileAndLink(GLuint program, GLenum shaderType, const std::string& text) {
     GLuint shader = gl.CreateShader(shaderType);
     const char* source = text.c_str();
     gl.ShaderSource(shader, 1, &source, nullptr);
@@ -72,7 +65,19 @@ GLuint Programs::Build(GLenum shaderType, const std::string& text) {
               source);
     }
     gl.DeleteShader(shader);
-    if (!isLinked) {
+    return isLinked;
+}
+
+GLuint Programs::Build(GLenum shaderType, const std::string& text) {
+    GLuint program = gl.CreateProgram();
+    gl.ProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
+    gl.ProgramParameteri(program, GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_TRUE);
+    ProgramStore::Key key = ProgramStore::MakeKey(shaderType, text);
+    if (m_store.Load(key, program))
+        return program;
+
+    ++s_compiled;
+    if (!CompileAndLink(program, shaderType, text)) {
         gl.DeleteProgram(program);
         return 0;
     }
@@ -170,18 +175,28 @@ size_t Programs::FragmentKeyHash::operator()(const FragmentKey& key) const {
     return hash ^ hash >> 32;
 }
 
+// Returns the program for a key, and builds it if it doesn't exist yet.
 FragmentProgram* Programs::GetFragmentProgram(const FragmentKey& key) {
     std::unique_ptr<FragmentProgram>& program = m_fragmentPrograms[key];
     if (program)
         return program.get();
     program = std::make_unique<FragmentProgram>();
-    const CompiledPixelShader* shader = key.shader ? m_pixelShadersById[key.shader - 1].get() : nullptr;
-    FragmentInputs inputs = shader ? shader->inputs : GetStageInputs(key.stages);
-    program->name = Build(GL_FRAGMENT_SHADER, shader ? PixelTextMake(shader->code, key) : StageTextMake(key));
+    FragmentInputs inputs;
+    std::string text;
+    if (key.shader) {
+        const CompiledPixelShader& shader = *m_pixelShadersById[key.shader - 1];
+        inputs = shader.inputs;
+        text = PixelTextMake(shader.code, key);
+    } else {
+        inputs = GetStageInputs(key.stages);
+        text = StageTextMake(key);
+    }
+    program->name = Build(GL_FRAGMENT_SHADER, text);
     if (!program->name)
         return program.get();
     program->units = inputs.units;
     program->cubes = key.cubes;
+    // Each sampler reads the texture unit with its number.
     for (u32 i = 0; i < 8; ++i) {
         if (!(inputs.units >> i & 1))
             continue;
