@@ -68,47 +68,63 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
     lrp r0.rgb, t0.a, r1, r0
 )";
 
-// Returns the data of a material file for swaying plants, which are lit like the ground below them.
-std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
-    constexpr u16 translucent = 0x80, readsColor = 0x20;
-    constexpr u8 beforeWater = 3, afterWater = 8;               // as in material files
-    const auto stage = [](u32 texture, u32 address) {
-        return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
-                                         {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
-                                         {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
-    };
+// The textures of the material for swaying plants.
+enum Texture : u32 { GROUND_LIGHT, PLANTS, TEXTURE_COUNT };
+
+// Returns a texture stage with linear filtering.
+GrMatWriteStage GetLinearStage(u32 texture, u32 addressMode) {
+    return {texture, {{D3DSAMP_ADDRESSU, addressMode}, {D3DSAMP_ADDRESSV, addressMode},
+                      {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
+                      {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
+}
+
+// Creates the pass that draws swaying plants. The texts of the shaders must stay valid as long as the pass.
+GrMatWritePass CreatePlantPass(const std::string& vertexShader, const std::string& pixelShader) {
     GrMatWritePass pass;
-    pass.stages = {stage(0, D3DTADDRESS_WRAP), stage(1, D3DTADDRESS_CLAMP)};
+    pass.stages = {GetLinearStage(GROUND_LIGHT, D3DTADDRESS_WRAP), GetLinearStage(PLANTS, D3DTADDRESS_CLAMP)};
     pass.renderStates = {
         {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},    {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA},
         {D3DRS_ALPHATESTENABLE, 1},  {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 1}};
-    const std::string pixels = std::string(SHADED_PIXELS) + (isLitTwice ? "add r0.rgb, r0, r0\n" : "");
-    pass.pixel = {pixels.c_str(), {{"grModelColor", 0, 1}, {"lightAmbient", 1, 1},
-                                  {"lightDiffusePlusAmbient", 2, 1}}};
-    const std::string vertices = std::string(SWAYING_VERTICES) + GR_MAT_FOG_TEXT;
-    pass.vertex = {vertices.c_str(), {{"grViewProj", 0, 4}, {"znAfs", 4, 1}, {"znLight", 6, 1}}};
+    // The registers of the constants: `first` is 4 for c4.
+    pass.pixel = {pixelShader.c_str(), {{.name = "grModelColor", .first = 0, .count = 1},
+                                        {.name = "lightAmbient", .first = 1, .count = 1},
+                                        {.name = "lightDiffusePlusAmbient", .first = 2, .count = 1}}};
+    pass.vertex = {vertexShader.c_str(), {{.name = "grViewProj", .first = 0, .count = 4},
+                                          {.name = "znAfs", .first = 4, .count = 1},
+                                          {.name = "znLight", .first = 6, .count = 1}}};
     pass.vertex.constants.insert(pass.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
                                  std::end(GR_MAT_FOG_CONSTANTS));
+    return pass;
+}
+
+// Returns the data of a material file for swaying plants, which are lit like the ground below them. With `isLitTwice`,
+// they are twice as bright.
+std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
+    constexpr u16 translucent = 0x80, readsColor = 0x20;
+    constexpr u8 beforeWater = 3, afterWater = 8;               // as in material files
+    const std::string vertexShader = std::string(SWAYING_VERTICES) + GR_MAT_FOG_TEXT;
+    const std::string pixelShader = std::string(SHADED_PIXELS) + (isLitTwice ? "add r0.rgb, r0, r0\n" : "");
     GrMatWriteDesc desc;
-    desc.textureCount = 2;
+    desc.textureCount = TEXTURE_COUNT;
     desc.sortOrder = isUnderWater ? beforeWater : afterWater;
     desc.flags = translucent | readsColor;
     // Without shaders, the result is the same as from MakePlainMaterial.
     constexpr u32 byAlpha = 6, fades = 0xA;       // as in material files
-    desc.layers = {{.op = byAlpha, .flags = fades, .texture = 1}};
-    desc.techniques = {{"low", {pass}}};
+    desc.layers = {{.op = byAlpha, .flags = fades, .texture = PLANTS}};
+    desc.techniques = {{"low", {CreatePlantPass(vertexShader, pixelShader)}}};
     return GrMaterialWriteData(desc);
 }
 
+// Makes the material for devices with shaders, once the ground has its light texture.
 HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light, bool isUnderWater, bool isLitTwice) {
     constexpr u32 FLAGS = 0x80;
     static std::vector<u8> cachedData[2][2];
     std::vector<u8>& data = cachedData[isUnderWater][isLitTwice];
     if (data.empty())
         data = WriteMaterial(isUnderWater, isLitTwice);
-    const HGrTexture textures[] = {light, plants};
+    const HGrTexture textures[TEXTURE_COUNT] = {light, plants};
     return HandlePtr<HGrMaterial>(
-        GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr, FLAGS));
+        GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURE_COUNT, textures, 0, nullptr, FLAGS));
 }
 
 // Makes a placeholder for plants whose model is missing or isn't suitable for ground cover.
@@ -126,7 +142,7 @@ u32 GetSwayConstantId() {
     return id;
 }
 
-struct ClusterPart { HGrGeoset geoset; GrPlacement placement; };
+struct ClusterPart { HGrGeoset geoset; GrPlacement placement; };          // a plant
 
 // Merges the first parts into one model, as many as fit, and removes them from `parts`. Returns null if the first part
 // is too large by itself.
@@ -144,7 +160,8 @@ HandlePtr<HGrModel> MergeParts(std::span<const ClusterPart>& parts, HGrMaterial 
     if (geosets.empty())
         return nullptr;
     parts = parts.subspan(geosets.size());
-    const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
+    constexpr GrUvRows unchangedUv = {{1, 0, 0}, {0, 1, 0}};
+    const std::vector<GrUvRows> uv(geosets.size(), unchangedUv);
     return HandlePtr<HGrModel>(GrModelCreateMerged(u32(geosets.size()), geosets.data(), material, placements.data(),
                                                    uv.data(), MERGED_WITH_SWAY));
 }
@@ -165,7 +182,8 @@ void Zones::LoadClusterModels() {
                 model.cluster = entry->second;
             }
     clusterModels.resize(clusterNames.size());
-    LoadClusterModels(clusterNames, 0);
+    const std::span<const std::u16string> allNames = clusterNames;
+    LoadClusterModels(allNames, 0);               // the function below
 }
 
 // Loads these models to `clusterModels`, from index `first` on. A missing one is replaced by a white placeholder.
@@ -210,8 +228,10 @@ void Zones::RebuildOutdatedClusters() {
 // Replaces the materials of the blocks whose ground has a light texture by now. If the device doesn't support the new
 // material, this isn't tried again.
 void Zones::LightClusters(const TrnTerrain& terrain) {
+    if (!canLightClusters)
+        return;
     for (auto& [position, cluster] : clusters) {
-        if (cluster.usesGroundLight || !canLightClusters)
+        if (cluster.usesGroundLight)
             continue;
         const Vec2 offset = {cluster.centre.x - mapRect.left, mapRect.bottom - cluster.centre.y};
         const TrnVertex vertex = {u32(std::max(offset.x, 0.0f) / TRN_CELL), u32(std::max(offset.y, 0.0f) / TRN_CELL)};
@@ -254,36 +274,56 @@ static GrPlacement GetPlantPlacement(const ZnPlant& plant) {
              {-up.x, up.y, -up.z, position.z}}};
 }
 
-// Builds the models for all plants in a block of ground cover.
+namespace {
+
+// The plants of a block. Only those with the same texture, and either all under water or all above it, can be merged.
+struct PlantGroups {
+    std::map<std::pair<u32, bool>, std::vector<ClusterPart>> partsByMaterial;         // by texture and `isUnderWater`
+    bool sways = false;                           // true if any of the plants sways in the wind
+};
+
+// Adds the plants of a cell to the groups of its block.
+void AddToGroups(PlantGroups& groups, const ZnCell& cell, const std::vector<Zones::ClusterModel>& models) {
+    for (const ZnPlant& plant : cell.plants) {
+        const Zones::ClusterModel& model = models[size_t(plant.layer->models[plant.modelIndex].cluster)];
+        groups.sways |= model.sways;
+        groups.partsByMaterial[{model.texture, plant.isUnderWater}].push_back(
+            {model.geoset.get(), GetPlantPlacement(plant)});
+    }
+}
+
+// Merges plants into as few models as possible.
+std::vector<HandlePtr<HGrModel>> MergePlants(std::span<const ClusterPart> plants, HGrMaterial material, bool sways) {
+    std::vector<HandlePtr<HGrModel>> models;
+    while (!plants.empty()) {
+        HandlePtr<HGrModel> merged = MergeParts(plants, material);
+        if (!merged)
+            break;
+        GrModelSetLayer(merged.get(), GR_LAYER_GROUND_COVER);
+        if (!sways)
+            GrModelSetPartConstant(merged.get(), 0, GetSwayConstantId(), {0, 0, 0, 0});
+        models.push_back(std::move(merged));
+    }
+    return models;
+}
+
+} // namespace
+
+// Builds the models for all plants in a block of ground cover. Either the whole block sways in the wind or nothing in
+// it: a single swaying plant is enough.
 void Zones::BuildCluster(s32 column, s32 row) {
-    // Group the plants by texture and by whether they are under water.
-    std::map<std::pair<u32, bool>, std::vector<ClusterPart>> byMaterial;
-    bool sways = false;
+    PlantGroups groups;
     for (s32 y = row; y < row + ZN_BLOCK; ++y)
         for (s32 x = column; x < column + ZN_BLOCK; ++x)
             if (const ZnCell* cell = levels[0].Find(x, y))
-                for (const ZnPlant& plant : cell->plants) {
-                    const ClusterModel& model = clusterModels[size_t(plant.layer->models[plant.modelIndex].cluster)];
-                    sways |= model.sways;
-                    byMaterial[{model.texture, plant.isUnderWater}].push_back(
-                        {model.geoset.get(), GetPlantPlacement(plant)});
-                }
+                AddToGroups(groups, *cell, clusterModels);
 
-    // Merge each group into as few models as possible.
     ZnCluster cluster;
-    for (const auto& [materialKey, parts] : byMaterial) {
+    for (const auto& [materialKey, plants] : groups.partsByMaterial) {
         const auto& [texture, isUnderWater] = materialKey;
         const HandlePtr<HGrMaterial> material = MakePlainMaterial(clusterTextures[texture].get(), isUnderWater);
-        for (std::span<const ClusterPart> remaining = parts; !remaining.empty();) {
-            HandlePtr<HGrModel> merged = MergeParts(remaining, material.get());
-            if (!merged)
-                break;
-            const HGrModel model = merged.get();
-            cluster.parts.push_back({std::move(merged), texture, isUnderWater});
-            GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
-            if (!sways)
-                GrModelSetPartConstant(model, 0, GetSwayConstantId(), {0, 0, 0, 0});
-        }
+        for (HandlePtr<HGrModel>& model : MergePlants(plants, material.get(), groups.sways))
+            cluster.parts.push_back({std::move(model), texture, isUnderWater});
     }
     if (cluster.parts.empty())
         return;

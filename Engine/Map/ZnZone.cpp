@@ -2,7 +2,27 @@
 
 namespace {
 
+constexpr s32 CELLS_PER_BYTE = 4;                 // of `Zone::coverBits`
+
 s32 GetCellCount(const ZnCellRange& range) { return (range.c1 - range.c0) * (range.r1 - range.r0); }
+
+// The two bits in `Zone::coverBits` that describe a cell. The first of the four cells in a byte has the highest bits.
+struct CoverBits { size_t byte; u32 shift; };
+CoverBits FindCoverBits(const ZnCellRange& coverRange, s32 column, s32 row) {
+    const u32 columnCount = u32(coverRange.c1 - coverRange.c0);
+    const u32 cell = u32(row - coverRange.r0) * columnCount + u32(column - coverRange.c0);
+    const u32 cellInByte = cell % CELLS_PER_BYTE;
+    return {cell / CELLS_PER_BYTE, 6 - 2 * cellInByte};
+}
+Zone::Cover GetCover(const Zone& zone, s32 column, s32 row) {
+    const CoverBits bits = FindCoverBits(zone.coverRange, column, row);
+    return Zone::Cover(zone.coverBits[bits.byte] >> bits.shift & 3);
+}
+// The cell's bits must still be 0.
+void SetCover(Zone& zone, s32 column, s32 row, Zone::Cover cover) {
+    const CoverBits bits = FindCoverBits(zone.coverRange, column, row);
+    zone.coverBits[bits.byte] |= u8(cover << bits.shift);
+}
 
 } // namespace
 
@@ -25,17 +45,16 @@ void Zone::BuildCover(const Rect& mapRect) {
         return;
     coverRange = {s32(std::floor(visible.left / COVER_CELL)), s32(std::floor(visible.top / COVER_CELL)),
                   s32(std::ceil(visible.right / COVER_CELL)), s32(std::ceil(visible.bottom / COVER_CELL))};
-    coverRange.c1 = coverRange.c0 + (coverRange.c1 - coverRange.c0 + 3) / 4 * 4;    // whole bytes
-    coverBits.assign(size_t(GetCellCount(coverRange)) / 4, 0);
-    u32 index = 0;
+    // Extend the rows to whole bytes.
+    const s32 bytesPerRow = (coverRange.c1 - coverRange.c0 + CELLS_PER_BYTE - 1) / CELLS_PER_BYTE;
+    coverRange.c1 = coverRange.c0 + bytesPerRow * CELLS_PER_BYTE;
+    coverBits.assign(size_t(GetCellCount(coverRange)) / CELLS_PER_BYTE, 0);
     for (s32 row = coverRange.r0; row < coverRange.r1; ++row)
-        for (s32 column = coverRange.c0; column < coverRange.c1; ++column, ++index) {
-            const Cover value = ClassifyCell({f32(column) * COVER_CELL, f32(row) * COVER_CELL});
-            coverBits[index / 4] |= u8(value << (6 - index % 4 * 2));
-        }
+        for (s32 column = coverRange.c0; column < coverRange.c1; ++column)
+            SetCover(*this, column, row, ClassifyCell({f32(column) * COVER_CELL, f32(row) * COVER_CELL}));
 }
 
-// Combines the values of all cells in the range.
+// Combines the values of all cells in the range. Cells that `coverRange` doesn't contain are outside.
 Zone::Cover Zone::Classify(const ZnCellRange& range) const {
     const ZnCellRange common = {std::max(range.c0, coverRange.c0), std::max(range.r0, coverRange.r0),
                                 std::min(range.c1, coverRange.c1), std::min(range.r1, coverRange.r1)};
@@ -44,11 +63,10 @@ Zone::Cover Zone::Classify(const ZnCellRange& range) const {
     bool isInside = false;
     for (s32 row = common.r0; row < common.r1; ++row)
         for (s32 column = common.c0; column < common.c1; ++column) {
-            const u32 index = u32((row - coverRange.r0) * (coverRange.c1 - coverRange.c0) + column - coverRange.c0);
-            const u32 value = coverBits[index / 4] >> (6 - index % 4 * 2) & 3;
-            if (value == CROSSED)
+            const Cover cover = GetCover(*this, column, row);
+            if (cover == CROSSED)
                 return CROSSED;
-            isInside |= value == INSIDE;
+            isInside |= cover == INSIDE;
         }
     if (!isInside)
         return OUTSIDE;
@@ -58,7 +76,11 @@ Zone::Cover Zone::Classify(const ZnCellRange& range) const {
 
 // ---- The tree of the area's edges ----
 
-// The edges are inserted in a random order, which is the same on the servers.
+// The front of an edge is the side on which the area is, and where `Edge::Side` is positive. Where a node has no child,
+// no further edge divides that side of its line: everything in front of the line is then inside the area, and
+// everything behind it is outside.
+
+// Inserts the edges in a random order, which keeps the tree balanced. The order has to be the same as on the servers.
 void Zone::SetOutline(std::vector<Vec2> corners) {
     outline = std::move(corners);
     ASSERT(outline.size() > 2);
@@ -77,7 +99,9 @@ void Zone::SetOutline(std::vector<Vec2> corners) {
 // Adds an edge to the tree below a node. If the line through that node's edge cuts the new edge, both parts of the new
 // edge are added.
 void Zone::Insert(const Edge& edge, u32 node) {
-    constexpr f32 minFraction = 0.0001f;          // an edge isn't cut closer to its ends
+    // An edge that crosses the line this close to one of its ends isn't cut: it only touches the line, apart from
+    // rounding errors.
+    constexpr f32 minFraction = 0.0001f;
     const auto insertIntoChild = [&](const Edge& part, bool isInFront) {
         u32& child = isInFront ? m_edges[node].front : m_edges[node].back;
         if (child != NONE)
@@ -92,7 +116,8 @@ void Zone::Insert(const Edge& edge, u32 node) {
         insertIntoChild({edge.start, cut}, startSide > 0);
         insertIntoChild({edge.start + cut, edge.vector - cut}, startSide <= 0);
     } else {
-        insertIntoChild(edge, m_edges[node].Side(edge.start + edge.vector * 0.5f) > 0);
+        const Vec2 middle = edge.start + edge.vector * 0.5f;
+        insertIntoChild(edge, m_edges[node].Side(middle) > 0);
     }
 }
 
@@ -111,26 +136,36 @@ bool Zone::ContainsCircle(const Vec2& centre, f32 radius) const { return Contain
 bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 node) const {
     for (;;) {
         const Edge& edge = m_edges[node];
-        const f32 side = edge.Side(centre);
-        const bool touchesLine = side * side < radius * radius * Vec2LengthSq(edge.vector);
-        if (touchesLine)                          // the circle must fit on both sides
-            return edge.front != NONE && edge.back != NONE && ContainsCircle(centre, radius, edge.front) &&
-                   ContainsCircle(centre, radius, edge.back);
-        node = side > 0 ? edge.front : edge.back;
+        // The distance from the line through the edge, multiplied by the edge's length
+        const f32 scaledDistance = edge.Side(centre);
+        const bool touchesLine = scaledDistance * scaledDistance < radius * radius * Vec2LengthSq(edge.vector);
+        if (touchesLine) {
+            // The circle has to fit on both sides of the line. The servers reject it if one side has no further edges,
+            // even if that side is in front and therefore inside the area.
+            if (edge.front == NONE || edge.back == NONE)
+                return false;
+            return ContainsCircle(centre, radius, edge.front) && ContainsCircle(centre, radius, edge.back);
+        }
+        const bool isInFront = scaledDistance > 0;
+        node = isInFront ? edge.front : edge.back;
         if (node == NONE)
-            return side > 0;
+            return isInFront;
     }
 }
 
-// Determines whether any part of a line is inside the area, and whether the whole line is.
+// Determines whether any part of a line is inside the area, and whether the whole line is. Only considers the part of
+// the area that a node and its children describe.
 Zone::Parts Zone::Clip(const Vec2& start, const Vec2& end, u32 node) const {
+    constexpr Parts inside = {.isAnyInside = true, .isAllInside = true};
+    constexpr Parts outside = {.isAnyInside = false, .isAllInside = false};
     const Edge& edge = m_edges[node];
     const f32 startSide = edge.Side(start), endSide = edge.Side(end);
+    // In front of an edge without a front child is nothing but area. Behind one without a back child there is none.
     const auto clipFront = [&](const Vec2& from, const Vec2& to) {
-        return edge.front == NONE ? Parts{true, true} : Clip(from, to, edge.front);
+        return edge.front == NONE ? inside : Clip(from, to, edge.front);
     };
     const auto clipBack = [&](const Vec2& from, const Vec2& to) {
-        return edge.back == NONE ? Parts{false, false} : Clip(from, to, edge.back);
+        return edge.back == NONE ? outside : Clip(from, to, edge.back);
     };
     if ((startSide < 0 && endSide > 0) || (startSide > 0 && endSide < 0)) {
         const Vec2 cut = start + (end - start) * (startSide / (startSide - endSide));

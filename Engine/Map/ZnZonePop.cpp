@@ -50,7 +50,8 @@ bool AcceptsSurface(u32 surfaceFlags, u32 flags) {
         return false;
     return surfaceFlags & SURFACE_SPECIAL || !(flags & ZN_ONLY_SPECIAL);
 }
-// `ground` and `water` are z values.
+
+// `ground` and `water` are z values: the smaller, the higher.
 bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
     if (flags & ZN_ANY_WATER)
         return true;
@@ -61,32 +62,52 @@ bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
     return ground <= water - MIN_HEIGHT;
 }
 
-// Returns true if a plant with these flags can grow on the ground below a disc.
-bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32 radius, f32 water, u32 flags) {
-    constexpr f32 tan60Squared = 2.9929001f, tan30Squared = 0.332929f;
-    if (centre.x < map.left || centre.y < map.top || centre.x >= map.right || centre.y >= map.bottom)
-        return false;
-    // Check the corners of all cells that the plant touches.
+// Expects ZN_ONLY_FLAT or ZN_ONLY_STEEP. Slopes up to 30 degrees are flat, and those from 60 degrees on are steep.
+bool AcceptsSlope(const Vec3& normal, u32 flags) {
+    // The ratio of the normal's squared vertical part to its squared horizontal part, at these two slopes
+    constexpr f32 ratioAt30Degrees = 2.9929001f, ratioAt60Degrees = 0.332929f;
+    const f32 horizontalSq = normal.x * normal.x + normal.y * normal.y, verticalSq = normal.z * normal.z;
+    if (flags & ZN_ONLY_FLAT)
+        return verticalSq >= ratioAt30Degrees * horizontalSq;
+    return ratioAt60Degrees * horizontalSq >= verticalSq;
+}
+
+// Returns the vertices at the corners of all cells that a disc touches.
+TrnRange GetTouchedVertices(const TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32 radius) {
     const TrnCells cells = TrnQueryCells(terrain);
-    const auto getFirstCell = [](f32 distance) { return u32(std::max(distance / TRN_CELL, 0.0f)); };
-    const auto getEndCell = [](f32 distance, u32 count) {
+    const auto getFirst = [](f32 distance) { return u32(std::max(distance / TRN_CELL, 0.0f)); };
+    const auto getEnd = [](f32 distance, u32 count) {
         return u32(std::ceil(std::min(distance / TRN_CELL, f32(count))));
     };
-    const u32 firstColumn = getFirstCell(centre.x - radius - map.left);
-    const u32 endColumn = getEndCell(centre.x + radius + TRN_CELL - map.left, cells.columns);
-    const u32 firstRow = getFirstCell(map.bottom - centre.y - radius);
-    const u32 endRow = getEndCell(map.bottom - centre.y + radius + TRN_CELL, cells.rows);
-    for (u32 row = firstRow; row < endRow; ++row)
-        for (u32 column = firstColumn; column < endColumn; ++column)
-            if (!AcceptsSurface(TrnMapSurfaceKindAt(terrain, column, row), flags) ||
-                !AcceptsHeight(TrnHeightAt(terrain, column, row), water, flags))
-                return false;
-    if (!(flags & (ZN_ONLY_FLAT | ZN_ONLY_STEEP)))
-        return true;
+    // The vertices on the far sides of the last cells are a cell further.
+    return {.c0 = getFirst(centre.x - radius - map.left),
+            .r0 = getFirst(map.bottom - centre.y - radius),
+            .c1 = getEnd(centre.x + radius + TRN_CELL - map.left, cells.columns),
+            .r1 = getEnd(map.bottom - centre.y + radius + TRN_CELL, cells.rows)};
+}
 
-    const Vec3 normal = TrnQueryNormalDisc(terrain, centre, 0);
-    const f32 horizontal = normal.x * normal.x + normal.y * normal.y, vertical = normal.z * normal.z;
-    return flags & ZN_ONLY_FLAT ? vertical >= tan60Squared * horizontal : tan30Squared * horizontal >= vertical;
+// Returns true if a plant with these flags can grow on the ground below a disc.
+bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32 radius, f32 water, u32 flags) {
+    if (centre.x < map.left || centre.y < map.top || centre.x >= map.right || centre.y >= map.bottom)
+        return false;
+    const TrnRange vertices = GetTouchedVertices(terrain, map, centre, radius);
+    for (u32 row = vertices.r0; row < vertices.r1; ++row)
+        for (u32 column = vertices.c0; column < vertices.c1; ++column) {
+            if (!AcceptsSurface(TrnMapSurfaceKindAt(terrain, column, row), flags))
+                return false;
+            if (!AcceptsHeight(TrnHeightAt(terrain, column, row), water, flags))
+                return false;
+        }
+    const bool acceptsAnySlope = !(flags & (ZN_ONLY_FLAT | ZN_ONLY_STEEP));
+    return acceptsAnySlope || AcceptsSlope(TrnQueryNormalDisc(terrain, centre, 0), flags);
+}
+
+struct Rotation { Vec3 rows[3]; };
+
+// The inverse of a rotation has its rows as columns.
+Rotation GetInverse(const Rotation& rotation) {
+    const auto& [a, b, c] = rotation.rows;
+    return {{{a.x, b.x, c.x}, {a.y, b.y, c.y}, {a.z, b.z, c.z}}};
 }
 
 // Sets `forward` and `up` for ModelSetPosition, from an angle and the normal of the ground. ModelSetPosition stores
@@ -109,22 +130,42 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     if (!right.Normalize())
         return;
     const Vec3 forward = Vec3Cross(right, up);
-    plant.forward = {forward.y, right.y, up.y};
-    plant.up = {forward.z, right.z, up.z};
+    const Rotation inverse = GetInverse({{forward, right, up}});
+    plant.forward = inverse.rows[1];
+    plant.up = inverse.rows[2];
 }
 
 s32 FloorHalf(s32 value) { return value >> 1; }   // rounds down, also for negative values
 
+// Returns the plant in slot 0 or 1, or null if the slot is free. Plants are stored without gaps. Like the servers, this
+// relies on the order of the slots, even though a second layer can fill slot 0 after others.
+const ZnPlant* FindPlantInSlot(const ZnCell& cell, u32 slot) {
+    const bool isUsed = cell.usedSlots >> slot & 1;
+    if (!isUsed)
+        return nullptr;
+    const bool isAfterSlot0 = slot == 1 && cell.usedSlots & 1;
+    return &cell.plants[isAfterSlot0 ? 1 : 0];
+}
+
 // Returns true if a plant is far enough from all larger ones. The larger ones are in the cells of the coarser levels
-// that contain the plant's cell. Two slots of neighbouring cells reach into the lower half of such a cell: slot 0 of
-// the cell below into the right quarter, and slot 1 of the cell to the left into the left one.
+// that contain the plant's cell, or on the border of such a cell. This is where the slots of a cell are:
+//
+//     +-------0-+
+//     | 3       |
+//     |     2   |
+//     |         1
+//     |   4     |
+//     +---------+
+//
+// So slot 0 of the cell below reaches into the lower right quarter of a cell, and slot 1 of the cell to the left into
+// the lower left one.
 bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const Vec2& position, f32 radius) {
     const auto isFarEnough = [&](const ZnPlant& other) {
         const f32 minDistance = radius + other.layer->radiusForSmaller;
         return Vec2LengthSq(position - Vec2{other.position.x, other.position.y}) >= minDistance * minDistance;
     };
     for (u32 coarser = level + 1; coarser < ZN_LEVEL_COUNT; ++coarser) {
-        const bool isRight = column & 1, isUpper = row & 1;
+        const bool isRight = column & 1, isUpper = row & 1;       // which quarter of the coarser cell
         column = FloorHalf(column);
         row = FloorHalf(row);
         ZnLevel& grid = zones.levels[coarser];
@@ -133,11 +174,10 @@ bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const V
         if (isUpper)
             continue;
         const ZnCell* neighbour = isRight ? grid.Find(column, row - 1) : grid.Find(column - 1, row);
-        const u32 slot = isRight ? 0 : 1;
-        if (!neighbour || !(neighbour->usedSlots >> slot & 1))
+        if (!neighbour)
             continue;
-        const u32 index = slot == 1 && neighbour->usedSlots & 1 ? 1 : 0;       // plants are stored without gaps
-        if (!isFarEnough(neighbour->plants[index]))
+        const ZnPlant* plantOnBorder = FindPlantInSlot(*neighbour, isRight ? 0 : 1);
+        if (plantOnBorder && !isFarEnough(*plantOnBorder))
             return false;
     }
     return true;
@@ -231,6 +271,16 @@ void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
 }
 
+// Returns the cells of the zones' cover that contain a cell of a level. They are as wide as the cells of level 1.
+static ZnCellRange GetCoverRange(u32 level, s32 column, s32 row) {
+    if (level == 0) {                             // four cells of this level share one of the cover
+        const s32 coverColumn = FloorHalf(column), coverRow = FloorHalf(row);
+        return {coverColumn, coverRow, coverColumn + 1, coverRow + 1};
+    }
+    const s32 size = 1 << (level - 1);            // in cells of the cover
+    return {column * size, row * size, column * size + size, row * size + size};
+}
+
 // Fills a cell with the plants of all zones that touch it.
 void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool withModels) {
     const f32 width = TRN_CELL * f32(1 << level);
@@ -238,15 +288,13 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
     std::vector<Zone*> nearbyZones;
     partition.QueryCells(partition.GetCellRange({corner.x, corner.y, corner.x + width, corner.y + width}));
     partition.GatherObjects(nearbyZones);
-    // The cells of the zones' cover have the size of those at level 1. At level 0, four cells share one of them.
-    const s32 coverSize = level ? 1 << (level - 1) : 1;
-    const s32 coverColumn = level ? column * coverSize : FloorHalf(column);
-    const s32 coverRow = level ? row * coverSize : FloorHalf(row);
-    const ZnCellRange range = {coverColumn, coverRow, coverColumn + coverSize, coverRow + coverSize};
 
+    const ZnCellRange coverRange = GetCoverRange(level, column, row);
     ZnCell cell;
     for (const Zone* zone : nearbyZones) {
-        const Zone::Cover cover = zone->definition ? zone->Classify(range) : Zone::OUTSIDE;
+        if (!zone->definition)
+            continue;
+        const Zone::Cover cover = zone->Classify(coverRange);
         if (cover == Zone::OUTSIDE)
             continue;
         for (const ZnLayer& layer : *zone->definition)
