@@ -68,8 +68,8 @@ std::vector<Vec2> PathCollectWalls(const PathContext& context) {
 
 std::span<const MapObstacle> PathGetObstacles(const PathContext& context) { return context.obstacles.Circles(); }
 
-// Returns a byte for each terrain cell: 1 if it is blocked, or 0 if a walkable trapezoid reaches it. Each trapezoid is
-// filled row by row.
+// Shows how far the flood that looked for walkable ground has come. Returns a byte for each terrain cell: 1 if it is
+// blocked, or 0 if a walkable trapezoid reaches it. Each trapezoid is filled row by row.
 std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
     const u32 columns = MathRoundU(mapRect.GetSize().x / TRN_CELL), rows = MathRoundU(mapRect.GetSize().y / TRN_CELL);
     const auto toCell = [](f32 offset, u32 count) { return u32(std::clamp(offset / TRN_CELL, 0.0f, f32(count - 1))); };

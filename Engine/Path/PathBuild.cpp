@@ -3,7 +3,6 @@
 #include "Engine/Path/PathMap.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <ranges>
 
@@ -14,6 +13,8 @@ namespace {
 constexpr Point HIGHEST = {INT32_MAX, INT32_MAX}, LOWEST = {INT32_MIN, INT32_MIN};
 enum Side : u32 { LEFT, RIGHT };
 enum End : u32 { ABOVE, BELOW };
+
+constexpr Side GetOpposite(Side side) { return side == LEFT ? RIGHT : LEFT; }
 
 // Seidel's incremental decomposition. Each segment cuts the trapezoids that it crosses. In the query structure, the
 // leaf of such a trapezoid becomes a node that distinguishes between its parts.
@@ -110,46 +111,66 @@ private:
         });
     }
 
-    // Divides a leaf by a horizontal line through a point. Returns the part above or below it.
-    u32 SplitLeaf(u32 leaf, const Point& point, End returnedPart) {
+    // Divides a leaf by a horizontal line through a point. The leaf becomes a node, and both parts are new leaves.
+    struct SplitParts { u32 above, below; };
+    SplitParts SplitLeaf(u32 leaf, const Point& point) {
         Area upper = m_nodes[leaf], lower = upper;
         upper.bottom = lower.top = point;
-        const u32 children[] = {AddLeaf(upper), AddLeaf(lower)};
+        const u32 above = AddLeaf(upper), below = AddLeaf(lower);
         Node& node = m_nodes[leaf];
         node.kind = QueryNode::POINT;
         node.point = point;
-        std::ranges::copy(children, node.children);
-        return children[returnedPart];
+        node.children[ABOVE] = above;
+        node.children[BELOW] = below;
+        return {above, below};
+    }
+
+    // Cuts off what a leaf has above `top` and below `bottom`. Returns the part between them.
+    u32 LimitLeaf(u32 leaf, const Point& top, const Point& bottom) {
+        if (m_nodes[leaf].top != top)
+            leaf = SplitLeaf(leaf, top).below;
+        if (m_nodes[leaf].bottom < bottom)
+            leaf = SplitLeaf(leaf, bottom).above;
+        return leaf;
+    }
+
+    // A segment divides the trapezoid `whole` into two parts. Returns the one on this side of the segment. `partAbove`
+    // is the part on the same side of the previous trapezoid, or NONE at the segment's upper end.
+    u32 AddPartBesideSegment(const Area& whole, u32 segment, Side side, u32 partAbove) {
+        // The horizontal line through the top vertex v now ends at the segment. On the vertex's side, a new part begins
+        // below it (3). On the other side, the part above continues downwards (2).
+        //
+        //     +----\-----------+
+        //     |  1  \          |
+        //     v------\    2    |
+        //     |  3    \        |
+        //     +--------\-------+
+        const bool isVertexOnThisSide = (Segment(segment).SideOf(whole.top) > 0) == (side == RIGHT);
+        u32 part = partAbove;
+        if (partAbove == NONE || isVertexOnThisSide) {
+            Area newPart = whole;
+            newPart.sides[GetOpposite(side)] = segment;
+            part = AddLeaf(newPart);
+        }
+        m_nodes[part].bottom = whole.bottom;
+        return part;
     }
 
     // Follows a segment from its upper to its lower end, and divides each trapezoid on the way into a left and a right
     // part.
     void InsertSegment(u32 index) {
         const PathSegment& segment = Segment(index);
-        // The trapezoids to the left and right of the segment that still grow downwards
-        u32 growing[2] = {NONE, NONE};
+        u32 leftPart = NONE, rightPart = NONE;
         for (Point vertex = segment.upper; vertex != segment.lower;) {
-            u32 leaf = FindLeafOnSegment(segment, vertex);
-            if (m_nodes[leaf].top != vertex)
-                leaf = SplitLeaf(leaf, vertex, BELOW);
-            if (m_nodes[leaf].bottom < segment.lower)
-                leaf = SplitLeaf(leaf, segment.lower, ABOVE);
+            const u32 leaf = LimitLeaf(FindLeafOnSegment(segment, vertex), vertex, segment.lower);
             const Area whole = m_nodes[leaf];
-            for (u32 side : {LEFT, RIGHT}) {
-                // The horizontal line through the vertex now ends at the segment. On the vertex's side, a new part
-                // begins. On the other side, the part above continues down to here.
-                const bool isVertexOnThisSide = (segment.SideOf(vertex) > 0) == (side == RIGHT);
-                if (growing[side] == NONE || isVertexOnThisSide) {
-                    Area part = whole;
-                    part.sides[1 - side] = index;
-                    growing[side] = AddLeaf(part);
-                }
-                m_nodes[growing[side]].bottom = whole.bottom;
-            }
+            leftPart = AddPartBesideSegment(whole, index, LEFT, leftPart);
+            rightPart = AddPartBesideSegment(whole, index, RIGHT, rightPart);
             Node& node = m_nodes[leaf];
             node.kind = QueryNode::SEGMENT;
             node.segment = index;
-            std::ranges::copy(growing, node.children);
+            node.children[LEFT] = leftPart;
+            node.children[RIGHT] = rightPart;
             vertex = whole.bottom;
         }
     }
@@ -163,20 +184,21 @@ private:
                 if (!seam)
                     continue;
                 const auto& [upperEnd, lowerEnd] = *seam;
-                if (m_nodes[i].top.y > upperEnd.y && m_nodes[i].bottom.y < upperEnd.y)
-                    SplitLeaf(i, upperEnd, ABOVE);
-                else if (m_nodes[i].top.y > lowerEnd.y && m_nodes[i].bottom.y < lowerEnd.y)
-                    SplitLeaf(i, lowerEnd, ABOVE);
+                const auto isInside = [&](s32 y) { return m_nodes[i].top.y > y && m_nodes[i].bottom.y < y; };
+                if (isInside(upperEnd.y))
+                    SplitLeaf(i, upperEnd);
+                else if (isInside(lowerEnd.y))
+                    SplitLeaf(i, lowerEnd);
             }
     }
 
     // Two trapezoids are neighbours if the lower one begins at the vertex where the upper one ends, and if both have
     // the same segment on their left or on their right.
     void LinkNeighbours() {
-        // The same neighbour is found twice if it shares both segments.
         const auto addNeighbour = [](u32 (&list)[2], u32 leaf) {
-            const bool isFirst = list[0] == NONE || list[0] == leaf;
-            list[isFirst ? 0 : 1] = leaf;
+            if (list[0] == leaf)                  // a neighbour that shares both segments is found twice
+                return;
+            list[list[0] == NONE ? 0 : 1] = leaf;
         };
         for (u32 side : {LEFT, RIGHT}) {
             std::map<std::pair<Point, u32>, u32> leavesByBottom;        // by bottom vertex and segment on this side
@@ -219,21 +241,22 @@ private:
         return true;
     }
 
+    // Returns the horizontal line along which the bottom of one trapezoid touches the top of another one.
+    struct SharedLine { f32 left, right; };
+    SharedLine GetSharedLine(const Area& upper, const Area& lower) const {
+        return {std::max(GetSideX(upper, LEFT, upper.bottom), GetSideX(lower, LEFT, lower.top)),
+                std::min(GetSideX(upper, RIGHT, upper.bottom), GetSideX(lower, RIGHT, lower.top))};
+    }
+
     // Returns true if removing a trapezoid without height would open a horizontal wall. That is the case if it is
     // narrower than the line along which its two neighbours would then touch.
     bool IsBarrier(const Node& node) const {
-        if (node.neighbours[ABOVE][0] == NONE || node.neighbours[BELOW][0] == NONE)
+        const u32 above = node.neighbours[ABOVE][0], below = node.neighbours[BELOW][0];
+        if (above == NONE || below == NONE)
             return false;
-        const Node& above = m_nodes[node.neighbours[ABOVE][0]];
-        const Node& below = m_nodes[node.neighbours[BELOW][0]];
-        const auto getNeighboursX = [&](u32 side) {
-            return std::array{GetSideX(above, side, above.bottom), GetSideX(below, side, below.top)};
-        };
-        const auto getNodeX = [&](u32 side) {
-            return std::array{GetSideX(node, side, node.top), GetSideX(node, side, node.bottom)};
-        };
-        return std::ranges::max(getNeighboursX(LEFT)) < std::ranges::max(getNodeX(LEFT)) ||
-               std::ranges::min(getNeighboursX(RIGHT)) > std::ranges::min(getNodeX(RIGHT));
+        const SharedLine opening = GetSharedLine(m_nodes[above], m_nodes[below]);
+        const SharedLine passage = GetSharedLine(node, node);   // its own top and bottom are at the same height
+        return opening.left < passage.left || opening.right > passage.right;
     }
 
     // Returns true for a trapezoid without height that isn't needed. Trapezoids that connect three or more others or
@@ -247,29 +270,34 @@ private:
         return !isJunction && !isAtPortal && !IsBarrier(node);
     }
 
-    // Removes the trapezoids without height that aren't needed.
+    // Replaces one of the neighbours at an end of a trapezoid, and leaves no gap and no duplicate in the list.
+    static void ReplaceNeighbour(u32 (&list)[2], u32 neighbour, u32 replacement) {
+        std::ranges::replace(list, neighbour, replacement);
+        if (list[0] == NONE || list[0] == list[1]) {
+            list[0] = list[1];
+            list[1] = NONE;
+        }
+    }
+
+    // Removes the trapezoids without height that aren't needed. They have at most one neighbour above and one below,
+    // which are then connected with each other.
     void RemoveDegenerates() {
         for (u32 i = 0; i < m_nodes.size(); ++i) {
             Node& node = m_nodes[i];
             if (!IsRedundant(node))
                 continue;
             node.isKept = false;
-            // Connect the neighbours above and below with each other.
-            for (u32 end : {ABOVE, BELOW}) {
-                if (node.neighbours[end][0] == NONE)
-                    continue;
-                u32 (&list)[2] = m_nodes[node.neighbours[end][0]].neighbours[1 - end];
-                std::ranges::replace(list, i, node.neighbours[1 - end][0]);
-                // Leave no gap and no duplicate in the list.
-                if (list[0] == NONE || list[0] == list[1]) {
-                    list[0] = list[1];
-                    list[1] = NONE;
-                }
-            }
+            const u32 above = node.neighbours[ABOVE][0], below = node.neighbours[BELOW][0];
+            if (above != NONE)
+                ReplaceNeighbour(m_nodes[above].neighbours[BELOW], i, below);
+            if (below != NONE)
+                ReplaceNeighbour(m_nodes[below].neighbours[ABOVE], i, above);
         }
     }
 
     // ---- Writing the file ----
+
+    const Node& GetKeptLeaf(u32 number) const { return m_nodes[m_keptLeaves[number]]; }
 
     // Returns the x coordinate of a side at the height of a vertex, in units.
     f32 GetSideX(const Area& area, u32 side, const Point& vertex) const {
@@ -291,12 +319,17 @@ private:
         for (u32 leaf : m_keptLeaves) {
             const Node& t = m_nodes[leaf];
             const f32 topLeft = GetSideX(t, LEFT, t.top), bottomLeft = GetSideX(t, LEFT, t.bottom);
-            m_file.trapezoids.push_back({{getNumber(t.neighbours[ABOVE][0]), getNumber(t.neighbours[ABOVE][1])},
-                                         {getNumber(t.neighbours[BELOW][0]), getNumber(t.neighbours[BELOW][1])},
-                                         GetPortal(t, LEFT), GetPortal(t, RIGHT),
-                                         t.top.ToUnits().y, t.bottom.ToUnits().y,
-                                         topLeft, std::max(topLeft, GetSideX(t, RIGHT, t.top)),
-                                         bottomLeft, std::max(bottomLeft, GetSideX(t, RIGHT, t.bottom))});
+            m_file.trapezoids.push_back(
+                {.above = {getNumber(t.neighbours[ABOVE][0]), getNumber(t.neighbours[ABOVE][1])},
+                 .below = {getNumber(t.neighbours[BELOW][0]), getNumber(t.neighbours[BELOW][1])},
+                 .leftPortal = GetPortal(t, LEFT),
+                 .rightPortal = GetPortal(t, RIGHT),
+                 .top = t.top.ToUnits().y,
+                 .bottom = t.bottom.ToUnits().y,
+                 .topLeft = topLeft,
+                 .topRight = std::max(topLeft, GetSideX(t, RIGHT, t.top)),
+                 .bottomLeft = bottomLeft,
+                 .bottomRight = std::max(bottomLeft, GetSideX(t, RIGHT, t.bottom))});
             m_file.leaves.push_back(t.number);
         }
     }
@@ -348,27 +381,33 @@ private:
             m_file.rootKind = u8(m_nodes[0].kind);
     }
 
-    // Writes one side of a portal. `trapezoids` are those on that side, and have the portal on their `side`. An
-    // obstacle in the seam leaves a gap between the trapezoids. Only those above the first gap belong to the portal;
-    // below it, the seam is a wall. Returns false if the portal has too many trapezoids for the file.
-    bool AddPortal(const PathPortalRecord& record, u8 flags, u32 side, std::vector<u32>& trapezoids) {
-        const auto getNode = [&](u32 number) -> const Node& { return m_nodes[m_keptLeaves[number]]; };
-        // From top to bottom, up to the first gap
-        std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return getNode(number).top; });
+    // Sorts the trapezoids at a portal from top to bottom, and removes those below the first gap. An obstacle in the
+    // seam leaves such a gap. Below it, the seam is a wall.
+    void KeepAboveGap(std::vector<u32>& trapezoids) const {
+        std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return GetKeptLeaf(number).top; });
         const auto gap = std::ranges::adjacent_find(
-            trapezoids, [&](u32 above, u32 below) { return getNode(above).bottom.y > getNode(below).top.y; });
+            trapezoids, [&](u32 above, u32 below) { return GetKeptLeaf(above).bottom.y > GetKeptLeaf(below).top.y; });
         if (gap != trapezoids.end())
             trapezoids.erase(gap + 1, trapezoids.end());
+    }
 
-        // The plane on the other side needs the ends of the seam when it is built.
-        if (record.otherPlane != m_plane && !trapezoids.empty()) {
-            const auto getSeamEnd = [&](const Node& node, const Point& vertex) {
-                return Point::From({GetSideX(node, side, vertex), vertex.ToUnits().y});
-            };
-            const Node &first = getNode(trapezoids.front()), &last = getNode(trapezoids.back());
-            m_seams.insert({{m_plane, record.number}, {getSeamEnd(first, first.top), getSeamEnd(last, last.bottom)}});
-        }
+    // Stores the ends of a seam, which the plane on the other side needs when it is built. The seam is on this side of
+    // the trapezoids, which are sorted from top to bottom.
+    void RememberSeam(u16 portalNumber, Side side, const std::vector<u32>& trapezoids) {
+        const auto getSeamEnd = [&](const Node& node, const Point& vertex) {
+            return Point::From({GetSideX(node, side, vertex), vertex.ToUnits().y});
+        };
+        const Node &highest = GetKeptLeaf(trapezoids.front()), &lowest = GetKeptLeaf(trapezoids.back());
+        m_seams.insert(
+            {{m_plane, portalNumber}, {getSeamEnd(highest, highest.top), getSeamEnd(lowest, lowest.bottom)}});
+    }
 
+    // Writes one side of a portal. `trapezoids` are those on that side of it. Returns false if the portal has too many
+    // trapezoids for the file.
+    bool AddPortal(const PathPortalRecord& record, u8 flags, Side sideOfPortal, std::vector<u32>& trapezoids) {
+        KeepAboveGap(trapezoids);
+        if (record.otherPlane != m_plane && !trapezoids.empty())
+            RememberSeam(record.number, GetOpposite(sideOfPortal), trapezoids);
         m_file.portals.push_back(
             {u16(trapezoids.size()), u16(m_file.portalLists.size()), record.otherPlane, record.number, flags});
         m_file.portalLists.insert(m_file.portalLists.end(), trapezoids.begin(), trapezoids.end());
@@ -376,45 +415,52 @@ private:
                m_file.portals.size() < PathFileMap::NO_PORTAL;
     }
 
+    // Returns for each portal the trapezoids on one side of it. Those to the left of a portal have it on their right.
+    std::vector<std::vector<u32>> CollectTrapezoids(Side sideOfPortal) const {
+        std::vector<std::vector<u32>> trapezoids(m_outline.portals.size());
+        for (u32 number = 0; number < m_keptLeaves.size(); ++number) {
+            const u16 portal = GetPortal(GetKeptLeaf(number), GetOpposite(sideOfPortal));
+            if (portal != PathFileMap::NO_PORTAL)
+                trapezoids[portal].push_back(number);
+        }
+        return trapezoids;
+    }
+
+    // Returns the flags for one side of a portal that has trapezoids on both sides. If routes pass only from the other
+    // side, this one is closed.
+    static u8 GetTwoSidedFlags(const PathPortalRecord& record, Side sideOfPortal) {
+        const u8 fromOtherSide = sideOfPortal == LEFT ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
+        return record.sides == fromOtherSide ? PathFileMap::Portal::CLOSED : record.sides;
+    }
+
     // Writes all portals. A portal between two parts of this plane has trapezoids on both sides, and is written as two
-    // portals. If routes pass only from one side, the portal of the other side is closed.
+    // portals. The second ones follow after all others.
     bool WritePortals() {
         const std::vector<PathPortalRecord>& records = m_outline.portals;
-        // For each portal, the trapezoids to the left and to the right of it
-        std::vector<std::vector<u32>> onLeft(records.size()), onRight(records.size());
-        for (u32 number = 0; number < m_keptLeaves.size(); ++number) {
-            const Node& trapezoid = m_nodes[m_keptLeaves[number]];
-            if (const u16 portal = GetPortal(trapezoid, RIGHT); portal != PathFileMap::NO_PORTAL)
-                onLeft[portal].push_back(number);
-            if (const u16 portal = GetPortal(trapezoid, LEFT); portal != PathFileMap::NO_PORTAL)
-                onRight[portal].push_back(number);
-        }
-        const auto hasBothSides = [&](size_t i) { return !onLeft[i].empty() && !onRight[i].empty(); };
-        // `from` is the side of the portal from which routes come.
-        const auto getFlags = [&](size_t i, PathPortalRecord::Sides from) {
-            const u8 otherSide =
-                from == PathPortalRecord::FROM_LEFT ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
-            const bool isClosed = hasBothSides(i) && records[i].sides == otherSide;
-            return isClosed ? PathFileMap::Portal::CLOSED : records[i].sides;
-        };
+        std::vector<std::vector<u32>> onLeft = CollectTrapezoids(LEFT), onRight = CollectTrapezoids(RIGHT);
+        std::vector<size_t> twoSided;
         for (size_t i = 0; i < records.size(); ++i) {
-            if (hasBothSides(i) && records[i].otherPlane != m_plane) {
+            const PathPortalRecord& record = records[i];
+            bool isWritten;
+            if (onLeft[i].empty()) {
+                isWritten = AddPortal(record, record.sides, RIGHT, onRight[i]);
+            } else if (onRight[i].empty()) {
+                isWritten = AddPortal(record, record.sides, LEFT, onLeft[i]);
+            } else if (record.otherPlane == m_plane) {
+                twoSided.push_back(i);
+                isWritten = AddPortal(record, GetTwoSidedFlags(record, LEFT), LEFT, onLeft[i]);
+            } else {
                 const PathFileMap::Trapezoid& t = m_file.trapezoids[onRight[i][0]];
                 LogPrintf(LOG_ERROR, "Failure: Dual-sided portal singleton at (%f, %f)", f64(t.topLeft), f64(t.top));
                 return false;
             }
-            const bool isOnlyOnRight = onLeft[i].empty();
-            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_LEFT), isOnlyOnRight ? LEFT : RIGHT,
-                           isOnlyOnRight ? onRight[i] : onLeft[i]))
+            if (!isWritten)
                 return false;
         }
-        // Write the second portals, after all others.
-        for (size_t i = 0; i < records.size(); ++i) {
-            if (!hasBothSides(i))
-                continue;
+        for (size_t i : twoSided) {
             for (u32 number : onRight[i])
                 m_file.trapezoids[number].leftPortal = u16(m_file.portals.size());
-            if (!AddPortal(records[i], getFlags(i, PathPortalRecord::FROM_RIGHT), LEFT, onRight[i]))
+            if (!AddPortal(records[i], GetTwoSidedFlags(records[i], RIGHT), RIGHT, onRight[i]))
                 return false;
         }
         return true;

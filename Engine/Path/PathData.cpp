@@ -24,7 +24,8 @@ PropPathData GatherOutlines(const MapRecord& map) {
     for (const std::vector<CollPoint>& outline : map.collision->outlines)
         for (size_t i = 0; i < outline.size(); ++i) {
             const auto& [position, flags] = outline[i];
-            PropPathPoint& point = result.points.emplace_back(PropPathPoint{{position.x, position.y, 0}, 0, 0, 0, 0});
+            PropPathPoint& point = result.points.emplace_back();
+            point.position = {position.x, position.y, 0};
             if (i + 1 == outline.size()) {
                 point.flags = PROP_PATH_END;
             } else if (flags & (collisionSide1 | collisionSide2)) {
@@ -46,7 +47,8 @@ u8 GetPortalSides(u32 linkFlags, bool isFromUpper) {
     return u8((linkFlags & LINK_SIDE_1 ? side1 : 0) | (linkFlags & LINK_SIDE_2 ? side2 : 0));
 }
 
-// Adds the seeds, segments and portals of all outlines to their planes. Returns false if the outlines are invalid.
+// Adds the seeds, segments and portals of all outlines to their planes. Each point begins a segment to the next one,
+// except seeds and the last point of an outline. Returns false if the outlines are invalid.
 bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOutline>& planes) {
     const auto isValid = [&](const PropPathPoint& p) {
         return std::fabs(p.position.x) <= Point::MAX_COORDINATE && std::fabs(p.position.y) <= Point::MAX_COORDINATE &&
@@ -60,7 +62,8 @@ bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOut
         const Point from = Point::From({p.position.x, p.position.y});
         if (p.flags & PROP_PATH_SEED)
             plane.seeds.push_back(from);
-        if (p.flags & (PROP_PATH_SEED | PROP_PATH_END) || i + 1 == points.size())
+        const bool beginsSegment = !(p.flags & (PROP_PATH_SEED | PROP_PATH_END)) && i + 1 < points.size();
+        if (!beginsSegment)
             continue;
         const Point to = Point::From({points[i + 1].position.x, points[i + 1].position.y});
         if (from == to) {
@@ -147,7 +150,7 @@ struct StrippedPath {
         seeds = reader.GetMany<Vec2>(reader.Get<u16>());
         MsChunkExpectTag(MAP_STRIPPED, reader, TAG_CHECKSUM);
         serverChecksum = reader.Get<u32>();
-        reader.Skip(1);
+        reader.Skip(sizeof(u8));                  // only used in bloated chunks: whether the checksums differ
         return MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END) && stamp != NONE;
     }
 };
@@ -168,9 +171,11 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
         planes = PathDataGather(map, source.seeds, outlines);
     }
     const MsProgress::Step step(progress, 0.8f);
-    if (planes.empty())
+    if (planes.empty()) {
         LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", 0);
-    if (planes.empty() || !PathDataBuildMaps(std::move(planes), maps))
+        return false;
+    }
+    if (!PathDataBuildMaps(std::move(planes), maps))
         return false;
     PathObstacleGrid::Write(map.params.rect, GatherObstacles(map), obstacles);
     const u32 checksum = Crc32(0, maps.Data(), maps.Count()) ^ Crc32(0, obstacles.Data(), obstacles.Count());

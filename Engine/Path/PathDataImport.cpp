@@ -41,6 +41,7 @@ public:
     }
 
     // Reads the prop of each plane. If several planes in a row have the same prop, they are its instances 0, 1, 2 ...
+    // Plane 0 is the ground, which keeps the default: no prop.
     bool ReadProps(MsReader& reader) {
         MsChunkExpectTag(MAP_BLOATED, reader, TAG_PROPS);
         const std::vector<u16> props = reader.GetMany<u16>(reader.Get<u16>());
@@ -82,46 +83,74 @@ private:
         return true;
     }
 
-    // Adds the nodes with which the trapezoids of a plane are found. The order is that of the kinds: all segments, then
-    // all points, then all leaves. Returns false if a node refers to something that doesn't exist.
-    bool AddNodes(const Source& source) {
-        std::vector<QueryNode>& nodes = m_context.nodes;
-        // The number of nodes of each kind, and the index of the first one, by QueryNode::Kind. The file has two bits
-        // for the kind; the fourth value is invalid.
-        const size_t counts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
-        const size_t firstNodes[] = {nodes.size(), nodes.size() + counts[0], nodes.size() + counts[0] + counts[1], 0};
-        bool isValid = source.rootKind <= QueryNode::LEAF;
-        // These two look up the node or point that an index in the file refers to. If it doesn't exist, they clear
-        // `isValid`.
-        const auto getChild = [&](u32 child) {
-            const u32 kind = child >> PathFileMap::KIND_SHIFT, index = child - (kind << PathFileMap::KIND_SHIFT);
-            isValid &= child == NONE || index < counts[kind];
-            return child == NONE ? NONE : u32(firstNodes[kind] + index);
+    // A child of a node, as the file refers to it.
+    struct ChildReference {
+        explicit ChildReference(u32 child)
+            : kind(child >> PathFileMap::KIND_SHIFT), index(child - (kind << PathFileMap::KIND_SHIFT)) {}
+        u32 kind, index;                          // `kind` is a QueryNode::Kind or 3, which is invalid
+    };
+
+    // Returns true if all vertices, nodes and trapezoids exist that the nodes of a plane refer to.
+    static bool AreNodesValid(const Source& source) {
+        const size_t nodeCounts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
+        const auto isChildValid = [&](u32 child) {
+            const ChildReference reference(child);
+            return child == NONE || reference.index < nodeCounts[reference.kind];
         };
-        const auto getVertex = [&](u32 index) {
-            isValid &= index < source.vertices.size();
-            const Vec2 p = isValid ? source.vertices[index] : Vec2{};
-            isValid &= IsCoordinate(p.x) && IsCoordinate(p.y);
-            return p;
+        const auto isVertexValid = [&](u32 index) {
+            return index < source.vertices.size() && IsCoordinate(source.vertices[index].x) &&
+                   IsCoordinate(source.vertices[index].y);
         };
         for (const PathFileMap::SegmentNode& node : source.segmentNodes)
-            nodes.push_back({QueryNode::SEGMENT,
-                             getVertex(node.start),
-                             Vec2Normalize(getVertex(node.end) - getVertex(node.start)),
-                             {getChild(node.children[0]), getChild(node.children[1])}});
+            if (!isVertexValid(node.start) || !isVertexValid(node.end) ||
+                !std::ranges::all_of(node.children, isChildValid))
+                return false;
         for (const PathFileMap::PointNode& node : source.pointNodes)
-            nodes.push_back(
-                {QueryNode::POINT, getVertex(node.vertex), {}, {getChild(node.below), getChild(node.above)}});
-        for (u32 trapezoid : source.leaves) {
-            isValid &= trapezoid < source.trapezoids.size();
-            nodes.push_back({QueryNode::LEAF, {}, {}, {source.firstTrapezoid + trapezoid, NONE}});
-        }
-        const u32 root = source.trapezoids.empty() ? NONE : getChild(u32(source.rootKind) << PathFileMap::KIND_SHIFT);
-        m_context.maps.push_back({root, {}});
-        return isValid;
+            if (!isVertexValid(node.vertex) || !isChildValid(node.below) || !isChildValid(node.above))
+                return false;
+        for (u32 trapezoid : source.leaves)
+            if (trapezoid >= source.trapezoids.size())
+                return false;
+        if (source.rootKind > QueryNode::LEAF)
+            return false;
+        return source.trapezoids.empty() || nodeCounts[source.rootKind] > 0;
     }
 
-    // Checks the portals of a plane. Also finds their partners on the planes that have already been read.
+    // Adds the nodes with which the trapezoids of a plane are found. The order is that of the kinds: all segments, then
+    // all points, then all leaves. Returns false if the nodes are invalid.
+    bool AddNodes(const Source& source) {
+        if (!AreNodesValid(source))
+            return false;
+        std::vector<QueryNode>& nodes = m_context.nodes;
+        const u32 firstSegment = u32(nodes.size()), firstPoint = firstSegment + u32(source.segmentNodes.size()),
+                  firstLeaf = firstPoint + u32(source.pointNodes.size());
+        const u32 firstNodes[] = {firstSegment, firstPoint, firstLeaf};           // by QueryNode::Kind
+        const auto getChild = [&](u32 child) {
+            const ChildReference reference(child);
+            return child == NONE ? NONE : firstNodes[reference.kind] + reference.index;
+        };
+        for (const PathFileMap::SegmentNode& node : source.segmentNodes) {
+            const Vec2 start = source.vertices[node.start], end = source.vertices[node.end];
+            nodes.push_back({QueryNode::SEGMENT,
+                             start,
+                             Vec2Normalize(end - start),
+                             {getChild(node.children[0]), getChild(node.children[1])}});
+        }
+        for (const PathFileMap::PointNode& node : source.pointNodes)
+            nodes.push_back({QueryNode::POINT,
+                             source.vertices[node.vertex],
+                             {},
+                             {getChild(node.below), getChild(node.above)}});
+        for (u32 trapezoid : source.leaves)
+            nodes.push_back({QueryNode::LEAF, {}, {}, {source.firstTrapezoid + trapezoid, NONE}});
+        const u32 root = source.trapezoids.empty() ? NONE : firstNodes[source.rootKind];
+        m_context.maps.push_back({root, {}});
+        return true;
+    }
+
+    // Checks the portals of a plane, and connects each with its partner: the other side of the same seam, which has the
+    // same number on the other plane. If that plane hasn't been read yet, the portal waits in `m_unpaired` until its
+    // partner finds it there.
     bool AddPortals(u32 plane, u32 planeCount) {
         Source& source = m_sources[plane];
         source.partners.resize(source.portals.size());
@@ -206,7 +235,8 @@ private:
         const PathFileMap::Trapezoid& links = source.trapezoids[index - source.firstTrapezoid];
         t.firstEdge = u32(m_context.edges.size());
         t.firstExit = u32(m_context.exits.size());
-        // Edges are added clockwise, but the exits have the order of the servers: top, bottom, left, right.
+        // Edges are added clockwise, but the exits have the order of the servers: top, bottom, left, right. Each call
+        // also says which side of the neighbours touches this one: those above touch the top with their bottom.
         std::vector<Edge> rightExits, leftExits;
         AddSide(GetTop(t), source.firstTrapezoid, links.above, GetBottom, m_context.exits);
         AddSlantedSide(GetRight(t), source, links.rightPortal, GetLeft, rightExits);

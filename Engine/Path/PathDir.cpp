@@ -19,7 +19,7 @@ public:
     // Returns false if the walk doesn't come to an end.
     bool Walk(bool isStraight) {
         u32 previousTrapezoid = NONE;
-        while (RunStraight() && !isStraight) {
+        while (RunToWall() && !isStraight) {
             // A walk that hits a second wall of the same trapezoid ends there.
             if (m_trapezoid == previousTrapezoid || !SlideAlongWalls())
                 break;
@@ -31,6 +31,7 @@ public:
 
 private:
     const Edge& CurrentEdge() const { return m_context.Edges(m_trapezoid)[m_edge]; }
+    Vec2 GetEdgeDirection() const { return Vec2Normalize(CurrentEdge().to - CurrentEdge().from); }
     u32  Plane() const { return m_context.trapezoids[m_trapezoid].plane; }
     void AddCorner() { m_corners.Add(m_position, Plane()); }
 
@@ -51,25 +52,31 @@ private:
         const std::span<const Edge> edges = m_context.Edges(m_trapezoid);
         f32 minDistance = INFINITY;
         for (u32 i = 0; i < edges.size(); ++i) {
-            // The distances of both ends from the line of the walk, positive on the left
-            const f32 left = Cross(m_direction, edges[i].from - origin),
-                      right = Cross(m_direction, edges[i].to - origin);
+            // How far both ends of the edge are to the left of the walk's line
+            const f32 from = Cross(m_direction, edges[i].from - origin), to = Cross(m_direction, edges[i].to - origin);
+            // Edges run clockwise around the trapezoid: those ahead from left to right, those behind the other way.
+            const bool isAhead = from > to;
+            if (!isAhead)
+                continue;
+            // The line passes between the ends if `from` is positive and `to` negative. Otherwise, it misses the edge.
+            const f32 missedBy = std::max({-from, to, 0.0f});
             const f32 penalty = m_context.CanPass(edges[i], m_trapezoid) ? 0 : wallPenalty;
-            const f32 distance = std::max({-left, right, 0.0f}) + penalty;
-            if (left > right && distance < minDistance) {
+            const f32 distance = missedBy + penalty;
+            if (distance < minDistance) {
                 minDistance = distance;
                 m_edge = i;
-                exit = edges[i].from + (edges[i].to - edges[i].from) * std::clamp(left / (left - right), 0.0f, 1.0f);
+                exit = edges[i].from + (edges[i].to - edges[i].from) * std::clamp(from / (from - to), 0.0f, 1.0f);
             }
         }
         return minDistance != INFINITY;
     }
 
     // Walks until the distance ends or a wall is in the way. Returns true for a wall.
-    bool RunStraight() {
+    bool RunToWall() {
         // `m_remaining` is only updated at the end. Until then, it is the distance from here.
         const Vec2 origin = m_position;
-        for (Vec2 exit; ++m_steps < MAX_STEPS && FindExit(origin, exit);) {
+        Vec2 exit;
+        while (++m_steps < MAX_STEPS && FindExit(origin, exit)) {
             const f32 distance = Vec2Dot(exit - origin, m_direction);
             if (distance >= m_remaining) {
                 m_position = origin + m_direction * m_remaining;
@@ -112,24 +119,35 @@ private:
         return false;
     }
 
+    // What the next wall means for a walk that slides along walls: it turns away, so that the walk is free again; the
+    // walk goes on along it; or it leads back, so that the walk is at a dead end.
+    enum class NextWall { TURNS_AWAY, LEADS_ON, LEADS_BACK };
+
+    // `isClockwise` is the direction in which the walk slides around the trapezoid.
+    NextWall JudgeWall(const Vec2& wallDirection, bool isClockwise) const {
+        // Edges run clockwise around their trapezoid, so the walkable area is always to the right of a wall.
+        const bool pointsIntoArea = Cross(wallDirection, m_direction) < 0;
+        if (pointsIntoArea)
+            return NextWall::TURNS_AWAY;
+        const bool wouldSlideClockwise = Vec2Dot(wallDirection, m_direction) > 0;
+        return wouldSlideClockwise == isClockwise ? NextWall::LEADS_ON : NextWall::LEADS_BACK;
+    }
+
     // Follows the wall that the walk has hit, and those after it. Returns true if the walk can try to continue in its
     // own direction. Otherwise, it has ended.
     bool SlideAlongWalls() {
         constexpr f32 minBend = 0.001f;           // the sine of the angle between two walls
-        const auto getWallDirection = [&] { return Vec2Normalize(CurrentEdge().to - CurrentEdge().from); };
-        const bool isClockwise = Vec2Dot(getWallDirection(), m_direction) > 0;
+        const bool isClockwise = Vec2Dot(GetEdgeDirection(), m_direction) > 0;
         while (MoveTo(isClockwise ? CurrentEdge().to : CurrentEdge().from)) {
-            const Vec2 previousDirection = getWallDirection();
+            const Vec2 previousDirection = GetEdgeDirection();
             const u32 previousPlane = Plane();
             if (!FindNextWall(isClockwise))
                 return false;
-            // The walk is free if the next wall turns away from it, and at a dead end if the wall leads back.
-            const Vec2 wallDirection = getWallDirection();
-            const bool isFree = Cross(wallDirection, m_direction) < 0;
-            const bool isDeadEnd = !isFree && (Vec2Dot(wallDirection, m_direction) > 0) != isClockwise;
-            if (isFree || isDeadEnd || Plane() != previousPlane) {
+            const Vec2 wallDirection = GetEdgeDirection();
+            const NextWall nextWall = JudgeWall(wallDirection, isClockwise);
+            if (nextWall != NextWall::LEADS_ON || Plane() != previousPlane) {
                 AddCorner();
-                return !isDeadEnd;
+                return nextWall != NextWall::LEADS_BACK;
             }
             const bool isBend = std::fabs(Cross(previousDirection, wallDirection)) > minBend;
             if (isBend)

@@ -8,7 +8,8 @@ static_assert(sizeof(PathFileMap::Trapezoid) == 44 && sizeof(PathFileMap::Portal
 
 struct Counts { u32 seeds, vertices, trapezoids, segmentNodes, pointNodes, leaves, portals, portalLists; };
 
-// Calls handleList(tag, list, count) for each list and handleRootKind() between them, in the order of the file.
+// Calls handleList(tag, list, count) for each list and handleRootKind() between them, in the order of the file. Reading
+// and writing share this function, so that they can't disagree about the order.
 template <typename Map, typename HandleList, typename HandleRootKind>
 void ForEachPart(Map& map, const Counts& counts, HandleList handleList, HandleRootKind handleRootKind) {
     handleList(PathFileMap::SEEDS, map.seeds, counts.seeds);

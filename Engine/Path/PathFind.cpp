@@ -1,23 +1,41 @@
 #include "Engine/Path/PathMap.h"
 
 #include <algorithm>
+#include <optional>
 
 using namespace IPath;
 
 namespace {
 
+// Finds where the line from a point to the target crosses the line through an exit. Returns the position as a fraction
+// of the exit's length: the exit itself is from 0 to 1. Returns nothing if the crossing is behind the point, or if the
+// lines are parallel. The exit to another plane, a seam, is always treated as if it was ahead.
+std::optional<f32> FindCrossingAhead(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
+    const Vec2 along = exit.to - exit.from, toTarget = target - from, toExit = exit.from - from;
+    const f32 cross = Cross(toTarget, along);
+    if (cross == 0)
+        return std::nullopt;
+    if (!isSeam) {
+        const f32 distance = Cross(toExit, along) / cross;      // 1 at the target
+        if (!(distance >= 0))
+            return std::nullopt;
+    }
+    return Cross(toExit, toTarget) / cross;
+}
+
 // Estimates where a route passes an exit. If the exit is ahead, that is where the line to the target crosses it.
-// Otherwise it is a point near the nearest one. The exit to another plane is always treated as if it was ahead.
+// Otherwise it is a point near the nearest one.
 Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
     constexpr f32 targetWeight = 0.1f;            // how far the target pulls the nearest point to its side
-    const Vec2 along = exit.to - exit.from, toTarget = target - from, toExit = exit.from - from;
-    const auto clamp = [](f32 t) { return t > 0 ? std::min(t, 1.0f) : 0; };           // 0 for NaN
-    const auto project = [&](const Vec2& p) { return clamp(Vec2Dot(p - exit.from, along) / Vec2LengthSq(along)); };
-    const f32 cross = Cross(toTarget, along);
-    const bool isAhead = cross != 0 && (isSeam || Cross(toExit, along) / cross >= 0);
-    if (isAhead)
-        return exit.from + along * clamp(Cross(toExit, toTarget) / cross);
-    return exit.from + along * std::lerp(project(from), project(target), targetWeight);
+    const Vec2 along = exit.to - exit.from;
+    // An exit that is a single point has the length 0, which makes its fractions NaN. They become 0 here.
+    const auto limitToExit = [](f32 fraction) { return fraction > 0 ? std::min(fraction, 1.0f) : 0; };
+    if (const std::optional<f32> crossing = FindCrossingAhead(exit, isSeam, from, target))
+        return exit.from + along * limitToExit(*crossing);
+    const auto getNearest = [&](const Vec2& p) {
+        return limitToExit(Vec2Dot(p - exit.from, along) / Vec2LengthSq(along));
+    };
+    return exit.from + along * std::lerp(getNearest(from), getNearest(target), targetWeight);
 }
 
 // Estimates the minimum distance between a trapezoid and the target. This decides on which side a route passes an
@@ -32,65 +50,83 @@ f32 EstimateDistance(const Trapezoid& t, const Vec2& target) {
 
 bool IsNearer(const PathNode& a, const PathNode& b) { return a.estimate < b.estimate; }
 
-// An A* search over the trapezoids. Returns the trapezoid of the target. If it can't be reached, this returns one above
-// or below it on another plane, or NONE. `context.searchNodes` then lead back to the start.
-u32 Search(PathContext& context, const Position& start, const Position& target, f32 lengthLimit) {
-    std::vector<PathNode>& nodes = context.searchNodes;
-    nodes.resize(context.trapezoids.size());
-    TPriQ<PathNode, &PathNode::queue, IsNearer> open;
-    const u32 search = ++context.lastSearch;
-    nodes[start.trapezoid] = {.queue = {},
-                              .search = search,
-                              .isDone = false,
-                              .length = 0,
-                              .estimate = 0,
-                              .entry = start.point,
-                              .parent = NONE,
-                              .exit = NONE};
-    open.Push(&nodes[start.trapezoid]);
-    u32 alternative = NONE;
-    while (PathNode* node = open.Pop()) {
-        const u32 trapezoid = u32(node - nodes.data());
-        node->isDone = true;
-        if (trapezoid == target.trapezoid)
-            return trapezoid;
-        if (alternative == NONE && context.trapezoids[trapezoid].Contains(target.point))
-            alternative = trapezoid;
-
-        // Continue the route through each exit, unless there is a better route to the trapezoid behind it.
-        for (const Edge& exit : context.Exits(trapezoid)) {
-            if (exit.isClosed || !context.CanPass(exit, trapezoid))
-                continue;
-            PathNode& next = nodes[exit.neighbour];
-            const bool isReached = next.search == search;
-            if (isReached && next.isDone)
-                continue;
-            const Trapezoid& neighbour = context.trapezoids[exit.neighbour];
-            const bool isSeam = neighbour.plane != context.trapezoids[trapezoid].plane;
-            const Vec2 entry = EstimateEntry(exit, isSeam, node->entry, target.point);
-            const f32 length = node->length + Vec2Length(entry - node->entry);
-            const f32 estimate = length + EstimateDistance(neighbour, target.point);
-            const bool isBetter = !isReached || estimate <= next.estimate;
-            if (length < lengthLimit && isBetter) {
-                const u32 exitIndex = u32(&exit - context.exits.data());
-                next.queue.Leave();
-                next = {.queue = {},
-                        .search = search,
-                        .isDone = false,
-                        .length = length,
-                        .estimate = estimate,
-                        .entry = entry,
-                        .parent = trapezoid,
-                        .exit = exitIndex};
-                open.Push(&next);
-            }
-        }
+// An A* search over the trapezoids.
+class RouteSearch {
+public:
+    RouteSearch(PathContext& context, const Position& target, f32 lengthLimit)
+        : m_context(context), m_nodes(context.searchNodes), m_target(target), m_lengthLimit(lengthLimit),
+          m_search(++context.lastSearch) {
+        m_nodes.resize(context.trapezoids.size());
     }
-    return alternative;
-}
 
-// Returns the point where a path crosses a seam. The path may miss the seam by a little. If it runs along the seam, it
-// crosses it at the beginning.
+    // Returns the trapezoid of the target. If it can't be reached, this returns one above or below it on another plane,
+    // or NONE. `context.searchNodes` then lead back to the start.
+    u32 Run(const Position& start) {
+        Reach(start.trapezoid, {.length = 0, .estimate = 0, .entry = start.point, .parent = NONE, .exit = NONE});
+        u32 alternative = NONE;
+        while (PathNode* node = m_open.Pop()) {
+            const u32 trapezoid = u32(node - m_nodes.data());
+            node->isDone = true;
+            if (trapezoid == m_target.trapezoid)
+                return trapezoid;
+            if (alternative == NONE && m_context.trapezoids[trapezoid].Contains(m_target.point))
+                alternative = trapezoid;
+            for (const Edge& exit : m_context.Exits(trapezoid))
+                if (!exit.isClosed && m_context.CanPass(exit, trapezoid))
+                    TryExit(trapezoid, exit);
+        }
+        return alternative;
+    }
+
+private:
+    struct Route { f32 length, estimate; Vec2 entry; u32 parent, exit; };             // as in PathNode
+
+    // Stores the route to a trapezoid, instead of a worse one if there is any, and marks the trapezoid for expansion.
+    void Reach(u32 trapezoid, const Route& route) {
+        PathNode& node = m_nodes[trapezoid];
+        node.queue.Leave();
+        node = {.queue = {},
+                .search = m_search,
+                .isDone = false,
+                .length = route.length,
+                .estimate = route.estimate,
+                .entry = route.entry,
+                .parent = route.parent,
+                .exit = route.exit};
+        m_open.Push(&node);
+    }
+
+    // Continues the route through an exit, unless there is a better route to the trapezoid behind it.
+    void TryExit(u32 trapezoid, const Edge& exit) {
+        const PathNode &node = m_nodes[trapezoid], &next = m_nodes[exit.neighbour];
+        const bool isReached = next.search == m_search;
+        if (isReached && next.isDone)
+            return;
+        const Trapezoid& neighbour = m_context.trapezoids[exit.neighbour];
+        const bool isSeam = neighbour.plane != m_context.trapezoids[trapezoid].plane;
+        const Vec2 entry = EstimateEntry(exit, isSeam, node.entry, m_target.point);
+        const f32 length = node.length + Vec2Length(entry - node.entry);
+        const f32 estimate = length + EstimateDistance(neighbour, m_target.point);
+        const bool isBetter = !isReached || estimate <= next.estimate;
+        if (length < m_lengthLimit && isBetter)
+            Reach(exit.neighbour, {.length = length,
+                                   .estimate = estimate,
+                                   .entry = entry,
+                                   .parent = trapezoid,
+                                   .exit = u32(&exit - m_context.exits.data())});
+    }
+
+    PathContext& m_context;
+    std::vector<PathNode>& m_nodes;               // by trapezoid
+    const Position m_target;
+    const f32 m_lengthLimit;
+    const u32 m_search;                           // the number of this search
+    TPriQ<PathNode, &PathNode::queue, IsNearer> m_open;
+};
+
+// Returns the point where a path crosses a seam. If the path runs along the seam, it crosses it at the beginning. If
+// the path misses the seam, the crossing is moved to the nearer end. But if it only misses it by a little, the crossing
+// stays outside the seam, because the servers leave it there, too.
 Vec2 GetSeamCrossing(const Edge& seam, const Vec2& from, const Vec2& to) {
     constexpr f32 tolerance = 0.01f;              // fraction of the seam's length
     constexpr f32 minSine = 0.0001f;              // of the angle between path and seam
@@ -118,50 +154,80 @@ struct Gate {
 
 // Finds the shortest path through a row of gates with the funnel algorithm. The first gate is the start, and the last
 // one is the target.
+//
+// A straight path from the apex has to stay between two legs: the funnel. Each leg ends at one side of a gate. The
+// funnel gets narrower from gate to gate. If the legs cross, the path has to bend: the end of one leg is a corner, and
+// the next funnel starts there.
 class PathRouteBuilder {
 public:
     PathRouteBuilder(std::span<const Gate> gates, Corners& corners) : m_gates(gates), m_corners(corners) {}
 
     // Adds the corners of the path, from the start to the target.
     void Run() {
-        // The funnel: a straight path from the apex has to stay between two legs. Each leg ends at one side of a gate.
-        // If the legs cross, the path has to bend: the end of one leg is a corner, and the next funnel starts there.
-        struct Leg { Vec2 direction; size_t gate = 0; };        // the direction is 0 until it is set
-        Leg legs[2];
-        for (size_t i = 1; i < m_gates.size(); ++i) {
-            // Move the legs to the ends of this gate, but only inwards.
-            const Vec2 left = m_gates[i].ends[LEFT] - m_apex, right = m_gates[i].ends[RIGHT] - m_apex;
-            const bool movesLeft = Turn(left, legs[LEFT].direction) >= 0;
-            const bool movesRight = Turn(right, legs[RIGHT].direction) <= 0;
-            const bool movesBoth = movesLeft && movesRight;
-            const Leg newLegs[] = {movesLeft ? Leg{left, i} : legs[LEFT], movesRight ? Leg{right, i} : legs[RIGHT]};
-
-            // The path can still be straight if the target is between the legs, or if the legs haven't crossed at an
-            // earlier gate.
-            const bool isTarget = i + 1 == m_gates.size(), hasLegs = legs[LEFT].direction != Vec2{};
-            const bool haveNotCrossed = !hasLegs || Turn(newLegs[LEFT].direction, newLegs[RIGHT].direction) <= 0;
-            if (isTarget ? movesBoth : haveNotCrossed) {
-                std::ranges::copy(newLegs, legs);
-                continue;
+        for (size_t gate = 1; gate < m_gates.size();) {
+            const Funnel narrowed = NarrowFunnel(gate);
+            if (CanGoStraight(narrowed, gate)) {
+                m_funnel = narrowed;
+                ++gate;
+            } else {
+                Bend(narrowed, gate);
+                gate = m_passedGate + 1;
             }
-
-            // Add a corner. If only one leg has moved, it has crossed the other one, which ends at the corner. If both
-            // have moved, choose the shorter one.
-            u32 side = movesLeft ? RIGHT : LEFT;
-            if (movesBoth)
-                side = Vec2LengthSq(newLegs[RIGHT].direction) <= Vec2LengthSq(newLegs[LEFT].direction) ? RIGHT : LEFT;
-            const size_t gate = legs[side].gate;
-            AddCorner(gate, m_gates[gate].ends[side]);
-            // Start a new funnel at the corner. It begins with the gate after the corner, or if both legs have moved,
-            // with the current gate. The loop adds 1 to `i`.
-            i = movesBoth ? i - 1 : gate;
-            m_passedGate = i;
-            std::ranges::fill(legs, Leg());
         }
         AddCorner(m_gates.size() - 1, m_gates.back().ends[LEFT]);
     }
 
 private:
+    struct Leg {
+        Vec2   direction;                         // from the apex to its end; 0 until it is set
+        size_t gate = 0;                          // at which it ends
+    };
+    struct Funnel {
+        Leg  legs[2];                             // by Side
+        bool hasMoved[2] = {};                    // by Side: whether the last gate has moved the leg
+        bool HaveBothMoved() const { return hasMoved[LEFT] && hasMoved[RIGHT]; }
+    };
+
+    // Returns the funnel with its legs moved to the ends of a gate, but only inwards.
+    Funnel NarrowFunnel(size_t gate) const {
+        const Vec2 left = m_gates[gate].ends[LEFT] - m_apex, right = m_gates[gate].ends[RIGHT] - m_apex;
+        Funnel narrowed = m_funnel;
+        narrowed.hasMoved[LEFT] = Turn(left, m_funnel.legs[LEFT].direction) >= 0;
+        narrowed.hasMoved[RIGHT] = Turn(right, m_funnel.legs[RIGHT].direction) <= 0;
+        if (narrowed.hasMoved[LEFT])
+            narrowed.legs[LEFT] = {left, gate};
+        if (narrowed.hasMoved[RIGHT])
+            narrowed.legs[RIGHT] = {right, gate};
+        return narrowed;
+    }
+
+    // Returns true if a straight path from the apex can pass a gate to which the funnel has been narrowed.
+    bool CanGoStraight(const Funnel& narrowed, size_t gate) const {
+        const bool isTarget = gate + 1 == m_gates.size();
+        if (isTarget)                             // both legs can move inwards to the target if it is between them
+            return narrowed.HaveBothMoved();
+        const bool hadLegs = m_funnel.legs[LEFT].direction != Vec2{};
+        if (!hadLegs)                             // the funnel begins at this gate
+            return true;
+        return Turn(narrowed.legs[LEFT].direction, narrowed.legs[RIGHT].direction) <= 0;
+    }
+
+    // Adds a corner because the legs have crossed at a gate, and starts a new funnel there.
+    void Bend(const Funnel& crossed, size_t gate) {
+        // If only one leg has moved, it has crossed the other one, which ends at the corner. If both have moved, the
+        // shorter one decides.
+        Side side = crossed.hasMoved[LEFT] ? RIGHT : LEFT;
+        if (crossed.HaveBothMoved()) {
+            const bool isRightShorter =
+                Vec2LengthSq(crossed.legs[RIGHT].direction) <= Vec2LengthSq(crossed.legs[LEFT].direction);
+            side = isRightShorter ? RIGHT : LEFT;
+        }
+        const size_t cornerGate = m_funnel.legs[side].gate;
+        AddCorner(cornerGate, m_gates[cornerGate].ends[side]);
+        // The new funnel begins with the gate after the corner, or if both legs have moved, with the current gate.
+        m_passedGate = crossed.HaveBothMoved() ? gate - 1 : cornerGate;
+        m_funnel = {};
+    }
     // Returns a positive value if b is to the left of a, and 0 if they are parallel or one of them is 0.
     static f32 Turn(const Vec2& a, const Vec2& b) {
         constexpr f32 tolerance = 0.01f;
@@ -188,6 +254,7 @@ private:
 
     std::span<const Gate> m_gates;
     Corners& m_corners;
+    Funnel m_funnel;
     Vec2   m_apex = m_gates[0].ends[LEFT];
     size_t m_passedGate = 0;                      // the last one before the funnel
 };
@@ -202,7 +269,7 @@ u32 PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& t
     from.point = start.Flat();                    // even if the start is a little outside its plane
     if (from.trapezoid == NONE || !std::isfinite(Vec2LengthSq(to.point)))
         return 0;
-    const u32 last = Search(context, from, to, lengthLimit);
+    const u32 last = RouteSearch(context, to, lengthLimit).Run(from);
     if (last == NONE)
         return PathWalk(context, start, Vec2Normalize(target.Flat() - from.point), lengthLimit, true, points);
 

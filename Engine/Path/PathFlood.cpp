@@ -71,9 +71,11 @@ public:
             for (u32 kind = 0; kind < EDGE_KIND_COUNT; ++kind) {
                 if (EDGES[kind].half != triangle % 2)           // not an edge of this triangle
                     continue;
+                // A steep triangle can only be entered where the slope hardly changes.
                 const u32 neighbour = GetNeighbour(triangle, kind);
+                const bool isSteep = m_triangles[neighbour].flags & STEEP;
                 const f32 slopeChange = std::fabs(m_triangles[neighbour].slope - m_triangles[triangle].slope);
-                if (!(m_triangles[neighbour].flags & STEEP) || slopeChange < m_limits.step)
+                if (!isSteep || slopeChange < m_limits.step)
                     open.push_back(neighbour);
             }
         }
@@ -106,6 +108,7 @@ private:
         Vec2 position;
         bool isNearProtected;
     };
+    struct OutlineEdge { u32 column, row, kind; };              // the vertex where it begins, and its EdgeKind
 
     TrnRange InnerCells() const { return {1, 1, m_columns - 1, m_rows - 1}; }
     u32 TriangleIndex(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
@@ -125,25 +128,32 @@ private:
         return TriangleIndex(u32(x), u32(y), x - std::floor(x) + y - std::floor(y) > 1);
     }
 
-    // Decides whether the triangles of a cell are blocked or steep.
+    // Returns the flags of a triangle whose highest corner is at this depth below height 0.
+    u8 GetFlags(f32 slope, f32 depth) const {
+        constexpr f32 maxDepth = 40;              // where characters can still wade
+        if (depth > maxDepth || slope > m_limits.block)
+            return BLOCKED;
+        if (slope > m_limits.walk)
+            return STEEP;
+        return 0;
+    }
+
+    // Decides whether the triangles of an inner cell are blocked or steep.
     void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
-        constexpr f32 maxDepth = 40;              // below height 0, where characters can still wade
-        // The last column and row of vertices are copies of the previous ones. Treat the last cells like those before
-        // them.
-        const u32 x = std::min(column, m_columns - 3) - 1, y = std::min(row, m_rows - 3) - 1;
+        // The last column and row of the terrain's vertices are copies of the previous ones. Treat the last cells like
+        // those before them. The terrain doesn't have the ring of blocked cells, so its cells have smaller indices.
+        const u32 lastColumn = m_columns - 3, lastRow = m_rows - 3;
+        const u32 x = std::min(column, lastColumn) - 1, y = std::min(row, lastRow) - 1;
+        // The diagonal between the two triangles runs from the top right to the bottom left. All heights are z values,
+        // so positive ones are below height 0.
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
         for (u32 half = 0; half < 2; ++half) {
             const f32 corner = TrnHeightAt(terrain, x + half, y + half);          // the one with the right angle
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
-            // A single corner decides whether the floor covers the triangle.
-            const bool isCovered = hasFloor && (half ? topRight : corner) >= 0;
-            u8 flags = 0;
-            if (!isCovered) {
-                if (std::min({corner, topRight, bottomLeft}) > maxDepth || slope > m_limits.block)
-                    flags = BLOCKED;
-                else if (slope > m_limits.walk)
-                    flags = STEEP;
-            }
+            // The floor is at height 0. A single corner decides whether it covers the triangle.
+            const f32 decidingCorner = half == 0 ? corner : topRight;
+            const bool isCovered = hasFloor && decidingCorner >= 0;
+            const u8 flags = isCovered ? u8(0) : GetFlags(slope, std::min({corner, topRight, bottomLeft}));
             m_triangles[TriangleIndex(column, row, half)] = {slope, flags};
         }
     }
@@ -161,27 +171,41 @@ private:
         }
     }
 
+    OutlineEdge GetEdge(u32 triangle, u32 kind) const {
+        const u32 cell = triangle / 2, column = cell % m_columns, row = cell / m_columns;
+        return {column + u32(EDGES[kind].start.x), row + u32(EDGES[kind].start.y), kind};
+    }
+    u32 GetTriangle(const OutlineEdge& edge) const {            // the triangle that the edge belongs to
+        const auto& kind = EDGES[edge.kind];
+        return TriangleIndex(edge.column - u32(kind.start.x), edge.row - u32(kind.start.y), kind.half);
+    }
+    // Returns the edge with which an outline continues at the end of this one.
+    OutlineEdge GetNextEdge(const OutlineEdge& edge) const {
+        const auto& kind = EDGES[edge.kind];
+        OutlineEdge next = {edge.column + u32(kind.step.x), edge.row + u32(kind.step.y), 0};
+        for (u32 nextKind : kind.next) {
+            next.kind = nextKind;
+            if (IsBoundary(GetTriangle(next), nextKind))
+                break;
+        }
+        return next;
+    }
+
     // Follows an outline, beginning with an edge of a triangle, until it is back at the start. The first and the last
     // point are the same.
     std::vector<OutlinePoint> TraceOutline(u32 triangle, u32 kind, std::vector<u8>& tracedEdges) const {
-        u32 column = triangle / 2 % m_columns + u32(EDGES[kind].start.x);
-        u32 row = triangle / 2 / m_columns + u32(EDGES[kind].start.y);
         std::vector<OutlinePoint> outline;
-        const auto addPoint = [&] {
-            outline.push_back({{m_rect.left + TRN_CELL * f32(column), m_rect.bottom - TRN_CELL * f32(row)},
+        const auto addStartOf = [&](const OutlineEdge& edge) {  // `triangle` is the one before this point
+            outline.push_back({{m_rect.left + TRN_CELL * f32(edge.column), m_rect.bottom - TRN_CELL * f32(edge.row)},
                                (m_triangles[triangle].flags & NEAR_PROTECTED) != 0});
         };
-        const auto getTriangle = [&](u32 k) {     // whose edge of this kind begins at the current point
-            return TriangleIndex(column - u32(EDGES[k].start.x), row - u32(EDGES[k].start.y), EDGES[k].half);
-        };
-        addPoint();
-        while (!(tracedEdges[triangle] >> kind & 1)) {
-            tracedEdges[triangle] |= u8(1 << kind);
-            column += u32(EDGES[kind].step.x);
-            row += u32(EDGES[kind].step.y);
-            addPoint();
-            kind = *std::ranges::find_if(EDGES[kind].next, [&](u32 k) { return IsBoundary(getTriangle(k), k); });
-            triangle = getTriangle(kind);
+        OutlineEdge edge = GetEdge(triangle, kind);
+        addStartOf(edge);
+        while (!(tracedEdges[triangle] >> edge.kind & 1)) {
+            tracedEdges[triangle] |= u8(1 << edge.kind);
+            edge = GetNextEdge(edge);
+            addStartOf(edge);
+            triangle = GetTriangle(edge);
         }
         return outline;
     }
@@ -233,21 +257,26 @@ private:
         return result;
     }
 
+    // Returns true if the angle between the two sides of a corner is so small that the corner is a spike: less than 30
+    // degrees between long sides, otherwise less than 45 degrees.
+    static bool IsSpike(const Vec2& longer, const Vec2& shorter) {
+        constexpr f32 cosineSqOf30Degrees = 0.75f, cosineSqOf45Degrees = 0.49999997f;
+        const f32 dot = Vec2Dot(longer, shorter), shorterSq = Vec2LengthSq(shorter), longerSq = Vec2LengthSq(longer);
+        const bool areBothLong = shorterSq > MAX_DEVIATION * MAX_DEVIATION;
+        const f32 minCosineSq = areBothLong ? cosineSqOf30Degrees : cosineSqOf45Degrees;
+        return dot > 0 && dot * dot / (longerSq * shorterSq) > minCosineSq;
+    }
+
     // Shortens spikes: moves their tip along the longer side to where the shorter side ends.
     static std::vector<Vec2> CutSpikes(std::vector<Vec2> outline) {
-        // Corners with a smaller angle are spikes: 30 degrees between long sides, otherwise 45 degrees.
-        constexpr f32 cosineSqLong = 0.75f, cosineSqShort = 0.49999997f;
         for (size_t i = 1; i + 1 < outline.size() && outline.size() >= 4; ++i) {
             Vec2 longer = outline[i - 1] - outline[i], shorter = outline[i + 1] - outline[i];
             if (Vec2LengthSq(shorter) >= Vec2LengthSq(longer))
                 std::swap(shorter, longer);
-            const f32 dot = Vec2Dot(longer, shorter), shorterSq = Vec2LengthSq(shorter),
-                      longerSq = Vec2LengthSq(longer);
-            const f32 minCosineSq = shorterSq > MAX_DEVIATION * MAX_DEVIATION ? cosineSqLong : cosineSqShort;
-            if (dot > 0 && dot * dot / (longerSq * shorterSq) > minCosineSq) {
-                const Vec2 tip = outline[i] + longer * (dot / longerSq);
-                outline[i] = {MathRoundF(tip.x), MathRoundF(tip.y)};
-            }
+            if (!IsSpike(longer, shorter))
+                continue;
+            const Vec2 tip = outline[i] + longer * (Vec2Dot(longer, shorter) / Vec2LengthSq(longer));
+            outline[i] = {MathRoundF(tip.x), MathRoundF(tip.y)};
         }
         outline.erase(std::unique(outline.begin(), outline.end()), outline.end());
         return outline;

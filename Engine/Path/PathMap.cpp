@@ -10,6 +10,15 @@ namespace {
 constexpr f32 MAX_DISTANCE = 50;                  // from a plane, for points that are moved to it
 constexpr u32 MAX_STEPS = 50'000;                 // in a corrupt file, the nodes may form a circle
 
+// Returns a negative value if the point belongs to the node's first child, and a positive one for the second. 0: it is
+// exactly on the line between them.
+f32 GetSide(const QueryNode& node, const Vec2& p) {
+    const Vec2 offset = p - node.point;
+    if (node.kind == QueryNode::SEGMENT)
+        return Cross(node.direction, offset);
+    return offset.y != 0 ? offset.y : offset.x;
+}
+
 } // namespace
 
 bool Trapezoid::Contains(const Vec2& p) const {
@@ -44,12 +53,12 @@ Vec2 Trapezoid::Nearest(const Vec2& p) const {
 
 // Returns the trapezoid that contains a point, or NONE.
 u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
-    // For a point exactly on a line, `m_stack` has the child on the other side. It is visited if the first child is
-    // empty.
+    // A point usually belongs to a single child of each node. But if it is exactly on the line between them and nothing
+    // is found in the second child, it may still be in the first one. `m_stack` has these alternatives.
     m_stack.clear();
     u32 next = root;
     for (u32 step = 0; step < MAX_STEPS; ++step) {
-        if (next == NONE) {
+        if (next == NONE) {                       // the last child was empty
             if (m_stack.empty())
                 return NONE;
             next = m_stack.back();
@@ -59,21 +68,17 @@ u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
         const QueryNode& node = nodes[next];
         if (node.kind == QueryNode::LEAF)
             return node.children[0];
-        const Vec2 offset = p - node.point;
-        f32 side;                                 // negative for the first child
-        if (node.kind == QueryNode::SEGMENT)
-            side = Cross(node.direction, offset);
-        else
-            side = offset.y != 0 ? offset.y : offset.x;
+        const f32 side = GetSide(node, p);
         if (side == 0)
             m_stack.push_back(node.children[0]);
-        next = node.children[side >= 0];
+        next = node.children[side >= 0 ? 1 : 0];
     }
     LogPrintf(LOG_PERF, "Path: FindTrapezoid loop count exceeded");
     return NONE;
 }
 
-// Returns the trapezoid that is nearest to a point, or NONE if all are farther away than MAX_DISTANCE.
+// Finds the trapezoid for a point outside the plane, in a buffer around it that is MAX_DISTANCE wide. Returns the
+// nearest one, or NONE if all are farther away.
 u32 PathContext::FindBufferTrapezoid(u32 root, const Vec2& p) {
     m_visits.resize(nodes.size());
     ++m_descent;

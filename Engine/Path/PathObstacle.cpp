@@ -5,17 +5,24 @@
 
 #include <algorithm>
 
-static constexpr f32 CELL = 1024;
+namespace {
 
-void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> obstacles, TArray<u8>& out) {
+constexpr f32 CELL = 1024;
+
+struct ObstacleCells {
+    u32 columns, rows;
+    std::vector<std::vector<MapObstacle>> cells;  // row after row
+    size_t total = 0;                             // number of obstacles in all cells
+};
+
+// Adds each obstacle to the cells in which a character could touch it. Leaves out those that don't fit into the file.
+ObstacleCells SortIntoCells(const Rect& mapRect, std::span<const MapObstacle> obstacles) {
     constexpr f32 maxCharacterRadius = 100;
     constexpr size_t maxInCell = 0xFF, maxTotal = 0xFFFF;
     const Vec2 mapSize = mapRect.GetSize();
-    const u32 columns = MathCeilU(mapSize.x / CELL), rows = MathCeilU(mapSize.y / CELL);
-    std::vector<std::vector<MapObstacle>> cells(size_t(columns) * rows);
-    size_t total = 0, droppedCount = 0;
-
-    // Add each obstacle to the cells in which a character could touch it.
+    ObstacleCells result = {.columns = MathCeilU(mapSize.x / CELL), .rows = MathCeilU(mapSize.y / CELL), .cells = {}};
+    result.cells.resize(size_t(result.columns) * result.rows);
+    size_t droppedCount = 0;
     for (const MapObstacle& obstacle : obstacles) {
         const f32 reach = obstacle.radius + maxCharacterRadius;
         const Vec2 centre = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};
@@ -25,10 +32,10 @@ void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> o
             continue;
         TrnRange{u32(box.left / CELL), u32(box.top / CELL), MathCeilU(box.right / CELL), MathCeilU(box.bottom / CELL)}
             .ForEach([&](u32 column, u32 row) {
-                std::vector<MapObstacle>& cell = cells[row * columns + column];
-                if (cell.size() < maxInCell && total < maxTotal) {
+                std::vector<MapObstacle>& cell = result.cells[row * result.columns + column];
+                if (cell.size() < maxInCell && result.total < maxTotal) {
                     cell.push_back(obstacle);
-                    ++total;
+                    ++result.total;
                 } else {
                     ++droppedCount;
                 }
@@ -36,7 +43,13 @@ void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> o
     }
     if (droppedCount)
         LogPrintf(LOG_ERROR, "Path: too many obstacles; %u of them are ignored", u32(droppedCount));
+    return result;
+}
 
+} // namespace
+
+void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> obstacles, TArray<u8>& out) {
+    const auto [columns, rows, cells, total] = SortIntoCells(mapRect, obstacles);
     for (size_t count : {size_t(columns), size_t(rows), total})
         MsWrite(out, u16(count));
     size_t first = 0;

@@ -12,14 +12,17 @@ using Cuts = std::vector<std::vector<Point>>;     // by segment
 
 bool HaveOppositeSigns(s64 a, s64 b) { return (a < 0 && b > 0) || (a > 0 && b < 0); }
 
-// Adds the points at which two segments have to be cut.
+// Adds the points at which two segments have to be cut: either where they cross each other, or where an end of one lies
+// on the other.
 void AddCuts(const PathSegment& a, const PathSegment& b, std::vector<Point>& cutsOfA, std::vector<Point>& cutsOfB) {
     const auto addUnlessEnd = [](const PathSegment& segment, const Point& p, std::vector<Point>& cuts) {
         if (p != segment.upper && p != segment.lower)
             cuts.push_back(p);
     };
     const s64 upperSide = b.SideOf(a.upper), lowerSide = b.SideOf(a.lower);
-    if (HaveOppositeSigns(upperSide, lowerSide) && HaveOppositeSigns(a.SideOf(b.upper), a.SideOf(b.lower))) {
+    const bool doCross =
+        HaveOppositeSigns(upperSide, lowerSide) && HaveOppositeSigns(a.SideOf(b.upper), a.SideOf(b.lower));
+    if (doCross) {
         const f64 t = f64(upperSide) / (f64(upperSide) - f64(lowerSide));
         const Point crossing = {.y = a.upper.y + s32(std::lround(t * (a.lower.y - a.upper.y))),
                                 .x = a.upper.x + s32(std::lround(t * (a.lower.x - a.upper.x)))};
