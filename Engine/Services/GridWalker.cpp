@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+static bool IsInRange(u32 value, u32 first, u32 end) { return value >= first && value < end; }
+
 GridWalker::GridWalker(const Rect& bounds, u32 columns, u32 rows)
     : m_bounds(bounds), m_columns(columns), m_rows(rows), m_cellWidth(bounds.Width() / f32(columns)),
       m_cellHeight(bounds.Height() / f32(rows)) {}
@@ -56,8 +58,8 @@ bool GridWalker::AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge) {
 // the cells that it has to stay in.
 bool GridWalker::Start() {
     const Rect& bounds = m_bounds;
-    if (!(point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom)) {
-        // The ray starts outside the grid. Move to the point where it first crosses the border.
+    // Moves to the point where the ray first crosses the border of the grid. Returns false if it doesn't.
+    const auto advanceToBorder = [&] {
         if (m_direction == Vec2{})
             return false;
         const Vec2 right = {bounds.Width(), 0}, up = {0, bounds.Height()};
@@ -74,11 +76,19 @@ bool GridWalker::Start() {
         if (!std::isfinite(nearest))
             return false;
         Advance(nearest);
-    }
+        return true;
+    };
+
+    const bool isInside =
+        point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom;
+    if (!isInside && !advanceToBorder())
+        return false;
     point = {std::clamp(point.x, bounds.left, bounds.right), std::clamp(point.y, bounds.top, bounds.bottom)};
     column = std::min(MathFloorU((point.x - bounds.left) / m_cellWidth), m_columns - 1);
     row = std::min(MathFloorU((bounds.bottom - point.y) / m_cellHeight), m_rows - 1);
-    return !m_isClipped || (column >= m_firstColumn && column < m_endColumn && row >= m_firstRow && row < m_endRow);
+    if (!m_isClipped)
+        return true;
+    return IsInRange(column, m_firstColumn, m_endColumn) && IsInRange(row, m_firstRow, m_endRow);
 }
 
 Rect GridWalker::CellRect() const {
@@ -90,8 +100,8 @@ Rect GridWalker::CellRect() const {
 bool GridWalker::Step() {
     const Rect cell = CellRect();
     const Vec2 right = {m_cellWidth, 0}, up = {0, m_cellHeight};
-    // A ray through a corner changes the row first, and the column in the next step. A decrement below 0 wraps around
-    // to a value outside the grid.
+    // A ray through a corner changes the row first, and the column in the next step. If the row or column was 0, it
+    // wraps around to the largest number, which is outside the grid.
     if (m_direction.y > 0 && AdvanceToEdge({cell.left, cell.bottom}, right))
         --row;
     else if (m_direction.y < 0 && AdvanceToEdge({cell.left, cell.top}, right))
@@ -103,7 +113,7 @@ bool GridWalker::Step() {
     else
         return false;
     if (m_isClipped)
-        return column >= m_firstColumn && column < m_endColumn && row >= m_firstRow && row < m_endRow;
+        return IsInRange(column, m_firstColumn, m_endColumn) && IsInRange(row, m_firstRow, m_endRow);
     return column < m_columns && row < m_rows;
 }
 

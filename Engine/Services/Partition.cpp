@@ -77,7 +77,7 @@ void CPartition::Update(Member& member, const Rect& rect) {
         if (!Contains(before, column, row))
             At(column, row).members.push_back(&member);
     });
-    if (after.IsEmpty())
+    if (after.IsEmpty())                          // it has left the partition: also clear its marks, as in Clear
         member = {};
     member.range = after;
 }
