@@ -2,9 +2,32 @@
 
 #include <algorithm>
 
+namespace {
+
+// The plane of a triangle in a node. x and y are counted in cells, from the node's first vertex.
+struct TrianglePlane {
+    // `slope` is the change of the height from cell to cell. Both triangles of a node contain its top right vertex.
+    TrianglePlane(const Vec2& slope, f32 topRightHeight, u32 nodeSize)
+        : m_slope(slope), m_heightAtOrigin(topRightHeight - slope.x * f32(nodeSize)),
+          m_tiltCosineSq(1 / (1 + Vec2LengthSq(slope) / (TRN_CELL * TRN_CELL))) {}
+
+    // Returns the squared distance of a point from the plane: the difference in height times the cosine of the tilt.
+    f32 GetDistanceSq(u32 x, u32 y, f32 height) const {
+        const f32 difference = height - m_heightAtOrigin - Vec2Dot(m_slope, {f32(x), f32(y)});
+        return difference * difference * m_tiltCosineSq;
+    }
+
+private:
+    Vec2 m_slope;
+    f32  m_heightAtOrigin, m_tiltCosineSq;
+};
+
+} // namespace
+
 // Returns the roughness of each node: sqrt(sum of d * d) / number of vertices, where d is the distance of a vertex from
 // the node's two triangles. The unit is a quarter of a world unit.
 TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk) {
+    constexpr f32 stepsPerUnit = 4, maxRoughness = 255;
     const TrnRange vertices = TrnChunkToVertices(chunk);
     TrnRoughness roughness;
     for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
@@ -13,26 +36,20 @@ TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk) {
         const auto height = [&](u32 x, u32 y) {
             return map.heights.At(vertices.c0 + node.x + x, vertices.r0 + node.y + y);
         };
-        // The planes of the node's two triangles. A difference in height times the cosine of the tilt is the distance
-        // from the plane.
-        struct Triangle { f32 heightAtOrigin; Vec2 slope; f32 tiltCosineSq; } triangles[2];
-        triangles[0].slope = Vec2{height(size, 0) - height(0, 0), height(0, size) - height(0, 0)} * (1 / f32(size));
-        triangles[1].slope =
-            Vec2{height(size, size) - height(0, size), height(size, size) - height(size, 0)} * (1 / f32(size));
-        for (Triangle& triangle : triangles) {
-            triangle.heightAtOrigin = height(size, 0) - triangle.slope.x * f32(size);
-            triangle.tiltCosineSq = 1 / (1 + Vec2LengthSq(triangle.slope) / (TRN_CELL * TRN_CELL));
-        }
+        const f32 topLeft = height(0, 0), topRight = height(size, 0), bottomLeft = height(0, size),
+                  bottomRight = height(size, size), cellsPerSide = f32(size);
+        const TrianglePlane upperLeft(Vec2{topRight - topLeft, bottomLeft - topLeft} * (1 / cellsPerSide), topRight,
+                                      size);
+        const TrianglePlane lowerRight(Vec2{bottomRight - bottomLeft, bottomRight - topRight} * (1 / cellsPerSide),
+                                       topRight, size);
         f32 sum = 0;
         for (u32 y = 0; y <= size; ++y)
             for (u32 x = 0; x <= size; ++x) {
-                const Triangle& triangle = triangles[x + y > size];
-                const f32 difference =
-                    height(x, y) - triangle.heightAtOrigin - Vec2Dot(triangle.slope, {f32(x), f32(y)});
-                sum += difference * difference * triangle.tiltCosineSq;
+                const TrianglePlane& plane = x + y <= size ? upperLeft : lowerRight;
+                sum += plane.GetDistanceSq(x, y, height(x, y));
             }
-        constexpr f32 stepsPerUnit = 4;
-        roughness[n] = u8(MathRoundU(std::min(stepsPerUnit * std::sqrt(sum) / f32((size + 1) * (size + 1)), 255.0f)));
+        const u32 vertexCount = (size + 1) * (size + 1);
+        roughness[n] = u8(MathRoundU(std::min(stepsPerUnit * std::sqrt(sum) / f32(vertexCount), maxRoughness)));
     }
     return roughness;
 }
@@ -47,21 +64,44 @@ f32 TrnLodTolerance(const Vec3& camera, const Vec3& point, f32 factor) {
     return (distanceSq * distanceSq * distantFactor + std::sqrt(distanceSq)) / (distancePerCell * factor);
 }
 
+constexpr u32 GetFirstChild(u32 node) { return 4 * node + 1; }
+constexpr u32 GetParent(u32 node) { return (node - 1) / 4; }
+
+// Returns the width of the largest node that the tolerance allows on any ground: 1 cell, or 2 from a tolerance of 1.5
+// cells, 4 from 3, 8 from 6 and so on.
+u32 GetAllowedSize(f32 tolerance) {
+    u32 size = 1;
+    while (size < TRN_CHUNK_CELLS && f32(size) <= tolerance * 2 / 3)
+        size *= 2;
+    return size;
+}
+
+// Returns true if the children of a node would follow the ground much better than the node itself.
+bool DoChildrenImprove(u32 node, const TrnRoughness& roughness) {
+    constexpr s32 maxImprovement = 6;
+    const u32 firstChild = GetFirstChild(node);
+    for (u32 child = firstChild; child < firstChild + 4; ++child) {
+        const s32 childRoughness = child < TRN_INNER_NODE_COUNT ? roughness[child] : 0;         // 0 for single cells
+        if (roughness[node] - childRoughness > maxImprovement)
+            return true;
+    }
+    return false;
+}
+
 // Returns true if the node has to be split, because the ground is rough or the node is larger than the tolerance
 // allows. A larger node can still stay whole if smaller ones would hardly improve the mesh. To find out, this compares
-// the nodes of each level with their children, down to the allowed size, but only follows the first child.
+// a node of each level with its children, down to the allowed size. On each level, the first child stands for all four,
+// so only a few nodes have to be compared.
 bool MustSplit(u32 node, f32 tolerance, const TrnRoughness& roughness) {
-    constexpr s32 maxImprovement = 6, maxRoughness = 40;
-    const u32 size = TrnTableNode(node).size;
-    // The width of the largest node that the tolerance allows on any ground: 1 cell, or 2 from a tolerance of 1.5
-    // cells, 4 from 3, 8 from 6 and so on
-    const u32 allowedSize = std::bit_floor(2 * u32(std::min(f32(size), tolerance * 2 / 3)) + 1);
+    constexpr s32 maxRoughness = 40;
     if (roughness[node] > maxRoughness)
         return true;
-    for (u32 parent = node, parentSize = size; parentSize > allowedSize; parent = 4 * parent + 1, parentSize /= 2)
-        for (u32 child = 4 * parent + 1; child <= 4 * parent + 4; ++child)
-            if (roughness[parent] - (child < TRN_INNER_NODE_COUNT ? roughness[child] : 0) > maxImprovement)
-                return true;
+    const u32 allowedSize = GetAllowedSize(tolerance);
+    for (u32 size = TrnTableNode(node).size; size > allowedSize; size /= 2) {
+        if (DoChildrenImprove(node, roughness))
+            return true;
+        node = GetFirstChild(node);
+    }
     return false;
 }
 
@@ -83,7 +123,7 @@ TrnSplits TrnChunkRefine(const TrnMap& map, const TrnVertex& chunk, const TrnRou
             camera, map.Position(vertices.c0 + k % 2 * TRN_CHUNK_CELLS, vertices.r0 + k / 2 * TRN_CHUNK_CELLS), factor);
     TrnSplits splits;
     for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
-        const bool isParentSplit = n == 0 || splits[(n - 1) / 4];
+        const bool isParentSplit = n == 0 || splits[GetParent(n)];
         if (!isParentSplit)
             continue;
         const f32 x = f32(TrnTableNode(n).x) / TRN_CHUNK_CELLS, y = f32(TrnTableNode(n).y) / TRN_CHUNK_CELLS;
@@ -94,32 +134,42 @@ TrnSplits TrnChunkRefine(const TrnMap& map, const TrnVertex& chunk, const TrnRou
     return splits;
 }
 
-TrnMesh::TrnMesh(const TrnSplits& splits, const TrnBorders& neighbourBorders) : m_splits(splits) {
-    // Add the vertices that the neighbours have on the common borders.
+namespace {
+
+// Calls visit(point) for the vertices that the neighbours have on the common borders.
+template <typename Visit>
+void ForEachBorderVertex(const TrnBorders& neighbourBorders, Visit visit) {
     for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
         for (u32 offset = 0; offset < TRN_CHUNK_CELLS; ++offset)
             if (neighbourBorders[side] >> offset & 1)
-                m_vertices[VertexBit(GetSideVertex(side, offset))] = true;
+                visit(GetSideVertex(side, offset));
+}
 
-    // Add the vertices of the split nodes: their corners, their middle, and the middles of their sides.
-    std::bitset<TRN_CHUNK_VERTEX_COUNT> required; // without the vertices that only the neighbours require
-    const auto require = [&](const TrnPoint& p) { required[VertexBit(p)] = m_vertices[VertexBit(p)] = true; };
+// Calls require(point) for the vertices of the split nodes: their corners, their middle, and the middles of their
+// sides.
+template <typename Require>
+void RequireSplitNodes(const TrnSplits& splits, Require require) {
     for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
         if (!splits[n])
             continue;
-        for (u32 i = 0; i < 9; ++i)
-            require(TrnTableNode(n).Point(i % 3, i / 3));
+        for (u32 halvesY = 0; halvesY <= 2; ++halvesY)
+            for (u32 halvesX = 0; halvesX <= 2; ++halvesX)
+                require(TrnTableNode(n).Point(halvesX, halvesY));
     }
+}
 
-    // Add the coarser vertices that other vertices require, beginning with the smallest nodes.
+// Calls require(point) for the coarser vertices that other vertices require, beginning with the smallest nodes.
+// hasVertex(point) returns true for all vertices that have been added until then.
+template <typename HasVertex, typename Require>
+void RequireCoarserVertices(const TrnSplits& splits, HasVertex hasVertex, Require require) {
     for (u32 n = TRN_INNER_NODE_COUNT; n-- > 0;) {
         const TrnNode& node = TrnTableNode(n);
-        const auto hasVertex = [&](u32 x, u32 y) { return m_vertices[VertexBit(node.Point(x, y))]; };
-        const bool hasMiddleOfSide = hasVertex(0, 1) || hasVertex(2, 1) || hasVertex(1, 0) || hasVertex(1, 2);
+        const bool hasMiddleOfSide = hasVertex(node.Point(0, 1)) || hasVertex(node.Point(2, 1)) ||
+                                     hasVertex(node.Point(1, 0)) || hasVertex(node.Point(1, 2));
         if (splits[n] || !hasMiddleOfSide)
             continue;
         require(node.Point(1, 1));
-        const bool isParentSplit = n == 0 || splits[(n - 1) / 4];
+        const bool isParentSplit = n == 0 || splits[GetParent(n)];
         if (isParentSplit)
             continue;
         // If the parent isn't split, this node isn't a square of the mesh, but a quarter of the parent's two triangles.
@@ -134,11 +184,31 @@ TrnMesh::TrnMesh(const TrnSplits& splits, const TrnBorders& neighbourBorders) : 
         //     +-----+-----+
         //
         // That requires the two corners of the node that aren't on its diagonal.
-        const u32 quarter = (n - 1) % 4;
-        const bool isCutFromTopLeft = quarter == 0 || quarter == 3;
-        require(node.Point(isCutFromTopLeft ? 2 : 0, 0));
-        require(node.Point(isCutFromTopLeft ? 0 : 2, 2));
+        constexpr u32 topLeft = 0, bottomRight = 3;
+        const u32 quarter = n - GetFirstChild(GetParent(n));
+        const bool isCutFromTopLeft = quarter == topLeft || quarter == bottomRight;
+        if (isCutFromTopLeft) {
+            require(node.Point(2, 0));
+            require(node.Point(0, 2));
+        } else {
+            require(node.Point(0, 0));
+            require(node.Point(2, 2));
+        }
     }
+}
+
+} // namespace
+
+TrnMesh::TrnMesh(const TrnSplits& splits, const TrnBorders& neighbourBorders) : m_splits(splits) {
+    std::bitset<TRN_CHUNK_VERTEX_COUNT> required; // without the vertices that only the neighbours require
+    const auto hasVertex = [&](const TrnPoint& p) { return bool(m_vertices[VertexBit(p)]); };
+    const auto require = [&](const TrnPoint& p) {
+        m_vertices[VertexBit(p)] = true;
+        required[VertexBit(p)] = true;
+    };
+    ForEachBorderVertex(neighbourBorders, [&](const TrnPoint& p) { m_vertices[VertexBit(p)] = true; });
+    RequireSplitNodes(splits, require);
+    RequireCoarserVertices(splits, hasVertex, require);
 
     // Pass on to the neighbours what this mesh requires on the borders.
     for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)

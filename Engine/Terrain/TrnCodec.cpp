@@ -13,7 +13,7 @@ u32 TrnBitStore::Peek(u32 bits) const {
 namespace {
 
 // Canonical Huffman codes. Codes of the same length are consecutive numbers. The first one of each length follows from
-// the number of shorter codes.
+// the shorter codes, so the data only contains how many codes there are of each length.
 class TrnHuffman {
 public:
     // Returns false if the table is invalid.
@@ -28,7 +28,7 @@ public:
                 return false;
             m_groups[bits] = {total, code, count};
             total += count;
-            code = (code + count) * 2;
+            code = (code + count) * 2;            // the next code, with another bit at its end
         }
         if (store.IsExhausted())
             return false;
@@ -53,7 +53,9 @@ public:
         }
         for (u32 bits = SHORT_CODE_BITS + 1; bits <= MAX_CODE_BITS; ++bits) {
             const CodeGroup& group = m_groups[bits];
-            if (const u32 index = (next >> (MAX_CODE_BITS - bits)) - group.firstCode; index < group.count) {
+            // For a number below the first code, the subtraction wraps around to an index that is too large.
+            const u32 index = (next >> (MAX_CODE_BITS - bits)) - group.firstCode;
+            if (index < group.count) {
                 store.Skip(bits);
                 return m_symbols[group.firstSymbol + index];
             }
@@ -88,6 +90,8 @@ void InverseHaar(s32* values, u32 stride) {
     values[3 * stride] = a + b + d;
 }
 
+// A run of equal shadow samples is stored as its length. RUN_CONTINUES means MAX_RUN_LENGTH samples, after which the
+// same run continues with the next byte.
 constexpr u32 MAX_RUN_LENGTH = 254, RUN_CONTINUES = 255;
 
 } // namespace
@@ -146,12 +150,13 @@ bool TrnShadowDecode(std::span<const u8> data, TrnShadowMask& mask) {
         for (u32 column = 0; column < TRN_SHADOW_SIDE; ++run) {
             if (run == data.end())
                 return false;
-            const u32 length = std::min<u32>(*run, MAX_RUN_LENGTH);
+            const bool continues = *run == RUN_CONTINUES;
+            const u32 length = continues ? MAX_RUN_LENGTH : *run;
             if (length > TRN_SHADOW_SIDE - column)
                 return false;
             std::fill_n(&mask[row * TRN_SHADOW_SIDE + column], length, value);
             column += length;
-            if (*run != RUN_CONTINUES)
+            if (!continues)
                 value ^= 1;
         }
     }

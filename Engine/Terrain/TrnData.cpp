@@ -31,6 +31,7 @@ enum Tag : u8 { HEADER = 0, HEIGHTS = 1, TEXTURES = 2, VARIATIONS = 3, SHINE = 3
                 SHADOWS = 7, INTENSITIES = 9, END = 255 };
 constexpr u32 SHINE_BYTES = 1 + sizeof(TrnShine);
 constexpr f32 QUARTER_TURN = TURN / 4;
+constexpr u32 VARIATIONS_PER_BYTE = 4;
 
 bool ReadSignature(MsReader& reader) { return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == VERSION; }
 
@@ -158,7 +159,7 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
     const MsProgress::Step step(progress, 0.5f);
     if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures) || !ReadList(reader, PRIORITIES, map.priorities) ||
         !ReadList(reader, SURFACES, map.surfaceKinds) ||
-        !ReadChunkRows(ReadPart(reader, VARIATIONS), map, map.variations, TRN_CHUNK_CELLS / 4) ||
+        !ReadChunkRows(ReadPart(reader, VARIATIONS), map, map.variations, TRN_CHUNK_CELLS / VARIATIONS_PER_BYTE) ||
         !ReadVertices(ReadPart(reader, INTENSITIES), map, map.intensities))
         return nullptr;
     if (MsReader part = ReadPart(reader, SHADOWS); !ReadShadows(part, map))
@@ -182,7 +183,7 @@ public:
         {
             const MsProgress::Step step(progress, 0.3f);
             if (!ConvertHeights(map) || !CopyPart(TEXTURES, cellCount) || !ConvertList(PRIORITIES) ||
-                !ConvertList(SURFACES) || !CopyPart(VARIATIONS, cellCount / 4))
+                !ConvertList(SURFACES) || !CopyPart(VARIATIONS, cellCount / VARIATIONS_PER_BYTE))
                 return false;
         }
         const MsProgress::Step step(progress, 0.62f);
@@ -218,9 +219,11 @@ private:
         if (!ReadSignature(m_reader) || !ExpectTag(HEADER))
             return false;
         const u32 layout = m_reader.Get<u32>();
-        const u32 viewChunks = layout & 63, format = layout >> 6 & 3, cellSize = layout >> 8 & 0xFF;
-        const u32 chunkColumns = (layout >> 24) + 1;
-        const u32 chunkRows = u8((layout >> 16) + 1);           // 256 rows become 0, which is invalid
+        const u32 viewChunks = layout & 63;                     // bits 0 to 5
+        const u32 format = layout >> 6 & 3;                     // bits 6 and 7
+        const u32 cellSize = layout >> 8 & 0xFF;                // bits 8 to 15
+        const u32 chunkRows = u8((layout >> 16) + 1);           // bits 16 to 23; 256 rows become 0, which is invalid
+        const u32 chunkColumns = (layout >> 24) + 1;            // bits 24 to 31
         m_cells = {chunkColumns * TRN_CHUNK_CELLS, chunkRows * TRN_CHUNK_CELLS};
         m_sunAngle = std::min(f32(m_reader.Get<u8>()) * angleUnit, QUARTER_TURN);
         MsWrite(m_out, SIGNATURE);

@@ -17,11 +17,14 @@ Texels Decode(const TrnDxtBlock& block) {
     for (u32 c = 0; c < 3; ++c) {
         const u32 first = block.color0 >> CHANNELS[c].shift & CHANNELS[c].mask;
         const u32 second = block.color1 >> CHANNELS[c].shift & CHANNELS[c].mask;
-        // This channel of the four colours, 8 bits each. The last two colours are between the first two.
-        const u32 palette =
-            first | second << 8 | (2 * first + second + 1) / 3 << 16 | (first + 2 * second + 1) / 3 << 24;
-        for (u32 i = 0; i < TEXELS; ++i)
-            texels.channels[c][i] = u8(palette >> 8 * (block.indices >> 2 * i & 3));
+        // This channel of the four colours. The last two are between the first two. All four are in a single number,
+        // 8 bits each, because the compiler can shift a number for many texels at the same time, but not read an array.
+        const u32 third = (2 * first + second + 1) / 3, fourth = (first + 2 * second + 1) / 3;
+        const u32 palette = first | second << 8 | third << 16 | fourth << 24;
+        for (u32 i = 0; i < TEXELS; ++i) {
+            const u32 colorIndex = block.indices >> 2 * i & 3;
+            texels.channels[c][i] = u8(palette >> 8 * colorIndex);
+        }
     }
     return texels;
 }
@@ -29,30 +32,42 @@ Texels Decode(const TrnDxtBlock& block) {
 // Exchanges the two colours of a block. The block looks the same afterwards.
 TrnDxtBlock SwapColors(const TrnDxtBlock& block) { return {block.color1, block.color0, block.indices ^ 0x55555555}; }
 
+// Returns the palette indices of all texels. The four colours of the palette are a third of the range of brightness
+// apart. Each texel gets the nearest one. The fractions have 16 bits, which avoids a division for each texel.
+u32 ChooseIndices(const u16 (&brightness)[TEXELS], u32 minimum, u32 range) {
+    constexpr u8 indexOfThirds[] = {0, 2, 3, 1};  // palette indices from the darkest to the brightest
+    const u32 thirdsPerStep = 3 * 0x10000 / range;
+    const u32 halfThird = 0x8000 / thirdsPerStep; // to round to the nearest third instead of down
+    u32 indices = 0;
+    for (u32 i = 0; i < TEXELS; ++i) {
+        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerStep >> 16;
+        indices |= u32(indexOfThirds[thirds]) << 2 * i;
+    }
+    return indices;
+}
+
 // Chooses the darkest and the brightest texel as the ends of the palette. All texels get the colour whose brightness is
 // nearest to theirs.
 TrnDxtBlock Encode(const Texels& texels) {
     constexpr u32 minRange = 7;                   // blocks with a smaller range of brightness get a single colour
     u16 brightness[TEXELS] = {};
-    u16 darkest = 0xFFFF, brightest = 0;          // the brightness, and in the lowest 4 bits the index of the texel
     for (u32 c = 0; c < 3; ++c)
         for (u32 i = 0; i < TEXELS; ++i)
             brightness[i] += u16(texels.channels[c][i] * CHANNELS[c].brightness);
+    // Find the smallest and the largest brightness. The lowest 4 bits say which texel has it.
+    u16 darkest = 0xFFFF, brightest = 0;
     for (u32 i = 0; i < TEXELS; ++i) {
-        darkest = std::min(darkest, u16(brightness[i] << 4 | i));
-        brightest = std::max(brightest, u16(brightness[i] << 4 | i));
+        const u16 brightnessAndIndex = u16(brightness[i] << 4 | i);
+        darkest = std::min(darkest, brightnessAndIndex);
+        brightest = std::max(brightest, brightnessAndIndex);
     }
     const auto getColor = [&](u32 i) {
         return u16(texels.channels[0][i] << 11 | texels.channels[1][i] << 5 | texels.channels[2][i]);
     };
     TrnDxtBlock block = {getColor(darkest % TEXELS), getColor(brightest % TEXELS), 0};
-    if (const u32 minimum = darkest >> 4, range = (brightest >> 4) - minimum; range >= minRange) {
-        constexpr u8 indexOfThirds[] = {0, 2, 3, 1};            // palette indices from the darkest to the brightest
-        const u32 scale = 3 * 0x10000 / range;    // from brightness to thirds of the range, with 16 fractional bits
-        const u32 half = 0x8000 / scale;          // half a third, to round to the nearest one
-        for (u32 i = 0; i < TEXELS; ++i)
-            block.indices |= u32(indexOfThirds[(brightness[i] - minimum + half) * scale >> 16]) << 2 * i;
-    }
+    const u32 minimum = darkest >> 4, range = (brightest >> 4) - minimum;
+    if (range >= minRange)
+        block.indices = ChooseIndices(brightness, minimum, range);
     return block.color0 < block.color1 ? SwapColors(block) : block;
 }
 
@@ -91,17 +106,20 @@ TrnDxtBlock TrnDxtComposite(std::span<const TrnLayerBlock* const> layers) {
 }
 
 TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]) {
-    // Each source block becomes a quarter of the result. Rows have 4 texels.
+    constexpr u32 blockSide = 4;
     Texels texels;
     for (u32 block = 0; block < 4; ++block) {
         const Texels source = Decode(blocks[block]);
-        const u32 quarter = block / 2 * 8 + block % 2 * 2;
+        const u32 left = block % 2 * 2, top = block / 2 * 2;    // the quarter of the result that this block becomes
         for (u32 c = 0; c < 3; ++c)
-            for (u32 i = 0; i < 4; ++i) {
-                const u16* square = source.channels[c] + i / 2 * 8 + i % 2 * 2;       // 2 x 2 texels
-                texels.channels[c][quarter + i / 2 * 4 + i % 2] =
-                    (square[0] + square[1] + square[4] + square[5] + 2) / 4;          // rounded, or levels would darken
-            }
+            for (u32 y = 0; y < 2; ++y)
+                for (u32 x = 0; x < 2; ++x) {
+                    const u16* upperRow = source.channels[c] + 2 * y * blockSide + 2 * x;
+                    const u16* lowerRow = upperRow + blockSide;
+                    const u32 sum = upperRow[0] + upperRow[1] + lowerRow[0] + lowerRow[1];
+                    texels.channels[c][(top + y) * blockSide + left + x] =
+                        u16((sum + 2) / 4);       // rounded, or levels would darken
+                }
     }
     return Encode(texels);
 }

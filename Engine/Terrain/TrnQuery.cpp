@@ -23,7 +23,24 @@ Rect GetBounds(std::span<const Vec2> points) {
     return bounds;
 }
 
-// A triangle of the ground. Its corners are clockwise if y points up.
+// A part of a line, as fractions of the line's length. It is empty if `first` is larger than `last`.
+struct LinePart { f32 first, last; };
+
+// Returns the part of an edge that is within a circle. `start` is relative to the centre of the circle.
+LinePart ClipToCircle(const Vec2& start, const Vec2& edge, f32 radius) {
+    constexpr LinePart empty = {1, 0};
+    const f32 lengthSq = Vec2LengthSq(edge);
+    const f32 scaledDistance = Cross(edge, start);              // of the line from the centre, times the edge's length
+    const f32 discriminant = radius * radius * lengthSq - scaledDistance * scaledDistance;
+    if (discriminant < 0)
+        return empty;
+    // The line enters and leaves the circle at the same distance from `middle`, its nearest point to the centre.
+    const f32 middle = -Vec2Dot(start, edge) / lengthSq, half = std::sqrt(discriminant) / lengthSq;
+    return {std::max(middle - half, 0.0f), std::min(middle + half, 1.0f)};
+}
+
+// A triangle of the ground. Its corners are clockwise if y points up. Heights are z values: the smaller, the higher. So
+// the highest point has the minimum height.
 struct Face {
     Vec3 corners[3];
 
@@ -48,17 +65,12 @@ struct Face {
     f32 HighestUnder(const Vec2& centre, f32 radius) const {
         f32 highest = INFINITY;
         for (u32 i = 0; i < 3; ++i) {
-            // Find the part of the edge that is within the circle, as fractions of the edge.
             const Vec3 edge = corners[(i + 1) % 3] - corners[i];
-            const Vec2 start = ToVec2(corners[i]) - centre;
-            const f32 lengthSq = Vec2LengthSq(ToVec2(edge)), cross = Cross(ToVec2(edge), start);
-            const f32 discriminant = radius * radius * lengthSq - cross * cross;
-            if (discriminant < 0)
-                continue;
-            const f32 middle = -Vec2Dot(start, ToVec2(edge)) / lengthSq, half = std::sqrt(discriminant) / lengthSq;
-            const f32 first = std::max(middle - half, 0.0f), last = std::min(middle + half, 1.0f);
-            if (first <= last)
-                highest = std::min(highest, corners[i].z + edge.z * (edge.z > 0 ? first : last));
+            const LinePart part = ClipToCircle(ToVec2(corners[i]) - centre, ToVec2(edge), radius);
+            if (part.first <= part.last) {
+                const bool leadsDown = edge.z > 0;
+                highest = std::min(highest, corners[i].z + edge.z * (leadsDown ? part.first : part.last));
+            }
         }
         const Vec2 uphill = centre - Vec2Normalize(Slope()) * radius;
         return Contains(uphill) ? std::min(highest, HeightAt(uphill)) : highest;
@@ -93,15 +105,14 @@ Face GetCellFace(const TrnMap& map, u32 column, u32 row, u32 which) {
 template <typename Visit>
 void WalkMesh(const TrnMap& map, const TrnVertex& chunk, const TrnMesh& mesh, const TrnRange& cells, Visit visit) {
     const TrnRange vertices = TrnChunkToVertices(chunk);
+    const auto touchesCells = [&](const TrnNode& node) {
+        const u32 column = vertices.c0 + node.x, row = vertices.r0 + node.y;
+        return column < cells.c1 && column + node.size > cells.c0 && row < cells.r1 && row + node.size > cells.r0;
+    };
     const auto getPosition = [&](const TrnPoint& p) { return map.Position(vertices.c0 + p.x, vertices.r0 + p.y); };
-    mesh.Walk(
-        [&](const TrnNode& node) {
-            const u32 column = vertices.c0 + node.x, row = vertices.r0 + node.y;
-            return column < cells.c1 && column + node.size > cells.c0 && row < cells.r1 && row + node.size > cells.r0;
-        },
-        [&](const TrnTriangle& triangle) {
-            visit(Face{{getPosition(triangle.apex), getPosition(triangle.first), getPosition(triangle.second)}});
-        });
+    mesh.Walk(touchesCells, [&](const TrnTriangle& triangle) {
+        visit(Face{{getPosition(triangle.apex), getPosition(triangle.first), getPosition(triangle.second)}});
+    });
 }
 
 // Raises an altitude to the floor, if the terrain has one. An altitude of INFINITY means that there is no ground. If
@@ -177,35 +188,63 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
     return true;
 }
 
+// A GridWalker can't follow a line that is exactly between two cells. Returns an offset that moves a line from there by
+// a little, towards the middle of the map.
+Vec2 GetOffsetFromGrid(const TrnMap& map, const Vec3& from) {
+    const Vec2 middle = Vec2{map.rect.left + map.rect.right, map.rect.top + map.rect.bottom} * 0.5f;
+    const Vec2 fromMiddle = ToVec2(from) - middle;
+    return {std::copysign(0.0137f, -fromMiddle.x), std::copysign(0.0171f, -fromMiddle.y)};
+}
+
+// Returns where a segment that leads down comes near the height of the highest ground. If it starts below that height,
+// this returns its start.
+Vec3 SkipAirAbove(f32 highestGround, const Vec3& from, const Vec3& to) {
+    constexpr f32 margin = 1;
+    const f32 airHeight = highestGround - margin - from.z;
+    return airHeight > 0 ? from + (to - from) * (airHeight / (to.z - from.z)) : from;
+}
+
+// Returns true if a segment hits the ground of a chunk from above. `chunks` has reached this chunk.
+bool HitChunk(const TrnMap& map, const GridWalker& chunks, const Vec3& from, const Vec3& to, f32& fraction) {
+    const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
+    const Vec2 offset = GetOffsetFromGrid(map, from);
+    const Vec3 start = SkipAirAbove(map.heightRanges.At(chunks.column, chunks.row).highest, from, to);
+    GridWalker cells(chunks.CellRect(), TRN_CHUNK_CELLS, TRN_CHUNK_CELLS);
+    for (bool isInChunk = cells.StartSegment(ToVec2(start) + offset, ToVec2(to) + offset); isInChunk;
+         isInChunk = cells.Step())
+        for (u32 which = 0; which < 2; ++which) {
+            const Face face = GetCellFace(map, vertices.c0 + cells.column, vertices.r0 + cells.row, which);
+            if (HitFace(face, from, to, fraction))
+                return true;
+        }
+    return false;
+}
+
 // Returns true if a segment hits the ground from above. `fraction` receives the position on the segment.
 bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fraction) {
     const auto [highest, lowest] = std::minmax(from.z, to.z);
-    // A GridWalker can't follow a line that is exactly between two cells. Therefore move the line a little towards the
-    // middle of the map.
-    const Vec2 fromMiddle = ToVec2(from) - Vec2{map.rect.left + map.rect.right, map.rect.top + map.rect.bottom} * 0.5f;
-    const Vec2 offset = {std::copysign(0.0137f, -fromMiddle.x), std::copysign(0.0171f, -fromMiddle.y)};
+    const Vec2 offset = GetOffsetFromGrid(map, from);
     GridWalker chunks(map.rect, map.Chunks().c1, map.Chunks().r1);
     for (bool isInMap = chunks.StartSegment(ToVec2(from) + offset, ToVec2(to) + offset); isInMap;
          isInMap = chunks.Step()) {
-        const TrnHeightRange& range = map.heightRanges.At(chunks.column, chunks.row);
-        const bool isAboveGround = lowest < range.highest;
-        const bool isBelowGround = highest > range.lowest;
-        if (isAboveGround || isBelowGround)
-            continue;
-        const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
-        // Skip the part of the segment that is above all ground of the chunk.
-        const f32 heightAbove = range.highest - 1 - from.z;
-        const Vec3 start = heightAbove > 0 ? from + (to - from) * (heightAbove / (to.z - from.z)) : from;
-        GridWalker cells(chunks.CellRect(), TRN_CHUNK_CELLS, TRN_CHUNK_CELLS);
-        for (bool isInChunk = cells.StartSegment(ToVec2(start) + offset, ToVec2(to) + offset); isInChunk;
-             isInChunk = cells.Step())
-            for (u32 which = 0; which < 2; ++which) {
-                const Face face = GetCellFace(map, vertices.c0 + cells.column, vertices.r0 + cells.row, which);
-                if (HitFace(face, from, to, fraction))
-                    return true;
-            }
+        const TrnHeightRange& ground = map.heightRanges.At(chunks.column, chunks.row);
+        const bool isAboveGround = lowest < ground.highest;
+        const bool isBelowGround = highest > ground.lowest;
+        if (!isAboveGround && !isBelowGround && HitChunk(map, chunks, from, to, fraction))
+            return true;
     }
     return false;
+}
+
+// Returns true if a segment hits the floor at height 0 from above, within the map. `fraction` receives the position on
+// the segment.
+bool HitFloor(const Rect& mapRect, const Vec3& from, const Vec3& to, f32& fraction) {
+    const bool crossesFloor = from.z <= 0 && to.z >= 0 && to.z > from.z;
+    if (!crossesFloor)
+        return false;
+    fraction = from.z / (from.z - to.z);
+    const Vec3 hit = from + (to - from) * fraction;
+    return hit.x >= mapRect.left && hit.x < mapRect.right && hit.y >= mapRect.top && hit.y < mapRect.bottom;
 }
 
 } // namespace
@@ -260,35 +299,39 @@ Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point) {
 
 // Returns the mean normal of the vertices under the disc, or that of the ground at its centre if the disc is small.
 Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius) {
+    const bool coversVertices = radius >= TRN_CELL;
+    if (!coversVertices)
+        return TrnQueryNormal(terrain, point);
     const TrnMap& map = terrain.map;
+    const TrnRange cells = map.CellsUnder(RectAround(point, radius));
+    if (cells.IsEmpty())
+        return TrnQueryNormal(terrain, point);
+    // Leave out the outermost vertices of the map. Their normals are wrong, because there is no ground on one side.
+    const TrnRange vertices = {std::max(cells.c0, 1u), std::max(cells.r0, 1u),
+                               std::min(cells.c1 + 1, map.cells.columns), std::min(cells.r1 + 1, map.cells.rows)};
     Vec3 weightedSum;
-    if (const TrnRange cells = map.CellsUnder(RectAround(point, radius)); radius >= TRN_CELL && !cells.IsEmpty()) {
-        const TrnRange vertices = {std::max(cells.c0, 1u), std::max(cells.r0, 1u),
-                                   std::min(cells.c1 + 1, map.cells.columns), std::min(cells.r1 + 1, map.cells.rows)};
-        vertices.ForEach([&](u32 column, u32 row) {
-            const f32 weight = 1 - Vec2LengthSq(ToVec2(map.Position(column, row)) - point) / (radius * radius);
-            if (weight > 0)
-                weightedSum += map.Normal(column, row) * weight;
-        });
-    }
+    vertices.ForEach([&](u32 column, u32 row) {
+        const f32 weight = 1 - Vec2LengthSq(ToVec2(map.Position(column, row)) - point) / (radius * radius);
+        if (weight > 0)
+            weightedSum += map.Normal(column, row) * weight;
+    });
     return weightedSum.Normalize() ? weightedSum : TrnQueryNormal(terrain, point);
 }
 
 bool TrnIntersectSegment(const TrnTerrain& terrain, const Vec3& from, const Vec3& to, f32& fraction) {
+    fraction = 0;
+    if (!std::isfinite(Vec3LengthSq(to - from)) || !std::isfinite(Vec3LengthSq(from)))
+        return false;
     f32 nearest = INFINITY;
-    if (std::isfinite(Vec3LengthSq(to - from)) && std::isfinite(Vec3LengthSq(from))) {
-        HitGround(terrain.map, from, to, nearest);
-        // The floor at height 0 can be hit before the ground below it.
-        if (terrain.hasFloor && from.z <= 0 && to.z >= 0 && to.z > from.z) {
-            const f32 t = from.z / (from.z - to.z);
-            const Vec3 hit = from + (to - from) * t;
-            const Rect& rect = terrain.map.rect;
-            if (hit.x >= rect.left && hit.x < rect.right && hit.y >= rect.top && hit.y < rect.bottom)
-                nearest = std::min(nearest, t);
-        }
-    }
-    fraction = nearest == INFINITY ? 0 : nearest;
-    return nearest != INFINITY;
+    HitGround(terrain.map, from, to, nearest);
+    // The floor can be hit before the ground below it.
+    f32 floorFraction;
+    if (terrain.hasFloor && HitFloor(terrain.map.rect, from, to, floorFraction))
+        nearest = std::min(nearest, floorFraction);
+    if (nearest == INFINITY)
+        return false;
+    fraction = nearest;
+    return true;
 }
 
 bool TrnIntersectRay(const TrnTerrain& terrain, const Vec3& origin, const Vec3& direction, f32& distance) {

@@ -14,36 +14,43 @@ bool TrnQueryNearestVertex(const TrnTerrain& terrain, const Vec2& point, TrnVert
     return true;
 }
 
-// First moves the rectangle until its centre is on a vertex, then rounds each edge to the nearest vertex. If `step` is
-// larger than 1, the range is extended to multiples of it, but leaves out the last column and row of vertices. If
-// `step` is 1, the range can include them.
-TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
+// Rounds a distance in cells to the nearest column or row.
+static u32 ToIndex(f32 cells) {
     constexpr f32 maxCells = 1e6f;
+    return cells > 0 ? MathRoundU(std::min(cells, maxCells)) : 0;
+}
+
+// Returns the vertices of the ground between two corners, each rounded to the nearest vertex. If `step` is larger than
+// 1, the range consists of squares with that many cells on each side. The last column and row of vertices then have no
+// squares of their own, so they are left out.
+static TrnRange GetVertexRange(const TrnMap& map, const Vec2& low, const Vec2& high, u32 step) {
+    const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
+    const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
+    if (!(first.x <= last.x && first.y <= last.y))
+        return {};
+    const auto getStart = [&](f32 cells) { return ToIndex(cells) / step * step; };
+    const auto getEnd = [&](f32 cells, u32 cellCount) {
+        const u32 end = ToIndex(cells) + 1;
+        return step == 1 ? end : std::min((end + step - 1) / step * step, cellCount);
+    };
+    return {getStart(first.x), getStart(first.y), getEnd(last.x, map.cells.columns), getEnd(last.y, map.cells.rows)};
+}
+
+// First moves the rectangle until its centre is on a vertex, then rounds each edge to the nearest vertex.
+TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
     ASSERT(std::has_single_bit(step));
     const TrnMap& map = terrain.map;
     const Vec2 halfSize = rect.GetSize() * 0.5f;
     const auto alignToCell = [](f32 value) { return std::nearbyint(value / TRN_CELL) * TRN_CELL; };
-    const auto toIndex = [&](f32 cells) { return cells > 0 ? MathRoundU(std::min(cells, maxCells)) : 0; };
     const Vec2 centre = {alignToCell(rect.left + halfSize.x), alignToCell(rect.top + halfSize.y)};
     const Vec2 low = centre - halfSize, high = centre + halfSize;
 
     // The centre and the size aren't limited to the ground.
     TrnVertexRect result;
-    result.centre = {toIndex(map.ToGrid(centre).x), toIndex(map.ToGrid(centre).y)};
-    result.size = {toIndex((alignToCell(high.x) - alignToCell(low.x)) / TRN_CELL) + 1,
-                   toIndex((alignToCell(high.y) - alignToCell(low.y)) / TRN_CELL) + 1};
-
-    // Limit the range to the ground.
-    const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
-    const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
-    if (!(first.x <= last.x && first.y <= last.y))
-        return result;
-    const auto roundStart = [&](f32 cells) { return toIndex(cells) / step * step; };
-    const auto roundEnd = [&](f32 cells, u32 maximum) {
-        return step == 1 ? toIndex(cells) + 1 : std::min((toIndex(cells) + step) / step * step, maximum);
-    };
-    result.range = {roundStart(first.x), roundStart(first.y), roundEnd(last.x, map.cells.columns),
-                    roundEnd(last.y, map.cells.rows)};
+    result.centre = {ToIndex(map.ToGrid(centre).x), ToIndex(map.ToGrid(centre).y)};
+    result.size = {ToIndex((alignToCell(high.x) - alignToCell(low.x)) / TRN_CELL) + 1,
+                   ToIndex((alignToCell(high.y) - alignToCell(low.y)) / TRN_CELL) + 1};
+    result.range = GetVertexRange(map, low, high, step);
     return result;
 }
 

@@ -17,12 +17,18 @@ struct Tables {
     }
 
     // The nodes are ordered along a Moore curve: four Hilbert curves, each of them rotated so that it ends where the
-    // next one begins.
+    // next one begins. An order lists the four children along the curve. They are numbered like this:
+    //
+    //     +---+---+
+    //     | 0 | 1 |        {2, 0, 1, 3} goes up on the left and down on the right.
+    //     +---+---+
+    //     | 2 | 3 |
+    //     +---+---+
     void BuildNodes() {
         nodes[0] = {0, 0, TRN_CHUNK_CELLS};
-        childOrders[0] = {0, 1, 3, 2};
-        childOrders[1] = childOrders[2] = {2, 0, 1, 3};
-        childOrders[3] = childOrders[4] = {1, 3, 2, 0};
+        childOrders[0] = {0, 1, 3, 2};                          // clockwise around the chunk
+        childOrders[1] = childOrders[2] = {2, 0, 1, 3};         // the upper half of the chunk, from left to right
+        childOrders[3] = childOrders[4] = {1, 3, 2, 0};         // the lower half, from right to left
         for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
             const u32 firstChild = 4 * n + 1;
             for (u32 k = 0; k < 4; ++k) {
@@ -32,11 +38,12 @@ struct Tables {
             if (n == 0 || firstChild >= TRN_INNER_NODE_COUNT)
                 continue;
             // The two middle children have the same order as their parent. The first and the last one are mirrored
-            // along a diagonal.
-            const auto [a, b, c, d] = childOrders[n];
-            childOrders[firstChild + a] = {a, d, c, b};
-            childOrders[firstChild + b] = childOrders[firstChild + c] = childOrders[n];
-            childOrders[firstChild + d] = {c, b, a, d};
+            // along a diagonal, which exchanges the two numbers that aren't on that diagonal.
+            const auto [first, second, third, last] = childOrders[n];
+            childOrders[firstChild + first] = {first, last, third, second};
+            childOrders[firstChild + second] = childOrders[n];
+            childOrders[firstChild + third] = childOrders[n];
+            childOrders[firstChild + last] = {third, second, first, last};
         }
     }
 

@@ -57,6 +57,49 @@ bool FinishRows(Work& work, u32 rows) {
     return work.row == 0;
 }
 
+// ---- The stages. Each function does one step, and goes to the next stage after the last step. ----
+
+void DecodeShadows(const TrnMap& map, Work& work) {
+    const std::vector<u8>& mask = map.shadows.At(work.chunk.column, work.chunk.row).mask;
+    if (!mask.empty() && !TrnShadowDecode(mask, work.mask.emplace())) {
+        LogPrintf(LOG_ERROR, "Shadow decompression failure");
+        work.mask.reset();
+    }
+    const u32 lightSide = TRN_LIGHT_TEXTURE_SIDE >> work.level;
+    work.light.resize(lightSide * lightSide);
+    work.stage = Work::LIGHT;
+}
+
+void RenderLight(const TrnMap& map, Work& work) {
+    const u32 rows = STEPS[work.level].lightRows;
+    TrnLightRender(map, work.chunk, work.mask ? &*work.mask : nullptr, work.level, work.row, work.row + rows,
+                   work.light);
+    if (FinishRows(work, rows))
+        work.stage = Work::COMPRESS;
+}
+
+// With high detail, the chunk has no colour texture of its own.
+void CompressLight(Work& work) {
+    work.lightImage = TrnLightCompress(work.light, TRN_LIGHT_TEXTURE_SIDE >> work.level);
+    work.stage = work.isHighDetail ? Work::FINISH : Work::COMPOSE;
+}
+
+void ComposeColors(TrnTerrain& terrain, Work& work) {
+    if (!work.colorImage) {
+        const u32 colorSide = TRN_COLOR_TEXTURE_SIDE >> work.level;
+        work.cover = TrnGetChunkCover(terrain.map, work.chunk);
+        work.colorImage.reset(GrImageAlloc(IMG_DXT1, {colorSide, colorSide}, 0, nullptr));
+    }
+    const u32 rows = STEPS[work.composedLevel].composeRows;
+    TrnComposeRows(terrain.texturing.GetAtlas(), work.cover, work.composedLevel, work.row, work.row + rows,
+                   work.colorImage.get()[work.composedLevel - work.level]);
+    if (!FinishRows(work, rows))
+        return;
+    ++work.composedLevel;
+    if (work.composedLevel == TrnLayer::CELL_LEVELS)
+        work.stage = Work::MIPS;
+}
+
 } // namespace
 
 bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
@@ -67,46 +110,20 @@ bool TrnTextureStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
         chunk.queued.reset(TRN_TASK_TEXTURE);     // later changes need a new task
     }
     Work& work = *texturing.work;
-    const u32 lightSide = TRN_LIGHT_TEXTURE_SIDE >> work.level, colorSide = TRN_COLOR_TEXTURE_SIDE >> work.level;
     while (budget.Spend(GetStepCost(work))) {
         switch (work.stage) {
-        case Work::SHADOW: {
-            const std::vector<u8>& mask = terrain.map.shadows.At(chunk.position.column, chunk.position.row).mask;
-            if (!mask.empty() && !TrnShadowDecode(mask, work.mask.emplace())) {
-                LogPrintf(LOG_ERROR, "Shadow decompression failure");
-                work.mask.reset();
-            }
-            work.light.resize(lightSide * lightSide);
-            work.stage = Work::LIGHT;
+        case Work::SHADOW:
+            DecodeShadows(terrain.map, work);
             break;
-        }
-        case Work::LIGHT: {
-            const u32 rows = STEPS[work.level].lightRows;
-            TrnLightRender(terrain.map, chunk.position, work.mask ? &*work.mask : nullptr, work.level, work.row,
-                           work.row + rows, work.light);
-            if (FinishRows(work, rows))
-                work.stage = Work::COMPRESS;
+        case Work::LIGHT:
+            RenderLight(terrain.map, work);
             break;
-        }
         case Work::COMPRESS:
-            work.lightImage = TrnLightCompress(work.light, lightSide);
-            work.stage = work.isHighDetail ? Work::FINISH : Work::COMPOSE;
+            CompressLight(work);
             break;
-        case Work::COMPOSE: {
-            if (!work.colorImage) {
-                work.cover = TrnGetChunkCover(terrain.map, chunk.position);
-                work.colorImage.reset(GrImageAlloc(IMG_DXT1, {colorSide, colorSide}, 0, nullptr));
-            }
-            const u32 rows = STEPS[work.composedLevel].composeRows;
-            TrnComposeRows(texturing.GetAtlas(), work.cover, work.composedLevel, work.row, work.row + rows,
-                           work.colorImage.get()[work.composedLevel - work.level]);
-            if (FinishRows(work, rows)) {
-                ++work.composedLevel;
-                if (work.composedLevel == TrnLayer::CELL_LEVELS)
-                    work.stage = Work::MIPS;
-            }
+        case Work::COMPOSE:
+            ComposeColors(terrain, work);
             break;
-        }
         case Work::MIPS:
             TrnFinishMips(work.colorImage.get(), work.level);
             work.stage = Work::FINISH;
@@ -137,7 +154,10 @@ bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
         return false;
     u32 textureLevel;
     const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, {u32(cell.x), u32(cell.y)}, textureLevel));
+    if (!light)
+        return false;
     const auto toTexture = [](f32 position) { return std::fmod(position / TRN_CHUNK_CELLS, 1.0f); };
-    return light && GrTextureSampleAlpha(light.get(), {toTexture(cell.x), toTexture(cell.y)},
-                                         sampledLevel - std::min(textureLevel, sampledLevel)) == 255;
+    // The texture of a distant chunk begins at a smaller level, `textureLevel`.
+    const u32 levelInTexture = sampledLevel - std::min(textureLevel, sampledLevel);
+    return GrTextureSampleAlpha(light.get(), {toTexture(cell.x), toTexture(cell.y)}, levelInTexture) == 255;
 }

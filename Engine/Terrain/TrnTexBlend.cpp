@@ -6,10 +6,11 @@
 
 namespace {
 
-// Finds the layers of a cell and the corners that each covers. The corners are sorted by priority; each higher priority
-// begins a new layer. `variation` is the quadrant of the lowest layer.
-TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation) {
-    struct Corner { u8 number, layer, priority; } corners[4];
+struct Corner { u8 number, layer, priority; };
+
+// Returns the corners of a cell, sorted by priority.
+std::array<Corner, 4> GetSortedCorners(const TrnMap& map, u32 column, u32 row) {
+    std::array<Corner, 4> corners;
     for (u8 k = 0; k < 4; ++k) {
         const u8 layer = map.textures.At(column + k % 2, row + k / 2);
         corners[k] = {k, layer, map.priorities[layer]};
@@ -19,18 +20,34 @@ TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation)
         for (u32 j = i + 1; j < 4; ++j)
             if (corners[i].priority > corners[j].priority)
                 std::swap(corners[i], corners[j]);
+    return corners;
+}
 
-    TrnCellCover cover = {{{corners[0].layer, TRN_CORNERS_OF_QUADRANT[variation]}}, 1};
-    for (u32 k = 1; k < 4; ++k) {
-        if (corners[k].priority != corners[k - 1].priority) {
-            if (cover.count == TRN_MAX_CELL_LAYERS)
-                break;
-            cover.parts[cover.count++] = {corners[k].layer, 0};
-        }
-        if (cover.count > 1)
-            cover.parts[cover.count - 1].corners |= u8(1 << corners[k].number);
-    }
+// Finds the layers of a cell and the corners that each covers. Corners with the same priority belong to the same layer.
+// `variation` is the quadrant of the lowest layer.
+TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation) {
+    const std::array<Corner, 4> corners = GetSortedCorners(map, column, row);
+    size_t next = 0;                              // the first corner that doesn't belong to a layer yet
+    const auto takeLayer = [&] {
+        const Corner& first = corners[next];
+        TrnCellCover::Part part = {first.layer, 0};
+        for (; next < corners.size() && corners[next].priority == first.priority; ++next)
+            part.corners |= u8(1 << corners[next].number);
+        return part;
+    };
+    // The lowest layer is under the whole cell, so it is drawn with a full quadrant instead of its corners.
+    const TrnCellCover::Part lowest = takeLayer();
+    TrnCellCover cover = {{{lowest.layer, TRN_CORNERS_OF_QUADRANT[variation]}}, 1};
+    // If all four corners have different priorities, the layer of the highest one isn't drawn.
+    while (next < corners.size() && cover.count < TRN_MAX_CELL_LAYERS)
+        cover.parts[cover.count++] = takeLayer();
     return cover;
+}
+
+// Copies a square of blocks into a larger image. `side` and `pitch` are the widths of both, in blocks.
+void CopySquare(const TrnLayerBlock* source, u32 side, TrnLayerBlock* target, u32 pitch) {
+    for (u32 row = 0; row < side; ++row)
+        std::copy_n(source + row * side, side, target + row * pitch);
 }
 
 } // namespace
@@ -41,6 +58,8 @@ TrnChunkCover TrnGetChunkCover(const TrnMap& map, const TrnVertex& chunk) {
     TrnChunkCover cover;
     for (u32 i = 0; i < cover.size(); ++i) {
         const u32 column = vertices.c0 + i % TRN_CHUNK_CELLS, row = vertices.r0 + i / TRN_CHUNK_CELLS;
+        // A variation of 0 means a random one. The random number is also drawn for the other cells, so that the numbers
+        // of later cells don't depend on them.
         const u32 randomVariation = random.NextU32() % 4, variation = map.Variation(column, row);
         cover[i] = GetCellCover(map, column, row, variation ? variation : randomVariation);
     }
@@ -60,9 +79,11 @@ TrnAtlas::TrnAtlas(const MapNames& names) : m_names(names) {
         m_layers.push_back(std::make_shared<TrnLayer>(TrnLayerCreateWhite()));
     for (const auto& layer : m_layers)
         m_colors.push_back(layer->color);
-    // The smallest power of two that has space for all layers and the transparent tile
+    // The number of tiles is the smallest power of two that has space for all layers and the transparent tile. The
+    // atlas is a square of tiles, or twice as wide as high.
     const u32 tileCountLog2 = u32(std::bit_width(m_layers.size()));
-    m_size = {TrnLayer::SIDE << (tileCountLog2 - tileCountLog2 / 2), TrnLayer::SIDE << tileCountLog2 / 2};
+    const u32 tileRowsLog2 = tileCountLog2 / 2, tileColumnsLog2 = tileCountLog2 - tileRowsLog2;
+    m_size = {TrnLayer::SIDE << tileColumnsLog2, TrnLayer::SIDE << tileRowsLog2};
 }
 
 void TrnAtlas::Load(u32 fileId) {
@@ -102,9 +123,7 @@ HGrTexture TrnAtlas::GetTexture() {
         for (u32 i = 0; i < m_layers.size(); ++i) {
             const GrPointU corner = TileCorner(i + 1);
             const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->texture.get()[level]);
-            for (u32 row = 0; row < layerBlocks; ++row)
-                std::copy_n(source + row * layerBlocks, layerBlocks,
-                            blocks + ((corner.y >> shift) + row) * pitch + (corner.x >> shift));
+            CopySquare(source, layerBlocks, blocks + (corner.y >> shift) * pitch + (corner.x >> shift), pitch);
         }
     }
     if (IsComplete())
@@ -135,38 +154,48 @@ TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) co
                            f32(tile.y) + f32(quadrant.index / 2) * quadrantSide + margin},
                           quadrantSide - 2 * margin, quadrant.isRotated);
         }
-    while (count < TRN_MAX_CELL_LAYERS)           // the remaining ones use the transparent tile
+    // The remaining ones use a texel in the middle of the transparent tile, which is the first one in the atlas.
+    while (count < TRN_MAX_CELL_LAYERS)
         addSquare({quadrantSide, quadrantSide}, 1, false);
     return coordinates;
 }
 
 // Each cell of the chunk consists of blocks, which are blended from the same blocks of its layers.
 void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 level, u32 firstRow, u32 endRow, u8* image) {
-    const u32 cellBlocks = TrnLayer::CELL_BLOCKS >> level, pitch = cellBlocks * TRN_CHUNK_CELLS;
+    // The widths of a cell and of the whole image, in blocks
+    const u32 cellSide = TrnLayer::CELL_BLOCKS >> level, imageSide = cellSide * TRN_CHUNK_CELLS;
+    auto* imageBlocks = reinterpret_cast<TrnDxtBlock*>(image);
     TrnRange{0, firstRow, TRN_CHUNK_CELLS, endRow}.ForEach([&](u32 column, u32 row) {
         const TrnCellCover& cell = cover[row * TRN_CHUNK_CELLS + column];
-        const TrnLayerBlock* sources[TRN_MAX_CELL_LAYERS];
+        const TrnLayerBlock* cellImages[TRN_MAX_CELL_LAYERS];   // of each layer
         for (u32 i = 0; i < cell.count; ++i)
-            sources[i] = atlas.Layer(cell.parts[i].layer).GetCellBlocks(cell.parts[i].corners, level);
-        TrnDxtBlock* target = reinterpret_cast<TrnDxtBlock*>(image) + (row * pitch + column) * cellBlocks;
-        TrnRange{0, 0, cellBlocks, cellBlocks}.ForEach([&](u32 x, u32 y) {
-            target[y * pitch + x] = TrnDxtComposite({sources, cell.count});
+            cellImages[i] = atlas.Layer(cell.parts[i].layer).GetCellBlocks(cell.parts[i].corners, level);
+        TrnRange{0, 0, cellSide, cellSide}.ForEach([&](u32 x, u32 y) {
+            const TrnLayerBlock* layers[TRN_MAX_CELL_LAYERS];
             for (u32 i = 0; i < cell.count; ++i)
-                ++sources[i];
+                layers[i] = cellImages[i] + y * cellSide + x;
+            const u32 imageX = column * cellSide + x, imageY = row * cellSide + y;
+            imageBlocks[imageY * imageSide + imageX] = TrnDxtComposite({layers, cell.count});
         });
     });
 }
 
 void TrnFinishMips(u8* const* images, u32 firstLevel) {
     const u32 side = TRN_COLOR_TEXTURE_SIDE >> firstLevel;
-    for (u32 i = TrnLayer::CELL_LEVELS - firstLevel; side >> i; ++i) {
-        const u32 sourcePitch = std::max(side >> (i + 1), 1u), blocks = std::max(sourcePitch / 2, 1u);
-        const u32 next = sourcePitch > 1;         // 0 at the smallest levels, which consist of a single block
+    // TrnComposeRows has composed all levels before TrnLayer::CELL_LEVELS.
+    const u32 firstMissing = TrnLayer::CELL_LEVELS - firstLevel;
+    for (u32 i = firstMissing; side >> i; ++i) {
+        // The widths of both images in blocks of 4 x 4 pixels. The smallest levels consist of a single block.
+        const u32 sourceSide = std::max((side >> (i - 1)) / 4, 1u), targetSide = std::max(sourceSide / 2, 1u);
         const auto* source = reinterpret_cast<const TrnDxtBlock*>(images[i - 1]);
-        TrnRange{0, 0, blocks, blocks}.ForEach([&](u32 x, u32 y) {
-            const TrnDxtBlock* square = source + 2 * (y * sourcePitch + x);
-            reinterpret_cast<TrnDxtBlock*>(images[i])[y * blocks + x] =
-                TrnDxtHalve({square[0], square[next], square[next * sourcePitch], square[next * (sourcePitch + 1)]});
+        auto* target = reinterpret_cast<TrnDxtBlock*>(images[i]);
+        const auto getBlock = [&](u32 x, u32 y) {
+            const u32 last = sourceSide - 1;
+            return source[std::min(y, last) * sourceSide + std::min(x, last)];
+        };
+        TrnRange{0, 0, targetSide, targetSide}.ForEach([&](u32 x, u32 y) {
+            target[y * targetSide + x] = TrnDxtHalve({getBlock(2 * x, 2 * y), getBlock(2 * x + 1, 2 * y),
+                                                      getBlock(2 * x, 2 * y + 1), getBlock(2 * x + 1, 2 * y + 1)});
         });
     }
 }

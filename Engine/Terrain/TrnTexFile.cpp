@@ -108,8 +108,9 @@ bool ReadLayer(std::span<const u8> file, TrnLayer& layer) {
     };
     layer.cellImages = DecodeImage(getChunk(CHUNK_CELL_IMAGES), CELL_IMAGES_SIZE, TrnLayer::CELL_LEVELS);
     layer.texture = DecodeImage(file.first(trailer.containerPosition), TEXTURE_SIZE, TrnLayer::LEVELS);
-    layer.color = MsReader(getChunk(CHUNK_COLOR)).Get<u16>();
-    return layer.cellImages && layer.texture && getChunk(CHUNK_COLOR).size() == sizeof(u16);
+    const std::span<const u8> color = getChunk(CHUNK_COLOR);
+    layer.color = MsReader(color).Get<u16>();
+    return layer.cellImages && layer.texture && color.size() == sizeof(u16);
 }
 
 std::vector<u8> ReadFile(const char16_t* name) {
@@ -136,6 +137,13 @@ std::span<const TrnQuadrant> TrnGetQuadrants(u32 corners) {
     return {sets[corners].quadrants, sets[corners].count};
 }
 
+// Adds a chunk to a container. write(out) writes its content.
+template <typename Write>
+static void WriteChunk(HRiff riff, u32 id, Write write) {
+    write(RiffBeginChunkWrite(riff, id));
+    RiffEndChunkWrite(riff, id);
+}
+
 // Appends the container with the precomputed images to the texture. Returns false if the texture has another size or
 // format.
 bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
@@ -144,12 +152,12 @@ bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
         return false;
     GrImageGenerateMips(texture.get(), IMG_DXT3, TEXTURE_SIZE, 1, TrnLayer::LEVELS);
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
-    const bool isSaved =
-        GrImageSaveMemory(RiffBeginChunkWrite(riff.get(), CHUNK_CELL_IMAGES), "dds", BuildCellImages(texture).get(),
-                          nullptr, IMG_DXT3, CELL_IMAGES_SIZE, TrnLayer::CELL_LEVELS);
-    RiffEndChunkWrite(riff.get(), CHUNK_CELL_IMAGES);
-    MsWrite(RiffBeginChunkWrite(riff.get(), CHUNK_COLOR), GetMeanColor(texture));
-    RiffEndChunkWrite(riff.get(), CHUNK_COLOR);
+    bool isSaved = false;
+    WriteChunk(riff.get(), CHUNK_CELL_IMAGES, [&](TArray<u8>& chunk) {
+        isSaved = GrImageSaveMemory(chunk, "dds", BuildCellImages(texture).get(), nullptr, IMG_DXT3, CELL_IMAGES_SIZE,
+                                    TrnLayer::CELL_LEVELS);
+    });
+    WriteChunk(riff.get(), CHUNK_COLOR, [&](TArray<u8>& chunk) { MsWrite(chunk, GetMeanColor(texture)); });
     if (!isSaved || !GrImageSaveMemory(out, "dds", texture.get(), nullptr, IMG_DXT3, TEXTURE_SIZE, TrnLayer::LEVELS))
         return false;
     const Trailer trailer = {out.Count()};
@@ -158,22 +166,30 @@ bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
     return true;
 }
 
-// Loads a layer. A texture file that hasn't been converted yet is converted first, and stored in the archive.
+// Converts the content of a texture file, and stores the result in the archive. Leaves `content` unchanged if it isn't
+// a suitable image.
+static void ConvertFile(const char16_t* name, std::vector<u8>& content) {
+    LogPrintf(LOG_PERF, "Bloating terrain texture: '%s'", FileNameForLog(name).c_str());
+    TArray<u8> bloated;
+    if (!TrnTextureBloat(u32(content.size()), content.data(), bloated))
+        return;
+    content.assign(bloated.begin(), bloated.end());
+    // Only write to files of the content archive. A map can also contain a path, which could refer to any of the
+    // player's own images.
+    const bool isInArchive = FileNameToId(name);
+    if (!isInArchive)
+        return;
+    if (const HandlePtr<HFile> target{FileOpen(name, ExeFileLoad | ExeFileWrite)})
+        FileWrite(target.get(), bloated.Data(), bloated.Count());
+}
+
+// Loads a layer. A texture file that hasn't been converted yet is converted first.
 TrnLayer TrnLayerLoad(const char16_t* name) {
     std::vector<u8> file = ReadFile(name);
     Trailer trailer;
     const bool needsConversion = !file.empty() && !FindTrailer(file, trailer);
-    if (needsConversion) {
-        LogPrintf(LOG_PERF, "Bloating terrain texture: '%s'", FileNameForLog(name).c_str());
-        if (TArray<u8> bloated; TrnTextureBloat(u32(file.size()), file.data(), bloated)) {
-            file.assign(bloated.begin(), bloated.end());
-            // Only write to files of the content archive. A map can also contain a path, which could refer to any of
-            // the player's own images.
-            const bool isInArchive = FileNameToId(name);
-            if (const HandlePtr<HFile> target{isInArchive ? FileOpen(name, ExeFileLoad | ExeFileWrite) : nullptr})
-                FileWrite(target.get(), bloated.Data(), bloated.Count());
-        }
-    }
+    if (needsConversion)
+        ConvertFile(name, file);
     if (TrnLayer layer; ReadLayer(file, layer))
         return layer;
     LogPrintf(LOG_ERROR, "Terrain texture '%s' failed to load.Solid texture substituted.",

@@ -5,30 +5,51 @@
 
 namespace {
 
-// The fraction of a pixel that is in shadow: `dark` out of `total`. At large texture sizes, the neighbouring pixels
-// count, too, which softens the edges.
+// The fraction of a pixel that is in shadow: `dark` out of `total` samples. `total` is a power of two.
 struct Shade { u32 dark, total; };
+
+// Returns how much of a pixel is in shadow. Near the camera, where single pixels are visible, the neighbouring pixels
+// count, too, which softens the edges of shadows.
 Shade GetShade(const TrnShadowMask& mask, u32 level, s32 x, s32 y) {
     constexpr u32 lastSoftLevel = 1;
-    constexpr s32 margin = TRN_SHADOW_SAMPLES, pitch = TRN_SHADOW_SIDE;
-    const u32 size = 1 << level;                  // samples along each side of a pixel
-    const u8* samples = &mask[size_t((margin + y * s32(size)) * pitch + margin + x * s32(size))];
-    const auto countDark = [&](s32 dx, s32 dy) {  // in the pixel at this offset
-        const u8* pixel = samples + (dy * pitch + dx) * s32(size);
-        u32 sum = 0;
-        TrnRange{0, 0, size, size}.ForEach([&](u32 i, u32 j) { sum += pixel[j * TRN_SHADOW_SIDE + i]; });
-        return sum;
+    constexpr s32 margin = TRN_SHADOW_SAMPLES;    // the mask has one more cell on each side of the chunk
+    const s32 size = 1 << level;                  // samples along each side of a pixel
+    const u32 samplesPerPixel = u32(size * size);
+    const auto countDark = [&](s32 pixelX, s32 pixelY) {
+        const s32 firstColumn = margin + pixelX * size, firstRow = margin + pixelY * size;
+        u32 darkCount = 0;
+        for (s32 row = firstRow; row < firstRow + size; ++row)
+            for (s32 column = firstColumn; column < firstColumn + size; ++column)
+                darkCount += mask[size_t(row * s32(TRN_SHADOW_SIDE) + column)];
+        return darkCount;
     };
     if (level > lastSoftLevel)
-        return {countDark(0, 0), size * size};
-    // Weights of 1, 2, 1 in both directions
-    const auto countRow = [&](s32 dy) { return countDark(-1, dy) + 2 * countDark(0, dy) + countDark(1, dy); };
-    return {countRow(-1) + 2 * countRow(0) + countRow(1), 16 * size * size};
+        return {countDark(x, y), samplesPerPixel};
+    // Weights of 1, 2, 1 in both directions, so 16 in total
+    const auto countRow = [&](s32 pixelY) {
+        return countDark(x - 1, pixelY) + 2 * countDark(x, pixelY) + countDark(x + 1, pixelY);
+    };
+    return {countRow(y - 1) + 2 * countRow(y) + countRow(y + 1), 16 * samplesPerPixel};
+}
+
+// Interpolates the intensity of the sunlight between the corners of a cell's upper left or lower right triangle. `x`
+// and `y` are the position in the cell, from 0 to `cellSide`. Returns the intensity times `cellSide`.
+s32 InterpolateInCell(const TrnMap& map, u32 column, u32 row, s32 x, s32 y, s32 cellSide) {
+    const s32 topRight = map.intensities.At(column + 1, row), bottomLeft = map.intensities.At(column, row + 1);
+    const bool isInUpperLeft = x + y <= cellSide;
+    if (isInUpperLeft) {
+        const s32 topLeft = map.intensities.At(column, row);
+        return (cellSide - x - y) * topLeft + x * topRight + y * bottomLeft;
+    }
+    const s32 bottomRight = map.intensities.At(column + 1, row + 1);
+    return (x + y - cellSide) * bottomRight + (cellSide - x) * bottomLeft + (cellSide - y) * topRight;
 }
 
 // Returns the light of a pixel. `x` and `y` are relative to the chunk, and can be just outside of it.
 u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, s32 x, s32 y) {
     const s32 cellPixels = s32(TRN_LIGHT_TEXTURE_SIDE >> level) / s32(TRN_CHUNK_CELLS);         // a power of two
+    // Shifting instead of dividing also rounds down for pixels to the left of the chunk or above it, where `x` or `y`
+    // is negative.
     const s32 shift = s32(MathHighBit(u32(cellPixels)));
     const u32 column = chunk.column * TRN_CHUNK_CELLS + u32(x >> shift),
               row = chunk.row * TRN_CHUNK_CELLS + u32(y >> shift);
@@ -36,19 +57,11 @@ u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mas
     if (shadows.IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
 
-    // Interpolate between the corners of the upper left or the lower right triangle. `i` and `j` are the pixel's column
-    // and row in its cell.
-    const s32 i = x & (cellPixels - 1), j = y & (cellPixels - 1);
-    const s32 topLeft = map.intensities.At(column, row), topRight = map.intensities.At(column + 1, row);
-    const s32 bottomLeft = map.intensities.At(column, row + 1), bottomRight = map.intensities.At(column + 1, row + 1);
-    s32 sum;
-    if (i + j <= cellPixels)
-        sum = (cellPixels - i - j) * topLeft + i * topRight + j * bottomLeft;
-    else
-        sum = (i + j - cellPixels) * bottomRight + (cellPixels - i) * bottomLeft + (cellPixels - j) * topRight;
-    const u32 intensity = u32(sum + cellPixels / 2) >> shift;
+    const s32 xInCell = x & (cellPixels - 1), yInCell = y & (cellPixels - 1);
+    const s32 scaledIntensity = InterpolateInCell(map, column, row, xInCell, yInCell, cellPixels);
+    const u32 intensity = u32(scaledIntensity + cellPixels / 2) >> shift;         // rounded
 
-    // Darken the pixel by the fraction that is in shadow. `total` is a power of two.
+    // Darken the pixel by the fraction that is in shadow.
     const Shade shade = mask ? GetShade(*mask, level, x, y) : Shade{0, 1};
     return intensity * (shade.total - shade.dark) >> MathHighBit(shade.total);
 }
@@ -78,32 +91,46 @@ void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMa
     });
 }
 
+// Returns the alpha half of a DXT5 block. It consists of the two ends of the range of darkness, and for each pixel the
+// nearest of eight values, which are a seventh of the range apart.
+static u64 EncodeDarkness(const u8 (&light)[16]) {
+    // DXT5 numbers the two ends first, and then the values between them.
+    constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1};
+    constexpr u32 one = 0x10000, half = one / 2;  // the fractions have 16 bits
+    const auto [minimum, maximum] = std::ranges::minmax(light);
+    const u32 seventhsPerStep = maximum > minimum ? 7 * one / (maximum - minimum) : 0;
+    u64 block = u64(255 - minimum) | u64(255 - maximum) << 8;
+    for (u32 i = 0; i < 16; ++i) {
+        const u32 sevenths = (half + (light[i] - minimum) * seventhsPerStep) / one;
+        block |= indexOfSevenths[sevenths] << (16 + 3 * i);
+    }
+    return block;
+}
+
+// Scales an image down in place. `size` is its width and height, `pitch` the distance between two rows.
+static void Halve(std::span<u8> image, u32 pitch, u32 size) {
+    TrnRange{0, 0, size / 2, size / 2}.ForEach([&](u32 x, u32 y) {
+        const u8* upperRow = &image[2 * y * pitch + 2 * x];
+        const u8* lowerRow = upperRow + pitch;
+        image[y * pitch + x] = u8((upperRow[0] + upperRow[1] + lowerRow[0] + lowerRow[1]) / 4);
+    });
+}
+
 // Compresses the light and halves it, until the smallest level has a single pixel.
 TrnImage TrnLightCompress(std::span<u8> light, u32 side) {
-    constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1}; // where DXT5 has the values between the two ends
     TrnImage image(GrImageAlloc(IMG_DXT5, {side, side}, 0, nullptr));
     for (u32 level = 0, size = side; size; ++level, size /= 2) {
-        const u32 blocks = (size + 3) / 4;
-        const auto getPixel = [&](u32 x, u32 y) {
-            return light[std::min(y, size - 1) * side + std::min(x, size - 1)];
-        };
-        TrnRange{0, 0, blocks, blocks}.ForEach([&](u32 x, u32 y) {
-            u8 values[16];
-            for (u32 i = 0; i < 16; ++i)
-                values[i] = getPixel(4 * x + i % 4, 4 * y + i / 4);
-            const auto [minimum, maximum] = std::ranges::minmax(values);
-            const u32 scale = maximum > minimum ? 7 * 0x10000 / (maximum - minimum) : 0;
-            // The alpha values of a DXT5 block. The colours in its second half stay black.
-            u64 block[2] = {u64(255 - minimum) | u64(255 - maximum) << 8, 0};
-            for (u32 i = 0; i < 16; ++i)
-                block[0] |= indexOfSevenths[(0x8000 + (values[i] - minimum) * scale) >> 16] << (16 + 3 * i);
-            std::memcpy(image.get()[level] + (y * blocks + x) * sizeof(block), block, sizeof(block));
+        const u32 blocksPerSide = (size + 3) / 4, last = size - 1;
+        TrnRange{0, 0, blocksPerSide, blocksPerSide}.ForEach([&](u32 blockX, u32 blockY) {
+            u8 pixels[16];                        // images smaller than a block repeat their last column and row
+            for (u32 i = 0; i < 16; ++i) {
+                const u32 x = 4 * blockX + i % 4, y = 4 * blockY + i / 4;
+                pixels[i] = light[std::min(y, last) * side + std::min(x, last)];
+            }
+            const u64 block[2] = {EncodeDarkness(pixels), 0};   // the second half is the colours, which stay black
+            std::memcpy(image.get()[level] + (blockY * blocksPerSide + blockX) * sizeof(block), block, sizeof(block));
         });
-        // Halve the size for the next level.
-        TrnRange{0, 0, size / 2, size / 2}.ForEach([&](u32 x, u32 y) {
-            light[y * side + x] = u8((getPixel(2 * x, 2 * y) + getPixel(2 * x + 1, 2 * y) +
-                                      getPixel(2 * x, 2 * y + 1) + getPixel(2 * x + 1, 2 * y + 1)) / 4);
-        });
+        Halve(light, side, size);
     }
     return image;
 }

@@ -98,9 +98,15 @@ struct MaterialType {
     bool isHighDetail, isFine, isWet, hasDoubleLight;
 
     u32  LayerCount() const { return isHighDetail ? TRN_MAX_CELL_LAYERS : 1; }
+    // The indices of the textures
+    u32  LightTexture() const { return LayerCount(); }
+    u32  RippleTexture() const { return LightTexture() + 1; }
+    u32  SurroundingsTexture() const { return isFine ? RippleTexture() + 1 : LightTexture() + 1; }
+    u32  TextureCount() const { return (isWet ? SurroundingsTexture() : LightTexture()) + 1; }
     auto operator<=>(const MaterialType&) const = default;
 };
 
+constexpr u32 CULL_BACK = 1;                      // hides back faces, in GrMatWritePass::flags
 enum : u32 { OP_REPLACE = GR_BLEND_REPLACE, OP_ADD = GR_BLEND_ADD, OP_BLEND = GR_BLEND_BY_ALPHA };
 constexpr u32 CLAMPED = GR_LAYER_CLAMPED, ANISOTROPIC = 0x2000;
 constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
@@ -115,16 +121,45 @@ GrMatWriteStage CreateStage(u32 texture, u32 addressMode, bool isAnisotropic = f
     return stage;
 }
 
-// Creates the pass that adds the reflection to wet ground. `vertices` must stay valid as long as the pass.
-GrMatWritePass CreateShinePass(const MaterialType& type, const std::string& vertices, u32 cullMode, u32 rippleTexture,
-                               u32 surroundingsTexture) {
+// Creates the pass that draws the ground. `pixelShader` must stay valid as long as the pass.
+GrMatWritePass CreateGroundPass(const MaterialType& type, const std::string& pixelShader) {
+    GrMatWritePass ground;
+    for (u32 texture = 0; texture <= type.LightTexture(); ++texture) {
+        const bool isColor = texture < type.LayerCount();
+        ground.stages.push_back(CreateStage(texture, D3DTADDRESS_CLAMP, type.isFine && isColor));
+        // With high detail, each texture has its own coordinates. Otherwise, they share a set.
+        ground.words.push_back(type.isHighDetail ? texture : 0);
+    }
+    ground.pixel = {pixelShader.c_str(), {}};
+    ground.outputs = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
+    ground.flags = CULL_BACK;
+    return ground;
+}
+
+// Returns the layers of the ground for devices without shaders, where there are no shadows.
+std::vector<GrMatWriteLayer> GetPlainLayers(const MaterialType& type) {
+    // Values in material files
+    constexpr u32 opReplace = 0, opBlend = 6, singleLight = 0x2, doubleLight = 0x200000, vertexColorAndClamped = 0xF0;
+    const u32 lightFlag = type.hasDoubleLight ? doubleLight : singleLight;
+    std::vector<GrMatWriteLayer> layers;
+    for (u32 i = 0; i < type.LayerCount(); ++i)
+        layers.push_back({.op = i == 0 ? opReplace : opBlend,
+                          .texArray = s32(i),
+                          .flags = lightFlag | vertexColorAndClamped,
+                          .texture = s32(i)});
+    return layers;
+}
+
+// Creates the pass that adds the reflection to wet ground. `vertexShader` must stay valid as long as the pass.
+GrMatWritePass CreateShinePass(const MaterialType& type, const std::string& vertexShader) {
     GrMatWritePass shine;
-    shine.stages.assign(type.isFine ? 3 : 0, CreateStage(rippleTexture, D3DTADDRESS_WRAP));
-    shine.stages.push_back(CreateStage(surroundingsTexture, D3DTADDRESS_CLAMP));
+    if (type.isFine)                              // RIPPLED_PIXELS reads the surroundings in the fourth stage
+        shine.stages.assign(3, CreateStage(type.RippleTexture(), D3DTADDRESS_WRAP));
+    shine.stages.push_back(CreateStage(type.SurroundingsTexture(), D3DTADDRESS_CLAMP));
     shine.renderStates = {
         {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
     shine.pixel = {type.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
-    shine.vertex = {vertices.c_str(),
+    shine.vertex = {vertexShader.c_str(),
                     {{"grWorldViewProj", 0, 4},
                      {"trnShinyHeight", 4, 1},
                      {"trnShinyStep", 5, 1},
@@ -134,51 +169,29 @@ GrMatWritePass CreateShinePass(const MaterialType& type, const std::string& vert
                      {"trnNScale", 10, 1}}};
     shine.vertex.constants.insert(shine.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
                                   std::end(GR_MAT_FOG_CONSTANTS));
-    shine.flags = cullMode | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
+    shine.flags = CULL_BACK | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
     return shine;
 }
 
 // Returns the data of a material file. It has a pass for the ground, and a second one if the ground is wet.
 std::vector<u8> WriteMaterialData(const MaterialType& type) {
-    constexpr u32 cullBack = 1;
-    constexpr u16 isLit = 0x2, hasExtraPasses = 0x10;
-    // Values in material files
-    constexpr u32 fileOpBlend = 6, fileLight = 0x2, fileDoubleLight = 0x200000, fileVertexColorAndClamped = 0xF0;
-    const u32 lightTexture = type.LayerCount(), rippleTexture = lightTexture + 1;
-    const u32 surroundingsTexture = rippleTexture + type.isFine;
-    const u32 lightFlag = type.hasDoubleLight ? fileDoubleLight : fileLight;
+    constexpr u16 isLit = 0x2, hasExtraPasses = 0x10;           // values in material files
     GrMatWriteDesc desc;
-    desc.texArrayCount = u8(type.isHighDetail ? lightTexture + 1 : 1);
-    desc.textureCount = u8((type.isWet ? surroundingsTexture : lightTexture) + 1);
+    desc.texArrayCount = u8(type.isHighDetail ? type.LightTexture() + 1 : 1);
+    desc.textureCount = u8(type.TextureCount());
     desc.flags = isLit;
-
-    GrMatWritePass ground;
-    for (u32 i = 0; i <= lightTexture; ++i) {
-        const bool isColor = i < lightTexture;
-        ground.stages.push_back(CreateStage(i, D3DTADDRESS_CLAMP, type.isFine && isColor));
-        ground.words.push_back(type.isHighDetail ? i : 0);
-        // These layers are only used without shaders, and then there are no shadows.
-        if (isColor)
-            desc.layers.push_back({.op = i ? fileOpBlend : 0,
-                                   .texArray = s32(i),
-                                   .flags = lightFlag | fileVertexColorAndClamped,
-                                   .texture = s32(i)});
-    }
-    const std::string groundPixels = std::string(type.isHighDetail ? HIGH_SHADER : STANDARD_SHADER) +
+    desc.layers = GetPlainLayers(type);
+    const std::string groundShader = std::string(type.isHighDetail ? HIGH_SHADER : STANDARD_SHADER) +
                                      (type.hasDoubleLight ? "add r0.rgb, r0, r0\n" : "");
-    ground.pixel = {groundPixels.c_str(), {}};
-    ground.outputs = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
-    ground.flags = cullBack;
-    desc.techniques = {{"low", {ground}}};
+    desc.techniques = {{"low", {CreateGroundPass(type, groundShader)}}};
 
-    const std::string shineVertices = std::string(SHINE_VERTICES) +
-                                      (type.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) + "mov r2, v0" +
-                                      GR_MAT_FOG_TEXT;
+    std::string shineShader;                      // the data refers to it until it is written
     if (type.isWet) {
-        desc.techniques[0].passes.push_back(
-            CreateShinePass(type, shineVertices, cullBack, rippleTexture, surroundingsTexture));
+        shineShader = std::string(SHINE_VERTICES) + (type.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) + "mov r2, v0" +
+                      GR_MAT_FOG_TEXT;
+        desc.techniques[0].passes.push_back(CreateShinePass(type, shineShader));
         desc.flags |= hasExtraPasses;
-        desc.cubes = u16(1 << surroundingsTexture);
+        desc.cubes = u16(1 << type.SurroundingsTexture());
     }
     return GrMaterialWriteData(desc);
 }
@@ -208,18 +221,18 @@ HandlePtr<HGrMaterial> CreatePathMaterial(const MaterialType& type, HGrTexture c
     std::vector<HGrTexture> textures;
     std::vector<u32> ops, flags;
     std::vector<s32> sets, transforms;
-    for (u32 i = 0; i < type.LayerCount(); ++i) {
-        textures.push_back(colors);
-        ops.push_back(i ? OP_BLEND : OP_REPLACE);
-        flags.push_back(CLAMPED | LIT | (type.isFine ? ANISOTROPIC : 0));
-        sets.push_back(type.isHighDetail ? s32(i) : 0);
-        transforms.push_back(-1);
-    }
-    textures.push_back(paths);
-    ops.push_back(OP_ADD);
-    flags.push_back(CLAMPED | GR_LAYER_TRANSFORMED);
-    sets.push_back(type.isHighDetail ? s32(type.LayerCount()) : 0);
-    transforms.push_back(0);
+    const auto addLayer = [&](HGrTexture texture, u32 op, u32 layerFlags, u32 set, s32 transform) {
+        textures.push_back(texture);
+        ops.push_back(op);
+        flags.push_back(layerFlags);
+        sets.push_back(type.isHighDetail ? s32(set) : 0);       // with standard detail, there is only one set
+        transforms.push_back(transform);
+    };
+    constexpr s32 noTransform = -1, pathTransform = 0;
+    const u32 colorFlags = CLAMPED | LIT | (type.isFine ? ANISOTROPIC : 0);
+    for (u32 i = 0; i < type.LayerCount(); ++i)
+        addLayer(colors, i == 0 ? OP_REPLACE : OP_BLEND, colorFlags, i, noTransform);
+    addLayer(paths, OP_ADD, CLAMPED | GR_LAYER_TRANSFORMED, type.LayerCount(), pathTransform);
     return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(textures.size()), textures.data(), ops.data(), flags.data(),
                                                    sets.data(), transforms.data(), 0, 0));
 }

@@ -24,7 +24,15 @@ TrnChunk* FindNeighbour(const TrnTerrain& terrain, const TrnChunk& chunk, u32 si
                             : terrain.Find(chunk.position.column, chunk.position.row + step);
 }
 
+// Makes the budget for the next frame at least this large. It is in thousands of units.
+void RaiseBudget(TrnUpdateState& update, u32 minimum) { update.frameBudget = std::max(update.frameBudget, minimum); }
+
 // ---- Adding tasks ----
+
+// The tasks that one change requires, such as a movement of the camera, form a generation. Generations are run one
+// after the other. What the tasks have built is only shown when the whole generation is finished, so that neighbouring
+// chunks always fit together.
+void BeginGeneration(TrnTerrain& terrain) { ++terrain.update.newGeneration; }
 
 void QueueTasks(TrnTerrain& terrain, TrnChunk& chunk, std::initializer_list<TrnTaskKind> kinds) {
     for (TrnTaskKind kind : kinds)
@@ -106,14 +114,14 @@ void MoveRegion(TrnTerrain& terrain) {
     const s32 column = update.cameraHalfChunk.x >> 1, row = update.cameraHalfChunk.y >> 1;
     const TrnRange chunks = terrain.map.Chunks();
     const auto clampTo = [](s32 value, u32 maximum) { return u32(std::clamp(value, 0, s32(maximum))); };
-    ++update.newGeneration;
+    BeginGeneration(terrain);
     SetRegion(terrain, {clampTo(column - radius, chunks.c1), clampTo(row - radius, chunks.r1),
                         clampTo(column + radius + 1, chunks.c1), clampTo(row + radius + 1, chunks.r1)});
     update.hasMoved = true;
 }
 
 void QueueRefresh(TrnTerrain& terrain, std::initializer_list<TrnTaskKind> kinds) {
-    ++terrain.update.newGeneration;
+    BeginGeneration(terrain);
     ForEachChunk(terrain, [&](TrnChunk& chunk) { QueueTasks(terrain, chunk, kinds); });
 }
 
@@ -153,6 +161,15 @@ bool PredecimateStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
     return true;
 }
 
+// Returns the vertices that the neighbours of a chunk require on the common borders.
+TrnBorders GetNeighbourBorders(const TrnTerrain& terrain, const TrnChunk& chunk) {
+    TrnBorders borders{};
+    for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
+        if (const TrnChunk* neighbour = FindNeighbour(terrain, chunk, side); neighbour && neighbour->mesh)
+            borders[side] = neighbour->mesh->Borders()[TrnOppositeSide(side)];
+    return borders;
+}
+
 // Rebuilds the queued meshes. If the borders of a mesh change, the neighbours have to be rebuilt, too.
 bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
     constexpr u32 minCost = 300, splitCost = 7, maxCost = 2000;
@@ -162,12 +179,8 @@ bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
             continue;
         if (!budget.Spend(std::min(minCost + splitCost * u32(chunk->splits.count()), maxCost)))
             return false;
-        TrnBorders neighbourBorders{};
-        for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
-            if (const TrnChunk* neighbour = FindNeighbour(terrain, *chunk, side); neighbour && neighbour->mesh)
-                neighbourBorders[side] = neighbour->mesh->Borders()[TrnOppositeSide(side)];
         const std::optional<TrnMesh> previousMesh = chunk->mesh;
-        chunk->mesh = TrnMesh(chunk->splits, neighbourBorders);
+        chunk->mesh = TrnMesh(chunk->splits, GetNeighbourBorders(terrain, *chunk));
         chunk->isMeshQueued = false;
 
         // Queue the neighbours whose common border has changed.
@@ -191,18 +204,26 @@ bool LightStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
 
 // Returns false if the budget is spent before the task is finished.
 bool RunTask(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
-    if (task.kind == TRN_TASK_DECIMATE)
+    if (task.kind == TRN_TASK_DECIMATE)           // has no chunk
         return DecimateStep(terrain, budget);
     TrnChunk& chunk = *terrain.Find(task.chunk.column, task.chunk.row);
-    if (task.kind == TRN_TASK_TEXTURE)            // clears its queued flag itself, as soon as it begins
-        return TrnTextureStep(terrain, chunk, budget);
-    bool isFinished;
-    if (task.kind == TRN_TASK_BUILD)
+    bool isFinished = false;
+    switch (task.kind) {
+    case TRN_TASK_BUILD:
         isFinished = BuildStep(terrain, chunk, budget);
-    else if (task.kind == TRN_TASK_LIGHT)
-        isFinished = LightStep(terrain, chunk, budget);
-    else
+        break;
+    case TRN_TASK_PREDECIMATE:
         isFinished = PredecimateStep(terrain, chunk, budget);
+        break;
+    case TRN_TASK_LIGHT:
+        isFinished = LightStep(terrain, chunk, budget);
+        break;
+    case TRN_TASK_TEXTURE:                        // clears its queued flag itself, as soon as it begins
+        return TrnTextureStep(terrain, chunk, budget);
+    case TRN_TASK_DECIMATE:
+    case TRN_TASK_KIND_COUNT:
+        break;
+    }
     chunk.queued[task.kind] = !isFinished;
     return isFinished;
 }
@@ -237,7 +258,8 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     auto& material = chunk.newMaterial;
     if (!chunk.mesh)
         return;
-    if (geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail)
+    const bool isNewModelReady = geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail;
+    if (isNewModelReady)                          // the code below then sets both again, which empties their slots
         chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHighDetail};
     const HGrModel model = chunk.model.handle.get();
     if (!model)
@@ -258,15 +280,18 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     UpdateShownMesh(chunk);
 }
 
-// Runs queued tasks until the budget is spent. The budget is in thousands of units.
+// Runs queued tasks until the budget is spent, one generation after the other. The budget is in thousands of units.
 void RunTasks(TrnTerrain& terrain, u32 thousands) {
     TrnUpdateState& update = terrain.update;
     TrnBudget budget(u64(thousands) * 1000);
     for (;;) {
         std::optional<TrnTask> task = update.tasks.Next();
-        if (!task || task->generation != update.currentGeneration) {
-            // The generation is finished: show what it has built, then begin with the next one.
-            if (std::exchange(update.currentGeneration, std::nullopt))
+        const bool isGenerationFinished = !task || task->generation != update.currentGeneration;
+        if (isGenerationFinished) {
+            // Show what the generation has built, then begin with the next one.
+            const bool hasBuilt = update.currentGeneration.has_value();
+            update.currentGeneration.reset();
+            if (hasBuilt)
                 ForEachChunk(terrain, [&](TrnChunk& chunk) { TrnChunkInstallModel(terrain, chunk); });
             if (update.hasMoved)
                 ReevaluateRegion(terrain);
@@ -308,12 +333,17 @@ void ShowArrivedTextures(TrnTerrain& terrain) {
     const bool isIdle = !update.tasks.Next();
     if (isIdle)
         update.isFinishingTextures = false;
-    if (auto& atlas = terrain.texturing.atlas; atlas && (isIdle || atlas->IsComplete()) && atlas->TakeChange()) {
-        QueueRefresh(terrain, {TRN_TASK_TEXTURE});
-        update.isFinishingTextures = atlas->IsComplete();
+    std::optional<TrnAtlas>& atlas = terrain.texturing.atlas;
+    const bool canRefresh = atlas && (isIdle || atlas->IsComplete());
+    if (canRefresh) {
+        const bool hasChanged = atlas->TakeChange();            // only reported once
+        if (hasChanged) {
+            QueueRefresh(terrain, {TRN_TASK_TEXTURE});
+            update.isFinishingTextures = atlas->IsComplete();
+        }
     }
     if (update.isFinishingTextures)
-        update.frameBudget = std::max(update.frameBudget, finishTexturesBudget);
+        RaiseBudget(update, finishTexturesBudget);
 }
 
 } // namespace
@@ -337,9 +367,9 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
     const bool hasJumped =
         !previousCamera || Vec2Length({camera.x - previousCamera->x, camera.y - previousCamera->y}) > halfChunkSize;
     if (hasJumped)
-        update.frameBudget = std::max(update.frameBudget, TrnUpdateState::JUMP_BUDGET);
+        RaiseBudget(update, TrnUpdateState::JUMP_BUDGET);
     else if (IsNearDetailMissing(terrain))
-        update.frameBudget = std::max(update.frameBudget, nearDetailBudget);
+        RaiseBudget(update, nearDetailBudget);
 
     ShowArrivedTextures(terrain);
 

@@ -54,12 +54,14 @@ HandlePtr<HGrModel> TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& ch
     std::vector<GrLitVertex> vertices;
     const auto addRibbon = [&](bool isAlongRow, u32 offset) {
         const Vec3 toSide = isAlongRow ? Vec3{0, halfWidth, 0} : Vec3{halfWidth, 0, 0};
-        for (u32 i = 0; i < 4 * TRN_CHUNK_CELLS; ++i) {         // four vertices for each cell
-            const u32 distance = i / 4 + i % 2;
-            const Vec3 middle = isAlongRow ? map.Position(range.c0 + distance, range.r0 + offset)
-                                           : map.Position(range.c0 + offset, range.r0 + distance);
-            vertices.push_back({middle + lift + (i % 4 < 2 ? toSide : -toSide), up, {}});
-        }
+        const auto getMiddle = [&](u32 distance) {              // at this distance from the beginning, in cells
+            return isAlongRow ? map.Position(range.c0 + distance, range.r0 + offset)
+                              : map.Position(range.c0 + offset, range.r0 + distance);
+        };
+        for (u32 cell = 0; cell < TRN_CHUNK_CELLS; ++cell)      // each cell has a square with its own vertices
+            for (const Vec3& side : {toSide, -toSide})
+                for (u32 distance : {cell, cell + 1})
+                    vertices.push_back({getMiddle(distance) + lift + side, up, {}});
     };
     const TrnRange chunks = map.Chunks(), inner = {1, 1, chunks.c1 - 1, chunks.r1 - 1};
     addRibbon(true, 0);
