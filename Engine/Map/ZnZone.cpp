@@ -156,24 +156,22 @@ bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 node) const {
 // Determines whether any part of a line is inside the area, and whether the whole line is. Only considers the part of
 // the area that a node and its children describe.
 Zone::Parts Zone::Clip(const Vec2& start, const Vec2& end, u32 node) const {
-    constexpr Parts inside = {.isAnyInside = true, .isAllInside = true};
-    constexpr Parts outside = {.isAnyInside = false, .isAllInside = false};
     const Edge& edge = m_edges[node];
+    const auto clipOnOneSide = [&](const Vec2& from, const Vec2& to, bool isInFront) {
+        const u32 child = isInFront ? edge.front : edge.back;
+        if (child != NONE)
+            return Clip(from, to, child);
+        // Without a child, everything in front of the edge is inside the area, and everything behind it is outside.
+        return Parts{.isAnyInside = isInFront, .isAllInside = isInFront};
+    };
     const f32 startSide = edge.Side(start), endSide = edge.Side(end);
-    // In front of an edge without a front child is nothing but area. Behind one without a back child there is none.
-    const auto clipFront = [&](const Vec2& from, const Vec2& to) {
-        return edge.front == NONE ? inside : Clip(from, to, edge.front);
-    };
-    const auto clipBack = [&](const Vec2& from, const Vec2& to) {
-        return edge.back == NONE ? outside : Clip(from, to, edge.back);
-    };
-    if ((startSide < 0 && endSide > 0) || (startSide > 0 && endSide < 0)) {
-        const Vec2 cut = start + (end - start) * (startSide / (startSide - endSide));
-        const Parts front = startSide > 0 ? clipFront(start, cut) : clipFront(cut, end);
-        const Parts back = startSide > 0 ? clipBack(cut, end) : clipBack(start, cut);
-        return {front.isAnyInside || back.isAnyInside, front.isAllInside && back.isAllInside};
-    }
-    return startSide > 0 ? clipFront(start, end) : clipBack(start, end);
+    const bool startsInFront = startSide > 0;
+    const bool isCut = (startSide < 0 && endSide > 0) || (startSide > 0 && endSide < 0);
+    if (!isCut)
+        return clipOnOneSide(start, end, startsInFront);
+    const Vec2 cut = start + (end - start) * (startSide / (startSide - endSide));
+    const Parts first = clipOnOneSide(start, cut, startsInFront), second = clipOnOneSide(cut, end, !startsInFront);
+    return {first.isAnyInside || second.isAnyInside, first.isAllInside && second.isAllInside};
 }
 
 // Only tests the sides and the lower left corner of the cell. An area that is completely inside the cell and touches

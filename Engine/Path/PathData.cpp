@@ -47,6 +47,15 @@ u8 GetPortalSides(u32 linkFlags, bool isFromUpper) {
     return u8((linkFlags & LINK_SIDE_1 ? side1 : 0) | (linkFlags & LINK_SIDE_2 ? side2 : 0));
 }
 
+// Makes the last segment of a plane a portal to the plane where a link leads. Returns false if there are too many.
+bool AddPortal(const PropPathPoint& link, bool isFromUpper, PathPlaneOutline& plane) {
+    if (plane.portals.size() == PathFileMap::NO_PORTAL)
+        return false;
+    plane.segments.back().portal = u16(plane.portals.size());
+    plane.portals.push_back({link.targetPlane, link.link, GetPortalSides(link.flags, isFromUpper)});
+    return true;
+}
+
 // Adds the seeds, segments and portals of all outlines to their planes. Each point begins a segment to the next one,
 // except seeds and the last point of an outline. Returns false if the outlines are invalid.
 bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOutline>& planes) {
@@ -71,12 +80,9 @@ bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOut
             continue;
         }
         plane.segments.push_back(PathSegment::Between(from, to));
-        if (p.flags & PROP_PATH_LINK && p.targetPlane < planes.size()) {
-            if (plane.portals.size() == PathFileMap::NO_PORTAL)
-                return false;
-            plane.segments.back().portal = u16(plane.portals.size());
-            plane.portals.push_back({p.targetPlane, p.link, GetPortalSides(p.flags, from > to)});
-        }
+        const bool isLink = p.flags & PROP_PATH_LINK && p.targetPlane < planes.size();
+        if (isLink && !AddPortal(p, from > to, plane))
+            return false;
     }
     return true;
 }
@@ -155,6 +161,33 @@ struct StrippedPath {
     }
 };
 
+// The parts of a bloated path chunk that are computed.
+struct BloatedParts {
+    TArray<u8> maps, obstacles;
+    std::vector<u16> planeProps;
+};
+
+void WriteBloated(const StrippedPath& source, const BloatedParts& parts, TArray<u8>& out) {
+    const TArray<u8>&maps = parts.maps, &obstacles = parts.obstacles;
+    const u32 checksum = Crc32(0, maps.Data(), maps.Count()) ^ Crc32(0, obstacles.Data(), obstacles.Count());
+    const auto writeList = [&](const auto& values) {
+        MsWrite(out, u16(values.size()));
+        for (const auto& value : values)
+            MsWrite(out, value);
+    };
+    for (u32 value : {FILE_SIGNATURE, FILE_VERSION, source.stamp})
+        MsWrite(out, value);
+    MsChunkWrite(MAP_BLOATED, TAG_SEEDS, out, [&] { writeList(source.seeds); });
+    MsChunkWrite(MAP_BLOATED, TAG_MAPS, out, [&] { out.AddMany(maps.Data(), maps.Count()); });
+    MsChunkWrite(MAP_BLOATED, TAG_PROPS, out, [&] { writeList(parts.planeProps); });
+    MsChunkWrite(MAP_BLOATED, TAG_OBSTACLES, out, [&] { out.AddMany(obstacles.Data(), obstacles.Count()); });
+    MsChunkWrite(MAP_BLOATED, TAG_CHECKSUM, out, [&] {
+        MsWrite(out, source.serverChecksum);
+        MsWrite(out, u8(checksum != source.serverChecksum));
+    });
+    MsChunkWriteTag(MAP_BLOATED, TAG_END, out);
+}
+
 } // namespace
 
 bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out) {
@@ -162,9 +195,8 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
     if (!source.Read(stripped))
         return false;
 
-    // Compute the planes and obstacles.
     const PropPathData outlines = GatherOutlines(map);
-    TArray<u8> maps, obstacles;
+    BloatedParts parts{.maps = {}, .obstacles = {}, .planeProps = outlines.planeProps};
     std::vector<PathPlaneOutline> planes;
     {
         const MsProgress::Step step(progress, 0.2f);
@@ -175,27 +207,9 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
         LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", 0);
         return false;
     }
-    if (!PathDataBuildMaps(std::move(planes), maps))
+    if (!PathDataBuildMaps(std::move(planes), parts.maps))
         return false;
-    PathObstacleGrid::Write(map.params.rect, GatherObstacles(map), obstacles);
-    const u32 checksum = Crc32(0, maps.Data(), maps.Count()) ^ Crc32(0, obstacles.Data(), obstacles.Count());
-
-    // Write the bloated chunk.
-    const auto writeList = [&](const auto& values) {
-        MsWrite(out, u16(values.size()));
-        for (const auto& value : values)
-            MsWrite(out, value);
-    };
-    for (u32 value : {FILE_SIGNATURE, FILE_VERSION, source.stamp})
-        MsWrite(out, value);
-    MsChunkWrite(MAP_BLOATED, TAG_SEEDS, out, [&] { writeList(source.seeds); });
-    MsChunkWrite(MAP_BLOATED, TAG_MAPS, out, [&] { out.AddMany(maps.Data(), maps.Count()); });
-    MsChunkWrite(MAP_BLOATED, TAG_PROPS, out, [&] { writeList(outlines.planeProps); });
-    MsChunkWrite(MAP_BLOATED, TAG_OBSTACLES, out, [&] { out.AddMany(obstacles.Data(), obstacles.Count()); });
-    MsChunkWrite(MAP_BLOATED, TAG_CHECKSUM, out, [&] {
-        MsWrite(out, source.serverChecksum);
-        MsWrite(out, u8(checksum != source.serverChecksum));
-    });
-    MsChunkWriteTag(MAP_BLOATED, TAG_END, out);
+    PathObstacleGrid::Write(map.params.rect, GatherObstacles(map), parts.obstacles);
+    WriteBloated(source, parts, out);
     return true;
 }

@@ -212,16 +212,18 @@ private:
         return Turn(narrowed.legs[LEFT].direction, narrowed.legs[RIGHT].direction) <= 0;
     }
 
+    // Returns the leg that ends at the corner where the path bends. If only one leg has moved, it has crossed the other
+    // one, which ends at the corner. If both have moved, the shorter one does.
+    static Side ChooseCorner(const Funnel& crossed) {
+        if (crossed.HaveBothMoved())
+            return Vec2LengthSq(crossed.legs[RIGHT].direction) <= Vec2LengthSq(crossed.legs[LEFT].direction) ? RIGHT
+                                                                                                             : LEFT;
+        return crossed.hasMoved[LEFT] ? RIGHT : LEFT;
+    }
+
     // Adds a corner because the legs have crossed at a gate, and starts a new funnel there.
     void Bend(const Funnel& crossed, size_t gate) {
-        // If only one leg has moved, it has crossed the other one, which ends at the corner. If both have moved, the
-        // shorter one decides.
-        Side side = crossed.hasMoved[LEFT] ? RIGHT : LEFT;
-        if (crossed.HaveBothMoved()) {
-            const bool isRightShorter =
-                Vec2LengthSq(crossed.legs[RIGHT].direction) <= Vec2LengthSq(crossed.legs[LEFT].direction);
-            side = isRightShorter ? RIGHT : LEFT;
-        }
+        const Side side = ChooseCorner(crossed);
         const size_t cornerGate = m_funnel.legs[side].gate;
         AddCorner(cornerGate, m_gates[cornerGate].ends[side]);
         // The new funnel begins with the gate after the corner, or if both legs have moved, with the current gate.

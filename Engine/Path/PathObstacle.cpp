@@ -15,32 +15,36 @@ struct ObstacleCells {
     size_t total = 0;                             // number of obstacles in all cells
 };
 
+// Returns the cells in which a character could touch an obstacle.
+TrnRange GetTouchedCells(const Rect& mapRect, const MapObstacle& obstacle) {
+    constexpr f32 maxCharacterRadius = 100;
+    const Vec2 mapSize = mapRect.GetSize();
+    const f32 reach = obstacle.radius + maxCharacterRadius;
+    const Vec2 centre = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};
+    const Rect box = {std::max(centre.x - reach, 0.0f), std::max(centre.y - reach, 0.0f),
+                      std::min(centre.x + reach, mapSize.x), std::min(centre.y + reach, mapSize.y)};
+    if (!(obstacle.radius > 0 && box.left < box.right && box.top < box.bottom))
+        return {};
+    return {u32(box.left / CELL), u32(box.top / CELL), MathCeilU(box.right / CELL), MathCeilU(box.bottom / CELL)};
+}
+
 // Adds each obstacle to the cells in which a character could touch it. Leaves out those that don't fit into the file.
 ObstacleCells SortIntoCells(const Rect& mapRect, std::span<const MapObstacle> obstacles) {
-    constexpr f32 maxCharacterRadius = 100;
     constexpr size_t maxInCell = 0xFF, maxTotal = 0xFFFF;
     const Vec2 mapSize = mapRect.GetSize();
     ObstacleCells result = {.columns = MathCeilU(mapSize.x / CELL), .rows = MathCeilU(mapSize.y / CELL), .cells = {}};
     result.cells.resize(size_t(result.columns) * result.rows);
     size_t droppedCount = 0;
-    for (const MapObstacle& obstacle : obstacles) {
-        const f32 reach = obstacle.radius + maxCharacterRadius;
-        const Vec2 centre = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};
-        const Rect box = {std::max(centre.x - reach, 0.0f), std::max(centre.y - reach, 0.0f),
-                          std::min(centre.x + reach, mapSize.x), std::min(centre.y + reach, mapSize.y)};
-        if (!(obstacle.radius > 0 && box.left < box.right && box.top < box.bottom))
-            continue;
-        TrnRange{u32(box.left / CELL), u32(box.top / CELL), MathCeilU(box.right / CELL), MathCeilU(box.bottom / CELL)}
-            .ForEach([&](u32 column, u32 row) {
-                std::vector<MapObstacle>& cell = result.cells[row * result.columns + column];
-                if (cell.size() < maxInCell && result.total < maxTotal) {
-                    cell.push_back(obstacle);
-                    ++result.total;
-                } else {
-                    ++droppedCount;
-                }
-            });
-    }
+    for (const MapObstacle& obstacle : obstacles)
+        GetTouchedCells(mapRect, obstacle).ForEach([&](u32 column, u32 row) {
+            std::vector<MapObstacle>& cell = result.cells[row * result.columns + column];
+            if (cell.size() < maxInCell && result.total < maxTotal) {
+                cell.push_back(obstacle);
+                ++result.total;
+            } else {
+                ++droppedCount;
+            }
+        });
     if (droppedCount)
         LogPrintf(LOG_ERROR, "Path: too many obstacles; %u of them are ignored", u32(droppedCount));
     return result;

@@ -1,9 +1,23 @@
 #include "Engine/Services/GridWalker.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
-static bool IsInRange(u32 value, u32 first, u32 end) { return value >= first && value < end; }
+namespace {
+
+bool IsInRange(u32 value, u32 first, u32 end) { return value >= first && value < end; }
+
+struct Edge { Vec2 start, vector; };
+std::array<Edge, 4> GetEdges(const Rect& rect) {
+    const Vec2 right = {rect.Width(), 0}, up = {0, rect.Height()};
+    return {{{{rect.left, rect.bottom}, right},
+             {{rect.left, rect.top}, right},
+             {{rect.right, rect.top}, up},
+             {{rect.left, rect.top}, up}}};
+}
+
+} // namespace
 
 GridWalker::GridWalker(const Rect& bounds, u32 columns, u32 rows)
     : m_bounds(bounds), m_columns(columns), m_rows(rows), m_cellWidth(bounds.Width() / f32(columns)),
@@ -62,13 +76,8 @@ bool GridWalker::Start() {
     const auto advanceToBorder = [&] {
         if (m_direction == Vec2{})
             return false;
-        const Vec2 right = {bounds.Width(), 0}, up = {0, bounds.Height()};
-        const struct { Vec2 start, vector; } edges[] = {{{bounds.left, bounds.bottom}, right},
-                                                        {{bounds.left, bounds.top}, right},
-                                                        {{bounds.right, bounds.top}, up},
-                                                        {{bounds.left, bounds.top}, up}};
         f32 nearest = std::numeric_limits<f32>::infinity();
-        for (const auto& edge : edges) {
+        for (const Edge& edge : GetEdges(bounds)) {
             f32 distance;
             if (FindIntersection(edge.start, edge.vector, distance))
                 nearest = std::min(nearest, distance);

@@ -22,6 +22,24 @@ private:
     f32  m_heightAtOrigin, m_tiltCosineSq;
 };
 
+// Adds the squared distances of all vertices in a node from the node's two triangles. `column` and `row` are those of
+// the node's first vertex.
+f32 SumDistancesSq(const TrnMap& map, u32 column, u32 row, u32 size) {
+    const auto getHeight = [&](u32 x, u32 y) { return map.heights.At(column + x, row + y); };
+    const f32 topLeft = getHeight(0, 0), topRight = getHeight(size, 0), bottomLeft = getHeight(0, size),
+              bottomRight = getHeight(size, size), slopePerHeight = 1 / f32(size);
+    const TrianglePlane upperLeft(Vec2{topRight - topLeft, bottomLeft - topLeft} * slopePerHeight, topRight, size);
+    const TrianglePlane lowerRight(Vec2{bottomRight - bottomLeft, bottomRight - topRight} * slopePerHeight, topRight,
+                                   size);
+    f32 sum = 0;
+    for (u32 y = 0; y <= size; ++y)
+        for (u32 x = 0; x <= size; ++x) {
+            const TrianglePlane& plane = x + y <= size ? upperLeft : lowerRight;
+            sum += plane.GetDistanceSq(x, y, getHeight(x, y));
+        }
+    return sum;
+}
+
 } // namespace
 
 // Returns the roughness of each node: sqrt(sum of d * d) / number of vertices, where d is the distance of a vertex from
@@ -32,23 +50,8 @@ TrnRoughness TrnComputeRoughness(const TrnMap& map, const TrnVertex& chunk) {
     TrnRoughness roughness;
     for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
         const TrnNode& node = TrnTableNode(n);
-        const u32 size = node.size;
-        const auto height = [&](u32 x, u32 y) {
-            return map.heights.At(vertices.c0 + node.x + x, vertices.r0 + node.y + y);
-        };
-        const f32 topLeft = height(0, 0), topRight = height(size, 0), bottomLeft = height(0, size),
-                  bottomRight = height(size, size), cellsPerSide = f32(size);
-        const TrianglePlane upperLeft(Vec2{topRight - topLeft, bottomLeft - topLeft} * (1 / cellsPerSide), topRight,
-                                      size);
-        const TrianglePlane lowerRight(Vec2{bottomRight - bottomLeft, bottomRight - topRight} * (1 / cellsPerSide),
-                                       topRight, size);
-        f32 sum = 0;
-        for (u32 y = 0; y <= size; ++y)
-            for (u32 x = 0; x <= size; ++x) {
-                const TrianglePlane& plane = x + y <= size ? upperLeft : lowerRight;
-                sum += plane.GetDistanceSq(x, y, height(x, y));
-            }
-        const u32 vertexCount = (size + 1) * (size + 1);
+        const f32 sum = SumDistancesSq(map, vertices.c0 + node.x, vertices.r0 + node.y, node.size);
+        const u32 vertexCount = (node.size + 1u) * (node.size + 1u);
         roughness[n] = u8(MathRoundU(std::min(stepsPerUnit * std::sqrt(sum) / f32(vertexCount), maxRoughness)));
     }
     return roughness;

@@ -9,6 +9,24 @@ struct HighDetailVertex {
     Vec2 layers[TRN_MAX_CELL_LAYERS], light;
 };
 
+// Adds a ribbon of squares that follows the ground along a row or column of a chunk. `offset` is the number of that row
+// or column.
+void AddRibbon(const TrnMap& map, const TrnVertex& chunk, bool isAlongRow, u32 offset,
+               std::vector<GrLitVertex>& vertices) {
+    constexpr f32 halfWidth = 12;
+    constexpr Vec3 lift = {0, 0, -50}, up = {0, 0, -1};
+    const TrnRange range = TrnChunkToVertices(chunk);
+    const Vec3 toSide = isAlongRow ? Vec3{0, halfWidth, 0} : Vec3{halfWidth, 0, 0};
+    const auto getMiddle = [&](u32 distance) {                  // in cells from the beginning
+        return isAlongRow ? map.Position(range.c0 + distance, range.r0 + offset)
+                          : map.Position(range.c0 + offset, range.r0 + distance);
+    };
+    for (u32 cell = 0; cell < TRN_CHUNK_CELLS; ++cell)          // each cell has a square with its own vertices
+        for (const Vec3& side : {toSide, -toSide})
+            for (u32 distance : {cell, cell + 1})
+                vertices.push_back({getMiddle(distance) + lift + side, up, {}});
+}
+
 } // namespace
 
 // Builds the vertices of a distant chunk. Its triangles depend on the mesh, and are set later.
@@ -47,30 +65,17 @@ HandlePtr<HGrGeoset> TrnBuildHighDetail(const TrnMap& map, const TrnAtlas& atlas
 // Builds ribbons along the first row and column of the chunk, and along a frame that is one and a half chunks from the
 // edges of the map.
 HandlePtr<HGrModel> TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& chunk) {
-    constexpr f32 halfWidth = 12;
-    constexpr Vec3 lift = {0, 0, -50}, up = {0, 0, -1};
+    constexpr bool alongRow = true, alongColumn = false;
     constexpr GrColor yellow = 0xFFFFE020;
-    const TrnRange range = TrnChunkToVertices(chunk);
     std::vector<GrLitVertex> vertices;
-    const auto addRibbon = [&](bool isAlongRow, u32 offset) {
-        const Vec3 toSide = isAlongRow ? Vec3{0, halfWidth, 0} : Vec3{halfWidth, 0, 0};
-        const auto getMiddle = [&](u32 distance) {              // at this distance from the beginning, in cells
-            return isAlongRow ? map.Position(range.c0 + distance, range.r0 + offset)
-                              : map.Position(range.c0 + offset, range.r0 + distance);
-        };
-        for (u32 cell = 0; cell < TRN_CHUNK_CELLS; ++cell)      // each cell has a square with its own vertices
-            for (const Vec3& side : {toSide, -toSide})
-                for (u32 distance : {cell, cell + 1})
-                    vertices.push_back({getMiddle(distance) + lift + side, up, {}});
-    };
+    AddRibbon(map, chunk, alongRow, 0, vertices);
+    AddRibbon(map, chunk, alongColumn, 0, vertices);
     const TrnRange chunks = map.Chunks(), inner = {1, 1, chunks.c1 - 1, chunks.r1 - 1};
-    addRibbon(true, 0);
-    addRibbon(false, 0);
     if (inner.Contains(chunk.column, chunk.row)) {
         if (chunk.row == inner.r0 || chunk.row + 1 == inner.r1)
-            addRibbon(true, TRN_CHUNK_CELLS / 2);
+            AddRibbon(map, chunk, alongRow, TRN_CHUNK_CELLS / 2, vertices);
         if (chunk.column == inner.c0 || chunk.column + 1 == inner.c1)
-            addRibbon(false, TRN_CHUNK_CELLS / 2);
+            AddRibbon(map, chunk, alongColumn, TRN_CHUNK_CELLS / 2, vertices);
     }
     const HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(yellow));
     return GrPlainModel(GrPlainSquares(vertices).get(), material.get(), GR_LAYER_TERRAIN);
