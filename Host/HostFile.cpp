@@ -68,6 +68,8 @@ std::u16string ToUpper(std::u16string_view text) {
     return upper;
 }
 
+// Calls `visit` with the name of each entry of the folder. Skips names with a backslash: in the program's paths, a
+// backslash separates folders, so such a file couldn't be opened.
 template <typename Visit>
 bool ForEachName(const std::string& folder, Visit visit) {
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
@@ -133,9 +135,10 @@ bool GetInfo(const std::string& native, HostFileInfo& out) {
     struct stat linkStatus, status;
     if (lstat(native.c_str(), &linkStatus) != 0)
         return FailPath(errno, native);
-    // For a broken link, return the information about the link itself.
     const bool isLink = S_ISLNK(linkStatus.st_mode);
-    if (!isLink || stat(native.c_str(), &status) != 0)
+    const bool isBrokenLink = isLink && stat(native.c_str(), &status) != 0;
+    // For a broken link, return the information about the link itself.
+    if (!isLink || isBrokenLink)
         status = linkStatus;
     FillInfo(out, status, std::string_view(native).substr(native.rfind('/') + 1), isLink);
     return true;
@@ -174,23 +177,28 @@ const std::u16string& GetProgramPath() {
 bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
     if (mask == u"*.*")
         return true;
-    // reached[j]: the mask up to the current character matches the first j characters of the name.
-    std::vector<bool> reached(name.size() + 1);
-    reached[0] = true;
+    // Extend the mask by one character at a time, and keep which beginnings of the name it matches so far:
+    // matches[length] is true if it matches the first `length` characters.
+    std::vector<bool> matches(name.size() + 1);
+    matches[0] = true;
     for (const char16_t maskChar : mask) {
-        std::vector<bool> next(name.size() + 1);
-        for (size_t j = 0; j <= name.size(); ++j) {
-            const bool isPartEnd = j == name.size() || name[j] == u'.';
-            if (maskChar == u'*')
-                next[j] = reached[j] || (j && next[j - 1]);
-            else if (maskChar == u'?')
-                next[j] = (reached[j] && isPartEnd) || (j && reached[j - 1]);
-            else
-                next[j] = j && reached[j - 1] && name[j - 1] == maskChar;
+        std::vector<bool> longerMaskMatches(name.size() + 1);
+        for (size_t length = 0; length <= name.size(); ++length) {
+            const bool matchesNothing = matches[length];
+            const bool matchesLastChar = length && matches[length - 1];
+            if (maskChar == u'*') {
+                const bool matchesOneMoreChar = length && longerMaskMatches[length - 1];
+                longerMaskMatches[length] = matchesNothing || matchesOneMoreChar;
+            } else if (maskChar == u'?') {
+                const bool mayMatchNothing = length == name.size() || name[length] == u'.';
+                longerMaskMatches[length] = (mayMatchNothing && matchesNothing) || matchesLastChar;
+            } else {
+                longerMaskMatches[length] = matchesLastChar && name[length - 1] == maskChar;
+            }
         }
-        reached.swap(next);
+        matches.swap(longerMaskMatches);
     }
-    return reached[name.size()];
+    return matches[name.size()];
 }
 
 } // namespace
@@ -211,7 +219,8 @@ std::string HostTextToUtf8(const char16_t* text) {
         const bool isSurrogatePair = (c & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
         if (isSurrogatePair)
             c = 0x10000 + ((c & 0x3FF) << 10) + (*++text & 0x3FF);
-        if (c >= 0xDC80 && c <= 0xDCFF) {             // a byte that isn't UTF-8
+        // HostTextFromUtf8 stores bytes that aren't valid UTF-8 as U+DC80 to U+DCFF. Restore such a byte.
+        if (c >= 0xDC80 && c <= 0xDCFF) {
             out += char(c & 0xFF);
             continue;
         }
@@ -226,24 +235,31 @@ std::string HostTextToUtf8(const char16_t* text) {
 // Returns the first character and its length in bytes. A byte that doesn't begin a valid character is returned as
 // U+DC80 to U+DCFF.
 static u32 DecodeUtf8(const u8* bytes, u32& length) {
+    // For each number of following bytes: how the first byte begins, and the first character that needs so many bytes.
     static constexpr struct { u8 mask, lead; u32 minimum; } sequences[] = {
         {0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000},
     };
-    for (u32 followingBytes = 0; followingBytes < 4; ++followingBytes) {
-        if ((bytes[0] & sequences[followingBytes].mask) != sequences[followingBytes].lead)
-            continue;
-        u32 c = bytes[0] & ~sequences[followingBytes].mask;
-        u32 count = 0;
-        while (count < followingBytes && (bytes[count + 1] & 0xC0) == 0x80)
-            c = c << 6 | (bytes[++count] & 0x3F);
-        const bool isSurrogate = (c & 0xFFFFF800) == 0xD800;
-        if (count < followingBytes || c < sequences[followingBytes].minimum || c > 0x10FFFF || isSurrogate)
-            break;
-        length = followingBytes + 1;
-        return c;
-    }
     length = 1;
-    return 0xDC00 | bytes[0];
+    const u32 invalidByte = 0xDC00 | bytes[0];
+
+    u32 followingBytes = 0;
+    while (followingBytes < 4 && (bytes[0] & sequences[followingBytes].mask) != sequences[followingBytes].lead)
+        ++followingBytes;
+    if (followingBytes == 4)
+        return invalidByte;
+
+    u32 c = bytes[0] & ~sequences[followingBytes].mask;
+    for (u32 i = 1; i <= followingBytes; ++i) {
+        const bool isFollowingByte = (bytes[i] & 0xC0) == 0x80;
+        if (!isFollowingByte)
+            return invalidByte;
+        c = c << 6 | (bytes[i] & 0x3F);
+    }
+    const bool isSurrogate = (c & 0xFFFFF800) == 0xD800;
+    if (c < sequences[followingBytes].minimum || c > 0x10FFFF || isSurrogate)
+        return invalidByte;
+    length = followingBytes + 1;
+    return c;
 }
 
 std::u16string HostTextFromUtf8(const char* text) {
@@ -273,6 +289,7 @@ std::string HostPathToNative(const char16_t* path) {
     struct stat status;
     if (spelling.empty() || lstat(spelling.c_str(), &status) == 0)
         return spelling;
+    // The path doesn't exist as it is written. Look for each of its parts with another letter case.
     std::string matched;
     for (size_t begin = 0; begin < spelling.size();) {
         const size_t end = std::min(spelling.find('/', begin), spelling.size());
@@ -306,48 +323,71 @@ std::string HostHomeFolder(const char* variable, const char* standard) {
     return GetHomeFolder() + "/" + standard;
 }
 
+static int GetOpenFlags(u32 mode) {
+    // Without O_NONBLOCK, opening a pipe would wait for its other end. O_TRUNC isn't used, because the file mustn't be
+    // changed before it is locked.
+    int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+    if (!(mode & HostFileWrite))
+        flags |= O_RDONLY;
+    else if (mode & HostFileRead)
+        flags |= O_RDWR;
+    else
+        flags |= O_WRONLY;
+    if (mode & HostFileCreate)
+        flags |= O_CREAT;
+    return flags;
+}
+
+// Opens and locks the file. Returns null and sets the error if that fails. If another process removed or replaced the
+// file before it was locked, returns null and sets `wasRemoved`: the caller has to try again.
+static std::unique_ptr<HostFile> OpenAndLock(const std::string& native, u32 mode, bool& wasRemoved) {
+    const int fd = open(native.c_str(), GetOpenFlags(mode), mode & HostFilePrivate ? 0600 : 0644);
+    if (fd < 0) {
+        FailPath(errno, native);
+        return nullptr;
+    }
+    std::unique_ptr<HostFile> file(new HostFile{fd, {}});
+    struct stat status = {};
+    fstat(fd, &status);
+    const bool forWriting = mode & HostFileWrite;
+    const bool isReadOnly = forWriting && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
+    // The system would let anyone open a folder, and an administrator write to read-only files.
+    if (S_ISDIR(status.st_mode) || isReadOnly) {
+        HostErrorSet(HostErrorAccessDenied);
+        return nullptr;
+    }
+    if (!TryLock(fd, !forWriting && (mode & HostFileShareRead))) {
+        HostErrorSet(HostErrorSharing);
+        return nullptr;
+    }
+    wasRemoved = fstat(fd, &status) == 0 && status.st_nlink == 0 && S_ISREG(status.st_mode);
+    if (wasRemoved)
+        return nullptr;
+    return file;
+}
+
 HostFile* HostFileOpen(const char16_t* path, u32 mode) {
     const std::string native = HostPathToNative(path);
     if (native.empty())
         return nullptr;
-    const bool forWriting = mode & HostFileWrite;
-    // Without O_NONBLOCK, opening a pipe would wait for its other end. O_TRUNC isn't used, because the file mustn't be
-    // changed before it is locked.
-    int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
-    flags |= !forWriting ? O_RDONLY : mode & HostFileRead ? O_RDWR : O_WRONLY;
-    if (mode & HostFileCreate)
-        flags |= O_CREAT;
+    std::unique_ptr<HostFile> file;
+    bool wasRemoved;
+    do {
+        wasRemoved = false;
+        file = OpenAndLock(native, mode, wasRemoved);
+    } while (wasRemoved);
+    if (!file)
+        return nullptr;
 
-    for (;;) {
-        const int fd = open(native.c_str(), flags, mode & HostFilePrivate ? 0600 : 0644);
-        if (fd < 0) {
-            FailPath(errno, native);
-            return nullptr;
-        }
-        std::unique_ptr<HostFile> file(new HostFile{fd, {}});
-        struct stat status = {};
-        fstat(fd, &status);
-        const bool isReadOnly = forWriting && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
-        // The system would let anyone open a folder, and an administrator write to read-only files.
-        if (S_ISDIR(status.st_mode) || isReadOnly) {
-            HostErrorSet(HostErrorAccessDenied);
-            return nullptr;
-        }
-        if (!TryLock(fd, !forWriting && (mode & HostFileShareRead))) {
-            HostErrorSet(HostErrorSharing);
-            return nullptr;
-        }
-        // Another process may have removed or replaced the file before it was locked.
-        if (fstat(fd, &status) == 0 && status.st_nlink == 0 && S_ISREG(status.st_mode))
-            continue;
-        if ((mode & HostFileReplace) && status.st_size && ftruncate(fd, 0) != 0) {
-            FailErrno(errno);
-            return nullptr;
-        }
-        if (mode & HostFileTemporary)
-            file->temporaryPath = native;
-        return file.release();
+    struct stat status = {};
+    fstat(file->fd, &status);
+    if ((mode & HostFileReplace) && status.st_size && ftruncate(file->fd, 0) != 0) {
+        FailErrno(errno);
+        return nullptr;
     }
+    if (mode & HostFileTemporary)
+        file->temporaryPath = native;
+    return file.release();
 }
 
 void HostFileClose(HostFile* file) {
@@ -395,7 +435,7 @@ u32 HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size) {
     u32 done = 0;
     HostErrorSet(HostErrorNone);
     while (done < size) {
-        if (HostFileDiskIsFull) {
+        if (HostFileDiskIsFull) {                     // set by tests
             HostErrorSet(HostErrorDiskFull);
             break;
         }
@@ -403,8 +443,11 @@ u32 HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size) {
             pwrite(file->fd, static_cast<const char*>(data) + done, size - done, off_t(offset + done));
         if (count > 0) {
             done += u32(count);
-        } else if (count == 0 || errno != EINTR) {
-            FailErrno(count == 0 ? ENOSPC : errno);
+        } else if (count == 0) {
+            HostErrorSet(HostErrorDiskFull);
+            break;
+        } else if (errno != EINTR) {
+            FailErrno(errno);
             break;
         }
     }
@@ -448,7 +491,9 @@ bool HostPathDelete(const char16_t* path) {
 
 bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
     const std::string source = HostPathToNative(from);
-    std::string target = source.empty() ? source : HostPathToNative(to);
+    if (source.empty())
+        return false;
+    std::string target = HostPathToNative(to);
     if (target.empty())
         return false;
     // HostPathToNative finds the source again if only the letter case of the name changes.
@@ -478,7 +523,7 @@ bool HostPathRemoveFolder(const char16_t* path) {
     return !native.empty() && (rmdir(native.c_str()) == 0 || FailPath(errno, native));
 }
 
-// Lets all users run the file if it is a program.
+// If the file is a program, makes it executable for all users.
 bool HostPathShare(const char16_t* path) {
     const std::string native = HostPathToNative(path);
     if (native.empty())
@@ -489,7 +534,9 @@ bool HostPathShare(const char16_t* path) {
     char magic[4];
     const bool isProgram =
         pread(fd, magic, sizeof magic, 0) == sizeof magic && std::memcmp(magic, "\x7F" "ELF", 4) == 0;
-    return !isProgram || fchmod(fd, 0755) == 0 || FailErrno(errno);
+    if (!isProgram)
+        return true;
+    return fchmod(fd, 0755) == 0 || FailErrno(errno);
 }
 
 u64 HostPathFreeSpace(const char16_t* path) {
@@ -506,7 +553,7 @@ u64 HostPathFreeSpace(const char16_t* path) {
     }
     if (native.empty())
         return 0;
-    if (HostFileFreeSpace)
+    if (HostFileFreeSpace)                            // set by tests
         return HostFileFreeSpace;
     // Some file systems have no size of their own, such as one in memory, and report 0.
     return status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
@@ -595,15 +642,15 @@ HostFind* HostFindOpen(const char16_t* pattern) {
     const std::u16string_view path = pattern;
     const size_t maskBegin = path.find_last_of(u"\\/:") + 1;
     const std::u16string mask = ToUpper(path.substr(maskBegin));
-    std::string folder = maskBegin ? HostPathToNative(std::u16string(path.substr(0, maskBegin)).c_str()) : "./";
-    // If there was only a drive letter before the mask, use the current folder.
-    if (folder.empty() && HostErrorGet() != HostErrorBadNetworkPath)
-        folder = "./";
+    const std::u16string folderPath(path.substr(0, maskBegin));
+    // If there is nothing or only a drive letter before the mask, use the current folder.
+    const bool hasFolderPath = *SkipDrive(folderPath.c_str());
+    const std::string folder = hasFolderPath ? HostPathToNative(folderPath.c_str()) : "./";
     if (folder.empty())
         return nullptr;
 
     auto find = std::make_unique<HostFind>();
-    const bool hasFolder = ForEachName(folder, [&](const char* name) {
+    const bool folderExists = ForEachName(folder, [&](const char* name) {
         const std::u16string wideName = HostTextFromUtf8(name);
         HostFindEntry entry;
         if (wideName.size() < std::size(entry.name) && MatchesMask(mask, ToUpper(wideName)) &&
@@ -612,7 +659,7 @@ HostFind* HostFindOpen(const char16_t* pattern) {
             find->entries.push_back(entry);
         }
     });
-    if (!hasFolder) {
+    if (!folderExists) {
         HostErrorSet(errno == EACCES ? HostErrorAccessDenied : HostErrorPathNotFound);
         return nullptr;
     }

@@ -26,7 +26,7 @@ FT_Library Library() {
 }
 
 struct Face {
-    FT_Face face = nullptr;
+    FT_Face handle = nullptr;
     bool    embolden = false;
 };
 
@@ -36,6 +36,11 @@ struct Glyph {
     s32 width = 0, height = 0;
     std::vector<u8> coverage;
 };
+
+// FreeType measures in 1/64 pixels.
+s32 RoundToPixels(FT_Pos length) {
+    return s32(length + 32) >> 6;
+}
 
 // Reads the next character. An unpaired surrogate is returned as it is.
 char32_t ReadChar(const char16_t*& text, const char16_t* end) {
@@ -61,10 +66,26 @@ struct HostFont {
     std::unique_ptr<HostFont> scaledFont;             // this font for surfaces with another scale
     f64         scale = 0;                            // of `scaledFont`
 
+    FT_Size_RequestRec GetSizeRequest(s32 candidate) const {
+        const FT_Long height = std::abs(requestedHeight) * 64;
+        // A negative height is the height of the characters.
+        if (requestedHeight <= 0)
+            return {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, height, 0, 0};
+        // Replacements get the size of the first face's characters.
+        const FT_Face firstFace = faces[0].handle;
+        if (candidate && firstFace) {
+            const FT_Long characterHeight = FT_MulFix(firstFace->units_per_EM, firstFace->size->metrics.y_scale);
+            return {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, characterHeight, 0, 0};
+        }
+        // A positive height is the height of a line.
+        return {FT_SIZE_REQUEST_TYPE_REAL_DIM, 0, height, 0, 0};
+    }
+
+    // Returns the face of a candidate, or null if its file can't be used.
     FT_Face OpenFace(s32 candidate) {
         Face& face = faces[size_t(candidate)];
-        if (face.face)
-            return face.face;
+        if (face.handle)
+            return face.handle;
         FcChar8* file = nullptr;
         int index = 0;
         FcBool embolden = FcFalse;
@@ -72,24 +93,15 @@ struct HostFont {
         FcPatternGetInteger(pattern, FC_INDEX, 0, &index);
         FcPatternGetBool(pattern, FC_EMBOLDEN, 0, &embolden);
         if (FcPatternGetString(pattern, FC_FILE, 0, &file) != FcResultMatch ||
-            FT_New_Face(Library(), reinterpret_cast<const char*>(file), index, &face.face))
+            FT_New_Face(Library(), reinterpret_cast<const char*>(file), index, &face.handle))
             return nullptr;
-        // A positive height is the height of a line, a negative one the height of the characters. Replacements always
-        // get the size of the first face's characters.
-        FT_Size_RequestRec size = {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, std::abs(requestedHeight) * 64, 0, 0};
-        if (requestedHeight > 0) {
-            size.type = FT_SIZE_REQUEST_TYPE_REAL_DIM;
-            if (candidate && faces[0].face) {
-                size.type = FT_SIZE_REQUEST_TYPE_NOMINAL;
-                size.height = FT_MulFix(faces[0].face->units_per_EM, faces[0].face->size->metrics.y_scale);
-            }
-        }
-        if (FT_Request_Size(face.face, &size)) {
-            FT_Done_Face(face.face);
-            face.face = nullptr;
+        FT_Size_RequestRec size = GetSizeRequest(candidate);
+        if (FT_Request_Size(face.handle, &size)) {
+            FT_Done_Face(face.handle);
+            face.handle = nullptr;
         }
         face.embolden = embolden;
-        return face.face;
+        return face.handle;
     }
 
     s32 FindCandidate(char32_t c) {
@@ -114,7 +126,7 @@ struct HostFont {
         FT_GlyphSlot slot = face->glyph;
         if (faces[size_t(candidate)].embolden)
             FT_GlyphSlot_Embolden(slot);
-        glyph.advance = s32(slot->advance.x + 32) >> 6;
+        glyph.advance = RoundToPixels(slot->advance.x);
         if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || slot->bitmap.pixel_mode != FT_PIXEL_MODE_GRAY)
             return glyph;
         glyph.left = slot->bitmap_left;
@@ -130,8 +142,8 @@ struct HostFont {
 
     ~HostFont() {
         for (const Face& face : faces)
-            if (face.face)
-                FT_Done_Face(face.face);
+            if (face.handle)
+                FT_Done_Face(face.handle);
         if (candidates)
             FcFontSetDestroy(candidates);
     }
@@ -151,6 +163,7 @@ FcFontSet* FindFaces(const char* family, bool bold) {
     FcPatternAddInteger(pattern, FC_WEIGHT, bold ? FC_WEIGHT_BOLD : FC_WEIGHT_NORMAL);
     FcPatternAddBool(pattern, FC_SCALABLE, FcTrue);
     FcPatternAddBool(pattern, FC_COLOR, FcFalse);
+    // FcFontSort only prefers scalable fonts without colours, and also returns others. They are removed below.
     FcConfigSubstitute(nullptr, pattern, FcMatchPattern);
     FcDefaultSubstitute(pattern);
     FcResult result = FcResultNoMatch;
@@ -191,13 +204,14 @@ std::unique_ptr<HostFont> CreateFont(const char* family, s32 height, bool bold, 
         return font;
     }
     const FT_Size_Metrics& metrics = face->size->metrics;
-    auto pixels = [&](s32 units) { return s32(FT_MulFix(units, metrics.y_scale) + 32) >> 6; };
-    font->ascent = pixels(face->ascender);
-    font->height = height > 0 ? height : font->ascent + pixels(-face->descender);
+    const auto toPixels = [&](s32 fontUnits) { return RoundToPixels(FT_MulFix(fontUnits, metrics.y_scale)); };
+    font->ascent = toPixels(face->ascender);
+    font->height = height > 0 ? height : font->ascent + toPixels(-face->descender);
     if (underline) {
-        font->underlineHeight = std::max(pixels(face->underline_thickness), 1);
-        font->underlineTop = std::min(font->ascent + std::max(pixels(-face->underline_position), 1),
-                                      font->height - font->underlineHeight);
+        font->underlineHeight = std::max(toPixels(face->underline_thickness), 1);
+        const s32 distanceBelowBaseline = std::max(toPixels(-face->underline_position), 1);
+        const s32 lowestTop = font->height - font->underlineHeight;
+        font->underlineTop = std::min(font->ascent + distanceBelowBaseline, lowestTop);
     }
     return font;
 }

@@ -37,14 +37,23 @@ std::optional<Colour> GetColour(f32 x, f32 y) {
     const f32 halfWidth = ShieldHalfWidth(y);
     if (std::fabs(x) >= halfWidth)
         return {};
-    const bool isRim =
-        std::fabs(x) > halfWidth - rimWidth || y < -0.77f || std::fabs(x) >= ShieldHalfWidth(y + rimWidth);
-    const f32 light = 1 - 0.22f * (y + 1) - (x > 0 ? 0.08f : 0);
-    if (isRim || IsInTower(x, y))
+    const bool isAtSide = std::fabs(x) > halfWidth - rimWidth;
+    const bool isAtTop = y < -0.77f;                                    // the shield begins at -0.86
+    const bool isAtTip = std::fabs(x) >= ShieldHalfWidth(y + rimWidth);
+    const f32 light = 1 - 0.22f * (y + 1) - (x > 0 ? 0.08f : 0);        // darker towards the bottom and on the right
+    if (isAtSide || isAtTop || isAtTip || IsInTower(x, y))
         return Colour{0.95f * light, 0.80f * light, 0.48f * light};
     return Colour{0.16f * light, 0.33f * light, 0.47f * light};
 }
 
+// Each pixel has SAMPLES x SAMPLES sample points. Converts the column of one of them to an x coordinate from -1 to 1, or
+// its row to a y coordinate.
+f32 GetSampleCoordinate(s32 pixel, s32 sampleInPixel) {
+    return (f32(pixel) + (f32(sampleInPixel) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
+}
+
+// Draws the icon. Each pixel has the average colour of its samples within the shield, and the more of them there are,
+// the more opaque it is.
 std::array<u32, HostIconSize * HostIconSize> Draw() {
     std::array<u32, HostIconSize * HostIconSize> pixels = {};
     for (s32 row = 0; row < s32(HostIconSize); ++row) {
@@ -52,8 +61,8 @@ std::array<u32, HostIconSize * HostIconSize> Draw() {
             Colour sum = {};
             f32 coveredSamples = 0;
             for (s32 sample = 0; sample < SAMPLES * SAMPLES; ++sample) {
-                f32 x = (f32(column) + (f32(sample % SAMPLES) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
-                f32 y = (f32(row) + (f32(sample / SAMPLES) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
+                const f32 x = GetSampleCoordinate(column, sample % SAMPLES);
+                const f32 y = GetSampleCoordinate(row, sample / SAMPLES);
                 const std::optional<Colour> colour = GetColour(x, y);
                 if (!colour)
                     continue;
@@ -78,35 +87,61 @@ const u32* HostIconPixels() {
     return pixels.data();
 }
 
+static std::string ToBigEndian(u32 value) {
+    return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+}
+
+static u32 Crc32(const std::string& content) {
+    u32 crc = ~0u;
+    for (const char byte : content) {
+        crc ^= u8(byte);
+        for (u32 i = 0; i < 8; ++i)
+            crc = crc >> 1 ^ (0xEDB88320 & -(crc & 1));
+    }
+    return ~crc;
+}
+
+// Returns a chunk of a PNG file: the size, the type (four letters), the data and a checksum.
+static std::string MakePngChunk(const std::string& typeAndData) {
+    const u32 dataSize = u32(typeAndData.size() - 4);
+    return ToBigEndian(dataSize) + typeAndData + ToBigEndian(Crc32(typeAndData));
+}
+
+// The checksum at the end of zlib data.
+struct Adler32 {
+    u32 byteSum = 1, sumOfSums = 0;
+
+    void Add(const std::string& bytes) {
+        for (const char byte : bytes) {
+            byteSum = (byteSum + u8(byte)) % 65521;
+            sumOfSums = (sumOfSums + byteSum) % 65521;
+        }
+    }
+    u32 Get() const { return sumOfSums << 16 | byteSum; }
+};
+
+// Appends an uncompressed block to zlib data: whether it is the last one, the size, the inverted size, and the bytes.
+static void AppendStoredBlock(std::string& zlibData, const std::string& bytes, bool isLast) {
+    const u16 size = u16(bytes.size());
+    const u16 invertedSize = u16(~size);
+    zlibData += {char(isLast), char(size), char(size >> 8), char(invertedSize), char(invertedSize >> 8)};
+    zlibData += bytes;
+}
+
 // Returns a PNG file. Its rows aren't compressed: each is a block of its own, so it can't have more than 65,535 bytes.
 std::string HostPngMake(const u32* pixels, u32 width, u32 height) {
-    const auto toBigEndian = [](u32 value) {
-        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
-    };
-    const auto makeChunk = [&](const std::string& content) {    // `content` begins with the type, four letters
-        u32 crc = ~0u;
-        for (const char byte : content) {
-            crc ^= u8(byte);
-            for (u32 i = 0; i < 8; ++i)
-                crc = crc >> 1 ^ (0xEDB88320 & -(crc & 1));
-        }
-        return toBigEndian(u32(content.size() - 4)) + content + toBigEndian(~crc);
-    };
-    std::string data = "IDAT\x78\x01";
-    u32 byteSum = 1, sumOfSums = 0;                   // Adler-32 checksum
+    std::string zlibData = "\x78\x01";                // the header of zlib data
+    Adler32 checksum;
     for (u32 y = 0; y < height; ++y) {
         std::string row(1, '\0');                     // no filter
         for (u32 x = 0; x < width; ++x, ++pixels)
             row += {char(*pixels >> 16), char(*pixels >> 8), char(*pixels), char(*pixels >> 24)};
-        for (const char byte : row) {
-            byteSum = (byteSum + u8(byte)) % 65521;
-            sumOfSums = (sumOfSums + byteSum) % 65521;
-        }
-        const u16 rowSize = u16(row.size());
-        data += {char(y + 1 == height), char(rowSize), char(rowSize >> 8), char(~rowSize), char(~rowSize >> 8)};
-        data += row;
+        checksum.Add(row);
+        const bool isLastRow = y + 1 == height;
+        AppendStoredBlock(zlibData, row, isLastRow);
     }
+    zlibData += ToBigEndian(checksum.Get());
     const std::string format = {8, 6, 0, 0, 0};       // 8 bits per channel, with alpha
-    return "\x89PNG\r\n\x1A\n" + makeChunk("IHDR" + toBigEndian(width) + toBigEndian(height) + format) +
-           makeChunk(data + toBigEndian(sumOfSums << 16 | byteSum)) + makeChunk("IEND");
+    return "\x89PNG\r\n\x1A\n" + MakePngChunk("IHDR" + ToBigEndian(width) + ToBigEndian(height) + format) +
+           MakePngChunk("IDAT" + zlibData) + MakePngChunk("IEND");
 }

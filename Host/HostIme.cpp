@@ -44,7 +44,21 @@ void StartPasswordInput(void* sdl3, SDL_Window* window) {
     destroyProperties(properties);
 }
 
-// Starts or stops SDL's text input, depending on what can be typed in the window.
+// Lets SDL convert keys to characters without an input method. Only needed on Wayland: elsewhere, HostInput converts
+// them.
+void EnableCharactersOnWayland(HostWindow* windowOrNull) {
+    static void* const sdl3 = dlopen("libSDL3.so.0", RTLD_NOW | RTLD_NOLOAD);
+    // If SDL 2 is a layer over SDL 3, it only converts keys while the window accepts some text.
+    if (sdl3) {
+        if (GetTyping(windowOrNull) == HostTyping::Nothing)
+            return;
+        StartPasswordInput(sdl3, windowOrNull->sdl);
+    }
+    SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);  // SDL_StopTextInput has disabled the characters
+}
+
+// Starts or stops SDL's text input, depending on what can be typed in the window: text with an input method, plain
+// characters without one, or nothing.
 void SetTextInput(HostWindow* windowOrNull) {
     GetState().typing = GetTyping(windowOrNull);
     if (GetState().typing == HostTyping::Text) {
@@ -53,16 +67,8 @@ void SetTextInput(HostWindow* windowOrNull) {
         return;
     }
     SDL_StopTextInput();
-    if (!HostOnWayland())
-        return;                                 // HostInput converts keys to characters
-    // Without an input method, SDL still converts keys to characters. But if SDL 2 is a layer over SDL 3, it only does
-    // so while the window accepts some text.
-    static void* const sdl3 = dlopen("libSDL3.so.0", RTLD_NOW | RTLD_NOLOAD);
-    if (sdl3 && GetState().typing == HostTyping::Nothing)
-        return;
-    if (sdl3)
-        StartPasswordInput(sdl3, windowOrNull->sdl);
-    SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
+    if (HostOnWayland())
+        EnableCharactersOnWayland(windowOrNull);
 }
 
 // Called whether the player, the input method or the program ended the composition.
@@ -83,6 +89,7 @@ void EndComposition(bool shouldCommit) {
     HostWindow* window = GetState().composingWindow;
     if (!window)
         return;
+    // If the input method still commits this text, HostImeOnCommit ignores it.
     GetState().endedComposition = GetState().composition;
     GetState().lateCommitEnd = HostNowMs() + LATE_COMMIT_MS;
     OnCompositionEnd(window);
@@ -141,13 +148,16 @@ void HostImeOnEditing(HostWindow* window, const char* text, s32 start, s32 lengt
     GetState().composition = text;
     // Input methods pass a length of -1 if no part is selected. If they don't report the caret either, they pass a
     // start of 0, and the caret is shown at the end.
-    if (length < 0)
-        start = start ? start : std::numeric_limits<s32>::max();
-    s32 caret = CountUnits(text, start), end = length > 0 ? CountUnits(text, start + length) : caret;
-    HostMessageQueue(window, HostMsgImeText, caret, end - caret, 0, 0, HostTextFromUtf8(text).c_str());
+    if (length < 0 && start == 0)
+        start = std::numeric_limits<s32>::max();
+    const s32 caret = CountUnits(text, start);
+    const s32 selectionEnd = length > 0 ? CountUnits(text, start + length) : caret;
+    HostMessageQueue(window, HostMsgImeText, caret, selectionEnd - caret, 0, 0, HostTextFromUtf8(text).c_str());
 }
 
-// The input method may still commit the composition that the program has just ended. That text is ignored.
+// Called when the input method commits a text. Returns true if the text has been dealt with: either it belongs to a
+// composition, or the program has just ended that composition and the text is ignored. Returns false for a text that was
+// typed directly.
 bool HostImeOnCommit(HostWindow* window, const char* text) {
     State& state = GetState();
     if (!state.endedComposition.empty() && HostNowMs() < state.lateCommitEnd && state.endedComposition == text) {

@@ -129,9 +129,15 @@ public:
         const XkbStateRec serverState = ReadState();
         const KeySym rightAltSymbol = LookUp({rightAlt, u32(XkbBuildCoreState(0, serverState.group))});
         const u32 rightAltMask = rightAltSymbol == XK_Alt_R ? Mod1Mask : Mod5Mask;    // otherwise it is AltGr
-        const u32 held = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_CTRL ? ControlMask : 0) |
-                         (sdlModifiers & KMOD_LALT ? Mod1Mask : 0) |
-                         (sdlModifiers & KMOD_RALT ? rightAltMask : 0);
+        u32 held = 0;
+        if (sdlModifiers & KMOD_SHIFT)
+            held |= ShiftMask;
+        if (sdlModifiers & KMOD_CTRL)
+            held |= ControlMask;
+        if (sdlModifiers & KMOD_LALT)
+            held |= Mod1Mask;
+        if (sdlModifiers & KMOD_RALT)
+            held |= rightAltMask;
         return XkbBuildCoreState(held | serverState.locked_mods, serverState.group);
     }
 
@@ -153,16 +159,8 @@ public:
         KeySym symbol = LookUp(press, &usedModifiers);
         if (press.state & ~usedModifiers & LockMask)    // the layout ignores Caps Lock for this key
             symbol = xkb_keysym_to_upper(u32(symbol));
-        if (m_compose && xkb_compose_state_feed(m_compose, u32(symbol)) == XKB_COMPOSE_FEED_ACCEPTED) {
-            xkb_compose_status status = xkb_compose_state_get_status(m_compose);
-            if (status == XKB_COMPOSE_COMPOSING || status == XKB_COMPOSE_CANCELLED)
-                return {};
-            if (status == XKB_COMPOSE_COMPOSED) {
-                char text[64] = {};
-                xkb_compose_state_get_utf8(m_compose, text, sizeof(text));
-                return text;
-            }
-        }
+        if (const std::optional<std::string> composedText = Compose(symbol))
+            return *composedText;
         char text[8] = {};
         if (xkb_keysym_to_utf8(u32(symbol), text, sizeof(text)) <= 0 || u8(text[0]) < ' ' || text[0] == 127)
             return {};
@@ -185,8 +183,9 @@ private:
         // Choose the driver as for the program's windows: X11, unless the environment selects another one.
         const char* driver =
             SDL_WasInit(SDL_INIT_VIDEO) ? SDL_GetCurrentVideoDriver() : std::getenv("SDL_VIDEODRIVER");
+        const bool usesX11 = !driver || !*driver || std::strstr(driver, "x11");
         const char* display = std::getenv("DISPLAY");
-        if (m_isUnavailable || !display || !*display || (driver && *driver && !std::strstr(driver, "x11")))
+        if (m_isUnavailable || !display || !*display || !usesX11)
             return false;
         if (LoadFunctions())
             m_display = m_openDisplay(nullptr);
@@ -211,8 +210,25 @@ private:
         return symbol;
     }
 
+    // Passes a key press to the current compose sequence, which a dead key or the compose key begins. Returns the text
+    // of a sequence that is complete, an empty text while more keys are needed or if the sequence is invalid, and
+    // nothing if the key isn't part of a sequence.
+    std::optional<std::string> Compose(KeySym symbol) {
+        if (!m_compose || xkb_compose_state_feed(m_compose, u32(symbol)) != XKB_COMPOSE_FEED_ACCEPTED)
+            return std::nullopt;
+        const xkb_compose_status status = xkb_compose_state_get_status(m_compose);
+        if (status == XKB_COMPOSE_COMPOSING || status == XKB_COMPOSE_CANCELLED)
+            return std::string();
+        if (status != XKB_COMPOSE_COMPOSED)
+            return std::nullopt;
+        char text[64] = {};
+        xkb_compose_state_get_utf8(m_compose, text, sizeof(text));
+        return std::string(text);
+    }
+
     bool LoadFunctions() {
-        if (m_openDisplay)
+        const bool isLoaded = m_openDisplay;          // set last, when everything else has been loaded
+        if (isLoaded)
             return true;
         void* library = dlopen("libX11.so.6", RTLD_NOW);
         if (!library)
@@ -229,18 +245,24 @@ private:
         return open != nullptr;
     }
 
+    static const char* GetLocaleName() {
+        for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+            const char* locale = std::getenv(variable);
+            if (locale && *locale)
+                return locale;
+        }
+        return "C";
+    }
+
     void LoadComposeTable() {
-        const char* locale = std::getenv("LC_ALL");
-        for (const char* name : {"LC_CTYPE", "LANG"})
-            if (!locale || !*locale)
-                locale = std::getenv(name);
         xkb_context* context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
         if (!context)
             return;
-        xkb_compose_table* table = nullptr;
-        for (const char* name : {locale && *locale ? locale : "C", "en_US.UTF-8"})    // most locales share this
-            if (!table)
-                table = xkb_compose_table_new_from_locale(context, name, XKB_COMPOSE_COMPILE_NO_FLAGS);
+        xkb_compose_table* table =
+            xkb_compose_table_new_from_locale(context, GetLocaleName(), XKB_COMPOSE_COMPILE_NO_FLAGS);
+        // If the locale has no table, use the one that most locales share.
+        if (!table)
+            table = xkb_compose_table_new_from_locale(context, "en_US.UTF-8", XKB_COMPOSE_COMPILE_NO_FLAGS);
         if (table)
             m_compose = xkb_compose_state_new(table, XKB_COMPOSE_STATE_NO_FLAGS);
         xkb_compose_table_unref(table);
@@ -319,49 +341,79 @@ SDL_Keycode GetKeycode(const Key& key) {
                                                        : SDL_GetKeyFromScancode(key.scancode);
 }
 
+bool IsUpperLetterOrDigit(u32 c) {
+    return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
+
+// Returns the character that the key has on a US keyboard without Shift, or 0. Doesn't include the keypad.
+char16_t GetUsChar(u32 virtualKey) {
+    if (IsUpperLetterOrDigit(virtualKey))             // the virtual keys of letters and digits are their characters
+        return ToLower(char16_t(virtualKey));
+    switch (virtualKey) {
+    case 0xC0: return '`';
+    case 0xBD: return '-';
+    case 0xBB: return '=';
+    case 0xDB: return '[';
+    case 0xDD: return ']';
+    case 0xDC: return '\\';
+    case 0xBA: return ';';
+    case 0xDE: return '\'';
+    case 0xBC: return ',';
+    case 0xBE: return '.';
+    case 0xBF: return '/';
+    }
+    return 0;
+}
+
+char16_t GetKeypadSymbol(u32 virtualKey) {
+    switch (virtualKey) {
+    case 0x6A: return '*';
+    case 0x6B: return '+';
+    case 0x6D: return '-';
+    case 0x6F: return '/';
+    }
+    return 0;
+}
+
 // Returns the key's character without Shift, or 0 if it doesn't type one.
 char16_t GetPlainChar(const Key& key) {
-    static constexpr struct { u32 virtualKey; char16_t c; } symbols[] = {
-        {0xC0, '`'},  {0xBD, '-'}, {0xBB, '='},  {0xDB, '['}, {0xDD, ']'},
-        {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','}, {0xBE, '.'},
-        {0xBF, '/'},  {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6F, '/'}};        // the last four are on the keypad
     if (GetState().hasVideo) {
         const SDL_Keycode keycode = GetKeycode(key);
         if (keycode >= ' ' && keycode < 0x10000 && keycode != SDLK_DELETE)
             return char16_t(keycode);
-    } else if ((key.virtualKey >= 'A' && key.virtualKey <= 'Z') || (key.virtualKey >= '0' && key.virtualKey <= '9')) {
-        return ToLower(char16_t(key.virtualKey));
+    } else if (const char16_t c = GetUsChar(key.virtualKey)) {
+        return c;
     }
-    // With video, the table is only needed for the keypad.
-    for (const auto& symbol : symbols) {
-        const bool isOnKeypad = symbol.virtualKey < 0x70;
-        if (symbol.virtualKey == key.virtualKey && (isOnKeypad || !GetState().hasVideo))
-            return symbol.c;
-    }
-    return key.virtualKey == HostVkSpace ? u' ' : u'\0';
+    if (key.virtualKey == HostVkSpace)
+        return u' ';
+    return GetKeypadSymbol(key.virtualKey);
 }
 
 // Returns the letter (in upper case) or digit of the key for shortcuts, or 0. If the layout has another script, or
 // symbols instead of digits, returns the character that the key has on a US keyboard.
 char16_t GetShortcutChar(const Key& key) {
-    const auto isLetterOrDigit = [](u32 c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
     const char16_t c = ToUpper(GetPlainChar(key));
-    if (isLetterOrDigit(c))
+    if (IsUpperLetterOrDigit(c))
         return c;
-    return isLetterOrDigit(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
+    return IsUpperLetterOrDigit(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
 }
 
 // Returns the character of a key with Shift and Caps Lock, if neither the window system nor the X server provides it.
 std::u16string GetFallbackText(const Key& key, u32 modifiers) {
-    char16_t c = ToLower(GetPlainChar(key));
+    const char16_t c = ToLower(GetPlainChar(key));
     if (!c)
         return {};
-    bool isShift = modifiers & KMOD_SHIFT;
-    if (ToUpper(c) != c)
-        return {isShift != bool(modifiers & KMOD_CAPS) ? ToUpper(c) : c};
-    if (const char* symbol = c < 128 && isShift ? std::strchr(US_PLAIN, c) : nullptr)
-        return {char16_t(US_SHIFT[symbol - US_PLAIN])};
-    return {c};
+    const bool isShift = modifiers & KMOD_SHIFT;
+    const bool isCapsLocked = modifiers & KMOD_CAPS;
+    const bool isLetter = ToUpper(c) != c;
+    if (isLetter)
+        return {isShift != isCapsLocked ? ToUpper(c) : c};
+    if (!isShift || c >= 128)
+        return {c};
+    const char* symbol = std::strchr(US_PLAIN, c);
+    if (!symbol)
+        return {c};
+    return {char16_t(US_SHIFT[symbol - US_PLAIN])};
 }
 
 void QueueChars(HostWindow* window, std::u16string_view text, u32 flags) {
@@ -452,19 +504,23 @@ void UpdateCursor() {
 
 }  // namespace
 
-u32 HostClipboardGet(char16_t* out, u32 n) {
+// Returns the text in the desktop's clipboard. If the program that owns the text hangs, returns an empty text and
+// doesn't ask it again for a moment: otherwise each repetition of a held key would block the client.
+static std::u16string ReadDesktopClipboard() {
     constexpr u32 hangMs = 500, pauseMs = 1000;
     State& state = GetState();
-    std::u16string text;
-    if (!state.hasVideo) {
-        text = state.clipboard;
-    } else if (const u64 startTime = HostNowMs(); startTime >= state.clipboardRetryTime) {
-        text = HostTextFromUtf8(HostDesktopGet().GetClipboardText().c_str());
-        // If the program that owns the text hangs, don't ask it again for a moment: otherwise each repetition of a held
-        // key would block the client.
-        if (const u64 now = HostNowMs(); text.empty() && now - startTime >= hangMs)
-            state.clipboardRetryTime = now + pauseMs;
-    }
+    const u64 startTime = HostNowMs();
+    if (startTime < state.clipboardRetryTime)
+        return {};
+    const std::u16string text = HostTextFromUtf8(HostDesktopGet().GetClipboardText().c_str());
+    const u64 endTime = HostNowMs();
+    if (text.empty() && endTime - startTime >= hangMs)
+        state.clipboardRetryTime = endTime + pauseMs;
+    return text;
+}
+
+u32 HostClipboardGet(char16_t* out, u32 n) {
+    const std::u16string text = GetState().hasVideo ? ReadDesktopClipboard() : GetState().clipboard;
     if (n)
         HostTextCopy(out, n, text);
     return u32(text.size());
@@ -579,21 +635,27 @@ bool HostPointerBeginRelative() {
     return isRelative;
 }
 
-// Returns the pointer's motion. In relative mode, SDL may pass the position on the desktop instead. If the type of the
-// device doesn't show which of the two it is, the first event decides: a position is nearer to the pointer's last
-// position than to the desktop's corner.
+// Decides whether x, y is a motion (relative) or a position on the desktop (absolute). A position is nearer to the
+// pointer's last position than to the desktop's corner, which is at 0, 0.
+static HostMotion DetectMotionType(s32 x, s32 y, SDL_Point motionIfAbsolute) {
+    const f64 distanceToLastPosition = std::hypot(motionIfAbsolute.x, motionIfAbsolute.y);
+    const f64 distanceToCorner = std::hypot(x, y);
+    return distanceToLastPosition < distanceToCorner ? HostMotion::Absolute : HostMotion::Relative;
+}
+
+// Returns the pointer's motion. In relative mode, SDL passes the motion for some devices, and the position on the
+// desktop for others. If the type of the device doesn't show which of the two it is, the first event decides.
 SDL_Point HostPointerConvertMotion(s32 x, s32 y) {
     State& state = GetState();
-    const SDL_Point position = {x - state.windowPosition.x, y - state.windowPosition.y};
-    const SDL_Point motion = {position.x - state.lastPosition.x, position.y - state.lastPosition.y};
-    if (state.motionType == HostMotion::Either) {
-        const bool isPosition = std::hypot(motion.x, motion.y) < std::hypot(x, y);
-        state.motionType = isPosition ? HostMotion::Absolute : HostMotion::Relative;
-    }
+    const SDL_Point positionIfAbsolute = {x - state.windowPosition.x, y - state.windowPosition.y};    // in the window
+    const SDL_Point motionIfAbsolute = {positionIfAbsolute.x - state.lastPosition.x,
+                                        positionIfAbsolute.y - state.lastPosition.y};
+    if (state.motionType == HostMotion::Either)
+        state.motionType = DetectMotionType(x, y, motionIfAbsolute);
     if (state.isFollowingPointer || state.motionType == HostMotion::Relative)
         return {x, y};
-    state.lastPosition = position;
-    return motion;
+    state.lastPosition = positionIfAbsolute;
+    return motionIfAbsolute;
 }
 
 SDL_Point HostPointerGetReturnPoint() {
@@ -610,8 +672,9 @@ bool HostPointerFailedToReturn(s32 x, s32 y) {
     State& state = GetState();
     const f64 distance = std::hypot(x - state.pressX, y - state.pressY);
     const bool isOwnMove = !distance || (x == state.lastPosition.x && y == state.lastPosition.y);
-    if (isOwnMove || !std::exchange(state.hasJustReturned, false))
+    if (isOwnMove || !state.hasJustReturned)
         return false;
+    state.hasJustReturned = false;
     HostMonitor monitor = {};
     return distance > maxDistance && HostOnX11() && HostMonitorGet(HostWindowActive(), monitor) && monitor.scale > 1;
 }
@@ -620,26 +683,38 @@ bool HostPointerIsRelative() {
     return GetState().isFollowingPointer || SDL_GetRelativeMouseMode();
 }
 
-void HostPointerEndRelative() {
-    State& state = GetState();
-    state.isFollowingPointer = false;
-    if (!state.hasVideo || !SDL_GetRelativeMouseMode())
-        return;
-    // In relative mode, SDL moves its own pointer position, and would report the next press there. On Wayland, the real
-    // pointer hasn't moved, so set SDL's position back first. If a button is still down, SDL will capture the mouse for
-    // it, and would lose the release if the position was outside the window.
+// In relative mode, SDL moves its own pointer position, and would report the next press there. On Wayland, the real
+// pointer hasn't moved, so this sets SDL's position back. It has to happen before relative mode ends: if a button is
+// still down, SDL will then capture the mouse for it, and would lose the release if the position was outside the window.
+static void RestoreSdlPosition() {
+    const SDL_Point lastPosition = GetState().lastPosition;
     SDL_Rect window = {};
     SDL_GetWindowSize(SDL_GetMouseFocus(), &window.w, &window.h);
-    if (SDL_PointInRect(&state.lastPosition, &window))
-        SDL_WarpMouseInWindow(nullptr, state.lastPosition.x, state.lastPosition.y);
-    SDL_SetRelativeMouseMode(SDL_FALSE);
+    if (SDL_PointInRect(&lastPosition, &window))
+        SDL_WarpMouseInWindow(nullptr, lastPosition.x, lastPosition.y);
+}
+
+// Moves the real pointer to where it was before relative mode.
+static void ReturnPointer() {
+    State& state = GetState();
     // SDL doesn't move a confined pointer.
     if (state.clipWindow)
         SDL_SetWindowMouseRect(state.clipWindow->sdl, nullptr);
     const SDL_Point returnPoint = HostPointerGetReturnPoint();
     SDL_WarpMouseInWindow(nullptr, returnPoint.x, returnPoint.y);
+    // The desktop may ignore this. HostPointerFailedToReturn checks that at the pointer's next motion.
     state.hasJustReturned = state.motionType == HostMotion::Relative;
     HostPointerUpdateClip();
+}
+
+void HostPointerEndRelative() {
+    State& state = GetState();
+    state.isFollowingPointer = false;
+    if (!state.hasVideo || !SDL_GetRelativeMouseMode())
+        return;
+    RestoreSdlPosition();
+    SDL_SetRelativeMouseMode(SDL_FALSE);
+    ReturnPointer();
     SDL_PumpEvents();                                 // sends the requests before relative mode can begin again
 }
 
@@ -655,13 +730,41 @@ static Key IdentifyKey(const Key* knownKey, SDL_Scancode scancode) {
     return key;
 }
 
-// With sticky keys, a modifier can apply although its key isn't held.
+// Returns the key that the X server has reported for this event. If it hasn't reported anything about a press, assumes
+// the key's usual code. Returns nothing without an X server.
+static std::optional<HostServerKey> TakeServerKey(const Key& key, bool isDown) {
+    State& state = GetState();
+    const std::optional<HostServerKey> reportedKey = state.serverKey;
+    state.serverKey.reset();
+    if (isDown && !reportedKey && HostOnX11() && GetKeyServer().IsAvailable())
+        return HostServerKey{key.serverKey, GetKeyServer().MakeState(state.modifiers)};
+    return reportedKey;
+}
+
+// Returns SDL's bits of the sticky modifiers. With sticky keys, an accessibility feature of the desktop, the user
+// presses and releases a modifier, and it then applies to the next key.
 static u32 FindStickyModifiers(u32 serverModifiers) {
     u32 stickyModifiers = 0;
     for (const Modifier& modifier : MODIFIERS)
         if (serverModifiers & modifier.server && !IsHeld(modifier.virtualKey))
             stickyModifiers |= modifier.sdl;
     return stickyModifiers;
+}
+
+// Corrects SDL's modifiers for a key press with those of the window system. Returns the sticky ones.
+static u32 CorrectModifiers(u32 serverModifiers) {
+    State& state = GetState();
+    const u32 stickyModifiers = FindStickyModifiers(serverModifiers);
+    // Whether the right Alt key is AltGr depends on the layout.
+    const u32 alt = serverModifiers & Mod1Mask ? KMOD_LALT : 0;
+    state.modifiers = (state.modifiers & ~KMOD_RALT) | alt | stickyModifiers;
+    return stickyModifiers;
+}
+
+static void QueueModifiers(HostWindow* window, u32 sdlModifiers, u32 messageKind) {
+    for (const Modifier& modifier : MODIFIERS)
+        if (sdlModifiers & modifier.sdl)
+            HostMessageQueue(window, messageKind, 0, 0, modifier.virtualKey);
 }
 
 void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
@@ -674,22 +777,13 @@ void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         s_held[knownKey - KEYS] = isDown;
 
     state.modifiers = event.keysym.mod;
-    // The key that the X server has reported for this event. If it hasn't reported anything, assume the key's usual
-    // code.
-    std::optional<HostServerKey> serverKey = std::exchange(state.serverKey, {});
-    if (isDown && !serverKey && HostOnX11() && GetKeyServer().IsAvailable())
-        serverKey = {key.serverKey, GetKeyServer().MakeState(state.modifiers)};
-    if (knownKey && !event.repeat)
-        state.heldOnServer[knownKey - KEYS] = serverKey && GetKeyServer().IsDown(serverKey->key) ? serverKey->key : 0;
-
-    u32 stickyModifiers = 0;
-    const std::optional<u32> serverModifiers = serverKey ? serverKey->state : state.serverModifiers;
-    if (isDown && serverModifiers) {
-        stickyModifiers = FindStickyModifiers(*serverModifiers);
-        // Whether the right Alt key is AltGr depends on the layout.
-        const u32 alt = *serverModifiers & Mod1Mask ? KMOD_LALT : 0;
-        state.modifiers = (state.modifiers & ~KMOD_RALT) | alt | stickyModifiers;
+    const std::optional<HostServerKey> serverKey = TakeServerKey(key, isDown);
+    if (knownKey && !event.repeat) {
+        const bool isDownOnServer = serverKey && GetKeyServer().IsDown(serverKey->key);
+        state.heldOnServer[knownKey - KEYS] = isDownOnServer ? serverKey->key : 0;
     }
+    const std::optional<u32> serverModifiers = serverKey ? serverKey->state : state.serverModifiers;
+    const u32 stickyModifiers = isDown && serverModifiers ? CorrectModifiers(*serverModifiers) : 0;
     state.wasKeyDown = isDown;
     state.wasRepeated = event.repeat;
 
@@ -697,17 +791,19 @@ void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         return;
     if (isDown && key.virtualKey == HostVkSpace && state.modifiers & KMOD_GUI)     // switches the keyboard layout
         return;
+
     const bool isAlt = state.modifiers & KMOD_ALT && !(state.modifiers & KMOD_CTRL);
-    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (isDown && isAlt ? u32(HostKeyAlt) : 0);
-    for (const Modifier& modifier : MODIFIERS)
-        if (stickyModifiers & modifier.sdl)
-            HostMessageQueue(window, HostMsgKeyDown, 0, 0, modifier.virtualKey);
+    u32 flags = 0;
+    if (event.repeat)
+        flags |= HostKeyRepeated;
+    if (isDown && isAlt)
+        flags |= HostKeyAlt;
+    // For the program, sticky modifiers are pressed before this key and released after it.
+    QueueModifiers(window, stickyModifiers, HostMsgKeyDown);
     HostMessageQueue(window, isDown ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
     if (isDown)
         TypeKey(key, serverKey, window, state.modifiers, flags);
-    for (const Modifier& modifier : MODIFIERS)
-        if (stickyModifiers & modifier.sdl)
-            HostMessageQueue(window, HostMsgKeyUp, 0, 0, modifier.virtualKey);
+    QueueModifiers(window, stickyModifiers, HostMsgKeyUp);
 }
 
 // While a desktop shows a menu or an overview, it receives the keys, and the program gets no event for a key that is
@@ -722,7 +818,8 @@ void HostKeysCheckHeld() {
     state.nextHeldCheck = HostNowMs() + checkMs;
     std::vector<u8> held;
     std::ranges::copy_if(state.heldOnServer, std::back_inserter(held), [](u8 serverKey) { return serverKey != 0; });
-    state.failedChecks = held.empty() || GetKeyServer().AreDown(held) ? 0 : state.failedChecks + 1;
+    const bool areStillHeld = held.empty() || GetKeyServer().AreDown(held);
+    state.failedChecks = areStillHeld ? 0 : state.failedChecks + 1;
     if (state.failedChecks >= neededChecks)
         HostX11SyncKeys();
 }
@@ -786,20 +883,33 @@ static bool SetReportSignal() {
     return sigaction(SIGUSR1, &action, nullptr) == 0;
 }
 
+// Returns true if the signal has pressed this key and nobody has asked for it since. Each key is only reported once,
+// because no event would release it.
+static bool TakeReportKey(u32 virtualKey) {
+    for (u32 i = 0; i < std::size(REPORT_KEYS); ++i) {
+        if (REPORT_KEYS[i] != virtualKey)
+            continue;
+        const u32 bit = 1u << i;
+        const u32 pressedKeys = s_reportKeys.fetch_and(~bit);
+        return pressedKeys & bit;
+    }
+    return false;
+}
+
+// HostVkCtrl and HostVkAlt stand for both the left and the right key. The right keys' codes only differ in higher bits.
+static bool MatchesKey(const Key& key, u32 virtualKey) {
+    const bool isEitherKey = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
+    const u32 comparedKey = isEitherKey ? key.virtualKey & 0xFF : key.virtualKey;
+    return comparedKey == virtualKey;
+}
+
 bool HostKeyIsDown(u32 virtualKey) {
     [[maybe_unused]] static const bool isSignalSet = SetReportSignal();
-    for (u32 i = 0; i < std::size(REPORT_KEYS); ++i) {
-        const u32 bit = 1u << i;
-        if (REPORT_KEYS[i] == virtualKey && s_reportKeys.fetch_and(~bit) & bit)
+    if (TakeReportKey(virtualKey))
+        return true;
+    for (u32 i = 0; i < KEY_COUNT; ++i)
+        if (MatchesKey(KEYS[i], virtualKey) && (s_held[i] || GetKeyServer().IsDown(KEYS[i].serverKey)))
             return true;
-    }
-    for (u32 i = 0; i < KEY_COUNT; ++i) {
-        const bool isEitherKey = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
-        if ((isEitherKey ? KEYS[i].virtualKey & 0xFF : KEYS[i].virtualKey) != virtualKey)
-            continue;
-        if (s_held[i] || GetKeyServer().IsDown(KEYS[i].serverKey))
-            return true;
-    }
     return false;
 }
 

@@ -27,10 +27,9 @@ void HostPagesFree(void* pages, size_t bytes) {
         munmap(pages, bytes);
 }
 
-// Copies memory through a pipe. For an invalid address, the kernel returns an error, while a normal access would crash.
-// Uses syscall(), because sanitizers replace write() and read() with functions that access the memory themselves.
 namespace {
 
+// Copies memory that may not be readable.
 class Pipe {
 public:
     Pipe() : m_isOpen(pipe2(m_ends, O_CLOEXEC | O_NONBLOCK) == 0) {}
@@ -43,6 +42,9 @@ public:
     Pipe(const Pipe&) = delete;
     Pipe& operator=(const Pipe&) = delete;
 
+    // Writes the memory into the pipe and reads it again. For an invalid address, the kernel returns an error, while a
+    // normal access would crash. Uses syscall(), because sanitizers replace write() and read() with functions that
+    // access the memory themselves.
     bool Copy(void* out, uintptr_t from, size_t bytes) const {
         return m_isOpen && syscall(SYS_write, m_ends[1], from, bytes) == ssize_t(bytes) &&
                syscall(SYS_read, m_ends[0], out, bytes) == ssize_t(bytes);

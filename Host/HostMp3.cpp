@@ -19,25 +19,36 @@ struct HostMp3 {
             mpg123_delete(decoder);
     }
 
-    // Decodes the next frame. Returns false at the end, after an error, and if the rate or the channels have changed.
+    // Decodes the next frame that has data. Returns false at the end, after an error, and if the rate or the channels
+    // have changed.
     bool Decode() {
-        int result;
-        do {
+        for (;;) {
             off_t number = 0;
             unsigned char* bytes = nullptr;
-            result = mpg123_decode_frame(decoder, &number, &bytes, &frameBytes);
+            const int result = mpg123_decode_frame(decoder, &number, &bytes, &frameBytes);
             frame = bytes;
             if (result == MPG123_NEW_FORMAT) {
-                long newRate = 0;
-                int newChannels = 0, encoding = 0;
-                mpg123_getformat(decoder, &newRate, &newChannels, &encoding);
-                if (rate && (newRate != rate || newChannels != channels))
+                if (!ReadFormat())
                     return false;
-                rate = newRate;
-                channels = newChannels;
+                continue;
             }
-        } while (result == MPG123_NEW_FORMAT || (result == MPG123_OK && !frameBytes));
-        return result == MPG123_OK;
+            if (result != MPG123_OK)
+                return false;
+            if (frameBytes)
+                return true;
+        }
+    }
+
+    // Returns false if this isn't the first format and the rate or the channels have changed.
+    bool ReadFormat() {
+        long newRate = 0;
+        int newChannels = 0, encoding = 0;
+        mpg123_getformat(decoder, &newRate, &newChannels, &encoding);
+        if (rate && (newRate != rate || newChannels != channels))
+            return false;
+        rate = newRate;
+        channels = newChannels;
+        return true;
     }
 };
 
@@ -71,6 +82,8 @@ HostMp3* HostMp3Open(const void* data, size_t size, u32& rate, u32& channels) {
     if (!mp3->decoder)
         return nullptr;
     mpg123_handle* decoder = mp3->decoder;
+    // Return each frame of the file in full: an encoder's information frame counts as sound, and the silence that
+    // encoders add at both ends isn't removed (GAPLESS). Only tags (ID3V2) are skipped.
     mpg123_param(decoder, MPG123_ADD_FLAGS, MPG123_QUIET | MPG123_IGNORE_INFOFRAME | MPG123_SKIP_ID3V2, 0);
     mpg123_param(decoder, MPG123_REMOVE_FLAGS, MPG123_GAPLESS, 0);
     mpg123_param(decoder, MPG123_VERBOSE, 0, 0);
@@ -89,12 +102,13 @@ HostMp3* HostMp3Open(const void* data, size_t size, u32& rate, u32& channels) {
 }
 
 s32 HostMp3Next(HostMp3* mp3, void* out, u32 capacity) {
-    if (!mp3->frame)
-        mp3->hasEnded = mp3->hasEnded || !mp3->Decode();
+    constexpr s32 bufferTooSmall = -1;
+    if (!mp3->frame && !mp3->hasEnded)
+        mp3->hasEnded = !mp3->Decode();
     if (mp3->hasEnded)
         return 0;
     if (mp3->frameBytes > capacity)
-        return -1;
+        return bufferTooSmall;
     std::memcpy(out, mp3->frame, mp3->frameBytes);
     mp3->frame = nullptr;
     return s32(mp3->frameBytes);

@@ -25,6 +25,7 @@ constexpr u32 MAX_IPS = 64;
 constexpr int SYN_RETRIES = 3;                        // a connect call gives up after 1 + 2 + 4 + 8 seconds
 // A connection is considered broken if the peer hasn't confirmed anything for this long. Idle connections are probed.
 constexpr int CONFIRM_TIMEOUT_MS = 30'000, PROBE_SECONDS = 10;
+constexpr u64 WAKE_ID = 0;                            // the watch id of a queue's wake-up descriptor
 
 struct Watch {
     u32  tag = 0;
@@ -40,6 +41,10 @@ struct Message {
     std::vector<u32> ips;
 };
 
+Message MakeMessage(u32 kind, u32 tag, u32 value = 0) {
+    return {{kind, tag, value, 0, nullptr}, 0, {}};
+}
+
 // Shared by the queue's owner, its sockets and its look-ups, which may end in any order.
 struct Queue {
     const HostFd epoll = epoll_create1(EPOLL_CLOEXEC);
@@ -48,7 +53,7 @@ struct Queue {
     std::vector<Message> posted;                      // not merged with the socket events yet
     std::deque<Message> ready;
     std::unordered_map<u64, std::shared_ptr<Watch>> watches;
-    u64 nextWatchId = 1;                              // 0 is the wake-up descriptor
+    u64 nextWatchId = WAKE_ID + 1;
     std::vector<u32> ips;                             // of the last message that was returned
 
     void Post(Message&& message) {
@@ -59,8 +64,9 @@ struct Queue {
         eventfd_write(wake, 1);
     }
 
-    void AddMessage(u32 kind, u32 tag) { ready.push_back({{kind, tag, 0, 0, nullptr}, 0, {}}); }
+    void AddMessage(u32 kind, u32 tag) { ready.push_back(MakeMessage(kind, tag)); }
 
+    // Converts the events that epoll has reported for a socket to messages.
     void AddMessages(Watch& watch, u32 events) {
         const bool hasFailed = events & (EPOLLERR | EPOLLHUP);
         if (watch.isConnecting) {
@@ -76,8 +82,12 @@ struct Queue {
             return;
         if (events & EPOLLIN)
             AddMessage(HostNetRead, watch.tag);
-        if ((events & EPOLLOUT) && !hasFailed && watch.wantsWrite.exchange(false))
-            AddMessage(HostNetWrite, watch.tag);
+        if ((events & EPOLLOUT) && !hasFailed) {
+            // HostSocketSend sets `wantsWrite` when the system's buffer is full.
+            const bool wantedWrite = watch.wantsWrite.exchange(false);
+            if (wantedWrite)
+                AddMessage(HostNetWrite, watch.tag);
+        }
         if (hasFailed || (events & EPOLLRDHUP)) {
             watch.hasReportedClose = true;
             AddMessage(HostNetClose, watch.tag);
@@ -132,7 +142,7 @@ struct HostSocket {
 
 HostNetQueue* HostNetQueueCreate() {
     auto queue = std::make_unique<HostNetQueue>();
-    epoll_event event = {EPOLLIN | EPOLLET, {.u64 = 0}};
+    epoll_event event = {EPOLLIN | EPOLLET, {.u64 = WAKE_ID}};
     if (queue->shared->epoll < 0 || queue->shared->wake < 0 ||
         epoll_ctl(queue->shared->epoll, EPOLL_CTL_ADD, queue->shared->wake, &event) != 0)
         return nullptr;
@@ -143,42 +153,49 @@ void HostNetQueueDestroy(HostNetQueue* queue) {
     delete queue;
 }
 
-void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
-    Queue& queue = *handle->shared;
-    for (;;) {
-        {
-            std::unique_lock guard(queue.lock);
-            while (!queue.ready.empty()) {
-                Message message = std::move(queue.ready.front());
-                queue.ready.pop_front();
-                if (message.lookup && !RemoveLookup(message.lookup))
-                    continue;                         // it was cancelled
-                queue.ips = std::move(message.ips);
-                out = message.fields;
-                out.count = u32(queue.ips.size());
-                out.ips = queue.ips.data();
-                return;
-            }
-        }
-        epoll_event events[64];
-        const int count = epoll_wait(queue.epoll, events, std::size(events), -1);
-        std::lock_guard guard(queue.lock);
-        for (int i = 0; i < count; ++i) {
-            const u64 watchId = events[i].data.u64;         // a copy, because the structure is packed
-            if (watchId == 0) {
-                eventfd_t ignored;
-                eventfd_read(queue.wake, &ignored);
-                std::move(queue.posted.begin(), queue.posted.end(), std::back_inserter(queue.ready));
-                queue.posted.clear();
-            } else if (auto found = queue.watches.find(watchId); found != queue.watches.end()) {
-                queue.AddMessages(*found->second, events[i].events);
-            }
+// Takes the next message, except answers to look-ups that were cancelled. Returns false if there is none.
+static bool TakeReady(Queue& queue, HostNetMessage& out) {
+    std::lock_guard guard(queue.lock);
+    while (!queue.ready.empty()) {
+        Message message = std::move(queue.ready.front());
+        queue.ready.pop_front();
+        const bool wasCancelled = message.lookup && !RemoveLookup(message.lookup);
+        if (wasCancelled)
+            continue;
+        queue.ips = std::move(message.ips);
+        out = message.fields;
+        out.count = u32(queue.ips.size());
+        out.ips = queue.ips.data();
+        return true;
+    }
+    return false;
+}
+
+// Waits for events of the sockets or for posted messages, and adds their messages to `ready`.
+static void CollectEvents(Queue& queue) {
+    epoll_event events[64];
+    const int count = epoll_wait(queue.epoll, events, std::size(events), -1);
+    std::lock_guard guard(queue.lock);
+    for (int i = 0; i < count; ++i) {
+        const u64 watchId = events[i].data.u64;       // a copy, because the structure is packed
+        if (watchId == WAKE_ID) {
+            eventfd_t ignored;
+            eventfd_read(queue.wake, &ignored);
+            std::move(queue.posted.begin(), queue.posted.end(), std::back_inserter(queue.ready));
+            queue.posted.clear();
+        } else if (auto found = queue.watches.find(watchId); found != queue.watches.end()) {
+            queue.AddMessages(*found->second, events[i].events);
         }
     }
 }
 
+void HostNetQueueWait(HostNetQueue* queue, HostNetMessage& out) {
+    while (!TakeReady(*queue->shared, out))
+        CollectEvents(*queue->shared);
+}
+
 void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value) {
-    queue->shared->Post({{kind, tag, value, 0, nullptr}, 0, {}});
+    queue->shared->Post(MakeMessage(kind, tag, value));
 }
 
 HostSocket* HostSocketCreate(u32 sendBuffer, u32 receiveBuffer, bool blocking) {
@@ -228,11 +245,12 @@ s32 HostSocketConnect(HostSocket* socket, const HostAddress& peer) {
     const std::shared_ptr<Queue> queue = socket->queue;
     const u32 tag = socket->watch->tag;
     epoll_event event = {EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, {.u64 = socket->watchId}};
-    if (status == HostNetFailed || epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) != 0) {
-        queue->Post({{HostNetConnect, tag, 0, 0, nullptr}, 0, {}});
-        return HostNetFailed;
-    }
-    return status;
+    const bool isWatched = status != HostNetFailed && epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) == 0;
+    if (isWatched)
+        return status;
+    // Each call leads to a Connect message. Without events, it has to be sent here.
+    queue->Post(MakeMessage(HostNetConnect, tag));
+    return HostNetFailed;
 }
 
 s32 HostSocketSend(HostSocket* socket, const void* data, u32 size) {
@@ -302,13 +320,19 @@ void HostSocketClose(HostSocket* socket) {
     delete socket;
 }
 
+static bool EndsWithIgnoringCase(std::string_view text, std::string_view suffix) {
+    if (text.size() < suffix.size())
+        return false;
+    return strncasecmp(text.data() + text.size() - suffix.size(), suffix.data(), suffix.size()) == 0;
+}
+
 u32 HostLookupSync(const char* host, u32* ips, u32 capacity) {
-    static constexpr std::string_view localSuffix = ".localhost";
+    constexpr std::string_view localSuffix = ".localhost";
     std::string_view name = host;
     if (name.ends_with('.'))                    // a complete name, which search domains don't apply to
         name.remove_suffix(1);
-    if (capacity && name.size() > localSuffix.size() &&
-        strncasecmp(name.data() + name.size() - localSuffix.size(), localSuffix.data(), localSuffix.size()) == 0) {
+    // Such names always refer to this computer, but not every resolver knows them.
+    if (capacity && name.size() > localSuffix.size() && EndsWithIgnoringCase(name, localSuffix)) {
         ips[0] = htonl(INADDR_LOOPBACK);
         return 1;
     }
@@ -327,6 +351,8 @@ static void FinishLookup(u32 id, u32 tag, const std::string& host) {
         if (found == GetLookups().pending.end())
             return;
         queue = found->second.lock();
+        // If the queue still exists, the entry stays until HostNetQueueWait reads the answer, so that the look-up can
+        // be cancelled until then.
         if (!queue)
             GetLookups().pending.erase(found);
     }

@@ -46,6 +46,19 @@ void Wipe(Text& text) {
     explicit_bzero(text.data(), text.size() * sizeof text[0]);
 }
 
+// Appends an argument to the command line, in quotes if it needs them. The text may be a password, so no copy is left in
+// memory.
+void AppendArgument(std::u16string& line, const char* argument) {
+    std::u16string word = HostTextFromUtf8(argument);
+    const bool isQuoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
+    std::erase(word, u'"');
+    line += isQuoted ? u" \"" : u" ";
+    line += word;
+    if (isQuoted)
+        line += u'"';
+    Wipe(word);
+}
+
 std::u16string ReadCommandLine() {
     char16_t program[1024];
     if (!HostPathGetProgram(program, u32(std::size(program))))
@@ -59,18 +72,11 @@ std::u16string ReadCommandLine() {
     line += u'"';
     line += programPath;
     line += u'"';
-    size_t begin = arguments.find('\0') + 1;          // after the program's name
-    while (begin != 0 && begin < arguments.size()) {          // 0 after the last zero byte
-        std::u16string word = HostTextFromUtf8(arguments.c_str() + begin);
-        const bool isQuoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
-        std::erase(word, u'"');
-        line += isQuoted ? u" \"" : u" ";
-        line += word;
-        if (isQuoted)
-            line += u'"';
-        Wipe(word);
-        begin = arguments.find('\0', begin) + 1;
-    }
+    // The first argument is the program's name. A zero byte follows each argument.
+    const char* argument = arguments.c_str();
+    const char* const end = argument + arguments.size();
+    for (argument += std::strlen(argument) + 1; argument < end; argument += std::strlen(argument) + 1)
+        AppendArgument(line, argument);
     Wipe(arguments);
     return line;
 }
@@ -148,6 +154,7 @@ bool FindDiagnosticTool(const std::vector<std::string>& words, ToolCommand& out)
     const std::string& name = words[0];
     if (name == "ipconfig") {
         const std::string ip = HostToolFind("ip");
+        // In the shell command, "$0" stands for the argument after it: the path of `ip`.
         if (!ip.empty())
             out = {HostToolFind("sh"),
                    {"sh", "-c", "\"$0\" address show; \"$0\" route show; cat /etc/resolv.conf", ip}};
@@ -295,6 +302,16 @@ static HostWaitable* SpawnWithPipes(const char* file, const char* const* argumen
     return process;
 }
 
+// A program that was downloaded may not be executable yet.
+static void MakeExecutable(const std::string& file) {
+    struct stat info;
+    if (file.empty() || stat(file.c_str(), &info) != 0 || !S_ISREG(info.st_mode))
+        return;
+    const bool isExecutable = info.st_mode & S_IXUSR;
+    if (!isExecutable)
+        chmod(file.c_str(), (info.st_mode & 07777) | S_IXUSR);
+}
+
 HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr) {
     std::vector<std::string> words = SplitCommandLine(commandLine);
     if (words.empty()) {
@@ -306,11 +323,7 @@ HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr
         command.file = HostPathToNative(HostTextFromUtf8(words[0].c_str()).c_str());
         command.arguments = words;
         command.arguments[0] = command.file;
-        // A program that was downloaded may not be executable yet.
-        struct stat info;
-        if (!command.file.empty() && stat(command.file.c_str(), &info) == 0 && S_ISREG(info.st_mode) &&
-            !(info.st_mode & S_IXUSR))
-            chmod(command.file.c_str(), (info.st_mode & 07777) | S_IXUSR);
+        MakeExecutable(command.file);
     }
     if (command.file.empty()) {
         HostErrorSet(HostErrorNotFound);
@@ -367,6 +380,16 @@ void HostPipeClose(HostPipe* pipe) {
     delete pipe;
 }
 
+// Returns the hash of the data folder's path as a text.
+static std::string GetDataFolderHash() {
+    u64 hash = 0xCBF29CE484222325;                    // FNV-1a
+    for (const char letter : HostHomeFolder("XDG_DATA_HOME", ".local/share"))
+        hash = (hash ^ u8(letter)) * 0x100000001B3;
+    char text[20];
+    std::snprintf(text, sizeof text, "%016llx", static_cast<unsigned long long>(hash));
+    return text;
+}
+
 std::string HostRunFolder() {
     // Doesn't use the shared temporary folder: any user could create a folder with this name there and keep other users
     // from playing.
@@ -376,15 +399,12 @@ std::string HostRunFolder() {
     const bool isUsable = sessionFolder && stat(sessionFolder, &info) == 0 && info.st_uid == geteuid();
     std::string folder = (isUsable ? sessionFolder : HostHomeFolder("XDG_CACHE_HOME", ".cache")) + "/tolvane";
     HostMakeParentFolders(folder + '/', 0700);
-    if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
+    if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode))
         return {};
-    // Each data folder has its own run folder, named after the hash of the data folder's path.
-    u64 hash = 0xCBF29CE484222325;                    // FNV-1a
-    for (const char letter : HostHomeFolder("XDG_DATA_HOME", ".local/share"))
-        hash = (hash ^ u8(letter)) * 0x100000001B3;
-    char name[20];
-    std::snprintf(name, sizeof name, "/%016llx", static_cast<unsigned long long>(hash));
-    folder += name;
+    const bool isPrivate = info.st_uid == geteuid() && !(info.st_mode & 077);
+    if (!isPrivate)
+        return {};
+    folder += "/" + GetDataFolderHash();              // each data folder has its own run folder
     mkdir(folder.c_str(), 0700);
     return access(folder.c_str(), W_OK | X_OK) == 0 ? folder : std::string();
 }
@@ -404,10 +424,11 @@ struct HostNamedLock {
 HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
     state = HostLockState::Failed;
     const std::string folder = HostRunFolder();
+    if (folder.empty())
+        return nullptr;
     std::string file = name;
     std::replace(file.begin(), file.end(), '/', '_');
-    const int fd =
-        folder.empty() ? -1 : open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    const int fd = open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (fd < 0)
         return nullptr;
     auto lock = std::unique_ptr<HostNamedLock>(new HostNamedLock{fd});
@@ -418,34 +439,44 @@ HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms) {
     if (ms == HostForever)
         return lock->Acquire(LOCK_EX);
-    constexpr u32 stepMs = 10;
-    for (u32 remainingMs = ms;; remainingMs -= std::min(remainingMs, stepMs)) {
-        const HostLockState state = lock->Acquire(LOCK_EX | LOCK_NB);
-        if (state != HostLockState::Busy || remainingMs == 0)
-            return state;
-        poll(nullptr, 0, int(std::min(remainingMs, stepMs)));
+    // The system can't wait for a lock for a limited time, so try again every few milliseconds.
+    constexpr u32 maxPauseMs = 10;
+    u32 remainingMs = ms;
+    HostLockState state = lock->Acquire(LOCK_EX | LOCK_NB);
+    while (state == HostLockState::Busy && remainingMs > 0) {
+        const u32 pauseMs = std::min(remainingMs, maxPauseMs);
+        poll(nullptr, 0, int(pauseMs));
+        remainingMs -= pauseMs;
+        state = lock->Acquire(LOCK_EX | LOCK_NB);
     }
+    return state;
 }
 
 void HostNamedLockClose(HostNamedLock* lock) {
     delete lock;
 }
 
+static bool WriteAll(int fd, std::span<const u8> data) {
+    while (!data.empty()) {
+        const ssize_t count = write(fd, data.data(), data.size());
+        if (count > 0)
+            data = data.subspan(size_t(count));
+        else if (count == 0 || errno != EINTR)
+            return false;
+    }
+    return true;
+}
+
 // Creates a file in memory with this content, and seals it against changes. Returns its descriptor, or -1. Fault
 // filters call this function, so it only makes system calls.
 static int CreateSealedFile(const char* name, int seals, std::initializer_list<std::span<const u8>> parts) {
     const int fd = memfd_create(name, MFD_CLOEXEC | MFD_ALLOW_SEALING);
-    bool isWritten = fd >= 0;
-    for (std::span<const u8> remaining : parts)
-        while (isWritten && !remaining.empty()) {
-            const ssize_t count = write(fd, remaining.data(), remaining.size());
-            isWritten = count > 0 || (count < 0 && errno == EINTR);
-            remaining = remaining.subspan(count > 0 ? size_t(count) : 0);
-        }
+    if (fd < 0)
+        return -1;
+    const bool isWritten = std::ranges::all_of(parts, [fd](std::span<const u8> part) { return WriteAll(fd, part); });
     if (isWritten && fcntl(fd, F_ADD_SEALS, seals) == 0)
         return fd;
-    if (fd >= 0)
-        close(fd);
+    close(fd);
     return -1;
 }
 
@@ -511,18 +542,43 @@ const HostTask* FindTask(const HostTask* tasks, const char* name) {
     return nullptr;
 }
 
+// Returns true if HostTaskRun or HostTaskReplace started this process. A user could also type the option, but then there
+// would be no memory file with these seals at this number.
+bool IsTaskProcess(int argc, char** argv) {
+    return argc == 3 && std::strcmp(argv[1], TASK_OPTION) == 0 &&
+           (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) == TASK_SEALS;
+}
+
+// Passes the data in the task's file to the task, writes the result into the file, and ends the process.
+[[noreturn]] void RunTask(const HostTask& task) {
+    struct stat info;
+    if (fstat(TASK_FILE, &info) != 0 || info.st_size < off_t(sizeof(u32)))
+        _exit(1);
+    std::vector<u8> data(size_t(info.st_size) - sizeof(u32));
+    if (pread(TASK_FILE, data.data(), data.size(), sizeof(u32)) != ssize_t(data.size()))
+        _exit(1);
+    const u32 result = task.proc(data.data(), u32(data.size()));
+    const bool isWritten = pwrite(TASK_FILE, &result, sizeof result, 0) == sizeof result;
+    _exit(isWritten ? int(result & 0xFF) : 1);
+}
+
+// Gives the file the number TASK_FILE, and keeps it open when another program replaces this one.
+bool MoveToTaskFile(int file) {
+    if (file == TASK_FILE)
+        return fcntl(file, F_SETFD, 0) == 0;          // removes FD_CLOEXEC
+    return dup2(file, TASK_FILE) == TASK_FILE;        // the copy doesn't have FD_CLOEXEC
+}
+
 } // namespace
 
 void HostTaskAdd(const HostTask* tasks) {
     GetAdditionalTasks().push_back(tasks);
 }
 
-// If this process was started to run a task, runs it and exits. Otherwise returns. The task's file has four bytes for
-// the result, followed by the data.
+// If this process was started to run a task, runs it and exits. Otherwise returns.
 void HostMainRunTask(int argc, char** argv) {
     HostFaultPrepareThread();
-    if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 ||
-        (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) != TASK_SEALS)
+    if (!IsTaskProcess(argc, argv))
         return;
     // If a fault filter has replaced the process, signals may still be blocked.
     sigset_t noSignals;
@@ -533,14 +589,9 @@ void HostMainRunTask(int argc, char** argv) {
     const HostTask* task = FindTask(HostProgramTasks, argv[2]);
     for (size_t i = 0; !task && i < GetAdditionalTasks().size(); ++i)
         task = FindTask(GetAdditionalTasks()[i], argv[2]);
-    struct stat info;
-    if (!task || fstat(TASK_FILE, &info) != 0 || info.st_size < off_t(sizeof(u32)))
+    if (!task)
         _exit(1);
-    std::vector<u8> data(size_t(info.st_size) - sizeof(u32));
-    if (pread(TASK_FILE, data.data(), data.size(), sizeof(u32)) != ssize_t(data.size()))
-        _exit(1);
-    const u32 result = task->proc(data.data(), u32(data.size()));
-    _exit(pwrite(TASK_FILE, &result, sizeof result, 0) == sizeof result ? int(result & 0xFF) : 1);
+    RunTask(*task);
 }
 
 u32 HostTaskRun(const char* name, const void* data, u32 size) {
@@ -567,7 +618,7 @@ void HostTaskReplace(const char* name, const void* data, u32 size) {
         // The new program only keeps the task's file. Closing all others also ends the windows, pointer grabs, sound
         // and locks.
         syscall(SYS_close_range, TASK_FILE, ~0u, 1u << 2 /* CLOSE_RANGE_CLOEXEC */);
-        if (file == TASK_FILE ? fcntl(file, F_SETFD, 0) == 0 : dup2(file, TASK_FILE) == TASK_FILE)
+        if (MoveToTaskFile(file))
             execve(OWN_PROGRAM, const_cast<char**>(arguments), environ);
     }
     _exit(1);

@@ -33,21 +33,35 @@ std::u16string ToLowerCase(std::u16string_view text) {
     return lower;
 }
 
-bool ReadHive(HostHive hive, std::vector<std::string>& lines) {
-    const HostFd fd = open(GetHivePath(hive).c_str(), O_RDONLY | O_CLOEXEC);
-    if (fd < 0)
-        return errno == ENOENT || errno == ENOTDIR;
-    std::string text;
-    char buffer[8192];
-    ssize_t count;
-    while ((count = read(fd, buffer, sizeof buffer)) > 0 || (count < 0 && errno == EINTR))
-        text.append(buffer, count > 0 ? size_t(count) : 0);
+std::vector<std::string> SplitLines(const std::string& text) {
+    std::vector<std::string> lines;
     for (size_t begin = 0; begin < text.size();) {
         const size_t end = std::min(text.find('\n', begin), text.size());
         lines.push_back(text.substr(begin, end - begin));
         begin = end + 1;
     }
-    return count == 0;
+    return lines;
+}
+
+// Reads the lines of a settings file. Returns false if that fails. A missing file is the same as an empty one.
+bool ReadHive(HostHive hive, std::vector<std::string>& lines) {
+    const HostFd fd = open(GetHivePath(hive).c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return errno == ENOENT || errno == ENOTDIR;
+    std::string text;
+    bool isComplete = false;
+    while (!isComplete) {
+        char buffer[8192];
+        const ssize_t count = read(fd, buffer, sizeof buffer);
+        if (count > 0)
+            text.append(buffer, size_t(count));
+        else if (count == 0)
+            isComplete = true;
+        else if (errno != EINTR)
+            break;
+    }
+    lines = SplitLines(text);
+    return isComplete;
 }
 
 std::optional<std::u16string> ParseKey(const std::string& line) {
@@ -58,6 +72,22 @@ std::optional<std::u16string> ParseKey(const std::string& line) {
 
 struct Value { std::u16string name; bool isNumber; std::u16string text; u32 number; };
 
+// Undoes the escapes of FormatTextValue: "\n" is a line break, and another character after a backslash is itself.
+std::string Unescape(std::string_view escaped) {
+    std::string text;
+    for (size_t i = 0; i < escaped.size(); ++i) {
+        const bool isEscape = escaped[i] == '\\' && i + 1 < escaped.size();
+        if (!isEscape) {
+            text += escaped[i];
+            continue;
+        }
+        ++i;
+        text += escaped[i] == 'n' ? '\n' : escaped[i];
+    }
+    return text;
+}
+
+// Parses a line `name="text"` or `name=number`.
 std::optional<Value> ParseValue(const std::string& line) {
     const size_t equals = line.find('=');
     if (equals == line.npos || line.empty() || line[0] == '[')
@@ -65,22 +95,18 @@ std::optional<Value> ParseValue(const std::string& line) {
     Value value = {HostTextFromUtf8(line.substr(0, equals).c_str()), false, {}, 0};
     const std::string content = line.substr(equals + 1);
     if (content.size() >= 2 && content.front() == '"' && content.back() == '"') {
-        std::string text;
-        for (size_t i = 1; i + 1 < content.size(); ++i) {
-            if (content[i] == '\\' && i + 2 < content.size())
-                text += content[++i] == 'n' ? '\n' : content[i];
-            else
-                text += content[i];
-        }
-        value.text = HostTextFromUtf8(text.c_str());
+        const std::string_view escaped = std::string_view(content).substr(1, content.size() - 2);
+        value.text = HostTextFromUtf8(Unescape(escaped).c_str());
         return value;
     }
     if (content.empty() || content.size() > 10 || content.find_first_not_of("0123456789") != content.npos)
         return {};
     const u64 number = std::strtoull(content.c_str(), nullptr, 10);
+    if (number > 0xFFFFFFFF)
+        return {};
     value.isNumber = true;
     value.number = u32(number);
-    return number <= 0xFFFFFFFF ? std::optional(value) : std::nullopt;
+    return value;
 }
 
 std::string FormatTextValue(const char16_t* name, const char16_t* text) {
@@ -157,6 +183,18 @@ int OpenAndLockNewFile(const std::string& path, mode_t mode) {
     }
 }
 
+// Writes the text to the new version of a file, and then replaces the old version with it, so that a crash or a full
+// disk never damages the file. Returns false and sets errno if that fails.
+bool ReplaceFile(int newFile, const std::string& text, const std::string& newPath, const std::string& path) {
+    if (ftruncate(newFile, 0) != 0)
+        return false;
+    if (pwrite(newFile, text.data(), text.size(), 0) != ssize_t(text.size()))
+        return false;
+    if (fsync(newFile) != 0)
+        return false;
+    return rename(newPath.c_str(), path.c_str()) == 0;
+}
+
 // Calls `change` with the lines of the file. If that returns 0, writes them; otherwise returns its error code.
 template <typename Change>
 u32 ChangeHive(HostHive hive, Change change) {
@@ -172,10 +210,8 @@ u32 ChangeHive(HostHive hive, Change change) {
         std::string text;
         for (const std::string& line : lines)
             text += line + "\n";
-        const bool isWritten = ftruncate(fd, 0) == 0 &&
-                               pwrite(fd, text.data(), text.size(), 0) == ssize_t(text.size()) && fsync(fd) == 0 &&
-                               rename(newPath.c_str(), path.c_str()) == 0;
-        error = isWritten ? 0 : HostErrorFromErrno(errno);
+        if (!ReplaceFile(fd, text, newPath, path))
+            error = HostErrorFromErrno(errno);
     }
     if (error)
         unlink(newPath.c_str());

@@ -61,26 +61,41 @@ bool IsWebAddress(std::string_view text) {
     }) && std::none_of(text.begin(), text.end(), [](char c) { return u8(c) < ' '; });
 }
 
-// Returns an argument for the Exec line of a desktop entry. It will be unquoted twice, as a value and as part of a
-// command, and "%" has a special meaning.
+// Returns an argument for the Exec line of a desktop entry. Some characters need a backslash before them within quotes.
+// The desktop first reads the line as a value, in which each backslash is written as two.
 std::string QuoteExecArgument(std::string_view word) {
     std::string quoted = "\"";
     for (const char c : word) {
-        if (c == '"' || c == '`' || c == '$')
-            quoted += "\\\\";
-        if (c == '\\')
-            quoted += "\\\\\\";
-        if (c == '%')
-            quoted += '%';
-        quoted += c;
+        switch (c) {
+        case '"':
+        case '`':
+        case '$':
+            quoted += R"(\\)";                        // a backslash
+            quoted += c;
+            break;
+        case '\\':
+            quoted += R"(\\\\)";                      // a backslash before a backslash
+            break;
+        case '%':
+            quoted += "%%";                           // a single one would begin a placeholder
+            break;
+        default:
+            quoted += c;
+        }
     }
     return quoted + "\"";
 }
 
 std::string EscapeEntryValue(std::string_view text) {
     std::string escaped;
-    for (const char c : text)
-        escaped += c == '\\' ? "\\\\" : c == '\n' ? "\\n" : c == '\r' ? "\\r" : std::string(1, c);
+    for (const char c : text) {
+        switch (c) {
+        case '\\': escaped += R"(\\)"; break;
+        case '\n': escaped += R"(\n)"; break;
+        case '\r': escaped += R"(\r)"; break;
+        default:   escaped += c;
+        }
+    }
     return escaped;
 }
 
@@ -114,12 +129,14 @@ bool HostLinkWrite(const char16_t* path, const char16_t* target, const char16_t*
     std::string name = file.substr(file.rfind('/') + 1);
     name = name.substr(0, name.rfind('.'));
     std::string entry = "[Desktop Entry]\nName=" + EscapeEntryValue(name) + "\n";
-    if (IsWebAddress(targetText))
-        entry += "Type=Link\nURL=" + EscapeEntryValue(targetText) + "\n";
-    else
-        entry += "Type=Application\nExec=" + QuoteExecArgument(HostPathToNative(target)) +
-                 (arguments && *arguments ? " " + EscapeEntryValue(HostTextToUtf8(arguments)) : "") + "\n";
-    return WriteFile(file, entry, 0755);
+    if (IsWebAddress(targetText)) {
+        entry += "Type=Link\nURL=" + EscapeEntryValue(targetText);
+    } else {
+        entry += "Type=Application\nExec=" + QuoteExecArgument(HostPathToNative(target));
+        if (arguments && *arguments)
+            entry += " " + EscapeEntryValue(HostTextToUtf8(arguments));
+    }
+    return WriteFile(file, entry + "\n", 0755);
 }
 
 bool HostGameListAdd(const char16_t* program, const char16_t* title) {
@@ -137,8 +154,8 @@ void HostGameListRemove() {
     unlink(GetIconPath().c_str());
 }
 
-// Each process with a window listens on a socket in the run folder. A request is the class prefix and the title, each
-// with a terminating zero. The answer is one byte: 1 for a match.
+// Each process with a window listens on a socket in the run folder. A request is a single packet: the beginning of the
+// window's class name and its title, each with a terminating zero. The answer is one byte: 1 for a match.
 namespace {
 
 constexpr char SOCKET_PREFIX[] = "window-";
@@ -151,6 +168,22 @@ bool MakeSocketAddress(sockaddr_un& out, const std::string& path) {
         return false;
     std::memcpy(out.sun_path, path.c_str(), path.size() + 1);
     return true;
+}
+
+// Reads a request and answers it. If it doesn't arrive in time, leaves it, so that the next process can be served.
+void AnswerRequest(int peer, HostWindowMatcher matcher) {
+    pollfd readable = {peer, POLLIN, 0};
+    if (poll(&readable, 1, ANSWER_MS) <= 0)
+        return;
+    char request[1024];
+    const ssize_t size = recv(peer, request, sizeof request - 1, 0);
+    if (size <= 0)
+        return;
+    request[size] = 0;
+    const std::string classPrefix = request;
+    const size_t titleBegin = std::min(classPrefix.size() + 1, size_t(size));
+    const char isMatch = matcher(classPrefix.c_str(), HostTextFromUtf8(request + titleBegin).c_str());
+    send(peer, &isMatch, 1, MSG_NOSIGNAL);
 }
 
 struct Listener {
@@ -166,20 +199,8 @@ struct Listener {
             if (ready[0].revents)
                 return;
             const HostFd peer = accept4(socket, nullptr, nullptr, SOCK_CLOEXEC);
-            if (peer < 0)
-                continue;
-            // A request is a single packet: the beginning of a class name and a title, each followed by a zero byte. If
-            // it doesn't arrive in time, serve the next process.
-            char request[1024];
-            pollfd readable = {peer, POLLIN, 0};
-            const ssize_t size = poll(&readable, 1, ANSWER_MS) > 0 ? recv(peer, request, sizeof request - 1, 0) : 0;
-            if (size > 0) {
-                request[size] = 0;
-                const std::string prefix = request;
-                const size_t titleBegin = std::min(prefix.size() + 1, size_t(size));
-                const char isMatch = matcher(prefix.c_str(), HostTextFromUtf8(request + titleBegin).c_str());
-                send(peer, &isMatch, 1, MSG_NOSIGNAL);
-            }
+            if (peer >= 0)
+                AnswerRequest(peer, matcher);
         }
     }
 };
@@ -191,31 +212,41 @@ Listener* g_listener = nullptr;
 bool RequestActivation(const std::string& path, const std::string& request) {
     sockaddr_un address;
     const HostFd fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
-    char answer = 0;
-    if (fd >= 0 && MakeSocketAddress(address, path)) {
-        if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
-            if (errno == ECONNREFUSED)
-                unlink(path.c_str());                 // left behind by a process that has crashed
-        } else if (send(fd, request.data(), request.size(), MSG_NOSIGNAL) > 0) {
-            pollfd ready = {fd, POLLIN, 0};
-            if (poll(&ready, 1, ANSWER_MS) <= 0 || recv(fd, &answer, 1, 0) != 1)
-                answer = 0;
-        }
+    if (fd < 0 || !MakeSocketAddress(address, path))
+        return false;
+    if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+        if (errno == ECONNREFUSED)
+            unlink(path.c_str());                     // left behind by a process that has crashed
+        return false;
     }
-    return answer == 1;
+    if (send(fd, request.data(), request.size(), MSG_NOSIGNAL) <= 0)
+        return false;
+    pollfd ready = {fd, POLLIN, 0};
+    if (poll(&ready, 1, ANSWER_MS) <= 0)
+        return false;
+    char answer = 0;
+    return recv(fd, &answer, 1, 0) == 1 && answer == 1;
+}
+
+// The caller must hold `g_listenerLock`.
+void StopListening() {
+    if (!g_listener)
+        return;
+    eventfd_write(g_listener->stop, 1);
+    g_listener->thread.join();
+    unlink(g_listener->path.c_str());
+    delete g_listener;
+    g_listener = nullptr;
 }
 
 } // namespace
 
-void HostShellListen(HostWindowMatcher matcher) {
+void HostShellListen(HostWindowMatcher matcherOrNull) {
     std::lock_guard guard(g_listenerLock);
-    if (g_listener) {                                 // stop the previous one
-        eventfd_write(g_listener->stop, 1);
-        g_listener->thread.join();
-        unlink(g_listener->path.c_str());
-        delete std::exchange(g_listener, nullptr);
-    }
-    const std::string folder = matcher ? HostRunFolder() : std::string();
+    StopListening();
+    if (!matcherOrNull)
+        return;
+    const std::string folder = HostRunFolder();
     if (folder.empty())
         return;
     auto listener = std::make_unique<Listener>();
@@ -227,17 +258,22 @@ void HostShellListen(HostWindowMatcher matcher) {
         listen(listener->socket, 8) != 0)
         return;
     g_listener = listener.release();
-    g_listener->thread = std::thread([matcher, running = g_listener] {
+    g_listener->thread = std::thread([matcherOrNull, listener = g_listener] {
         HostFaultPrepareThread();
-        running->Run(matcher);
+        listener->Run(matcherOrNull);
     });
 }
 
 bool HostWindowActivateOther(const char* classPrefix, const char16_t* title) {
-    const std::string folder = HostRunFolder(), ownName = SOCKET_PREFIX + std::to_string(getpid());
+    const std::string folder = HostRunFolder();
+    if (folder.empty())
+        return false;
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()), closedir);
+    if (!entries)
+        return false;
+    const std::string ownName = SOCKET_PREFIX + std::to_string(getpid());
     const std::string request = std::string(classPrefix) + '\0' + HostTextToUtf8(title) + '\0';
-    const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder.empty() ? nullptr : opendir(folder.c_str()), closedir);
-    while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
+    while (const dirent* entry = readdir(entries.get())) {
         const std::string name = entry->d_name;
         if (name.starts_with(SOCKET_PREFIX) && name != ownName && RequestActivation(folder + "/" + name, request))
             return true;
@@ -253,9 +289,10 @@ bool IsFixedDisk(const mntent& mount) {
     static constexpr std::string_view types[] = {"ext2", "ext3", "ext4",  "xfs",     "btrfs", "f2fs",
                                                  "jfs",  "ntfs", "ntfs3", "fuseblk", "exfat", "vfat"};
     const std::string_view device = mount.mnt_fsname, folder = mount.mnt_dir;
-    if (std::find(std::begin(types), std::end(types), mount.mnt_type) == std::end(types) ||
-        !device.starts_with("/dev/") || folder == "/" || folder.starts_with("/boot") || folder.starts_with("/efi") ||
-        folder.starts_with("/etc"))
+    const bool isDiskType = std::find(std::begin(types), std::end(types), mount.mnt_type) != std::end(types);
+    const bool isSystemFolder =
+        folder == "/" || folder.starts_with("/boot") || folder.starts_with("/efi") || folder.starts_with("/etc");
+    if (!isDiskType || !device.starts_with("/dev/") || isSystemFolder)
         return false;
     const std::string block = "/sys/class/block/" + std::string(device.substr(device.rfind('/') + 1));
     for (const char* suffix : {"/removable", "/../removable"}) {      // of a disk, or of a partition's disk
@@ -271,9 +308,10 @@ bool IsFixedDisk(const mntent& mount) {
 } // namespace
 
 u32 HostShellPlaces(HostPlace* out, u32 capacity) {
-    std::vector<std::string> folders = {HostHomeFolder("", ""), "/"};
-    while (folders[0].size() > 1 && folders[0].back() == '/')
-        folders[0].pop_back();
+    std::string homeFolder = HostHomeFolder("", "");  // no folder within it, but the home folder itself
+    while (homeFolder.size() > 1 && homeFolder.back() == '/')
+        homeFolder.pop_back();
+    std::vector<std::string> folders = {homeFolder, "/"};
     if (FILE* mounts = setmntent("/proc/self/mounts", "re")) {
         mntent mount;
         char text[4096];

@@ -47,7 +47,7 @@ struct Row {
     s64 savedAt[REGISTERS] = {};                      // where a register is stored, relative to the CFA; 0: not stored
 };
 
-// The unwind data that the functions of an object file share.
+// The unwind data that the functions of an object file share (DWARF's "common information entry").
 struct CommonEntry {
     u64 codeFactor = 1;
     s64 dataFactor = -8;
@@ -56,6 +56,8 @@ struct CommonEntry {
     TableReader program;
 };
 
+// Reads a common information entry (CIE), as DWARF's standard and the Linux Standard Base (.eh_frame) describe it. Only
+// some of its fields are needed.
 CommonEntry ReadCommonEntry(TableReader reader) {
     CommonEntry common;
     const u32 size = reader.Read<u32>();
@@ -90,6 +92,8 @@ CommonEntry ReadCommonEntry(TableReader reader) {
 }
 
 // Applies the instructions up to the address `target` to the row. `initial` is the row at the start of the function.
+// The instructions say how to compute the CFA (the value of the stack pointer before the call) and where registers are
+// saved, relative to the CFA. A position of 0 means that a register isn't saved.
 void RunProgram(const CommonEntry& common, TableReader program, u64 address, u64 target, const Row& initial, Row& row) {
     Row remembered[8];
     u32 rememberedCount = 0;
@@ -189,31 +193,43 @@ void RunProgram(const CommonEntry& common, TableReader program, u64 address, u64
     }
 }
 
-// Finds how to restore the caller's registers at an address.
-bool FindRow(u64 ip, Row& row) {
+// Finds the unwind data of the last function that begins at or before the address.
+bool FindFunctionEntry(u64 ip, TableReader& entry) {
+    constexpr u8 version = 1;
+    constexpr u8 absolute4Bytes = 0x03, signed4BytesFromIndex = 0x3B;
     dl_find_object module;
     if (_dl_find_object(reinterpret_cast<void*>(ip), &module) != 0 || !module.dlfo_eh_frame)
         return false;
     // The index has a version and three encodings: of the tables' address, of the number of pairs, and of the pairs.
     // The pairs are a function and its entry, as 4-byte offsets from the index. Linkers use no other encodings.
     const u8* index = static_cast<const u8*>(module.dlfo_eh_frame);
-    if (index[0] != 1 || index[2] != 0x03 || index[3] != 0x3B)
+    if (index[0] != version || index[2] != absolute4Bytes || index[3] != signed4BytesFromIndex)
         return false;
-    TableReader reader = {{index + 4, static_cast<const u8*>(module.dlfo_map_end)}};
-    reader.ReadAddress(index[1]);
-    const u32 count = reader.Read<u32>();
+    entry = {{index + 4, static_cast<const u8*>(module.dlfo_map_end)}};
+    entry.ReadAddress(index[1]);
+    const u32 count = entry.Read<u32>();
     struct Pair { s32 function, entry; };
-    const Pair* pairs = reinterpret_cast<const Pair*>(reader.position);
+    const Pair* pairs = reinterpret_cast<const Pair*>(entry.position);
     const s64 offset = s64(ip - u64(index));
     const Pair* next = std::upper_bound(pairs, pairs + count, offset,
                                         [](s64 value, const Pair& pair) { return value < pair.function; });
     if (next == pairs)
         return false;
-    reader.position = index + next[-1].entry;
+    entry.position = index + next[-1].entry;
+    return true;
+}
+
+// Finds how to restore the caller's registers at an address.
+bool FindRow(u64 ip, Row& row) {
+    TableReader reader;
+    if (!FindFunctionEntry(ip, reader))
+        return false;
     const u32 size = reader.Read<u32>();
+    // The next field says how many bytes before itself the common entry begins.
     TableReader commonReader = reader;
     reader.end = reader.Slice(0, size).end;
-    commonReader.position -= reader.Read<u32>();
+    const u32 distanceToCommonEntry = reader.Read<u32>();
+    commonReader.position -= distanceToCommonEntry;
     const CommonEntry common = ReadCommonEntry(commonReader);
     const u64 function = reader.ReadAddress(common.addressEncoding);
     const u64 functionSize = reader.ReadAddress(common.addressEncoding & 0x0F);
@@ -232,22 +248,27 @@ bool ReadStack(u64 address, u64& out) {
     return address % 8 == 0 && HostMemoryCopy(&out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
+// Replaces the registers with the caller's, for code without tables. Its frame pointer is the address of the caller's
+// frame pointer, which is followed by the return address.
+bool StepByFramePointer(Registers& registers, u64& stackTop) {
+    u64 callerFrame, returnAddress;
+    if (registers[RBP] < registers[RSP] || !ReadStack(registers[RBP], callerFrame) ||
+        !ReadStack(registers[RBP] + 8, returnAddress))
+        return false;
+    stackTop = registers[RBP] + 16;
+    registers[RBP] = callerFrame;
+    registers[RETURN] = returnAddress;
+    registers[RSP] = stackTop;
+    return true;
+}
+
 // Replaces the registers with the caller's. `stackTop` is the value of the stack pointer before the call.
 bool StepToCaller(Registers& registers, bool isReturnAddress, u64& stackTop) {
-    Row row;
     // A call may be a function's last instruction; its return address then belongs to the next function.
-    if (!FindRow(registers[RETURN] - (isReturnAddress ? 1 : 0), row)) {
-        // Without tables, the frame pointer leads to the caller's, followed by the return address.
-        u64 callerFrame, returnAddress;
-        if (registers[RBP] < registers[RSP] || !ReadStack(registers[RBP], callerFrame) ||
-            !ReadStack(registers[RBP] + 8, returnAddress))
-            return false;
-        stackTop = registers[RBP] + 16;
-        registers[RBP] = callerFrame;
-        registers[RETURN] = returnAddress;
-        registers[RSP] = stackTop;
-        return true;
-    }
+    const u64 address = registers[RETURN] - (isReturnAddress ? 1 : 0);
+    Row row;
+    if (!FindRow(address, row))
+        return StepByFramePointer(registers, stackTop);
     stackTop = registers[row.cfaRegister] + u64(row.cfaOffset);
     Registers caller = registers;
     for (u32 i = 0; i < REGISTERS; ++i) {
@@ -275,6 +296,8 @@ u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity) {
             break;
         frame.frame = stackTop - 16;                  // where a function with a frame pointer has its frame
         frame.back = registers[RETURN];
+        // The words where a call puts its arguments. Only arguments that don't fit into registers are there, so they are
+        // often other data of the caller.
         for (u32 i = 0; i < 4; ++i)
             ReadStack(stackTop + 8 * i, frame.arguments[i]);
     }

@@ -7,6 +7,8 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 
+#include <optional>
+
 // Reads the ELF file of each module in place: its symbol table for the functions and its DWARF line table (versions 2
 // to 5) for file and line. Nothing here allocates or locks.
 
@@ -19,98 +21,146 @@ void CopyText(char (&out)[N], std::string_view text) {
     out[size] = 0;
 }
 
-// Removes a list of template arguments, which begins with I and ends with E.
-void SkipTemplateArguments(std::string_view& name) {
-    const auto isDigit = [&] { return !name.empty() && name[0] >= '0' && name[0] <= '9'; };
-    const auto skip = [&](size_t count) { name.remove_prefix(std::min(count, name.size())); };
-    for (u32 depth = 0; !name.empty();) {
-        if (isDigit()) {
-            size_t length = 0;
-            for (; isDigit(); skip(1))
-                length = length * 10 + size_t(name[0] - '0');
-            skip(length);
+bool BeginsWithDigit(std::string_view text) {
+    return !text.empty() && text[0] >= '0' && text[0] <= '9';
+}
+
+void SkipCharacters(std::string_view& text, size_t count) {
+    text.remove_prefix(std::min(count, text.size()));
+}
+
+// Removes the prefix from the text. Returns false if the text doesn't begin with it.
+bool SkipPrefix(std::string_view& text, std::string_view prefix) {
+    if (!text.starts_with(prefix))
+        return false;
+    text.remove_prefix(prefix.size());
+    return true;
+}
+
+// Reads the number at the beginning of the text.
+size_t ReadNumber(std::string_view& text) {
+    size_t number = 0;
+    while (BeginsWithDigit(text)) {
+        number = number * 10 + size_t(text[0] - '0');
+        text.remove_prefix(1);
+    }
+    return number;
+}
+
+// Removes a list of template arguments from a mangled name. It begins with I and ends with E, and so do the lists within
+// it, except that some of them begin with another letter.
+void SkipTemplateArguments(std::string_view& mangled) {
+    u32 depth = 0;                                    // the number of lists whose E is still missing
+    while (!mangled.empty()) {
+        if (BeginsWithDigit(mangled)) {               // a name, after its length
+            const size_t length = ReadNumber(mangled);
+            SkipCharacters(mangled, length);
             continue;
         }
-        const char c = name[0];
-        skip(1);
-        if (c == 'L') {                               // a value: the letter of its type, then the number
-            skip(1);
-            while (isDigit())
-                skip(1);
+        const char c = mangled[0];
+        mangled.remove_prefix(1);
+        switch (c) {
+        case 'I':                                     // template arguments
+        case 'J':                                     // a parameter pack
+        case 'N':                                     // a name with several parts
+        case 'X':                                     // an expression
+        case 'F':                                     // the type of a function
             ++depth;
-        } else if (c == 'S' || c == 'T') {            // a repeated name: S_, S1_, St, T_
-            if (!name.empty() && name[0] >= 'a' && name[0] <= 'z')
-                skip(1);
-            else
-                skip(name.find('_') + 1);
-        } else if (c == 'I' || c == 'N' || c == 'X' || c == 'J' || c == 'F') {
+            break;
+        case 'L':                                     // a value: the letter of its type, the number, and E
+            SkipCharacters(mangled, 1);
+            ReadNumber(mangled);
             ++depth;
-        } else if (c == 'E' && --depth == 0) {
-            return;
+            break;
+        case 'S':
+        case 'T': {                                   // a repeated name: S_, S1_, St, T_
+            const bool hasLetter = !mangled.empty() && mangled[0] >= 'a' && mangled[0] <= 'z';
+            SkipCharacters(mangled, hasLetter ? 1 : mangled.find('_') + 1);
+            break;
+        }
+        case 'E':
+            --depth;
+            if (depth == 0)
+                return;
+            break;
         }
     }
 }
 
-// Writes a function's readable name, such as "Namespace::Class<>::Function", without parameters and template arguments.
-// Operators and other special functions keep their mangled name.
-template <size_t N>
-void CopyFunctionName(char (&out)[N], const char* mangled) {
-    std::string_view name = mangled;
+// Appends texts to a buffer. What doesn't fit is cut off.
+struct NameWriter {
+    char*  out;
+    size_t capacity;
     size_t size = 0;
-    const auto add = [&](std::string_view text) {
-        const size_t added = std::min(text.size(), N - 1 - size);
-        std::memcpy(out + size, text.data(), added);
-        size += added;
+
+    void Add(std::string_view text) {
+        const size_t addedSize = std::min(text.size(), capacity - 1 - size);
+        std::memcpy(out + size, text.data(), addedSize);
+        size += addedSize;
         out[size] = 0;
-    };
-    const auto fail = [&] { CopyText(out, mangled); };
-    if (!name.starts_with("_Z"))
-        return fail();
-    name.remove_prefix(2);
-    bool isLocal = false;
-    while (name.starts_with("Z")) {                   // inside another function, such as a lambda or a local class
-        name.remove_prefix(1);
+    }
+};
+
+// Reads a part of a mangled name: its length and its letters, such as "5Queue". Returns false if it is incomplete.
+bool ReadPart(std::string_view& mangled, std::string_view& part) {
+    const size_t length = ReadNumber(mangled);
+    if (length > mangled.size())
+        return false;
+    part = mangled.substr(0, length);
+    mangled.remove_prefix(length);
+    return true;
+}
+
+// Returns true if a constructor (such as C1) or a destructor (such as D0) follows.
+bool BeginsWithConstructor(std::string_view mangled) {
+    return mangled.size() > 1 && (mangled[0] == 'C' || mangled[0] == 'D') && mangled[1] <= '9';
+}
+
+// Writes a function's readable name, without parameters and template arguments. For example, "_ZN3Net5QueueIiE4PostEi"
+// becomes "Net::Queue<>::Post". Returns false for operators and other special functions.
+bool WriteFunctionName(NameWriter& writer, std::string_view mangled) {
+    if (!SkipPrefix(mangled, "_Z"))
+        return false;
+    bool isLocal = false;                             // inside another function, such as a lambda or a local class
+    while (SkipPrefix(mangled, "Z"))
         isLocal = true;
-    }
-    const bool isNested = name.starts_with("N");
-    if (isNested)
-        name.remove_prefix(1);
-    while (name.starts_with("K") || name.starts_with("L"))
-        name.remove_prefix(1);
-    if (name.starts_with("St")) {
-        name.remove_prefix(2);
-        add("std::");
-    }
+    const bool isNested = SkipPrefix(mangled, "N");   // there are several parts, and an E after the last one
+    while (SkipPrefix(mangled, "K") || SkipPrefix(mangled, "L")) {}    // a const or static function
+    if (SkipPrefix(mangled, "St"))
+        writer.Add("std::");
+
     std::string_view lastPart;
     do {
-        if (name.starts_with("L"))
-            name.remove_prefix(1);
-        size_t length = 0, digits = 0;
-        while (digits < name.size() && name[digits] >= '0' && name[digits] <= '9')
-            length = length * 10 + size_t(name[digits++] - '0');
-        if (digits) {
-            if (length > name.size() - digits)
-                return fail();
+        SkipPrefix(mangled, "L");
+        if (BeginsWithDigit(mangled)) {
             if (!lastPart.empty())
-                add("::");
-            lastPart = name.substr(digits, length);
-            add(lastPart.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : lastPart);
-            name.remove_prefix(digits + length);
-            if (name.starts_with("I")) {
-                add("<>");
-                SkipTemplateArguments(name);
+                writer.Add("::");
+            if (!ReadPart(mangled, lastPart))
+                return false;
+            writer.Add(lastPart.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : lastPart);
+            if (mangled.starts_with("I")) {
+                writer.Add("<>");
+                SkipTemplateArguments(mangled);
             }
-        } else if (isNested && !lastPart.empty() && name.size() > 1 && (name[0] == 'C' || name[0] == 'D') &&
-                   name[1] <= '9') {                  // a constructor or destructor
-            add(name[0] == 'C' ? "::" : "::~");
-            add(lastPart);
-            name.remove_prefix(2);
+        } else if (isNested && !lastPart.empty() && BeginsWithConstructor(mangled)) {
+            writer.Add(mangled[0] == 'C' ? "::" : "::~");
+            writer.Add(lastPart);
+            mangled.remove_prefix(2);
         } else {
-            return fail();
+            return false;
         }
-    } while (isNested && !name.empty() && name[0] != 'E');
+    } while (isNested && !mangled.empty() && mangled[0] != 'E');
     if (isLocal)
-        add("::(local)");
+        writer.Add("::(local)");
+    return true;
+}
+
+// Writes a function's readable name, or its mangled name if it is a special function.
+template <size_t N>
+void CopyFunctionName(char (&out)[N], const char* mangled) {
+    NameWriter writer = {out, N};
+    if (!WriteFunctionName(writer, mangled))
+        CopyText(out, mangled);
 }
 
 // An address to look up, and the result so far.
@@ -126,15 +176,24 @@ struct Module {
 
 struct FileNames { const char* folder; const char* name; };
 
+// A table of folders or files in version 5. Each entry has the fields that `formats` describes, with two numbers each.
+struct FileTable {
+    HostTableReader formats;
+    u32 formatCount;
+    HostTableReader entries;
+    u64 entryCount;
+};
+struct FileEntry { const char* name = ""; u64 folderIndex = 0; };
+
 // How a value is stored (DW_FORM_...), and its meaning (DW_LNCT_...).
 enum : u64 { FORM_DATA2 = 0x05, FORM_STRING = 0x08, FORM_DATA1 = 0x0B, FORM_STRP = 0x0E, FORM_UDATA = 0x0F,
              FORM_DATA16 = 0x1E, FORM_LINE_STRP = 0x1F };
 enum : u64 { CONTENT_PATH = 1, CONTENT_FOLDER_INDEX = 2 };
 
-// Reads an entry of the table of folders or files in version 5. Returns false for formats that no compiler uses there.
-bool ReadFileEntry(Module& module, HostTableReader& reader, HostTableReader formats, u32 formatCount, bool is64Bit,
-                   const char*& name, u64& folder) {
-    for (u32 i = 0; i < formatCount; ++i) {
+// Reads the entry at the reader's position. Returns false for formats that no compiler uses in these tables.
+bool ReadNextEntry(Module& module, const FileTable& table, bool is64Bit, HostTableReader& reader, FileEntry& entry) {
+    HostTableReader formats = table.formats;
+    for (u32 i = 0; i < table.formatCount; ++i) {
         const u64 content = formats.ReadUleb(), form = formats.ReadUleb();
         const char* text = nullptr;
         u64 number = 0;
@@ -153,17 +212,46 @@ bool ReadFileEntry(Module& module, HostTableReader& reader, HostTableReader form
         default: return false;
         }
         if (content == CONTENT_PATH && text)
-            name = text;
+            entry.name = text;
         if (content == CONTENT_FOLDER_INDEX)
-            folder = number;
+            entry.folderIndex = number;
     }
     return true;
+}
+
+// Reads the entry at this index. That means to read all entries before it, because their sizes differ.
+bool ReadEntry(Module& module, const FileTable& table, bool is64Bit, u64 index, FileEntry& entry) {
+    HostTableReader reader = table.entries;
+    for (u64 i = 0; i <= index && i < table.entryCount; ++i)
+        if (!ReadNextEntry(module, table, is64Bit, reader, entry))
+            return false;
+    return true;
+}
+
+// Reads the description of a table, and moves the reader to the table's first entry.
+FileTable ReadTable(HostTableReader& reader) {
+    FileTable table;
+    table.formatCount = reader.Read<u8>();
+    table.formats = reader;
+    for (u32 i = 0; i < 2 * table.formatCount; ++i)
+        reader.ReadUleb();
+    table.entryCount = reader.ReadUleb();
+    table.entries = reader;
+    return table;
+}
+
+// Folders are counted from 1. Number 0 stands for the folder of the compilation, which has no name here.
+const char* GetFolderBeforeVersion5(HostTableReader folders, u64 number) {
+    const char* name = "";
+    for (u64 i = 0; i < number; ++i)
+        name = folders.ReadText();
+    return name;
 }
 
 // The folders are texts, and an empty one ends them. Each file has a name, the number of its folder, a time and a size.
 FileNames FindFileBeforeVersion5(HostTableReader folders, u64 index) {
     HostTableReader reader = folders;
-    while (reader.position < reader.end && *reader.ReadText()) {}
+    while (reader.position < reader.end && *reader.ReadText()) {}    // skip the folders
     for (u64 file = 1; reader.position < reader.end; ++file) {
         const char* name = reader.ReadText();
         if (!*name)
@@ -171,53 +259,29 @@ FileNames FindFileBeforeVersion5(HostTableReader folders, u64 index) {
         const u64 folder = reader.ReadUleb();
         reader.ReadUleb();
         reader.ReadUleb();
-        if (file != index)
-            continue;
-        const char* folderName = "";
-        for (u64 i = 0; i < folder; ++i)
-            folderName = folders.ReadText();
-        return {folderName, name};
+        if (file == index)
+            return {GetFolderBeforeVersion5(folders, folder), name};
     }
     return {"", ""};
 }
 
-// Returns the name and folder of the file with this number in a line program.
-FileNames FindFile(Module& module, HostTableReader tables, u64 index, u16 version, bool is64Bit) {
+// Returns the name and folder of the file with this number in a line program. `reader` is at the first of two tables:
+// the folders and the files.
+FileNames FindFile(Module& module, HostTableReader reader, u64 index, u16 version, bool is64Bit) {
     if (version < 5)
-        return FindFileBeforeVersion5(tables, index);
-    // There is a table of folders and a table of files. Each has the formats of its fields, the number of entries, and
-    // the entries.
-    const auto readFormats = [&](u32& count) {
-        count = tables.Read<u8>();
-        HostTableReader formats = tables;
-        for (u32 i = 0; i < 2 * count; ++i)
-            tables.ReadUleb();
-        return formats;
-    };
-    u32 folderFormatCount, fileFormatCount;
-    const HostTableReader folderFormats = readFormats(folderFormatCount);
-    const u64 folderCount = tables.ReadUleb();
-    const HostTableReader folders = tables;
-    const char* name = "";
-    u64 folder = 0;
-    for (u64 i = 0; i < folderCount; ++i) {
-        if (!ReadFileEntry(module, tables, folderFormats, folderFormatCount, is64Bit, name, folder))
+        return FindFileBeforeVersion5(reader, index);
+    const FileTable folders = ReadTable(reader);
+    for (u64 i = 0; i < folders.entryCount; ++i) {    // skip the folders
+        FileEntry ignored;
+        if (!ReadNextEntry(module, folders, is64Bit, reader, ignored))
             return {"", ""};
     }
-    const HostTableReader fileFormats = readFormats(fileFormatCount);
-    const u64 fileCount = tables.ReadUleb();
-    folder = 0;
-    name = "";
-    for (u64 i = 0; i <= index && i < fileCount; ++i) {
-        if (!ReadFileEntry(module, tables, fileFormats, fileFormatCount, is64Bit, name, folder))
-            return {"", ""};
-    }
-    const char* folderName = "";
-    u64 ignored;
-    HostTableReader reader = folders;
-    for (u64 i = 0; i <= folder && i < folderCount; ++i)
-        ReadFileEntry(module, reader, folderFormats, folderFormatCount, is64Bit, folderName, ignored);
-    return {folderName, name};
+    const FileTable files = ReadTable(reader);
+    FileEntry file, folder;
+    if (!ReadEntry(module, files, is64Bit, index, file))
+        return {"", ""};
+    ReadEntry(module, folders, is64Bit, file.folderIndex, folder);
+    return {folder.name, file.name};
 }
 
 // The instructions of line programs (DW_LNS_... and DW_LNE_...).
@@ -225,59 +289,96 @@ enum : u8 { EXTENDED = 0, COPY = 1, ADVANCE_PC = 2, ADVANCE_LINE = 3, SET_FILE =
             FIXED_ADVANCE_PC = 9 };
 enum : u8 { END_SEQUENCE = 1, SET_ADDRESS = 2 };
 
+// The build folder is inside the source folder, so paths from there to the sources begin with "../".
+const char* SkipParentFolders(const char* path) {
+    while (std::strncmp(path, "../", 3) == 0)
+        path += 3;
+    return path;
+}
+
 // Writes the source file, relative to the top folder of the sources, and the line.
 void SetSource(HostSymbol& symbol, FileNames names, u64 line) {
-    for (const char** part : {&names.folder, &names.name}) {
-        while (std::strncmp(*part, "../", 3) == 0)    // from the build folder to the sources
-            *part += 3;
-    }
-    const size_t folderLength = names.name[0] == '/' ? 0 : std::strlen(names.folder);
-    const bool needsSlash = folderLength && names.folder[folderLength - 1] != '/';
-    std::snprintf(symbol.file, sizeof symbol.file, "%s%s%s", folderLength ? names.folder : "", needsSlash ? "/" : "",
-                  names.name);
+    const char* name = SkipParentFolders(names.name);
+    const bool isAbsolute = name[0] == '/';
+    const char* folder = isAbsolute ? "" : SkipParentFolders(names.folder);
+    const size_t folderLength = std::strlen(folder);
+    const bool needsSlash = folderLength && folder[folderLength - 1] != '/';
+    std::snprintf(symbol.file, sizeof symbol.file, "%s%s%s", folder, needsSlash ? "/" : "", name);
     symbol.line = u32(line);
 }
 
-// Sets the file and line of the queried addresses in one compilation unit, by running its line program. Each row of the
-// program covers the addresses up to the next row.
-void RunLineProgram(Module& module, HostTableReader header, u16 version, bool is64Bit) {
-    if (version >= 5)
-        header.Read<u16>();                               // address and segment sizes
-    const u64 headerSize = is64Bit ? header.Read<u64>() : header.Read<u32>();
-    HostTableReader program = header.Slice(headerSize, ~0ull);
-    const u8 instructionSize = header.Read<u8>();
-    if (version >= 4)
-        header.Read<u8>();                                // instructions per bundle
-    header.Read<u8>();                                    // whether rows begin a statement
-    const s8 lineBase = header.Read<s8>();
-    const u8 lineRange = header.Read<u8>();
-    const u8 opcodeBase = header.Read<u8>();
-    const HostTableReader operandCounts = header.Slice(0, opcodeBase ? opcodeBase - 1u : 0u);
-    header.Skip(u64(operandCounts.end - operandCounts.position));
-    if (!lineRange)
-        return;
+// The header of a compilation unit's line program.
+struct LineHeader {
+    u16 version;
+    bool is64Bit;
+    u8  instructionSize;
+    s8  lineBase;                                     // the smallest change of the line by a one-byte step
+    u8  lineRange;                                    // the number of different changes
+    u8  opcodeBase;                                   // the first code that is a one-byte step
+    HostTableReader operandCounts;                    // for each code from 1 to `opcodeBase` - 1
+    HostTableReader fileTables;
+    HostTableReader program;
+};
 
-    struct Row { u64 address = 0, file = 1, line = 1; } row, previous;
-    bool hasPrevious = false;
+LineHeader ReadLineHeader(HostTableReader reader, u16 version, bool is64Bit) {
+    LineHeader header = {};
+    header.version = version;
+    header.is64Bit = is64Bit;
+    if (version >= 5)
+        reader.Read<u16>();                               // address and segment sizes
+    const u64 headerSize = is64Bit ? reader.Read<u64>() : reader.Read<u32>();
+    header.program = reader.Slice(headerSize, ~0ull);
+    header.instructionSize = reader.Read<u8>();
+    if (version >= 4)
+        reader.Read<u8>();                                // instructions per bundle
+    reader.Read<u8>();                                    // whether rows begin a statement
+    header.lineBase = reader.Read<s8>();
+    header.lineRange = reader.Read<u8>();
+    header.opcodeBase = reader.Read<u8>();
+    header.operandCounts = reader.Slice(0, header.opcodeBase ? header.opcodeBase - 1u : 0u);
+    reader.Skip(u64(header.operandCounts.end - header.operandCounts.position));
+    header.fileTables = reader;
+    return header;
+}
+
+// A line program creates a table with these rows. Each row covers the addresses up to the next row.
+struct LineRow { u64 address = 0, file = 1, line = 1; };
+
+// Sets the file and line of the queried addresses that the row covers.
+void SetSources(Module& module, const LineHeader& header, const LineRow& row, u64 nextRowAddress) {
+    if (nextRowAddress <= row.address)
+        return;
+    Query* end = module.queries + module.count;
+    Query* query = std::lower_bound(module.queries, end, row.address,
+                                    [](const Query& a, u64 address) { return a.address < address; });
+    for (; query != end && query->address < nextRowAddress; ++query) {
+        if (query->symbol->line)
+            continue;
+        const FileNames names = FindFile(module, header.fileTables, row.file, header.version, header.is64Bit);
+        SetSource(*query->symbol, names, row.line);
+    }
+}
+
+// Sets the file and line of the queried addresses in one compilation unit, by running its line program.
+void RunLineProgram(Module& module, const LineHeader& header) {
+    if (!header.lineRange)
+        return;
+    const u8 instructionSize = header.instructionSize, lineRange = header.lineRange, opcodeBase = header.opcodeBase;
+    const HostTableReader& operandCounts = header.operandCounts;
+    HostTableReader program = header.program;
+    LineRow row;
+    std::optional<LineRow> previousRow;               // nothing at the start of a sequence
     const auto addRow = [&] {
-        if (hasPrevious && row.address > previous.address) {
-            Query* end = module.queries + module.count;
-            Query* query = std::lower_bound(module.queries, end, previous.address,
-                                            [](const Query& a, u64 address) { return a.address < address; });
-            for (; query != end && query->address < row.address; ++query) {
-                if (!query->symbol->line)
-                    SetSource(*query->symbol, FindFile(module, header, previous.file, version, is64Bit), previous.line);
-            }
-        }
-        previous = row;
-        hasPrevious = true;
+        if (previousRow)
+            SetSources(module, header, *previousRow, row.address);
+        previousRow = row;
     };
     while (program.position < program.end) {
         const u8 code = program.Read<u8>();
-        if (code >= opcodeBase) {
+        if (code >= opcodeBase) {                     // a one-byte step: advances the address and the line
             const u8 step = u8(code - opcodeBase);
             row.address += u64(step / lineRange) * instructionSize;
-            row.line += u64(s64(lineBase) + step % lineRange);
+            row.line += u64(s64(header.lineBase) + step % lineRange);
             addRow();
             continue;
         }
@@ -290,7 +391,7 @@ void RunLineProgram(Module& module, HostTableReader header, u16 version, bool is
             if (extendedCode == END_SEQUENCE) {
                 addRow();
                 row = {};
-                hasPrevious = false;
+                previousRow.reset();
             } else if (extendedCode == SET_ADDRESS) {
                 row.address = extended.Read<u64>();
             }
@@ -321,7 +422,7 @@ void FindLines(Module& module) {
         units.Skip(size);
         const u16 version = unit.Read<u16>();
         if (version >= 2 && version <= 5)
-            RunLineProgram(module, unit, version, is64Bit);
+            RunLineProgram(module, ReadLineHeader(unit, version, is64Bit));
     }
 }
 
@@ -334,7 +435,9 @@ void FindFunctions(Module& module, HostTableReader symbols, HostTableReader name
         Query* query = std::lower_bound(module.queries, end, u64(symbol.st_value),
                                         [](const Query& a, u64 address) { return a.address < address; });
         for (; query != end && query->address < symbol.st_value + symbol.st_size; ++query) {
-            if (query->symbol->function[0] && query->functionStart >= symbol.st_value)
+            // If functions overlap, the one that begins last is the right one.
+            const bool hasBetterFunction = query->symbol->function[0] && query->functionStart >= symbol.st_value;
+            if (hasBetterFunction)
                 continue;
             query->functionStart = symbol.st_value;
             CopyFunctionName(query->symbol->function, names.Slice(symbol.st_name, ~0ull).ReadText());
@@ -342,6 +445,20 @@ void FindFunctions(Module& module, HostTableReader symbols, HostTableReader name
     }
 }
 
+// Converts an offset in the file to the address that the file's tables use for it.
+u64 ToTableAddress(const HostTableReader& file, const Elf64_Ehdr& elfHeader, u64 fileOffset) {
+    for (u32 i = 0; i < elfHeader.e_phnum; ++i) {
+        const u64 headerOffset = elfHeader.e_phoff + u64(i) * sizeof(Elf64_Phdr);
+        const auto segment = file.Slice(headerOffset, sizeof(Elf64_Phdr)).Read<Elf64_Phdr>();
+        const u64 offsetInSegment = fileOffset - segment.p_offset;
+        const bool isInSegment = fileOffset >= segment.p_offset && offsetInSegment < segment.p_filesz;
+        if (segment.p_type == PT_LOAD && isInSegment)
+            return segment.p_vaddr + offsetInSegment;
+    }
+    return fileOffset;
+}
+
+// Looks up the module's queries in its file. Their addresses are still offsets in the file.
 void ReadModule(Module& module) {
     HostTableReader reader = module.file;
     const Elf64_Ehdr elfHeader = reader.Read<Elf64_Ehdr>();
@@ -355,18 +472,9 @@ void ReadModule(Module& module) {
         const bool isPlain = header.sh_type != SHT_NOBITS && !(header.sh_flags & SHF_COMPRESSED);
         return isPlain ? module.file.Slice(header.sh_offset, header.sh_size) : HostTableReader{};
     };
-    // The queries' addresses are still offsets in the file. Convert them to the addresses that the file's tables use.
     for (u32 i = 0; i < module.count; ++i) {
         Query& query = module.queries[i];
-        for (u32 p = 0; p < elfHeader.e_phnum; ++p) {
-            const u64 segmentOffset = elfHeader.e_phoff + u64(p) * sizeof(Elf64_Phdr);
-            const auto segment = module.file.Slice(segmentOffset, sizeof(Elf64_Phdr)).Read<Elf64_Phdr>();
-            const u64 offset = query.address - segment.p_offset;
-            if (segment.p_type == PT_LOAD && query.address >= segment.p_offset && offset < segment.p_filesz) {
-                query.address = segment.p_vaddr + offset;
-                break;
-            }
-        }
+        query.address = ToTableAddress(module.file, elfHeader, query.address);
         query.symbol->offset = query.address;
     }
     std::sort(module.queries, module.queries + module.count,
@@ -388,36 +496,78 @@ void ReadModule(Module& module) {
     FindLines(module);
 }
 
+// A part of a file that is mapped to memory.
+struct Mapping { u64 begin, end, fileOffset; const char* path; };    // `path` is null for other memory
+
 // Reads /proc/self/maps line by line with a small buffer.
 class MapsReader {
 public:
-    bool Next(u64& begin, u64& end, u64& offset, const char*& path) {
-        char* lineEnd = static_cast<char*>(std::memchr(m_text + m_position, '\n', m_size - m_position));
+    // Reads a line such as "7f0a1000-7f0b2000 r-xp 00003000 08:02 1835 /usr/lib/libc.so.6". The path is valid until the
+    // next call.
+    bool Next(Mapping& out) {
+        char* lineEnd = FindLineEnd();
         if (!lineEnd) {
-            std::memmove(m_text, m_text + m_position, m_size - m_position);
-            m_size -= m_position;
-            m_position = 0;
-            const ssize_t count = m_fd < 0 ? 0 : read(m_fd, m_text + m_size, sizeof m_text - m_size);
-            m_size += count > 0 ? size_t(count) : 0;
-            lineEnd = static_cast<char*>(std::memchr(m_text, '\n', m_size));
-            if (!lineEnd)
-                return false;
+            FillBuffer();
+            lineEnd = FindLineEnd();
         }
+        if (!lineEnd)
+            return false;
         *lineEnd = 0;
         char* line = m_text + m_position;
         m_position = size_t(lineEnd - m_text) + 1;
-        begin = std::strtoull(line, &line, 16);
-        end = std::strtoull(line + 1, &line, 16);
-        offset = std::strtoull(line + 6, &line, 16);  // after " r-xp "
-        path = std::strchr(line, '/');
+        out.begin = std::strtoull(line, &line, 16);
+        out.end = std::strtoull(line + 1, &line, 16);
+        out.fileOffset = std::strtoull(line + 6, &line, 16);    // after " r-xp "
+        out.path = std::strchr(line, '/');
         return true;
     }
 
 private:
+    char* FindLineEnd() { return static_cast<char*>(std::memchr(m_text + m_position, '\n', m_size - m_position)); }
+
+    // Moves the incomplete line to the front, and reads more text after it.
+    void FillBuffer() {
+        std::memmove(m_text, m_text + m_position, m_size - m_position);
+        m_size -= m_position;
+        m_position = 0;
+        const ssize_t count = m_fd < 0 ? 0 : read(m_fd, m_text + m_size, sizeof m_text - m_size);
+        m_size += count > 0 ? size_t(count) : 0;
+    }
+
     const HostFd m_fd = open("/proc/self/maps", O_RDONLY | O_CLOEXEC);
     size_t m_position = 0, m_size = 0;
     char m_text[8192];
 };
+
+constexpr size_t MAX_PATH = 1024;
+
+// Opens a module's file. Returns -1 if that fails.
+int OpenModule(const char* path) {
+    // This link works even if the program's file was replaced since the start. Its target is the path in the mappings.
+    constexpr char ownProgram[] = "/proc/self/exe";
+    char ownPath[MAX_PATH];
+    const ssize_t length = readlink(ownProgram, ownPath, sizeof ownPath - 1);
+    ownPath[std::max<ssize_t>(length, 0)] = 0;
+    const bool isOwnProgram = std::strcmp(path, ownPath) == 0;
+    return open(isOwnProgram ? ownProgram : path, O_RDONLY | O_CLOEXEC);
+}
+
+// Looks up the module's queries in its file, and removes them.
+void LookUpModule(Module& module, const char* path) {
+    if (!module.count)
+        return;
+    const HostFd fd = OpenModule(path);
+    struct stat info;
+    if (fd >= 0 && fstat(fd, &info) == 0 && info.st_size > 0) {
+        void* file = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_PRIVATE, fd, 0);
+        if (file != MAP_FAILED) {
+            module.file = {static_cast<u8*>(file), static_cast<u8*>(file) + info.st_size};
+            ReadModule(module);
+            munmap(file, size_t(info.st_size));
+        }
+    }
+    module = {};
+}
 
 } // namespace
 
@@ -425,43 +575,25 @@ void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out) {
     count = std::min(count, MAX_QUERIES);
     for (u32 i = 0; i < count; ++i)
         out[i] = {};
-    char currentPath[1024] = "", ownPath[sizeof currentPath];
-    // This link works even if the program's file was replaced since the start. Its target is the path in the mappings.
-    constexpr char ownProgram[] = "/proc/self/exe";
-    ownPath[std::max<ssize_t>(readlink(ownProgram, ownPath, sizeof ownPath - 1), 0)] = 0;
     // A module has several mappings, one after the other. Collect all of its addresses before looking them up.
     Module module = {};
-    const auto lookUpModule = [&] {
-        const char* path = std::strcmp(currentPath, ownPath) == 0 ? ownProgram : currentPath;
-        const HostFd fd = module.count ? open(path, O_RDONLY | O_CLOEXEC) : -1;
-        struct stat info;
-        if (fd >= 0 && fstat(fd, &info) == 0 && info.st_size > 0) {
-            void* file = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_PRIVATE, fd, 0);
-            if (file != MAP_FAILED) {
-                module.file = {static_cast<u8*>(file), static_cast<u8*>(file) + info.st_size};
-                ReadModule(module);
-                munmap(file, size_t(info.st_size));
-            }
-        }
-        module = {};
-    };
+    char modulePath[MAX_PATH] = "";
     MapsReader maps;
-    u64 begin, end, offset;
-    const char* path;
-    while (maps.Next(begin, end, offset, path)) {
-        if (!path)
+    Mapping mapping;
+    while (maps.Next(mapping)) {
+        if (!mapping.path)
             continue;
-        if (std::strcmp(path, currentPath) != 0) {
-            lookUpModule();
-            CopyText(currentPath, path);
+        if (std::strcmp(mapping.path, modulePath) != 0) {
+            LookUpModule(module, modulePath);
+            CopyText(modulePath, mapping.path);
         }
         for (u32 i = 0; i < count; ++i) {
-            if (addresses[i] < begin || addresses[i] >= end)
+            if (addresses[i] < mapping.begin || addresses[i] >= mapping.end)
                 continue;
-            CopyText(out[i].module, std::strrchr(path, '/') + 1);
-            out[i].offset = addresses[i] - begin + offset;
+            CopyText(out[i].module, std::strrchr(mapping.path, '/') + 1);
+            out[i].offset = addresses[i] - mapping.begin + mapping.fileOffset;
             module.queries[module.count++] = {out[i].offset, &out[i], 0};
         }
     }
-    lookUpModule();
+    LookUpModule(module, modulePath);
 }

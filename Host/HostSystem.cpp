@@ -9,9 +9,13 @@
 #include <unistd.h>
 #include <x86intrin.h>
 
+// The login server and the program's own checks expect the version of another operating system, so this is always the
+// same one. `word` has all three numbers: the build in the upper 16 bits, then the minor and the major version.
 const HostSystem& HostSystemGet() {
     static const HostSystem system = [] {
-        HostSystem result = {.major = 6, .minor = 0, .build = 6002, .word = 0x17720006, .text = {}};
+        constexpr u32 major = 6, minor = 0, build = 6002;
+        constexpr u32 word = build << 16 | minor << 8 | major;
+        HostSystem result = {.major = major, .minor = minor, .build = build, .word = word, .text = {}};
         utsname name = {};
         uname(&name);
         HostTextCopy(result.text, u32(std::size(result.text)),
@@ -39,15 +43,21 @@ s32 HostInternetProbe() {
 }
 
 s32 HostDvdProbe() {
+    constexpr s32 noDrive = -1, onlyOtherDrives = 0, dvdDrive = 1;
     std::unique_ptr<FILE, int (*)(FILE*)> info(std::fopen("/proc/sys/dev/cdrom/info", "re"), std::fclose);
-    s32 found = -1;
+    if (!info)
+        return noDrive;
     char line[512];
-    while (info && std::fgets(line, sizeof line, info.get())) {
+    while (std::fgets(line, sizeof line, info.get())) {
         const std::string_view text = line;
-        if (text.starts_with("Can read DVD:"))        // has a column for each drive
-            found = text.find('1') != text.npos ? 1 : text.find('0') != text.npos ? 0 : -1;
+        if (!text.starts_with("Can read DVD:"))       // followed by 1 or 0 for each drive
+            continue;
+        if (text.find('1') != text.npos)
+            return dvdDrive;
+        if (text.find('0') != text.npos)
+            return onlyOtherDrives;
     }
-    return found;
+    return noDrive;
 }
 
 bool HostUserName(char* out, u32 n) {

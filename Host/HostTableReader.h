@@ -35,17 +35,18 @@ struct HostTableReader {
     }
     s64 ReadSleb() {
         s64 value = 0;
-        for (u32 shift = 0; position < end;) {
-            const u8 byte = *position++;
-            if (shift < 64)
-                value |= s64(byte & 0x7F) << shift;
-            shift += 7;
-            if (byte & 0x80)
-                continue;
-            if ((byte & 0x40) && shift < 64)          // the sign
-                value |= -(s64(1) << shift);
-            break;
+        u32 bits = 0;
+        u8 byte = 0x80;
+        while (position < end && (byte & 0x80)) {
+            byte = *position++;
+            if (bits < 64)
+                value |= s64(byte & 0x7F) << bits;
+            bits += 7;
         }
+        const bool isComplete = !(byte & 0x80);
+        const bool isNegative = byte & 0x40;          // the highest bit of the last byte's 7
+        if (isComplete && isNegative && bits < 64)
+            value |= -(s64(1) << bits);
         return value;
     }
     const char* ReadText() {

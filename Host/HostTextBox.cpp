@@ -186,12 +186,14 @@ void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
         }
     }
     size_t line = FindLine(m_caret);
+    // Moves the caret up or down. Scrolls the new line into view, and chooses the position in it that is nearest to the
+    // caret's current x.
     auto moveRows = [&](s32 rows) {
         s32 newLine = std::clamp(s32(line) + rows, 0, s32(m_lines.size()) - 1);
-        s32 x = GetTextWidth(m_lines[line].begin, m_caret);
         m_topLine = std::clamp(m_topLine, newLine - RowCount() + 1, newLine);
-        s32 y = (newLine - m_topLine) * s32(HostFontHeight(m_font));
-        MoveCaret(FindPosition(x + PADDING - m_scrollX, y + PADDING), shift);
+        s32 x = PADDING - m_scrollX + GetTextWidth(m_lines[line].begin, m_caret);
+        s32 y = PADDING + (newLine - m_topLine) * s32(HostFontHeight(m_font));
+        MoveCaret(FindPosition(x, y), shift);
     };
     switch (virtualKey) {
     case HostVkLeft:
@@ -268,6 +270,23 @@ void HostTextBox::SelectWord() {
         ++m_caret;
 }
 
+// Draws the underlined text of an input method's composition. Returns the x coordinate of its end.
+static s32 DrawComposition(HostCanvas& canvas, HostFont* font, s32 x, s32 y, u32 colour, std::u16string_view text) {
+    if (text.empty())
+        return x;
+    const s32 end = x + s32(HostFontWidth(font, text.data(), u32(text.size())));
+    const s32 bottom = y + s32(HostFontHeight(font));
+    canvas.TextAt(x, y, font, colour, text);
+    canvas.Fill({x, bottom - 1, end, bottom}, HostLookAccent);
+    return end;
+}
+
+static void DrawSelectedText(HostCanvas& canvas, HostFont* font, const HostRect& box, bool hasFocus,
+                             std::u16string_view text) {
+    canvas.Fill(box, hasFocus ? HostLookAccent : HostLookLine);
+    canvas.TextAt(box.left, box.top, font, hasFocus ? HostLookOnAccent : HostLookText, text);
+}
+
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, bool isEnabled) {
     m_width = rect.Width();
     m_height = rect.Height();
@@ -293,12 +312,7 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
             s32 caretX = x + GetTextWidth(line.begin, m_caret);
             size_t lengthBefore = m_caret - line.begin;
             canvas.TextAt(x, y, m_font, colour, text.substr(0, lengthBefore));
-            s32 compositionEnd = caretX;
-            if (!m_composition.empty()) {
-                compositionEnd += s32(HostFontWidth(m_font, m_composition.data(), u32(m_composition.size())));
-                canvas.TextAt(caretX, y, m_font, colour, m_composition);
-                canvas.Fill({caretX, y + rowHeight - 1, compositionEnd, y + rowHeight}, HostLookAccent);
-            }
+            s32 compositionEnd = DrawComposition(canvas, m_font, caretX, y, colour, m_composition);
             canvas.TextAt(compositionEnd, y, m_font, colour, text.substr(lengthBefore));
             m_caretRect = {compositionEnd, y, compositionEnd + 1, y + rowHeight};
         } else {
@@ -308,9 +322,8 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
         if (selectedBegin < selectedEnd) {
             HostRect selection = {x + GetTextWidth(line.begin, selectedBegin), y,
                                   x + GetTextWidth(line.begin, selectedEnd), y + rowHeight};
-            canvas.Fill(selection, hasFocus ? HostLookAccent : HostLookLine);
-            canvas.TextAt(selection.left, y, m_font, hasFocus ? HostLookOnAccent : HostLookText,
-                          std::u16string_view(m_text).substr(selectedBegin, selectedEnd - selectedBegin));
+            DrawSelectedText(canvas, m_font, selection, hasFocus,
+                             std::u16string_view(m_text).substr(selectedBegin, selectedEnd - selectedBegin));
         }
     }
     if (hasFocus && canEdit)

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+#include <optional>
 #include <poll.h>
 #include <pthread.h>
 #include <sched.h>
@@ -92,6 +93,28 @@ timespec TimeSpec(u64 ns) {
     return {time_t(ns / 1'000'000'000), long(ns % 1'000'000'000)};
 }
 
+// Returns the time until `end`, or 0 if it is over. `end` is a value of HostClockCounter.
+timespec GetRemainingTime(u64 end) {
+    const u64 now = HostClockCounter();
+    return now < end ? TimeSpec(end - now) : timespec{};
+}
+
+// Returns the index of the first object that is signalled, and resets it if it is an auto-reset event. Returns nothing
+// if other threads have taken all of these events.
+std::optional<u32> TakeSignalled(HostWaitable* const* objects, const pollfd* polled, u32 count) {
+    for (u32 i = 0; i < count; ++i) {
+        if (!polled[i].revents)
+            continue;
+        const bool wasTaken = objects[i]->autoReset && !Clear(*objects[i]);
+        if (wasTaken)
+            continue;
+        // Makes everything visible that the other thread wrote before it set the signal.
+        objects[i]->signals.load(std::memory_order_acquire);
+        return i;
+    }
+    return std::nullopt;
+}
+
 } // namespace
 
 HostWaitable* HostEventCreate(bool isManualReset, bool isSet) {
@@ -125,29 +148,22 @@ u32 HostWait(HostWaitable* const* objects, u32 count, u32 ms) {
     for (u32 i = 0; i < count; ++i)
         polled[i] = {objects[i]->fd, POLLIN, 0};
 
+    const bool isEndless = ms == HostForever;
+    const bool isQuery = ms == 0;                   // only checks the objects, without waiting
     const u64 end = HostClockCounter() + u64(ms) * 1'000'000;
     for (;;) {
-        timespec remaining = {};
-        const bool hasTimeout = ms && ms != HostForever;
-        const u64 now = hasTimeout ? HostClockCounter() : 0;
-        if (hasTimeout && now < end)
-            remaining = TimeSpec(end - now);
-        const int ready = ppoll(polled, count, ms == HostForever ? nullptr : &remaining, nullptr);
-        if (ready < 0 && errno != EINTR) {
+        const timespec remaining = isEndless || isQuery ? timespec{} : GetRemainingTime(end);
+        const int readyCount = ppoll(polled, count, isEndless ? nullptr : &remaining, nullptr);
+        if (readyCount < 0) {
+            if (errno == EINTR)
+                continue;
             HostErrorSet(HostErrorFromErrno(errno));
             return HostWaitFailed;
         }
-        for (u32 i = 0; ready > 0 && i < count; ++i) {
-            if (!polled[i].revents)
-                continue;
-            // An auto-reset event may already have released another thread.
-            if (objects[i]->autoReset && !Clear(*objects[i]))
-                continue;
-            // Makes everything visible that the other thread wrote before it set the signal.
-            objects[i]->signals.load(std::memory_order_acquire);
-            return i;
-        }
-        if (ms != HostForever && ready >= 0 && (!ms || HostClockCounter() >= end))
+        if (readyCount > 0)
+            if (const std::optional<u32> index = TakeSignalled(objects, polled, count))
+                return *index;
+        if (isQuery || (!isEndless && HostClockCounter() >= end))
             return HostTimedOut;
     }
 }
@@ -170,6 +186,7 @@ HostWaitable* HostThreadCreate(HostThreadProc proc, void* argument, const char16
 
     const std::string utf8 = HostTextToUtf8(name ? name : u"");
     size_t length = std::min(utf8.size(), sizeof thread->name - 1);
+    // If the name has to be cut off, remove a character completely. Its bytes after the first begin with the bits 10.
     while (length < utf8.size() && length && (utf8[length] & 0xC0) == 0x80)
         --length;
     utf8.copy(thread->name, length);

@@ -105,26 +105,32 @@ std::shared_ptr<OwnerRequest> QueueForOwner(std::function<void()> work) {
     return request;
 }
 
+// Returns true if another thread owns the windows.
+bool HasOtherOwner() {
+    State& state = GetState();
+    std::lock_guard guard(state.lock);
+    return state.videoUsers && state.owner != std::this_thread::get_id();
+}
+
 // Runs the work on the owner's thread and waits until it is done. If the owner doesn't respond in time, this thread
 // does the work.
 void RunOnOwner(std::function<void()> work) {
-    State& state = GetState();
-    std::unique_lock guard(state.lock);
-    if (!state.videoUsers || state.owner == std::this_thread::get_id()) {
-        guard.unlock();
+    if (!HasOtherOwner()) {
         work();
         return;
     }
-    guard.unlock();
     const std::shared_ptr<OwnerRequest> request = QueueForOwner(std::move(work));
-    guard.lock();
-    if (!state.changed.wait_for(guard, OWNER_TIMEOUT, [&] { return request->state != OwnerRequest::Waiting; })) {
-        request->state = OwnerRequest::Taken;
-        guard.unlock();
-        request->work();
+    State& state = GetState();
+    std::unique_lock guard(state.lock);
+    const bool hasBegun =
+        state.changed.wait_for(guard, OWNER_TIMEOUT, [&] { return request->state != OwnerRequest::Waiting; });
+    if (hasBegun) {
+        state.changed.wait(guard, [&] { return request->state == OwnerRequest::Done; });
         return;
     }
-    state.changed.wait(guard, [&] { return request->state == OwnerRequest::Done; });
+    request->state = OwnerRequest::Taken;             // the owner will skip it
+    guard.unlock();
+    request->work();
 }
 
 void RunRequests() {
@@ -248,6 +254,23 @@ bool IsOffByFrame(const HostRect& requested, const HostRect& actual, const HostR
            y <= 2 * frame.top && height <= 2 * (frame.top + frame.bottom);
 }
 
+// Returns true if the window manager hasn't placed the window where the program has set it, by mistake.
+bool IsMisplaced(const HostWindow* window, const HostRect& actual, const HostRect& frame) {
+    if (!window->isSetByProgram)
+        return false;
+    // Most window managers restore a window's geometry after full screen. Some move a large one to the centre.
+    if (window->hasLeftFullScreen)
+        return actual != window->client;
+    return IsOffByFrame(window->client, actual, frame);
+}
+
+// Lets the window settle again, to check a geometry that was corrected.
+void SettleAgain(HostWindow* window) {
+    window->systemClient = ReadGeometry(window);
+    window->needsSettling = true;
+    window->settleTime = HostNowMs() + SETTLE_MS;
+}
+
 // Accepts the geometry that the window system has chosen, and notifies the program of a new size.
 void AcceptGeometry(HostWindow* window, const HostRect& previous, const HostRect& actual, bool wasSetByProgram) {
     window->client = actual;
@@ -271,25 +294,23 @@ void SettleGeometry(HostWindow* window) {
     const HostRect actual = window->systemClient;
     HostRect previous, frame;
     HostWindowGetClient(window, previous, frame);
-    const bool wasSetByProgram = window->isSetByProgram;
-    // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
-    // frame.
-    window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
-    const bool hasNewFrame = window->titleBarHeight != frame.top;
-    window->titleBarHeight = frame.top;
-
-    bool isMisplaced = false;
-    if (wasSetByProgram) {
-        // Most window managers restore a window's geometry after full screen. Some move a large one to the centre.
-        isMisplaced = window->hasLeftFullScreen ? actual != previous : IsOffByFrame(previous, actual, frame);
-        window->hasLeftFullScreen = false;
-    }
+    const bool isMisplaced = IsMisplaced(window, actual, frame);
     // An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops treat that as
     // the window's new size, as far as it fits.
     const bool hasDoubleSize = actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
     const bool isDoubled = hasDoubleSize && HostNowMs() < window->mayDoubleUntil;
+    const bool hasNewFrame = window->titleBarHeight != frame.top;
+    const bool wasSetByProgram = window->isSetByProgram;
+
+    // Prepare the window's state for the next time that it settles.
+    window->titleBarHeight = frame.top;
+    if (wasSetByProgram)
+        window->hasLeftFullScreen = false;
     if (hasDoubleSize)
         window->mayDoubleUntil = 0;
+    // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
+    // frame.
+    window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
 
     const HostRect& accepted = isMisplaced ? previous : actual;
     if (window->hasAppeared) {
@@ -302,14 +323,10 @@ void SettleGeometry(HostWindow* window) {
         HostWindowRequestSize(window, previous);
     if (accepted.left != previous.left || accepted.top != previous.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, accepted.left, accepted.top);
-    if (!isMisplaced && !isDoubled) {
+    if (isMisplaced || isDoubled)
+        SettleAgain(window);
+    else
         AcceptGeometry(window, previous, actual, wasSetByProgram);
-        return;
-    }
-    // Check the corrected geometry when the window has settled again.
-    window->systemClient = ReadGeometry(window);
-    window->needsSettling = true;
-    window->settleTime = HostNowMs() + SETTLE_MS;
 }
 
 bool ShouldFillScreen(const HostWindow* window) {
@@ -332,8 +349,12 @@ void UpdateFullScreen(HostWindow* window) {
     if (HostDesktopGet().CanPositionWindows())
         SDL_WarpMouseGlobal(x, y);                // SDL has moved the pointer along with the window's corner
     window->fillsScreen = shouldFill;
+    // SettleGeometry then restores the window's geometry if the window manager hasn't done so.
     window->hasLeftFullScreen = !shouldFill && HostDesktopGet().CanPositionWindows();
-    window->systemClient = shouldFill ? window->client : ReadGeometry(window);    // the screen's size is reported later
+    if (shouldFill)
+        window->systemClient = window->client;        // the screen's size is reported later
+    else
+        window->systemClient = ReadGeometry(window);
     window->needsSettling = true;
     window->settleTime = HostNowMs() + SETTLE_MS;
     HostPointerUpdateClip();
@@ -373,16 +394,19 @@ void UpdateFocus() {
         SDL_EnableScreenSaver();
 }
 
-// Returns the part of the window that shows the client area, in pixels.
+// Returns the part of the window that shows the client area, in pixels. In full screen, the image is scaled to the
+// monitor. There may be black bars beside it, because it keeps its proportions.
 HostRect GetImageRect(HostWindow* window) {
-    const HostRect client = ReadGeometry(window);
-    HostRect image = {};
-    if (window->isFullScreen && window->style & HostStyleGpu)
-        image = HostD3dPresentRect(window);
-    if (image.right > image.left && image.bottom > image.top)
-        return image;
-    return window->isFullScreen ? MakeRect(0, 0, client.Width(), client.Height())
-                                : MakeRect(0, 0, window->client.Width(), window->client.Height());
+    if (!window->isFullScreen)
+        return MakeRect(0, 0, window->client.Width(), window->client.Height());
+    if (window->style & HostStyleGpu) {
+        const HostRect image = HostD3dPresentRect(window);
+        const bool isEmpty = image.right <= image.left || image.bottom <= image.top;
+        if (!isEmpty)
+            return image;
+    }
+    const HostRect wholeWindow = ReadGeometry(window);
+    return MakeRect(0, 0, wholeWindow.Width(), wholeWindow.Height());
 }
 
 // Converts a position from SDL's units to the client area.
@@ -396,6 +420,20 @@ void ToClient(HostWindow* window, s32& x, s32& y) {
     const s32 width = window->client.Width(), height = window->client.Height();
     x = std::clamp((x - image.left) * width / std::max(image.Width(), 1), 0, width - 1);
     y = std::clamp((y - image.top) * height / std::max(image.Height(), 1), 0, height - 1);
+}
+
+// Called when the window system reports a new size, in SDL's units.
+void OnResized(HostWindow* window, s32 width, s32 height) {
+    const f64 enlargement = HostDesktopGet().GetEnlargement(window);
+    const bool isOnOtherMonitor = enlargement != window->enlargement;
+    if (isOnOtherMonitor) {
+        window->enlargement = enlargement;
+        window->mayDoubleUntil = HostNowMs() + SCALE_CHECK_MS;
+    }
+    const Scale scale = ReadScale(window);
+    window->systemClient = MakeRect(window->systemClient.left, window->systemClient.top,
+                                    s32(std::lround(width * scale.x)), s32(std::lround(height * scale.y)));
+    window->needsSettling = true;
 }
 
 void TranslateWindow(const SDL_WindowEvent& event) {
@@ -417,14 +455,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         break;
     case SDL_WINDOWEVENT_RESIZED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
-        if (const f64 enlargement = HostDesktopGet().GetEnlargement(window); enlargement != window->enlargement) {
-            window->enlargement = enlargement;                      // the window is on another monitor now
-            window->mayDoubleUntil = HostNowMs() + SCALE_CHECK_MS;
-        }
-        window->systemClient = MakeRect(window->systemClient.left, window->systemClient.top,
-                                        s32(std::lround(event.data1 * ReadScale(window).x)),
-                                        s32(std::lround(event.data2 * ReadScale(window).y)));
-        window->needsSettling = true;
+        OnResized(window, event.data1, event.data2);
         break;
     case SDL_WINDOWEVENT_MINIMIZED:
         if (!window->isMinimised) {
@@ -493,13 +524,15 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
         HostPointerOnPress(position.x, position.y);
     ToClient(window, position.x, position.y);
     window->wasClicked |= isDown;
-    const u32 pressAge = std::exchange(GetState().nextPressAge, 0);
     u32 flags = 0;
     if (isDown) {
-        flags = pressAge << HostPressAgeShift;
+        flags = GetState().nextPressAge << HostPressAgeShift;
+        // `clicks` counts quick clicks in the same place. The second one is a double click. The third one begins anew,
+        // so that the fourth one is a double click again.
         if (event.clicks > 1)
-            flags |= event.clicks % 2 ? HostPressAgain : HostPressDouble;
+            flags |= event.clicks % 2 == 0 ? HostPressDouble : HostPressAgain;
     }
+    GetState().nextPressAge = 0;
     HostMessageQueue(window, isDown ? HostMsgButtonDown : HostMsgButtonUp, position.x, position.y,
                      u32(button - buttons), flags);
 }
@@ -508,12 +541,14 @@ void TranslateWheel(const SDL_MouseWheelEvent& event) {
     HostWindow* window = FindWindow(event.windowID);
     if (!window)
         return;
-    // Smooth wheels send fractions of a notch. What is too small for a message is added to the next one.
+    // Smooth wheels send fractions of a notch. What is too small for a message is added to the next one, so count in
+    // 1/1000 of the message's unit.
+    constexpr s32 precision = 1000;
     State& state = GetState();
-    f32 notches = event.preciseY != 0 ? event.preciseY : f32(event.y);
-    state.wheelRemainder += s32(std::lround(notches * f32(HostWheelNotch) * 1000));
-    s32 value = state.wheelRemainder / 1000;
-    state.wheelRemainder %= 1000;
+    const f32 notches = event.preciseY != 0 ? event.preciseY : f32(event.y);
+    state.wheelRemainder += s32(std::lround(notches * f32(HostWheelNotch) * precision));
+    const s32 value = state.wheelRemainder / precision;
+    state.wheelRemainder %= precision;
     s32 x = event.mouseX, y = event.mouseY;
     ToClient(window, x, y);
     if (value)
@@ -526,29 +561,57 @@ void TranslateText(const SDL_TextInputEvent& event) {
         HostKeyOnText(event.text, window);
 }
 
+// Removes the next text event from SDL's queue and returns it. Returns nothing if there is none.
+std::optional<SDL_TextInputEvent> TakeText() {
+    SDL_Event event;
+    if (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT) != 1)
+        return std::nullopt;
+    return event.text;
+}
+
 // Handles a key press during a composition. Korean input methods end a syllable at a key that they pass on. SDL then
 // queues the key, the character that the key itself types, and the syllable. The program has to get the syllable first.
 void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
-    SDL_Event texts[2];
-    const auto readTexts = [&](s32 count, SDL_eventaction action) {
-        return SDL_PeepEvents(texts, count, action, SDL_TEXTINPUT, SDL_TEXTINPUT);
-    };
-    const bool hasText = readTexts(1, SDL_PEEKEVENT) == 1;
-    const bool hasKeyText = hasText && u8(texts[0].text.text[0]) < 0x80;
-    const s32 count = hasText ? readTexts(hasKeyText ? 2 : 1, SDL_GETEVENT) : 0;
-    const bool hasSyllable = count > (hasKeyText ? 1 : 0);
-    if (hasSyllable)
-        TranslateText(texts[count - 1].text);
+    std::optional<SDL_TextInputEvent> keyText, syllable = TakeText();
+    const bool isKeyText = syllable && u8(syllable->text[0]) < 0x80;    // keys type ASCII characters
+    if (isKeyText) {
+        keyText = syllable;
+        syllable = TakeText();
+    }
+    if (syllable)
+        TranslateText(*syllable);
     HostKeyOnEvent(key, FindWindow(key.windowID));
-    if (hasKeyText)
-        TranslateText(texts[0].text);
+    if (keyText)
+        TranslateText(*keyText);
 }
 
-// Called before each event, and after the last one. If the X server has just reported a key press, this event should be
-// SDL's key event for it. But screen keyboards and password managers type characters that the layout lacks with a key
-// code that no real key has. SDL sends no event for those, or one without a scancode, so they are handled here.
+// Handles a motion of the pointer.
+void TranslateMotion(const SDL_MouseMotionEvent& event) {
+    HostWindow* window = FindWindow(event.windowID);
+    if (!window)
+        return;
+    if (HostPointerIsRelative()) {
+        const SDL_Point motion = HostPointerConvertMotion(event.xrel, event.yrel);
+        QueueMove(window, motion.x, motion.y, HostMouseRelative);
+        return;
+    }
+    if (window != GetState().windowUnderPointer && window != GetState().capture)
+        return;
+    s32 x = event.x, y = event.y;
+    const bool hasNotReturned = HostPointerFailedToReturn(x, y);
+    ToClient(window, x, y);
+    if (hasNotReturned)
+        CorrectPress(window, x, y);
+    QueueMove(window, x, y, 0);
+}
+
+// Handles a key press that the X server has reported, but for which SDL sends no key event. Called before each event,
+// and after the last one: the next event after the server's report should be SDL's key event. But screen keyboards and
+// password managers type characters that the layout lacks with a key code that no real key has. SDL sends no event for
+// those, or one without a scancode.
 void FinishServerKey(bool isKeyEvent) {
-    const std::string text = std::exchange(GetState().typedText, {});
+    const std::string text = GetState().typedText;
+    GetState().typedText.clear();
     if (isKeyEvent)
         return;
     if (!text.empty() && GetState().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
@@ -556,8 +619,11 @@ void FinishServerKey(bool isKeyEvent) {
     HostKeySetServerKey({});    // the next key event belongs to another press
 }
 
+// Converts an event of SDL to messages.
 void Translate(const SDL_Event& event) {
-    FinishServerKey(event.type == SDL_KEYDOWN && event.key.keysym.scancode != SDL_SCANCODE_UNKNOWN);
+    // If the previous event was the X server's report of a key press, this one should be SDL's key event for it.
+    const bool isKeyPress = event.type == SDL_KEYDOWN && event.key.keysym.scancode != SDL_SCANCODE_UNKNOWN;
+    FinishServerKey(isKeyPress);
     if (event.type != SDL_WINDOWEVENT)
         UpdateFocus();
     switch (event.type) {
@@ -608,19 +674,7 @@ void Translate(const SDL_Event& event) {
         SDL_free(event.editExt.text);
         break;
     case SDL_MOUSEMOTION:
-        if (HostWindow* window = FindWindow(event.motion.windowID)) {
-            if (HostPointerIsRelative()) {
-                const SDL_Point motion = HostPointerConvertMotion(event.motion.xrel, event.motion.yrel);
-                QueueMove(window, motion.x, motion.y, HostMouseRelative);
-            } else if (window == GetState().windowUnderPointer || window == GetState().capture) {
-                s32 x = event.motion.x, y = event.motion.y;
-                const bool hasNotReturned = HostPointerFailedToReturn(x, y);
-                ToClient(window, x, y);
-                if (hasNotReturned)
-                    CorrectPress(window, x, y);
-                QueueMove(window, x, y, 0);
-            }
-        }
+        TranslateMotion(event.motion);
         break;
     case SDL_MOUSEBUTTONDOWN:
     case SDL_MOUSEBUTTONUP:
@@ -629,6 +683,26 @@ void Translate(const SDL_Event& event) {
     case SDL_MOUSEWHEEL:
         TranslateWheel(event.wheel);
         break;
+    }
+}
+
+// Does what is due for a window: applies the program's changes, checks how the window system has applied them, and
+// queues the timer's message.
+void UpdateWindow(HostWindow* window, u64 now) {
+    UpdateFullScreen(window);
+    if (now >= window->nextScaleCheck && window->isShown && !window->isFullScreen) {
+        window->nextScaleCheck = now + SCALE_CHECK_MS;
+        HostDesktopGet().UpdateScale(window);
+    }
+    SettleGeometry(window);
+    if (window->titleDue && now >= window->titleDue) {
+        window->titleDue = 0;
+        SDL_SetWindowTitle(window->sdl, HostTextToUtf8(window->title.c_str()).c_str());
+    }
+    if (window->timer && now >= window->timerDue) {
+        window->timerDue = now + window->timer;
+        if (!IsQueued(window, HostMsgTimer))
+            HostMessageQueue(window, HostMsgTimer);
     }
 }
 
@@ -641,9 +715,12 @@ void CollectEvents() {
     if (!IsOwner())
         return;                           // a request destroyed the last window
     // The program waits for HostInterrupt itself, except while it shows a dialog. So end the dialog's loop.
-    if (HostIsInterrupted() && !std::exchange(state.hasHandledInterrupt, true))
+    if (HostIsInterrupted() && !state.hasHandledInterrupt) {
+        state.hasHandledInterrupt = true;
         HostMessageQuit();
-    const u64 previousTime = std::exchange(state.collectTime, HostNowMs());
+    }
+    const u64 previousTime = state.collectTime;
+    state.collectTime = HostNowMs();
     state.collectInterval = u32(state.collectTime - previousTime);
     SDL_PumpEvents();
     SDL_Event event;
@@ -652,24 +729,9 @@ void CollectEvents() {
     FinishServerKey(false);
     UpdateFocus();
     HostKeysCheckHeld();
-    u64 now = HostNowMs();
-    for (HostWindow* window : state.windows) {
-        UpdateFullScreen(window);
-        if (now >= window->nextScaleCheck && window->isShown && !window->isFullScreen) {
-            window->nextScaleCheck = now + SCALE_CHECK_MS;
-            HostDesktopGet().UpdateScale(window);
-        }
-        SettleGeometry(window);
-        if (window->titleDue && now >= window->titleDue) {
-            window->titleDue = 0;
-            SDL_SetWindowTitle(window->sdl, HostTextToUtf8(window->title.c_str()).c_str());
-        }
-        if (window->timer && now >= window->timerDue) {
-            window->timerDue = now + window->timer;
-            if (!IsQueued(window, HostMsgTimer))
-                HostMessageQueue(window, HostMsgTimer);
-        }
-    }
+    const u64 now = HostNowMs();
+    for (HostWindow* window : state.windows)
+        UpdateWindow(window, now);
 }
 
 s32 GetWaitTime() {
@@ -759,6 +821,17 @@ bool OnOtherInstance(const char* classPrefix, const char16_t* title) {
     return true;
 }
 
+// Called when a window with this title was destroyed. Desktops number windows with the same title, and only remove the
+// number when the title changes.
+void RefreshEqualTitles(const std::u16string& title) {
+    for (HostWindow* window : GetState().windows) {
+        if (window->title != title)
+            continue;
+        SDL_SetWindowTitle(window->sdl, "");
+        window->titleDue = HostNowMs() + SETTLE_MS;   // UpdateWindow then sets the title again
+    }
+}
+
 void DestroyWindow(HostWindow* window) {
     if (!IsWindow(window))
         return;
@@ -795,13 +868,7 @@ void DestroyWindow(HostWindow* window) {
     }
     if (isLast)
         HostShellListen(nullptr);
-    // Desktops number windows with the same title, and only remove the number when the title changes.
-    for (HostWindow* other : state.windows) {
-        if (other->title != window->title)
-            continue;
-        SDL_SetWindowTitle(other->sdl, "");
-        other->titleDue = HostNowMs() + SETTLE_MS;
-    }
+    RefreshEqualTitles(window->title);
     delete window;
     HostVideoStop();
 }
@@ -822,8 +889,9 @@ void ShowWindow(HostWindow* window, HostShow how) {
             HostDesktopGet().Show(window);
             window->hasAppeared = window->needsSettling = true;
             // Report the size even if it hasn't changed: a program may wait for it before it draws.
-            if (!std::exchange(window->hasReportedSize, true))
+            if (!window->hasReportedSize)
                 HostMessageQueue(window, HostMsgSize, window->client.Width(), window->client.Height(), HostSizeNormal);
+            window->hasReportedSize = true;
         }
         break;
     case HostShow::Minimise:
@@ -839,13 +907,15 @@ void ShowWindow(HostWindow* window, HostShow how) {
 }
 
 // Starts SDL's video. Tries again for a while, since an X server whose last client has just disconnected refuses the
-// next one for a moment.
+// next one for a moment. If the server doesn't respond at all, only the first call waits: the number of tries is kept
+// for the next calls, which then fail immediately.
 bool StartSdl() {
     constexpr u32 pauseMs = 100, maxTries = 10;
-    static u32 s_triesLeft = maxTries;    // no tries are left if a server never responded
+    static u32 s_triesLeft = maxTries;
     while (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         const char* display = std::getenv("DISPLAY");
-        if (!display || !*display || !s_triesLeft)
+        const bool hasXServer = display && *display;
+        if (!hasXServer || !s_triesLeft)
             return false;
         // Some users have selected Wayland for all their sessions, including those on X11.
         if (const char* driver = std::getenv("SDL_VIDEODRIVER"); driver && std::strcmp(driver, "wayland") == 0)
@@ -952,18 +1022,21 @@ SDL_Rect HostWindowToSdlRect(HostWindow* window, const HostRect& area) {
             s32(std::ceil(image.top / scale.y + area.bottom * unitsPerY)) - top};
 }
 
+// Sets the size of a new window in pixels. It was created with this size in SDL's units, because the scale isn't known
+// before.
 static void SetInitialSize(HostWindow* window, const HostRect& client) {
-    // A window that the GPU draws starts with exactly the requested number of pixels. Others are scaled up.
-    const bool isGpuWindow = window->style & HostStyleGpu;
-    if (!isGpuWindow)
+    if (window->style & HostStyleGpu) {
+        // The window starts with exactly the requested number of pixels. Only later sizes are enlarged.
+        HostWindowRequestSize(window, client);
         window->enlargement = HostDesktopGet().GetEnlargement(window);
-    HostWindowRequestSize(window, client);                // again, now that the scale is known
-    if (window->enlargement != 1)
-        SDL_SetWindowPosition(window->sdl,                // keep the centre
-                              client.left - s32(client.Width() * (window->enlargement - 1) / 2),
-                              client.top - s32(client.Height() * (window->enlargement - 1) / 2));
-    if (isGpuWindow)
+    } else {
         window->enlargement = HostDesktopGet().GetEnlargement(window);
+        HostWindowRequestSize(window, client);
+        if (window->enlargement != 1)
+            SDL_SetWindowPosition(window->sdl,            // keep the centre
+                                  client.left - s32(client.Width() * (window->enlargement - 1) / 2),
+                                  client.top - s32(client.Height() * (window->enlargement - 1) / 2));
+    }
     if (window->style & HostStyleResize) {
         const SDL_Point minimum = ToUnits(window, MIN_CLIENT);
         SDL_SetWindowMinimumSize(window->sdl, minimum.x, minimum.y);
@@ -1046,16 +1119,20 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         return;
     }
     window->settleTime = HostNowMs() + SETTLE_MS;
-    const bool isWindowed = !window->fillsScreen && !ShouldFillScreen(window);    // else set when it leaves full screen
-    const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
+    // A window that fills the screen gets its new geometry when it leaves full screen.
+    const bool usesWholeScreen = window->fillsScreen || ShouldFillScreen(window);
     // A program may answer with a size of its own when the desktop has tiled its window. Ignore that.
-    const bool wasTiled = std::exchange(window->isTiled, false);
-    if (!wasTiled && hasOtherSize && isWindowed)
-        HostWindowRequestSize(window, newClient);
+    const bool wasTiled = window->isTiled;
+    window->isTiled = false;
+    const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
+    const bool mustResize = hasOtherSize && !usesWholeScreen && !wasTiled;
     // The position selects the monitor for a window that opens in full screen. The size isn't set for it: Fluxbox would
     // show a window of the screen's size too low by a title bar.
     const bool hasOtherPosition = newClient.left != window->client.left || newClient.top != window->client.top;
-    if ((isWindowed || !window->isShown) && hasOtherPosition)
+    const bool mustMove = hasOtherPosition && (!usesWholeScreen || !window->isShown);
+    if (mustResize)
+        HostWindowRequestSize(window, newClient);
+    if (mustMove)
         SDL_SetWindowPosition(window->sdl, newClient.left, newClient.top);
     // If the window manager decides otherwise, the program is notified when the window has settled. For a window that
     // fills the screen, SDL may report the position of another monitor.
@@ -1073,7 +1150,7 @@ void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets)
 }
 
 void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
-    const bool isFull = width && height;
+    const bool isFull = width && height;              // a size of 0 leaves full screen
     if (!isFull && !window->isFullScreen)
         return;
     HostRect client = window->windowedClient;
@@ -1122,6 +1199,7 @@ void HostWindowCapture(HostWindow* windowOrNull) {
     state.capture = windowOrNull;
     if (previous && previous != state.windowUnderPointer)
         HostMessageQueue(previous, HostMsgMouseLeave);            // the pointer has left it during the capture
+    // Without a new window, the previous one has released the mouse itself.
     if (previous && windowOrNull)
         Send(previous, HostMsgCaptureLost);
 }

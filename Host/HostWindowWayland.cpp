@@ -43,9 +43,12 @@ void* GetLibdecorFrame(HostWindow* window) {
         return nullptr;
     const auto getListener = LoadFunction<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
     const auto getUserData = LoadFunction<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
+    if (!getListener || !getUserData)
+        return nullptr;
+    // The user data is only libdecor's if the listener is in that library. Otherwise it is SDL's.
+    const void* listener = getListener(info.info.wl.xdg_toplevel);
     Dl_info library;
-    const bool isLibdecor = getListener && getUserData && dladdr(getListener(info.info.wl.xdg_toplevel), &library) &&
-                            std::strstr(library.dli_fname, "libdecor");
+    const bool isLibdecor = dladdr(listener, &library) && std::strstr(library.dli_fname, "libdecor");
     return isLibdecor ? getUserData(info.info.wl.xdg_toplevel) : nullptr;
 }
 
@@ -54,10 +57,12 @@ bool IsGnome() {
     return desktop && std::strstr(desktop, "GNOME");
 }
 
-// While this object exists, SDL waits up to a second for another program's clipboard text. Normally it only waits 14
-// ms, but each signal restarts that. Some programs need longer, because they start another one to provide the text.
+// While this object exists, SDL waits up to a second for another program's clipboard text. Some programs need that
+// long, because they start another one to provide the text.
 class LongClipboardWait {
 public:
+    // Normally, SDL gives up after 14 ms. But when a signal interrupts its wait, it waits for another 14 ms. So this
+    // starts a thread that sends signals more often than that.
     LongClipboardWait() {
         struct sigaction action = {};
         action.sa_handler = [](int) {};               // the signal only has to interrupt SDL's wait
@@ -95,29 +100,41 @@ public:
     MessageReader& operator=(const MessageReader&) = delete;
 
 private:
-    void Run(wl_display* display) const {
-        constexpr char library[] = "libwayland-client.so.0";
-        const auto getFile = LoadFunction<decltype(wl_display_get_fd)>(library, "wl_display_get_fd");
-        const auto createQueue = LoadFunction<decltype(wl_display_create_queue)>(library, "wl_display_create_queue");
-        const auto destroyQueue = LoadFunction<decltype(wl_event_queue_destroy)>(library, "wl_event_queue_destroy");
-        const auto prepare =
-            LoadFunction<decltype(wl_display_prepare_read_queue)>(library, "wl_display_prepare_read_queue");
-        const auto read = LoadFunction<decltype(wl_display_read_events)>(library, "wl_display_read_events");
-        const auto cancel = LoadFunction<decltype(wl_display_cancel_read)>(library, "wl_display_cancel_read");
-        const auto dispatch =
-            LoadFunction<decltype(wl_display_dispatch_queue_pending)>(library, "wl_display_dispatch_queue_pending");
+    struct Functions {
+        static constexpr char LIBRARY[] = "libwayland-client.so.0";
 
-        wl_event_queue* unusedQueue = createQueue(display);    // SDL's doesn't work, since the queue has to be empty
-        pollfd files[] = {{getFile(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
+        decltype(&wl_display_get_fd) getFile = LoadFunction<decltype(wl_display_get_fd)>(LIBRARY, "wl_display_get_fd");
+        decltype(&wl_display_create_queue) createQueue =
+            LoadFunction<decltype(wl_display_create_queue)>(LIBRARY, "wl_display_create_queue");
+        decltype(&wl_event_queue_destroy) destroyQueue =
+            LoadFunction<decltype(wl_event_queue_destroy)>(LIBRARY, "wl_event_queue_destroy");
+        decltype(&wl_display_prepare_read_queue) prepare =
+            LoadFunction<decltype(wl_display_prepare_read_queue)>(LIBRARY, "wl_display_prepare_read_queue");
+        decltype(&wl_display_read_events) read =
+            LoadFunction<decltype(wl_display_read_events)>(LIBRARY, "wl_display_read_events");
+        decltype(&wl_display_cancel_read) cancel =
+            LoadFunction<decltype(wl_display_cancel_read)>(LIBRARY, "wl_display_cancel_read");
+        decltype(&wl_display_dispatch_queue_pending) dispatch =
+            LoadFunction<decltype(wl_display_dispatch_queue_pending)>(LIBRARY, "wl_display_dispatch_queue_pending");
+    };
+
+    // Reads the desktop's messages even while the program is busy, or the desktop would disconnect it. The library puts
+    // each message into the queue that it belongs to, so SDL finds its messages in its own queue.
+    void Run(wl_display* display) const {
+        const Functions wayland;
+        // Reading requires an empty queue, which SDL's often isn't. No message belongs to this one.
+        wl_event_queue* unusedQueue = wayland.createQueue(display);
+        pollfd files[] = {{wayland.getFile(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
         while (!files[1].revents) {
             poll(files, 2, -1);
             // Between `prepare` and `read`, other threads can't read. So wait for a message first.
-            prepare(display, unusedQueue);
+            wayland.prepare(display, unusedQueue);
             if (poll(files, 1, 0) > 0)
-                read(display);
+                wayland.read(display);
             else
-                cancel(display);
-            if (dispatch(display, unusedQueue) >= 0)
+                wayland.cancel(display);
+            const bool isConnected = wayland.dispatch(display, unusedQueue) >= 0;
+            if (isConnected)
                 continue;
             // A crash report suspends this thread for so long that the desktop may disconnect.
             if (!HostFaultIsReported) {
@@ -126,7 +143,7 @@ private:
             }
             files[0].fd = -1;
         }
-        destroyQueue(unusedQueue);
+        wayland.destroyQueue(unusedQueue);
     }
 
     const HostFd m_stop = eventfd(0, EFD_CLOEXEC);
@@ -173,24 +190,31 @@ private:
                                                       interface, 1u, nullptr);
     }
 
+    static void OnKeymap(void* self, wl_keyboard*, u32, s32 file, u32 size) {
+        static_cast<Keyboard*>(self)->LoadKeymap(file, size);
+    }
+
+    static void OnKey(void* self, wl_keyboard*, u32, u32, u32 key, u32 isDown) {
+        constexpr u32 firstServerKey = 8;             // layouts count keys as the X server does
+        static_cast<Keyboard*>(self)->ReportDeadKey(key + firstServerKey, isDown);
+    }
+
+    // Passes the modifiers to HostWindow, which handles the SDL_USEREVENT.
+    static void OnModifiers(void* self, wl_keyboard*, u32, u32 held, u32 sticky, u32 locked, u32 layout) {
+        if (xkb_state* state = static_cast<Keyboard*>(self)->m_state)
+            xkb_state_update_mask(state, held, sticky, locked, 0, 0, layout);
+        SDL_Event event = {.user = {.type = SDL_USEREVENT, .code = s32(held | sticky | locked)}};
+        SDL_PushEvent(&event);
+    }
+
     // Called at the start, and when a keyboard is plugged in.
     static void OnSeat(void* self, wl_seat* seat, u32 devices) {
         static constexpr wl_keyboard_listener listener = {
-            .keymap = [](void* self, wl_keyboard*, u32, s32 file, u32 size) {
-                static_cast<Keyboard*>(self)->LoadKeymap(file, size);
-            },
+            .keymap = OnKeymap,
             .enter = [](void*, wl_keyboard*, u32, wl_surface*, wl_array*) {},
             .leave = [](void*, wl_keyboard*, u32, wl_surface*) {},
-            .key = [](void* self, wl_keyboard*, u32, u32, u32 key, u32 isDown) {
-                constexpr u32 firstServerKey = 8;
-                static_cast<Keyboard*>(self)->ReportDeadKey(key + firstServerKey, isDown);
-            },
-            .modifiers = [](void* self, wl_keyboard*, u32, u32 held, u32 sticky, u32 locked, u32 layout) {
-                if (xkb_state* state = static_cast<Keyboard*>(self)->m_state)
-                    xkb_state_update_mask(state, held, sticky, locked, 0, 0, layout);
-                SDL_Event event = {.user = {.type = SDL_USEREVENT, .code = s32(held | sticky | locked)}};
-                SDL_PushEvent(&event);
-            },
+            .key = OnKey,
+            .modifiers = OnModifiers,
             .repeat_info = nullptr};
         if (devices & WL_SEAT_CAPABILITY_KEYBOARD)
             static_cast<Keyboard*>(self)->CreateProxy(seat, WL_SEAT_GET_KEYBOARD, "wl_keyboard_interface", listener,
@@ -198,7 +222,8 @@ private:
     }
 
     void LoadKeymap(s32 file, u32 size) {
-        xkb_state_unref(std::exchange(m_state, nullptr));
+        xkb_state_unref(m_state);
+        m_state = nullptr;
         void* text = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
         close(file);
         if (text == MAP_FAILED)
@@ -212,13 +237,21 @@ private:
         munmap(text, size);
     }
 
-    // Some versions of SDL report dead keys, too. The second event has no effect, since the key is already down.
+    // Adds SDL's event for a key if it is a dead key, which SDL doesn't report. Some versions of SDL do. The second
+    // event then has no effect, since the key is already down.
     void ReportDeadKey(u32 serverKey, bool isDown) {
-        const u32 symbol = m_state && isDown ? xkb_state_key_get_one_sym(m_state, serverKey) : 0;
-        if (symbol >= XKB_KEY_dead_grave && symbol <= XKB_KEY_dead_greek)
+        if (isDown) {
+            const u32 symbol = m_state ? xkb_state_key_get_one_sym(m_state, serverKey) : 0;
+            const bool isDeadKey = symbol >= XKB_KEY_dead_grave && symbol <= XKB_KEY_dead_greek;
+            if (!isDeadKey)
+                return;
             m_deadKeys.insert(serverKey);
-        else if (isDown || !m_deadKeys.erase(serverKey))
-            return;
+        } else {
+            // The key's meaning may have changed since the press, so check whether it was a dead key then.
+            const bool wasDeadKey = m_deadKeys.erase(serverKey);
+            if (!wasDeadKey)
+                return;
+        }
         const SDL_Keysym key = {HostKeyScancodeFromServer(serverKey), SDLK_UNKNOWN, u16(SDL_GetModState()), 0};
         SDL_Event event = {.key = {.type = isDown ? SDL_KEYDOWN : SDL_KEYUP,
                                    .windowID = SDL_GetWindowID(SDL_GetKeyboardFocus()),
@@ -231,7 +264,8 @@ private:
     std::set<u32> m_deadKeys;    // those that are held
 };
 
-// Makes SDL act as if the window had left the monitor, and optionally as if it had entered it again.
+// Makes SDL act as if the window had left the monitor, and optionally as if it had entered it again. For that, it calls
+// SDL's handlers of the desktop's messages.
 void LeaveMonitor(HostWindow* window, s32 monitor, bool returns) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);
@@ -241,9 +275,10 @@ void LeaveMonitor(HostWindow* window, s32 monitor, bool returns) {
         return;
     const auto getListener = LoadFunction<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
     const auto getUserData = LoadFunction<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
+    if (!getListener || !getUserData)
+        return;
     wl_surface* surface = info.info.wl.surface;
-    const auto* listener =
-        static_cast<const wl_surface_listener*>(getListener && getUserData ? getListener(surface) : nullptr);
+    const auto* listener = static_cast<const wl_surface_listener*>(getListener(surface));
     if (!listener)
         return;
     auto* output = static_cast<wl_output*>(mode.driverdata);
@@ -336,7 +371,7 @@ class Wayland : public HostDesktop {
         StartThreads(window);
         if (window->fillsScreen)
             m_openedInFullScreen = window;
-        SDL_DelEventWatch(OnMonitorEvent, window);
+        SDL_DelEventWatch(OnMonitorEvent, window);    // in case the window is shown again: one watch is enough
         SDL_AddEventWatch(OnMonitorEvent, window);
         SDL_ShowWindow(window->sdl);
         // Keep the dialog above the game. Otherwise a click on the game would hide the dialog that it waits for, and
@@ -376,12 +411,14 @@ class Wayland : public HostDesktop {
         const bool hasLibdecorFrame = GetLibdecorFrame(window);
         // GNOME only chooses a position for a window when it appears. A window that opened in full screen doesn't have
         // one yet, and its title bar would be behind the panel.
-        const bool mustReappear = std::exchange(m_openedInFullScreen, nullptr) == window && IsGnome();
+        const bool mustReappear = m_openedInFullScreen == window && IsGnome();
+        m_openedInFullScreen = nullptr;
         if (!hasLibdecorFrame)
             HostWindowRequestSize(window, window->client);
         if (mustReappear)
             SDL_HideWindow(window->sdl);
         SDL_SetWindowFullscreen(window->sdl, 0);
+        // On GNOME, Unmaximise has left the window maximised until now.
         if (IsGnome() && SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED)
             SDL_RestoreWindow(window->sdl);
         if (mustReappear)

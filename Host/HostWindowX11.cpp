@@ -82,6 +82,7 @@ std::vector<long> ReadProperty(Display* display, Window window, const char* name
     unsigned char* data = nullptr;
     get(display, window, atom(display, name, False), 0, 4, False, AnyPropertyType, &type, &format, &count, &remaining,
         &data);
+    // Xlib returns 32-bit values as `long`, which has 64 bits here. Values of other sizes aren't supported.
     const auto* numbers = reinterpret_cast<const long*>(data);
     std::vector<long> values(numbers, numbers + (format == 32 ? count : 0));
     if (data)
@@ -171,6 +172,13 @@ class X11 : public HostDesktop {
         return copy;
     }
 
+    // Returns the square of the distance from the point to the rectangle's nearest pixel.
+    static s64 GetSquaredDistance(const HostRect& rect, s64 x, s64 y) {
+        const s64 distanceX = x - std::clamp<s64>(x, rect.left, rect.right - 1);
+        const s64 distanceY = y - std::clamp<s64>(y, rect.top, rect.bottom - 1);
+        return distanceX * distanceX + distanceY * distanceY;
+    }
+
     // Finds the monitor that is nearest to the window's centre, or the primary one without a window.
     static void FindNearestMonitor(std::span<const XRRMonitorInfo> monitors, HostWindow* window, HostMonitor& out) {
         int x = 0, y = 0, width = 0, height = 0;
@@ -186,10 +194,11 @@ class X11 : public HostDesktop {
         s64 minDistance = std::numeric_limits<s64>::max();
         for (const XRRMonitorInfo& monitor : monitors) {
             const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
-            const s64 distanceX = centreX - std::clamp<s64>(centreX, bounds.left, bounds.right - 1);
-            const s64 distanceY = centreY - std::clamp<s64>(centreY, bounds.top, bounds.bottom - 1);
-            // Without a window, the primary monitor is the nearest.
-            const s64 distance = window ? distanceX * distanceX + distanceY * distanceY : !monitor.primary;
+            s64 distance;
+            if (window)
+                distance = GetSquaredDistance(bounds, centreX, centreY);
+            else
+                distance = monitor.primary ? 0 : 1;
             if (distance >= minDistance)
                 continue;
             minDistance = distance;
@@ -198,26 +207,57 @@ class X11 : public HostDesktop {
         }
     }
 
+    // Converts the work area to pixels if KDE has reported it in units of its own. KDE always uses them for the
+    // desktop's size. After a change of its scale, it also uses them for the work area until the session ends. For
+    // example, at a scale of 2, a desktop with 1920 pixels has a width of 960 units. The work area's width may then be
+    // 1920 pixels or 960 units. It must be units if the work area fits into the reported desktop.
+    static void ConvertKdeUnits(std::vector<long>& area, const std::vector<long>& desktop, s32 desktopWidth) {
+        if (desktop.size() != 2)
+            return;
+        const bool fitsIntoDesktop = area[0] + area[2] <= desktop[0] && area[1] + area[3] <= desktop[1];
+        const bool isDesktopInUnits = desktop[0] > 0 && desktop[0] < desktopWidth;
+        if (!fitsIntoDesktop || !isDesktopInUnits)
+            return;
+        for (long& number : area)
+            number = number * desktopWidth / desktop[0];
+    }
+
     // Finds the part of the monitor that panels leave free. `desktopWidth` is the width of all monitors together.
     static void FindWorkArea(Display* display, s32 desktopWidth, HostMonitor& out) {
         std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
         const std::vector<long> desktop = ReadProperty(display, DefaultRootWindow(display), "_NET_DESKTOP_GEOMETRY");
         if (area.size() != 4)
             return;
-        // KDE reports the desktop's size in units of its own. After a change of its scale, it also uses them for the
-        // work area until the session ends.
-        const bool isInUnits =
-            desktop.size() == 2 && area[0] + area[2] <= desktop[0] && area[1] + area[3] <= desktop[1];
-        if (isInUnits && desktop[0] > 0 && desktop[0] < desktopWidth) {
-            for (long& number : area)
-                number = number * desktopWidth / desktop[0];
-        }
+        ConvertKdeUnits(area, desktop, desktopWidth);
         const HostRect& bounds = out.bounds;
         const HostRect work = {std::max(bounds.left, s32(area[0])), std::max(bounds.top, s32(area[1])),
                                std::min(bounds.right, s32(area[0] + area[2])),
                                std::min(bounds.bottom, s32(area[1] + area[3]))};
         if (work.Width() > 0 && work.Height() > 0)
             out.work = work;
+    }
+
+    static bool HasName(const XIDeviceInfo& device, const char* part) { return std::strstr(device.name, part); }
+
+    // Returns the device's x axis, or null if it has none.
+    static const XIValuatorClassInfo* FindXAxis(const XIDeviceInfo& device) {
+        for (const XIAnyClassInfo* info : std::span(device.classes, size_t(device.num_classes))) {
+            const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(info);
+            if (info->type == XIValuatorClass && axis->number == 0)
+                return axis;
+        }
+        return nullptr;
+    }
+
+    // Returns true if the device reports positions instead of its motion. `lastX` is the x value of the device that has
+    // moved last.
+    static bool ReportsPositions(const XIDeviceInfo& device, const XIValuatorClassInfo& xAxis, f64 lastX) {
+        // XWayland has one device for positions, and another one for motion and all buttons. The first one never moves
+        // if the mouse reports motion.
+        if (HasName(device, "xwayland-pointer:"))
+            return xAxis.value != 0 && xAxis.value == lastX;
+        // VNC and RDP report positions, but declare them as motion.
+        return xAxis.mode == XIModeAbsolute || HasName(device, "VNC") || HasName(device, "xrdp");
     }
 
     // In virtual machines, over remote connections and with pens, the pointer has absolute positions. SDL would treat
@@ -231,38 +271,64 @@ class X11 : public HostDesktop {
         XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
         if (!devices)
             return HostMotion::Relative;
-        bool isAbsolute = false, isEither = false;            // the last device to which a rule below applies decides
+        bool isAbsolute = false, isEither = false;
         // The first device is the master pointer. It says which physical device has moved last, and that device's x
         // value.
         int lastDevice = 0;
         f64 lastX = 0;
         for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
-            const auto hasName = [&](const char* part) { return std::strstr(device.name, part) != nullptr; };
-            for (const XIAnyClassInfo* info : std::span(device.classes, size_t(device.num_classes))) {
-                const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(info);
-                if (info->type != XIValuatorClass || axis->number != 0)
-                    continue;
-                if (device.use == XIMasterPointer) {
-                    lastDevice = axis->sourceid;
-                    lastX = axis->value;
-                }
-                const bool hasMovedLast = device.deviceid == lastDevice;
-                // XWayland has one device for positions, and another one for motion and all buttons. The first one
-                // never moves if the mouse reports motion.
-                if (hasName("xwayland-pointer:"))
-                    isAbsolute = axis->value != 0 && axis->value == lastX;
-                // VNC and RDP report positions, but declare them as motion.
-                else if (hasMovedLast && !hasName("xwayland"))
-                    isAbsolute = axis->mode == XIModeAbsolute || hasName("VNC") || hasName("xrdp");
-                // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a
-                // mouse between computers.
-                isEither |= hasMovedLast && hasName("XTEST");
+            const XIValuatorClassInfo* xAxis = FindXAxis(device);
+            if (!xAxis)
+                continue;
+            if (device.use == XIMasterPointer) {
+                lastDevice = xAxis->sourceid;
+                lastX = xAxis->value;
             }
+            // The device that has moved last decides. But on XWayland, it is always the device for positions.
+            const bool hasMovedLast = device.deviceid == lastDevice;
+            const bool isDecisive =
+                HasName(device, "xwayland") ? HasName(device, "xwayland-pointer:") : hasMovedLast;
+            if (isDecisive)
+                isAbsolute = ReportsPositions(device, *xAxis, lastX);
+            // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
+            // between computers. The device doesn't show whether they send positions or motion.
+            if (hasMovedLast && HasName(device, "XTEST"))
+                isEither = true;
         }
         release(devices);
         if (isAbsolute)
             return HostMotion::Absolute;
         return isEither ? HostMotion::Either : HostMotion::Relative;
+    }
+
+    // Waits for the answer to XConvertSelection. Returns an event without a type if there is none within a second.
+    static XEvent WaitForSelection(Display* display, Window receiver) {
+        constexpr u64 timeoutMs = 1000;
+        static auto check = LoadFunction<decltype(XCheckTypedWindowEvent)>("XCheckTypedWindowEvent");
+        XEvent answer = {.xselection = {}};
+        const u64 end = HostNowMs() + timeoutMs;
+        while (!check(display, receiver, SelectionNotify, &answer) && HostNowMs() < end) {
+            SDL_PumpEvents();                         // if the text is this program's own, SDL sends it here
+            SDL_Delay(1);
+        }
+        return answer;
+    }
+
+    // Reads the text that another program has stored in this property of the window.
+    static std::string ReadText(Display* display, Window window, Atom property, Atom textType) {
+        static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
+        static auto release = LoadFunction<decltype(XFree)>("XFree");
+        Atom type = None;
+        int format = 0;
+        unsigned long count = 0, remaining = 0;
+        unsigned char* data = nullptr;
+        get(display, window, property, 0, std::numeric_limits<int>::max() / 4, False, textType, &type, &format, &count,
+            &remaining, &data);
+        if (!data)
+            return {};
+        const std::string text(reinterpret_cast<const char*>(data), count);
+        release(data);
+        return text;
     }
 
     // Asks the X server for the text, because SDL has two faults. If a program offers no text, as after a screenshot,
@@ -273,34 +339,17 @@ class X11 : public HostDesktop {
         static auto create = LoadFunction<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
         static auto destroy = LoadFunction<decltype(XDestroyWindow)>("XDestroyWindow");
         static auto convert = LoadFunction<decltype(XConvertSelection)>("XConvertSelection");
-        static auto check = LoadFunction<decltype(XCheckTypedWindowEvent)>("XCheckTypedWindowEvent");
-        static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
-        static auto release = LoadFunction<decltype(XFree)>("XFree");
         Display* display = GetConnection();
-        if (!display || !atom || !create || !destroy || !convert || !check || !get || !release)
+        if (!display || !atom || !create || !destroy || !convert)
             return HostDesktop::GetClipboardText();
-        constexpr u64 timeoutMs = 1000;
-        // If the text is this program's own, SDL announces it to the server here, and sends it in the loop below.
-        SDL_PumpEvents();
+        SDL_PumpEvents();                             // if the text is this program's own, SDL announces it here
+        // The other program stores its text in a property of a window. The property has the same name as the type.
         const Atom utf8 = atom(display, "UTF8_STRING", False);
         const Window receiver = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
         convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, receiver, CurrentTime);
-        XEvent answer = {.xselection = {}};
-        const u64 end = HostNowMs() + timeoutMs;
-        while (!check(display, receiver, SelectionNotify, &answer) && HostNowMs() < end) {
-            SDL_PumpEvents();
-            SDL_Delay(1);
-        }
-        Atom type = None;
-        int format = 0;
-        unsigned long count = 0, remaining = 0;
-        unsigned char* data = nullptr;
-        if (answer.xselection.property)
-            get(display, receiver, utf8, 0, std::numeric_limits<int>::max() / 4, False, utf8, &type, &format, &count,
-                &remaining, &data);
-        const std::string text(reinterpret_cast<const char*>(data), data ? count : 0);
-        if (data)
-            release(data);
+        const XEvent answer = WaitForSelection(display, receiver);
+        const bool hasText = answer.xselection.property;
+        const std::string text = hasText ? ReadText(display, receiver, utf8, utf8) : std::string();
         // Without an answer, keep the window: a late answer to a missing window could crash the other program.
         if (answer.type)
             destroy(display, receiver);
@@ -312,13 +361,17 @@ class X11 : public HostDesktop {
         const f64 scale = ReadDesktopScale(GetDisplay(window, id));
         if (!(window->style & HostStyleGpu))
             return scale;
+        constexpr f64 fullResolution = 1, halfResolution = 2;    // screen pixels for each pixel of the game
+        if (window->isFullScreen)
+            return fullResolution;
         // All monitors have the same scale. The window may be moved to any of them, so all have to be high enough to
         // halve the resolution.
-        bool isHalved = !window->isFullScreen;
-        SDL_Rect bounds = {};
-        for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i)
-            isHalved = isHalved && SDL_GetDisplayBounds(i, &bounds) == 0 && HostD3dUsesHalfResolution(scale, bounds.h);
-        return isHalved ? 2 : 1;
+        for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+            SDL_Rect bounds = {};
+            if (SDL_GetDisplayBounds(i, &bounds) != 0 || !HostD3dUsesHalfResolution(scale, bounds.h))
+                return fullResolution;
+        }
+        return halfResolution;
     }
 
     void Show(HostWindow* window) override {
