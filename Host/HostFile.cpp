@@ -122,7 +122,11 @@ void FillInfo(HostFileInfo& out, const struct stat& status, std::string_view nam
     enum : u32 { folder = 1, hidden = 2, readOnly = 4, link = 8, special = 0x10 };
     out.size = S_ISREG(status.st_mode) ? u64(status.st_size) : 0;
     out.writeTime = HostFileTimeFromUnix(status.st_mtim);
-    out.attributes = S_ISDIR(status.st_mode) ? folder : S_ISREG(status.st_mode) ? 0 : special;
+    out.attributes = 0;
+    if (S_ISDIR(status.st_mode))
+        out.attributes |= folder;
+    else if (!S_ISREG(status.st_mode))
+        out.attributes |= special;
     if (name.size() > 1 && name[0] == '.' && name != "..")
         out.attributes |= hidden;
     if (!(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)))
@@ -203,8 +207,17 @@ bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
 
 } // namespace
 
+// Returns the number of bytes after the first one that the character needs in UTF-8.
+static u32 CountFollowingBytes(u32 c) {
+    if (c < 0x80)
+        return 0;
+    if (c < 0x800)
+        return 1;
+    return c < 0x10000 ? 2 : 3;
+}
+
 u32 HostTextEncodeUtf8(char* out, u32 c) {
-    const u32 followingBytes = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+    const u32 followingBytes = CountFollowingBytes(c);
     constexpr u32 firstBits[] = {0, 0xC0, 0xE0, 0xF0};
     out[0] = char(firstBits[followingBytes] | c >> 6 * followingBytes);
     for (u32 i = 1; i <= followingBytes; ++i)
@@ -366,6 +379,13 @@ static std::unique_ptr<HostFile> OpenAndLock(const std::string& native, u32 mode
     return file;
 }
 
+// Removes the file's content. Returns false and sets errno if that fails.
+static bool ClearFile(int fd) {
+    struct stat status = {};
+    fstat(fd, &status);
+    return !status.st_size || ftruncate(fd, 0) == 0;
+}
+
 HostFile* HostFileOpen(const char16_t* path, u32 mode) {
     const std::string native = HostPathToNative(path);
     if (native.empty())
@@ -379,9 +399,7 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode) {
     if (!file)
         return nullptr;
 
-    struct stat status = {};
-    fstat(file->fd, &status);
-    if ((mode & HostFileReplace) && status.st_size && ftruncate(file->fd, 0) != 0) {
+    if ((mode & HostFileReplace) && !ClearFile(file->fd)) {
         FailErrno(errno);
         return nullptr;
     }
@@ -638,6 +656,12 @@ bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n) {
     return HostTextCopy(out, n, text) == text.size() || HostErrorFail(HostErrorBadName);
 }
 
+// Sorts by name without regard to letter case. Names that only differ in letter case are next to each other.
+static bool IsBefore(const HostFindEntry& a, const HostFindEntry& b) {
+    const int order = ToUpper(a.name).compare(ToUpper(b.name));
+    return order ? order < 0 : std::u16string_view(a.name) < b.name;
+}
+
 HostFind* HostFindOpen(const char16_t* pattern) {
     const std::u16string_view path = pattern;
     const size_t maskBegin = path.find_last_of(u"\\/:") + 1;
@@ -667,10 +691,7 @@ HostFind* HostFindOpen(const char16_t* pattern) {
         HostErrorSet(HostErrorNotFound);
         return nullptr;
     }
-    std::sort(find->entries.begin(), find->entries.end(), [](const HostFindEntry& a, const HostFindEntry& b) {
-        const int order = ToUpper(a.name).compare(ToUpper(b.name));
-        return order ? order < 0 : std::u16string_view(a.name) < b.name;
-    });
+    std::sort(find->entries.begin(), find->entries.end(), IsBefore);
     return find.release();
 }
 

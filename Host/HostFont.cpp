@@ -151,6 +151,13 @@ struct HostFont {
 
 namespace {
 
+bool HasProperty(FcPattern* font, const char* property) {
+    FcBool value = FcFalse;
+    FcPatternGetBool(font, property, 0, &value);
+    return value;
+}
+
+// Returns the faces for a family, the best one first. The others replace it for characters that it lacks.
 FcFontSet* FindFaces(const char* family, bool bold) {
     std::string_view requestedFamily = family ? family : "";
     FcPattern* pattern = FcPatternCreate();
@@ -170,11 +177,9 @@ FcFontSet* FindFaces(const char* family, bool bold) {
     FcFontSet* sorted = FcFontSort(nullptr, pattern, FcTrue, nullptr, &result);
     FcFontSet* faces = FcFontSetCreate();
     for (s32 i = 0; sorted && i < sorted->nfont; ++i) {
-        FcBool scalable = FcFalse, colour = FcFalse;
-        FcPatternGetBool(sorted->fonts[i], FC_SCALABLE, 0, &scalable);
-        FcPatternGetBool(sorted->fonts[i], FC_COLOR, 0, &colour);
-        if (scalable && !colour)
-            FcFontSetAdd(faces, FcFontRenderPrepare(nullptr, pattern, sorted->fonts[i]));
+        FcPattern* font = sorted->fonts[i];
+        if (HasProperty(font, FC_SCALABLE) && !HasProperty(font, FC_COLOR))
+            FcFontSetAdd(faces, FcFontRenderPrepare(nullptr, pattern, font));
     }
     if (sorted)
         FcFontSetDestroy(sorted);
@@ -191,10 +196,11 @@ void Blend(HostSurface& surface, s32 x, s32 y, u32 rgb, u32 coverage) {
 }
 
 std::unique_ptr<HostFont> CreateFont(const char* family, s32 height, bool bold, bool underline) {
+    constexpr s32 defaultHeight = -12;                // negative: the height of the characters
     auto font = std::make_unique<HostFont>();
     font->family = family ? family : "";
     font->bold = bold;
-    font->requestedHeight = height ? height : -12;
+    font->requestedHeight = height ? height : defaultHeight;
     font->candidates = FindFaces(family, bold);
     font->faces.resize(size_t(font->candidates->nfont));
     FT_Face face = font->candidates->nfont ? font->OpenFace(0) : nullptr;

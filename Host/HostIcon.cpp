@@ -46,8 +46,8 @@ std::optional<Colour> GetColour(f32 x, f32 y) {
     return Colour{0.16f * light, 0.33f * light, 0.47f * light};
 }
 
-// Each pixel has SAMPLES x SAMPLES sample points. Converts the column of one of them to an x coordinate from -1 to 1, or
-// its row to a y coordinate.
+// Each pixel has SAMPLES x SAMPLES sample points. Converts the column of one of them to an x coordinate from -1 to 1,
+// or its row to a y coordinate.
 f32 GetSampleCoordinate(s32 pixel, s32 sampleInPixel) {
     return (f32(pixel) + (f32(sampleInPixel) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
 }

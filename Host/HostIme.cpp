@@ -156,8 +156,8 @@ void HostImeOnEditing(HostWindow* window, const char* text, s32 start, s32 lengt
 }
 
 // Called when the input method commits a text. Returns true if the text has been dealt with: either it belongs to a
-// composition, or the program has just ended that composition and the text is ignored. Returns false for a text that was
-// typed directly.
+// composition, or the program has just ended that composition and the text is ignored. Returns false for a text that
+// was typed directly.
 bool HostImeOnCommit(HostWindow* window, const char* text) {
     State& state = GetState();
     if (!state.endedComposition.empty() && HostNowMs() < state.lateCommitEnd && state.endedComposition == text) {

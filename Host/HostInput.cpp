@@ -685,7 +685,8 @@ bool HostPointerIsRelative() {
 
 // In relative mode, SDL moves its own pointer position, and would report the next press there. On Wayland, the real
 // pointer hasn't moved, so this sets SDL's position back. It has to happen before relative mode ends: if a button is
-// still down, SDL will then capture the mouse for it, and would lose the release if the position was outside the window.
+// still down, SDL will then capture the mouse for it, and would lose the release if the position was outside the
+// window.
 static void RestoreSdlPosition() {
     const SDL_Point lastPosition = GetState().lastPosition;
     SDL_Rect window = {};
@@ -767,6 +768,25 @@ static void QueueModifiers(HostWindow* window, u32 sdlModifiers, u32 messageKind
             HostMessageQueue(window, messageKind, 0, 0, modifier.virtualKey);
 }
 
+// Queues the messages of a key event, including the characters that the key types.
+static void QueueKey(HostWindow* window, const SDL_KeyboardEvent& event, const Key& key,
+                     const std::optional<HostServerKey>& serverKey, u32 stickyModifiers) {
+    const u32 modifiers = GetState().modifiers;
+    const bool isDown = event.type == SDL_KEYDOWN;
+    const bool isAlt = modifiers & KMOD_ALT && !(modifiers & KMOD_CTRL);
+    u32 flags = 0;
+    if (event.repeat)
+        flags |= HostKeyRepeated;
+    if (isDown && isAlt)
+        flags |= HostKeyAlt;
+    // For the program, sticky modifiers are pressed before this key and released after it.
+    QueueModifiers(window, stickyModifiers, HostMsgKeyDown);
+    HostMessageQueue(window, isDown ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
+    if (isDown)
+        TypeKey(key, serverKey, window, modifiers, flags);
+    QueueModifiers(window, stickyModifiers, HostMsgKeyUp);
+}
+
 void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& state = GetState();
     const bool isDown = event.type == SDL_KEYDOWN;
@@ -791,19 +811,7 @@ void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         return;
     if (isDown && key.virtualKey == HostVkSpace && state.modifiers & KMOD_GUI)     // switches the keyboard layout
         return;
-
-    const bool isAlt = state.modifiers & KMOD_ALT && !(state.modifiers & KMOD_CTRL);
-    u32 flags = 0;
-    if (event.repeat)
-        flags |= HostKeyRepeated;
-    if (isDown && isAlt)
-        flags |= HostKeyAlt;
-    // For the program, sticky modifiers are pressed before this key and released after it.
-    QueueModifiers(window, stickyModifiers, HostMsgKeyDown);
-    HostMessageQueue(window, isDown ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
-    if (isDown)
-        TypeKey(key, serverKey, window, state.modifiers, flags);
-    QueueModifiers(window, stickyModifiers, HostMsgKeyUp);
+    QueueKey(window, event, key, serverKey, stickyModifiers);
 }
 
 // While a desktop shows a menu or an overview, it receives the keys, and the program gets no event for a key that is

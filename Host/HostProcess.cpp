@@ -46,8 +46,8 @@ void Wipe(Text& text) {
     explicit_bzero(text.data(), text.size() * sizeof text[0]);
 }
 
-// Appends an argument to the command line, in quotes if it needs them. The text may be a password, so no copy is left in
-// memory.
+// Appends an argument to the command line, in quotes if it needs them. The text may be a password, so no copy is left
+// in memory.
 void AppendArgument(std::u16string& line, const char* argument) {
     std::u16string word = HostTextFromUtf8(argument);
     const bool isQuoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
@@ -542,8 +542,8 @@ const HostTask* FindTask(const HostTask* tasks, const char* name) {
     return nullptr;
 }
 
-// Returns true if HostTaskRun or HostTaskReplace started this process. A user could also type the option, but then there
-// would be no memory file with these seals at this number.
+// Returns true if HostTaskRun or HostTaskReplace started this process. A user could also type the option, but then
+// there would be no memory file with these seals at this number.
 bool IsTaskProcess(int argc, char** argv) {
     return argc == 3 && std::strcmp(argv[1], TASK_OPTION) == 0 &&
            (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) == TASK_SEALS;

@@ -47,8 +47,8 @@ size_t ReadNumber(std::string_view& text) {
     return number;
 }
 
-// Removes a list of template arguments from a mangled name. It begins with I and ends with E, and so do the lists within
-// it, except that some of them begin with another letter.
+// Removes a list of template arguments from a mangled name. It begins with I and ends with E, and so do the lists
+// within it, except that some of them begin with another letter.
 void SkipTemplateArguments(std::string_view& mangled) {
     u32 depth = 0;                                    // the number of lists whose E is still missing
     while (!mangled.empty()) {

@@ -161,6 +161,14 @@ void HostTextBox::CopySelection() const {
         HostClipboardSet(m_text.substr(begin, end - begin).c_str());
 }
 
+static std::u16string ReadClipboard() {
+    constexpr u32 maxLength = 64 * 1024;
+    std::u16string text(maxLength, u'\0');
+    const u32 length = HostClipboardGet(text.data(), maxLength);    // may be longer than what was written
+    text.resize(std::min(length, maxLength - 1));
+    return text;
+}
+
 void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
     if (ctrl) {
         switch (HostKeyToShortcut(virtualKey)) {
@@ -176,12 +184,8 @@ void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
                 ReplaceSelection({});
             return;
         case 'V':
-            if (!m_isReadOnly) {
-                constexpr u32 maxLength = 64 * 1024;
-                std::u16string text(maxLength, u'\0');
-                text.resize(std::min(HostClipboardGet(text.data(), maxLength), maxLength - 1));
-                ReplaceSelection(text);
-            }
+            if (!m_isReadOnly)
+                ReplaceSelection(ReadClipboard());
             return;
         }
     }
@@ -290,8 +294,9 @@ static void DrawSelectedText(HostCanvas& canvas, HostFont* font, const HostRect&
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, bool isEnabled) {
     m_width = rect.Width();
     m_height = rect.Height();
-    if (s32 width = m_width - 2 * PADDING - (m_isMultiLine ? HostScrollBarWidth : 0); width != m_layoutWidth)
-        Layout(width);
+    const s32 layoutWidth = m_width - 2 * PADDING - (m_isMultiLine ? HostScrollBarWidth : 0);
+    if (layoutWidth != m_layoutWidth)
+        Layout(layoutWidth);
     m_topLine = std::clamp(m_topLine, 0, MaxTop());
     bool canEdit = isEnabled && !m_isReadOnly;
     canvas.Box(rect, HostLookRadius, canEdit ? HostLookField : HostLookReadOnly,

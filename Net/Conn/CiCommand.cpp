@@ -7,7 +7,8 @@
 namespace {
 
 // Lists the arguments of a command from position 3 on. Each entry is the slot where the argument is stored, and a
-// letter for its encoding: b for Byte, h for Half, w for Word, t for Text and f for Number.
+// letter for its encoding (see ToEncoding). For example, "16w 17b" means that the argument at position 3 is a Word for
+// slot 16, and the one at position 4 is a Byte for slot 17.
 struct Row {
     u32 command;
     const char* arguments;
@@ -27,23 +28,36 @@ constexpr Row PLAIN_COMMANDS[] = {{8, "19b 20w 21w 22w"}, {9, "19b 20w 21w"}};
 
 using Arguments = std::array<CiArgument, 9>;
 
+CiEncoding ToEncoding(char letter) {
+    constexpr std::string_view letters = "bhwtf";       // Byte, Half, Word, Text, Number
+    return CiEncoding(letters.find(letter));
+}
+
 Arguments ParseRow(const Row& row, bool isTimed) {
     Arguments arguments;
-    auto next = arguments.begin();
-    *next++ = {0, 0, CiEncoding::Byte};
+    u32 count = 0;
+    const auto add = [&](u32 position, u32 slot, CiEncoding encoding) {
+        arguments[count] = {.position = position, .slot = slot, .encoding = encoding};
+        ++count;
+    };
+    const auto addMarker = [&](u32 marker) { add(marker, marker, CiEncoding::Byte); };
+
+    add(0, 0, CiEncoding::Byte);
     if (isTimed) {
-        *next++ = {CiPositionOptional, CiPositionOptional, CiEncoding::Byte};
-        *next++ = {1, 1, CiEncoding::Byte};
-        *next++ = {2, 2, CiEncoding::Word};
+        addMarker(CiPositionOptional);
+        add(1, 1, CiEncoding::Byte);
+        add(2, 2, CiEncoding::Word);
     }
     u32 position = 3;
-    for (const char* text = row.arguments; *text;) {
+    for (const char* text = row.arguments; *text; ++position) {
         char* letter;
         const u32 slot = u32(std::strtoul(text, &letter, 10));
-        *next++ = {position++, slot, CiEncoding(std::string_view("bhwtf").find(*letter))};
-        text = letter[1] ? letter + 2 : letter + 1;         // skip the space
+        add(position, slot, ToEncoding(*letter));
+        text = letter + 1;
+        if (*text == ' ')
+            ++text;
     }
-    *next = {CiPositionEnd, CiPositionEnd, CiEncoding::Byte};
+    addMarker(CiPositionEnd);
     return arguments;
 }
 

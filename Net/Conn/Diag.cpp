@@ -84,16 +84,18 @@ std::string AddressToText(const HostAddress& address, ExeAddrForm form) {
 void ReadLines(HostPipe* pipe, std::string& report, std::mutex& lock) {
     char buffer[8192];
     size_t keptSize = 0;
-    for (u32 readSize = 1; readSize;) {
+    u32 readSize;
+    do {
         readSize = HostPipeRead(pipe, buffer + keptSize, u32(sizeof buffer - keptSize));
         const std::string_view text(buffer, keptSize + readSize);
+        const size_t completeLinesSize = text.rfind('\n') + 1;      // 0 without a line end, because npos + 1 is 0
         const bool mustFlush = !readSize || text.size() == sizeof buffer;
-        const size_t appendedSize = mustFlush ? text.size() : text.rfind('\n') + 1;
+        const size_t appendedSize = mustFlush ? text.size() : completeLinesSize;
         const std::lock_guard guard(lock);
         report += text.substr(0, appendedSize);
         keptSize = text.size() - appendedSize;
         std::memmove(buffer, buffer + appendedSize, keptSize);
-    }
+    } while (readSize);
     HostPipeClose(pipe);
 }
 
@@ -110,6 +112,7 @@ std::vector<HostAddress> LookUp(const std::u16string& host, u16 port, std::strin
     u32 id = 0;
     ExeAddrLookup(id, onLookup, host.c_str(), port, &answer);
     if (id && !WaitOrCancel(answer.done.Get(), cancel, TIMEOUT_MS)) {
+        // The callback is still called, and writes to `answer`. So wait for it before returning.
         ExeAddrCancelLookup(onLookup, id);
         Wait(answer.done.Get(), HostForever);
     }
@@ -131,11 +134,11 @@ public:
     void Finish(HostWaitable* cancel, u32 ms) {
         if (!m_id || WaitOrCancel(m_done.Get(), cancel, ms))
             return;
-        ExeSocketClose(OnSocket, m_id);
+        ExeSocketClose(OnSocket, m_id);                 // if it is still being established
         {
             const std::lock_guard guard(m_lock);
             m_isCancelled = true;
-            if (m_socket)
+            if (m_socket)                               // if it is already established
                 ExeSocketShutdown(m_socket);
         }
         Wait(m_done.Get(), HostForever);
@@ -146,6 +149,7 @@ public:
     std::string answer;
 
 private:
+    // Called on the socket thread. Returns false to close the connection.
     static bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
         auto& probe = *static_cast<Probe*>(user ? user : event.parameter);
         std::unique_lock guard(probe.m_lock);
@@ -165,6 +169,7 @@ private:
             break;
         case ExeSocketCode::Failed: break;
         }
+        // Release the lock first: as soon as the event is set, the probe and its lock may be destroyed.
         guard.unlock();
         probe.m_done.Set();
         return true;
@@ -186,6 +191,19 @@ void ListConnections(const DiagTargets&, std::string& report, HostWaitable* canc
     DiagExecRun("netstat -n ", report, cancel);
 }
 
+// Returns the body of a web page, or nothing if it is incomplete.
+std::optional<std::string> GetBody(const std::string& page) {
+    constexpr std::string_view openingTag = "<body>", closingTag = "</body>";
+    const size_t openingTagStart = page.find(openingTag);
+    if (openingTagStart == std::string::npos)
+        return std::nullopt;
+    const size_t bodyEnd = page.find(closingTag, openingTagStart);
+    if (bodyEnd == std::string::npos)
+        return std::nullopt;
+    const size_t bodyStart = openingTagStart + openingTag.size();
+    return page.substr(bodyStart, bodyEnd - bodyStart);
+}
+
 void FindPublicAddress(const DiagTargets& targets, std::string& report, HostWaitable* cancel) {
     const auto addresses = LookUp(targets.addressService, WEB_PORT, report, cancel);
     if (addresses.empty())
@@ -193,14 +211,12 @@ void FindPublicAddress(const DiagTargets& targets, std::string& report, HostWait
     Probe probe(addresses[0],
                 StrFormat("GET /index.html HTTP/1.1\r\nHost: %S\r\n\r\n", targets.addressService.c_str()));
     probe.Finish(cancel, TIMEOUT_MS);
-    constexpr std::string_view openingTag = "<body>";
-    const size_t bodyStart = probe.answer.find(openingTag), bodyEnd = probe.answer.find("</body>", bodyStart);
-    if (!probe.hasConnected)
+    if (!probe.hasConnected) {
         report += "Connect failed\n";
-    else if (bodyEnd == std::string::npos)
-        report += "Invalid http response\n";
-    else
-        report += probe.answer.substr(bodyStart + openingTag.size(), bodyEnd - bodyStart - openingTag.size()) + "\n\n";
+        return;
+    }
+    const std::optional<std::string> publicAddress = GetBody(probe.answer);
+    report += publicAddress ? *publicAddress + "\n\n" : "Invalid http response\n";
 }
 
 void CheckServers(const DiagTargets& targets, std::string& report, HostWaitable* cancel) {
@@ -218,9 +234,11 @@ void CheckServers(const DiagTargets& targets, std::string& report, HostWaitable*
                 probes.emplace_back(address);
             }
         }
+        // All probes have begun to connect when they were created, so they share one timeout.
         const u32 startMs = TimeGetRealMs();
         for (Probe& probe : probes) {
-            probe.Finish(cancel, TIMEOUT_MS - std::min(TimeGetRealMs() - startMs, TIMEOUT_MS));
+            const u32 remainingMs = TIMEOUT_MS - std::min(TimeGetRealMs() - startMs, TIMEOUT_MS);
+            probe.Finish(cancel, remainingMs);
             report += StrFormat("%20s - connect %s\n", AddressToText(probe.peer, ExeAddrForm::AddressAndPort).c_str(),
                                 probe.hasConnected ? "succeeded" : "failed");
         }
@@ -238,7 +256,7 @@ void TraceRoutes(const DiagTargets& targets, std::string& report, HostWaitable* 
                 DiagExecRun("pathping -w 500 -q 3 -4 " + AddressToText(addresses[i], ExeAddrForm::Address), routes[i],
                             cancel);
             });
-    }
+    }                                                   // waits for all threads
     for (const std::string& route : routes)
         report += route;
 }
@@ -301,14 +319,36 @@ public:
         const auto onEvent = [](HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* self) {
             static_cast<Dialog*>(self)->OnEvent(dialog, event, a, b);
         };
-        return HostDialogRun(
-                   {ProductGetName(), 190, 100, 11, false, controls.data(), u32(controls.size()), onEvent, this}) > 0;
+        const HostDialogDesc dialog = {
+            .title = ProductGetName(),
+            .width = 190,
+            .height = 100,
+            .points = 11,
+            .isOnTop = false,
+            .controls = controls.data(),
+            .count = u32(controls.size()),
+            .proc = onEvent,
+            .user = this,
+        };
+        return HostDialogRun(dialog) == SHOW_RESULTS;
     }
 
 private:
     enum : u32 { BUTTON = 2, FIRST_LABEL = 2000, FIRST_STATE = 3000 };
     // Posted when all tests are done. Smaller numbers are those of tests that have begun or are done.
     enum : u32 { POSTED_ALL_DONE = DIAG_TEST_COUNT };
+    enum : s32 { CANCELLED = 0, SHOW_RESULTS = 1 };         // the dialog's results
+
+    // Called when a test has begun or is done, and with POSTED_ALL_DONE at the end.
+    void OnProgress(HostDialog* dialog, u32 test, bool isDone) {
+        if (test != POSTED_ALL_DONE)
+            return HostDialogSetText(dialog, FIRST_STATE + test, isDone ? u"Complete" : u"Testing...");
+        const bool wasCancelled = Wait(m_cancel.get(), 0);
+        if (wasCancelled)
+            return HostDialogEnd(dialog, CANCELLED);
+        m_isDone = true;
+        HostDialogSetText(dialog, BUTTON, u"&View results");
+    }
 
     void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b) {
         switch (event) {
@@ -322,22 +362,14 @@ private:
         case HostDialogEvent::Command:
         case HostDialogEvent::Close:
             if (m_isDone)
-                return HostDialogEnd(dialog, 1);
+                return HostDialogEnd(dialog, SHOW_RESULTS);
             HostEventSet(m_cancel.get());
             HostDialogSetText(dialog, BUTTON, u"Canceling");
             HostDialogSetState(dialog, BUTTON, true, false);
             break;
-        case HostDialogEvent::Posted: {
-            const u32 test = a;
-            const bool isDone = b;
-            if (test != POSTED_ALL_DONE)
-                return HostDialogSetText(dialog, FIRST_STATE + test, isDone ? u"Complete" : u"Testing...");
-            if (Wait(m_cancel.get(), 0))
-                return HostDialogEnd(dialog, 0);
-            m_isDone = true;
-            HostDialogSetText(dialog, BUTTON, u"&View results");
+        case HostDialogEvent::Posted:
+            OnProgress(dialog, a, b);
             break;
-        }
         case HostDialogEvent::Destroy:
             HostEventSet(m_cancel.get());
             m_testThread.reset();
@@ -367,10 +399,12 @@ DiagTargets DiagGetTargets() {
         DnsNameFormat(0, prefix, 1, 1, name, std::size(name), 0);
         return std::u16string(name);
     };
-    return {getName(u"address"),
-            {getName(u"diag"), getName(u"File"), getName(u"auth"), getName(u"portal")},
-            {FcDefaultPort, WEB_PORT},
-            getName(u"diag")};
+    return {
+        .addressService = getName(u"address"),
+        .servers = {getName(u"diag"), getName(u"File"), getName(u"auth"), getName(u"portal")},
+        .serverPorts = {FcDefaultPort, WEB_PORT},
+        .traced = getName(u"diag"),
+    };
 }
 
 std::string DiagRunTests(const DiagTargets& targets, HostWaitable* cancel,
@@ -409,7 +443,7 @@ void DiagExecRun(const std::string& commandLine, std::string& report, HostWaitab
         hasEnded = WaitOrCancel(process.get(), cancel, HostForever);
         if (!hasEnded)
             HostProcessTerminate(process.get(), 1);
-    }
+    }                                                   // waits until both readers are at the end of their pipe
     if (u32 code; hasEnded && HostProcessExitCode(process.get(), code) && code)
         report += StrFormat("'%s' exit code %d", commandLine.c_str(), code);
 }

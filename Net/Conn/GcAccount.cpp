@@ -14,18 +14,25 @@ GcAccountState g_account;
 static constexpr u32 LATENCY_COUNT = 10;
 static u32 s_latencies[LATENCY_COUNT];              // in ms, newest first; 0: not measured yet
 
-// Adds what some types of account include although it isn't in their masks.
+// Adds the PvP versions of the campaigns. The campaigns are bits 0 to 2 of the content mask, and their PvP versions
+// bits 3 to 5.
+static constexpr u64 GcWithPvp(u64 campaigns) {
+    constexpr u32 campaignCount = 3;
+    static_assert(GcCampaign1 << campaignCount == GcCampaign1ForPvp);
+    return campaigns | campaigns << campaignCount;
+}
+
+// Adds what accounts with prepaid time include although it isn't in their masks: campaigns 1 and 3 if the account is
+// billed by time, otherwise all campaigns and the expansion.
 static GcAccountState::Masks GcApplyAccessGrants(GcAccountState::Masks masks, u32 kind) {
     constexpr u64 hasPrepaidTime = u64(1) << 62;
+    constexpr u32 billedByTime = 10, billedByTime2 = 12;
     if (!(masks.content & hasPrepaidTime))
         return masks;
-    const bool isBilledByTime = kind == 10 || kind == 12;
-    // The campaigns are bits 0 to 2, and their PvP versions bits 3 to 5.
-    if (isBilledByTime) {
-        constexpr u64 campaigns = GcCampaign1 | GcCampaign3;
-        masks.content |= campaigns | campaigns * GcCampaign1ForPvp;
+    if (kind == billedByTime || kind == billedByTime2) {
+        masks.content |= GcWithPvp(GcCampaign1 | GcCampaign3);
     } else {
-        masks.content |= GcAllCampaigns | GcAllCampaigns * GcCampaign1ForPvp;
+        masks.content |= GcWithPvp(GcAllCampaigns);
         masks.feature |= GcExpansion | GcExpansionForPvp;
     }
     return masks;
@@ -192,8 +199,11 @@ static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
     } notice = {value, {}, {}};
     StrCopyW(notice.name, name, GcNameSize);
     StrCopyW(notice.text, text, std::size(notice.text));
-    const u32 terminators = 2;                      // the text's, and an empty text that ends the event
-    GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text) + (StrLenW(notice.text) + terminators) * 2));
+    // The event only has the used part of the text. The text's terminator is followed by an empty text, which ends the
+    // event.
+    constexpr u32 terminatorCount = 2;
+    const u32 textBytes = u32(StrLenW(notice.text) + terminatorCount) * 2;
+    GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text)) + textBytes);
 }
 
 void GcOnServerNotice(u32 result, u32 value, const char16_t* text, const char16_t* secondText) {

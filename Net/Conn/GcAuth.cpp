@@ -70,8 +70,10 @@ bool GcAuthCmdOpen(const GcLinkEvent& event, void*& connection) {
 }
 
 void StopConnecting(AuthConn& connection) {
-    if (std::exchange(connection.isConnecting, false))
-        --s_connectingCount;
+    if (!connection.isConnecting)
+        return;
+    connection.isConnecting = false;
+    --s_connectingCount;
 }
 
 void GcAuthCmdDetach(AuthConn& connection, bool mustNotify) {
@@ -82,13 +84,16 @@ void GcAuthCmdDetach(AuthConn& connection, bool mustNotify) {
     if (connection.isConnecting)
         GcAuthExpireAddresses();
     StopConnecting(connection);
-    const bool wasLoggedIn = std::exchange(connection.isLoggedIn, false);
+    const bool wasLoggedIn = connection.isLoggedIn;
+    connection.isLoggedIn = false;
     if (wasLoggedIn && mustNotify) {
         LogPrintf(LOG_DEBUG, "Login server connection lost");
         GcPostLoggedIn();
     }
 }
 
+// The server's first message. Another link may have been opened while this one was still connecting. The first server
+// that answers is used for all requests.
 void OnHello(AuthConn* connection, u32 nonce, u32 territory, u32, u32) {
     connection->nonce = nonce;
     if (!s_current) {

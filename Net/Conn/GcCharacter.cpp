@@ -4,6 +4,12 @@
 
 namespace {
 
+// Creates a request. Its constructor adds it to the queue, which owns it.
+template <typename Request>
+Request* AddRequest(u32 type, GcEvent event, const auto& record, auto send) {
+    return new Request(type, event, record, std::move(send));
+}
+
 class PlayRequest final : public GcQuestion<GcPlayResult> {
 public:
     using GcQuestion::GcQuestion;
@@ -99,7 +105,7 @@ void Rename(GcEvent event, const char16_t* oldName, const char16_t* newName, aut
     GcRenameResult record = {};
     StrCopyW(record.newName, newName, GcNameSize);
     StrCopyW(record.oldName, oldName, GcNameSize);
-    new RenameRequest(GcTypeRename, event, record, [sendMessage](u32 serial, const GcRenameResult& names) {
+    AddRequest<RenameRequest>(GcTypeRename, event, record, [sendMessage](u32 serial, const GcRenameResult& names) {
         sendMessage(serial, names.oldName, names.newName);
     });
     GcPumpRequests();
@@ -136,7 +142,7 @@ const MsgTables GcCharacterTables = {{}, Receive};
 void GcPlayCharacter(const char16_t* name) {
     GcPlayResult record = {};
     StrCopyW(record.name, name, GcNameSize);
-    new PlayRequest(GcTypePlay, GcEventCharacterPlayed, record, [](u32 serial, const GcPlayResult& character) {
+    AddRequest<PlayRequest>(GcTypePlay, GcEventCharacterPlayed, record, [](u32 serial, const GcPlayResult& character) {
         AuthPlayCharacter(serial, character.name);
     });
     GcPumpRequests();
@@ -150,7 +156,7 @@ void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<cons
     auto send = [](u32 serial, const GcCreateResult& character) {
         AuthCreateCharacter(serial, character.name, {character.data, character.size});
     };
-    auto* request = new CreateRequest(GcTypeCreate, GcEventCharacterCreated, record, send);
+    auto* request = AddRequest<CreateRequest>(GcTypeCreate, GcEventCharacterCreated, record, send);
     std::ranges::copy(key, request->key);
     GcPumpRequests();
 }
@@ -161,7 +167,7 @@ void GcDeleteCharacter(const char16_t* name) {
     GcCharacterResult record = {};
     StrCopyW(record.name, name, GcNameSize);
     auto send = [](u32 serial, const GcCharacterResult& character) { AuthDeleteCharacter(serial, character.name); };
-    new DeleteRequest(GcTypeDelete, GcEventCharacterDeleted, record, send);
+    AddRequest<DeleteRequest>(GcTypeDelete, GcEventCharacterDeleted, record, send);
     GcPumpRequests();
 }
 
@@ -176,7 +182,7 @@ void GcPaidRenameCharacter(const char16_t* oldName, const char16_t* newName) {
 void GcFriendRequest(const char16_t* name, u32 value) {
     GcFriendResult record = {0, value, {}, {}};
     StrCopyW(record.secondName, name, GcNameSize);
-    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& friendResult) {
+    AddRequest<FriendRequest>(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& friendResult) {
         AuthFriend(serial, friendResult.value, friendResult.secondName);
     });
     GcPumpRequests();
@@ -186,7 +192,7 @@ void GcFriendRequestWithName(const char16_t* name, const char16_t* secondName, u
     GcFriendResult record = {0, value, {}, {}};
     StrCopyW(record.name, name, GcNameSize);
     StrCopyW(record.secondName, secondName, GcNameSize);
-    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& friendResult) {
+    AddRequest<FriendRequest>(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& friendResult) {
         AuthFriendWithName(serial, friendResult.value, friendResult.name, friendResult.secondName);
     });
     GcPumpRequests();

@@ -24,6 +24,7 @@ namespace {
 
 constexpr u32 SOCKET_BUFFER_SIZE = 65535;
 constexpr u32 AUTH_RETRIES = 1, GAME_RETRIES = 2;
+constexpr s32 STATUS_CONNECTING = -1;   // of GcConnGetStatus; other values are errors
 // The maximum size of the data that waits for the event context. While a map loads, some data has to wait, but never
 // this much unless the server is faulty.
 constexpr u32 MAX_WAITING_SIZE = 16 << 20;
@@ -81,7 +82,7 @@ public:
         const std::lock_guard guard(m_lock);
         m_context = EvtGetContext();
         m_isReplay = EvtIsPlayback();
-        m_replayStatus = -1;
+        m_replayStatus = STATUS_CONNECTING;
         m_random.Seed(GcRandomWord());
         m_selection = GcSelectionCurrent;
     }
@@ -112,7 +113,7 @@ public:
     // See GcConnSelectServer.
     bool Select(u32 selection, const HostAddress& preferred) {
         const std::lock_guard guard(m_lock);
-        m_replayStatus = -1;
+        m_replayStatus = STATUS_CONNECTING;
         if (!m_context || m_isReplay)
             return false;
         const bool hasChanged = selection != GcSelectionCurrent && selection != m_selection;
@@ -125,10 +126,14 @@ public:
         }
         if (!m_hasOnlyServer)
             m_preferred = preferred;
-        if (m_addresses.empty() || std::exchange(m_areAddressesExpired, false))
+        if (m_addresses.empty()) {
             LookUpAuthServers();
-        else
+        } else if (m_areAddressesExpired) {
+            m_areAddressesExpired = false;
+            LookUpAuthServers();
+        } else {
             ConnectAuth();
+        }
         return hasChanged;
     }
 
@@ -163,7 +168,7 @@ public:
         if (m_isReplay)
             return m_replayStatus;
         if (m_isLookingUp || m_authLinkId)
-            return -1;
+            return STATUS_CONNECTING;
         return m_addresses.empty() ? GcResultNoAddress : GcResultNoConnection;
     }
 
@@ -196,11 +201,8 @@ public:
         LinkPtr removed;                            // destroyed after the lock is released
         const std::lock_guard guard(m_lock);
         if (m_context && link.retries && !link.isCancelled) {
-            --link.retries;
-            LogPrintf(LOG_ERROR, "Retrying %s server connection", link.server == GcServer::Auth ? "auth" : "game");
-            if (link.server == GcServer::Auth)
-                link.address = GetNextAddress(link.address);
-            return Connect(link);
+            Retry(link);
+            return;
         }
         if (link.id == m_authLinkId) {
             m_authLinkId = 0;
@@ -208,7 +210,7 @@ public:
         }
         if (m_context)
             Post(0, POST_FAILED, &link.server, sizeof link.server);
-        m_preferred = {};
+        m_preferred = {};                           // the next link may use any server
         removed = Remove(link.id);
     }
 
@@ -273,6 +275,14 @@ private:
                          {SOCKET_BUFFER_SIZE, SOCKET_BUFFER_SIZE});
     }
 
+    void Retry(Link& link) {
+        --link.retries;
+        LogPrintf(LOG_ERROR, "Retrying %s server connection", link.server == GcServer::Auth ? "auth" : "game");
+        if (link.server == GcServer::Auth)
+            link.address = GetNextAddress(link.address);
+        Connect(link);
+    }
+
     void Close(Link& link) {
         link.isCancelled = true;
         if (link.socket)
@@ -289,8 +299,9 @@ private:
 
     void LookUpAuthServers() {
         ASSERT(m_selection == 0);                   // there is only one group of servers
-        if (std::exchange(m_isLookingUp, true))
+        if (m_isLookingUp)
             return;
+        m_isLookingUp = true;
         char16_t name[128];
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
         ++s_liveObjects;
@@ -312,7 +323,7 @@ private:
             return;
         const struct {
             GcHeaderStart start = {.server = 4, .build = ProductGetBuildId()};
-            u32 four = 4;
+            u32 four = 4;                           // the server expects this value, whose meaning is unknown
         } header = {};
         static_assert(sizeof header == 16);
         auto address = std::ranges::find_if(
@@ -327,7 +338,7 @@ private:
     std::mutex m_lock;
     EvtContext* m_context = nullptr;                // null while the network is stopped
     bool m_isReplay = false;                        // no links are made; their recorded events are replayed
-    s32  m_replayStatus = -1;
+    s32  m_replayStatus = STATUS_CONNECTING;
     u32 m_selection = 0;                            // the group of auth servers that is used
     bool m_isLookingUp = false;
     std::vector<HostAddress> m_addresses;           // of the auth servers
@@ -428,6 +439,8 @@ void OnBoundLinkEvent(const EvtPosted& event, std::unordered_map<u32, Binding>::
         if (binding.callback == AuthSrvDispatch)
             GetLinks().SetStatusForReplay(GcResultNoConnection);
         PassToCallback(event.key, binding, {GcLinkEvent::Closed});
+        // Free the binding in an event of its own. Between the two events, GcPumpRequests ends the requests that have
+        // lost their connection. Only then can a request make a new one.
         EvtPost(EvtGetContext(), event.key, POST_FREE, nullptr, 0);
     } else if (event.code == POST_FREE) {
         FreeBinding(found);
@@ -487,8 +500,9 @@ void GcNetStart() {
 }
 
 void GcNetStop() {
-    if (!std::exchange(s_isStarted, false))
+    if (!s_isStarted)
         return;                                     // the program ends before the network was started
+    s_isStarted = false;
     GcRequestStop();
     GcFlushAllOutput();
     GetLinks().Stop();

@@ -34,8 +34,10 @@ void OnLeaveTimer(const EvtDispatchInfo&, const void*) {
 }
 
 void StopLeaveTimer() {
-    if (std::exchange(s_isLeaveTimerRunning, false))
-        EvtKillTimer(OnLeaveTimer, 0);
+    if (!s_isLeaveTimerRunning)
+        return;
+    s_isLeaveTimerRunning = false;
+    EvtKillTimer(OnLeaveTimer, 0);
 }
 
 bool GcGameCmdOnEncrypted(void*, u32 result) {
@@ -56,6 +58,8 @@ private:
         if (GcGamePending())
             return false;                       // wait until the previous connection is closed
         GcClearLatency();
+        // `valueA` and the token identify the client. `a` to `e` are from the answer to GcEnterMap or from the previous
+        // game server. The client only passes them on.
         struct {
             GcHeaderStart start = {.server = 5, .build = ProductGetBuildId()};
             u32 a, b, c;
@@ -120,7 +124,8 @@ void GcGameStart() {
 void GcGameStop() {
     s_pendingSerial = s_status = 0;             // no more events arrive that would reset these
     MsgProtocolUnregister(MsgProtocolGame, 0);
-    MsgSendBatchDestroy(std::exchange(s_batch, nullptr));
+    MsgSendBatchDestroy(s_batch);
+    s_batch = nullptr;
 }
 
 bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
@@ -148,7 +153,8 @@ bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
         return false;
     case GcLinkEvent::Freed:
         if (s_connection)
-            MsgConnDestroy(std::exchange(s_connection, nullptr));
+            MsgConnDestroy(s_connection);
+        s_connection = nullptr;
         s_pendingSerial = 0;
         s_isEstablished = s_mustSendLeave = false;
         StopLeaveTimer();
@@ -159,19 +165,22 @@ bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
 
 void GcConnectGameServer(u32 a, u32 b, const HostAddress& address, u32 c, u32 d, u32 e) {
     GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
-    new GameServerRequest({0, a, b, address, c, d, e});
+    // Like all requests, this one adds itself to the queue, which owns it.
+    new GameServerRequest({.result = 0, .a = a, .b = b, .address = address, .c = c, .d = d, .e = e});
     GcPumpRequests();
 }
 
 void GcLeaveGameServer() {
     SetStatus(GcResultCancelled);
-    if (std::exchange(s_mustSendLeave, false)) {
+    if (s_mustSendLeave) {
+        s_mustSendLeave = false;
         GameLeave();
         MsgConnFlush(s_connection);
     }
     if (!s_connection) {
         GcConnCloseKind(GcServer::Game);
     } else if (!s_isLeaveTimerRunning) {
+        // The server should close the connection now. If it doesn't, the timer closes it.
         s_isLeaveTimerRunning = true;
         EvtSetTimer(OnLeaveTimer, 0, LEAVE_SECONDS);
     }

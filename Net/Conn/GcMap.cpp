@@ -51,12 +51,14 @@ constexpr MsgRecvEntry Receive[] = {
 
 void Enter(const GcEnterMapResult& record) {
     GcCancelRequestsMatching(GcRequestMap);
+    // Like all requests, this one adds itself to the queue, which owns it.
     new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& request) {
         const u32 kind = request.a, map = request.b, district = request.c, language = request.d;
-        // Kind 2 is an instance of a map, which is identified by its key (`value`). Only the lowest five bits of the
-        // kind count, and negative kinds are never such instances.
-        constexpr s32 instanceWithKey = 2;
-        if (s32(kind) % 32 == instanceWithKey)
+        // An instance with a key is identified by `value`. Only the lowest five bits of the kind count, and negative
+        // kinds are never such instances.
+        constexpr u32 kindBits = 0x1F, instanceWithKey = 2;
+        const bool isInstanceWithKey = s32(kind) >= 0 && (kind & kindBits) == instanceWithKey;
+        if (isInstanceWithKey)
             AuthEnterMapOf(serial, kind, map, district, request.region, request.value);
         else
             AuthEnterMap(serial, kind, map, district, request.region, language);

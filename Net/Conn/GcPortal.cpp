@@ -49,13 +49,21 @@ std::mutex s_tokenLock;
 u8 s_token[16];
 
 void GcPortalNotify(u32 code, u32, const PortalRecord* record) {
-    Note note = {s_attempt, code, {}, record->value, 0, {}};
+    Note note = {
+        .attempt = s_attempt,
+        .code = code,
+        .status = {},
+        .value = record->value,
+        .accountCount = 0,
+        .account = {},
+    };
     std::ranges::copy(record->status, note.status);
     if (PortalNote(code) == PortalNote::Accounts) {
         note.accountCount = record->accounts.count;
         if (note.accountCount == 1)
             StrCopyW(note.account, record->accounts.names[0], GcAccountNameSize);
     }
+    // The token isn't part of the note: the event would keep a copy of it in memory.
     if (PortalNote(code) == PortalNote::Token) {
         const std::lock_guard guard(s_tokenLock);
         std::ranges::copy(record->token, s_token);
@@ -266,10 +274,12 @@ void GcPortalStop() {
 }
 
 void GcPortalUnload() {
-    if (std::exchange(s_isReady, false))
+    if (s_isReady) {
+        s_isReady = false;
         s_portal.PortalDestroy();
-    if (s_library)
-        HostLibraryClose(std::exchange(s_library, nullptr));
+    }
+    HostLibraryClose(s_library);                    // does nothing if it is null
+    s_library = nullptr;
     EvtRemoveHandler(EvtTypePosted, OnNote);
 }
 

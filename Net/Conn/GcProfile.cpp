@@ -79,6 +79,7 @@ void OnContent(u32 serial, u32 minutes, std::span<const u8> pairs) {
     if (!question)
         return;
     question->record.minutes = minutes;
+    // There is space for all pairs: the message's format limits them to 32 bytes, which is 8 pairs.
     question->record.count = u32(pairs.size() / 4);
     for (u32 i = 0; i < question->record.count; ++i) {
         u16 pair[2];
@@ -116,11 +117,14 @@ void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
     GcPasswordDigest(record.newName, password, digests.requested);
 
     auto send = [digests](u32 serial, const GcAccountNameResult& names) {
+        // An empty text means that the name stays the same.
         const bool isSame = StrCompareNW(names.oldName, names.newName) == 0;
+        const char16_t* changedName = isSame ? u"" : names.newName;
         SendWithProof(digests, [&](u32 clientValue, const u8 (&proof)[CptDigestSize]) {
-            AuthChangeAccountName(serial, clientValue, proof, digests.requested, isSame ? u"" : names.newName);
+            AuthChangeAccountName(serial, clientValue, proof, digests.requested, changedName);
         });
     };
+    // Like all requests, this one adds itself to the queue, which owns it.
     new AccountNameRequest(GcTypeAccountName, GcEventAccountName, record, send);
     GcPumpRequests();
 }
@@ -193,7 +197,7 @@ bool GcUploadPreferences(u32 size, const void* data) {
     if (g_account.preferencesState == GcPreferencesStored && std::ranges::equal(g_account.preferences, bytes))
         return true;
     g_account.preferences.assign(bytes.begin(), bytes.end());
-    new PreferencesRequest;
+    new PreferencesRequest;                 // adds itself to the queue, which owns it
     GcPumpRequests();
     return true;
 }

@@ -38,7 +38,10 @@ static void OnOverdue(const EvtDispatchInfo&, const void* data) {
     GcPumpRequests();
 }
 
+// Each round of the loop goes from one state to the next, or returns false to wait for something.
 bool GcRequest::Advance() {
+    constexpr s32 ready = 0, connecting = -1;       // of GcGetServerStatus; other values are errors
+    constexpr f32 overdueSeconds = 10;
     while (!result && state != State::Replied) {
         if (state == State::Start) {
             if (!Start())
@@ -48,22 +51,22 @@ bool GcRequest::Advance() {
         }
         u32 currentLink;
         const s32 status = GcGetServerStatus(server, &currentLink);
+        const bool hasError = status != ready && status != connecting;
         if (state == State::Connecting) {
-            if (status == -1)
+            if (status == connecting)
                 return false;
-            result = u32(status);
-            if (!result) {
-                linkId = currentLink;
-                constexpr f32 overdueSeconds = 10;
-                Send();
-                state = State::Sent;
-                EvtSetTimer(OnOverdue, serial, overdueSeconds);
+            if (hasError) {
+                result = u32(status);
+                break;
             }
-        } else {
-            // The request has been sent. Wait for the answer, unless its connection was lost or has been replaced.
-            if (!status && currentLink == linkId)
-                return false;
-            const bool hasError = status && status != -1;
+            linkId = currentLink;
+            Send();
+            state = State::Sent;
+            EvtSetTimer(OnOverdue, serial, overdueSeconds);
+        } else if (state == State::Sent) {
+            const bool isSameLink = status == ready && currentLink == linkId;
+            if (isSameLink)
+                return false;                       // the answer can still arrive
             result = hasError ? u32(status) : u32(GcResultLinkLost);
         }
     }
@@ -93,15 +96,20 @@ static void RemoveFromQueue(GcRequest* request) {
 
 // Continues the requests until one is complete. Returns false if none is.
 static bool CompleteNextRequest() {
-    auto request = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);     // doesn't have to wait for its turn
-    if (request == s_queue.end())
-        request = s_queue.begin();
-    for (; request != s_queue.end(); ++request) {
-        if (request->Advance()) {
-            RemoveFromQueue(&*request);
+    // A cancelled request doesn't have to wait for its turn. It is always complete.
+    const auto cancelled = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);
+    if (cancelled != s_queue.end()) {
+        cancelled->Advance();
+        RemoveFromQueue(&*cancelled);
+        return true;
+    }
+    for (GcRequest& request : s_queue) {
+        if (request.Advance()) {
+            RemoveFromQueue(&request);
             return true;
         }
-        if (!request->isOverdue)
+        // The next requests have to wait for this one, unless it is overdue.
+        if (!request.isOverdue)
             break;
     }
     return false;

@@ -153,27 +153,37 @@ void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities
     });
 }
 
+// Returns the last four digits, which may be sent in the clear.
+static std::u16string GetLastDigits(const char16_t* cardNumber) {
+    constexpr size_t visibleDigits = 4;
+    const size_t length = StrLenW(cardNumber);
+    return cardNumber + (length > visibleDigits ? length - visibleDigits : 0);
+}
+
+// Adds a zero to a month with a single digit, so that "7/29" becomes "07/29".
+template <size_t N>
+static void PadMonth(char16_t (&expiryDate)[N]) {
+    const bool hasSingleDigitMonth = expiryDate[0] && expiryDate[1] == u'/';
+    if (!hasSingleDigitMonth)
+        return;
+    const std::u16string date = expiryDate;
+    StrPrintfW(expiryDate, N, u"0%s", date.c_str());
+}
+
 void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities, const GcCardPayment& payment) {
     const Cart cart(codes, quantities);
     GcSecret<GcCardPayment> secretPayment(payment);
-    struct { u8 bytes[QrmSize]; } encryptedCard;
-    if (!QrmEncrypt(encryptedCard.bytes, secretPayment.cardNumber, secretPayment.securityCode))
+    u8 encryptedCard[QrmSize];
+    if (!QrmEncrypt(encryptedCard, secretPayment.cardNumber, secretPayment.securityCode))
         return GcPost(GcEventStorePaid, GcStorePaymentResult{GcResultNotPossible, 0, 0, 0, {}});
 
-    // The card number is sent encrypted. Only its last four digits are also sent in the clear.
-    constexpr size_t visibleDigits = 4;
-    const size_t length = StrLenW(secretPayment.cardNumber);
-    const std::u16string lastDigits = secretPayment.cardNumber + (length > visibleDigits ? length - visibleDigits : 0);
+    const std::u16string lastDigits = GetLastDigits(secretPayment.cardNumber);
     explicit_bzero(secretPayment.cardNumber, sizeof secretPayment.cardNumber);
     explicit_bzero(secretPayment.securityCode, sizeof secretPayment.securityCode);
-    const bool hasSingleDigitMonth = secretPayment.expiryDate[0] && secretPayment.expiryDate[1] == u'/';
-    if (hasSingleDigitMonth) {
-        const std::u16string date = secretPayment.expiryDate;
-        StrPrintfW(secretPayment.expiryDate, std::size(secretPayment.expiryDate), u"0%s", date.c_str());
-    }
+    PadMonth(secretPayment.expiryDate);
     auto send = [cart, secretPayment, encryptedCard, lastDigits](u32 serial, const auto&) {
         const GcCardPayment& p = secretPayment;
-        AuthStorePay(serial, p.value, p.paymentKind, p.issueNumber, p.startMonth, p.startYear, encryptedCard.bytes,
+        AuthStorePay(serial, p.value, p.paymentKind, p.issueNumber, p.startMonth, p.startYear, encryptedCard,
                      lastDigits.c_str(), p.holderName, p.addressLines, p.city, p.stateCode, p.countryCode, p.postalCode,
                      p.expiryDate, p.otherState, p.otherCountry, p.bankName, p.bankTown, p.bankCode,
                      cart.codes, cart.quantities);

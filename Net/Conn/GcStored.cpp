@@ -60,12 +60,14 @@ void Store(u32 fileId, u8 stream, const void* data, u32 size) {
 
 // Returns the stored id. If the archive has been moved to another computer, creates a new one, but at most twice.
 ClientId LoadOrCreateClientId() {
-    constexpr u32 maxCreations = 3;
+    constexpr u32 maxCreations = 3;                 // the first id and two new ones
     char16_t computerName[256];
     OsGetComputerName(std::size(computerName), computerName);
     const u32 computer = StrHashIW(computerName);
     ClientId stored = {};
-    if (LoadRecord(CLIENT_ID_STREAM, stored) && (stored.computer == computer || stored.creations >= maxCreations))
+    const bool isStored = LoadRecord(CLIENT_ID_STREAM, stored);
+    const bool mayKeep = stored.computer == computer || stored.creations >= maxCreations;
+    if (isStored && mayKeep)
         return stored;
     OsCreateGuid(stored.id);
     ++stored.creations;
@@ -152,7 +154,8 @@ u32 GcChatFilterCrc() {
 s32 GcGetChatFilterState() { return s_chatFilterState; }
 
 void GcChatFilterReceive(std::vector<u8>& received, std::span<const u8> piece) {
-    if (!piece.empty()) {
+    const bool isEnd = piece.empty();               // an empty piece follows the last one
+    if (!isEnd) {
         // Store at most one byte more than allowed. That is enough to reject a file that is too long.
         const size_t freeSize = sizeof(ChatFilterHeader) + MAX_CHAT_FILTER_SIZE + 1 - received.size();
         const std::span<const u8> stored = piece.first(std::min(freeSize, piece.size()));

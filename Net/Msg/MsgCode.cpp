@@ -37,7 +37,9 @@ private:
     const void* Read(u32 size) {
         if (m_position > m_end || u32(m_end - m_position) < size)
             MsgDefErr(m_code);
-        return std::exchange(m_position, m_position + size);
+        const u8* field = m_position;
+        m_position += size;
+        return field;
     }
 
     u32 m_code;
@@ -74,6 +76,12 @@ private:
     u32 m_words[3];
 };
 
+// Returns the number of words in a field of the types Word to ThreeWords.
+constexpr u32 GetWordCount(MsgType type) {
+    static_assert(u32(MsgType::OneWord) == 1 && u32(MsgType::TwoWords) == 2 && u32(MsgType::ThreeWords) == 3);
+    return type == MsgType::Word ? 1 : u32(type);
+}
+
 void Append(std::vector<u8>& encoded, const void* data, u32 size) {
     const u8* bytes = static_cast<const u8*>(data);
     encoded.insert(encoded.end(), bytes, bytes + size);
@@ -98,10 +106,11 @@ public:
         switch (type) {
         case MsgType::Word:
         case MsgType::OneWord:
-            return Append(m_encoded, m_source.ReadWords(1), 4);
         case MsgType::TwoWords:
-        case MsgType::ThreeWords:
-            return Append(m_encoded, m_source.ReadWords(u32(type)), u32(type) * 4);
+        case MsgType::ThreeWords: {
+            const u32 wordCount = GetWordCount(type);
+            return Append(m_encoded, m_source.ReadWords(wordCount), wordCount * 4);
+        }
         case MsgType::Integer:
         case MsgType::Integer8:
             return Append(m_encoded, m_source.ReadWords(1), maximum);
@@ -225,10 +234,11 @@ private:
         switch (type) {
         case MsgType::Word:
         case MsgType::OneWord:
-            return CopyToRecord(4, 4);
         case MsgType::TwoWords:
-        case MsgType::ThreeWords:
-            return CopyToRecord(u32(type) * 4, u32(type) * 4);
+        case MsgType::ThreeWords: {
+            const u32 size = GetWordCount(type) * 4;
+            return CopyToRecord(size, size);
+        }
         case MsgType::Integer:
         case MsgType::Integer8:
             if (!IsAvailable(maximum))
@@ -258,6 +268,7 @@ private:
             if (length >= maximum)
                 return Invalid;
             char16_t* text = reinterpret_cast<char16_t*>(m_record);
+            // In the record, each text takes up the space of the longest one.
             const Result result = CopyToRecord(length * 2, maximum * 2);
             if (result == Complete)
                 text[length] = 0;
@@ -301,10 +312,11 @@ private:
 
 }  // namespace
 
-// Reserve enough memory for an incomplete message and a block of the stream. If the buffer had to grow, a copy of
-// secrets could remain in the old memory.
+// The record has one more word than the largest message. Without any messages, it still needs space for a code.
 MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 maxRecordSize, u32 codeFlag)
     : m_protocol(protocol), m_codeFlag(codeFlag), m_record((maxRecordSize + 3) / 4 + 1) {
+    // Reserve enough memory for an incomplete message and a block of the stream. If the buffer had to grow, a copy of
+    // secrets could remain in the old memory.
     m_incomplete.reserve(maxRecordSize + MsgDecoderBlockSize);
 }
 
@@ -319,9 +331,9 @@ bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
         m_incomplete.insert(m_incomplete.end(), bytes.begin(), bytes.end());
         bytes = m_incomplete;
     }
-    const u8* const firstByte = bytes.data();
-    while (bytes.size() >= m_neededSize) {
-        MessageReader reader(bytes, m_record.data());
+    size_t usedSize = 0;                // of the messages that are complete
+    while (bytes.size() - usedSize >= m_neededSize) {
+        MessageReader reader(bytes.subspan(usedSize), m_record.data());
         const u32 code = reader.ReadCode(m_codeFlag);
         const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
         if (!entry) {
@@ -339,13 +351,14 @@ bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
         }
         if (!entry->handler(m_record.data(), user))
             return Fail();
-        bytes = bytes.subspan(reader.UsedSize());
-        m_neededSize = 2;
+        usedSize += reader.UsedSize();
+        m_neededSize = 2;               // the next message's code
     }
+    // Keep the rest, which is the beginning of the next message.
     if (continuesMessage)
-        m_incomplete.erase(m_incomplete.begin(), m_incomplete.begin() + (bytes.data() - firstByte));
+        m_incomplete.erase(m_incomplete.begin(), m_incomplete.begin() + std::ptrdiff_t(usedSize));
     else
-        m_incomplete.assign(bytes.begin(), bytes.end());
+        m_incomplete.assign(bytes.begin() + std::ptrdiff_t(usedSize), bytes.end());
     return true;
 }
 

@@ -132,7 +132,8 @@ bool MsgConn::CollectKeyRecord(const u8*& data, u32& size, u32 count) {
 }
 
 // Reads the server's answer to the key exchange, which can arrive in pieces, and moves `data` past it. Returns false if
-// the server refuses the connection or the answer is invalid.
+// the server refuses the connection or the answer is invalid, and true if more pieces have to arrive or the connection
+// is ready.
 bool MsgConn::ReadKeyRecord(const u8*& data, u32& size, void* user) {
     constexpr u32 headerSize = 2, minRefusalSize = 6;
     if (!CollectKeyRecord(data, size, headerSize))
@@ -188,7 +189,7 @@ bool MsgConnReceive(MsgConn* connection, const void* data, u32 size, void* user)
 
 void MsgConn::AppendMessage(const MsgFormat& format, auto&& encodeFields) {
     const u16 code = u16(format.words[0] | (setsClientFlag ? MsgFromClient : 0));
-    setsClientFlag = true;
+    setsClientFlag = true;                      // TakeOmitFlag only omits it for a single message
     output.push_back(u8(code));
     output.push_back(u8(code >> 8));
     encodeFields(output);
@@ -205,16 +206,23 @@ void MsgConn::FlushOutput(u32 size) {
     if (socket)
         ExeSocketSend(socket, output.data(), size);
     output.erase(output.begin(), output.begin() + size);
-    explicit_bzero(output.data() + output.size(), size);        // wipe the bytes that were moved to the front
+    // `erase` has moved the remaining bytes to the front. Wipe what is still behind them.
+    explicit_bzero(output.data() + output.size(), size);
     if (PropIsInteractive())
         MsgPerfAdd(MsgPerfSent, size + MsgPerfOverhead);
 }
 
-void MsgConnSend(MsgConn* connection, u32 size, const void* record) {
+// Callers can add MsgOmitClientFlag to the size or count of a message, so that its code is sent without the client's
+// flag. Returns the size or count without that.
+static u32 TakeOmitFlag(MsgConn& connection, u32 sizeAndFlag) {
+    if (sizeAndFlag & MsgOmitClientFlag)
+        connection.setsClientFlag = false;
+    return sizeAndFlag & ~MsgOmitClientFlag;
+}
+
+void MsgConnSend(MsgConn* connection, u32 sizeAndFlag, const void* record) {
     ASSERT(connection && record);
-    if (size & MsgOmitClientFlag)
-        connection->setsClientFlag = false;
-    size &= ~MsgOmitClientFlag;
+    const u32 size = TakeOmitFlag(*connection, sizeAndFlag);
     ASSERT(size >= 4);
     if (!connection->isEncrypted)
         return;
@@ -223,11 +231,9 @@ void MsgConnSend(MsgConn* connection, u32 size, const void* record) {
     connection->AppendMessage(format, [&](std::vector<u8>& output) { MsgEncodeRecord(format, words, size, output); });
 }
 
-void MsgConnSendArgs(MsgConn* connection, const MsgArg* args, u32 count) {
+void MsgConnSendArgs(MsgConn* connection, const MsgArg* args, u32 countAndFlag) {
     ASSERT(connection && args);
-    if (count & MsgOmitClientFlag)
-        connection->setsClientFlag = false;
-    count &= ~MsgOmitClientFlag;
+    const u32 count = TakeOmitFlag(*connection, countAndFlag);
     ASSERT(count >= 1);
     if (!connection->isEncrypted)
         return;

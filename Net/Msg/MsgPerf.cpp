@@ -24,19 +24,24 @@ u32 GetSlotStartMs() { return TimeGetMs() & ~(SLOT_MS - 1); }
 
 }  // namespace
 
+// Makes the next slot the current one. It begins with the total of the previous slot.
+static void StartSlot(Counter& counter, u32 startMs) {
+    const std::lock_guard guard(s_lock);
+    const Slot& previous = counter.slots[counter.current];
+    if (previous.startMs == startMs)
+        return;                         // another thread has just started the slot
+    const u32 next = (counter.current + 1) % SLOT_COUNT;
+    counter.slots[next].total = previous.total.load();
+    counter.slots[next].startMs = startMs;
+    counter.current = next;
+}
+
 void MsgPerfAdd(u32 direction, u32 bytes) {
     ASSERT(direction < 2);
     Counter& counter = s_counters[direction];
     const u32 startMs = GetSlotStartMs();
-    if (counter.slots[counter.current].startMs != startMs) {
-        const std::lock_guard guard(s_lock);
-        const u32 next = (counter.current + 1) % SLOT_COUNT;
-        if (counter.slots[counter.current].startMs != startMs) {
-            counter.slots[next].total = counter.slots[counter.current].total.load();
-            counter.slots[next].startMs = startMs;
-            counter.current = next;
-        }
-    }
+    if (counter.slots[counter.current].startMs != startMs)
+        StartSlot(counter, startMs);
     counter.slots[counter.current].total += bytes;
 }
 
@@ -46,12 +51,17 @@ u32 MsgPerfGetRate(u32 direction) {
     const std::lock_guard guard(s_lock);
     const u32 nowMs = GetSlotStartMs();
     const u32 current = counter.current;
+    // The slot after the current one is the oldest. Use the oldest one that isn't outdated.
     for (u32 i = 1; i < SLOT_COUNT; ++i) {
-        const Slot& oldest = counter.slots[(current + i) % SLOT_COUNT];
-        const u32 periodMs = nowMs - oldest.startMs;
-        if (periodMs > MAX_PERIOD_MS)
+        const Slot& slot = counter.slots[(current + i) % SLOT_COUNT];
+        const u32 periodMs = nowMs - slot.startMs;
+        const bool isOutdated = periodMs > MAX_PERIOD_MS;
+        if (isOutdated)
             continue;
-        return periodMs ? u32(u64(counter.slots[current].total - oldest.total) * 1000 / periodMs) : 0;
+        if (!periodMs)
+            return 0;
+        const u32 bytes = counter.slots[current].total - slot.total;
+        return u32(u64(bytes) * 1000 / periodMs);
     }
     return 0;
 }

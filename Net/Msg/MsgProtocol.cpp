@@ -63,24 +63,34 @@ u32 AddEntries(std::vector<Entry>& table, std::span<const Entry> entries, u32 ma
 
 }  // namespace
 
+// The caller must hold the registry's lock.
+static MsgProtocol* FindOrAddProtocol(Registry& registry, u32 protocolId, u32 side) {
+    const auto found = registry.Find(protocolId, side);
+    if (found != registry.protocols.end())
+        return *found;
+    auto* protocol = new MsgProtocol(protocolId, side);
+    protocol->AddRef();
+    registry.protocols.push_back(protocol);
+    return protocol;
+}
+
 void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables) {
     Registry& registry = GetRegistry();
     const std::lock_guard guard(registry.lock);
-    const auto found = registry.Find(protocolId, side);
-    MsgProtocol* protocol = found != registry.protocols.end() ? *found : nullptr;
-    if (!protocol) {
-        protocol = new MsgProtocol(protocolId, side);
-        protocol->AddRef();
-        registry.protocols.push_back(protocol);
-    }
+    MsgProtocol* protocol = FindOrAddProtocol(registry, protocolId, side);
     ASSERT(protocol->RefCount() == 1);          // no connection uses it yet
 
-    const bool hasLargeFields = protocolId & PROTOCOL_LARGE_FIELDS;
-    AddEntries(protocol->send, tables.send, hasLargeFields || side ? MAX_SERVER_FIELD : MAX_CLIENT_FIELD);
+    // Usually, only servers may send large fields.
+    const bool isServer = side != 0;
+    const bool mayClientSendLargeFields = protocolId & PROTOCOL_LARGE_FIELDS;
+    const u32 maxClientField = mayClientSendLargeFields ? MAX_SERVER_FIELD : MAX_CLIENT_FIELD;
+    const u32 maxSendField = isServer ? MAX_SERVER_FIELD : maxClientField;
+    const u32 maxReceiveField = isServer ? maxClientField : MAX_SERVER_FIELD;
+
+    AddEntries(protocol->send, tables.send, maxSendField);
     for (const MsgRecvEntry& entry : tables.receive)
         ASSERT(entry.handler);
-    const u32 largestSize =
-        AddEntries(protocol->receive, tables.receive, hasLargeFields || !side ? MAX_SERVER_FIELD : MAX_CLIENT_FIELD);
+    const u32 largestSize = AddEntries(protocol->receive, tables.receive, maxReceiveField);
     protocol->maxRecordSize = std::max(protocol->maxRecordSize, largestSize);
 }
 

@@ -201,22 +201,27 @@ class MsgIn : MsgDescription<Code, T...> {
         operator Target*() const { return static_cast<Target*>(pointer); }
     };
 
+    // Calls the function and returns its result. Functions that return nothing always succeed.
+    static bool Succeeds(auto function) {
+        if constexpr (std::is_void_v<decltype(function())>) {
+            function();
+            return true;
+        } else {
+            return function();
+        }
+    }
+
     // Calls the handler with the message's fields, and with `user` before them if it has a parameter for that.
     template <auto Handler>
     static bool Call(const u32* record, void* user) {
-        return std::apply([=](const auto&... values) {
-            auto callHandler = [&] {
-                if constexpr (std::is_invocable_v<decltype(Handler), typename MsgField<T>::Arg...>)
-                    return Handler(values...);
+        return std::apply([=](const auto&... fields) {
+            return Succeeds([&] {
+                constexpr bool takesUser = !std::is_invocable_v<decltype(Handler), typename MsgField<T>::Arg...>;
+                if constexpr (takesUser)
+                    return Handler(User{user}, fields...);
                 else
-                    return Handler(User{user}, values...);
-            };
-            if constexpr (std::is_void_v<decltype(callHandler())>) {
-                callHandler();
-                return true;
-            } else {
-                return callHandler();
-            }
+                    return Handler(fields...);
+            });
         }, MsgSequence<T...>::Read(record + 1));
     }
     static bool Ignore(const u32*, void*) { return true; }
