@@ -189,9 +189,10 @@ static void CollectEvents(Queue& queue) {
     }
 }
 
-void HostNetQueueWait(HostNetQueue* queue, HostNetMessage& out) {
-    while (!TakeReady(*queue->shared, out))
-        CollectEvents(*queue->shared);
+void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
+    Queue& queue = *handle->shared;
+    while (!TakeReady(queue, out))
+        CollectEvents(queue);
 }
 
 void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value) {

@@ -359,57 +359,83 @@ void SetSources(Module& module, const LineHeader& header, const LineRow& row, u6
     }
 }
 
-// Sets the file and line of the queried addresses in one compilation unit, by running its line program.
-void RunLineProgram(Module& module, const LineHeader& header) {
-    if (!header.lineRange)
-        return;
-    const u8 instructionSize = header.instructionSize, lineRange = header.lineRange, opcodeBase = header.opcodeBase;
-    const HostTableReader& operandCounts = header.operandCounts;
-    HostTableReader program = header.program;
-    LineRow row;
-    std::optional<LineRow> previousRow;               // nothing at the start of a sequence
-    const auto addRow = [&] {
-        if (previousRow)
-            SetSources(module, header, *previousRow, row.address);
-        previousRow = row;
-    };
-    while (program.position < program.end) {
-        const u8 code = program.Read<u8>();
-        if (code >= opcodeBase) {                     // a one-byte step: advances the address and the line
-            const u8 step = u8(code - opcodeBase);
-            row.address += u64(step / lineRange) * instructionSize;
-            row.line += u64(s64(header.lineBase) + step % lineRange);
-            addRow();
-            continue;
-        }
-        switch (code) {
-        case EXTENDED: {                              // size, code, operands
-            const u64 size = program.ReadUleb();
-            HostTableReader extended = program.Slice(0, size);
-            program.Skip(size);
-            const u8 extendedCode = extended.Read<u8>();
-            if (extendedCode == END_SEQUENCE) {
-                addRow();
-                row = {};
-                previousRow.reset();
-            } else if (extendedCode == SET_ADDRESS) {
-                row.address = extended.Read<u64>();
-            }
-            break;
-        }
-        case COPY: addRow(); break;
-        case ADVANCE_PC: row.address += program.ReadUleb() * instructionSize; break;
-        case ADVANCE_LINE: row.line += u64(program.ReadSleb()); break;
-        case SET_FILE: row.file = program.ReadUleb(); break;
-        case CONST_ADD_PC: row.address += u64((255 - opcodeBase) / lineRange) * instructionSize; break;
-        case FIXED_ADVANCE_PC: row.address += program.Read<u16>(); break;
-        default:                                      // skip the operands, whose number is in the header
-            const bool isKnown = size_t(code - 1) < size_t(operandCounts.end - operandCounts.position);
-            for (u8 i = 0; i < (isKnown ? operandCounts.position[code - 1] : 0); ++i)
-                program.ReadUleb();
+// Runs the line program of a compilation unit, and sets the file and line of the queried addresses in that unit.
+class LineProgram {
+public:
+    LineProgram(Module& module, const LineHeader& header) : m_module(module), m_header(header) {}
+
+    void Run() {
+        if (!m_header.lineRange)
+            return;
+        while (m_program.position < m_program.end) {
+            const u8 code = m_program.Read<u8>();
+            if (code >= m_header.opcodeBase)
+                RunOneByteStep(u8(code - m_header.opcodeBase));
+            else if (code == EXTENDED)
+                RunExtended();
+            else
+                RunStandard(code);
         }
     }
-}
+
+private:
+    void AddRow() {
+        if (m_previousRow)
+            SetSources(m_module, m_header, *m_previousRow, m_row.address);
+        m_previousRow = m_row;
+    }
+
+    u64 GetAddressStep(u32 step) const { return u64(step / m_header.lineRange) * m_header.instructionSize; }
+
+    // Most instructions are a single number that stands for a change of both the address and the line.
+    void RunOneByteStep(u8 step) {
+        m_row.address += GetAddressStep(step);
+        m_row.line += u64(s64(m_header.lineBase) + step % m_header.lineRange);
+        AddRow();
+    }
+
+    // An extended instruction has a size, a code and operands.
+    void RunExtended() {
+        const u64 size = m_program.ReadUleb();
+        HostTableReader instruction = m_program.Slice(0, size);
+        m_program.Skip(size);
+        const u8 code = instruction.Read<u8>();
+        if (code == END_SEQUENCE) {
+            AddRow();
+            m_row = {};
+            m_previousRow.reset();
+        } else if (code == SET_ADDRESS) {
+            m_row.address = instruction.Read<u64>();
+        }
+    }
+
+    void RunStandard(u8 code) {
+        switch (code) {
+        case COPY:             AddRow(); break;
+        case ADVANCE_PC:       m_row.address += m_program.ReadUleb() * m_header.instructionSize; break;
+        case ADVANCE_LINE:     m_row.line += u64(m_program.ReadSleb()); break;
+        case SET_FILE:         m_row.file = m_program.ReadUleb(); break;
+        case CONST_ADD_PC:     m_row.address += GetAddressStep(255u - m_header.opcodeBase); break;
+        case FIXED_ADVANCE_PC: m_row.address += m_program.Read<u16>(); break;
+        default:               SkipOperands(code);
+        }
+    }
+
+    // The header says how many operands each instruction has.
+    void SkipOperands(u8 code) {
+        const HostTableReader& counts = m_header.operandCounts;
+        const bool isKnown = size_t(code - 1) < size_t(counts.end - counts.position);
+        const u8 operandCount = isKnown ? counts.position[code - 1] : 0;
+        for (u8 i = 0; i < operandCount; ++i)
+            m_program.ReadUleb();
+    }
+
+    Module& m_module;
+    const LineHeader& m_header;
+    HostTableReader m_program = m_header.program;
+    LineRow m_row;
+    std::optional<LineRow> m_previousRow;             // nothing at the start of a sequence
+};
 
 void FindLines(Module& module) {
     HostTableReader units = module.lineTable;
@@ -421,8 +447,10 @@ void FindLines(Module& module) {
         HostTableReader unit = units.Slice(0, size);
         units.Skip(size);
         const u16 version = unit.Read<u16>();
-        if (version >= 2 && version <= 5)
-            RunLineProgram(module, ReadLineHeader(unit, version, is64Bit));
+        if (version < 2 || version > 5)
+            continue;
+        const LineHeader header = ReadLineHeader(unit, version, is64Bit);
+        LineProgram(module, header).Run();
     }
 }
 
@@ -445,53 +473,64 @@ void FindFunctions(Module& module, HostTableReader symbols, HostTableReader name
     }
 }
 
-// Converts an offset in the file to the address that the file's tables use for it.
-u64 ToTableAddress(const HostTableReader& file, const Elf64_Ehdr& elfHeader, u64 fileOffset) {
-    for (u32 i = 0; i < elfHeader.e_phnum; ++i) {
-        const u64 headerOffset = elfHeader.e_phoff + u64(i) * sizeof(Elf64_Phdr);
-        const auto segment = file.Slice(headerOffset, sizeof(Elf64_Phdr)).Read<Elf64_Phdr>();
-        const u64 offsetInSegment = fileOffset - segment.p_offset;
-        const bool isInSegment = fileOffset >= segment.p_offset && offsetInSegment < segment.p_filesz;
-        if (segment.p_type == PT_LOAD && isInSegment)
-            return segment.p_vaddr + offsetInSegment;
+struct ElfFile {
+    const HostTableReader file;
+    const Elf64_Ehdr header = HostTableReader(file).Read<Elf64_Ehdr>();
+
+    bool IsValid() const {
+        return std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0 && header.e_ident[EI_CLASS] == ELFCLASS64;
     }
-    return fileOffset;
-}
+
+    Elf64_Shdr GetSection(u32 index) const {
+        const u64 offset = header.e_shoff + u64(index) * sizeof(Elf64_Shdr);
+        return file.Slice(offset, sizeof(Elf64_Shdr)).Read<Elf64_Shdr>();
+    }
+
+    // Returns nothing for a section that is compressed or isn't in the file.
+    HostTableReader GetContent(const Elf64_Shdr& section) const {
+        const bool isPlain = section.sh_type != SHT_NOBITS && !(section.sh_flags & SHF_COMPRESSED);
+        return isPlain ? file.Slice(section.sh_offset, section.sh_size) : HostTableReader{};
+    }
+
+    // Converts an offset in the file to the address that the file's tables use for it.
+    u64 ToTableAddress(u64 fileOffset) const {
+        for (u32 i = 0; i < header.e_phnum; ++i) {
+            const u64 headerOffset = header.e_phoff + u64(i) * sizeof(Elf64_Phdr);
+            const auto segment = file.Slice(headerOffset, sizeof(Elf64_Phdr)).Read<Elf64_Phdr>();
+            const u64 offsetInSegment = fileOffset - segment.p_offset;
+            const bool isInSegment = fileOffset >= segment.p_offset && offsetInSegment < segment.p_filesz;
+            if (segment.p_type == PT_LOAD && isInSegment)
+                return segment.p_vaddr + offsetInSegment;
+        }
+        return fileOffset;
+    }
+};
 
 // Looks up the module's queries in its file. Their addresses are still offsets in the file.
 void ReadModule(Module& module) {
-    HostTableReader reader = module.file;
-    const Elf64_Ehdr elfHeader = reader.Read<Elf64_Ehdr>();
-    if (std::memcmp(elfHeader.e_ident, ELFMAG, SELFMAG) != 0 || elfHeader.e_ident[EI_CLASS] != ELFCLASS64)
+    const ElfFile elf = {module.file};
+    if (!elf.IsValid())
         return;
-    const auto readSection = [&](u32 index) {
-        const u64 offset = elfHeader.e_shoff + u64(index) * sizeof(Elf64_Shdr);
-        return module.file.Slice(offset, sizeof(Elf64_Shdr)).Read<Elf64_Shdr>();
-    };
-    const auto getContent = [&](const Elf64_Shdr& header) {
-        const bool isPlain = header.sh_type != SHT_NOBITS && !(header.sh_flags & SHF_COMPRESSED);
-        return isPlain ? module.file.Slice(header.sh_offset, header.sh_size) : HostTableReader{};
-    };
     for (u32 i = 0; i < module.count; ++i) {
         Query& query = module.queries[i];
-        query.address = ToTableAddress(module.file, elfHeader, query.address);
+        query.address = elf.ToTableAddress(query.address);
         query.symbol->offset = query.address;
     }
     std::sort(module.queries, module.queries + module.count,
               [](const Query& a, const Query& b) { return a.address < b.address; });
 
-    const HostTableReader names = getContent(readSection(elfHeader.e_shstrndx));
-    for (u32 i = 0; i < elfHeader.e_shnum; ++i) {
-        const Elf64_Shdr header = readSection(i);
-        const std::string_view name = names.Slice(header.sh_name, ~0ull).ReadText();
-        if (header.sh_type == SHT_SYMTAB || header.sh_type == SHT_DYNSYM)
-            FindFunctions(module, getContent(header), getContent(readSection(header.sh_link)));
+    const HostTableReader names = elf.GetContent(elf.GetSection(elf.header.e_shstrndx));
+    for (u32 i = 0; i < elf.header.e_shnum; ++i) {
+        const Elf64_Shdr section = elf.GetSection(i);
+        const std::string_view name = names.Slice(section.sh_name, ~0ull).ReadText();
+        if (section.sh_type == SHT_SYMTAB || section.sh_type == SHT_DYNSYM)
+            FindFunctions(module, elf.GetContent(section), elf.GetContent(elf.GetSection(section.sh_link)));
         else if (name == ".debug_line")
-            module.lineTable = getContent(header);
+            module.lineTable = elf.GetContent(section);
         else if (name == ".debug_line_str")
-            module.lineStrings = getContent(header);
+            module.lineStrings = elf.GetContent(section);
         else if (name == ".debug_str")
-            module.strings = getContent(header);
+            module.strings = elf.GetContent(section);
     }
     FindLines(module);
 }

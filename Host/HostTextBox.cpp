@@ -274,22 +274,43 @@ void HostTextBox::SelectWord() {
         ++m_caret;
 }
 
-// Draws the underlined text of an input method's composition. Returns the x coordinate of its end.
-static s32 DrawComposition(HostCanvas& canvas, HostFont* font, s32 x, s32 y, u32 colour, std::u16string_view text) {
-    if (text.empty())
-        return x;
-    const s32 end = x + s32(HostFontWidth(font, text.data(), u32(text.size())));
-    const s32 bottom = y + s32(HostFontHeight(font));
-    canvas.TextAt(x, y, font, colour, text);
-    canvas.Fill({x, bottom - 1, end, bottom}, HostLookAccent);
-    return end;
-}
+namespace {
 
-static void DrawSelectedText(HostCanvas& canvas, HostFont* font, const HostRect& box, bool hasFocus,
-                             std::u16string_view text) {
-    canvas.Fill(box, hasFocus ? HostLookAccent : HostLookLine);
-    canvas.TextAt(box.left, box.top, font, hasFocus ? HostLookOnAccent : HostLookText, text);
-}
+// Draws the lines of a text box. `x` and `y` are the top-left corner of a line.
+struct LinePainter {
+    HostCanvas& canvas;
+    HostFont* font;
+    u32 colour;
+    bool hasFocus;
+
+    s32 GetWidth(std::u16string_view text) const { return s32(HostFontWidth(font, text.data(), u32(text.size()))); }
+
+    // Draws the line with the caret. An input method's composition is shown at the caret, underlined, and moves the end
+    // of the line to the right. Returns the caret's x, which is after the composition.
+    s32 DrawWithCaret(s32 x, s32 y, std::u16string_view line, size_t caret, std::u16string_view composition) const {
+        const std::u16string_view textBefore = line.substr(0, caret), textAfter = line.substr(caret);
+        canvas.TextAt(x, y, font, colour, textBefore);
+        const s32 compositionBegin = x + GetWidth(textBefore);
+        s32 compositionEnd = compositionBegin;
+        if (!composition.empty()) {
+            compositionEnd += GetWidth(composition);
+            const s32 bottom = y + s32(HostFontHeight(font));
+            canvas.TextAt(compositionBegin, y, font, colour, composition);
+            canvas.Fill({compositionBegin, bottom - 1, compositionEnd, bottom}, HostLookAccent);
+        }
+        canvas.TextAt(compositionEnd, y, font, colour, textAfter);
+        return compositionEnd;
+    }
+
+    // Draws the selected part of a line again, in other colours.
+    void DrawSelection(s32 x, s32 y, std::u16string_view line, size_t begin, size_t end) const {
+        const s32 left = x + GetWidth(line.substr(0, begin)), right = x + GetWidth(line.substr(0, end));
+        canvas.Fill({left, y, right, y + s32(HostFontHeight(font))}, hasFocus ? HostLookAccent : HostLookLine);
+        canvas.TextAt(left, y, font, hasFocus ? HostLookOnAccent : HostLookText, line.substr(begin, end - begin));
+    }
+};
+
+}  // namespace
 
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, bool isEnabled) {
     m_width = rect.Width();
@@ -305,7 +326,7 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
 
     s32 rowHeight = s32(HostFontHeight(m_font));
     s32 y = m_isMultiLine ? rect.top + PADDING : (rect.top + rect.bottom - rowHeight) / 2;
-    u32 colour = isEnabled ? HostLookText : HostLookDisabled;
+    const LinePainter painter = {canvas, m_font, isEnabled ? HostLookText : HostLookDisabled, hasFocus};
     size_t selectionBegin = std::min(m_caret, m_anchor), selectionEnd = std::max(m_caret, m_anchor);
     size_t lineOfCaret = FindLine(m_caret);
     for (size_t i = size_t(m_topLine); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight) {
@@ -313,23 +334,14 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
         std::u16string_view text = std::u16string_view(m_text).substr(line.begin, line.end - line.begin);
         s32 x = rect.left + PADDING - m_scrollX;
         if (i == lineOfCaret) {
-            // The composition is shown at the caret and moves the end of the line to the right.
-            s32 caretX = x + GetTextWidth(line.begin, m_caret);
-            size_t lengthBefore = m_caret - line.begin;
-            canvas.TextAt(x, y, m_font, colour, text.substr(0, lengthBefore));
-            s32 compositionEnd = DrawComposition(canvas, m_font, caretX, y, colour, m_composition);
-            canvas.TextAt(compositionEnd, y, m_font, colour, text.substr(lengthBefore));
-            m_caretRect = {compositionEnd, y, compositionEnd + 1, y + rowHeight};
+            s32 caretX = painter.DrawWithCaret(x, y, text, m_caret - line.begin, m_composition);
+            m_caretRect = {caretX, y, caretX + 1, y + rowHeight};
         } else {
-            canvas.TextAt(x, y, m_font, colour, text);
+            canvas.TextAt(x, y, m_font, painter.colour, text);
         }
         size_t selectedBegin = std::max(selectionBegin, line.begin), selectedEnd = std::min(selectionEnd, line.end);
-        if (selectedBegin < selectedEnd) {
-            HostRect selection = {x + GetTextWidth(line.begin, selectedBegin), y,
-                                  x + GetTextWidth(line.begin, selectedEnd), y + rowHeight};
-            DrawSelectedText(canvas, m_font, selection, hasFocus,
-                             std::u16string_view(m_text).substr(selectedBegin, selectedEnd - selectedBegin));
-        }
+        if (selectedBegin < selectedEnd)
+            painter.DrawSelection(x, y, text, selectedBegin - line.begin, selectedEnd - line.begin);
     }
     if (hasFocus && canEdit)
         canvas.Fill(m_caretRect, HostLookText);

@@ -282,22 +282,20 @@ void AcceptGeometry(HostWindow* window, const HostRect& previous, const HostRect
     HostPointerUpdateClip();
 }
 
-// When the window has settled, accepts its geometry and reports it to the program, or corrects it.
-void SettleGeometry(HostWindow* window) {
-    if (!window->needsSettling || window->isMinimised || HostNowMs() < window->settleTime)
-        return;
-    window->needsSettling = false;
-    if (window->isFullScreen) {
-        HostMessageQueue(window, HostMsgDisplayChange);       // it may fill another monitor now
-        return;
-    }
+// An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops treat that as the
+// window's new size, as far as it fits.
+bool HasDoubleSize(const HostRect& previous, const HostRect& actual) {
+    return actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
+}
+
+// Called when a window that isn't in full screen has settled. Accepts the geometry that the window system has chosen
+// and reports it to the program, or corrects it.
+void CheckGeometry(HostWindow* window) {
     const HostRect actual = window->systemClient;
     HostRect previous, frame;
     HostWindowGetClient(window, previous, frame);
     const bool isMisplaced = IsMisplaced(window, actual, frame);
-    // An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops treat that as
-    // the window's new size, as far as it fits.
-    const bool hasDoubleSize = actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
+    const bool hasDoubleSize = HasDoubleSize(previous, actual);
     const bool isDoubled = hasDoubleSize && HostNowMs() < window->mayDoubleUntil;
     const bool hasNewFrame = window->titleBarHeight != frame.top;
     const bool wasSetByProgram = window->isSetByProgram;
@@ -327,6 +325,17 @@ void SettleGeometry(HostWindow* window) {
         SettleAgain(window);
     else
         AcceptGeometry(window, previous, actual, wasSetByProgram);
+}
+
+void SettleGeometry(HostWindow* window) {
+    const bool hasSettled = window->needsSettling && !window->isMinimised && HostNowMs() >= window->settleTime;
+    if (!hasSettled)
+        return;
+    window->needsSettling = false;
+    if (window->isFullScreen)
+        HostMessageQueue(window, HostMsgDisplayChange);       // it may fill another monitor now
+    else
+        CheckGeometry(window);
 }
 
 bool ShouldFillScreen(const HostWindow* window) {
