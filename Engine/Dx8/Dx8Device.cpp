@@ -7,6 +7,7 @@
 
 namespace {
 
+// The fields are the same, but in a window, Direct3D 8 accepts only the default presentation interval.
 D3DPRESENT_PARAMETERS8 ConvertParameters(const D3DPRESENT_PARAMETERS& parameters) {
     return {parameters.BackBufferWidth,
             parameters.BackBufferHeight,

@@ -8,6 +8,7 @@ namespace {
 
 constexpr u32 MAX_SKINNED_MATRICES = 7;
 constexpr u32 MAX_LIGHTS = 1 + 2 * DX9_MAX_LIGHTS_PER_TYPE;   // ambient, directional and point lights
+constexpr f32 MAX_LIGHT_RANGE = 1e19f;            // the largest whose square fits into a float
 constexpr u32 TRANSFORMED = DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D;
 
 D3DMATRIX ToD3dMatrix(const GrMatrix44& matrix) {
@@ -38,14 +39,15 @@ D3DLIGHT8 ToD3dLight(const Dx9Light& light) {
         converted.Direction = ToVector(light.vector);
         return converted;
     }
-    const f32 range = light.diffuse[3], brightness = light.vector[3];     // brightness at distance 1
     converted.Type = D3DLIGHT_POINT;
     converted.Position = ToVector(light.vector);
+    // The fourth components of a point light contain its range and its brightness.
+    const f32 range = light.diffuse[3], brightnessAtDistance1 = light.vector[3];
     if (light.isAttenuated) {
         converted.Range = range;
-        converted.Attenuation1 = 1 / brightness;
+        converted.Attenuation1 = 1 / brightnessAtDistance1;
     } else {
-        converted.Range = 1e19f;
+        converted.Range = MAX_LIGHT_RANGE;
         converted.Attenuation0 = 1;
     }
     return converted;
@@ -119,7 +121,8 @@ void Dx8Fixed::SetLights(const Dx9DrawLights* lights) {
         addLight(ToD3dLight(*directional));
     for (const Dx9Light* point : std::span(lights->point, lights->pointCount)) {
         const D3DLIGHT8 light = ToD3dLight(*point);
-        if (light.Range > 0)
+        const bool reachesAnything = light.Range > 0;
+        if (reachesAnything)
             addLight(light);
     }
     for (u32 i = count; i < m_enabledLights; ++i)
@@ -127,8 +130,10 @@ void Dx8Fixed::SetLights(const Dx9DrawLights* lights) {
     m_enabledLights = count;
 }
 
+// Every draw of a pass calls this, but only the first one has to set the states.
 void Dx8Fixed::BeginPass(const Dx9Pass& pass) {
-    if (m_pass)
+    const bool hasBegun = m_pass != nullptr;
+    if (hasBegun)
         return;
     m_pass = &pass;
     for (u32 stage = 0; stage < pass.texWordCount; ++stage) {
@@ -160,22 +165,26 @@ void Dx8Fixed::EndPass() {
     }
 }
 
-// The renderer's texture matrices are made for coordinates (x, y, 1, 1) or (x, y, z, 1). But the device extends
-// coordinates from the vertex to (x, y, 1, 0), and generated ones to (x, y, z, 1). Move the rows of the matrix so that
-// the result is the same.
+// The device multiplies the matrix by other coordinates than those for which the renderer has made it. Change the third
+// and fourth row so that the result is the same:
+//
+//                          renderer        device
+//     2D, from the vertex  (x, y, 1, 1)    (x, y, 1, 0)
+//     2D, generated        (x, y, 1, 1)    (x, y, z, 1)
+//     3D, from the vertex  (x, y, 0, 1)    (x, y, 1, 0)
+//     3D, generated        (x, y, z, 1)    (x, y, z, 1)
 void Dx8Fixed::SetTextureMatrix(u32 stage, GrMatrix44 matrix) {
     const u32 texWord = m_pass->texWords[stage];
-    const bool isFromVertex = (texWord & DX9_TEX_SOURCE) < DX9_TEX_EYE, isFlat = texWord & DX9_TEX_TRANSFORM_2D;
+    const bool isFromVertex = (texWord & DX9_TEX_SOURCE) < DX9_TEX_EYE, is2D = texWord & DX9_TEX_TRANSFORM_2D;
     for (u32 column = 0; column < 4; ++column) {
-        f32 &third = matrix.m[2][column], &translation = matrix.m[3][column];
-        // The third coordinate is always 1, so its row is part of the translation.
-        if (isFlat) {
-            translation += third;
-            third = 0;
-        }
-        // The device has the 1 in the third coordinate.
+        f32 &third = matrix.m[2][column], &fourth = matrix.m[3][column];
+        // The part of the result that doesn't depend on the coordinates
+        const f32 translation = is2D ? fourth + third : fourth;
+        fourth = translation;
         if (isFromVertex)
-            third = translation;
+            third = translation;                  // the third coordinate is 1
+        else if (is2D)
+            third = 0;                            // z must have no effect
     }
     const D3DMATRIX converted = ToD3dMatrix(matrix);
     m_device.SetTransform(D3DTS_TEXTURE0 + stage, &converted);

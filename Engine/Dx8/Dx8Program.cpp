@@ -10,32 +10,49 @@ using namespace DxToken;
 
 namespace {
 
-// Finds the constant with this name. The names of matrices end with the number of a row.
+constexpr struct { std::string_view name; u32 id; } VECTORS[] = {
+    {"grLightAmbient",     DX9_LIGHT_AMBIENT},
+    {"grLightDir0",        DX9_LIGHT_DIR_DIR},
+    {"grLightDirDiffuse0", DX9_LIGHT_DIR_DIFFUSE},
+    {"grFogColor",         DX9_HAZE_COLOR},
+    {"grFogParams",        DX9_FOG_PARAMS},
+    {"grCamera",           DX9_CAMERA_POSITION},
+    {"grConstColor",       DX9_MODEL_COLOR},
+};
+constexpr struct { std::string_view name; f32 values[4]; } LITERALS[] = {
+    {"grZhot", {0, 0.5f, 1, 2}},
+    {"grHalf", {0.5f, 0.5f, 0.5f, 0.5f}},
+    {"grOne",  {1, 1, 1, 1}},
+};
+// In a program, the number of a row follows the name: "grViewT2" is the last row of "grViewT".
+constexpr struct { std::string_view name; u32 id, rowCount; } MATRICES[] = {
+    {"grWorldViewProjT", DX9_WORLD_VIEW_PROJ, 4},
+    {"grWorldT",         DX9_WORLD,           3},
+    {"grViewT",          DX9_VIEW,            3},
+    {"grWorldViewT",     DX9_WORLD_VIEW,      3},
+    {"grViewProjT",      DX9_VIEW_PROJ,       4},
+    {"grTexTrans0T",     DX9_TEX_TRANS,       4},
+    {"grTexTrans1T",     DX9_TEX_TRANS + 1,   4},
+    {"grTexTrans2T",     DX9_TEX_TRANS + 2,   4},
+    {"grTexTrans3T",     DX9_TEX_TRANS + 3,   4},
+};
+
+// Finds the constant with this name. Names that aren't in the tables belong to the materials.
 DxStoredProgram::Constant FindConstant(const char* name) {
-    struct NamedConstant { std::string_view name; DxStoredProgram::Constant constant; };
-    static constexpr u32 literal = DxStoredProgram::LITERAL;
-    static constexpr NamedConstant vectors[] = {
-        {"grLightAmbient", {DX9_LIGHT_AMBIENT}}, {"grLightDir0", {DX9_LIGHT_DIR_DIR}},
-        {"grLightDirDiffuse0", {DX9_LIGHT_DIR_DIFFUSE}}, {"grFogColor", {DX9_HAZE_COLOR}},
-        {"grFogParams", {DX9_FOG_PARAMS}}, {"grCamera", {DX9_CAMERA_POSITION}}, {"grConstColor", {DX9_MODEL_COLOR}},
-        {"grZhot", {literal, 1, 0, {0, 0.5f, 1, 2}}}, {"grHalf", {literal, 1, 0, {0.5f, 0.5f, 0.5f, 0.5f}}},
-        {"grOne", {literal, 1, 0, {1, 1, 1, 1}}}};
-    static constexpr NamedConstant matrices[] = {
-        {"grWorldViewProjT", {DX9_WORLD_VIEW_PROJ, 4}}, {"grWorldT", {DX9_WORLD, 3}}, {"grViewT", {DX9_VIEW, 3}},
-        {"grWorldViewT", {DX9_WORLD_VIEW, 3}}, {"grViewProjT", {DX9_VIEW_PROJ, 4}},
-        {"grTexTrans0T", {DX9_TEX_TRANS, 4}}, {"grTexTrans1T", {DX9_TEX_TRANS + 1, 4}},
-        {"grTexTrans2T", {DX9_TEX_TRANS + 2, 4}}, {"grTexTrans3T", {DX9_TEX_TRANS + 3, 4}}};
     const std::string_view text = name;
-    for (const NamedConstant& vector : vectors)
+    for (const auto& vector : VECTORS)
         if (text == vector.name)
-            return vector.constant;
-    for (const NamedConstant& matrix : matrices) {
-        if (text.size() != matrix.name.size() + 1 || !text.starts_with(matrix.name))
+            return {vector.id};
+    for (const auto& [literalName, values] : LITERALS)
+        if (text == literalName)
+            return {DxStoredProgram::LITERAL, 1, 0, {values[0], values[1], values[2], values[3]}};
+    for (const auto& matrix : MATRICES) {
+        const bool isSameMatrix = text.size() == matrix.name.size() + 1 && text.starts_with(matrix.name);
+        if (!isSameMatrix)
             continue;
-        DxStoredProgram::Constant constant = matrix.constant;
-        constant.row = u32(text.back() - '0');
-        if (constant.row < constant.rows)
-            return constant;
+        const u32 row = u32(text.back() - '0');
+        if (row < matrix.rowCount)
+            return {matrix.id, matrix.rowCount, row};
     }
     return {DX9_BUILT_IN_COUNT + GrMatConstGetId(name)};
 }

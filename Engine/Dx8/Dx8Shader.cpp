@@ -13,6 +13,23 @@ namespace {
 constexpr u32 MAX_INPUTS = 16;
 constexpr u32 MAX_TOKENS = 0x100000;
 
+// Returns the position after an instruction and its parameters, or null if it isn't valid.
+const DWORD* FindInstructionEnd(const DWORD* instruction, const DWORD* codeEnd) {
+    const u32 dataTokens = CountDataTokens(*instruction);
+    if (*instruction & PARAMETER || dataTokens + 1 >= u32(codeEnd - instruction))
+        return nullptr;
+    const DWORD* end = instruction + 1 + dataTokens;
+    if (dataTokens > 0)
+        return end;
+    // All other instructions end where the next token isn't a parameter.
+    for (; *end & PARAMETER; ++end) {
+        const bool isConstant = (*end & TYPE) == TYPE_CONSTANT;
+        if (isConstant && (*end & NUMBER) >= DX8_VERTEX_CONSTANTS)
+            return nullptr;
+    }
+    return end;
+}
+
 }  // namespace
 
 Dx8Declaration::Dx8Declaration(const D3DVERTEXELEMENT9* elementsUpToEnd) {
@@ -45,35 +62,31 @@ bool Dx8VertexShader::Read(const DWORD* code) {
     if (end == code)
         return false;
     m_code.push_back(*code);
-    const DWORD* next;                            // the instruction after the current one
-    for (const DWORD* instruction = code + 1; instruction + 1 < end; instruction = next) {
-        const u32 dataTokens = CountDataTokens(*instruction);
-        if (*instruction & PARAMETER || dataTokens + 1 >= u32(end - instruction))
+    const DWORD* instruction = code + 1;
+    while (instruction + 1 < end) {
+        const DWORD* next = FindInstructionEnd(instruction, end);
+        if (!next)
             return false;
-        const DWORD* parameters = instruction + 1;
-        next = parameters + dataTokens;
-        if (dataTokens == 0) {                    // other instructions end where the next token isn't a parameter
-            for (; *next & PARAMETER; ++next)
-                if ((*next & TYPE) == TYPE_CONSTANT && (*next & NUMBER) >= DX8_VERTEX_CONSTANTS)
-                    return false;
-        }
-        if (*instruction != DCL) {
+        if (*instruction == DCL) {
+            const DWORD* parameters = instruction + 1;
+            if (next - parameters != 2)
+                return false;
+            const u32 usage = parameters[0], registerNumber = parameters[1] & NUMBER;
+            if (registerNumber >= MAX_INPUTS)
+                return false;
+            m_inputs.push_back({usage & 0x1F, usage >> 16 & 0xF, registerNumber});
+        } else {
             m_code.insert(m_code.end(), instruction, next);
-            continue;
         }
-        if (next - parameters != 2)
-            return false;
-        const u32 usage = parameters[0], registerNumber = parameters[1] & NUMBER;
-        if (registerNumber >= MAX_INPUTS)
-            return false;
-        m_inputs.push_back({usage & 0x1F, usage >> 16 & 0xF, registerNumber});
+        instruction = next;
     }
     m_code.push_back(END);
     return true;
 }
 
-// Assigns each vertex element to the register that the code has declared for it, or to a free one if the code doesn't
-// use the element. Returns 0 if there are too many elements or the device rejects the shader.
+// Assigns each vertex element to the register that the code has declared for it. Elements that the code doesn't use get
+// free registers, because the positions of the others in the vertex depend on them. Returns 0 if there are too many
+// elements or the device rejects the shader.
 DWORD Dx8VertexShader::CreateVariant(std::span<const D3DVERTEXELEMENT9> elements) const {
     u32 usedRegisters = 0;
     for (const Input& input : m_inputs)
@@ -83,8 +96,8 @@ DWORD Dx8VertexShader::CreateVariant(std::span<const D3DVERTEXELEMENT9> elements
         const auto input = std::ranges::find_if(m_inputs, [&](const Input& candidate) {
             return candidate.usage == element.Usage && candidate.usageIndex == element.UsageIndex;
         });
-        const u32 registerNumber =
-            input != m_inputs.end() ? input->registerNumber : u32(std::countr_one(usedRegisters));
+        const u32 firstFreeRegister = u32(std::countr_one(usedRegisters));
+        const u32 registerNumber = input != m_inputs.end() ? input->registerNumber : firstFreeRegister;
         if (registerNumber >= MAX_INPUTS)
             return 0;
         usedRegisters |= 1u << registerNumber;

@@ -17,19 +17,23 @@ bool CreateDeviceBuffer(DdiDeviceContext& context, DdiBuffer& buffer, bool isVer
     DWORD usage = D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
     if (context.usesSoftwareVertices)
         usage |= D3DUSAGE_SOFTWAREPROCESSING;
-    HRESULT result = E_FAIL;
-    for (u32 attempt = 0; attempt < 3; ++attempt) {
-        D3DPOOL pool = attempt < 2 ? D3DPOOL_DEFAULT : D3DPOOL_SYSTEMMEM;
-        result = isVertices ? device.CreateVertexBuffer(buffer.size, usage, 0, pool, buffer.vertices.Out(), nullptr)
-                            : device.CreateIndexBuffer(buffer.size, usage, D3DFMT_INDEX16, pool, buffer.indices.Out(),
-                                                       nullptr);
-        if (SUCCEEDED(result))
-            return true;
-        if (result == D3DERR_DRIVERINTERNALERROR)
-            break;
-        if (attempt == 0)
-            device.EvictManagedResources();
+    const auto tryCreate = [&](D3DPOOL pool) {
+        if (isVertices)
+            return device.CreateVertexBuffer(buffer.size, usage, 0, pool, buffer.vertices.Out(), nullptr);
+        return device.CreateIndexBuffer(buffer.size, usage, D3DFMT_INDEX16, pool, buffer.indices.Out(), nullptr);
+    };
+    const auto canRetry = [](HRESULT result) { return FAILED(result) && result != D3DERR_DRIVERINTERNALERROR; };
+
+    HRESULT result = tryCreate(D3DPOOL_DEFAULT);
+    if (canRetry(result)) {
+        device.EvictManagedResources();
+        result = tryCreate(D3DPOOL_DEFAULT);
     }
+    if (canRetry(result))
+        result = tryCreate(D3DPOOL_SYSTEMMEM);
+    if (SUCCEEDED(result))
+        return true;
+
     if (result == D3DERR_DRIVERINTERNALERROR)
         context.hasDriverFailed = true;
     if (result == E_OUTOFMEMORY)
@@ -56,37 +60,44 @@ DdiBuffer* Dx9BufferCreate(DdiDeviceContext& context, bool isVertices, u32 size,
     return CreateDeviceBuffer(context, *slot, isVertices) ? &*slot : nullptr;
 }
 
+// Returns the number of bytes to skip before the next range, because its offset must be a multiple of the stride.
+u32 GetPadding(const DdiBuffer& buffer, u32 stride) {
+    return (stride - buffer.nextOffset % stride) % stride;
+}
+
+// Returns a shared buffer that has space for a range of `size` bytes, or null.
+DdiBuffer* FindSharedBuffer(Dx9Buffers& buffers, bool isVertices, u32 stride, u32 size, bool isPerFrame) {
+    const auto hasSpace = [&](const DdiBuffer& buffer) {
+        const bool hasSameType = isVertices ? bool(buffer.vertices) : bool(buffer.indices);
+        return hasSameType && !buffer.isDedicated && buffer.isPerFrame == isPerFrame &&
+               buffer.size - buffer.nextOffset >= size + GetPadding(buffer, stride);
+    };
+    // The buffer of the last allocation probably has space.
+    const u32 currentBuffer = buffers.currentBuffer[isVertices][isPerFrame];
+    if (currentBuffer < buffers.buffers.size() && hasSpace(buffers.buffers[currentBuffer]))
+        return &buffers.buffers[currentBuffer];
+    const auto found = std::find_if(buffers.buffers.begin(), buffers.buffers.end(), hasSpace);
+    return found != buffers.buffers.end() ? &*found : nullptr;
+}
+
 // Allocates a range in a shared buffer, or in a buffer of its own if it is large.
 DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 count, bool isPerFrame) {
-    auto& buffers = context.buffers.buffers;
-    u32& currentBuffer = context.buffers.currentBuffer[isVertices][isPerFrame];
-    u32 size = stride * count;
+    const u32 size = stride * count;
     ASSERT(size > 0);
-    // Offsets must be multiples of the stride.
-    auto getPadding = [&](const DdiBuffer& buffer) { return (stride - buffer.nextOffset % stride) % stride; };
-    auto hasSpace = [&](const DdiBuffer& buffer) {
-        bool hasSameType = isVertices ? bool(buffer.vertices) : bool(buffer.indices);
-        return hasSameType && !buffer.isDedicated && buffer.isPerFrame == isPerFrame &&
-               buffer.size - buffer.nextOffset >= size + getPadding(buffer);
-    };
+    const bool isLarge = size >= MIN_DEDICATED_SIZE;
     DdiBuffer* buffer = nullptr;
-    if (size < MIN_DEDICATED_SIZE) {
-        // Start with the buffer of the last allocation.
-        auto found = currentBuffer < buffers.size() && hasSpace(buffers[currentBuffer])
-                         ? buffers.begin() + currentBuffer
-                         : std::find_if(buffers.begin(), buffers.end(), hasSpace);
-        if (found != buffers.end())
-            buffer = &*found;
-    }
+    if (!isLarge)
+        buffer = FindSharedBuffer(context.buffers, isVertices, stride, size, isPerFrame);
     if (!buffer)
-        buffer = Dx9BufferCreate(context, isVertices, size < MIN_DEDICATED_SIZE ? SHARED_SIZE : size, isPerFrame);
+        buffer = Dx9BufferCreate(context, isVertices, isLarge ? size : SHARED_SIZE, isPerFrame);
     if (!buffer)
         return {};
 
-    u32 index = u32(buffer - buffers.data()), padding = getPadding(*buffer);
+    const u32 index = u32(buffer - context.buffers.buffers.data());
     if (!buffer->isDedicated)
-        currentBuffer = index;
-    DxBufferAlloc range = {index, buffer->generation, buffer->nextOffset + padding, size + padding, stride, count};
+        context.buffers.currentBuffer[isVertices][isPerFrame] = index;
+    const u32 padding = GetPadding(*buffer, stride), reservedSize = size + padding;
+    DxBufferAlloc range = {index, buffer->generation, buffer->nextOffset + padding, reservedSize, stride, count};
     buffer->nextOffset += range.reserved;
     buffer->liveSize += range.reserved;
     if (isPerFrame)
@@ -203,12 +214,13 @@ void Dx9BufferEndFrame(DdiDeviceContext& context) {
     for (DdiBuffer& buffer : context.buffers.buffers) {
         if (IsFree(buffer))
             continue;
-        const bool isMostlyUnused = buffer.nextOffset > buffer.size / 4 * 3 && buffer.liveSize < buffer.size / 4;
+        // Nearly all of the buffer was allocated, but most of that has been freed. Discard() starts it anew.
+        const bool isMostlyFreed = buffer.nextOffset > buffer.size / 4 * 3 && buffer.liveSize < buffer.size / 4;
         if (context.frame - buffer.lastDrawFrame > MAX_IDLE_FRAMES)
             DestroyBuffer(buffer);
         else if (buffer.isPerFrame)
             buffer.nextOffset = buffer.liveSize = 0;
-        else if (!buffer.isDedicated && isMostlyUnused)
+        else if (!buffer.isDedicated && isMostlyFreed)
             Discard(buffer);
     }
 }

@@ -120,6 +120,18 @@ u8 FindClass(u8 family, u32 vendorId, u32 deviceId) {
     return 0;
 }
 
+// Returns true if a rule applies to this chip, system and driver. A family, class or system of 0 in the rule matches
+// all of them.
+bool Matches(const Rule& rule, u8 family, u8 chipClass, u32 systemBit, u64 driverVersion) {
+    if (rule.family && rule.family != family)
+        return false;
+    if (rule.firstClass && (chipClass < rule.firstClass || chipClass > rule.lastClass))
+        return false;
+    if (rule.systems && !(rule.systems & systemBit))
+        return false;
+    return driverVersion >= rule.from && driverVersion < rule.to;
+}
+
 }  // namespace
 
 void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier, u16 systemVersion) {
@@ -134,14 +146,9 @@ void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier
 
     // Clip planes differ between drivers. Tilting the near plane instead works with all of them.
     adapter.compat = DX9_COMPAT_CLIP_BY_PROJECTION;
-    for (const Rule& rule : RULES) {
-        bool matches = (!rule.family || rule.family == family) &&
-                       (!rule.firstClass || (chipClass >= rule.firstClass && chipClass <= rule.lastClass)) &&
-                       (!rule.systems || rule.systems & systemBit) &&
-                       identifier.DriverVersion >= rule.from && identifier.DriverVersion < rule.to;
-        if (matches)
+    for (const Rule& rule : RULES)
+        if (Matches(rule, family, chipClass, systemBit, identifier.DriverVersion))
             adapter.compat |= rule.compat;
-    }
 
     for (const Quality& quality : QUALITIES) {
         if (chipClass >= quality.firstClass && chipClass <= quality.lastClass) {

@@ -39,6 +39,8 @@ void DdiReleaseObject(DdiDeviceContext& context, const DdiRelease& packet) {
 }
 
 u32 CreateContext(u32 driver, u32 deviceId, const DdiCreate& packet) {
+    if (s_state.contexts.size() <= deviceId)
+            s_state.contexts.resize(deviceId + 1);
     s_state.contexts[deviceId] = std::make_unique<DdiDeviceContext>(driver, deviceId);
     return Dx9DevInit(*s_state.contexts[deviceId], packet.adapter);
 }
@@ -141,11 +143,11 @@ u32 Dx9DdiDispatch(u32 driver, u32 deviceId, const DdiPacket& packet) {
         case DDI_QUERY_MODE: return Dx9EnumQueryMode(driver, As<DdiQueryMode>(packet));
         case DDI_QUERY_ADAPTER: {
             u32 result = Dx9EnumQueryAdapter(driver, As<DdiQueryAdapter>(packet));
-            TrimContexts();                       // removes the slot that Execute() has added
+            TrimContexts();                       // if there is no device, another thread may create the first one
             return result;
         }
     }
-    ASSERT(s_state.contexts[deviceId]);
+    ASSERT(deviceId < s_state.contexts.size() && s_state.contexts[deviceId]);
     return packet.code == DDI_DESTROY ? DestroyContext(deviceId) : Run(*s_state.contexts[deviceId], packet);
 }
 
@@ -157,18 +159,19 @@ u32 Execute(u32 driver, u32 deviceId, u32 size, const void* packets) {
 
     u32 result = DDI_OK;
     const u8* position = static_cast<const u8*>(packets);
-    for (u32 packetSize; size > 0; position += packetSize, size -= packetSize) {
+    while (size > 0) {
         auto& packet = *reinterpret_cast<const DdiPacket*>(position);
         ASSERT(size >= sizeof(DdiPacket));
-        packetSize = packet.code == DDI_BATCH ? static_cast<const DdiBatch&>(packet).total : packet.size;
+        // The draw commands of a batch follow its packet and are executed with it.
+        const u32 packetSize = packet.code == DDI_BATCH ? static_cast<const DdiBatch&>(packet).total : packet.size;
         ASSERT(packetSize >= sizeof(DdiPacket) && packetSize <= size);
-        if (s_state.contexts.size() <= deviceId)
-            s_state.contexts.resize(deviceId + 1);
         result = Dx9DdiDispatch(driver, deviceId, packet);
         // Don't report these errors: the renderer can't do anything about them. A lost device is restored when
         // something is next drawn.
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
             result = DDI_OK;
+        position += packetSize;
+        size -= packetSize;
     }
     return result;
 }

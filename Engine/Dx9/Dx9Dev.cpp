@@ -18,7 +18,27 @@ void WriteCaps(const DdiDeviceContext& context) {
     Dx9DevWriteSetting(context, GR_SETTING_CAPS, context.adapter.caps | (hasStencil ? u32(DX_CAP_STENCIL) : 0));
 }
 
-// Writes the adapter's properties to the settings of all profiles, and once to the crash report.
+// Adds the adapter's properties to crash reports. Only the first adapter is added.
+void AddCrashReportNote(const DdiDeviceContext& context) {
+    static bool s_isInCrashReport = false;
+    if (s_isInCrashReport)
+        return;
+    s_isInCrashReport = true;
+    const Dx9Adapter& adapter = context.adapter;
+    D3DADAPTER_IDENTIFIER9 identifier;
+    Dx9DevCheck(Dx9BindGet(context.driver)->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
+    const u64 version = identifier.DriverVersion;
+    constexpr u32 megabyte = 1 << 20;
+    const u32 videoMegabytes = (adapter.videoMemory + megabyte / 2) / megabyte;       // rounded
+    EdErrorAddNote("DirectX Device Info",
+                   StrFormat("VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\n"
+                             "Description = %s\r\nCompat      = 0x%08x\r\nVidMem      = %u MB\r\n",
+                             adapter.vendorId, adapter.deviceId, u32(version >> 48), u32(version >> 32 & 0xFFFF),
+                             u32(version >> 16 & 0xFFFF), u32(version & 0xFFFF), identifier.Description, adapter.compat,
+                             videoMegabytes).c_str());
+}
+
+// Writes the adapter's properties to the settings of all profiles, and to the crash report.
 void ReportAdapter(const DdiDeviceContext& context) {
     const Dx9Adapter& adapter = context.adapter;
     for (u32 profile = 0; profile < GR_PROFILE_NONE; ++profile) {
@@ -31,20 +51,7 @@ void ReportAdapter(const DdiDeviceContext& context) {
         writeSetting(GR_SETTING_DEVICE_ID, adapter.deviceId);
         writeSetting(GR_SETTING_VENDOR_ID, adapter.vendorId);
     }
-
-    static bool s_isInCrashReport = false;
-    if (s_isInCrashReport)
-        return;
-    s_isInCrashReport = true;
-    D3DADAPTER_IDENTIFIER9 identifier;
-    Dx9DevCheck(Dx9BindGet(context.driver)->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
-    u64 version = identifier.DriverVersion;
-    EdErrorAddNote("DirectX Device Info",
-                   StrFormat("VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\n"
-                             "Description = %s\r\nCompat      = 0x%08x\r\nVidMem      = %u MB\r\n",
-                             adapter.vendorId, adapter.deviceId, u32(version >> 48), u32(version >> 32 & 0xFFFF),
-                             u32(version >> 16 & 0xFFFF), u32(version & 0xFFFF), identifier.Description, adapter.compat,
-                             (adapter.videoMemory + 0x80000) >> 20).c_str());
+    AddCrashReportNote(context);
 }
 
 void ApplyGamma(DdiDeviceContext& context) {
@@ -76,6 +83,29 @@ void ReleaseResources(DdiDeviceContext& context) {
     scene.readBackSurface.Reset();
 }
 
+// Uses the antialiasing level that the player has selected, or the next lower one that the device supports. The setting
+// may come from another device, which supported more.
+void ChooseAntialiasing(const DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
+    constexpr u32 sampleCounts[] = {0, 2, 3, 4, 8};           // by level
+    constexpr u32 maxLevel = u32(std::size(sampleCounts)) - 1;
+    const auto isLevelSupported = [&](u32 level) -> bool {
+        const u32 levelCap = DX_CAP_ANTIALIAS_2 << (level - 1);       // each level has a flag, from the first one on
+        return context.adapter.caps & levelCap;
+    };
+    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), maxLevel);
+    while (level > 0 && !isLevelSupported(level))
+        --level;
+    if (level == 0)
+        return;
+    // Some devices have numbered qualities instead of sample counts.
+    if (const u8* qualities = context.adapter.antialiasQuality) {
+        parameters.MultiSampleType = D3DMULTISAMPLE_NONMASKABLE;
+        parameters.MultiSampleQuality = qualities[level];
+    } else {
+        parameters.MultiSampleType = sampleCounts[level];
+    }
+}
+
 // Chooses the properties of the back buffer from the window and the settings.
 D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
@@ -98,22 +128,14 @@ D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     u32 sync;
     if (GrDevGetSettingById(context.deviceId, GR_SETTING_VERTICAL_SYNC, sync))
         parameters.PresentationInterval = sync ? D3DPRESENT_INTERVAL_ONE : D3DPRESENT_INTERVAL_IMMEDIATE;
-
-    constexpr u32 sampleCounts[] = {0, 2, 3, 4, 8};
-    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(sampleCounts) - 1));
-    while (level && !(context.adapter.caps & DX_CAP_ANTIALIAS_2 << (level - 1)))
-        --level;                                  // selected with another driver, which supported it
-    if (level) {
-        const u8* quality = context.adapter.antialiasQuality;
-        parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : sampleCounts[level];
-        parameters.MultiSampleQuality = quality ? quality[level] : 0;
-    }
+    ChooseAntialiasing(context, parameters);
     return parameters;
 }
 
 // Creates the device with the fastest type of vertex processing that works.
 bool CreateDevice(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
     const Dx9Adapter& adapter = context.adapter;
+    // The renderer draws with vertex shaders. If the chip has none, Direct3D has to run them on the CPU.
     bool isSoftware = adapter.compat & DX9_COMPAT_SOFTWARE_VERTICES || !(adapter.caps & DX_CAP_VERTEX_SHADERS);
     DWORD processing = isSoftware ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     for (DWORD behaviour : {processing | D3DCREATE_PUREDEVICE, processing, D3DCREATE_SOFTWARE_VERTEXPROCESSING}) {
@@ -131,10 +153,12 @@ bool CreateDevice(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) 
 bool TryCreateOrReset(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
     bool needs16BitDepth = context.profile != GR_PROFILE_FULL_SCREEN && context.adapter.compat & DX9_COMPAT_DEPTH_16;
     for (D3DFORMAT depthFormat : {D3DFMT_D24S8, D3DFMT_D16}) {
-        parameters.AutoDepthStencilFormat = depthFormat;
         if (needs16BitDepth && depthFormat != D3DFMT_D16)
             continue;
-        if (context.device ? SUCCEEDED(context.device->Reset(&parameters)) : CreateDevice(context, parameters))
+        parameters.AutoDepthStencilFormat = depthFormat;
+        const bool isReady =
+            context.device ? SUCCEEDED(context.device->Reset(&parameters)) : CreateDevice(context, parameters);
+        if (isReady)
             return true;
     }
     return false;
@@ -171,7 +195,7 @@ bool CreateOrReset(DdiDeviceContext& context) {
     }
     // The reset has selected the back buffer as render target, but the renderer may be drawing to another one.
     Dx9DevApplyRenderTarget(context);
-    return !context.isLost;
+    return !context.isLost;                       // if setting the target has failed, the device is lost again
 }
 
 // Updates the window and the back buffer for the active profile.
@@ -190,16 +214,38 @@ bool ApplyWindowAndDevice(DdiDeviceContext& context, u32 changes) {
     return true;
 }
 
-// Applies the settings that `changes` (Dx9Changes) selects. Returns false if the device is lost.
-bool ApplyChanges(DdiDeviceContext& context, u32 changes) {
-    Dx9DevQueryDisplayMode(context);
+// Activates the profile that the renderer has selected, or full screen if windows don't work.
+void ApplyProfile(DdiDeviceContext& context) {
     u32 profile = context.profile;
     GrDevGetProfileById(context.deviceId, profile);
     if (profile == GR_PROFILE_WINDOWED && context.adapter.compat & DX9_COMPAT_FULL_SCREEN_ONLY)
         profile = GR_PROFILE_FULL_SCREEN;
     GrDevSetProfileById(context.deviceId, profile, false);
     Dx9DevSetProfile(context, profile);
+}
 
+// Applies the changes that affect the window's position or the back buffer. A minimised window gets its new back buffer
+// later, when settings are next applied. Returns false if the device is lost.
+bool ApplyWindowChanges(DdiDeviceContext& context, u32 changes) {
+    const bool isMinimised = HostWindowGetState(context.window.handle) & HostStateMinimised;
+    const u32 deviceChanges = changes & DX9_CHANGE_DEVICE;
+    if (deviceChanges && isMinimised) {
+        context.window.deferredChanges = deviceChanges;
+        return true;
+    }
+    if (deviceChanges)
+        return ApplyWindowAndDevice(context, changes);
+    if (changes & DX9_CHANGE_POSITION) {
+        Dx9DevPlaceWindow(context, changes);
+        Dx9DevMoveWindow(context);
+    }
+    return true;
+}
+
+// Applies the settings that `changes` (Dx9Changes) selects. Returns false if the device is lost.
+bool ApplyChanges(DdiDeviceContext& context, u32 changes) {
+    Dx9DevQueryDisplayMode(context);
+    ApplyProfile(context);
     if (changes & DX9_CHANGE_TITLE)
         HostWindowSetTitle(context.window.handle, StrFromUtf8(GrDevGetTitleById(context.deviceId)).c_str());
     if (changes & DX9_CHANGE_FRAME_LIMIT) {
@@ -215,16 +261,8 @@ bool ApplyChanges(DdiDeviceContext& context, u32 changes) {
     if (changes & (DX9_CHANGE_SHADER_LEVEL | DX9_CHANGE_TRILINEAR | DX9_CHANGE_ANISOTROPIC))
         Dx9ReleaseMaterialShaders(context);
 
-    bool isMinimised = HostWindowGetState(context.window.handle) & HostStateMinimised;
-    if (changes & DX9_CHANGE_DEVICE && isMinimised) {
-        context.window.deferredChanges = changes & DX9_CHANGE_DEVICE;
-    } else if (changes & DX9_CHANGE_DEVICE) {
-        if (!ApplyWindowAndDevice(context, changes))
-            return false;
-    } else if (changes & DX9_CHANGE_POSITION) {
-        Dx9DevPlaceWindow(context, changes);
-        Dx9DevMoveWindow(context);
-    }
+    if (!ApplyWindowChanges(context, changes))
+        return false;
     if (context.device && !context.isLost) {
         if (changes & DX9_CHANGE_GAMMA)
             ApplyGamma(context);
@@ -267,14 +305,15 @@ u32 Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex) {
     if (!Dx9EnumGetAdapter(context.driver, adapterIndex, context.adapter) || !Dx9DevCreateWindow(context))
         return DDI_NO_DEVICE;
     Dx9DevSetProfile(context, GR_PROFILE_WINDOWED);
+    constexpr u32 registersPerBone = 3;           // the rows of its matrix
     if (context.adapter.vertexConstants)
-        context.maxBones = (context.adapter.vertexConstants - DX9_BONE_REGISTER) / 3;
+        context.maxBones = (context.adapter.vertexConstants - DX9_BONE_REGISTER) / registersPerBone;
     return DDI_OK;
 }
 
 void Dx9DevDestroy(DdiDeviceContext& context) {
     ASSERT(!s_isApplyingSettings);
-    s_isApplyingSettings = true;
+    s_isApplyingSettings = true;    // while the window is destroyed, don't store its last position and size
     Dx9DevEndScene(context);
     ReleaseResources(context);
     Dx9ReleaseMaterialShaders(context);

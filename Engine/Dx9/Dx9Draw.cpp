@@ -19,6 +19,7 @@ constexpr f32 BRIGHTNESS_AT_RANGE = 1.0f / 32;
 constexpr f32 LIGHT_RANGE_MAX = 1e19f;            // the largest whose square fits into a float
 constexpr f32 DEPTH_BIAS_PER_PASS = -1 / 65535.0f;
 constexpr f32 ZERO[4] = {};
+constexpr u32 NO_TEXTURE = 0xFFFFFFFF;            // as an id
 
 struct DrawRecord {
     const DdiDraw*       command;
@@ -35,45 +36,54 @@ public:
     void Build(DdiDeviceContext& context, const DdiBatch& batch) {
         m_records.clear();
         m_order.clear();
+        m_groupStart = 0;
+        // Textures and materials apply to all draw commands that follow them.
         const DdiTextureSet* textures = nullptr;
         const DdiMaterial* material = nullptr;
         const u8* position = reinterpret_cast<const u8*>(&batch) + batch.size;
         const u8* end = reinterpret_cast<const u8*>(&batch) + batch.total;
-        size_t groupStart = 0;
         while (position < end) {
             auto* packet = reinterpret_cast<const DdiPacket*>(position);
             ASSERT(packet->size >= sizeof(DdiPacket) && packet->size <= size_t(end - position));
             position += packet->size;
-            if (packet->code == DDI_MATERIAL)
+            if (packet->code == DDI_MATERIAL) {
                 material = static_cast<const DdiMaterial*>(packet);
-            else if (packet->code == DDI_TEXTURE_SET)
+            } else if (packet->code == DDI_TEXTURE_SET) {
                 textures = static_cast<const DdiTextureSet*>(packet);
-            if (packet->code != DDI_DRAW_DYNASET && packet->code != DDI_DRAW_GEOSET)
-                continue;
-
-            ASSERT(textures && material);
-            DrawRecord record = {static_cast<const DdiDraw*>(packet), textures, material, {}};
-            if (packet->code == DDI_DRAW_GEOSET)
-                Dx9BufferOutputGeoset(context, material->flags, *record.command, record.geometry);
-            else
-                Dx9BufferOutputDynaset(context, *record.command, record.geometry);
-            if (!record.geometry.vertices)
-                continue;
-            if (groupStart < m_records.size() && m_records[groupStart].command->group != record.command->group) {
-                AddGroup(groupStart);
-                groupStart = m_records.size();
+            } else if (packet->code == DDI_DRAW_DYNASET || packet->code == DDI_DRAW_GEOSET) {
+                ASSERT(textures && material);
+                AddDraw(context, {static_cast<const DdiDraw*>(packet), textures, material, {}});
             }
-            m_records.push_back(record);
         }
-        AddGroup(groupStart);
+        AddGroup(m_groupStart);
     }
 
     size_t Count() const { return m_order.size(); }
     const DrawRecord& operator[](size_t i) const { return m_records[m_order[i]]; }
 
 private:
-    // Adds the group that starts at record `first`. The records with the group's first vertex format are drawn first,
-    // then those with its second and third. All others follow in their original order.
+    // Writes the geometry of a draw command to the device, and adds the command to its group. Commands without valid
+    // geometry are left out.
+    void AddDraw(DdiDeviceContext& context, DrawRecord record) {
+        const DdiDraw& command = *record.command;
+        if (command.code == DDI_DRAW_GEOSET)
+            Dx9BufferOutputGeoset(context, record.material->flags, command, record.geometry);
+        else
+            Dx9BufferOutputDynaset(context, command, record.geometry);
+        if (!record.geometry.vertices)
+            return;
+        const bool isNewGroup =
+            m_groupStart < m_records.size() && m_records[m_groupStart].command->group != command.group;
+        if (isNewGroup) {
+            AddGroup(m_groupStart);
+            m_groupStart = m_records.size();
+        }
+        m_records.push_back(record);
+    }
+
+    // Orders the group that starts at record `first`, so that the device changes the vertex format less often: the
+    // records with the group's first format are drawn first, then those with its second and third. All others follow in
+    // their original order, because each format takes another pass over the group.
     void AddGroup(size_t first) {
         if (m_records.size() - first == 1) {
             m_order.push_back(u32(first));
@@ -98,6 +108,7 @@ private:
     }
 
     std::vector<DrawRecord> m_records;
+    size_t m_groupStart = 0;                      // the first record of the current group
     std::vector<u32> m_order;                     // indices of the records
     std::vector<u8>  m_formatIndices;             // for AddGroup
 };
@@ -123,6 +134,13 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
 
 using WorldMatrices = std::span<const GrMatrixRows>;          // never empty
 
+// The last row of a world matrix is always the same, and therefore isn't stored.
+Matrix ToMatrix(const GrMatrixRows& firstThreeRows) {
+    Matrix matrix = {{{}, {}, {}, {0, 0, 0, 1}}};
+    std::memcpy(matrix.m, firstThreeRows, sizeof(firstThreeRows));
+    return matrix;
+}
+
 WorldMatrices GetWorldMatrices(const DrawRecord& record) {
     static constexpr GrMatrixRows identity[] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
     if (record.geometry.hasWorldPositions)
@@ -147,7 +165,7 @@ public:
         m_namedConstants = GrDevGetConstantsById(context.deviceId, m_namedConstantCount);
         m_time = f32(f64(TimeGetFileTime() % TIME_PERIOD) * 1e-7);
         if (IDirect3DDevice8* device = Dx9DevGetDevice8(context))
-            m_fixedFunction.emplace(*device, context.scene);
+            m_dx8Fixed.emplace(*device, context.scene);
     }
 
     void Run() {
@@ -163,8 +181,8 @@ public:
                 Dx9ApplyPass(m_context, *m_pass);
                 for (size_t i = first; i < end && !HasFailed(); ++i)
                     Draw(m_draws[i]);
-                if (m_fixedFunction)
-                    m_fixedFunction->EndPass();
+                if (m_dx8Fixed)
+                    m_dx8Fixed->EndPass();
             }
         }
         GrPerfAdd(GR_PERF_DRAW_CALLS, m_drawCount);
@@ -185,12 +203,14 @@ private:
         if (record.textures != m_boundTextures)
             BindTextures(*record.textures);
         bool isLit = record.material->flags & GR_MAT_LIT && !(record.geometry.format & GR_FVF_DIFFUSE);
-        m_drawFlags = draw.flags & (m_fixedFunction ? ~u32(DX_DRAW_ONLY_ON_9) : ~0u);
+        m_drawFlags = draw.flags;
+        if (m_dx8Fixed)
+            m_drawFlags &= ~u32(DX_DRAW_ONLY_ON_9);
         SelectLights(isLit ? draw.lightMask : 0, m_drawFlags & DX_DRAW_NO_DIRECTIONAL);
         if (draw.snapshotId != m_snapshotId)
             SetCamera(draw.snapshotId);
         const WorldMatrices worldMatrices = GetWorldMatrices(record);
-        const bool isFixedFunction = m_fixedFunction && UseFixedFunction(record, worldMatrices, isLit);
+        const bool isFixedFunction = m_dx8Fixed && UseFixedFunction(record, worldMatrices, isLit);
         if (!isFixedFunction && !UseVertexShader(record))
             return;
         SetColorStates(record.material->flags, draw);
@@ -203,8 +223,10 @@ private:
             SetTextureMatrices(draw, isFixedFunction);
         if (m_pass->flags & DX9_PASS_BUMP && m_pass->bumpStages)
             SetBumpMatrices(draw);
+        DrawGeometry(record.geometry);
+    }
 
-        const Dx9Geometry& geometry = record.geometry;
+    void DrawGeometry(const Dx9Geometry& geometry) {
         HRESULT result;
         Dx9BufferSetStream(m_context, geometry.vertices);
         if (geometry.indices) {
@@ -225,11 +247,11 @@ private:
         const u32* textureIds;
         GrTextureSetGetIds(command.textureSetId, count, textureIds);
         for (u32 i = 0; i < m_pass->stages.size(); ++i) {
-            s32 texture = m_pass->stages[i].texture;
-            ids[i] = texture >= 0 && u32(texture) < count ? textureIds[texture] : 0xFFFFFFFF;
-            if (texture >= s32(count))
+            const s32 textureIndex = m_pass->stages[i].texture;       // -1 if the stage has none
+            ids[i] = textureIndex >= 0 && u32(textureIndex) < count ? textureIds[textureIndex] : NO_TEXTURE;
+            if (textureIndex >= s32(count))
                 LogPrintfOnce(LOG_ERROR, __FILE_NAME__, command.textureSetId,
-                              "Material uses texture %d, but its texture set %u has only %u textures.", texture,
+                              "Material uses texture %d, but its texture set %u has only %u textures.", textureIndex,
                               command.textureSetId, count);
         }
         Dx9TexSetStages(m_context, u32(m_pass->stages.size()), ids, command.distance);
@@ -238,7 +260,8 @@ private:
         m_firstPassTextureSets += m_passIndex == 0;
     }
 
-    // Collects the lights with the bits in `mask`.
+    // Collects the lights with the bits in `mask`, from the highest to the lowest. The ambient light is the sum of all
+    // of them, including those whose other light is ignored.
     void SelectLights(u32 mask, bool noDirectional) {
         if (mask == m_lightMask && noDirectional == m_noDirectional)
             return;
@@ -275,18 +298,18 @@ private:
         const FvfWord format = record.geometry.format;
         const DWORD fvf = Dx8Fixed::GetFvf(format, u32(worldMatrices.size()));
         if (!fvf || m_pass->needsShader || GetFog(*record.command) == Dx9Fog::Haze) {
-            m_fixedFunction->EndPass();
+            m_dx8Fixed->EndPass();
             return false;
         }
-        m_state.format = 0;
+        m_state.format = 0;                       // SetFVF replaces the vertex declaration for this format
         Dx9DevCheck(m_device.SetFVF(fvf));
         if (m_state.vertexShader) {
             m_state.vertexShader = nullptr;
             Dx9DevCheck(m_device.SetVertexShader(nullptr));
         }
-        m_fixedFunction->BeginPass(*m_pass);
-        m_fixedFunction->SetWorldMatrices(worldMatrices.data(), u32(worldMatrices.size()), format & GR_FVF_BLEND_INDEX);
-        m_fixedFunction->SetLights(isLit && format & GR_FVF_NORMAL ? &m_lights : nullptr);
+        m_dx8Fixed->BeginPass(*m_pass);
+        m_dx8Fixed->SetWorldMatrices(worldMatrices.data(), u32(worldMatrices.size()), format & GR_FVF_BLEND_INDEX);
+        m_dx8Fixed->SetLights(isLit && format & GR_FVF_NORMAL ? &m_lights : nullptr);
         return true;
     }
 
@@ -339,8 +362,8 @@ private:
             MatrixObliqueClip(view, projection, m_context.scene.clipPlanes[0], clipped);
             projection = clipped;
         }
-        if (m_fixedFunction)
-            m_fixedFunction->SetCamera(view, projection);
+        if (m_dx8Fixed)
+            m_dx8Fixed->SetCamera(view, projection);
         m_view = Transpose(view);
         m_projection = Transpose(projection);
         m_viewProjection = m_projection * m_view;
@@ -363,35 +386,44 @@ private:
         if (passFlags & DX9_PASS_NO_COLOR)
             channels = 0;
         SetState(m_state.colorWrite, channels, D3DRS_COLORWRITEENABLE);
-        if (materialFlags & (GR_MAT_CONSTANT | GR_MAT_NO_CONSTANT))
-            SetState(m_state.textureFactor, materialFlags & GR_MAT_NO_CONSTANT ? 0u : draw.color, D3DRS_TEXTUREFACTOR);
+        // Only materials with one of these flags read the texture factor.
+        if (materialFlags & GR_MAT_NO_CONSTANT)
+            SetState(m_state.textureFactor, 0, D3DRS_TEXTUREFACTOR);
+        else if (materialFlags & GR_MAT_CONSTANT)
+            SetState(m_state.textureFactor, draw.color, D3DRS_TEXTUREFACTOR);
         SetState(m_state.hasFog, m_context.scene.hasFog && !(draw.flags & DX_DRAW_NO_FOG), D3DRS_FOGENABLE);
         if (m_context.sampleCount)
             SetState(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
     }
 
-    // Sets the depth states that depend on both the draw command and the pass.
-    void SetDepthStates(u32 materialFlags, const DdiDraw& draw) {
-        const u32 passFlags = m_pass->flags;
+    bool WritesDepth(u32 materialFlags, const DdiDraw& draw) const {
         constexpr u32 noDepthWrite =
             GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
-        // Translucent surfaces don't write depth. If their layers are blended in different ways, this only applies when
-        // they are sorted.
-        bool isWithoutDepth =
-            materialFlags & GR_MAT_TRANSLUCENT && (!(materialFlags & GR_MAT_MIXED_BLENDS) || draw.flags & DX_DRAW_SORT);
-        bool writesDepth = !(materialFlags & noDepthWrite) && !(passFlags & DX9_PASS_NO_DEPTH_WRITE) && !isWithoutDepth;
-        // Later passes are only drawn where the first pass is visible.
-        bool isOverFirstPass =
-            m_passIndex > 0 && !(passFlags & DX9_PASS_LESS_EQUAL) && !(draw.flags & DX_DRAW_DEPTH_LESS_EQUAL);
-        u32 depthFunction = isOverFirstPass || draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
-        if (m_context.scene.ignoresDepth) {
-            writesDepth = false;
-            depthFunction = draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_ALWAYS;
-        }
-        SetState(m_state.depthFunction, depthFunction, D3DRS_ZFUNC);
-        SetState(m_state.writesDepth, writesDepth, D3DRS_ZWRITEENABLE);
-        SetState(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(passFlags & DX9_PASS_NO_DEPTH_TEST),
-                 D3DRS_ZENABLE);
+        if (m_context.scene.ignoresDepth || materialFlags & noDepthWrite || m_pass->flags & DX9_PASS_NO_DEPTH_WRITE)
+            return false;
+        if (!(materialFlags & GR_MAT_TRANSLUCENT))
+            return true;
+        // Translucent surfaces only write depth if their layers are blended in different ways and they aren't sorted.
+        const bool hasMixedBlends = materialFlags & GR_MAT_MIXED_BLENDS, isSorted = draw.flags & DX_DRAW_SORT;
+        return hasMixedBlends && !isSorted;
+    }
+
+    u32 GetDepthFunction(const DdiDraw& draw) const {
+        if (draw.flags & DX_DRAW_DEPTH_EQUAL)
+            return D3DCMP_EQUAL;
+        if (m_context.scene.ignoresDepth)
+            return D3DCMP_ALWAYS;
+        // Later passes are only drawn where the first pass is visible, unless one of these flags is set.
+        const bool canBeNearer = m_pass->flags & DX9_PASS_LESS_EQUAL || draw.flags & DX_DRAW_DEPTH_LESS_EQUAL;
+        return m_passIndex == 0 || canBeNearer ? D3DCMP_LESSEQUAL : D3DCMP_EQUAL;
+    }
+
+    // Sets the depth states that depend on both the draw command and the pass.
+    void SetDepthStates(u32 materialFlags, const DdiDraw& draw) {
+        const bool testsDepth = !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(m_pass->flags & DX9_PASS_NO_DEPTH_TEST);
+        SetState(m_state.depthFunction, GetDepthFunction(draw), D3DRS_ZFUNC);
+        SetState(m_state.writesDepth, WritesDepth(materialFlags, draw), D3DRS_ZWRITEENABLE);
+        SetState(m_state.testsDepth, testsDepth, D3DRS_ZENABLE);
         SetState(m_state.depthBias,
                  materialFlags & GR_MAT_EXTRA_PASSES ? std::bit_cast<u32>(f32(m_passIndex) * DEPTH_BIAS_PER_PASS) : 0u,
                  D3DRS_DEPTHBIAS);
@@ -438,8 +470,7 @@ private:
         SetConstant(DX9_VIEW, m_view);
         SetConstant(DX9_VIEW_PROJ, m_viewProjection);
 
-        Matrix world = {{{}, {}, {}, {0, 0, 0, 1}}};
-        std::memcpy(world.m, worldMatrices[0], sizeof(worldMatrices[0]));
+        const Matrix world = ToMatrix(worldMatrices[0]);
         SetConstant(DX9_BONES, worldMatrices[0], 3 * u32(worldMatrices.size()));
         SetConstant(DX9_WORLD, world);
         if (m_bindings[DX9_WORLD_VIEW])
@@ -448,7 +479,7 @@ private:
         // does, or the depths of the passes would differ slightly.
         if (m_bindings[DX9_WORLD_VIEW_PROJ])
             SetConstant(DX9_WORLD_VIEW_PROJ,
-                        m_fixedFunction ? m_projection * (m_view * world) : m_viewProjection * world);
+                        m_dx8Fixed ? m_projection * (m_view * world) : m_viewProjection * world);
 
         for (const Dx9ConstantBinding& binding : m_shader->constants) {
             if (binding.id < DX9_BUILT_IN_COUNT)
@@ -496,7 +527,7 @@ private:
             GrTransGetTexMatrices(draw.modelId, m_pass->texWordCount, m_pass->transforms, m_pass->isCameraSpace);
         for (u32 i = 0; i < m_pass->texWordCount; ++i) {
             if (m_pass->transforms[i] >= 0 && isFixedFunction)
-                m_fixedFunction->SetTextureMatrix(i, matrices[i]);
+                    m_dx8Fixed->SetTextureMatrix(i, matrices[i]);
             else if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
                 SetConstant(DX9_TEX_TRANS + i, Transpose(matrices[i]));
         }
@@ -516,7 +547,7 @@ private:
     IDirect3DDevice9& m_device;
     Dx9DrawState&     m_state;
     const DrawList&   m_draws;
-    std::optional<Dx8Fixed> m_fixedFunction;      // on Direct3D 8
+    std::optional<Dx8Fixed> m_dx8Fixed;           // only on Direct3D 8
 
     const Dx9Pass* m_pass = nullptr;
     u32 m_passIndex = 0;
@@ -552,10 +583,11 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
         light.diffuse[i] = packet.diffuse[2 - i];
         light.ambient[i] = packet.ambient[2 - i];
     }
-    // Shaders always check the range, so lights without one get the largest possible.
-    f32 range = std::min(LIGHT_RANGE_MAX, packet.rangeEnd);
-    light.vector[3] = light.isPoint ? range * BRIGHTNESS_AT_RANGE : 0;    // brightness at distance 1
     light.isAttenuated = packet.rangeStart < LIGHT_RANGE_MAX;
+    // Shaders always check the range, so lights without one get the largest possible.
+    const f32 range = std::min(LIGHT_RANGE_MAX, packet.rangeEnd), brightnessAtDistance1 = range * BRIGHTNESS_AT_RANGE;
+    // For shaders, these numbers are the fourth components of the position and of the colour.
+    light.vector[3] = light.isPoint ? brightnessAtDistance1 : 0;
     light.diffuse[3] = light.isPoint ? range : 0;
 }
 

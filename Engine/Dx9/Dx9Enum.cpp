@@ -65,27 +65,30 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
         ASSERT(compat & DX9_COMPAT_SOFTWARE_VERTICES);
         flags |= DX_CAP_VERTEX_SHADERS | DX_CAP_TRANSFORM;
     }
+    // On chips without pixel shaders, vertex shaders aren't used either.
     if (!(flags & DX_CAP_PIXEL_SHADERS) || compat & DX9_COMPAT_NO_VERTEX_SHADERS)
         flags &= ~DX_CAP_VERTEX_SHADERS;
     if (compat & DX9_COMPAT_NO_PIXEL_SHADERS)
         flags &= ~DX_CAP_PIXEL_SHADERS;
-    // Dx9DevClearCaps can later clear this flag alone.
+    // This flag reports whether vertex shaders are used, not only supported. Dx9DevClearCaps can clear it alone.
     if (flags & DX_CAP_VERTEX_SHADERS)
         flags |= DX_CAP_USES_VERTEX_SHADERS;
     return flags;
 }
 
-// Selects the quality level that replaces the sample count of each antialiasing setting: Nvidia's chips have three
-// levels, all others have two. `levelCount` is the number that the driver reports.
-void SetAntialiasQuality(Dx9Adapter& adapter, u32 levelCount) {
+// Selects the quality that replaces the sample count of each antialiasing setting, for devices that have only numbered
+// qualities: three on Nvidia's chips, two on all others. `highestQuality` is the number that the driver reports.
+void SetAntialiasQuality(Dx9Adapter& adapter, u32 highestQuality) {
     constexpr u32 nvidia = 0x10DE;
-    static constexpr u8 threeLevels[] = {0, 0, 1, 2, 2}, twoLevels[] = {0, 0, 0, 1, 1};       // by GR_SETTING_ANTIALIAS
-    const bool hasThreeLevels = adapter.vendorId == nvidia;
-    adapter.antialiasQuality = hasThreeLevels ? threeLevels : twoLevels;
+    // By GR_SETTING_ANTIALIAS: off, 2, 3, 4 and 8 samples.
+    static constexpr u8 threeQualities[] = {0, 0, 1, 2, 2}, twoQualities[] = {0, 0, 0, 1, 1};
+    const bool hasThreeQualities = adapter.vendorId == nvidia;
+    adapter.antialiasQuality = hasThreeQualities ? threeQualities : twoQualities;
+    // Offer only settings that differ from each other. Quality 0 always works.
     adapter.caps |= DX_CAP_ANTIALIAS_2;
-    if (hasThreeLevels && levelCount >= 1)
+    if (hasThreeQualities && highestQuality >= threeQualities[2])
         adapter.caps |= DX_CAP_ANTIALIAS_3;
-    if (levelCount >= (hasThreeLevels ? 2u : 1u))
+    if (highestQuality >= adapter.antialiasQuality[3])
         adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 
@@ -103,10 +106,23 @@ void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
         if (isSupported(option.sampleCount, nullptr))
             adapter.caps |= option.cap;
 
-    DWORD levelCount = 0;
+    DWORD highestQuality = 0;
     const bool hasSampleCounts = adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4);
-    if (!hasSampleCounts && isSupported(D3DMULTISAMPLE_NONMASKABLE, &levelCount))
-        SetAntialiasQuality(adapter, levelCount);
+    if (!hasSampleCounts && isSupported(D3DMULTISAMPLE_NONMASKABLE, &highestQuality))
+        SetAntialiasQuality(adapter, highestQuality);
+}
+
+// Returns the DX_CAP flags of an adapter, except those for antialiasing.
+u32 GetCaps(u32 driver, const D3DCAPS9& caps, u32 compat) {
+    u32 flags = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | GetTextureCaps(caps, compat) |
+                GetShaderCaps(caps, compat);
+    if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT)
+        flags |= DX_CAP_TRANSFORM;
+    if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA)
+        flags |= DX_CAP_GAMMA;
+    if (driver == GR_DRIVER_DX8)
+        flags = (flags & ~DX_CAP_PIXEL_SHADERS_14) | DX_CAP_DIRECT3D_8;
+    return flags;
 }
 
 // Adds an adapter with its capabilities. Those without hardware rasterisation are ignored.
@@ -120,19 +136,13 @@ void AddAdapter(u32 driver, u32 ordinal) {
     D3DADAPTER_IDENTIFIER9 identifier;
     adapter.ordinal = ordinal;
     Dx9DevCheck(direct3d.GetAdapterIdentifier(ordinal, 0, &identifier));
+    // Recommend this quality unless Dx9CompatInit knows the chip and sets another one.
     adapter.effectQuality = adapter.sceneQuality = driver == GR_DRIVER_DX8 ? 1 : 2;
     Dx9CompatInit(adapter, identifier, u16(HostSystemGet().word));
     if (HostD3dIsSoftware())
         adapter.effectQuality = adapter.sceneQuality = 0;
 
-    adapter.caps = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | GetTextureCaps(caps, adapter.compat) |
-                   GetShaderCaps(caps, adapter.compat);
-    if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT)
-        adapter.caps |= DX_CAP_TRANSFORM;
-    if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA)
-        adapter.caps |= DX_CAP_GAMMA;
-    if (driver == GR_DRIVER_DX8)
-        adapter.caps = (adapter.caps & ~DX_CAP_PIXEL_SHADERS_14) | DX_CAP_DIRECT3D_8;
+    adapter.caps = GetCaps(driver, caps, adapter.compat);
     DetectAntialiasing(direct3d, adapter);
 
     adapter.textureStages = std::min(caps.MaxTextureBlendStages, caps.MaxSimultaneousTextures);

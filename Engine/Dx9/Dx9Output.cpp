@@ -33,10 +33,10 @@ u32 CountMatrices(const void* vertices, u32 count, FvfWord format) {
     if (!(format & GR_FVF_BLEND_INDEX))
         return 1;
     u32 stride = GrFvfGetVertexSize(format), maxIndex = 0;
-    const u8* position = static_cast<const u8*>(vertices) + GrFvfGetVertexSize(GR_FVF_POSITION);
-    for (u32 i = 0; i < count; ++i, position += stride) {
+    const u8* blendIndex = static_cast<const u8*>(vertices) + GrFvfGetVertexSize(GR_FVF_POSITION);
+    for (u32 i = 0; i < count; ++i, blendIndex += stride) {
         u32 index;
-        std::memcpy(&index, position, sizeof(index));
+        std::memcpy(&index, blendIndex, sizeof(index));
         maxIndex = std::max(maxIndex, index);
     }
     return maxIndex + 1;
@@ -52,14 +52,20 @@ Set& GetEntry(const DdiDeviceContext& context, std::vector<Set>& sets, GrIdType 
     return sets[id];
 }
 
+// Returns the memory of a range, for writing. If this fails, frees the range, clears `range` and returns null.
+void* LockOrFree(DdiDeviceContext& context, DxBufferAlloc& range) {
+    void* data = range ? Dx9BufferLock(context, range) : nullptr;
+    if (!data)
+        Dx9BufferFreeLater(context, range);
+    return data;
+}
+
 // Calls `write(data)` to fill the range. Returns an empty range if there is no memory.
 template <typename Write>
 DxBufferAlloc Fill(DdiDeviceContext& context, DxBufferAlloc range, Write write) {
-    void* data = range ? Dx9BufferLock(context, range) : nullptr;
-    if (!data) {
-        Dx9BufferFreeLater(context, range);
+    void* data = LockOrFree(context, range);
+    if (!data)
         return {};
-    }
     write(data);
     Dx9BufferUnlock(context, range);
     return range;
@@ -94,6 +100,7 @@ void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
             depth = std::max({depth0, depth1, depth2});
         triangles.push_back({depth, {corners[0], corners[1], corners[2]}});
     }
+    // Among triangles with the same depth, the corners decide. Otherwise, their order could change with every frame.
     std::sort(triangles.begin(), triangles.end(), [](const Triangle& a, const Triangle& b) {
         return a.depth != b.depth ? a.depth > b.depth
                                   : std::lexicographical_compare(a.corners, a.corners + 3, b.corners, b.corners + 3);
@@ -134,7 +141,8 @@ DxBufferAlloc OutputIndices(DdiDeviceContext& context, Dx9Buffers::IndexSet& set
         Dx9BufferSortTriangles(draw, indexCount, indices);
     DxBufferAlloc range = Fill(context, Dx9BufferAllocIndices(context, indexCount, isSorted),
                                [&](void* out) { std::copy(indices, indices + indexCount, static_cast<u16*>(out)); });
-    // Sorting has changed the order of the indices, so the stored copy is outdated as well.
+    // The stored range is no longer valid, or it is outdated because sorting has changed the order of the indices. Free
+    // it, which also clears `set.range`.
     Dx9BufferFreeLater(context, set.range);
     if (range && !isSorted)
         set.range = range;
@@ -223,19 +231,22 @@ void Dx9BufferOutputDynaset(DdiDeviceContext& context, const DdiDraw& draw, Dx9G
     if (!out.vertexCount)
         return;
     const GrMatrix34* matrices = GrTransGetMatrices(draw.modelId, draw.transformIndex);
-    auto write = [&](void* vertices, void* indices) {
-        GrDynOutput(out.vertexCount, vertices, out.format, indexCount, static_cast<u16*>(indices), draw.geometryId,
-                    draw.snapshotId, matrices, out.hasWorldPositions, draw.flags);
-    };
     DxBufferAlloc vertices = Dx9BufferAllocVertices(context, GrFvfGetVertexSize(out.format), out.vertexCount, true);
-    if (!indexCount) {
-        out.vertices = Fill(context, vertices, [&](void* data) { write(data, nullptr); });
-        return;
-    }
+
     // GrDynOutput writes vertices and indices in one call, so both ranges have to be locked.
-    out.indices = Fill(context, Dx9BufferAllocIndices(context, indexCount, true), [&](void* indices) {
-        out.vertices = Fill(context, vertices, [&](void* data) { write(data, indices); });
-    });
-    if (!out.indices)
-        out.vertices = {};
+    void* indexData = nullptr;
+    if (indexCount) {
+        out.indices = Dx9BufferAllocIndices(context, indexCount, true);
+        indexData = LockOrFree(context, out.indices);
+        if (!indexData)
+            return;
+    }
+    if (void* vertexData = LockOrFree(context, vertices)) {
+        GrDynOutput(out.vertexCount, vertexData, out.format, indexCount, static_cast<u16*>(indexData), draw.geometryId,
+                    draw.snapshotId, matrices, out.hasWorldPositions, draw.flags);
+        Dx9BufferUnlock(context, vertices);
+    }
+    if (indexData)
+        Dx9BufferUnlock(context, out.indices);
+    out.vertices = vertices;
 }

@@ -140,15 +140,19 @@ struct DdiPerfGraph {
         titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, TITLE_NAME, WHITE);
 
         // The legend and the toggles to the right of it
-        Box legendBox = {f32(target.width) - (LEGEND_WIDTH + MARGIN), plot.upper + f32(LINE_HEIGHT * colors.size()),
-                         f32(target.width) - MARGIN, plot.upper};
+        const Box legendBox = {.left = f32(target.width) - (LEGEND_WIDTH + MARGIN),
+                               .lower = plot.upper + f32(LINE_HEIGHT * colors.size()),
+                               .right = f32(target.width) - MARGIN,
+                               .upper = plot.upper};
         AddFrame(legendBox);
         titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, TITLE_LEGEND, WHITE);
         for (size_t i = 0; i < colors.size(); ++i)
             legend.AddQuad(legendBox.left + 2, legendBox.upper + f32(LINE_HEIGHT * i), i, colors[i]);
         if (toggleCount)
-            LayoutToggles({legendBox.left, legendBox.lower + TOGGLE_HEIGHT * f32(toggleCount + 1), legendBox.right,
-                           legendBox.lower + TOGGLE_HEIGHT});
+            LayoutToggles({.left = legendBox.left,
+                           .lower = legendBox.lower + TOGGLE_HEIGHT * f32(toggleCount + 1),
+                           .right = legendBox.right,
+                           .upper = legendBox.lower + TOGGLE_HEIGHT});
     }
 
     const f32 minimum, maximum;

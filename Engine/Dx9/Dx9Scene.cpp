@@ -47,6 +47,25 @@ void WaitForFrameLimit(Dx9Scene& scene) {
     scene.lastPresentTime = ExeTimeGetFileTime();
 }
 
+// Replaces the large depth surface by one that also covers `target`. Returns DDI_NO_VIDEO_MEMORY if there is no space,
+// and then leaves none.
+u32 GrowLargeDepthSurface(DdiDeviceContext& context, const ImgSize& target) {
+    Dx9Scene& scene = context.scene;
+    const ImgSize size = {std::max(scene.largeDepthSize.width, target.width),
+                          std::max(scene.largeDepthSize.height, target.height)};
+    scene.largeDepthSurface.Reset();
+    scene.largeDepthSize = {};
+    context.device->EvictManagedResources();
+    const HRESULT result =
+        context.device->CreateDepthStencilSurface(size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE, 0,
+                                                  1, scene.largeDepthSurface.Out(), nullptr);
+    if (result != D3DERR_OUTOFVIDEOMEMORY)
+        Dx9DevCheck(result);
+    if (scene.largeDepthSurface)
+        scene.largeDepthSize = size;
+    return result == D3DERR_OUTOFVIDEOMEMORY ? DDI_NO_VIDEO_MEMORY : DDI_OK;
+}
+
 // Returns a depth surface that is large enough for a render target: the device's, or another one that grows as
 // necessary.
 u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface9*& surface) {
@@ -57,22 +76,8 @@ u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DS
         !context.sampleCount)
         return DDI_OK;
     u32 result = DDI_OK;
-    if (scene.largeDepthSize.width < target.width || scene.largeDepthSize.height < target.height) {
-        ImgSize size = {std::max(scene.largeDepthSize.width, target.width),
-                        std::max(scene.largeDepthSize.height, target.height)};
-        scene.largeDepthSurface.Reset();
-        scene.largeDepthSize = {};
-        context.device->EvictManagedResources();
-        HRESULT createResult =
-            context.device->CreateDepthStencilSurface(size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE,
-                                                      0, 1, scene.largeDepthSurface.Out(), nullptr);
-        if (createResult == D3DERR_OUTOFVIDEOMEMORY)
-            result = DDI_NO_VIDEO_MEMORY;
-        else
-            Dx9DevCheck(createResult);
-        if (scene.largeDepthSurface)
-            scene.largeDepthSize = size;
-    }
+    if (scene.largeDepthSize.width < target.width || scene.largeDepthSize.height < target.height)
+        result = GrowLargeDepthSurface(context, target);
     surface = scene.largeDepthSurface.Get();
     return result;
 }
@@ -186,11 +191,13 @@ void Dx9DevSetHaze(DdiDeviceContext& context, const DdiHaze& packet) {
         scene.hazeParams = scene.NO_HAZE;
         return;
     }
+    // The haze begins at the height `start` and becomes denser down to `end`; z points down. The vertex shaders
+    // calculate the fraction of the colour that remains visible: (end - z) / height, but at least
+    // 1 - depth / (2 * height), so that it decreases gradually with the distance from the camera.
     f32 height = packet.end - packet.start;
-    // The vertex shaders calculate the visible fraction: [3] - z * [2] by height, but at least 1 - depth * [1].
     scene.hazeParams[0] = packet.start;
-    scene.hazeParams[1] = 1 / (2 * height);
-    scene.hazeParams[2] = 1 / height;
+    scene.hazeParams[1] = 1 / (2 * height);       // multiplied by the depth
+    scene.hazeParams[2] = 1 / height;             // multiplied by z
     scene.hazeParams[3] = packet.end / height;
 }
 
@@ -231,6 +238,19 @@ void Dx9DevPresent(DdiDeviceContext& context, bool skipPresent) {
     OsInputCompactQueue(window);
 }
 
+// Copies the back buffer to `scene.readBackSurface`, and sets the format and size of the copy.
+u32 ReadBackBuffer(DdiDeviceContext& context, Dx9TexSurface& copy) {
+    DrawOverlay(context);
+    copy.format = Dx9TexFormatFromD3d(context.displayMode.Format);
+    copy.size = context.backBufferSize;
+    DxRef<IDirect3DSurface9>& surface = context.scene.readBackSurface;
+    if (!surface)
+        Dx9DevCheck(context.device->CreateOffscreenPlainSurface(copy.size.width, copy.size.height,
+                                                                context.displayMode.Format, D3DPOOL_SYSTEMMEM,
+                                                                surface.Out(), nullptr));
+    return Dx9DevReadTarget(context, GetBackBuffer(context).Get(), surface.Get());
+}
+
 // Passes the pixels of the current render target to the function in the packet.
 u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
     if (context.isLost)
@@ -238,21 +258,15 @@ u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
     Dx9DevEndScene(context);
     Dx9Scene& scene = context.scene;
     Dx9TexSurface copy;
+    IDirect3DSurface9* surface;
     u32 result;
-    const bool isBackBuffer = scene.targetId == BACK_BUFFER_ID;
-    if (isBackBuffer) {
-        DrawOverlay(context);
-        copy.format = Dx9TexFormatFromD3d(context.displayMode.Format);
-        copy.size = context.backBufferSize;
-        if (!scene.readBackSurface)
-            Dx9DevCheck(context.device->CreateOffscreenPlainSurface(copy.size.width, copy.size.height,
-                                                                    context.displayMode.Format, D3DPOOL_SYSTEMMEM,
-                                                                    scene.readBackSurface.Out(), nullptr));
-        result = Dx9DevReadTarget(context, GetBackBuffer(context).Get(), scene.readBackSurface.Get());
+    if (scene.targetId == BACK_BUFFER_ID) {
+        result = ReadBackBuffer(context, copy);
+        surface = scene.readBackSurface.Get();
     } else {
         result = Dx9TexGetSurfaceById(context, scene.targetId, Dx9TexUse::ReadTarget, copy);
+        surface = copy.surface.Get();
     }
-    IDirect3DSurface9* surface = isBackBuffer ? scene.readBackSurface.Get() : copy.surface.Get();
     D3DLOCKED_RECT locked;
     if (result == DDI_OK && surface && SUCCEEDED(surface->LockRect(&locked, nullptr, D3DLOCK_READONLY))) {
         packet.proc(packet.user, locked.pBits, copy.format, copy.size.width, copy.size.height, u32(locked.Pitch));
@@ -269,14 +283,15 @@ u32 Dx9DevSetRenderTarget(DdiDeviceContext& context, u32 textureId, bool withDep
     return context.isLost ? DDI_DEVICE_LOST : Dx9DevApplyRenderTarget(context);
 }
 
-// Selects the render target that the renderer has set last, and a depth surface if it needs one.
+// Selects the render target that the renderer has set last, and a depth surface if it needs one. If there is no memory
+// for the depth surface, the target is used without depth, but the failure is returned.
 u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     Dx9Scene& scene = context.scene;
     const bool isTexture = scene.targetId != BACK_BUFFER_ID;
     scene.isTargetSet = false;
     Dx9TexSurface target;
     IDirect3DSurface9* depthSurface = nullptr;
-    u32 result = DDI_OK;
+    u32 depthResult = DDI_OK;
     if (!isTexture) {
         target.surface = GetBackBuffer(context);
         depthSurface = scene.depthSurface.Get();
@@ -284,7 +299,7 @@ u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
         if (u32 failure = Dx9TexGetSurfaceById(context, scene.targetId, Dx9TexUse::Target, target))
             return failure;
         if (scene.wantsDepth || context.adapter.compat & DX9_COMPAT_TARGET_DEPTH)
-            result = GetDepthSurface(context, target.size, depthSurface);
+            depthResult = GetDepthSurface(context, target.size, depthSurface);
     }
     const HRESULT setResult = context.device->SetRenderTarget(0, target.surface.Get());
     if (setResult == D3DERR_DRIVERINTERNALERROR) {
@@ -296,7 +311,7 @@ u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     scene.isTargetSet = true;
     scene.ignoresDepth = !depthSurface || (isTexture && !scene.wantsDepth);
     // If the target is a texture, setting it has reset the viewport to cover all of it.
-    return isTexture ? result : Dx9DevApplyViewport(context);
+    return isTexture ? depthResult : Dx9DevApplyViewport(context);
 }
 
 void Dx9DevSetViewport(DdiDeviceContext& context, const DdiViewport& packet) {

@@ -90,11 +90,14 @@ void Dx9SetPixelShader(DdiDeviceContext& context, IDirect3DPixelShader9* shader)
 void Dx9SetVertexConstants(DdiDeviceContext& context, u32 first, u32 count, const f32* values) {
     if (first + count > VERTEX_REGISTERS)
         return;
-    // Constants other than bones are only sent if they have changed.
+    // Registers before the bones are only sent if they have changed. A range that continues into the bones is always
+    // sent.
     if (first < DX9_BONE_REGISTER) {
+        const bool reachesBones = first + count > DX9_BONE_REGISTER;
+        const u32 countBeforeBones = reachesBones ? DX9_BONE_REGISTER - first : count;
         f32* current = context.constants.vertex[first];
-        size_t size = std::min(count, DX9_BONE_REGISTER - first) * sizeof(f32[4]);
-        if (first + count <= DX9_BONE_REGISTER && std::memcmp(current, values, size) == 0)
+        const size_t size = countBeforeBones * sizeof(f32[4]);
+        if (!reachesBones && std::memcmp(current, values, size) == 0)
             return;
         std::memcpy(current, values, size);
     }

@@ -158,12 +158,14 @@ private:
         if (words.empty())
             return states;
         Require(words.size() >= maskWords);
-        u64 mask = 0;
-        if (m_isValid)
-            mask = maskWords == 1 ? words[0] : words[0] | u64(words[1]) << 32;
+        if (!m_isValid)
+            return states;
+        const u64 mask = maskWords == 1 ? words[0] : words[0] | u64(words[1]) << 32;
         Require(words.size() == maskWords + size_t(std::popcount(mask)));
+        if (!m_isValid)
+            return states;
         size_t valueIndex = maskWords;
-        for (u32 state = 0; state < 64 && m_isValid; ++state) {
+        for (u32 state = 0; state < 64; ++state) {
             if (!(mask >> state & 1))
                 continue;
             const u32 value = words[valueIndex++];
@@ -192,7 +194,8 @@ private:
 
     void ReadTechnique(s64 position, Technique& out) {
         Require(ReadU32(position) == TAG_TECHNIQUE);
-        out.level = ReadText(FollowOffset(position + TECHNIQUE_NAME)).c_str()[0];
+        const std::string name = ReadText(FollowOffset(position + TECHNIQUE_NAME));
+        out.level = name.empty() ? '\0' : name[0];            // the name begins with the letter of the level
         out.pixelVersion = u16(ReadU32(position + TECHNIQUE_VERSIONS));
         out.vertexVersion = u16(ReadU32(position + TECHNIQUE_VERSIONS) >> 16);
         ReadTable(position + TECHNIQUE_PASSES, out.passes, [&](s64 pass, PassRecord& record) {
@@ -208,16 +211,20 @@ private:
         });
     }
 
+    // The depth can't be combined with other flags.
+    static bool IsKnownCoordinate(u32 texWord) {
+        return texWord == DX9_TEX_NONE || texWord == DX9_TEX_DEPTH || (texWord & DX9_TEX_SOURCE) < DX9_TEX_DEPTH;
+    }
+
     void CheckPass(const ShaderData& data, const PassRecord& pass) {
         Require(pass.samplers.size() <= DX9_STAGE_COUNT && pass.texWords.size() <= DX9_MAX_TEX_WORDS);
         Require(pass.pixelProgram < data.programs.size() && data.programs[pass.pixelProgram].IsPixel());
-        Require(pass.vertexProgram >= data.programs.size() || !data.programs[pass.vertexProgram].IsPixel());
+        const bool hasVertexProgram = pass.vertexProgram < data.programs.size();
+        Require(!hasVertexProgram || !data.programs[pass.vertexProgram].IsPixel());
         for (u32 sampler : pass.samplers)
             Require(sampler < data.samplers.size());
-        for (u32 texWord : pass.texWords) {
-            u32 source = texWord & DX9_TEX_SOURCE;
-            Require(texWord == DX9_TEX_NONE || source < DX9_TEX_DEPTH || texWord == DX9_TEX_DEPTH);
-        }
+        for (u32 texWord : pass.texWords)
+            Require(IsKnownCoordinate(texWord));
     }
 
     static constexpr s64 MAX_COPIES = 16;         // limits m_copiedWords, in relation to the size
@@ -228,7 +235,8 @@ private:
     bool m_isValid = true;
 };
 
-// Enables anisotropic filtering if the player wants it. Stops at the first sampler that requires a different filter.
+// Enables anisotropic filtering if the player wants it. The first sampler that requires a different filter and all
+// samplers after it keep the filters of the material.
 void AddAnisotropy(const Dx9Filtering& filtering, std::vector<Dx9Pass::Stage>& stages) {
     if (!filtering.isAnisotropic || !filtering.maxAnisotropy)
         return;

@@ -58,13 +58,41 @@ std::vector<Dx9ConstantBinding> CreateBindings(const Dx9ProgramSource& source) {
     std::vector<Dx9ConstantBinding> bindings;
     for (const Dx9ProgramSource::Constant& constant : source.constants) {
         u32 id = Dx9ShaderConstLookup(constant.name);
-        if (id == DX9_BUILT_IN_COUNT)
-            id += GrMatConstRegister(constant.name.c_str(), constant.count);
+        const bool isBuiltIn = id != DX9_BUILT_IN_COUNT;
+        if (!isBuiltIn)                           // the ids of the materials' own constants follow the built-in ones
+            id = DX9_BUILT_IN_COUNT + GrMatConstRegister(constant.name.c_str(), constant.count);
         bindings.push_back({id, constant.first, constant.count});
     }
     std::sort(bindings.begin(), bindings.end(), [](const auto& a, const auto& b) { return a.id < b.id; });
     return bindings;
 }
+
+struct ConstantName {
+    std::string_view name;
+    u32  id;
+    bool isNumbered = false;                      // a digit follows the name: the number of a light or texture stage
+};
+constexpr ConstantName CONSTANT_NAMES[] = {
+    {"grProjection",      DX9_PROJECTION},
+    {"grView",            DX9_VIEW},
+    {"grViewProj",        DX9_VIEW_PROJ},
+    {"grWorld",           DX9_WORLD},
+    {"grWorldView",       DX9_WORLD_VIEW},
+    {"grWorldViewProj",   DX9_WORLD_VIEW_PROJ},
+    {"grLightAmbient",    DX9_LIGHT_AMBIENT},
+    {"grLightDirDiffuse", DX9_LIGHT_DIR_DIFFUSE, true},
+    {"grLightDirDir",     DX9_LIGHT_DIR_DIR,     true},
+    {"grLightPtDiffuse",  DX9_LIGHT_PT_DIFFUSE,  true},
+    {"grLightPtPos",      DX9_LIGHT_PT_POS,      true},
+    {"grTexTrans",        DX9_TEX_TRANS,         true},
+    {"grCameraPosition",  DX9_CAMERA_POSITION},
+    {"grModelColor",      DX9_MODEL_COLOR},
+    {"grTime",            DX9_TIME},
+    {"grHazeColor",       DX9_HAZE_COLOR},
+    {"grHazeHeight",      DX9_HAZE_HEIGHT},
+    {"grHazeParams",      DX9_FOG_PARAMS},
+    {"grBones",           DX9_BONES},
+};
 
 }  // namespace
 
@@ -118,24 +146,14 @@ Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSour
 }
 
 u32 Dx9ShaderConstLookup(std::string_view name) {
-    struct Name { std::string_view name; u32 id, count; };    // if `count` isn't 1, a digit follows the name
-    static constexpr Name NAMES[] = {
-        {"grProjection", DX9_PROJECTION, 1}, {"grView", DX9_VIEW, 1}, {"grViewProj", DX9_VIEW_PROJ, 1},
-        {"grWorld", DX9_WORLD, 1}, {"grWorldView", DX9_WORLD_VIEW, 1}, {"grWorldViewProj", DX9_WORLD_VIEW_PROJ, 1},
-        {"grLightAmbient", DX9_LIGHT_AMBIENT, 1}, {"grLightDirDiffuse", DX9_LIGHT_DIR_DIFFUSE, 8},
-        {"grLightDirDir", DX9_LIGHT_DIR_DIR, 8}, {"grLightPtDiffuse", DX9_LIGHT_PT_DIFFUSE, 8},
-        {"grLightPtPos", DX9_LIGHT_PT_POS, 8}, {"grTexTrans", DX9_TEX_TRANS, 8},
-        {"grCameraPosition", DX9_CAMERA_POSITION, 1}, {"grModelColor", DX9_MODEL_COLOR, 1}, {"grTime", DX9_TIME, 1},
-        {"grHazeColor", DX9_HAZE_COLOR, 1}, {"grHazeHeight", DX9_HAZE_HEIGHT, 1}, {"grHazeParams", DX9_FOG_PARAMS, 1},
-        {"grBones", DX9_BONES, 1}};
     u32 number = 0;
     bool isNumbered = !name.empty() && name.back() >= '0' && name.back() <= '7';
     if (isNumbered) {
         number = u32(name.back() - '0');
         name.remove_suffix(1);
     }
-    for (const Name& candidate : NAMES)
-        if (candidate.name == name && isNumbered == (candidate.count > 1))
+    for (const ConstantName& candidate : CONSTANT_NAMES)
+        if (candidate.name == name && candidate.isNumbered == isNumbered)
             return candidate.id + number;
     return DX9_BUILT_IN_COUNT;
 }

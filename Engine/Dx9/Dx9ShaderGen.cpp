@@ -66,8 +66,9 @@ public:
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();
         if (m_isSkinned) {
-            // Each bone takes three registers. The vertex contains the bone index as a colour, which means index / 255.
-            // Multiplied by 768, this is slightly more than index * 3, and the address register rounds it down.
+            // Each bone takes three registers. The vertex contains the bone index as the first byte of a colour, which
+            // is blue, and shaders read blue as index / 255 in z. Multiplied by 768, this is slightly more than
+            // index * 3, and the address register rounds it down.
             Temp offset(*this);
             Emit(MUL, offset, X, BLEND_INDEX.AllZ(), Literal(768));
             Emit(MOV, ADDRESS, X, offset.AllX());
@@ -196,15 +197,18 @@ private:
     }
 
     void WritePosition() {
-        bool needsDepth = std::any_of(m_key.texWords, m_key.texWords + m_key.texWordCount,
-                                      [](u32 texWord) { return (texWord & DX9_TEX_VECTOR) == DX9_TEX_DEPTH; });
-        bool isFarPlane = m_key.outputs & DX9_OUT_FAR_PLANE;
-        m_clip = needsDepth || isFarPlane ? AllocTemporary() : OUT_POSITION;
+        const bool needsDepth = std::any_of(m_key.texWords, m_key.texWords + m_key.texWordCount,
+                                            [](u32 texWord) { return (texWord & DX9_TEX_VECTOR) == DX9_TEX_DEPTH; });
+        const bool isFarPlane = m_key.outputs & DX9_OUT_FAR_PLANE;
+        // Shaders can't read their outputs, so a position that is needed again has to be in a temporary register.
+        const bool isReadAgain = needsDepth || isFarPlane;
+        m_clip = isReadAgain ? AllocTemporary() : OUT_POSITION;
         if (m_isSkinned)
             Emit(M4X4, m_clip, XYZW, WorldPosition(), UseConstant(DX9_VIEW_PROJ, 4));
         else
             Emit(M4X4, m_clip, XYZW, POSITION, UseConstant(DX9_WORLD_VIEW_PROJ, 4));
-        if (needsDepth || isFarPlane)
+        // The depth is z / w. With w in place of z, it is 1: the vertex is on the far plane.
+        if (isReadAgain)
             Emit(MOV, OUT_POSITION, XYZW, m_clip.Swizzle(isFarPlane ? W_FOR_Z : IDENTITY));
     }
 
@@ -313,6 +317,14 @@ private:
             WriteLitColors(hasFirst, hasSecond);
     }
 
+    // Calculates how much the surface is turned towards the camera, if the material requires it (see LimitLight).
+    void ComputeViewAngle() {
+        if (!(m_key.outputs & DX9_OUT_VIEW_ANGLE))
+            return;
+        m_viewAngle = AllocTemporary();
+        Emit(DP3, m_viewAngle, X, CameraDirection(), WorldNormal());
+    }
+
     void WriteUnlitColors(Source color, bool hasFirst, bool hasSecond) {
         if (hasFirst)
             Emit(MOV, OutColor(0), XYZW, color);
@@ -323,17 +335,16 @@ private:
     // The second colour, if there is one, has the ambient light and all lights except the first directional light,
     // which is in the first colour. Without a second colour, the first one has everything.
     void WriteLitColors(bool hasFirst, bool hasSecond) {
-        if (m_key.outputs & DX9_OUT_VIEW_ANGLE) {
-            m_viewAngle = AllocTemporary();
-            Emit(DP3, m_viewAngle, X, CameraDirection(), WorldNormal());
-        }
+        ComputeViewAngle();
         Temp firstColor(*this), secondColor(*this);
         Register otherLights = hasSecond ? secondColor : firstColor;
         if (hasFirst && hasSecond)
             Emit(MOV, firstColor, XYZW, Literal(0));
         Emit(MOV, otherLights, XYZW, UseConstant(DX9_LIGHT_AMBIENT));
-        for (u32 i = hasFirst ? 0 : 1; i < m_key.directionalLights; ++i)
-            AddDirectional(i, i == 0 ? firstColor : otherLights);
+        if (hasFirst && m_key.directionalLights > 0)
+            AddDirectional(0, firstColor);
+        for (u32 i = 1; i < m_key.directionalLights; ++i)
+            AddDirectional(i, otherLights);
         for (u32 i = 0; i < m_key.pointLights; ++i)
             AddPoint(i, otherLights);
         if (hasFirst)
@@ -365,21 +376,26 @@ private:
             Emit(MOV, result, mask, color);
     }
 
-    // Writes the first vertex colour. The second one isn't written here, but can darken the first one.
+    // Writes the first vertex colour. If there is a second one, the pixel shader adds both. The alpha of the second one
+    // is 1, and that of the first one stays 0, because directional lights have none.
     void WriteFirstColor(Register firstColor, Register secondColor, bool hasSecond) {
         if (!hasSecond) {
             WriteScaled(OutColor(0), XYZ, firstColor);
             Emit(MOV, OutColor(0), W, Literal(1));
-        } else if (m_key.directionalLights + m_key.pointLights == 1) {        // a negative light makes no sense alone
-            WriteScaled(OutColor(0), XYZW, firstColor);
-        } else {
-            // Lights can be negative. If the second colour is below 0, the device will clamp it, so subtract the
-            // difference here.
-            Temp color(*this);
-            Emit(MIN, color, XYZW, secondColor, Literal(0));
-            Emit(ADD, color, XYZW, firstColor, color);
-            WriteScaled(OutColor(0), XYZW, color);
+            return;
         }
+        // Negative lights darken others, so they only occur together with them.
+        const bool hasNegativeLights = m_key.directionalLights + m_key.pointLights != 1;
+        if (!hasNegativeLights) {
+            WriteScaled(OutColor(0), XYZW, firstColor);
+            return;
+        }
+        // Negative lights can make the second colour negative. The device replaces it by 0, and the sum would be too
+        // bright. To avoid this, add the negative part to the first colour.
+        Temp color(*this);
+        Emit(MIN, color, XYZW, secondColor, Literal(0));
+        Emit(ADD, color, XYZW, firstColor, color);
+        WriteScaled(OutColor(0), XYZW, color);
     }
 
     // Multiplies the light by the view angle if the material requires it. Otherwise, only removes negative light.
@@ -403,7 +419,8 @@ private:
 
     // Adds the light of a point light: brightness / distance, or nothing beyond its range.
     void AddPoint(u32 i, Register sum) {
-        Register position = UseConstant(DX9_LIGHT_PT_POS + i), color = UseConstant(DX9_LIGHT_PT_DIFFUSE + i);
+        const Register position = UseConstant(DX9_LIGHT_PT_POS + i), color = UseConstant(DX9_LIGHT_PT_DIFFUSE + i);
+        const Source brightness = position.AllW(), range = color.AllW();
         Temp toLight(*this), light(*this), isInRange(*this);
         Emit(ADD, toLight, XYZW, position, -WorldPosition());
         Normalize(toLight);
@@ -411,26 +428,31 @@ private:
         LimitLight(light, XYZW, light);
         Emit(MUL, light, XYZW, light, toLight.AllW());        // toLight.w is 1 / distance
         Emit(RCP, toLight, W, toLight.AllW());                // now it is the distance
-        Emit(MUL, light, XYZW, light, position.AllW());
-        Emit(SLT, isInRange, X, toLight.AllW(), color.AllW());        // 1 or 0
+        Emit(MUL, light, XYZW, light, brightness);
+        Emit(SLT, isInRange, X, toLight.AllW(), range);       // 1 or 0
         Emit(MUL, light, XYZW, light, isInRange.AllX());
         Emit(MAD, sum, XYZW, light, color, sum);
     }
 
     // Texture coordinates
 
-    // Writes a texture coordinate for each stage. Some of them are passed to the pixel shader as colours.
+    // Writes a texture coordinate for each stage. Some of them are passed to the pixel shader as colours, which are
+    // counted separately.
     void WriteCoords() {
         u32 coordIndex = 0, colorIndex = 0;
-        for (u32 i = 0; i < m_key.texWordCount; ++i) {
-            u32 texWord = m_key.texWords[i];
+        for (u32 stage = 0; stage < m_key.texWordCount; ++stage) {
+            const u32 texWord = m_key.texWords[stage];
             if (texWord == DX9_TEX_NONE) {
-                Emit(MOV, OutCoord(i), XY, Literal(0));    // by stage, even if colours come before it
+                // Without a pixel shader, each stage reads the coordinate with its own number. There are no colours
+                // then, so this number is the same as `coordIndex`.
+                Emit(MOV, OutCoord(stage), XY, Literal(0));
                 ++coordIndex;
-            } else {
-                bool isColor = texWord & DX9_TEX_TO_COLOR;
-                if (!isColor || colorIndex < COLOR_COUNT)
-                    WriteCoord(i, texWord, isColor ? OutColor(colorIndex++) : OutCoord(coordIndex++));
+            } else if (!(texWord & DX9_TEX_TO_COLOR)) {
+                WriteCoord(stage, texWord, OutCoord(coordIndex));
+                ++coordIndex;
+            } else if (colorIndex < COLOR_COUNT) {
+                WriteCoord(stage, texWord, OutColor(colorIndex));
+                ++colorIndex;
             }
         }
     }
@@ -463,21 +485,31 @@ private:
             Emit(DP4, result, ZW, input, matrix.Row(2));
     }
 
+    // Returns the components of a coordinate that matter.
+    static Mask GetCoordMask(u32 texWord) {
+        if (texWord & DX9_TEX_PROJECTED)
+            return XYZW;
+        if (texWord & (DX9_TEX_SCREEN | DX9_TEX_TRANSFORM_2D))
+            return XY;
+        const u32 source = texWord & DX9_TEX_SOURCE, space = texWord & DX9_TEX_SPACE;
+        const bool isDirection = source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
+                                 (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
+        return isDirection || texWord & DX9_TEX_THREE ? XYZ : XY;
+    }
+
     // Writes the coordinate that `texWord` describes: a set of the vertex or a calculated vector. It can be reflected,
     // moved to the screen and transformed.
     void WriteCoord(u32 stage, u32 texWord, Register result) {
-        u32 source = texWord & DX9_TEX_SOURCE;
-        bool isColor = texWord & DX9_TEX_TO_COLOR;
+        const u32 source = texWord & DX9_TEX_SOURCE;
+        const bool isColor = texWord & DX9_TEX_TO_COLOR;
         const bool isFromVertex = source < DX9_TEX_EYE;
         if (isFromVertex && source >= GrFvfGetTexSetCount(m_key.format)) {
             Emit(MOV, result, isColor ? XYZW : XY, Literal(0));
             return;
         }
+        const Mask mask = GetCoordMask(texWord);
         Temp computed(*this);
-        bool hasZ = texWord & DX9_TEX_THREE;
-        Source value =
-            isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed, hasZ);
-
+        Source value = isFromVertex ? Source(TexCoord(source)) : GetVector(texWord & DX9_TEX_VECTOR, computed);
         if (texWord & DX9_TEX_REFLECTED) {
             Reflect(computed, value, GetNormal(texWord & DX9_TEX_SPACE));
             value = computed;
@@ -485,21 +517,20 @@ private:
         if (texWord & DX9_TEX_SCREEN) {
             MapToScreen(computed, value);
             value = computed;
-            hasZ = false;
         }
         if (texWord & (DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D)) {
-            const bool isFlat = texWord & DX9_TEX_TRANSFORM_2D;
-            hasZ = hasZ && !isFlat;
-            TransformCoord(computed, value, stage, isFlat, hasZ || texWord & DX9_TEX_PROJECTED);
+            const bool needsThird = mask != XY;
+            TransformCoord(computed, value, stage, texWord & DX9_TEX_TRANSFORM_2D, needsThird);
             value = computed;
         }
-        if (isColor) {                            // the components of colours are from 0 to 1, not from -1 to 1
-            Emit(MAD, result, XYZW, texWord & DX9_TEX_REVERSED ? value.Reversed() : value, Literal(0.5f),
-                 Literal(0.5f));
-        } else {
-            Mask mask = hasZ ? XYZ : XY;
-            Emit(MOV, result, texWord & DX9_TEX_PROJECTED ? XYZW : mask, value);
+        if (!isColor) {
+            Emit(MOV, result, mask, value);
+            return;
         }
+        // The components of colours are from 0 to 1, not from -1 to 1.
+        if (texWord & DX9_TEX_REVERSED)
+            value = value.Reversed();
+        Emit(MAD, result, XYZW, value, Literal(0.5f), Literal(0.5f));
     }
 
     Register GetNormal(u32 space) {
@@ -511,12 +542,9 @@ private:
         }
     }
 
-    // Returns the vector that a texture coordinate is made from. It may be computed in the register `computed`. Sets
-    // `hasZ` if its third component matters, too.
-    Source GetVector(u32 vector, Register computed, bool& hasZ) {
-        u32 source = vector & DX9_TEX_SOURCE, space = vector & DX9_TEX_SPACE;
-        hasZ = hasZ || source == DX9_TEX_HALF || source == DX9_TEX_LIGHT ||
-               (source == DX9_TEX_EYE && space == DX9_TEX_TANGENT_SPACE);
+    // Returns the vector that a texture coordinate is made from. It may be computed in the register `computed`.
+    Source GetVector(u32 vector, Register computed) {
+        const u32 source = vector & DX9_TEX_SOURCE, space = vector & DX9_TEX_SPACE;
         switch (vector) {
             case DX9_TEX_EYE | DX9_TEX_TANGENT_SPACE:
                 WorldToTangent(computed, CameraDirection(), true);    // from the camera to the vertex
@@ -586,21 +614,28 @@ private:
         }
         // The factor is (end - depth) / (end - start).
         // The constant has 1 / (end - start) in z and end / (end - start) in w.
-        Register fogParams = UseConstant(DX9_FOG_PARAMS);
-        if (m_key.fog == Dx9Fog::Plain) {
+        const Register fogParams = UseConstant(DX9_FOG_PARAMS);
+        if (m_key.fog == Dx9Fog::Plain)
             Emit(MAD, result, XYZW, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());
-            return;
-        }
-        // Haze lies above the ground and gets thinner with height. Use the denser of fog and haze. Near the camera, the
-        // factor has a minimum, which decreases with the depth.
-        Temp haze(*this);                         // x: fog, y: haze, z: minimum near the camera, w: 1
-        Register heightParams = UseConstant(DX9_HAZE_HEIGHT);
-        Emit(MAD, haze, X, -viewPosition.AllZ(), fogParams.AllZ(), fogParams.AllW());
-        Emit(MAD, haze, Y, -WorldPosition().AllZ(), heightParams.AllZ(), heightParams.AllW());
-        Emit(MOV, haze, W, Literal(1));
-        Emit(MAD, haze, Z, -viewPosition.AllZ(), heightParams.AllY(), haze.AllW());
-        Emit(MIN, haze, X, haze.AllX(), haze.AllY());
-        Emit(MAX, result, XYZW, haze.AllX(), haze.AllZ());
+        else
+            WriteFogAndHaze(result, viewPosition.AllZ(), fogParams);
+    }
+
+    // Haze lies above the ground and gets thinner with height. In the formulas below, `height` is z, which points down:
+    // the haze is densest at the larger value, `end`. The result is the smaller factor, either that of the fog or that
+    // of the haze. But it has a minimum, which is 1 at the camera and decreases with the depth.
+    void WriteFogAndHaze(Register result, Source depth, Register fogParams) {
+        Temp factors(*this);
+        const Register hazeParams = UseConstant(DX9_HAZE_HEIGHT);
+        // x: fog, as in WriteFog
+        Emit(MAD, factors, X, -depth, fogParams.AllZ(), fogParams.AllW());
+        // y: haze, (end - height) / (end - start)
+        Emit(MAD, factors, Y, -WorldPosition().AllZ(), hazeParams.AllZ(), hazeParams.AllW());
+        // z: minimum, 1 - depth / (2 * (end - start))
+        Emit(MOV, factors, W, Literal(1));
+        Emit(MAD, factors, Z, -depth, hazeParams.AllY(), factors.AllW());
+        Emit(MIN, factors, X, factors.AllX(), factors.AllY());
+        Emit(MAX, result, XYZW, factors.AllX(), factors.AllZ());
     }
 
     // Stored programs
@@ -626,19 +661,33 @@ private:
     void ExpandMacro(u32 macro, u32 temporaries, Register result) {
         m_usedTemporaries = temporaries;
         m_worldPosition = m_viewPosition = m_worldNormal = m_viewNormal = m_cameraDirection = {};
-        if (macro == DxStoredProgram::COORDINATES || macro == DxStoredProgram::WORLD_NORMAL)
-            UnpackFrame();
-        if (macro == DxStoredProgram::FOG)
-            WriteFog(result);
-        else if (macro == DxStoredProgram::COORDINATES)
-            WriteCoords();
-        else
-            Emit(MOV, result, XYZW, macro == DxStoredProgram::WORLD_POSITION ? WorldPosition() : WorldNormal());
+        switch (macro) {
+            case DxStoredProgram::FOG:
+                WriteFog(result);
+                break;
+            case DxStoredProgram::COORDINATES:
+                UnpackFrame();
+                WriteCoords();
+                break;
+            case DxStoredProgram::WORLD_POSITION:
+                Emit(MOV, result, XYZW, WorldPosition());
+                break;
+            case DxStoredProgram::WORLD_NORMAL:
+                UnpackFrame();
+                Emit(MOV, result, XYZW, WorldNormal());
+                break;
+        }
+    }
+
+    // In stored programs, the numbers of two inputs are higher by 1 than in generated shaders.
+    static u32 RenumberInput(u32 token) {
+        constexpr u32 storedBlendIndex = 2, storedNormal = 3;
+        const u32 number = token & NUMBER;
+        return number == storedBlendIndex || number == storedNormal ? token - 1 : token;
     }
 
     // Copies the code of a stored program. Its constants get new registers, and its macros are expanded.
     void Link(const DxStoredProgram& program) {
-        constexpr u32 storedBlendIndex = 2, storedNormal = 3;         // higher by 1 than in generated shaders
         std::vector<Register> constants;
         for (const DxStoredProgram::Constant& constant : program.constants)
             constants.push_back(AssignRegister(constant));
@@ -648,24 +697,37 @@ private:
             return program.code[position++];
         };
         while (position < program.code.size()) {
-            const u32 token = readToken(), number = token & NUMBER;
-            if (token >= DxStoredProgram::FOG && token <= DxStoredProgram::WORLD_NORMAL) {
+            const u32 token = readToken();
+            const bool isMacro = token >= DxStoredProgram::FOG && token <= DxStoredProgram::WORLD_NORMAL;
+            if (isMacro) {
                 const u32 temporaries = readToken();
-                const u32 result = token == DxStoredProgram::COORDINATES ? 0 : readToken() & ~WRITE_MASK;
+                const bool hasResult = token != DxStoredProgram::COORDINATES;
+                const u32 result = hasResult ? readToken() & ~WRITE_MASK : 0;
                 ExpandMacro(token, temporaries, {result});
-            } else if (!(token & PARAMETER)) {
+            } else if (token & PARAMETER) {
+                AddParameter(RenumberParameter(token, constants));
+            } else {
+                // An instruction or a comment. Comments are left out with their text.
                 ASSERT(token != DEF);
                 position += CountDataTokens(token);
                 if ((token & 0xFFFF) != COMMENT)
                     m_tokens.push_back(token);
-            } else if ((token & TYPE) == TYPE_CONSTANT) {
-                ASSERT(number < constants.size());
-                AddParameter((token & ~NUMBER) | (constants[number].token & NUMBER));
-            } else {
-                const bool isHigher =
-                    (token & TYPE) == TYPE_INPUT && (number == storedBlendIndex || number == storedNormal);
-                AddParameter(isHigher ? token - 1 : token);
             }
+        }
+    }
+
+    // Converts a parameter of a stored program. `constants` has the new registers of its constants.
+    static u32 RenumberParameter(u32 token, const std::vector<Register>& constants) {
+        switch (token & TYPE) {
+            case TYPE_CONSTANT: {
+                const u32 number = token & NUMBER;
+                ASSERT(number < constants.size());
+                return (token & ~NUMBER) | (constants[number].token & NUMBER);
+            }
+            case TYPE_INPUT:
+                return RenumberInput(token);
+            default:
+                return token;
         }
     }
 

@@ -147,48 +147,55 @@ bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, 
     return true;
 }
 
-// Adds the description of a stage's texture coordinates.
-void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
-    u32 stage = pass.texWordCount++, texWord = DX9_TEX_NONE;
-    pass.transforms[stage] = -1;
-    if (record.texture >= 0) {
-        switch (record.texArray) {
-            case GR_TEXARRAY_CAMERA_POSITION:   texWord = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE; break;
-            case GR_TEXARRAY_CAMERA_NORMAL:     texWord = DX9_TEX_NORMAL | DX9_TEX_VIEW_SPACE; break;
-            case GR_TEXARRAY_CAMERA_REFLECTION: texWord = DX9_TEX_EYE | DX9_TEX_VIEW_SPACE | DX9_TEX_REFLECTED; break;
-            default:
-                ASSERT(record.texArray >= 0 && record.texArray < 8);
-                texWord = u32(record.texArray);
-        }
-        if (record.flags & GR_LAYER_PROJECTED)
-            texWord |= DX9_TEX_PROJECTED;
-        if (record.transform >= 0) {
-            pass.transforms[stage] = record.transform;
-            pass.isCameraSpace[stage] = record.flags & GR_LAYER_CAMERA_SPACE;
-            texWord |= pass.isCameraSpace[stage] ? DX9_TEX_TRANSFORM_3D : DX9_TEX_TRANSFORM_2D;
-        } else if (record.texArray < 0) {
-            texWord |= DX9_TEX_THREE;
-        }
+// Returns how a stage's texture coordinates are calculated.
+u32 GetTexWord(const GrStageRecord& record) {
+    if (record.texture < 0)
+        return DX9_TEX_NONE;
+    u32 texWord;
+    switch (record.texArray) {
+        case GR_TEXARRAY_CAMERA_POSITION:   texWord = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE; break;
+        case GR_TEXARRAY_CAMERA_NORMAL:     texWord = DX9_TEX_NORMAL | DX9_TEX_VIEW_SPACE; break;
+        case GR_TEXARRAY_CAMERA_REFLECTION: texWord = DX9_TEX_EYE | DX9_TEX_VIEW_SPACE | DX9_TEX_REFLECTED; break;
+        default:
+            ASSERT(record.texArray >= 0 && record.texArray < 8);
+            texWord = u32(record.texArray);
     }
-    pass.texWords[stage] = texWord;
-    if (record.transform >= 0) {
-        pass.flags |= DX9_PASS_TRANSFORMS;
-        if (record.flags & GR_LAYER_BUMP) {
-            pass.flags |= DX9_PASS_BUMP;
-            pass.bumpStages |= 1u << stage;
-        }
+    if (record.flags & GR_LAYER_PROJECTED)
+        texWord |= DX9_TEX_PROJECTED;
+    if (record.transform >= 0)
+        texWord |= record.flags & GR_LAYER_CAMERA_SPACE ? DX9_TEX_TRANSFORM_3D : DX9_TEX_TRANSFORM_2D;
+    else if (record.texArray < 0)
+        texWord |= DX9_TEX_THREE;
+    return texWord;
+}
+
+// Adds the description of a stage's texture coordinates and their transform.
+void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
+    const u32 stage = pass.texWordCount++;
+    pass.texWords[stage] = GetTexWord(record);
+    pass.transforms[stage] = -1;
+    if (record.transform < 0)
+        return;
+    if (record.texture >= 0) {
+        pass.transforms[stage] = record.transform;
+        pass.isCameraSpace[stage] = record.flags & GR_LAYER_CAMERA_SPACE;
+    }
+    pass.flags |= DX9_PASS_TRANSFORMS;
+    if (record.flags & GR_LAYER_BUMP) {
+        pass.flags |= DX9_PASS_BUMP;
+        pass.bumpStages |= 1u << stage;
     }
 }
 
-// On Direct3D 8, a material can request an alpha test for every mode except 0. Mode 12 is only tested on request there,
-// while Direct3D 9 always tests it.
-Blend GetBlendFor8(u32 mode, u32 materialFlags) {
-    constexpr u32 invertedIfRequested = 12;       // index in BLENDS
-    Blend blend = BLENDS[mode];
-    if (mode == invertedIfRequested)
+// Returns how to blend on Direct3D 8. There, materials can request an alpha test for all blends except the opaque one.
+// The blend that adds transparent parts is only tested on request, while Direct3D 9 always tests it.
+Blend GetBlendFor8(u32 blendIndex, u32 materialFlags) {
+    constexpr u32 opaque = 0, addTransparentParts = 12;       // indices in BLENDS
+    Blend blend = BLENDS[blendIndex];
+    if (blendIndex == addTransparentParts)
         blend.test = UNTESTED;
-    if (mode != 0 && blend.test == UNTESTED && materialFlags & GR_MAT_ALPHA_TEST) {
-        blend.test = mode == invertedIfRequested ? INVERTED : TESTED;
+    if (blendIndex != opaque && blend.test == UNTESTED && materialFlags & GR_MAT_ALPHA_TEST) {
+        blend.test = blendIndex == addTransparentParts ? INVERTED : TESTED;
         blend.reference = 1;
     }
     return blend;
@@ -293,6 +300,28 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 pas
     return terminator.pixelProgram < 0 && terminator.vertexProgram < 0;
 }
 
+// Creates the material's next pass from as many stages as the device can draw at once. The remaining stages are left to
+// later passes. Returns false if the device can't draw any stage. `recordCounts` has the number of records in each pass
+// so far: its stages and the terminator.
+bool CreatePass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 materialId, u32 passIndex,
+                u32 (&recordCounts)[MAX_PASSES], bool& isLast, Dx9Pass& out) {
+    constexpr u32 minRecords = 2;                 // one stage and the terminator
+    GrStageRecord records[MAX_RECORDS];
+    u32& recordCount = recordCounts[passIndex];
+    recordCount = std::min(context.adapter.textureStages + 1, MAX_RECORDS);
+    while (true) {
+        u32 materialFlags;
+        if (!GrMaterialGetPass(materialId, passIndex, recordCounts, records, materialFlags, isLast))
+            return false;
+        if (BuildPass(context, filtering, passIndex, materialFlags, recordCount, records, out))
+            return true;
+        // The device can't draw these stages in one pass. Try again with one stage less.
+        --recordCount;
+        if (recordCount < minRecords)
+            return false;
+    }
+}
+
 }  // namespace
 
 std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materialId) {
@@ -301,25 +330,15 @@ std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materia
     filtering.isAnisotropic &= !Dx9DevGetDevice8(context);
     std::vector<Dx9Pass> passes;
     u32 recordCounts[MAX_PASSES] = {};
-    GrStageRecord records[MAX_RECORDS];
-    for (bool isLast = false; !isLast && passes.size() < MAX_PASSES;) {
-        u32 passIndex = u32(passes.size()), materialFlags;
+    bool isLast = false;
+    while (!isLast && passes.size() < MAX_PASSES) {
         Dx9Pass pass;
-        recordCounts[passIndex] = std::min(context.adapter.textureStages + 1, MAX_RECORDS);
-        while (true) {
-            if (!GrMaterialGetPass(materialId, passIndex, recordCounts, records, materialFlags, isLast))
-                return {};
-            if (BuildPass(context, filtering, passIndex, materialFlags, recordCounts[passIndex], records, pass))
-                break;
-            // The device can't draw these stages in one pass. Try again with one stage less, which is then left to the
-            // next pass.
-            if (--recordCounts[passIndex] < 2)
-                return {};
-        }
+        if (!CreatePass(context, filtering, materialId, u32(passes.size()), recordCounts, isLast, pass))
+            return {};
         passes.push_back(std::move(pass));
-        if (!isLast && passes.size() == MAX_PASSES)
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, materialId, "Material %u has more than %u passes.", materialId,
-                          MAX_PASSES);
     }
+    if (!isLast)
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, materialId, "Material %u has more than %u passes.", materialId,
+                      MAX_PASSES);
     return passes;
 }

@@ -66,8 +66,11 @@ void ForEachState(u64 mask, Visit visit) {
 // Sends the states whose values change. All states that aren't in the set return to their defaults.
 template <typename Send>
 void Apply(Dx9StateCache& cache, const Defaults& defaults, const Dx9StateSet& states, Send send) {
-    ASSERT(!((cache.mask | states.mask) & ~defaults.mask) && u32(std::popcount(states.mask)) == states.values.size());
+    ASSERT(!((cache.mask | states.mask) & ~defaults.mask));
+    ASSERT(u32(std::popcount(states.mask)) == states.values.size());
+    // Reset the states that are no longer set.
     ForEachState(cache.mask & ~states.mask, [&](u32 state) { Dx9DevCheck(send(state, defaults.values[state])); });
+    // Send the others if they have changed.
     const u32* nextValue = states.values.data();
     ForEachState(states.mask, [&](u32 state) {
         const u32 value = *nextValue++;

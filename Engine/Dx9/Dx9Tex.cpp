@@ -46,14 +46,16 @@ void Dx9TexProbeFormats(DdiDeviceContext& context) {
         };
         if (isSupported(0))
             textures.formats |= 1u << format;
-        if (adapter.compat & DX9_COMPAT_NO_TARGETS || !isSupported(D3DUSAGE_RENDERTARGET) ||
-            !IsAvailable(direct3d->CheckDepthStencilMatch(adapter.ordinal, D3DDEVTYPE_HAL, context.displayMode.Format,
-                                                          FORMATS[format], context.depthFormat)))
-            continue;
-        textures.targetFormats |= 1u << format;
-        adapter.caps |= DX_CAP_TARGETS;
-        if (ImgFmtGetFlags(ImgFormat(format)) & IMG_FMT_ALPHA)
-            adapter.caps |= DX_CAP_ALPHA_TARGETS;
+        const bool isTargetFormat =
+            !(adapter.compat & DX9_COMPAT_NO_TARGETS) && isSupported(D3DUSAGE_RENDERTARGET) &&
+            IsAvailable(direct3d->CheckDepthStencilMatch(adapter.ordinal, D3DDEVTYPE_HAL, context.displayMode.Format,
+                                                         FORMATS[format], context.depthFormat));
+        if (isTargetFormat) {
+            textures.targetFormats |= 1u << format;
+            adapter.caps |= DX_CAP_TARGETS;
+            if (ImgFmtGetFlags(ImgFormat(format)) & IMG_FMT_ALPHA)
+                adapter.caps |= DX_CAP_ALPHA_TARGETS;
+        }
     }
 }
 
@@ -100,7 +102,7 @@ HRESULT CreateDeviceTexture(DdiDeviceContext& context, DdiTexture& texture) {
                                       D3DUSAGE_RENDERTARGET, format, D3DPOOL_DEFAULT, texture.flat.Out(), nullptr);
         if (FAILED(result)) {
             device.EvictManagedResources();
-            if (!context.isInBatch)
+            if (!context.isInBatch)               // a batch still draws from its buffers
                 Dx9BufferReleaseAll(context);
         }
     }
@@ -119,23 +121,35 @@ void CreatePlaceholder(DdiDeviceContext& context, DdiTexture& texture) {
                              nullptr);
 }
 
-// Writes all pixels of a new texture.
-void Upload(DdiTexture& texture) {
-    D3DLOCKED_RECT locked;
-    for (u32 level = 0; texture.flat && level < texture.levelCount; ++level) {
+void UploadFlat(DdiTexture& texture) {
+    for (u32 level = 0; level < texture.levelCount; ++level) {
+        D3DLOCKED_RECT locked;
         if (FAILED(texture.flat->LockRect(level, &locked, nullptr, 0)))
             continue;
         DdiTextureBlt(texture.id, locked.pBits, texture.format, u32(locked.Pitch), level);
         texture.flat->UnlockRect(level);
     }
-    for (u32 face = 0; texture.cube && face < 6; ++face) {
+}
+
+void UploadCube(DdiTexture& texture) {
+    constexpr u32 faceCount = 6;
+    for (u32 face = 0; face < faceCount; ++face) {
         for (u32 level = 0; level < texture.levelCount; ++level) {
+            D3DLOCKED_RECT locked;
             if (FAILED(texture.cube->LockRect(face, level, &locked, nullptr, 0)))
                 continue;
             DdiTextureCubeBlt(texture.id, face, locked.pBits, texture.format, u32(locked.Pitch), level);
             texture.cube->UnlockRect(face, level);
         }
     }
+}
+
+// Writes all pixels of a new texture.
+void Upload(DdiTexture& texture) {
+    if (texture.flat)
+        UploadFlat(texture);
+    else if (texture.cube)
+        UploadCube(texture);
     if (texture.flags & GR_TEX_DISCARDABLE)
         GrTextureDiscardById(texture.id);
 }
@@ -160,8 +174,10 @@ bool Dx9TexSetLod(Dx9Textures& textures, DdiTexture& texture, u32 lod) {
     lod = std::min(lod, texture.levelCount - 1);
     if (!texture.CanChangeLod() || lod == texture.lod)
         return false;
-    textures.reducedCount -= texture.lod > textures.lodBias;
-    textures.reducedCount += lod > textures.lodBias;
+    // `reducedCount` is the number of textures with less detail than the player's setting requests.
+    const bool wasReduced = texture.lod > textures.lodBias, isReduced = lod > textures.lodBias;
+    textures.reducedCount -= wasReduced;
+    textures.reducedCount += isReduced;
     texture.lod = lod;
     texture.Get()->SetLOD(lod);
     texture.bytes = Dx9TexCalcBytes(texture, lod);
@@ -237,10 +253,13 @@ void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU re
     ASSERT(texture.kind == GR_TEXTURE_2D);
     rect.right = std::min(rect.right, texture.size.width);
     rect.bottom = std::min(rect.bottom, texture.size.height);
-    if (!texture.flat || texture.format == IMG_NONE || rect.right <= rect.left || rect.bottom <= rect.top ||
-        (texture.IsRenderTarget() && !CreateStaging(context, texture)))
+    const bool isEmpty = rect.right <= rect.left || rect.bottom <= rect.top;
+    if (!texture.flat || texture.format == IMG_NONE || isEmpty)
         return;
 
+    // Render targets can't be written directly, but only through a staging texture.
+    if (texture.IsRenderTarget() && !CreateStaging(context, texture))
+        return;
     IDirect3DTexture9& target = texture.IsRenderTarget() ? *texture.staging.Get() : *texture.flat.Get();
     u8* levels[32];
     u32 pitches[32];
@@ -413,17 +432,19 @@ u32 Dx9TexGetSurfaceById(DdiDeviceContext& context, u32 id, Dx9TexUse use, Dx9Te
     ASSERT(texture.kind == GR_TEXTURE_2D);
     if (!texture.flat)
         return DDI_NO_VIDEO_MEMORY;
-    Dx9DevCheck(texture.flat->GetSurfaceLevel(0, out.surface.Out()));
-    if (use != Dx9TexUse::ReadTarget)
+    DxRef<IDirect3DSurface9> surface;
+    Dx9DevCheck(texture.flat->GetSurfaceLevel(0, surface.Out()));
+    if (use != Dx9TexUse::ReadTarget) {
+        out.surface = std::move(surface);
         return DDI_OK;
+    }
 
     // Copy the render target to system memory.
-    DxRef<IDirect3DSurface9> target = std::move(out.surface);
     if (!CreateStaging(context, texture))
         return DDI_NO_VIDEO_MEMORY;
     DxRef<IDirect3DSurface9> copy;
     Dx9DevCheck(texture.staging->GetSurfaceLevel(0, copy.Out()));
-    u32 result = Dx9DevReadTarget(context, target.Get(), copy.Get());
+    u32 result = Dx9DevReadTarget(context, surface.Get(), copy.Get());
     if (result == DDI_OK)
         out.surface = std::move(copy);
     return result;
@@ -452,6 +473,7 @@ void Dx9TexRestore(DdiDeviceContext& context) {
         const int priorityA = getPriority(a), priorityB = getPriority(b);
         return priorityA != priorityB ? priorityA > priorityB : a->bytes > b->bytes;
     });
+    // Copy the ids first, because the next loop destroys the objects in `missing`.
     std::vector<u32> ids;
     for (const DdiTexture* texture : missing)
         ids.push_back(texture->id);

@@ -45,9 +45,11 @@ void OnSize(DdiDeviceContext& context, const HostMessage& message) {
     if (Dx9DevIsApplyingSettings() || message.value != HostSizeNormal)
         return;
     // The first message has the size that the program itself has requested. Ignore it, because storing it would request
-    // this size again and override the one that a tiling desktop has chosen.
+    // this size again and override the one that a tiling desktop has chosen. But if changes were deferred while the
+    // window was minimised, store the size in any case: the renderer then applies them as well.
     const HostRect& client = context.window.client;
-    if (message.x == client.Width() && message.y == client.Height() && !context.window.deferredChanges)
+    const bool isRequestedSize = message.x == client.Width() && message.y == client.Height();
+    if (isRequestedSize && !context.window.deferredChanges)
         return;
     StoreUserChange(context, GR_SETTING_WIDTH, u32(message.x));
     StoreUserChange(context, GR_SETTING_HEIGHT, u32(message.y));
@@ -203,22 +205,32 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
 
 namespace {
 
+// Positions of windows are in pixels. Sizes are in units of the window's scale, also in a HostRect for a client area:
+// its left and top are pixels, but its width is in units.
+
+struct PixelPosition { s32 x, y; };
+
+// Returns where the centre of the window was when it was last closed.
+PixelPosition GetStoredCentre(const DdiDeviceContext& context, f64 scale) {
+    // Select the window's profile, but only to read its settings.
+    GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
+    const s32 left = s32(Dx9DevGetSetting(context, GR_SETTING_X)), top = s32(Dx9DevGetSetting(context, GR_SETTING_Y));
+    const u32 width = Dx9DevGetSetting(context, GR_SETTING_WIDTH);
+    const u32 height = Dx9DevGetSetting(context, GR_SETTING_HEIGHT);
+    GrDevSetProfileById(context.deviceId, context.profile, false);
+    return {left + s32(width * (scale / 2)), top + s32(height * (scale / 2))};
+}
+
 // Before a window opens, moves it to the monitor on which it was last closed. Full screen has no position of its own
 // and uses that of the window.
 void MoveToLastMonitor(DdiDeviceContext& context) {
-    // Select the window's profile, but only to read its settings.
-    GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
-    const f64 halfScale = HostWindowGetScale(context.window.handle) / 2;
-    const s32 centreX =
-        s32(Dx9DevGetSetting(context, GR_SETTING_X)) + s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH) * halfScale);
-    const s32 centreY =
-        s32(Dx9DevGetSetting(context, GR_SETTING_Y)) + s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT) * halfScale);
-    GrDevSetProfileById(context.deviceId, context.profile, false);
+    const f64 scale = HostWindowGetScale(context.window.handle);
+    const PixelPosition centre = GetStoredCentre(context, scale);
     // Keep the window's current size: on Wayland, full screen begins with the size of the first frame.
     HostRect client, insets;
     HostWindowGetClient(context.window.handle, client, insets);
     const s32 width = client.Width(), height = client.Height();
-    const s32 left = centreX - s32(width * halfScale), top = centreY - s32(height * halfScale);
+    const s32 left = centre.x - s32(width * (scale / 2)), top = centre.y - s32(height * (scale / 2));
     HostWindowSetClient(context.window.handle, {left, top, left + width, top + height});
 }
 
@@ -240,7 +252,7 @@ void PlaceBorderless(const HostMonitor& monitor, bool isOnNewMonitor, u32 change
     placement.x = monitor.bounds.left;
     placement.y = monitor.bounds.top;
     // Cover the monitor only after these changes. After others, keep the size: a tiling desktop may have made the
-    // window smaller.
+    // window smaller. DX9_CHANGE_DESKTOP contains DX9_CHANGE_SIZE, which is one of those others.
     constexpr u32 coverMonitor = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
     if (isOnNewMonitor || changes & coverMonitor) {
         placement.width = monitor.bounds.Width();
@@ -281,21 +293,22 @@ void PlaceFramed(const HostMonitor& monitor, s32 titleHeight, bool isOpening, bo
 // Returns the position and size that the settings request. `client` is the current client area, and `scale` that of the
 // window: positions and monitors are in pixels, but the settings for the size are in units of this scale.
 Placement GetRequestedPlacement(const DdiDeviceContext& context, const HostRect& client, f64 scale) {
-    // These are the defaults if the settings have no value yet.
-    Placement placement = {0, 0, 256, 256};
+    const bool isWindowed = context.profile == GR_PROFILE_WINDOWED;
+    u32 defaultWidth = 256, defaultHeight = 256;
     if (context.profile == GR_PROFILE_FULL_SCREEN) {
-        placement.width = s32(context.window.desktop.Width);
-        placement.height = s32(context.window.desktop.Height);
-    } else if (context.profile == GR_PROFILE_WINDOWED) {
+        defaultWidth = context.window.desktop.Width;
+        defaultHeight = context.window.desktop.Height;
+    } else if (isWindowed) {
+        defaultWidth = u32(client.Width());
+        defaultHeight = u32(client.Height());
+    }
+    const s32 width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, defaultWidth));
+    const s32 height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, defaultHeight));
+    Placement placement = {0, 0, s32(std::lround(width * scale)), s32(std::lround(height * scale))};
+    if (isWindowed) {                             // only windows have a position of their own
         placement.x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
         placement.y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
-        placement.width = client.Width();
-        placement.height = client.Height();
     }
-    const s32 settingWidth = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(placement.width)));
-    const s32 settingHeight = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(placement.height)));
-    placement.width = s32(std::lround(settingWidth * scale));
-    placement.height = s32(std::lround(settingHeight * scale));
     return placement;
 }
 
@@ -321,7 +334,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     else if (context.profile == GR_PROFILE_WINDOWED)
         PlaceFramed(window.monitor, insets.top, isOpening, isOnNewMonitor, changes, placement);
 
-    // Update the settings, so that they have the window's actual position and size.
+    // Update the settings, so that they have the window's actual position and size. The position is in pixels, but the
+    // size is in units of the scale.
     const s32 width = s32(std::lround(placement.width / scale)), height = s32(std::lround(placement.height / scale));
     window.client = {placement.x, placement.y, placement.x + width, placement.y + height};
     Dx9DevWriteSetting(context, GR_SETTING_X, u32(placement.x));
@@ -357,12 +371,14 @@ u32 Dx9DevSetCursor(DdiDeviceContext& context, const DdiCursor& packet) {
 void Dx9DevInputMethod(const DdiDeviceContext& context, const DdiInputMethod& packet) {
     if (!context.window.handle)
         return;
+    const bool isPlainText = packet.a != 0;       // for DDI_INPUT_ENABLE
+    const u32 candidateList = packet.a, candidate = packet.b;         // for the operations with candidates
     switch (packet.operation) {
         case DDI_INPUT_DISABLE:          return ImeInputDisable(context.window.handle);
-        case DDI_INPUT_ENABLE:           return ImeInputEnable(context.window.handle, packet.a);
-        case DDI_INPUT_CLOSE_CANDIDATES: return ImeInputCloseCandidates(packet.a);
-        case DDI_INPUT_SELECT_CANDIDATE: return ImeInputSelectCandidate(packet.a, packet.b);
-        case DDI_INPUT_SELECT_PAGE:      return ImeInputSelectCandidatePage(packet.a, packet.b);
+        case DDI_INPUT_ENABLE:           return ImeInputEnable(context.window.handle, isPlainText);
+        case DDI_INPUT_CLOSE_CANDIDATES: return ImeInputCloseCandidates(candidateList);
+        case DDI_INPUT_SELECT_CANDIDATE: return ImeInputSelectCandidate(candidateList, candidate);
+        case DDI_INPUT_SELECT_PAGE:      return ImeInputSelectCandidatePage(candidateList, candidate);
         case DDI_INPUT_CANCEL:           return ImeInputCancelComposition();
         case DDI_INPUT_COMPLETE:         return ImeInputCompleteComposition();
         default: FATAL("Unknown input-method operation");
