@@ -11,31 +11,64 @@ u32 RoundToPowerOfTwo(u32 value) {
     return std::max(std::bit_ceil(value), MIN_SIDE);
 }
 
+// Returns the columns and rows of a text that are inside the clip rectangle, or an empty area if nothing is visible.
+GrRectU GetVisibleArea(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize) {
+    constexpr GrRectU empty = {0, 0, 0, 0};
+    const u32 columnCount = textSize.width, rowCount = textSize.height;
+    if (!columnCount || !rowCount || !(textHeight > 0))
+        return empty;
+    const f32 textWidth = f32(columnCount) * textHeight / f32(rowCount);
+    const auto unitsToColumns = [&](f32 units) { return units * f32(columnCount) / textWidth; };
+    const auto unitsToRows = [&](f32 units) { return units * f32(rowCount) / textHeight; };
+    GrRectU visible = {0, 0, columnCount, rowCount};
+    if (clip.x0 > origin.x)
+        visible.left = MathFloorU(std::min(unitsToColumns(clip.x0 - origin.x), f32(columnCount)));
+    if (origin.x + textWidth > clip.x1)
+        visible.right = std::min(columnCount, MathCeilU(unitsToColumns(std::max(clip.x1 - origin.x, 0.0f))));
+    // Rows are counted from the top, but y points up.
+    if (clip.y0 > origin.y)
+        visible.bottom = rowCount - MathFloorU(std::min(unitsToRows(clip.y0 - origin.y), f32(rowCount)));
+    if (origin.y + textHeight > clip.y1)
+        visible.top = MathFloorU(std::min(unitsToRows(origin.y + textHeight - clip.y1), f32(rowCount)));
+    return visible.left < visible.right && visible.top < visible.bottom ? visible : empty;
+}
+
+// Returns the size of a page that is only as large as its bands, which have the same height and are stacked.
+ImgSize GetLastPageSize(u32 bandCount, const ImgSize& lastBand) {
+    ImgSize size = {PAGE_SIDE, RoundToPowerOfTwo(lastBand.height * bandCount)};
+    // With a single band, the page may be narrower, but it is at least as wide as high.
+    if (bandCount == 1)
+        size = {std::max(lastBand.width, lastBand.height), lastBand.height};
+    constexpr u32 maxAspect = 8;                  // devices reject textures that are flatter
+    while (size.width > maxAspect * size.height)
+        size.height *= 2;
+    return size;
+}
+
+// Allocates an image with all its mip levels in `pixels`. Returns the address of each level.
+std::vector<u8*> AllocateLevels(const ImgSize& size, u32 levelCount, std::vector<u8>& pixels) {
+    std::vector<size_t> offsets;
+    size_t byteCount = 0;
+    for (u32 level = 0; level < levelCount; ++level) {
+        offsets.push_back(byteCount);
+        byteCount += size_t(std::max(size.width >> level, 1u)) * std::max(size.height >> level, 1u);
+    }
+    pixels.resize(byteCount);
+    std::vector<u8*> levels;
+    for (size_t offset : offsets)
+        levels.push_back(&pixels[offset]);
+    return levels;
+}
+
 }  // namespace
 
-// Calculates the visible part of the text and the size of its bands.
+// Calculates the visible part of the text, and the size of the bands into which it is cut.
 void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize) {
-    m_left = m_top = m_right = m_bottom = 0;
-    const u32 columnCount = textSize.width, rowCount = textSize.height;
-    if (columnCount && rowCount && textHeight > 0) {
-        f32 textWidth = f32(columnCount) * textHeight / f32(rowCount);
-        m_right = columnCount;
-        m_bottom = rowCount;
-        // Remove the columns and rows outside the clip rectangle. Rows are counted from the top, but y points up.
-        auto unitsToColumns = [&](f32 units) { return units * f32(columnCount) / textWidth; };
-        auto unitsToRows = [&](f32 units) { return units * f32(rowCount) / textHeight; };
-        if (clip.x0 > origin.x)
-            m_left = MathFloorU(std::min(unitsToColumns(clip.x0 - origin.x), f32(columnCount)));
-        if (origin.x + textWidth > clip.x1)
-            m_right = std::min(columnCount, MathCeilU(unitsToColumns(std::max(clip.x1 - origin.x, 0.0f))));
-        if (clip.y0 > origin.y)
-            m_bottom = rowCount - MathFloorU(std::min(unitsToRows(clip.y0 - origin.y), f32(rowCount)));
-        if (origin.y + textHeight > clip.y1)
-            m_top = MathFloorU(std::min(unitsToRows(origin.y + textHeight - clip.y1), f32(rowCount)));
-        if (m_left >= m_right || m_top >= m_bottom)
-            m_left = m_top = m_right = m_bottom = 0;
-    }
-
+    const GrRectU visible = GetVisibleArea(textHeight, origin, clip, textSize);
+    m_left = visible.left;
+    m_top = visible.top;
+    m_right = visible.right;
+    m_bottom = visible.bottom;
     m_width = RoundToPowerOfTwo(std::min(ImageWidth(), PAGE_SIDE));
     m_height = RoundToPowerOfTwo(std::min(ImageHeight(), PAGE_SIDE));
     m_levels.clear();
@@ -67,34 +100,27 @@ u32 FntBand::GetPageIndex(u32 band, GrPointU& offset) const {
 
 // All pages have the full size, except for the last one: that is only as large as its bands.
 FntBand::PageLayout FntBand::GetPageLayout() const {
-    u32 bandsPerPage = std::max(PAGE_SIDE / m_height, 1u), bandCount = std::max(Count(), 1u);
-    u32 bandsOnLastPage = (bandCount - 1) % bandsPerPage + 1;
+    const u32 bandsPerPage = std::max(PAGE_SIDE / m_height, 1u), bandCount = std::max(Count(), 1u);
+    const u32 bandsOnLastPage = (bandCount - 1) % bandsPerPage + 1;
     PageLayout pages{};
     pages.count = (bandCount + bandsPerPage - 1) / bandsPerPage;
-    pages.lastSize = {PAGE_SIDE, RoundToPowerOfTwo(m_height * bandsOnLastPage)};
-    if (bandsOnLastPage == 1)                     // a single band may be narrower than a page
-        pages.lastSize = {std::max(ImageSize(bandCount - 1).width, m_height), m_height};
-    while (pages.lastSize.width > 8 * pages.lastSize.height)      // devices reject textures that are flatter
-        pages.lastSize.height *= 2;
-    pages.size = pages.count > 1 ? ImgSize{PAGE_SIDE, PAGE_SIDE} : pages.lastSize;
-    pages.lastLevelCount =
-        std::min(LevelCount(), u32(std::bit_width(std::max(pages.lastSize.width, pages.lastSize.height))));
-    pages.levelCount = pages.count > 1 ? LevelCount() : pages.lastLevelCount;
+    pages.lastSize = GetLastPageSize(bandsOnLastPage, ImageSize(bandCount - 1));
+    const u32 possibleLevelCount = u32(std::bit_width(std::max(pages.lastSize.width, pages.lastSize.height)));
+    pages.lastLevelCount = std::min(LevelCount(), possibleLevelCount);
+    if (pages.count > 1) {
+        pages.size = {PAGE_SIDE, PAGE_SIDE};
+        pages.levelCount = LevelCount();
+    } else {
+        pages.size = pages.lastSize;
+        pages.levelCount = pages.lastLevelCount;
+    }
     return pages;
 }
 
+// The first call allocates the image, because most texts are cached and never need it.
 u8* FntBand::Clear(const ImgSize& size) {
-    if (m_levels.empty()) {                       // most texts are cached and never need the image
-        size_t bytes = 0;
-        std::vector<size_t> starts;
-        for (u32 level = 0; level < LevelCount(); ++level) {
-            starts.push_back(bytes);
-            bytes += size_t(std::max(m_width >> level, 1u)) * std::max(m_height >> level, 1u);
-        }
-        m_pixels.resize(bytes);
-        for (size_t start : starts)
-            m_levels.push_back(&m_pixels[start]);
-    }
+    if (m_levels.empty())
+        m_levels = AllocateLevels({m_width, m_height}, LevelCount(), m_pixels);
     std::fill_n(m_levels[0], size_t(size.width) * size.height, u8(0));
     return m_levels[0];
 }

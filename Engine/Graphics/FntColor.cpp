@@ -33,40 +33,58 @@ u32 PackPixel(ImgFormat format, const Rgb& color, u32 alpha) {
 }
 
 // Fills all rows except the first one: a black effect behind the glyph, which is visible where the glyph is
-// transparent. `alphas` and `colors` are those of the glyph, by coverage.
+// transparent. `alphas` and `colors` are those of the glyph, by coverage. The formulas are the usual ones for a
+// translucent colour over another one.
 void BuildEffectRows(FntColorRows& rows, ImgFormat format, const u32 (&alphas)[256], const Rgb (&colors)[256]) {
     for (u32 row = 1; row < std::size(rows); ++row) {
         u32 effectTransparency = 255 - alphas[(row - 1) * EFFECT_STEP];
         for (u32 coverage = 0; coverage < 256; ++coverage) {
-            u32 alpha = 255 - effectTransparency * (255 - alphas[coverage]) / 255;
+            const u32 glyphAlpha = alphas[coverage];
+            const u32 alpha = 255 - effectTransparency * (255 - glyphAlpha) / 255;
             Rgb blended = colors[coverage];       // the effect is black, so it only darkens the glyph
             for (u32& c : blended.c)
-                c = alpha ? c * alphas[coverage] / alpha : c;
+                c = alpha ? c * glyphAlpha / alpha : c;
             rows[row][coverage] = PackPixel(format, blended, alpha);
         }
     }
 }
 
-// Calculates the pixels of a colour. From the edge of a glyph to its inside, the colour changes from a darker one to
-// the plain colour and then to a brighter one.
+// Returns the colour at part / whole of the way between two colours.
+Rgb Mix(const Rgb& from, const Rgb& to, s32 part, s32 whole) {
+    Rgb mixed;
+    for (u32 i = 0; i < 3; ++i)
+        mixed.c[i] = u32(s32(from.c[i]) + (s32(to.c[i]) - s32(from.c[i])) * part / whole);
+    return mixed;
+}
+
+// Returns a brighter colour, which is also a little less saturated.
+Rgb Brighten(const Rgb& color) {
+    Rgb bright;
+    for (u32 i = 0; i < 3; ++i) {
+        const u32 otherMaximum = std::max(color.c[(i + 1) % 3], color.c[(i + 2) % 3]);
+        bright.c[i] = std::min(255u, (5 * color.c[i] + otherMaximum) / 3);
+    }
+    return bright;
+}
+
+// Calculates the pixels of a colour, by coverage. From the edge of a glyph to its inside, the colour changes from a
+// darker one to the plain colour and then to a brighter one. These are the usual thresholds:
+//
+//     0 to alphaFrom            transparent
+//     alphaFrom to alphaTo      dark, increasingly opaque
+//     alphaTo to colorFrom      from dark to plain
+//     colorFrom to colorTo      from plain to bright
+//     colorTo to 255            bright
+//
+// If colorFrom isn't above alphaTo, there is no darker colour.
 void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntThresholds& thresholds) {
-    const Rgb plain{{color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF}};
     const u32 opacity = color >> 24, alphaFrom = thresholds.alphaFrom, alphaTo = thresholds.alphaTo;
     const u32 colorFrom = std::max<u32>(thresholds.colorFrom, 1), colorTo = thresholds.colorTo;
-    Rgb dark, bright;
-    for (u32 i = 0; i < 3; ++i) {
-        dark.c[i] = plain.c[i] * std::min(alphaTo, colorFrom) / colorFrom;
-        u32 otherMaximum = std::max(plain.c[(i + 1) % 3], plain.c[(i + 2) % 3]);
-        // Brighter, but also a little less saturated.
-        bright.c[i] = std::min(255u, (5 * plain.c[i] + otherMaximum) / 3);
-    }
-    // Returns the colour at part / whole of the way between two colours.
-    auto mix = [](const Rgb& from, const Rgb& to, s32 part, s32 whole) {
-        Rgb mixed;
-        for (u32 i = 0; i < 3; ++i)
-            mixed.c[i] = u32(s32(from.c[i]) + (s32(to.c[i]) - s32(from.c[i])) * part / whole);
-        return mixed;
-    };
+    const u32 darkTo = std::min(alphaTo, colorFrom);
+    const Rgb plain{{color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF}}, bright = Brighten(plain);
+    Rgb dark;
+    for (u32 i = 0; i < 3; ++i)
+        dark.c[i] = plain.c[i] * darkTo / colorFrom;
     auto getAlpha = [&](u32 coverage) {
         if (coverage <= alphaFrom)
             return 0u;
@@ -75,9 +93,13 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
         return (coverage - alphaFrom) * opacity / (alphaTo - alphaFrom);
     };
     auto getColor = [&](u32 coverage) {
-        if (coverage > colorFrom)
-            return coverage < colorTo ? mix(plain, bright, coverage - colorFrom, colorTo - colorFrom) : bright;
-        return coverage <= alphaTo ? dark : mix(dark, plain, coverage - alphaTo, colorFrom - alphaTo);
+        if (coverage <= darkTo)
+            return dark;
+        if (coverage <= colorFrom)
+            return Mix(dark, plain, coverage - alphaTo, colorFrom - alphaTo);
+        if (coverage < colorTo)
+            return Mix(plain, bright, coverage - colorFrom, colorTo - colorFrom);
+        return bright;
     };
 
     u32 alphas[256];
@@ -95,7 +117,9 @@ class Coverage {
 public:
     Coverage(const u8* pixels, const ImgSize& size) : m_pixels(pixels), m_size(size) {}
 
-    u32 Index(u32 effect, u32 x, u32 y) const {
+    // Returns the index of a pixel. An outline has its full strength beside two covered pixels, a soft shadow near
+    // twelve of them.
+    u32 GetRowsIndex(u32 effect, u32 x, u32 y) const {
         u32 coverage = m_pixels[y * m_size.width + x];
         switch (effect) {
         case FONT_BOLD: return std::max(coverage, CoverageAt(x - 1, y));
@@ -164,7 +188,7 @@ void FontConvert(u8* const* target, const GrPointU& point, u32 targetWidth, cons
         Coverage coverage(source[level], area);
         for (u32 y = 0; y < area.height; ++y, targetRow += pitch) {
             for (u32 x = 0; x < area.width; ++x)
-                std::memcpy(targetRow + x * pixelBytes, &rows[coverage.Index(effect, x, y)], pixelBytes);
+                std::memcpy(targetRow + x * pixelBytes, &rows[coverage.GetRowsIndex(effect, x, y)], pixelBytes);
         }
     }
 }

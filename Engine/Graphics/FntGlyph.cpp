@@ -56,6 +56,16 @@ void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshol
         profile.width[i] = ends[i] > 0 ? ends[i] - profile.left[i] : 0;
 }
 
+// Moves a position to the right if a glyph there would overlap the text by more than a third of its width. `ends` is
+// where the text ends in each quarter of the height.
+static u32 LimitOverlap(u32 position, const std::array<u32, 4>& ends, u32 glyphWidth) {
+    const u32 maxOverlap = glyphWidth / 3;
+    for (u32 end : ends)
+        if (end >= maxOverlap)
+            position = std::max(position, end - maxOverlap);
+    return position;
+}
+
 // Returns the position of the next glyph. A tight glyph moves left until it touches the text before it in one of the
 // four quarters of the height. Any other glyph begins where the text ends.
 u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
@@ -67,21 +77,20 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     for (u32 i = 0; i < 4; ++i) {
         if (profile.width[i] == 0)
             continue;
-        // The glyph's empty columns on the left may overlap the text, but only if there is enough text for all of them.
-        u32 minPosition = profile.left[i] > m_ends[i] ? m_ends[i] : m_ends[i] - profile.left[i];
+        // The glyph's empty columns on the left may overlap the text. But positions can't be negative, so if the text
+        // is shorter than that, the glyph doesn't overlap it at all.
+        const u32 textEnd = m_ends[i], emptyColumns = profile.left[i];
+        const u32 minPosition = emptyColumns <= textEnd ? textEnd - emptyColumns : textEnd;
         m_position = std::max(m_position, minPosition);
-        glyphWidth = std::max(glyphWidth, profile.left[i] + profile.width[i]);
+        glyphWidth = std::max(glyphWidth, emptyColumns + profile.width[i]);
     }
-    m_position += gap;
-    for (u32 end : m_ends) {                      // overlap the text by no more than a third of the width
-        if (end >= glyphWidth / 3)
-            m_position = std::max(m_position, end - glyphWidth / 3);
-    }
+    m_position = LimitOverlap(m_position + gap, m_ends, glyphWidth);
     return m_position;
 }
 
 // Adds the glyph to the text at the current position. In each quarter of the height, the text then ends where the glyph
-// does.
+// does. Quarters that the glyph doesn't reach also move on by the gap, because the next glyph may only touch the text
+// there.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {

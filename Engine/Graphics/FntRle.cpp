@@ -29,11 +29,14 @@ u32 FntRle::ReadLength() {
     return length;
 }
 
+// Reads the next run of equal pixels. With sixteen levels, only the lowest and the highest one have a length, and all
+// others stand for a single pixel. Otherwise, runs alternate between 0 and 255.
 void FntRle::NextRun() {
     if (m_mode == MODE_SIXTEEN_LEVELS) {
-        u32 level = ReadNibble();
+        const u32 level = ReadNibble();
+        const bool hasLength = level == 0 || level == MAX_LEVEL;
         m_runValue = FNT_LEVELS[level];
-        m_runLength = level == 0 || level == MAX_LEVEL ? ReadLength() : 1;
+        m_runLength = hasLength ? ReadLength() : 1;
     } else {
         m_runValue = u8(255 - m_runValue);
         m_runLength = ReadLength();

@@ -179,8 +179,10 @@ private:
         }
         const NamedValue* type = nullptr;
         for (const NamedValue& row : REGISTER_TYPES) {
-            if (name.starts_with(row.name))
+            if (name.starts_with(row.name)) {
                 type = &row;
+                break;
+            }
         }
         if (!type)
             return false;
@@ -214,24 +216,32 @@ private:
         return true;
     }
 
-    // Assembles an operand, such as "-r0_x2.wzyx" or "c[a0.x + 5]".
-    bool AssembleSource() {
-        bool isNegated = Accept('-'), isInverted = false;
-        if (m_text.starts_with("1-") || m_text.starts_with("1 -")) {
+    // Reads an operand such as "-r0", "1-r0", "r0_x2" or "-r0_x2". Returns its modifier, and sets the name without it.
+    // Suffixes have a separate value for negated operands.
+    u32 ReadModifierAndName(std::string_view& name) {
+        const bool isNegated = Accept('-');
+        const bool isInverted = m_text.starts_with("1-") || m_text.starts_with("1 -");
+        if (isInverted) {
             m_text.remove_prefix(m_text.find('-') + 1);
             TrimSpaces();
-            isInverted = true;
         }
-        std::string_view name = ReadWord("_");
         u32 modifier = isNegated ? SOURCE_NEGATED : 0;
         if (isInverted)
             modifier = SOURCE_INVERTED;
+        name = ReadWord("_");
         for (const auto& row : SOURCE_MODIFIERS) {
             if (name.ends_with(row.name)) {
                 name.remove_suffix(strlen(row.name));
                 modifier = isNegated ? row.negated : row.value;
             }
         }
+        return modifier;
+    }
+
+    // Assembles an operand, such as "-r0_x2.wzyx" or "c[a0.x + 5]".
+    bool AssembleSource() {
+        std::string_view name;
+        const u32 modifier = ReadModifierAndName(name);
         u32 token = 0, addressToken = 0;
         if (name == "c" && Accept('[')) {
             if (!ReadRelativeIndex(token, addressToken))
@@ -268,10 +278,13 @@ private:
         do {
             if (m_text.starts_with("a0")) {
                 ReadWord();
-                s32 component = Accept('.') && !m_text.empty() ? GetComponent(m_text.front()) : 0;
+                const bool hasComponent = Accept('.') && !m_text.empty();
+                const std::string_view letters = ReadWord();
+                s32 component = 0;
+                if (hasComponent)
+                    component = letters.empty() ? -1 : GetComponent(letters.front());
                 if (component < 0)
                     return false;
-                ReadWord();
                 addressToken = MakeRegister(REGISTER_ADDRESS, 0) | u32(component) * REPEAT_COMPONENT << 16;
             } else if (!ParseNumber(ReadWord(), offset)) {
                 return false;
@@ -283,14 +296,14 @@ private:
 
     // Assembles a declaration such as "dcl_texcoord1 v0" or "dcl_2d s0".
     bool AssembleDeclaration(std::string_view name) {
-        constexpr u32 type2d = 2, typeCube = 3;
+        constexpr u32 type2d = 2, typeCube = 3, textureTypeShift = 27;
         u32 usage = IS_PARAMETER;
         name.remove_prefix(std::min<size_t>(name.size(), strlen("dcl_")));
         if (name == "2d" || name == "cube") {
-            usage |= (name == "2d" ? type2d : typeCube) << 27;
+            usage |= (name == "2d" ? type2d : typeCube) << textureTypeShift;
         } else if (!name.empty()) {
             u32 index = 0;
-            // Usages have an index of one digit. Of several digits, only the first is used.
+            // Usages have an index of one digit. Of several digits, only the first is used: it is read last.
             while (!name.empty() && isdigit(u8(name.back()))) {
                 index = u32(name.back() - '0');
                 name.remove_suffix(1);

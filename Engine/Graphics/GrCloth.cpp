@@ -228,9 +228,9 @@ std::optional<Vec3> CGrCloth::FollowModel(const GrMatrix34& newMatrix) {
     const Vec3 movement = (GetOrigin(newMatrix) - GetOrigin(matrix)) * simulatedFraction;
     const bool hasJumped =
         isFirstStep || Vec3Length(movement) > MAX_MOVEMENT || GetTurnCosine(newMatrix, matrix) < MIN_TURN_COSINE;
-    const GrMatrix34 start = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
-    MoveRigidly(matrix, start);
-    previousMatrix = start;
+    const GrMatrix34 stepStart = hasJumped ? newMatrix : Interpolate(matrix, newMatrix, 1 - simulatedFraction);
+    MoveRigidly(matrix, stepStart);
+    previousMatrix = stepStart;
     matrix = newMatrix;
     return hasJumped ? std::nullopt : std::optional(movement);
 }
@@ -270,6 +270,8 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
             ResolveCollisions(collider, GrModelGetMatrix(model, collider.matrix));
         std::copy(pinnedPositions.begin(), pinnedPositions.end(), level.positions.begin());
     }
+    // After a jump, the constraints and collisions may have moved particles far. This must not give them a velocity,
+    // either.
     if (!movement)
         level.previousPositions = level.positions;
     UpdateBounds();
@@ -294,6 +296,7 @@ void CGrCloth::ApplyConstraints() {
         Vec3 &first = positions[constraint.first], &second = positions[constraint.second];
         const Vec3 offset = second - first;
         const f32 sum = Vec3LengthSq(offset) + length * length;       // about 2 * length * distance
+        // Particles that are less than a unit apart get a smaller correction, so that they don't jump apart.
         const f32 inverseDistance = std::min(MathFastReciprocal(sum) * 2 * length, 1.0f);
         const f32 distance = MathFastReciprocal(2 * length) * sum;
         const f32 correction = 0.5f * inverseDistance * (distance - length);          // half for each particle
@@ -370,8 +373,10 @@ void CGrCloth::UpdateNormals() {
     if (flags & GR_CLOTH_UNIT_NORMALS)
         for (Vec3& normal : normals)
             normal = NormalizeApproximately(normal);
+    // The cloth is drawn with a mixture of the previous and the current normals. Particles without a previous normal
+    // would therefore be dark until the next step.
     for (size_t i = 0; i < normals.size(); ++i)
-        if (previousNormals[i] == Vec3{})         // new normals would be dark until the next step
+        if (previousNormals[i] == Vec3{})
             previousNormals[i] = normals[i];
 }
 
@@ -446,6 +451,8 @@ void GrClothSetConstraints(HGrCloth handle, u32 level, std::span<const GrClothCo
         ASSERT(constraint.first < target.particleCount && constraint.second < target.particleCount);
         constraint.length = std::max(constraint.length * cloth->scale, MIN_CONSTRAINT_LENGTH);
     }
+    // The movement of the cloth depends on the order of its constraints. Sort them, so that the caller's order has no
+    // effect and successive constraints use neighbouring particles.
     std::sort(target.constraints.begin(), target.constraints.end(), [](const auto& a, const auto& b) {
         return a.first != b.first ? a.first < b.first : a.second < b.second;
     });

@@ -47,12 +47,14 @@ public:
 
     // Replaces the material of a draw, but keeps its sort order.
     void SelectMaterial(GrDrawInfo& info) const override {
-        u32 type = 0;
+        enum Type : u32 { OPAQUE, TRANSLUCENT, EFFECT };      // in the order in which GrDebugViewCreate adds them
+        Type type = OPAQUE;
         if (m_byType && (info.userFlags & DRAW_EFFECTS))
-            type = 2;
+            type = EFFECT;
         else if (m_byType && (info.definitionFlags & GR_MAT_TRANSLUCENT))
-            type = 1;
-        const u32 record = 2 * type + (info.userFlags & DRAW_TWO_SIDED ? 1 : 0);
+            type = TRANSLUCENT;
+        const u32 oneSidedRecord = 2 * type;      // the two-sided one follows it
+        const u32 record = info.userFlags & DRAW_TWO_SIDED ? oneSidedRecord + 1 : oneSidedRecord;
         const u32 sortOrder = info.sortOrder;
         info = m_records[record].info;
         info.sortOrder = sortOrder;
@@ -94,7 +96,8 @@ CIGrDebugView* GrDebugViewCreate(u32 view) {
             object->AddMaterials({{0xFFE000E0, GR_BLEND_REPLACE, lit}});
             break;
     }
-    GrDevPacketAlloc<DdiPerfOverlay>(GrDevGetCurrentId(), 1, DDI_PERF_OVERLAY)->on = view == 1;
+    constexpr u32 queueBeforeDrawing = 1;         // see GrDdi.h
+    GrDevPacketAlloc<DdiPerfOverlay>(GrDevGetCurrentId(), queueBeforeDrawing, DDI_PERF_OVERLAY)->on = view == 1;
     return object;
 }
 

@@ -42,6 +42,8 @@ u32 GetChangeFlags(u32 setting) {
     }
 }
 
+constexpr u32 DRAWING_QUEUE = 2;                  // see GrDdi.h
+
 template <typename Packet>
 Packet MakePacket(DdiCode code) {
     Packet packet{};
@@ -230,7 +232,7 @@ bool GrDevValidate(HGrDevice handle) {
 }
 
 void GrDevQueueNoShaders(HGrDevice device) {
-    auto* packet = GrDevPacketAlloc<DdiClearCaps>(GrDevGet(device)->Id(), 2, DDI_CLEAR_CAPS);
+    auto* packet = GrDevPacketAlloc<DdiClearCaps>(GrDevGet(device)->Id(), DRAWING_QUEUE, DDI_CLEAR_CAPS);
     packet->mask = CAPS_SHADERS;
 }
 
@@ -258,7 +260,7 @@ void GrDevBeginFrame(HGrDevice handle) {
     CGrDevice* device = GrDevGet(handle);
     if (device->isInitialised) {
         AddFrameTime();
-        auto* packet = GrDevPacketAlloc<DdiPresent>(device->Id(), 2, DDI_PRESENT);
+        auto* packet = GrDevPacketAlloc<DdiPresent>(device->Id(), DRAWING_QUEUE, DDI_PRESENT);
         packet->skipPresent = device->skipPresent;
         device->skipPresent = false;
         GrDdiFlush(device->Id());

@@ -10,12 +10,23 @@
 
 namespace {
 
+constexpr u32 DRAWING_QUEUE = 2;                  // see GrDdi.h
+
+// Makes a packet that is sent immediately. Queued ones are made by GrDevPacketAlloc.
+template <typename Packet>
+Packet MakePacket(DdiCode code) {
+    Packet packet{};
+    packet.size = sizeof(Packet);
+    packet.code = code;
+    return packet;
+}
+
 struct Draw {
     CGrModel*  model;
     u32        part;
-    GrDrawInfo info;
-    f32        depth;                             // 1 near, 0 far
-    f32        distance;                          // from the camera, in the direction of the view
+    GrDrawInfo info{};
+    f32        depth = 1;                         // 1 near, 0 far
+    f32        distance = 0;                      // from the camera, in the direction of the view
 
     enum Phase : u32 { OPAQUE, TRANSLUCENT, WITHOUT_DEPTH_TEST };         // in the order of drawing
     Phase GetPhase() const {
@@ -50,6 +61,16 @@ bool ShowsRenderTarget(const CGrDevice& device, const GrDrawInfo& info) {
     return std::find(ids, ids + count, GrTextureGetDataId(device.target.get())) != ids + count;
 }
 
+// Returns false if a part with these bounds is outside the view or hidden. Otherwise, sets its depth and its distance.
+bool FindInView(const GrBounds& bounds, const CGrSnapshot& view, Draw& draw) {
+    if (!GrBoundsVisible(bounds, view.planes, view.far, u32(view.occluders.size()), view.occluders.data(), draw.depth))
+        return false;
+    const GrPlane& plane = view.planes[4];        // through the camera
+    draw.distance =
+        std::max(0.0f, -(plane.a * bounds.centre.x + plane.b * bounds.centre.y + plane.c * bounds.centre.z + plane.d));
+    return true;
+}
+
 // Adds the parts of a model that are visible and whose material is ready.
 void CollectDraws(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
     constexpr GrBounds noBounds{};
@@ -61,17 +82,13 @@ void CollectDraws(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) 
             !GrMaterialIsReadyObject(part.material.Get()))
             continue;
 
-        Draw draw{model, i, {}, 1, 0};
+        Draw draw{.model = model, .part = i};
         const GrBounds& bounds = model->GetPartBounds(i);
         const CGrSnapshot* view = model->snapshot.Get();
-        if (view && std::memcmp(&bounds, &noBounds, sizeof(bounds)) != 0) {
-            if (!GrBoundsVisible(bounds, view->planes, view->far, u32(view->occluders.size()),
-                                 view->occluders.data(), draw.depth))
-                continue;
-            const GrPlane& plane = view->planes[4];             // through the camera
-            draw.distance = std::max(
-                0.0f, -(plane.a * bounds.centre.x + plane.b * bounds.centre.y + plane.c * bounds.centre.z + plane.d));
-        }
+        // Parts without bounds are always drawn.
+        const bool hasBounds = std::memcmp(&bounds, &noBounds, sizeof(bounds)) != 0;
+        if (view && hasBounds && !FindInView(bounds, *view, draw))
+            continue;
         GrMaterialGetDrawInfo(part.material.Get(), draw.info);
         if (ShowsRenderTarget(device, draw.info))
             continue;
@@ -93,8 +110,8 @@ public:
     // Adds the draw command of a part. Commands that select a material and textures come before it if these have
     // changed.
     void Add(const Draw& draw) {
-        u32 lights = SelectLights(draw.model);
-        bool isNewBatch = s_bytes.empty();
+        const u32 lights = SelectLights(draw.model);          // comes first, because it may begin a new batch
+        const bool isNewBatch = s_bytes.empty();
         if (isNewBatch) {
             auto& head = Append<DdiBatch>(DDI_BATCH);
             head.ambient = GrLightGetBatchWord();
@@ -114,32 +131,14 @@ public:
         UpdateGroup(draw);
         m_info = draw.info;
         m_distance = draw.distance;
-
-        const CGrModel::Part& part = draw.model->parts[draw.part];
-        bool isGeoset = part.geometry->Type() == GR_ID_GEOSET;
-        auto& command = Append<DdiDraw>(isGeoset ? DDI_DRAW_GEOSET : DDI_DRAW_DYNASET);
-        command.modelId = draw.model->Id();
-        command.transformIndex = part.transformIndex;
-        command.geometryId = part.geometry->Id();
-        if (isGeoset) {
-            const auto& geoset = static_cast<const CGrGeoset&>(*part.geometry);
-            command.vertexSetId = geoset.vertexSet->Id();
-            GrPerfAdd(GR_PERF_TRIANGLES, geoset.indexCount / 3);
-        }
-        command.snapshotId = (draw.model->snapshot ? *draw.model->snapshot.Get() : GrTransNoView()).Id();
-        command.flags = draw.info.userFlags;
-        command.color = part.color;
-        command.group = m_group;
-        command.lightMask = lights;
-        command.overrideCount = u32(part.overrides.size());
-        command.overrides = part.overrides.empty() ? nullptr : part.overrides.data();
+        AddDrawCommand(draw, lights);
     }
 
     // Queues the batch as a packet.
     void Close() {
         if (!s_bytes.empty()) {
             reinterpret_cast<DdiBatch*>(s_bytes.data())->total = u32(s_bytes.size());
-            void* packet = GrDevPacketAlloc(m_device.Id(), 2, u32(s_bytes.size()));
+            void* packet = GrDevPacketAlloc(m_device.Id(), DRAWING_QUEUE, u32(s_bytes.size()));
             std::memcpy(packet, s_bytes.data(), s_bytes.size());
         }
         s_bytes.clear();
@@ -157,6 +156,27 @@ private:
         command->size = sizeof(Command);
         command->code = code;
         return *command;
+    }
+
+    void AddDrawCommand(const Draw& draw, u32 lights) {
+        const CGrModel::Part& part = draw.model->parts[draw.part];
+        const bool isGeoset = part.geometry->Type() == GR_ID_GEOSET;
+        auto& command = Append<DdiDraw>(isGeoset ? DDI_DRAW_GEOSET : DDI_DRAW_DYNASET);
+        command.modelId = draw.model->Id();
+        command.transformIndex = part.transformIndex;
+        command.geometryId = part.geometry->Id();
+        if (isGeoset) {
+            const auto& geoset = static_cast<const CGrGeoset&>(*part.geometry);
+            command.vertexSetId = geoset.vertexSet->Id();
+            GrPerfAdd(GR_PERF_TRIANGLES, geoset.indexCount / 3);
+        }
+        command.snapshotId = (draw.model->snapshot ? *draw.model->snapshot.Get() : GrTransNoView()).Id();
+        command.flags = draw.info.userFlags;
+        command.color = part.color;
+        command.group = m_group;
+        command.lightMask = lights;
+        command.overrideCount = u32(part.overrides.size());
+        command.overrides = part.overrides.empty() ? nullptr : part.overrides.data();
     }
 
     // Returns the mask of the device's lights that affect the model. If the batch has no free slots for them, a new one
@@ -198,7 +218,7 @@ private:
 };
 
 void SendFog(CGrDevice& device) {
-    auto* fog = GrDevPacketAlloc<DdiFog>(device.Id(), 2, DDI_FOG);
+    auto* fog = GrDevPacketAlloc<DdiFog>(device.Id(), DRAWING_QUEUE, DDI_FOG);
     fog->color = device.fog.color;
     fog->start = device.fog.fogStart;
     fog->end = device.fog.fogEnd;
@@ -206,7 +226,7 @@ void SendFog(CGrDevice& device) {
 }
 
 void SendHaze(CGrDevice& device) {
-    auto* haze = GrDevPacketAlloc<DdiHaze>(device.Id(), 2, DDI_HAZE);
+    auto* haze = GrDevPacketAlloc<DdiHaze>(device.Id(), DRAWING_QUEUE, DDI_HAZE);
     haze->start = device.fog.hazeStart;
     haze->end = device.fog.hazeEnd;
     haze->applyNow = 1;
@@ -237,7 +257,7 @@ void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) 
     // Objects are released before anything is drawn. So the old target must exist until the device has the new one.
     HandlePtr<HGrTexture> target(texture ? HandleDuplicate(texture) : nullptr);
     std::swap(device->target, target);
-    auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), 2, DDI_RENDER_TARGET);
+    auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), DRAWING_QUEUE, DDI_RENDER_TARGET);
     packet->textureId = texture ? GrTextureGetDataId(texture) : 0xFFFFFFFF;
     packet->withDepth = withDepth;
     GrDdiFlush(device->Id());
@@ -245,7 +265,7 @@ void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) 
 
 void GrDevSetViewport(HGrDevice handle, const GrViewport& viewport) {
     CGrDevice* device = GrDevGet(handle);
-    auto* packet = GrDevPacketAlloc<DdiViewport>(device->Id(), 2, DDI_VIEWPORT);
+    auto* packet = GrDevPacketAlloc<DdiViewport>(device->Id(), DRAWING_QUEUE, DDI_VIEWPORT);
     packet->left = viewport.left;
     packet->bottom = viewport.bottom;
     packet->right = viewport.right;
@@ -259,14 +279,14 @@ void GrDevClear(HGrDevice handle, u32 flags, GrColor color) {
     CGrDevice* device = GrDevGet(handle);
     if (device->debugView)
         GrDebugViewAdjustClear(*device->debugView, flags, color);
-    auto* packet = GrDevPacketAlloc<DdiClear>(device->Id(), 2, DDI_CLEAR);
+    auto* packet = GrDevPacketAlloc<DdiClear>(device->Id(), DRAWING_QUEUE, DDI_CLEAR);
     packet->flags = flags;
     packet->color = color;
 }
 
 void GrDevSetClipPlanes(HGrDevice handle, u32 count, const GrPlane* planes) {
     u32 bytes = count * u32(sizeof(GrPlane));
-    auto* packet = GrDevPacketAlloc<DdiClipPlanes>(GrDevGet(handle)->Id(), 2, DDI_CLIP_PLANES, bytes);
+    auto* packet = GrDevPacketAlloc<DdiClipPlanes>(GrDevGet(handle)->Id(), DRAWING_QUEUE, DDI_CLIP_PLANES, bytes);
     packet->applyNow = 1;
     packet->count = count;
     if (count)
@@ -335,9 +355,7 @@ bool GrDevEndScene(HGrDevice handle) {
 }
 
 void GrDevCopyBackBuffer(HGrDevice handle, HGrTexture texture) {
-    DdiCopyBackBuffer packet{};
-    packet.size = sizeof(packet);
-    packet.code = DDI_COPY_BACK_BUFFER;
+    auto packet = MakePacket<DdiCopyBackBuffer>(DDI_COPY_BACK_BUFFER);
     packet.textureId = GrTextureGetDataId(texture);
     CGrDevice* device = GrDevGet(handle);
     if (GrDdiSend(device->Id(), packet) != DDI_OK)
@@ -346,9 +364,7 @@ void GrDevCopyBackBuffer(HGrDevice handle, HGrTexture texture) {
 
 bool GrDevSaveScreenshot(HGrDevice handle, ImgFormat format, const ImgSize& size, u8* const* levels) {
     Screenshot screenshot{format, size, levels};
-    DdiReadBack packet{};
-    packet.size = sizeof(packet);
-    packet.code = DDI_READ_BACK;
+    auto packet = MakePacket<DdiReadBack>(DDI_READ_BACK);
     packet.proc = StoreScreenshot;
     packet.user = &screenshot;
     return GrDdiSend(GrDevGet(handle)->Id(), packet) == DDI_OK && screenshot.isTaken;
@@ -359,9 +375,7 @@ bool GrDevValidateMaterial(HGrDevice handle, HGrMaterial material) {
     ASSERT(object);
     GrDrawInfo info;
     GrMaterialGetDrawInfo(object, info);
-    DdiValidateMaterial packet{};
-    packet.size = sizeof(packet);
-    packet.code = DDI_VALIDATE_MATERIAL;
+    auto packet = MakePacket<DdiValidateMaterial>(DDI_VALIDATE_MATERIAL);
     packet.materialId = info.definitionId;
     return GrDdiSend(GrDevGet(handle)->Id(), packet) == DDI_OK;
 }

@@ -67,8 +67,10 @@ public:
         if (found == m_font.glyphs.end() && code == yWithDots)
             found = m_font.glyphs.find(u'y');
         if (found == m_font.glyphs.end()) {
+            // Spaces, and characters that the font doesn't have, become a gap.
             const u32 spaceWidth = m_font.metrics.height / 4;
-            return {nullptr, 0, m_pen.Flush(std::max(spaceWidth, 2u)) + spaceWidth};
+            const u32 gapStart = m_pen.Flush(std::max(spaceWidth, 2u));
+            return {nullptr, 0, gapStart + spaceWidth};
         }
         const FntGlyphProfile& profile = found->second.profile;
         u32 x = m_pen.Place(profile, 0);
@@ -105,13 +107,16 @@ void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line
     FntBand::Rect rect = band.Get(index);
     ImgSize size = band.ImageSize(index);
     u8* pixels = band.Clear(size);
+    const s32 bandWidth = rect.right - rect.left;
     for (const Line::Character& character : line) {
-        s32 offset = s32(character.x) - rect.left;
-        if (!character.glyph || s32(character.x) >= rect.right)
+        const s32 columnInBand = s32(character.x) - rect.left;
+        if (!character.glyph || columnInBand >= bandWidth)
             continue;
-        u32 left = offset < 0 ? u32(-offset) : 0;             // columns that are in the previous band
-        FntGlyphBlit(character.glyph->data, pixels + std::max(offset, 0), size.width,
-                     {left, rect.top, u32(rect.right - s32(character.x)), rect.bottom});
+        // If the column is negative, the glyph begins in the previous band. Skip the part that is there.
+        const u32 firstGlyphColumn = columnInBand < 0 ? u32(-columnInBand) : 0;
+        const u32 endGlyphColumn = u32(bandWidth - columnInBand);
+        FntGlyphBlit(character.glyph->data, pixels + std::max(columnInBand, 0), size.width,
+                     {firstGlyphColumn, rect.top, endGlyphColumn, rect.bottom});
     }
     auto drawHorizontalLine = [&](u32 row) {
         if (row >= rect.top && row < rect.bottom)
@@ -165,9 +170,11 @@ THandleCache<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band,
 }  // namespace
 
 void CGrFont::AddGlyphs(char16_t first, u32 end, std::span<const u8> data, const char16_t* file) {
+    constexpr u32 allPixels = 0xFFFFFFFF;
     for (u32 code = first; code < end; ++code) {
+        // Read the glyph to its end, where the next one begins.
         FntRle stream;
-        bool isValid = !data.empty() && stream.Open(data) && stream.Skip(0xFFFFFFFF);
+        bool isValid = !data.empty() && stream.Open(data) && stream.Skip(allPixels);
         if (!isValid) {
             LogPrintf(LOG_ERROR, "Font '%S' has no usable glyphs from character %u onwards", file, code);
             return;

@@ -42,16 +42,17 @@ u32 GrFvfPackVector(const Vec3& v) {
 void GrFvfTransformTexCoords(void* vertices, u32 first, FvfWord format, u32 set, u32 count, const GrMatrix34& matrix) {
     ASSERT(set < GrFvfGetTexSetCount(format));
     const auto& m = matrix.m;
-    if (matrix.flags == 0 && m[0][3] == 0 && m[1][3] == 0)
+    const bool isIdentity = matrix.flags == 0 && m[0][3] == 0 && m[1][3] == 0;
+    if (isIdentity)
         return;
 
-    // Most matrices only move or scale, which is faster.
     u32 stride = GrFvfGetVertexSize(format);
     u8* texCoords = static_cast<u8*>(vertices) + size_t(first) * stride + GrFvfGetVertexSize(format & 0xFF) + 8 * set;
     for (; count > 0; --count, texCoords += stride) {
         f32 uv[2];
         std::memcpy(uv, texCoords, sizeof(uv));
         f32 u = uv[0], v = uv[1];
+        // Most matrices only move or scale, which is faster than the general case.
         if (matrix.flags == 0) {
             uv[0] = u + m[0][3];
             uv[1] = v + m[1][3];

@@ -23,7 +23,8 @@ HGrGeoset Wrap(CGrGeoset* geoset) {
     return HandleCreate<CGrGeometry>(geoset, "HGrGeoset", HandleKey("grgm"));
 }
 
-// Returns the distance at which a ray hits a triangle, from either side, or MISS.
+// Returns the distance at which a ray hits a triangle, from either side, or MISS. This is the algorithm by Möller and
+// Trumbore: `u` and `v` are the position in the triangle, along its two edges from the first corner.
 f32 IntersectTriangle(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction) {
     Vec3 ab = corners[1] - corners[0], ac = corners[2] - corners[0];
     Vec3 p = Vec3Cross(direction, ac);
@@ -38,8 +39,11 @@ f32 IntersectTriangle(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& 
     return u >= 0 && v >= 0 && u + v <= 1 && distance >= 0 ? distance : MISS;
 }
 
-// Returns the smaller root of a t^2 + 2 b t + c, at which a ray enters a sphere or cylinder. Returns 0 if the ray
-// starts inside, where c is negative.
+// Returns the distance t at which a ray enters a sphere or an endless cylinder, 0 if it starts inside, or MISS. The ray
+// is on the surface where |offset + t * direction| = radius. `offset` is the ray's origin, relative to the centre or
+// axis. This is the same as a t^2 + 2 b t + c = 0 with the parameters
+//
+//     a = direction * direction,  b = offset * direction,  c = offset * offset - radius^2
 f32 FindEntry(f32 a, f32 b, f32 c) {
     f32 discriminant = b * b - a * c;
     if (a <= 0 || discriminant < 0)
@@ -50,45 +54,58 @@ f32 FindEntry(f32 a, f32 b, f32 c) {
     return c <= 0 ? 0 : MISS;
 }
 
-// Returns the distance at which a sphere that moves along the ray touches the triangle: its face, or otherwise one of
-// its edges and corners.
-f32 SweepSphere(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
+// The following functions return the distance at which a sphere that moves along a ray touches a part of a triangle, or
+// MISS.
+
+f32 SweepToFace(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
     Vec3 normal = Vec3Normalize(Vec3Cross(corners[1] - corners[0], corners[2] - corners[0]));
     f32 height = Vec3Dot(origin - corners[0], normal);
     if (height < 0) {
         normal = -normal;
         height = -height;
     }
-    // The face: when the sphere touches its plane, the centre must be above the triangle.
-    f32 approach = -Vec3Dot(direction, normal);
-    if (height <= radius || approach > 0) {
-        f32 distance = height <= radius ? 0 : (height - radius) / approach;
-        Vec3 centre = origin + direction * distance;
-        if (IntersectTriangle(corners, centre, -normal) <= radius * 1.001f)
-            return distance;
-    }
+    const bool touchesPlane = height <= radius;
+    const f32 approach = -Vec3Dot(direction, normal);
+    if (!touchesPlane && !(approach > 0))
+        return MISS;
+    // When the sphere touches the triangle's plane, its centre must be above the triangle.
+    const f32 distance = touchesPlane ? 0 : (height - radius) / approach;
+    const Vec3 centre = origin + direction * distance;
+    return IntersectTriangle(corners, centre, -normal) <= radius * 1.001f ? distance : MISS;
+}
 
-    // The corners and edges
+f32 SweepToCorner(const Vec3& corner, const Vec3& origin, const Vec3& direction, f32 radius) {
+    const Vec3 fromCorner = origin - corner;
+    return FindEntry(1, Vec3Dot(fromCorner, direction), Vec3LengthSq(fromCorner) - radius * radius);
+}
+
+f32 SweepToEdge(const Vec3& start, const Vec3& end, const Vec3& origin, const Vec3& direction, f32 radius) {
+    const Vec3 fromStart = origin - start, edge = end - start;
+    const f32 edgeLengthSq = Vec3LengthSq(edge);
+    if (edgeLengthSq == 0)
+        return MISS;
+    // The edge is the axis of a cylinder. Both vectors are perpendicular to it.
+    const Vec3 across = direction - edge * (Vec3Dot(direction, edge) / edgeLengthSq);
+    const Vec3 fromAxis = fromStart - edge * (Vec3Dot(fromStart, edge) / edgeLengthSq);
+    const f32 distance =
+        FindEntry(Vec3LengthSq(across), Vec3Dot(fromAxis, across), Vec3LengthSq(fromAxis) - radius * radius);
+    if (distance == MISS)
+        return MISS;
+    // The cylinder is endless, but the edge isn't.
+    const f32 alongEdge = Vec3Dot(fromStart + direction * distance, edge);
+    return alongEdge >= 0 && alongEdge <= edgeLengthSq ? distance : MISS;
+}
+
+// The sphere touches the face before the edges and corners, if it touches the face at all.
+f32 SweepToTriangle(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
+    const f32 toFace = SweepToFace(corners, origin, direction, radius);
+    if (toFace != MISS)
+        return toFace;
     f32 nearest = MISS;
     for (int i = 0; i < 3; ++i) {
-        Vec3 fromCorner = origin - corners[i];
-        nearest =
-            std::min(nearest, FindEntry(1, Vec3Dot(fromCorner, direction), Vec3LengthSq(fromCorner) - radius * radius));
-
-        Vec3 edge = corners[(i + 1) % 3] - corners[i];
-        f32 edgeLengthSq = Vec3LengthSq(edge);
-        if (edgeLengthSq == 0)
-            continue;
-        // The edge is the axis of a cylinder. Both vectors are perpendicular to it.
-        Vec3 across = direction - edge * (Vec3Dot(direction, edge) / edgeLengthSq);
-        Vec3 fromAxis = fromCorner - edge * (Vec3Dot(fromCorner, edge) / edgeLengthSq);
-        f32 distance =
-            FindEntry(Vec3LengthSq(across), Vec3Dot(fromAxis, across), Vec3LengthSq(fromAxis) - radius * radius);
-        if (distance < nearest) {
-            f32 alongEdge = Vec3Dot(fromCorner + direction * distance, edge);
-            if (alongEdge >= 0 && alongEdge <= edgeLengthSq)
-                nearest = distance;
-        }
+        const Vec3 &corner = corners[i], &nextCorner = corners[(i + 1) % 3];
+        nearest = std::min(nearest, SweepToCorner(corner, origin, direction, radius));
+        nearest = std::min(nearest, SweepToEdge(corner, nextCorner, origin, direction, radius));
     }
     return nearest;
 }
@@ -97,12 +114,12 @@ f32 SweepSphere(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direct
 f32 FindHit(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
     if (radius <= 0)
         return IntersectTriangle(corners, origin, direction);
-    // SweepSphere squares distances, which is inaccurate for large ones. So start shortly before the triangle.
+    // SweepToTriangle squares distances, which is inaccurate for large ones. So start shortly before the triangle.
     f32 start = std::numeric_limits<f32>::max();
     for (const Vec3& corner : corners)
         start = std::min(start, Vec3Dot(corner - origin, direction) - 2 * radius);
     start = std::max(start, 0.0f);
-    return start + SweepSphere(corners, origin + direction * start, direction, radius);
+    return start + SweepToTriangle(corners, origin + direction * start, direction, radius);
 }
 
 // Calls visit(corners in world space, index of the first corner) for each triangle.
@@ -173,7 +190,7 @@ HGrGeoset GrGeosetCreate(u32 vertexCount, FvfWord format, const void* vertices, 
 
 HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount, const u16* indices,
                            u32 groupCount, const u32* groupMatrixCounts, u32 matrixIndexCount,
-                           const u32* matrixIndices, u32 flags) {
+                           const u32* matrixIndices, u32) {
     auto* geoset = new CGrGeoset(new CGrVertexSet(vertexCount, format, vertices));
     geoset->indices = CopyIndices(indexCount, indices);
     geoset->indexCount = indexCount;
@@ -202,7 +219,7 @@ HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord format, const void* vert
 
 u32 GrGeosetGetVertexCount(HGrGeoset geoset) { return GrGeosetGet(geoset)->vertexSet->count; }
 
-HGrGeoset GrGeosetCreateShared(HGrGeoset handle, u32 indexCount, const u16* indices, u32 flags) {
+HGrGeoset GrGeosetCreateShared(HGrGeoset handle, u32 indexCount, const u16* indices, u32) {
     const CGrGeoset* source = GrGeosetGet(handle);
     auto* geoset = new CGrGeoset(source->vertexSet);
     geoset->indices = CopyIndices(indexCount, indices);

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr u32 RELEASE_QUEUE = 0, TEXTURE_QUEUE = 1;           // see GrDdi.h
+
 using BitSet = std::vector<u32>;
 
 // The objects of which a device has copies, and the textures that are used in the current frame.
@@ -143,12 +145,12 @@ void GrIdInvalidate(GrIdType type, u32 id) {
             Remove(device.usedTextures, id);
     if (!GetState().hasCopies[type])
         return;
-    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {        // no device has the id 0
+    for (u32 device = 1; device < GetState().devices.size(); ++device) {      // no device has the id 0
         BitSet& copies = GetState().devices[device].copies[type];
         if (!Has(copies, id))
             continue;
         Remove(copies, id);
-        auto* packet = GrDevPacketAlloc<DdiRelease>(device, 0, DDI_RELEASE);
+        auto* packet = GrDevPacketAlloc<DdiRelease>(device, RELEASE_QUEUE, DDI_RELEASE);
         packet->type = type;
         packet->id = id;
     }
@@ -170,7 +172,7 @@ void GrIdSendUsed(u32 deviceId) {
         return;
     const BitSet& usedTextures = GetState().devices[deviceId].usedTextures;
     u32 bytes = u32(usedTextures.size() * sizeof(u32));
-    auto* packet = GrDevPacketAlloc<DdiTexturesUsed>(deviceId, 1, DDI_TEXTURES_USED, bytes);
+    auto* packet = GrDevPacketAlloc<DdiTexturesUsed>(deviceId, TEXTURE_QUEUE, DDI_TEXTURES_USED, bytes);
     packet->wordCount = u32(usedTextures.size());
     std::memcpy(packet + 1, usedTextures.data(), bytes);
 }
@@ -188,10 +190,10 @@ void GrIdFreeDevice(u32 deviceId) {
 }
 
 void GrIdNotifyTextureRect(u32 textureId, const GrRectU& rect) {
-    for (u32 device = u32(GetState().devices.size()); device-- > 1;) {        // no device has the id 0
+    for (u32 device = 1; device < GetState().devices.size(); ++device) {      // no device has the id 0
         if (!Has(GetState().devices[device].copies[GR_ID_TEXTURE], textureId))
             continue;
-        auto* packet = GrDevPacketAlloc<DdiTextureChanged>(device, 1, DDI_TEXTURE_CHANGED);
+        auto* packet = GrDevPacketAlloc<DdiTextureChanged>(device, TEXTURE_QUEUE, DDI_TEXTURE_CHANGED);
         packet->textureId = textureId;
         packet->left = rect.left;
         packet->top = rect.top;

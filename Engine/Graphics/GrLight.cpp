@@ -53,7 +53,8 @@ CGrLightZone* Get(HGrLightZone handle) {
 }
 
 void SendLight(const CGrLight& light, u32 deviceId) {
-    auto* packet = GrDevPacketAlloc<DdiLight>(deviceId, 2, DDI_LIGHT);
+    constexpr u32 drawingQueue = 2;               // see GrDdi.h
+    auto* packet = GrDevPacketAlloc<DdiLight>(deviceId, drawingQueue, DDI_LIGHT);
     packet->slot = light.slot;
     packet->kind = light.kind;
     std::copy(light.diffuse, light.diffuse + 3, packet->diffuse);
@@ -202,8 +203,9 @@ bool CGrLight::PlaceInPartition() {
     const Rect& bounds = zone.bounds;
     if (enabled && litArea.left >= bounds.left && litArea.top >= bounds.top && litArea.right <= bounds.right &&
         litArea.bottom <= bounds.bottom) {
-        zone.partition->Update(*this, litArea);
-        return !range.IsEmpty();                  // the cells in which Update() has put the light
+        zone.partition->Update(*this, litArea);   // sets `range`: the cells in which the light is now
+        const bool isInAnyCell = !range.IsEmpty();
+        return isInAnyCell;
     }
     zone.partition->Remove(*this);
     return false;

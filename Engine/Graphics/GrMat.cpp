@@ -12,6 +12,15 @@ constexpr u32 SORT_OPAQUE = 2, SORT_TRANSLUCENT = 11;
 
 // The flags with which a material is created, in addition to GrMaterialFlag.
 enum GrUserFlags : u32 {
+    USER_ALPHA_TEST = 0x1,
+    USER_NO_COLOR = 0x8,
+    USER_ALPHA_ONLY = 0x10,
+    USER_NO_DEPTH_TEST = 0x20,
+    USER_DUAL_LIGHT = 0x400,
+    USER_FAR_PLANE = 0x8000,
+    USER_NOT_SHARED = 0x10000,
+    USER_CONSTANT = 0x800000,
+    USER_LIT = 0x1000000,
     USER_STENCIL_UP = 0x100000,                   // these three also select sort order 12, 13 or 14
     USER_STENCIL_DOWN = 0x200000,
     USER_STENCIL_TEST = 0x400000,
@@ -114,6 +123,8 @@ public:
         u32 first = m_ops.front(), last = m_ops.back();
         if (first != GR_BLEND_REPLACE)
             flags |= GR_MAT_NOT_REPLACING;
+        // An opaque layer hides the image behind the material, whether other layers are blended over it or it is the
+        // last one.
         const bool isOpaque = GrIsOpaqueBlend(first) || GrIsOpaqueBlend(last) || areAllAlphaTested;
         if (!isOpaque) {
             flags |= GR_MAT_TRANSLUCENT;
@@ -162,6 +173,7 @@ protected:
                           });
     }
     static bool IsTerminator(const GrStageRecord& record) { return record.alphaOp == GR_OP_END_OF_PASS; }
+    static u32  GetPassBlend(const GrStageRecord& terminator) { return terminator.colorOp; }
     static GrStageRecord MakeTerminator(u32 blend, u32 flags, s32 pixelProgram, s32 vertexProgram) {
         constexpr s32 unused = 0x7FFFFFFF;
         return {.sourceMask = u32(unused), .colorOp = blend, .alphaOp = GR_OP_END_OF_PASS, .flags = flags,
@@ -182,34 +194,19 @@ public:
         constexpr u32 inheritable = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;     // by the later stages of a pass
         m_sharedFlags = flags = mappedFlags & GR_MAT_FROM_USER;
         u32 stage = 0;
-        s32 textureIndex = 0;                     // only stages with a texture count
+        s32 textureCount = 0;                     // so far
         for (u32 pass = 0; pass < arrays.passCount; ++pass) {
             u32 inheritedFlags = 0;
             for (u32 i = 0; i < arrays.stagesPerPass[pass]; ++i, ++stage) {
                 ASSERT(stage < arrays.stageCount);
-                const u32 colorOp = arrays.colorOps[stage], alphaOp = arrays.alphaOps[stage];
-                ASSERT(colorOp <= GR_OP_BUMP && alphaOp <= GR_OP_BUMP);
-                u32 stageFlags = (arrays.stageFlags ? arrays.stageFlags[stage] : 0) | inheritedFlags;
-                s32 texArray = arrays.texArrays ? arrays.texArrays[stage] : 0;
-                if (texArray < 0)
-                    stageFlags |= GR_LAYER_CAMERA_SPACE;
-                else
-                    stageFlags &= ~u32(GR_LAYER_PROJECTED);
-                if (colorOp == GR_OP_BUMP || alphaOp == GR_OP_BUMP)
-                    stageFlags |= GR_LAYER_BUMP;
+                const u32 stageFlags = GetStageFlags(arrays, stage, inheritedFlags);
                 inheritedFlags |= stageFlags & inheritable;
-                bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
-                m_records.push_back({.sourceMask = arrays.sourceMasks[stage],
-                                     .colorOp = colorOp,
-                                     .alphaOp = alphaOp,
-                                     .flags = stageFlags,
-                                     .texture = arrays.textures[stage] ? textureIndex++ : -1,
-                                     .texArray = texArray,
-                                     .transform = isTransformed ? arrays.transforms[stage] : -1,
-                                     .pixelProgram = -1,
-                                     .vertexProgram = -1});
+                s32 textureIndex = -1;
+                if (arrays.textures[stage])
+                    textureIndex = textureCount++;
+                m_records.push_back(MakeStage(arrays, stage, stageFlags, textureIndex));
             }
-            m_records.push_back(MakeTerminator(GetPassBlend(arrays.passBlends[pass]), inheritedFlags, -1, -1));
+            m_records.push_back(MakeTerminator(ConvertPassBlend(arrays.passBlends[pass]), inheritedFlags, -1, -1));
             m_counts.push_back(arrays.stagesPerPass[pass] + 1);
         }
     }
@@ -228,13 +225,14 @@ public:
         u32 usedTexArrays = 0;
         for (const GrStageRecord& record : m_records) {
             if (IsTerminator(record)) {
-                blends.push_back(record.colorOp);
+                blends.push_back(GetPassBlend(record));
                 continue;
             }
             CountSources(record.texArray, record.transform);
             if (record.texArray >= 0)
                 usedTexArrays |= 1u << record.texArray;
-            u32 sources = record.sourceMask | record.sourceMask >> GR_SOURCE_SECOND;
+            const u32 firstArgument = record.sourceMask, secondArgument = record.sourceMask >> GR_SOURCE_SECOND;
+            const u32 sources = firstArgument | secondArgument;
             if (sources & constants)
                 flags |= GR_MAT_CONSTANT;
             if (sources & vertices)
@@ -253,8 +251,41 @@ public:
     }
 
 private:
+    static s32 GetTexArray(const GrStageArrays& arrays, u32 stage) {
+        return arrays.texArrays ? arrays.texArrays[stage] : 0;
+    }
+
+    // Returns the flags of a stage, including those that it inherits from earlier stages of its pass.
+    static u32 GetStageFlags(const GrStageArrays& arrays, u32 stage, u32 inheritedFlags) {
+        u32 stageFlags = inheritedFlags;
+        if (arrays.stageFlags)
+            stageFlags |= arrays.stageFlags[stage];
+        if (GetTexArray(arrays, stage) < 0)
+            stageFlags |= GR_LAYER_CAMERA_SPACE;
+        else
+            stageFlags &= ~u32(GR_LAYER_PROJECTED);
+        if (arrays.colorOps[stage] == GR_OP_BUMP || arrays.alphaOps[stage] == GR_OP_BUMP)
+            stageFlags |= GR_LAYER_BUMP;
+        return stageFlags;
+    }
+
+    static GrStageRecord MakeStage(const GrStageArrays& arrays, u32 stage, u32 stageFlags, s32 textureIndex) {
+        const u32 colorOp = arrays.colorOps[stage], alphaOp = arrays.alphaOps[stage];
+        ASSERT(colorOp <= GR_OP_BUMP && alphaOp <= GR_OP_BUMP);
+        const bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
+        return {.sourceMask = arrays.sourceMasks[stage],
+                .colorOp = colorOp,
+                .alphaOp = alphaOp,
+                .flags = stageFlags,
+                .texture = textureIndex,
+                .texArray = GetTexArray(arrays, stage),
+                .transform = isTransformed ? arrays.transforms[stage] : -1,
+                .pixelProgram = -1,
+                .vertexProgram = -1};
+    }
+
     // Stage operations 17 to 22 correspond to these ways of blending.
-    static u32 GetPassBlend(u32 op) {
+    static u32 ConvertPassBlend(u32 op) {
         constexpr u32 blends[] = {1, 2, 4, 5, 7, 8};
         ASSERT(op <= GR_OP_BUMP);
         return op >= 17 && op <= 22 ? blends[op - 17] : op;
@@ -269,9 +300,10 @@ private:
                     isAlphaTested = record.flags & GR_LAYER_ALPHA_TEST;
                 continue;
             }
-            const u32 blend = record.colorOp;
+            const u32 blend = GetPassBlend(record);
             if (blend == GR_BLEND_REPLACE)
                 return false;
+            // GR_OP_NONE isn't a way of blending. No device draws such a pass, so it can't be translucent.
             const bool isOpaque = GrIsOpaqueBlend(blend) || blend == GR_OP_NONE;
             isTranslucent = isTranslucent || (!isOpaque && !isAlphaTested);
             isAlphaTested = false;
@@ -294,6 +326,7 @@ public:
                 bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
                 if (texArray < 0)
                     stageFlags |= GR_LAYER_CAMERA_SPACE;
+                // The pixel program replaces the operations and their sources, so these values have no effect.
                 m_records.push_back({.sourceMask = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA,
                                      .colorOp = 0,
                                      .alphaOp = GR_OP_NONE,
@@ -327,7 +360,7 @@ public:
         std::vector<u32> blends;
         for (const GrStageRecord& record : m_records) {
             if (IsTerminator(record)) {
-                blends.push_back(record.colorOp);
+                blends.push_back(GetPassBlend(record));
                 continue;
             }
             CountSources(record.texArray, record.transform);
@@ -336,7 +369,9 @@ public:
         }
         if (!GrIsOpaqueBlend(blends.front())) {
             flags |= GR_MAT_TRANSLUCENT;
-            // Unlike for stages, added and multiplied passes may be mixed here.
+            // In spite of its name, the flag means that the order of drawing matters. This is the case for all ways of
+            // blending except adding and multiplying, even in a single pass. SharesOneBlend is stricter: there, added
+            // and multiplied passes must not be mixed.
             const auto isOrderRelevant = [](u32 blend) { return blend != GR_BLEND_ADD && blend != GR_BLEND_MODULATE; };
             if (std::any_of(blends.begin(), blends.end(), isOrderRelevant))
                 flags |= GR_MAT_MIXED_BLENDS;
@@ -448,16 +483,21 @@ void CIGrMaterial::Resolve() {
         GrMaterialResolveData(*this);
 }
 
-// Converts the flags with which a material is created to GrMaterialFlags. The flags 0x2000 and 0x10000 have no names
-// there, because nothing uses them.
+// Converts the flags with which a material is created to GrMaterialFlags.
 u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
     struct { u32 user, flag; } constexpr map[] = {
-        {0x1, GR_MAT_ALPHA_TEST},      {0x8, GR_MAT_NO_COLOR},
-        {0x10, GR_MAT_ALPHA_ONLY},     {0x20, GR_MAT_NO_DEPTH_TEST},
-        {0x40, GR_MAT_NO_DEPTH_WRITE}, {0x400, GR_MAT_VERTEX_PROGRAMS | GR_MAT_DUAL_LIGHT},
-        {0x800000, GR_MAT_CONSTANT},   {0x8000, GR_MAT_VERTEX_PROGRAMS | GR_MAT_FAR_PLANE},
-        {0x1000000, GR_MAT_LIT},
+        {USER_ALPHA_TEST,            GR_MAT_ALPHA_TEST},
+        {USER_NO_COLOR,              GR_MAT_NO_COLOR},
+        {USER_ALPHA_ONLY,            GR_MAT_ALPHA_ONLY},
+        {USER_NO_DEPTH_TEST,         GR_MAT_NO_DEPTH_TEST},
+        {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE},
+        {USER_DUAL_LIGHT,            GR_MAT_VERTEX_PROGRAMS | GR_MAT_DUAL_LIGHT},
+        {USER_FAR_PLANE,             GR_MAT_VERTEX_PROGRAMS | GR_MAT_FAR_PLANE},
+        {USER_CONSTANT,              GR_MAT_CONSTANT},
+        {USER_LIT,                   GR_MAT_LIT},
     };
+    // No back end reads these two flags. They only prevent materials that differ in them from sharing a definition.
+    constexpr u32 isFirst = 0x2000, isNotShared = 0x10000;
     u32 flags = 0;
     for (const auto& entry : map)
         flags |= user & entry.user ? entry.flag : 0;
@@ -473,9 +513,11 @@ u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
         flags |= GR_MAT_STENCIL_DOWN;
     else if (user & USER_STENCIL_TEST)
         flags |= GR_MAT_STENCIL_TEST;
-    else
-        flags |= user & 0x10000;
-    return flags | (sortOrder == 1 ? 0x2000 : 0);
+    else if (user & USER_NOT_SHARED)
+        flags |= isNotShared;
+    if (sortOrder == 1)
+        flags |= isFirst;
+    return flags;
 }
 
 GrRef<CIGrTextureSet> GrMaterialMakeTextureSet(std::vector<GrRef<CIGrTexture>> textures) {
@@ -608,7 +650,8 @@ void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerS
         SetColorSources(record, i == 0);
         AddAlphaSources(record, i == 0);
         if (record.texture >= 0) {
-            // GrStagePack has stored the layer in this field.
+            // GrStagePack has stored the layer in this field. This is also the texture, unless the layers have a list
+            // that assigns textures to them.
             u32 layer = u32(record.texture);
             ASSERT(layer < layers.count);
             record.texArray = layers.texArrays[layer];
@@ -668,15 +711,17 @@ bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* rec
     last = false;
     if (definition->GetPass(pass, counts, records, last))
         return true;
-    // The result is false, but the records are valid, too: they draw the vertex colour.
+    // The back ends don't draw the material if the result is false. The records are valid nevertheless, and would draw
+    // the vertex colour.
     counts[pass] = 2;
-    GrStageRecord record = {.sourceMask = GR_SOURCE_VERTEX_COLOR, .colorOp = GR_BLEND_REPLACE,
-                            .alphaOp = GR_OP_NONE, .flags = 0, .texture = -1, .texArray = -1, .transform = -1,
-                            .pixelProgram = -1, .vertexProgram = -1};
-    records[0] = record;
-    record.sourceMask = 0;
-    record.alphaOp = GR_OP_END_OF_PASS;
-    records[1] = record;
+    const GrStageRecord stage = {.sourceMask = GR_SOURCE_VERTEX_COLOR, .colorOp = GR_BLEND_REPLACE,
+                                 .alphaOp = GR_OP_NONE, .flags = 0, .texture = -1, .texArray = -1, .transform = -1,
+                                 .pixelProgram = -1, .vertexProgram = -1};
+    GrStageRecord terminator = stage;
+    terminator.sourceMask = 0;
+    terminator.alphaOp = GR_OP_END_OF_PASS;
+    records[0] = stage;
+    records[1] = terminator;
     return false;
 }
 

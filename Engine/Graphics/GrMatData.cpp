@@ -93,10 +93,21 @@ private:
     bool m_isMissing = false;                     // not in the archive yet
 };
 
+// Returns what is wrong with the content of a material file, or null.
+const char* FindFault(const u8* data, u32 size) {
+    if (!data || size < FILE_HEAD)
+        return "No or insufficient data";
+    if (ReadU32(data) != FILE_SIGNATURE)
+        return "Incorrect signature";
+    if (ReadU32(data + 4) != FILE_VERSION)
+        return "Incorrect version";
+    return nullptr;
+}
+
 void CIGrMaterialBlock::Load(bool wait) {
     if (m_isMissing || m_isLoaded)
         return;
-    u32 id = FileNameToId(path.c_str());
+    const u32 id = FileNameToId(path.c_str());    // 0 if the name doesn't stand for a file in the archive
     if (!m_file)
         m_file.reset(FileOpen(path.c_str(), ExeFileLoad));
     if (!m_file && id) {                          // it may still arrive
@@ -114,18 +125,12 @@ void CIGrMaterialBlock::Load(bool wait) {
     // After a fault, the block stays empty.
     u32 size = 0;
     u8* data = static_cast<u8*>(FileLoad(m_file.get(), &size));
-    const char* fault = nullptr;
-    if (!data || size < FILE_HEAD)
-        fault = "No or insufficient data";
-    else if (ReadU32(data) != FILE_SIGNATURE)
-        fault = "Incorrect signature";
-    else if (ReadU32(data + 4) != FILE_VERSION)
-        fault = "Incorrect version";
-    else
+    const char* fault = FindFault(data, size);
+    if (!fault)
         bytes.assign(data, data + size);
-    if (fault && id != 0)
+    else if (id != 0)
         LogPrintf(LOG_ERROR, "Failed to load material from '%#08x': %s", id, fault);
-    else if (fault)
+    else
         LogPrintf(LOG_ERROR, "Failed to load material from '%S': %s", path.c_str(), fault);
 
     if (data)
@@ -185,13 +190,11 @@ u32 MapLayerFlags(u32 data) {
     ignoreContradiction(combines);
     ignoreContradiction(colors);
     ignoreContradiction(alphas);
-    if (!(flags & combines))
-        flags &= ~(colors | alphas);
-    if (!(flags & (colors | alphas)))
-        flags &= ~combines;
-    // A layer without a texture needs a colour.
-    if (!(flags & combines))
-        flags &= ~u32(GR_LAYER_COLOR_ONLY);
+    // A way of combining the texture with a colour only makes sense together with a source for the colour. If either is
+    // missing, ignore both. Then the layer also needs its texture.
+    const bool hasColor = (flags & combines) && (flags & (colors | alphas));
+    if (!hasColor)
+        flags &= ~(combines | colors | alphas | GR_LAYER_COLOR_ONLY);
     return flags;
 }
 
@@ -199,6 +202,17 @@ struct Layers {
     std::vector<u32> ops, flags;
     std::vector<s32> texArrays, transforms, textures;
 };
+
+// Reads an array of `count` values. `field` is the position in the chunk where the array's offset is stored. The offset
+// is relative to this position. Returns false if the array isn't completely inside the chunk.
+bool ReadArray(const CIGrMaterialBlock::Chunk& chunk, u32 field, u32 count, std::vector<u32>& out) {
+    const s64 start = s64(field) + s32(ReadU32(chunk.data + field));
+    if (start < 0 || start + s64(count) * 4 > s64(chunk.size))
+        return false;
+    for (u32 i = 0; i < count; ++i)
+        out.push_back(ReadU32(chunk.data + start + i * 4));
+    return true;
+}
 
 // Reads the chunk "GRSN". Returns false if it is invalid.
 bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
@@ -212,15 +226,9 @@ bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
         return false;
 
     std::vector<u32> arrays[ARRAY_COUNT];
-    for (u32 i = 0; i < ARRAY_COUNT; ++i) {
-        // Each offset is relative to the field that contains it.
-        u32 field = ARRAYS_OFFSET + i * 4;
-        s64 start = s64(field) + s32(ReadU32(chunk.data + field));
-        if (start < 0 || start + s64(layerCount) * 4 > s64(chunk.size))
+    for (u32 i = 0; i < ARRAY_COUNT; ++i)
+        if (!ReadArray(chunk, ARRAYS_OFFSET + i * 4, layerCount, arrays[i]))
             return false;
-        for (u32 layer = 0; layer < layerCount; ++layer)
-            arrays[i].push_back(ReadU32(chunk.data + start + layer * 4));
-    }
     const auto& [ops, texArrays, transforms, flags, textures] = arrays;
     for (u32 layer = 0; layer < layerCount; ++layer) {
         layers.ops.push_back(ops[layer] < 16 ? BLENDS[ops[layer]] : 0);
@@ -316,11 +324,20 @@ struct MaterialHeader {
 };
 static_assert(sizeof(MaterialHeader) == 24);
 
+void LogDifferentCubes(const std::u16string& path, u32 expectedCubes, u32 actualCubes) {
+    if (path.empty())
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                      "Embedded material texture types 0x%x don't match collage 0x%x!", expectedCubes, actualCubes);
+    else
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                      "Material '%S' texture types 0x%x don't match collage 0x%x!", path.c_str(), expectedCubes,
+                      actualCubes);
+}
+
 // Returns false if the material was created with fewer textures or texture transforms than its data needs. Other
 // differences are only logged.
 bool HasNeededInputs(const CIGrMaterial& material, const CIGrMaterialData& data, const MaterialHeader& header) {
-    const bool isFile = !data.block->path.empty();
-    const char16_t* path = isFile ? data.block->path.c_str() : u"(embedded)";
+    const std::u16string& path = data.block->path;            // empty for data from memory
     const u32 neededTextures = header.textureCount, actualTextures = u32(material.textureSet->textures.size());
     if (actualTextures != neededTextures) {
         LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", neededTextures,
@@ -329,23 +346,32 @@ bool HasNeededInputs(const CIGrMaterial& material, const CIGrMaterialData& data,
             return false;
     }
     const u32 expectedCubes = header.cubes, actualCubes = material.textureSet->GetCubeMask();
-    if (actualCubes != expectedCubes) {
-        if (isFile) {
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                          "Material '%S' texture types 0x%x don't match collage 0x%x!", path, expectedCubes,
-                          actualCubes);
-        } else {
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                          "Embedded material texture types 0x%x don't match collage 0x%x!", expectedCubes, actualCubes);
-        }
-    }
+    if (actualCubes != expectedCubes)
+        LogDifferentCubes(path, expectedCubes, actualCubes);
     const u32 neededTransforms = header.transformCount, actualTransforms = u32(data.transforms.size());
     if (actualTransforms != neededTransforms) {
         LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__,
-                      "Material %S expected %u texture transform indices but got %u.", path, neededTransforms,
-                      actualTransforms);
+                      "Material %S expected %u texture transform indices but got %u.",
+                      path.empty() ? u"(embedded)" : path.c_str(), neededTransforms, actualTransforms);
     }
     return actualTransforms >= neededTransforms;
+}
+
+// Reads the chunk "GRMT". Returns false if it is missing or invalid.
+bool ReadHeader(const CIGrMaterialBlock::Chunk& chunk, MaterialHeader& header) {
+    if (chunk.size < CHUNK_HEAD + sizeof(header))
+        return false;
+    std::memcpy(&header, chunk.data + CHUNK_HEAD, sizeof(header));
+    const u32 texArrayCount = header.texArrayCount, transformCount = header.transformCount;
+    if (texArrayCount > MAX_TEX_ARRAYS) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texArrayRange %u invalid.", texArrayCount);
+        return false;
+    }
+    if (transformCount > MAX_TRANSFORMS) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texTransformRange %u invalid.", transformCount);
+        return false;
+    }
+    return true;
 }
 
 }  // namespace
@@ -391,21 +417,11 @@ void GrMaterialResolveData(CIGrMaterial& material) {
     material.isResolved = data->IsLoaded();       // otherwise, it isn't in the archive yet
     material.isValid = false;
     MaterialHeader header;
-    if (chunk.size < CHUNK_HEAD + sizeof(header))
+    if (!ReadHeader(chunk, header))
         return;
-    std::memcpy(&header, chunk.data + CHUNK_HEAD, sizeof(header));
-    const u32 texArrayCount = header.texArrayCount, transformCount = header.transformCount;
-    if (texArrayCount > MAX_TEX_ARRAYS) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texArrayRange %u invalid.", texArrayCount);
-        return;
-    }
-    if (transformCount > MAX_TRANSFORMS) {
-        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texTransformRange %u invalid.", transformCount);
-        return;
-    }
     const u32 dataFlags = MapHeaderFlags(header.flags);
     data->flags |= dataFlags;
-    data->texArrayCount = texArrayCount;
+    data->texArrayCount = header.texArrayCount;
     std::copy(std::begin(header.textureMasks), std::end(header.textureMasks), data->block->textureMasks);
     if (!HasNeededInputs(material, *data, header))
         return;

@@ -76,53 +76,74 @@ std::vector<u32> Assemble(const GrMatWriteProgram& program) {
 class ShaderChunk {
 public:
     void Write(const std::vector<GrMatWriteTechnique>& techniques, std::vector<u8>& file) {
-        u32 head = m_chunk.Add(std::vector<u32>(6));
+        // The chunk begins with the size and the offset of three tables.
+        constexpr u32 tableCount = 3, fieldsPerTable = 2;
+        u32 sizeField = m_chunk.Add(std::vector<u32>(tableCount * fieldsPerTable));
         for (const GrMatWriteTechnique& technique : techniques)
             m_techniques.push_back(WriteTechnique(technique));
         for (const std::vector<u32>* table : {&m_samplers, &m_programs, &m_techniques}) {
-            m_chunk[head] = u32(table->size());
-            m_chunk.AddOffsetTable(head + 1, *table);
-            head += 2;
+            const u32 offsetField = sizeField + 1;
+            m_chunk[sizeField] = u32(table->size());
+            m_chunk.AddOffsetTable(offsetField, *table);
+            sizeField += fieldsPerTable;
         }
         m_chunk.WriteTo(file);
     }
 
 private:
     static constexpr u32 NO_PROGRAM = 0xFFFFFFFF;
-    enum SamplerField : u32 { SAMPLER_STATES = 2 };
+    static constexpr u16 LOWEST_VERTEX_VERSION = 0x0101;
+    // An array's field contains its offset. The field before it contains the length.
+    enum SamplerField : u32 { SAMPLER_TEXTURE = 0, SAMPLER_STATES = 2, SAMPLER_FIELDS = 3 };
     enum ProgramField : u32 {
         PROGRAM_SIZE = 1, PROGRAM_CODE = 3, PROGRAM_REGISTERS = 5, PROGRAM_NAMES = 6, PROGRAM_FIELDS = 7,
     };
-    enum TechniqueField : u32 { TECHNIQUE_NAME = 2, TECHNIQUE_PASSES = 5 };
+    enum TechniqueField : u32 {
+        TECHNIQUE_TAG = 0, TECHNIQUE_NAME = 2, TECHNIQUE_PASS_COUNT = 4, TECHNIQUE_PASSES = 5, TECHNIQUE_VERSIONS = 6,
+        TECHNIQUE_FIELDS = 7,
+    };
     enum PassField : u32 {
-        PASS_RENDER_STATES = 3, PASS_SAMPLERS = 5, PASS_TEX_WORDS = 9, PASS_TRANSFORMS = 10,
+        PASS_TAG = 0, PASS_RENDER_STATES = 3, PASS_SAMPLERS = 5, PASS_PIXEL_PROGRAM = 6, PASS_VERTEX_PROGRAM = 7,
+        PASS_TEX_WORDS = 9, PASS_TRANSFORMS = 10, PASS_OUTPUTS = 11, PASS_FLAGS = 12, PASS_FIELDS = 13,
     };
 
     // Returns the index of the record, like WritePass.
     u32 WriteTechnique(const GrMatWriteTechnique& technique) {
-        u16 pixelVersion = 0, vertexVersion = 0x0101;
+        // WritePass raises these to the versions of the programs.
+        u16 pixelVersion = 0, vertexVersion = LOWEST_VERTEX_VERSION;
         std::vector<u32> passes;
         for (const GrMatWritePass& pass : technique.passes)
             passes.push_back(WritePass(pass, pixelVersion, vertexVersion));
-        u32 record =
-            m_chunk.Add({Tag("TECH"), 0, 0, 0, u32(passes.size()), 0, pixelVersion | u32(vertexVersion) << 16});
+        const u32 record = m_chunk.Add(std::vector<u32>(TECHNIQUE_FIELDS));
+        m_chunk[record + TECHNIQUE_TAG] = Tag("TECH");
+        m_chunk[record + TECHNIQUE_PASS_COUNT] = u32(passes.size());
+        m_chunk[record + TECHNIQUE_VERSIONS] = pixelVersion | u32(vertexVersion) << 16;
         m_chunk.SetOffset(record + TECHNIQUE_NAME, m_chunk.AddText(technique.name));
         m_chunk.AddOffsetTable(record + TECHNIQUE_PASSES, passes);
         return record;
     }
 
+    // Both versions become the highest ones of all programs so far.
     u32 WritePass(const GrMatWritePass& pass, u16& pixelVersion, u16& vertexVersion) {
         std::vector<u32> samplers, transforms = pass.transforms;
         for (const GrMatWriteStage& stage : pass.stages) {
             samplers.push_back(u32(m_samplers.size()));
-            u32 record = m_chunk.Add({stage.texture, 0, 0});
-            m_chunk.AddArray(record + SAMPLER_STATES, GetStateWords(stage.samplers, 1));
-            m_samplers.push_back(record);
+            const u32 sampler = m_chunk.Add(std::vector<u32>(SAMPLER_FIELDS));
+            m_chunk[sampler + SAMPLER_TEXTURE] = stage.texture;
+            m_chunk.AddArray(sampler + SAMPLER_STATES, GetStateWords(stage.samplers, 1));
+            m_samplers.push_back(sampler);
         }
-        transforms.resize(pass.words.size(), 0xFFFFFFFF);
-        u32 pixel = WriteProgram(pass.pixel, pixelVersion);
-        u32 vertex = pass.vertex.text ? WriteProgram(pass.vertex, vertexVersion) : NO_PROGRAM;
-        u32 record = m_chunk.Add({Tag("PASS"), 0, 0, 0, 0, 0, pixel, vertex, 0, 0, 0, pass.outputs, pass.flags});
+        constexpr u32 noTransform = 0xFFFFFFFF;
+        transforms.resize(pass.words.size(), noTransform);
+        const u32 pixelProgram = WriteProgram(pass.pixel, pixelVersion);
+        const u32 vertexProgram = pass.vertex.text ? WriteProgram(pass.vertex, vertexVersion) : NO_PROGRAM;
+
+        const u32 record = m_chunk.Add(std::vector<u32>(PASS_FIELDS));
+        m_chunk[record + PASS_TAG] = Tag("PASS");
+        m_chunk[record + PASS_PIXEL_PROGRAM] = pixelProgram;
+        m_chunk[record + PASS_VERTEX_PROGRAM] = vertexProgram;
+        m_chunk[record + PASS_OUTPUTS] = pass.outputs;
+        m_chunk[record + PASS_FLAGS] = pass.flags;
         m_chunk.AddArray(record + PASS_RENDER_STATES, GetStateWords(pass.renderStates, 2));
         m_chunk.AddArray(record + PASS_SAMPLERS, samplers);
         m_chunk.AddArray(record + PASS_TEX_WORDS, pass.words);
@@ -142,6 +163,7 @@ private:
         for (const GrMatWriteConstant& constant : program.constants)
             names.push_back(m_chunk.AddText(constant.name));
         m_chunk.AddOffsetTable(record + PROGRAM_NAMES, names);
+        // The size is in bytes, and includes everything that follows this field and belongs to the program.
         const u32 contentStart = record + PROGRAM_SIZE + 1;
         m_chunk[record + PROGRAM_SIZE] = (m_chunk.GetSize() - contentStart) * 4;
         m_programs.push_back(record);
@@ -171,11 +193,14 @@ void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& fi
 }  // namespace
 
 std::vector<u8> GrMaterialWriteData(const GrMatWriteDesc& desc) {
-    std::vector<u8> file = {'A', 'M', 'A', 'T', 4, 0, 0, 0};
+    constexpr u8 version = 4;
+    std::vector<u8> file = {'A', 'M', 'A', 'T', version, 0, 0, 0};
+    // These words combine smaller numbers: four of one byte, and two of two bytes.
+    const u32 counts =
+        desc.texArrayCount | u32(desc.textureCount) << 8 | u32(desc.transformCount) << 16 | u32(desc.sortOrder) << 24;
+    const u32 flagsAndCubes = desc.flags | u32(desc.cubes) << 16;
     Chunk head(Tag("GRMT"));
-    head.Add(
-        {desc.texArrayCount | u32(desc.textureCount) << 8 | u32(desc.transformCount) << 16 | u32(desc.sortOrder) << 24,
-         desc.flags | u32(desc.cubes) << 16});
+    head.Add({counts, flagsAndCubes});
     head.Add({desc.textureMasks, desc.textureMasks + 4});
     head.WriteTo(file);
     WriteLayers(desc.layers, file);

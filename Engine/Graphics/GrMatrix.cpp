@@ -88,7 +88,9 @@ void GrMatrixInvert(GrMatrix34& matrix) {
         return f64(m[r0][c0]) * m[r1][c1] - f64(m[r0][c1]) * m[r1][c0];
     };
     f64 det = cofactor(0, 0, 1, 1) * m[2][2] - cofactor(0, 0, 2, 1) * m[1][2] + cofactor(1, 0, 2, 1) * m[0][2];
-    if (!(det > 1e-8)) {                          // also true if it isn't a number
+    // Matrices that can't be inverted become 0. So do those that mirror, whose determinant is negative, and those whose
+    // determinant isn't a number.
+    if (!(det > 1e-8)) {
         std::memset(matrix.m, 0, sizeof(matrix.m));
         return;
     }
@@ -110,7 +112,8 @@ void GrMatrixInvert(GrMatrix34& matrix) {
 void GrMatrixInvertOrthogonal(GrMatrix34& matrix) {
     ASSERT(!(matrix.flags & (GR_MATRIX_NON_UNIFORM | GR_MATRIX_PERSPECTIVE)));
     const GrMatrix34 original = matrix;
-    // The inverse of a rotation is its transposed matrix.
+    // The inverse of a rotation is its transposed matrix. If the matrix also scales, the result has to be divided by
+    // the square of the scale.
     f32 scale = 1 / LengthSq(original.m[0]);
     for (int r = 0; r < 3; ++r) {
         f64 translation = 0;

@@ -90,8 +90,8 @@ void CGrModel::UpdateMatrices() {
     // Calculate one matrix for each group, for the first of the parts that share them.
     m_matrices.clear();
     for (u32 i = 0; i < parts.size(); ++i) {
-        const bool usesOtherPart = parts[i].transformIndex != i;
-        if (!parts[i].geometry || usesOtherPart)
+        const u32 matrixOwner = parts[i].transformIndex;
+        if (!parts[i].geometry || matrixOwner != i)
             continue;
         parts[i].firstMatrix = u32(m_matrices.size());
         const u32* indices = parts[i].geometry->matrixIndices.data();
@@ -112,6 +112,24 @@ static GrBounds JoinSpheres(const std::vector<GrSphere>& spheres) {
     return joined;
 }
 
+// Calculates the bounds of a geometry whose groups have these matrices. Returns false if it is empty.
+static bool CalculateBounds(const CGrGeometry& geometry, std::span<const GrMatrix34> matrices, GrBounds& out) {
+    static std::vector<GrSphere> groupSpheres;    // keeps its capacity
+    groupSpheres.clear();
+    for (u32 group = 0; group < matrices.size(); ++group) {
+        const GrBounds& bounds = geometry.GetGroupBounds(group);
+        const bool isEmpty = bounds.radius == 0;
+        if (isEmpty)
+            continue;
+        groupSpheres.push_back(
+            {matrices[group].TransformPoint(bounds.centre), bounds.radius * GrMatrixGetMaxScale(matrices[group])});
+    }
+    if (groupSpheres.empty())
+        return false;
+    out = JoinSpheres(groupSpheres);
+    return true;
+}
+
 void CGrModel::UpdateBounds() {
     UpdateMatrices();
     // Dynamic geometry changes its bounds without notifying the model.
@@ -119,25 +137,12 @@ void CGrModel::UpdateBounds() {
         return;
     m_hasBounds = true;
     m_boundsChanges = GrDynGetBoundsChanges();
-    static std::vector<GrSphere> partSpheres, groupSpheres;       // keep their capacity
+    static std::vector<GrSphere> partSpheres;     // keeps its capacity
     partSpheres.clear();
     for (Part& part : parts) {
         part.bounds = {};
-        if (!part.geometry)
-            continue;
-        const std::span<const GrMatrix34> matrices = GetMatrices(part.transformIndex);
-        groupSpheres.clear();
-        for (u32 group = 0; group < matrices.size(); ++group) {
-            const GrBounds& bounds = part.geometry->GetGroupBounds(group);
-            if (bounds.radius == 0)
-                continue;
-            groupSpheres.push_back(
-                {matrices[group].TransformPoint(bounds.centre), bounds.radius * GrMatrixGetMaxScale(matrices[group])});
-        }
-        if (groupSpheres.empty())
-            continue;
-        part.bounds = JoinSpheres(groupSpheres);
-        partSpheres.push_back({part.bounds.centre, part.bounds.radius});
+        if (part.geometry && CalculateBounds(*part.geometry, GetMatrices(part.transformIndex), part.bounds))
+            partSpheres.push_back({part.bounds.centre, part.bounds.radius});
     }
     m_bounds = {};
     if (!partSpheres.empty())
@@ -209,8 +214,10 @@ static std::vector<MergedVertex> ReadVertices(const CGrVertexSet& set) {
     ConvertFvf(indexed.data(), 0, MergedVertex::FORMAT | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count,
                nullptr, false);
     for (u32 i = 0; i < set.count; ++i) {
-        vertices[i] = {
-            indexed[i].position, indexed[i].normal, indexed[i].texCoords[0], indexed[i].texCoords[1], 0, 0, 0, 0};
+        vertices[i].position = indexed[i].position;
+        vertices[i].normal = indexed[i].normal;
+        vertices[i].u = indexed[i].texCoords[0];
+        vertices[i].v = indexed[i].texCoords[1];
     }
     return vertices;
 }
@@ -443,6 +450,7 @@ const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIn
     const GrMatrix34& view = GrIdDeref<CGrSnapshot>(GR_ID_SNAPSHOT, snapshotId)->view;
     planes.clear();
     for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex)) {
+        // The third row of the matrix calculates z, which is the depth. As a plane, it gives the same number.
         GrMatrix34 toView;
         const f32* row = GrMatrixMultiply(toView, view, matrix).m[2];
         planes.push_back({row[0], row[1], row[2], row[3]});

@@ -38,7 +38,7 @@ void GrPerfGraphAddSample(HGrPerfGraph handle, const f32* values) {
     std::copy(values, values + graph->sample.size(), graph->sample.begin());
     if (!GrDevExists() || !GrDevGet(nullptr)->isInitialised)
         return;
-    DdiPerfSample packet{};
+    DdiPerfSample packet{};                       // sent immediately, because `values` only points to the sample
     packet.size = sizeof(packet);
     packet.code = DDI_PERF_SAMPLE;
     packet.graphId = graph->Id();

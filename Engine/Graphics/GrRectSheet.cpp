@@ -2,6 +2,20 @@
 
 using Node = CIGrRectangleSheet::Node;
 
+// Cuts off a part with the requested width or height, which becomes the first child. In free space, this is first a row
+// of the requested height, and then a cell of this row. So rectangles of the same height share a row.
+static void Cut(Node& node, u32 width, u32 height) {
+    const bool isRow = node.parent && node.parent->children[0].get() == &node;
+    const bool cutsWidth = height == node.rect.Height() || (isRow && width != node.rect.Width());
+    GrRectU first = node.rect, second = node.rect;
+    if (cutsWidth)
+        first.right = second.left = node.rect.left + width;
+    else
+        first.bottom = second.top = node.rect.top + height;
+    node.children[0].reset(new Node{first, &node});
+    node.children[1].reset(new Node{second, &node});
+}
+
 Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
     for (;;) {
         if (!node->IsLeaf()) {
@@ -16,17 +30,8 @@ Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
             return nullptr;
         if (node->rect.Width() == width && node->rect.Height() == height)
             return node;
-
-        // Cut off a part with the requested width or height, and continue with it. In free space, this is first a row
-        // of the requested height and then a cell of this row. So rectangles of the same height share a row.
-        bool isFirstChild = node->parent && node->parent->children[0].get() == node;
-        GrRectU first = node->rect, second = node->rect;
-        if (height == node->rect.Height() || (isFirstChild && width != node->rect.Width()))
-            first.right = second.left = node->rect.left + width;
-        else
-            first.bottom = second.top = node->rect.top + height;
-        node->children[0].reset(new Node{first, node});
-        node->children[1].reset(new Node{second, node});
+        // The leaf is too large. Continue with a part of it.
+        Cut(*node, width, height);
         node = node->children[0].get();
     }
 }
@@ -64,7 +69,9 @@ bool CIGrRectangleSheet::CanFit(u32 width, u32 height) {
     u64 area = u64(width) * height;
     if (area > m_free)
         return false;
-    if (area >= m_root.Area() / 4)
+    // For large rectangles, the free area decides alone, and Insert() may still fail (see the header).
+    const bool isLarge = area >= m_root.Area() / 4;
+    if (isLarge)
         return true;
     Node* node = Find(&m_root, width, height);
     if (node)

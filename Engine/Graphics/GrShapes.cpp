@@ -30,41 +30,68 @@ HGrModel GrModelCreateQuad(const GrRect& rect, u32 mode, f32 z, HGrMaterial mate
     return GrPlainModel(HandlePtr<HGrGeoset>(GrGeosetCreateQuad(rect, mode, z)).get(), material).release();
 }
 
-HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
-    ASSERT(max.x >= min.x && max.y >= min.y && max.z >= min.z);
-    const Vec3 centre = (min + max) * 0.5f;
-    const Vec2 corners[4] = {{min.x, min.y}, {max.x, min.y}, {max.x, max.y}, {min.x, max.y}};
-    constexpr f32 quarters[5] = {0, 0.25f, 0.5f, 0.75f, 1};
+namespace {
 
+struct Mesh {
     std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
-    // The faces at min.z and max.z: a centre and four corners, with the lower or upper quarter of the texture.
-    for (bool isMaxZ : {false, true}) {
-        f32 z = isMaxZ ? max.z : min.z, v = isMaxZ ? 0.75f : 0.25f;
-        Vec3 normal{0, 0, isMaxZ ? 1.0f : -1.0f};
-        u16 first = u16(vertices.size());
-        vertices.push_back({{centre.x, centre.y, z}, normal, {0, isMaxZ ? 1.0f : 0.0f}});
-        for (int i = 0; i < 4; ++i)
-            vertices.push_back({{corners[i].x, corners[i].y, z}, normal, {quarters[i], v}});
-        for (int i = 0; i < 4; ++i) {
-            u16 a = u16(first + 1 + i), b = u16(first + 1 + (i + 1) % 4);
-            indices.insert(indices.end(), {first, isMaxZ ? a : b, isMaxZ ? b : a});
-        }
+};
+
+// A box has the lower quarter of the texture on its face at min.z, the upper quarter on the one at max.z, and the
+// middle half wrapped around its sides.
+struct Box {
+    Vec3 min, max;
+
+    Vec2 GetCorner(int i) const {
+        const Vec2 corners[4] = {{min.x, min.y}, {max.x, min.y}, {max.x, max.y}, {min.x, max.y}};
+        return corners[i % 4];
     }
-    // The sides: the middle half of the texture is wrapped around them.
+    f32 GetZ(bool isMaxZ) const { return isMaxZ ? max.z : min.z; }
+    static f32 GetU(int corner) { return f32(corner) / 4; }
+    static f32 GetV(bool isMaxZ) { return isMaxZ ? 0.75f : 0.25f; }
+};
+
+// Adds the face at min.z or max.z: a centre and four corners.
+void AddBoxFace(Mesh& mesh, const Box& box, bool isMaxZ) {
+    const Vec3 centre = (box.min + box.max) * 0.5f, normal{0, 0, isMaxZ ? 1.0f : -1.0f};
+    const f32 z = box.GetZ(isMaxZ), v = box.GetV(isMaxZ);
+    const u16 centreVertex = u16(mesh.vertices.size());
+    mesh.vertices.push_back({{centre.x, centre.y, z}, normal, {0, isMaxZ ? 1.0f : 0.0f}});
+    for (int i = 0; i < 4; ++i) {
+        const Vec2 corner = box.GetCorner(i);
+        mesh.vertices.push_back({{corner.x, corner.y, z}, normal, {box.GetU(i), v}});
+    }
+    for (int i = 0; i < 4; ++i) {
+        const u16 a = u16(centreVertex + 1 + i), b = u16(centreVertex + 1 + (i + 1) % 4);
+        mesh.indices.insert(mesh.indices.end(), {centreVertex, isMaxZ ? a : b, isMaxZ ? b : a});
+    }
+}
+
+// Adds the side between a corner and the next one.
+void AddBoxSide(Mesh& mesh, const Box& box, int firstCorner) {
     constexpr Vec3 normals[4] = {{0, -1, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
-    for (int side = 0; side < 4; ++side) {
-        u16 firstVertex = u16(vertices.size());
-        for (bool isMaxZ : {false, true}) {
-            f32 z = isMaxZ ? max.z : min.z, v = isMaxZ ? 0.75f : 0.25f;
-            for (int end : {side, side + 1}) {
-                const Vec2& corner = corners[end % 4];
-                vertices.push_back({{corner.x, corner.y, z}, normals[side], {quarters[end], v}});
-            }
+    const u16 firstVertex = u16(mesh.vertices.size());
+    for (bool isMaxZ : {false, true}) {
+        for (int i : {firstCorner, firstCorner + 1}) {
+            const Vec2 corner = box.GetCorner(i);
+            mesh.vertices.push_back(
+                {{corner.x, corner.y, box.GetZ(isMaxZ)}, normals[firstCorner], {box.GetU(i), box.GetV(isMaxZ)}});
         }
-        AddQuad(indices, firstVertex);
     }
-    return GrPlainGeoset(vertices, indices).release();
+    AddQuad(mesh.indices, firstVertex);
+}
+
+}  // namespace
+
+HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
+    ASSERT(max.x >= min.x && max.y >= min.y && max.z >= min.z);
+    const Box box = {min, max};
+    Mesh mesh;
+    for (bool isMaxZ : {false, true})
+        AddBoxFace(mesh, box, isMaxZ);
+    for (int side = 0; side < 4; ++side)
+        AddBoxSide(mesh, box, side);
+    return GrPlainGeoset(mesh.vertices, mesh.indices).release();
 }
 
 HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mode, HGrMaterial material) {
@@ -83,46 +110,71 @@ HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mod
     return GrPlainModel(GrPlainGeoset(vertices, indices).get(), material).release();
 }
 
+namespace {
+
+struct Cylinder {
+    Vec2 centre;
+    f32  bottom, top;                             // the top is the end with the greater z
+    f32  radius;
+    u32  segments;
+
+    // Returns the direction from the axis to a position on the rim. The last position is exactly the first one again,
+    // so that no gap is visible between them.
+    Vec3 GetDirection(u32 i) const {
+        const f32 angle = i == segments ? 0 : f32(i) * TURN / f32(segments);
+        return {std::cos(angle), std::sin(angle), 0};
+    }
+    Vec3 GetPosition(const Vec3& direction, f32 z) const {
+        return {centre.x + radius * direction.x, centre.y + radius * direction.y, z};
+    }
+    // Returns the texture coordinate v of the upper or lower rim. Its distance from the middle of the texture depends
+    // on the angle of the rim above the horizon, as seen from the cylinder's centre.
+    f32 GetRimV(bool isTop) const {
+        const f32 distance = std::atan2(std::fabs(top - bottom) / 2, radius) / PI;
+        return isTop ? 0.5f + distance : 0.5f - distance;
+    }
+};
+
+// Adds the top or bottom: a disc with a centre and a rim.
+void AddCylinderEnd(Mesh& mesh, const Cylinder& cylinder, bool isTop) {
+    const f32 z = isTop ? cylinder.top : cylinder.bottom, rimV = cylinder.GetRimV(isTop);
+    const Vec3 normal{0, 0, isTop ? 1.0f : -1.0f};
+    const u16 centreVertex = u16(mesh.vertices.size());
+    mesh.vertices.push_back({{cylinder.centre.x, cylinder.centre.y, z}, normal, {0.5f, isTop ? 1.0f : 0.0f}});
+    for (u32 i = 0; i <= cylinder.segments; ++i)
+        mesh.vertices.push_back({cylinder.GetPosition(cylinder.GetDirection(i), z),
+                                 normal,
+                                 {f32(i) / f32(cylinder.segments), rimV}});
+    for (u32 i = 0; i < cylinder.segments; ++i) {
+        const u16 a = u16(centreVertex + 1 + i), b = u16(centreVertex + 2 + i);
+        mesh.indices.insert(mesh.indices.end(), {centreVertex, isTop ? a : b, isTop ? b : a});
+    }
+}
+
+// Adds the side. Each position on the rim has an upper and a lower vertex.
+void AddCylinderSide(Mesh& mesh, const Cylinder& cylinder) {
+    const u16 firstVertex = u16(mesh.vertices.size());
+    const f32 topV = cylinder.GetRimV(true), bottomV = cylinder.GetRimV(false);
+    for (u32 i = 0; i <= cylinder.segments; ++i) {
+        const Vec3 direction = cylinder.GetDirection(i);
+        const f32 u = f32(i) / f32(cylinder.segments);
+        mesh.vertices.push_back({cylinder.GetPosition(direction, cylinder.top), direction, {u, topV}});
+        mesh.vertices.push_back({cylinder.GetPosition(direction, cylinder.bottom), direction, {u, bottomV}});
+    }
+    for (u32 i = 0; i < cylinder.segments; ++i)
+        AddQuad(mesh.indices, u16(firstVertex + 2 * i));
+}
+
+}  // namespace
+
 HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments) {
     ASSERT(segments >= 3);
-    f32 bottom = heights.x, top = heights.y;      // the top is the end with the greater z
-    // Distance of the rim from the middle of the texture. It depends on the angle of the rim above the horizon, as seen
-    // from the cylinder's centre.
-    f32 rimDistance = std::atan2(std::fabs(top - bottom) / 2, radius) / PI;
-    auto getDirection = [&](u32 i) {
-        f32 angle = i == segments ? 0 : f32(i) * TURN / f32(segments);
-        return Vec3{std::cos(angle), std::sin(angle), 0};
-    };
-    auto getPosition = [&](const Vec3& direction, f32 z) {
-        return Vec3{centre.x + radius * direction.x, centre.y + radius * direction.y, z};
-    };
-
-    std::vector<GrLitVertex> vertices;
-    std::vector<u16> indices;
-    // Top and bottom: discs with a centre and a rim.
-    for (bool isTop : {true, false}) {
-        f32 z = isTop ? top : bottom, v = isTop ? 0.5f + rimDistance : 0.5f - rimDistance;
-        Vec3 normal{0, 0, isTop ? 1.0f : -1.0f};
-        u16 first = u16(vertices.size());
-        vertices.push_back({{centre.x, centre.y, z}, normal, {0.5f, isTop ? 1.0f : 0.0f}});
-        for (u32 i = 0; i <= segments; ++i)
-            vertices.push_back({getPosition(getDirection(i), z), normal, {f32(i) / f32(segments), v}});
-        for (u32 i = 0; i < segments; ++i) {
-            u16 a = u16(first + 1 + i), b = u16(first + 2 + i);
-            indices.insert(indices.end(), {first, isTop ? a : b, isTop ? b : a});
-        }
-    }
-    // The side: each position on the rim has two vertices.
-    u16 firstSideVertex = u16(vertices.size());
-    for (u32 i = 0; i <= segments; ++i) {
-        Vec3 direction = getDirection(i);
-        f32 u = f32(i) / f32(segments);
-        vertices.push_back({getPosition(direction, top), direction, {u, 0.5f + rimDistance}});
-        vertices.push_back({getPosition(direction, bottom), direction, {u, 0.5f - rimDistance}});
-    }
-    for (u32 i = 0; i < segments; ++i)
-        AddQuad(indices, u16(firstSideVertex + 2 * i));
-    return GrPlainGeoset(vertices, indices).release();
+    const Cylinder cylinder = {centre, heights.x, heights.y, radius, segments};
+    Mesh mesh;
+    for (bool isTop : {true, false})
+        AddCylinderEnd(mesh, cylinder, isTop);
+    AddCylinderSide(mesh, cylinder);
+    return GrPlainGeoset(mesh.vertices, mesh.indices).release();
 }
 
 HGrModel GrModelCreateCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments,

@@ -57,7 +57,8 @@ public:
             if (m_recordCount == 0)
                 m_passOp = m_ops[m_groupStart];
             m_opaqueLayerOp = 0;
-            while (m_textures | m_colorOnly | m_combines | m_firstStageCombines) {        // work is pending
+            while (HasPendingWork()) {
+                // Each of these adds a stage if it is its turn, and otherwise does nothing.
                 AddCombinedStage();
                 AddTextureStage();
                 AddColorStage();
@@ -72,52 +73,83 @@ public:
     }
 
 private:
-    // Returns true if another layer can follow in a group whose layers are blended like `groupBlend`.
-    static bool CanJoinGroup(u32 blend, u32 groupBlend, bool hasOpaqueLayer) {
-        return blend == groupBlend && CanSharePassAboveOpaque(blend) && (hasOpaqueLayer || CanSharePass(blend));
+    // Within a group, layers are counted from its start.
+    u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
+    u32 Blend(u32 layer) const { return m_ops[m_groupStart + layer]; }
+
+    // Combining a texture with its own colour takes a second operation. If the layers of the group are blended by the
+    // same operation, any stage can do this. Otherwise, only the first stage of a pass can, and this returns true.
+    // `opaqueCount` is 1 if the group begins with an opaque layer, or else 0. The layer after that defines the blending
+    // of the group.
+    bool NeedsFirstStage(u32 layer, u32 opaqueCount) const {
+        const u32 combine = GetColorCombine(Flags(layer));
+        if (combine == NO_STAGE_OP)
+            return false;
+        const bool hasBlendedLayer = m_groupStart + opaqueCount < m_layerCount;
+        const bool isBlendedLikeGroup =
+            hasBlendedLayer && combine == Blend(opaqueCount) && CanSharePassAboveOpaque(combine);
+        return !isBlendedLikeGroup;
     }
 
-    // A group consists of consecutive layers with the same way of blending. The first one may be opaque instead.
+    // Returns true if the layer can belong to the same group as all layers from the group's start to this one.
+    // `isFirstStageTaken` is true if one of those needs the first stage of a pass.
+    bool CanJoinGroup(u32 layer, u32 opaqueCount, bool isFirstStageTaken) const {
+        const u32 blend = Blend(layer);
+        if (NeedsFirstStage(layer, opaqueCount)) {
+            if (isFirstStageTaken)
+                return false;
+            // The layer changes places with those below it, which needs a stage operation (see MoveOpaqueLayerUp).
+            if (layer > 0 && STAGE_OPS[blend] == NO_STAGE_OP)
+                return false;
+        }
+        const bool definesBlending = layer <= opaqueCount;
+        if (definesBlending)
+            return true;
+        if (blend != Blend(opaqueCount))
+            return false;
+        return CanSharePassAboveOpaque(blend) && (opaqueCount > 0 || CanSharePass(blend));
+    }
+
+    // Begins the next group: as many consecutive layers with the same way of blending as possible. The first one may be
+    // opaque instead. Example: an opaque texture and two textures that are multiplied with it.
     void StartGroup() {
-        u32 remaining = m_layerCount - m_groupStart;
+        const u32 remaining = m_layerCount - m_groupStart;
         ASSERT(remaining > 0 && m_groupStart < m_layerCount);
-        const u32* ops = m_ops + m_groupStart;
-        u32 opaqueCount = GrIsOpaqueBlend(ops[0]) ? 1 : 0;
+        const u32 opaqueCount = GrIsOpaqueBlend(Blend(0)) ? 1 : 0;
         m_textures = m_colorOnly = m_combines = m_firstStageCombines = 0;
         m_endsBeforeNewPass = false;
-        bool hasFirstStageCombine = false;
+        bool isFirstStageTaken = false;
 
         u32 layer = 0;
         for (; layer < std::min(remaining, MAX_GROUP_LENGTH); ++layer) {
-            u32 flags = Flags(layer), combine = GetColorCombine(flags), bit = 1u << layer;
-            if (layer > 0 && (flags & GR_LAYER_NEW_PASS)) {
+            if (layer > 0 && (Flags(layer) & GR_LAYER_NEW_PASS)) {
                 m_endsBeforeNewPass = true;
                 break;
             }
-            // Combining a texture with its own colour takes a second operation. If the layers of the group are blended
-            // by the same operation, any stage can do this. Otherwise, only the first stage of a pass can.
-            bool isBlendedLikeGroup =
-                opaqueCount < remaining && combine == ops[opaqueCount] && CanSharePassAboveOpaque(combine);
-            bool needsFirstStage = combine != NO_STAGE_OP && !isBlendedLikeGroup;
-            // Only one layer can have the first stage. If there is an opaque layer below it, the two change places,
-            // which needs a stage operation (see AddCombinedStage).
-            if (needsFirstStage && (hasFirstStageCombine || (layer > 0 && STAGE_OPS[ops[layer]] == NO_STAGE_OP)))
+            if (!CanJoinGroup(layer, opaqueCount, isFirstStageTaken))
                 break;
-            if (layer > opaqueCount && !CanJoinGroup(ops[layer], ops[opaqueCount], opaqueCount > 0))
-                break;
-
-            hasFirstStageCombine |= needsFirstStage;
-            if (flags & GR_LAYER_COLOR_ONLY) {
-                ASSERT(combine != NO_STAGE_OP);
-                m_colorOnly |= bit;
-            } else {
-                m_textures |= bit;
-                m_combines |= combine != NO_STAGE_OP ? bit : 0;
-                m_firstStageCombines |= needsFirstStage ? bit : 0;
-            }
+            const bool needsFirstStage = NeedsFirstStage(layer, opaqueCount);
+            isFirstStageTaken = isFirstStageTaken || needsFirstStage;
+            AddPendingWork(layer, needsFirstStage);
         }
         m_groupLength = layer;
     }
+
+    void AddPendingWork(u32 layer, bool needsFirstStage) {
+        const bool hasCombine = GetColorCombine(Flags(layer)) != NO_STAGE_OP;
+        const u32 bit = 1u << layer;
+        if (Flags(layer) & GR_LAYER_COLOR_ONLY) {
+            ASSERT(hasCombine);
+            m_colorOnly |= bit;
+            return;
+        }
+        m_textures |= bit;
+        if (hasCombine)
+            m_combines |= bit;
+        if (needsFirstStage)
+            m_firstStageCombines |= bit;
+    }
+    bool HasPendingWork() const { return m_textures | m_colorOnly | m_combines | m_firstStageCombines; }
 
     // Adds a record for a layer, and removes what the record handles (RecordContent) from the layer's pending work.
     void AddRecord(u32 colorOp, u32 alphaOp, u32 flags, u32 layer, u32 content) {
@@ -133,8 +165,11 @@ private:
         ++m_recordCount;
         m_hasDepthEqual |= (flags & GR_LAYER_DEPTH_EQUAL) != 0;
         m_hasNewPass |= (flags & GR_LAYER_NEW_PASS) != 0;
-        u32 otherLayers = ~(1u << layer);
-        (content & TEXTURE ? m_textures : m_colorOnly) &= otherLayers;
+        const u32 otherLayers = ~(1u << layer);
+        if (content & TEXTURE)
+            m_textures &= otherLayers;
+        if (content & COLOR_ONLY)
+            m_colorOnly &= otherLayers;
         if (content & COMBINE) {
             m_combines &= otherLayers;
             m_firstStageCombines &= otherLayers;
@@ -142,31 +177,41 @@ private:
     }
 
     u32 GetAlphaOp(u32 colorOp, u32 blend) const { return NeedsAlpha(blend) ? colorOp : u32(GR_OP_NONE); }
-    u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
     bool HasSpaceForTerminatorOnly() const { return m_recordCount + 1 == m_counts[m_pass]; }
+    // The second stage of a pass blends the opaque layer under the first one (see MoveOpaqueLayerUp).
+    bool IsOpaqueLayerNext() const { return m_opaqueLayerOp && m_recordCount == 1; }
 
-    // The first stage of a pass can combine a texture with its colour. Prefers the layer that needs this stage.
+    // Returns the layer that gets the first stage of a pass: the one that needs it, or else the lowest one with a
+    // texture and a colour.
+    u32 ChooseFirstLayer() const {
+        if (!m_firstStageCombines)
+            return u32(std::countr_zero(m_textures & m_combines));
+        ASSERT(std::has_single_bit(m_firstStageCombines) && (m_firstStageCombines & m_textures));
+        return u32(std::countr_zero(m_firstStageCombines));
+    }
+
+    // Lets the opaque layer of the group change places with a layer above it, which takes the first stage. The opaque
+    // layer then has to follow in the second stage of the same pass, which blends it under the other layer. In a later
+    // pass, it would cover that layer. Returns false if the pass has no space for both.
+    bool MoveOpaqueLayerUp(u32 firstLayer) {
+        constexpr u32 neededRecords = 3;          // both stages and the terminator
+        const u32 op = STAGE_OPS[Blend(firstLayer)];
+        ASSERT(op != NO_STAGE_OP);
+        if (m_counts[m_pass] < neededRecords)
+            return false;
+        m_opaqueLayerOp = op;
+        return true;
+    }
+
+    // The first stage of a pass can combine a texture with its colour.
     void AddCombinedStage() {
         if (m_recordCount != 0 || !(m_textures & m_combines))
             return;
-        u32 candidates = m_textures & m_combines & ~m_firstStageCombines;
-        if (m_firstStageCombines) {
-            ASSERT(std::has_single_bit(m_firstStageCombines) && (m_firstStageCombines & m_textures));
-            candidates = m_firstStageCombines;
-        }
-        if (!candidates)
+        const u32 layer = ChooseFirstLayer();
+        const bool isBottomLayerPending = (m_textures | m_colorOnly) & 1;
+        const bool isAboveOpaqueLayer = layer > 0 && GrIsOpaqueBlend(Blend(0)) && isBottomLayerPending;
+        if (isAboveOpaqueLayer && !MoveOpaqueLayerUp(layer))
             return;
-        u32 layer = u32(std::countr_zero(candidates));
-        if (layer > 0 && GrIsOpaqueBlend(m_ops[m_groupStart]) && ((m_textures | m_colorOnly) & 1)) {
-            // This layer takes the first stage, although it is above the opaque layer. The opaque layer has to follow
-            // in the second stage of this pass, which blends it under this layer. In a later pass, it would cover this
-            // layer.
-            u32 op = STAGE_OPS[m_ops[m_groupStart + layer]];
-            ASSERT(op != NO_STAGE_OP);
-            if (m_counts[m_pass] < 3)             // no space for both stages and the terminator
-                return;
-            m_opaqueLayerOp = op;
-        }
         u32 combine = GetColorCombine(Flags(layer));
         bool needsAlpha = (m_opaqueLayerOp && NeedsAlpha(m_opaqueLayerOp)) || NeedsAlpha(m_passOp);
         AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NONE), Flags(layer), layer, TEXTURE | COMBINE);
@@ -178,16 +223,17 @@ private:
         if (HasSpaceForTerminatorOnly() || !candidates)
             return;
         u32 layer = u32(std::countr_zero(candidates));
-        const u32 blend = m_ops[m_groupStart + layer];
+        const u32 blend = Blend(layer);
         u32 op = blend, alphaOp = GR_OP_NONE;
         if (m_recordCount == 0) {
             op = GR_BLEND_REPLACE;                // there is nothing below the first stage
             alphaOp = GetAlphaOp(op, m_passOp);
-        } else if (m_recordCount == 1 && m_opaqueLayerOp) {
+        } else if (IsOpaqueLayerNext()) {
             ASSERT(GrIsOpaqueBlend(blend));
             op = m_opaqueLayerOp;
         }
-        AddRecord(op, alphaOp, Flags(layer), layer, m_textures >> layer & 1 ? TEXTURE : NOTHING);
+        const bool hasTexture = m_textures >> layer & 1;
+        AddRecord(op, alphaOp, Flags(layer), layer, hasTexture ? TEXTURE : COLOR_ONLY);
     }
 
     // When all textures have a stage, adds a stage for a colour that still has to be combined with them.
@@ -196,8 +242,7 @@ private:
         if (HasSpaceForTerminatorOnly() || !candidates)
             return;
         const bool hasPendingTexture = m_textures & ~m_firstStageCombines;
-        const bool isOpaqueLayerNext = m_opaqueLayerOp && m_recordCount == 1;
-        if (hasPendingTexture || isOpaqueLayerNext)
+        if (hasPendingTexture || IsOpaqueLayerNext())
             return;
         u32 layer = u32(std::countr_zero(candidates));
         const u32 combine = GetColorCombine(Flags(layer));
@@ -231,8 +276,10 @@ private:
 
     // Adds the terminator. Returns true if this was the last pass.
     bool ClosePass() {
-        // Adding the terminator also drops the colour of layer 0 if it is still pending.
         AddRecord(m_passOp, GR_OP_END_OF_PASS, 0, 0, NOTHING);
+        // If the bottom layer is only a colour, and another layer has taken the only stage of this pass, the colour is
+        // still pending. Such devices draw the material without it.
+        m_colorOnly &= ~1u;
         ASSERT(m_recordCount <= m_counts[m_pass] && (m_pass == m_wantedPass || m_recordCount == m_counts[m_pass]));
         if (m_pass == m_wantedPass)
             m_counts[m_pass] = m_recordCount;
@@ -246,7 +293,7 @@ private:
     }
 
     // The parts of a layer's work that a record does.
-    enum RecordContent : u32 { NOTHING = 0, TEXTURE = 1, COMBINE = 2 };
+    enum RecordContent : u32 { NOTHING = 0, TEXTURE = 1, COMBINE = 2, COLOR_ONLY = 4 };
 
     const u32      m_layerCount;
     const u32*     m_ops;

@@ -26,6 +26,8 @@ GrTextureCache& GetFileCache() {
     return *files;
 }
 
+constexpr std::nullptr_t NEW_CHANGE = nullptr;    // for CanRun: not in the queue, so it only runs if that is empty
+
 std::vector<CIGrTexture2dData*> s_pending;        // have queued changes, in the order of the last request
 std::vector<CIGrTexture2dData*> s_dirty;          // have changed rectangles
 u32 s_spentBudget;
@@ -70,6 +72,8 @@ CIGrTexture2dData::~CIGrTexture2dData() {
 void CIGrTexture2dData::RemoveUser(CIGrTexture* texture) {
     // The last user is removed, so changes to these pixels aren't needed any more. Drop them, beginning with the last
     // one. Keep changes that copy from these pixels to a texture that is still in use, and all changes before those.
+    // Those that copy to another unused texture are dropped as well, unless that texture has later changes, which may
+    // depend on them.
     if (m_users == 1) {
         while (!m_queue.empty()) {
             OpPtr op = m_queue.back();
@@ -159,7 +163,7 @@ void CIGrTexture2dData::DiscardData() {
 void CIGrTexture2dData::AddFlags(u32 flags) {
     // Pixels that have to be read or changed must be in memory, not only on the device.
     if ((m_flags & GR_TEX_DISCARDABLE) && (flags & (GR_TEX_DYNAMIC | GR_TEX_KEEP_PIXELS))) {
-        bool isDiscarded = CanReload() && m_loaded;
+        bool isDiscarded = CanReload() && m_loaded;           // CanReload() is always false without the flag
         m_flags &= ~u32(GR_TEX_DISCARDABLE);
         if (isDiscarded)
             Reload(false);
@@ -180,7 +184,7 @@ bool CIGrTexture2dData::DetachFromCache() {
 
 // Called when a device fetches the texture. The device needs the pixels with all changes.
 void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
-    if (!CanRun(nullptr)) {                       // the file isn't loaded yet, or changes are pending
+    if (!CanRun(NEW_CHANGE)) {                    // the file isn't loaded yet, or changes are pending
         FinishLoad();
         RunOps(true);
     }
@@ -323,6 +327,7 @@ void CIGrTexture2dData::RunOps(bool force) {
         if (other && !other->CanRun(op.get())) {
             if (!RunEarlierOps(*other, op, force))
                 return;
+            // Now the other texture is ready for `op`, or `op` has already run. Look at the queue again.
             continue;
         }
         op->target->Execute(*op);
@@ -359,28 +364,28 @@ void CIGrTexture2dData::UpdateOps() {
 }
 
 void CIGrTexture2dData::QueueOrBlit(CIGrTexture2dData& source, const Blit& blit) {
-    if (CanRun(nullptr) && source.CanRun(nullptr) && HasBudget())
+    if (CanRun(NEW_CHANGE) && source.CanRun(NEW_CHANGE) && HasBudget())
         DoBlit(source, blit);
     else
         Queue({Op::BLIT, this, &source, blit, {}, 0});
 }
 
 void CIGrTexture2dData::QueueOrAdjust(const Adjust& adjust) {
-    if (CanRun(nullptr) && HasBudget())
+    if (CanRun(NEW_CHANGE) && HasBudget())
         DoAdjust(adjust);
     else
         Queue({Op::ADJUST, this, {}, {}, adjust, 0});
 }
 
 void CIGrTexture2dData::QueueOrUnpack(u32 variant) {
-    if (CanRun(nullptr) && HasBudget())
+    if (CanRun(NEW_CHANGE) && HasBudget())
         DoUnpack(variant);
     else
         Queue({Op::UNPACK, this, {}, {}, {}, variant});
 }
 
 void CIGrTexture2dData::QueueOrRemoveLevel(bool markDirty) {
-    if (CanRun(nullptr))
+    if (CanRun(NEW_CHANGE))
         DoRemoveLevel(markDirty);
     else
         Queue({Op::REMOVE_LEVEL, this, {}, {}, {}, markDirty});
@@ -391,7 +396,7 @@ GrRef<CIGrTextureData> CIGrTexture2dData::Duplicate() {
     auto* copy = new CIGrTexture2dData(m_flags);
     GrRef<CIGrTextureData> reference(copy);
     copy->m_usable = m_usable;
-    if (CanRun(nullptr))
+    if (CanRun(NEW_CHANGE))
         copy->DoCopy(*this);
     else
         copy->Queue({Op::COPY, copy, this, {}, {}, 0});
@@ -460,6 +465,33 @@ void CIGrTexture2dData::DoRemoveLevel(bool markDirty) {
         MarkFullDirty();
 }
 
+namespace {
+
+struct Image {
+    u8* const* levels;
+    ImgFormat  format;
+    ImgSize    size;
+    u32        levelCount;
+};
+
+// Replaces an image by another one of the same size. Levels that only the target has are generated.
+void CopyImage(const Image& target, const Image& source, u32 blitFlags) {
+    const u32 copiedLevelCount = std::min(target.levelCount, source.levelCount);
+    ImgBltConvert(target.levels, nullptr, target.format, nullptr, source.levels, nullptr, source.format, nullptr,
+                  target.size, copiedLevelCount, blitFlags, nullptr);
+    if (copiedLevelCount < target.levelCount)
+        ImgMipGenerate(target.levels, target.format, target.size, nullptr, copiedLevelCount, target.levelCount);
+}
+
+// Copies a part of an image to `point`, in all levels of the target.
+void CopyRect(const Image& target, const GrPointU& point, const Image& source, const GrRectU& rect, u32 blitFlags) {
+    ImgBltRect(target.levels, nullptr, target.format, {point.x, point.y}, target.size, nullptr, source.levels, nullptr,
+               source.format, {rect.left, rect.top, rect.right, rect.bottom}, source.size, nullptr, target.levelCount,
+               blitFlags, nullptr);
+}
+
+}  // namespace
+
 void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     ASSERT((m_flags & GR_TEX_DYNAMIC) && !(m_flags & GR_TEX_RENDER_TARGET));
     MemFree(std::exchange(m_levels, nullptr));
@@ -469,11 +501,8 @@ void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     m_levelCount = ChooseLevelCount(m_format, m_size, source.m_levelCount, 0);
     if (source.m_levels) {
         m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-        u32 copiedLevelCount = std::min(m_levelCount, source.m_levelCount);
-        ImgBltConvert(m_levels, nullptr, m_format, nullptr, source.m_levels, nullptr, m_format, nullptr, m_size,
-                      copiedLevelCount, 0, nullptr);
-        if (copiedLevelCount < m_levelCount)
-            ImgMipGenerate(m_levels, m_format, m_size, nullptr, copiedLevelCount, m_levelCount);
+        CopyImage({m_levels, m_format, m_size, m_levelCount}, {source.m_levels, m_format, m_size, source.m_levelCount},
+                  0);
     }
     m_loaded = true;
     MarkFullDirty();
@@ -517,35 +546,30 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
 
     const bool isWhole = sourceSize == m_size && rect.left == 0 && rect.top == 0 && rect.right == sourceSize.width &&
                          rect.bottom == sourceSize.height;
-    u32 copiedLevelCount = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
+    const u32 sourceLevelCount = source.m_levelCount - blit.sourceLevel;
 
     // If the formats don't support this copy, convert this texture to DXT5, which supports everything. If that isn't
     // enough, do the same with a copy of the source.
-    const bool generatesLevels = m_levelCount > (isWhole ? copiedLevelCount : 1);
-    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (generatesLevels && !ImgMipIsPossible(m_format))) {
+    const bool generatesLevels = m_levelCount > (isWhole ? sourceLevelCount : 1);
+    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (generatesLevels && !ImgMipIsPossible(m_format)))
         ConvertToDxt5();
-        if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
-            ASSERT(source.m_format != IMG_DXT5);
-            GrRef<CIGrTexture2dData> converted(new CIGrTexture2dData(m_flags));
-            converted->DoCopy(source);
-            converted->ConvertToDxt5();
-            return DoBlit(*converted, blit);
-        }
+    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
+        ASSERT(source.m_format != IMG_DXT5);
+        GrRef<CIGrTexture2dData> converted(new CIGrTexture2dData(m_flags));
+        converted->DoCopy(source);
+        converted->ConvertToDxt5();
+        return DoBlit(*converted, blit);
     }
 
     const bool isNew = AllocateLevels(isWhole && !blit.flags);
-    u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
-    if (isWhole) {
-        ImgBltConvert(m_levels, nullptr, m_format, nullptr, sourceLevels, nullptr, source.m_format, nullptr, m_size,
-                      copiedLevelCount, blit.flags, nullptr);
-        if (copiedLevelCount < m_levelCount)
-            ImgMipGenerate(m_levels, m_format, m_size, nullptr, copiedLevelCount, m_levelCount);
-    } else {
-        ImgBltRect(m_levels, nullptr, m_format, {point.x, point.y}, m_size, nullptr, sourceLevels, nullptr,
-                   source.m_format, {rect.left, rect.top, rect.right, rect.bottom}, sourceSize, nullptr, m_levelCount,
-                   blit.flags, nullptr);
-    }
+    const Image targetImage = {m_levels, m_format, m_size, m_levelCount};
+    const Image sourceImage = {source.m_levels + blit.sourceLevel, source.m_format, sourceSize, sourceLevelCount};
+    if (isWhole)
+        CopyImage(targetImage, sourceImage, blit.flags);
+    else
+        CopyRect(targetImage, point, sourceImage, rect, blit.flags);
 
+    // Copying from a smaller level counts as a change of the whole texture.
     if (isNew)
         MarkFullDirty();
     else if (blit.sourceLevel != 0)
@@ -617,7 +641,7 @@ HGrTexture GrTextureCreateFromFile(const char16_t* name, u32 flags) {
     else
         data->AddFlags(flags);
 
-    GrRef<CIGrTexture> texture(data->Primary());
+    GrRef<CIGrTexture> texture(data->Primary());              // the object that all users share, if there is one yet
     if ((flags & GR_TEX_DYNAMIC) || !texture)
         texture = new CIGrTexture(data, !(flags & GR_TEX_DYNAMIC));
     if (isNew)
@@ -677,36 +701,51 @@ CIGrTextureData* ById(u32 textureId) {
     return GrIdDeref<CIGrTextureData>(GR_ID_TEXTURE, textureId);
 }
 
-// Returns the format and its replacements for devices that don't support it, the best first.
-std::vector<ImgFormat> GetCandidates(ImgFormat format) {
-    u32 flags = ImgFmtGetFlags(format);
-    std::vector<ImgFormat> list{format};
-    if (flags & IMG_FMT_SIGNED)
-        return list;
-    bool hasAlpha = flags & IMG_FMT_ALPHA;
-    if (flags & IMG_FMT_LUMINANCE)
-        list.push_back(IMG_AL_88);
-    struct { ImgFormat format, replacement; } constexpr preferred[] = {
-        {IMG_RGB_888, IMG_ARGB_8888}, {IMG_RGB_555, IMG_ARGB_1555}, {IMG_DXTA, IMG_DXT5}, {IMG_DXT1, IMG_DXT3}};
-    for (const auto& entry : preferred) {
-        if (entry.format == format)
-            list.push_back(entry.replacement);
+// Returns the formats that replace one that the device doesn't support, the best first.
+std::vector<ImgFormat> GetReplacements(ImgFormat format) {
+    switch (format) {
+        // With alpha
+        case IMG_ARGB_8888: return {IMG_ARGB_4444};
+        case IMG_ARGB_4444: return {IMG_ARGB_8888};
+        case IMG_ARGB_1555:
+        case IMG_A_8:
+        case IMG_DXT2:
+        case IMG_DXT3:
+        case IMG_DXT4:
+        case IMG_DXT5:      return {IMG_ARGB_4444, IMG_ARGB_8888};
+        case IMG_AL_88:
+        case IMG_AL_44:
+        case IMG_AL_8:      return {IMG_AL_88, IMG_ARGB_4444, IMG_ARGB_8888};
+        case IMG_DXTA:      return {IMG_DXT5, IMG_ARGB_4444, IMG_ARGB_8888};
+        case IMG_P_8:       return {IMG_ARGB_1555, IMG_ARGB_4444, IMG_ARGB_8888};
+        case IMG_DXT1:      return {IMG_DXT3, IMG_ARGB_1555, IMG_ARGB_4444, IMG_ARGB_8888};
+
+        // Without alpha
+        case IMG_RGB_888:   return {IMG_ARGB_8888, IMG_RGB_565, IMG_RGB_555, IMG_ARGB_1555, IMG_ARGB_4444};
+        case IMG_XRGB_8888: return {IMG_RGB_565, IMG_RGB_555, IMG_ARGB_1555, IMG_ARGB_4444, IMG_RGB_888, IMG_ARGB_8888};
+        case IMG_RGB_565:
+            return {IMG_RGB_555, IMG_ARGB_1555, IMG_ARGB_4444, IMG_RGB_888, IMG_XRGB_8888, IMG_ARGB_8888};
+        case IMG_RGB_555:
+            return {IMG_ARGB_1555, IMG_RGB_565, IMG_ARGB_4444, IMG_RGB_888, IMG_XRGB_8888, IMG_ARGB_8888};
+        case IMG_R_32F:
+        case IMG_DXTL:
+        case IMG_DXTN:
+            return {IMG_RGB_565, IMG_RGB_555,   IMG_ARGB_1555, IMG_ARGB_4444,
+                    IMG_RGB_888, IMG_XRGB_8888, IMG_ARGB_8888};
+        case IMG_L_8:
+            return {IMG_AL_88,     IMG_RGB_565, IMG_RGB_555,   IMG_ARGB_1555,
+                    IMG_ARGB_4444, IMG_RGB_888, IMG_XRGB_8888, IMG_ARGB_8888};
+
+        default:            return {};            // VU 88: no other format has signed values
     }
-    auto addIf = [&](bool condition, ImgFormat candidate) {
-        if (condition && candidate != format)
-            list.push_back(candidate);
-    };
-    addIf(!hasAlpha, IMG_RGB_565);
-    addIf(!hasAlpha, IMG_RGB_555);
-    addIf(!(flags & IMG_FMT_ALPHA_NBIT) && format != IMG_RGB_555, IMG_ARGB_1555);
-    addIf(true, IMG_ARGB_4444);
-    // The preferred replacement, ARGB_8888, is already in the list.
-    if (format == IMG_RGB_888)
-        return list;
-    addIf(!hasAlpha, IMG_RGB_888);
-    addIf(!hasAlpha, IMG_XRGB_8888);
-    addIf(true, IMG_ARGB_8888);
-    return list;
+}
+
+// Returns the format and its replacements.
+std::vector<ImgFormat> GetCandidates(ImgFormat format) {
+    ASSERT(format < IMG_FORMAT_COUNT);
+    std::vector<ImgFormat> candidates = GetReplacements(format);
+    candidates.insert(candidates.begin(), format);
+    return candidates;
 }
 
 }  // namespace

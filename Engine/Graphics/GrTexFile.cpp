@@ -205,6 +205,8 @@ bool GrTextureCache::OnFileNotFound(GrTextureFile& file) {
     return true;
 }
 
+// Returns false if the file doesn't exist and can't arrive later, either. Other faults are logged, and the texture gets
+// a placeholder.
 bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     if (!IsWaiting(file) || IsMissing(file))
         return true;

@@ -117,8 +117,10 @@ void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& result) {
         return;
     constexpr f32 range = 1 - NEAR_FRACTION;
     for (int r = 0; r < 4; ++r) {
-        f32 w = projection.m[2][r];
-        result.m[r][2] = (w - (r == 3 ? NEAR_FRACTION : 0)) / range;
+        // The depth is (w - NEAR_FRACTION) / range. The last row is the constant part of this sum.
+        const bool isConstantPart = r == 3;
+        const f32 w = projection.m[2][r];
+        result.m[r][2] = (w - (isConstantPart ? NEAR_FRACTION : 0)) / range;
         result.m[r][3] = w;
     }
 }
@@ -338,26 +340,30 @@ void GrTransClearOccluders() {
     s_occluders.clear();
 }
 
+// Returns the current occluders. They only apply to the view for which they were set.
+static const std::vector<GrPlane>& GetOccluders(const GrMatrix34& view) {
+    static const std::vector<GrPlane> none;
+    return IsEqual(view, s_occluderView) ? s_occluders : none;
+}
+
+static bool AreEqual(const std::vector<GrPlane>& a, const std::vector<GrPlane>& b) {
+    return a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(GrPlane)) == 0);
+}
+
 CGrSnapshot::CGrSnapshot(const GrMatrix34& v, const GrMatrix34& p)
     : CGrIdObject(GR_ID_SNAPSHOT), view(v), projection(p), far(GetFarDistance(p)), eye(GetEye(v)) {
     GetSidePlanes(view, projection, planes);
     planes[4] = GetWorldPlane(view, 0, 0, -1, 0);    // through the camera, not the far plane
-    if (IsEqual(view, s_occluderView))
-        occluders = s_occluders;
+    occluders = GetOccluders(view);
 }
 
 // Returns the snapshot of the current view. If the view and its occluders haven't changed, this is the previous one.
 CGrSnapshot* GrTransCapture() {
     const GrMatrix34& view = GetCurrent(GR_TRANS_VIEW);
     const GrMatrix34& projection = GetCurrent(GR_TRANS_PROJECTION);
-    if (s_lastSnapshot && IsEqual(s_lastSnapshot->view, view) && IsEqual(s_lastSnapshot->projection, projection)) {
-        const std::vector<GrPlane>& occluders = s_lastSnapshot->occluders;
-        const size_t occluderCount = IsEqual(view, s_occluderView) ? s_occluders.size() : 0;
-        const size_t bytes = occluderCount * sizeof(GrPlane);
-        if (occluders.size() == occluderCount &&
-            (bytes == 0 || std::memcmp(occluders.data(), s_occluders.data(), bytes) == 0))
-            return s_lastSnapshot.Get();
-    }
+    if (s_lastSnapshot && IsEqual(s_lastSnapshot->view, view) && IsEqual(s_lastSnapshot->projection, projection) &&
+        AreEqual(s_lastSnapshot->occluders, GetOccluders(view)))
+        return s_lastSnapshot.Get();
     s_lastSnapshot = new CGrSnapshot(view, projection);
     return s_lastSnapshot.Get();
 }
