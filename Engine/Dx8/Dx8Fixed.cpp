@@ -71,9 +71,12 @@ DWORD Dx8Fixed::GetFvf(FvfWord format, u32 matrixCount) {
     if (format & (GR_FVF_TANGENT | GR_FVF_BINORMAL | GR_FVF_PACKED_FRAME) ||
         (isSkinned && matrixCount > MAX_SKINNED_MATRICES))
         return 0;
-    return (isSkinned ? D3DFVF_XYZB1 | D3DFVF_LASTBETA_UBYTE4 : D3DFVF_XYZ) |
-           (format & GR_FVF_NORMAL ? D3DFVF_NORMAL : 0) | (format & GR_FVF_DIFFUSE ? D3DFVF_DIFFUSE : 0) |
-           GrFvfGetTexSetCount(format) << D3DFVF_TEXCOUNT_SHIFT;
+    DWORD fvf = isSkinned ? D3DFVF_XYZB1 | D3DFVF_LASTBETA_UBYTE4 : D3DFVF_XYZ;
+    if (format & GR_FVF_NORMAL)
+        fvf |= D3DFVF_NORMAL;
+    if (format & GR_FVF_DIFFUSE)
+        fvf |= D3DFVF_DIFFUSE;
+    return fvf | GrFvfGetTexSetCount(format) << D3DFVF_TEXCOUNT_SHIFT;
 }
 
 void Dx8Fixed::SetEnabled(std::optional<bool>& current, bool isEnabled, D3DRENDERSTATETYPE state, DWORD value) {

@@ -40,7 +40,7 @@ void DdiReleaseObject(DdiDeviceContext& context, const DdiRelease& packet) {
 
 u32 CreateContext(u32 driver, u32 deviceId, const DdiCreate& packet) {
     if (s_state.contexts.size() <= deviceId)
-            s_state.contexts.resize(deviceId + 1);
+        s_state.contexts.resize(deviceId + 1);
     s_state.contexts[deviceId] = std::make_unique<DdiDeviceContext>(driver, deviceId);
     return Dx9DevInit(*s_state.contexts[deviceId], packet.adapter);
 }

@@ -106,6 +106,14 @@ void ChooseAntialiasing(const DdiDeviceContext& context, D3DPRESENT_PARAMETERS& 
     }
 }
 
+// Uses the colour depth of the settings, which is 16 or 32 bits, or else that of the desktop.
+D3DFORMAT ChooseFullScreenFormat(DdiDeviceContext& context) {
+    const u32 desktopDepth = context.window.desktop.Format == D3DFMT_X8R8G8B8 ? 32 : 16;
+    const bool is32Bit = Dx9DevGetSetting(context, GR_SETTING_COLOR_DEPTH, desktopDepth) > 16;
+    Dx9DevWriteSetting(context, GR_SETTING_COLOR_DEPTH, is32Bit ? 32 : 16);
+    return is32Bit ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
+}
+
 // Chooses the properties of the back buffer from the window and the settings.
 D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
@@ -119,10 +127,7 @@ D3DPRESENT_PARAMETERS ChoosePresentParameters(DdiDeviceContext& context) {
     parameters.Windowed = !isFullScreen;
     parameters.EnableAutoDepthStencil = 1;
     if (isFullScreen) {
-        bool is32Bit = context.window.desktop.Format == D3DFMT_X8R8G8B8;
-        u32 depth = Dx9DevGetSetting(context, GR_SETTING_COLOR_DEPTH, is32Bit ? 32 : 16) > 16 ? 32 : 16;
-        Dx9DevWriteSetting(context, GR_SETTING_COLOR_DEPTH, depth);
-        parameters.BackBufferFormat = depth == 32 ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
+        parameters.BackBufferFormat = ChooseFullScreenFormat(context);
         parameters.FullScreen_RefreshRateInHz = Dx9DevGetSetting(context, GR_SETTING_REFRESH_RATE);
     }
     u32 sync;
@@ -164,17 +169,8 @@ bool TryCreateOrReset(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& paramete
     return false;
 }
 
-// Creates the device, or resets it if it exists, and restores everything that depends on it. Returns false if the
-// device is lost.
-bool CreateOrReset(DdiDeviceContext& context) {
-    bool isReset = bool(context.device);
-    ReleaseResources(context);
-    D3DPRESENT_PARAMETERS parameters = ChoosePresentParameters(context);
-    ImeInputSetFullScreen(!parameters.Windowed);
-    context.isLost = !TryCreateOrReset(context, parameters);
-    if (context.isLost)
-        return false;
-
+// Stores the properties of a new or reset device, and restores its states and textures.
+void InitDevice(DdiDeviceContext& context, const D3DPRESENT_PARAMETERS& parameters) {
     IDirect3DDevice9& device = *context.device.Get();
     context.depthFormat = parameters.AutoDepthStencilFormat;
     context.sampleCount = parameters.MultiSampleType;
@@ -189,6 +185,19 @@ bool CreateOrReset(DdiDeviceContext& context) {
     Dx9TexRestore(context);
     ApplyGamma(context);
     WriteCaps(context);
+}
+
+// Creates the device, or resets it if it exists, and restores everything that depends on it. Returns false if the
+// device is lost.
+bool CreateOrReset(DdiDeviceContext& context) {
+    bool isReset = bool(context.device);
+    ReleaseResources(context);
+    D3DPRESENT_PARAMETERS parameters = ChoosePresentParameters(context);
+    ImeInputSetFullScreen(!parameters.Windowed);
+    context.isLost = !TryCreateOrReset(context, parameters);
+    if (context.isLost)
+        return false;
+    InitDevice(context, parameters);
     if (isReset) {
         OsInputOnWindowMessage({context.window.handle, OsInputMsgDeviceReset});    // reports the reset
         GrDevNotifyResetById(context.deviceId);

@@ -19,6 +19,7 @@ constexpr f32 BRIGHTNESS_AT_RANGE = 1.0f / 32;
 constexpr f32 LIGHT_RANGE_MAX = 1e19f;            // the largest whose square fits into a float
 constexpr f32 DEPTH_BIAS_PER_PASS = -1 / 65535.0f;
 constexpr f32 ZERO[4] = {};
+constexpr Dx9Light NO_LIGHT;                      // in place of lights that aren't there
 constexpr u32 NO_TEXTURE = 0xFFFFFFFF;            // as an id
 
 struct DrawRecord {
@@ -278,13 +279,17 @@ private:
             for (int i = 0; i < 3; ++i)
                 m_lights.ambient[i] += light.ambient[i];
         }
-        // Bump mapping only uses the first directional light, so the brightest one goes there.
-        const auto brightness = [](const Dx9Light* light) {
+        MoveBrightestLightFirst();
+    }
+
+    // Bump mapping only uses the first directional light, so this has to be the brightest one.
+    void MoveBrightestLightFirst() {
+        const auto getBrightness = [](const Dx9Light* light) {
             return light->diffuse[0] + light->diffuse[1] + light->diffuse[2];
         };
         const std::span directional(m_lights.directional, m_lights.directionalCount);
         if (!directional.empty())
-            std::swap(directional[0], *std::ranges::max_element(directional, {}, brightness));
+            std::swap(directional[0], *std::ranges::max_element(directional, {}, getBrightness));
     }
 
     Dx9Fog GetFog(const DdiDraw& draw) const {
@@ -441,16 +446,41 @@ private:
         // Programs from material files may read lights that aren't there. These are set to 0. The first directional
         // light is always set, because texture coordinates may depend on it.
         const u32 minCount = m_pass->vertexProgram ? DX9_MAX_LIGHTS_PER_TYPE : 0;
+        const u32 directionalCount = std::max({m_lights.directionalCount, minCount, 1u});
+        const u32 pointCount = std::max(m_lights.pointCount, minCount);
         SetConstant(DX9_LIGHT_AMBIENT, m_lights.ambient, 1);
-        for (u32 i = 0; i < std::max({m_lights.directionalCount, minCount, 1u}); ++i) {
-            const Dx9Light* light = i < m_lights.directionalCount ? m_lights.directional[i] : nullptr;
-            SetConstant(DX9_LIGHT_DIR_DIR + i, light ? light->vector : ZERO, 1);
-            SetConstant(DX9_LIGHT_DIR_DIFFUSE + i, light ? light->diffuse : ZERO, 1);
+        for (u32 i = 0; i < directionalCount; ++i) {
+            const Dx9Light& light = i < m_lights.directionalCount ? *m_lights.directional[i] : NO_LIGHT;
+            SetConstant(DX9_LIGHT_DIR_DIR + i, light.vector, 1);
+            SetConstant(DX9_LIGHT_DIR_DIFFUSE + i, light.diffuse, 1);
         }
-        for (u32 i = 0; i < std::max(m_lights.pointCount, minCount); ++i) {
-            const Dx9Light* light = i < m_lights.pointCount ? m_lights.point[i] : nullptr;
-            SetConstant(DX9_LIGHT_PT_POS + i, light ? light->vector : ZERO, 1);
-            SetConstant(DX9_LIGHT_PT_DIFFUSE + i, light ? light->diffuse : ZERO, 1);
+        for (u32 i = 0; i < pointCount; ++i) {
+            const Dx9Light& light = i < m_lights.pointCount ? *m_lights.point[i] : NO_LIGHT;
+            SetConstant(DX9_LIGHT_PT_POS + i, light.vector, 1);
+            SetConstant(DX9_LIGHT_PT_DIFFUSE + i, light.diffuse, 1);
+        }
+    }
+
+    void SetWorldConstants(WorldMatrices worldMatrices) {
+        constexpr u32 registersPerBone = 3;
+        const Matrix world = ToMatrix(worldMatrices[0]);
+        SetConstant(DX9_BONES, worldMatrices[0], registersPerBone * u32(worldMatrices.size()));
+        SetConstant(DX9_WORLD, world);
+        if (m_bindings[DX9_WORLD_VIEW])
+            SetConstant(DX9_WORLD_VIEW, m_view * world);
+        // On Direct3D 8, the device itself transforms the vertices of some passes. Multiply in the same order as it
+        // does, or the depths of the passes would differ slightly.
+        if (m_bindings[DX9_WORLD_VIEW_PROJ])
+            SetConstant(DX9_WORLD_VIEW_PROJ,
+                        m_dx8Fixed ? m_projection * (m_view * world) : m_viewProjection * world);
+    }
+
+    void SetNamedConstants(const DdiDraw& draw) {
+        for (const Dx9ConstantBinding& binding : m_shader->constants) {
+            if (binding.id < DX9_BUILT_IN_COUNT)
+                continue;
+            if (const f32* value = FindNamedConstant(draw, binding.id - DX9_BUILT_IN_COUNT))
+                Dx9SetVertexConstants(m_context, binding.first, 1, value);
         }
     }
 
@@ -469,24 +499,8 @@ private:
         SetConstant(DX9_PROJECTION, m_projection);
         SetConstant(DX9_VIEW, m_view);
         SetConstant(DX9_VIEW_PROJ, m_viewProjection);
-
-        const Matrix world = ToMatrix(worldMatrices[0]);
-        SetConstant(DX9_BONES, worldMatrices[0], 3 * u32(worldMatrices.size()));
-        SetConstant(DX9_WORLD, world);
-        if (m_bindings[DX9_WORLD_VIEW])
-            SetConstant(DX9_WORLD_VIEW, m_view * world);
-        // On Direct3D 8, the device itself transforms the vertices of some passes. Multiply in the same order as it
-        // does, or the depths of the passes would differ slightly.
-        if (m_bindings[DX9_WORLD_VIEW_PROJ])
-            SetConstant(DX9_WORLD_VIEW_PROJ,
-                        m_dx8Fixed ? m_projection * (m_view * world) : m_viewProjection * world);
-
-        for (const Dx9ConstantBinding& binding : m_shader->constants) {
-            if (binding.id < DX9_BUILT_IN_COUNT)
-                continue;
-            if (const f32* value = FindNamedConstant(draw, binding.id - DX9_BUILT_IN_COUNT))
-                Dx9SetVertexConstants(m_context, binding.first, 1, value);
-        }
+        SetWorldConstants(worldMatrices);
+        SetNamedConstants(draw);
     }
 
     // Returns the value that the model sets for a named constant, or else the device's value. Null if there is neither.
@@ -503,13 +517,13 @@ private:
     void SetPixelConstants(const DdiDraw& draw) {
         f32 color[4];
         ColorToFloats(draw.color, color);
-        const Dx9Light* light = m_lights.directionalCount ? m_lights.directional[0] : nullptr;
+        const Dx9Light& light = m_lights.directionalCount ? *m_lights.directional[0] : NO_LIGHT;
         for (const Dx9ConstantBinding& binding : m_pass->pixelProgram->constants) {
             const f32* value = nullptr;
             switch (binding.id) {
                 case DX9_LIGHT_AMBIENT:     value = m_lights.ambient; break;
-                case DX9_LIGHT_DIR_DIFFUSE: value = light ? light->diffuse : ZERO; break;
-                case DX9_LIGHT_DIR_DIR:     value = light ? light->vector : ZERO; break;
+                case DX9_LIGHT_DIR_DIFFUSE: value = light.diffuse; break;
+                case DX9_LIGHT_DIR_DIR:     value = light.vector; break;
                 case DX9_MODEL_COLOR:       value = color; break;
                 case DX9_HAZE_COLOR:        value = m_context.scene.fogColorFloats; break;
                 case DX9_FOG_PARAMS:        value = m_context.scene.fogParams; break;
@@ -527,7 +541,7 @@ private:
             GrTransGetTexMatrices(draw.modelId, m_pass->texWordCount, m_pass->transforms, m_pass->isCameraSpace);
         for (u32 i = 0; i < m_pass->texWordCount; ++i) {
             if (m_pass->transforms[i] >= 0 && isFixedFunction)
-                    m_dx8Fixed->SetTextureMatrix(i, matrices[i]);
+                m_dx8Fixed->SetTextureMatrix(i, matrices[i]);
             else if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
                 SetConstant(DX9_TEX_TRANS + i, Transpose(matrices[i]));
         }

@@ -71,6 +71,21 @@ DxBufferAlloc Fill(DdiDeviceContext& context, DxBufferAlloc range, Write write) 
     return range;
 }
 
+struct Triangle {
+    f32 depth;
+    u16 corners[3];
+};
+
+// Returns the depth by which a triangle is sorted: that of its nearest or farthest corner, or of its centre.
+f32 GetSortDepth(const std::vector<f32>& vertexDepths, const u16* corners, u32 drawFlags) {
+    const f32 depth0 = vertexDepths[corners[0]], depth1 = vertexDepths[corners[1]], depth2 = vertexDepths[corners[2]];
+    if (drawFlags & DX_DRAW_SORT_NEAREST)
+        return std::min({depth0, depth1, depth2});
+    if (drawFlags & DX_DRAW_SORT_CENTRE)
+        return depth0 + depth1 + depth2;          // three times that of the centre, which gives the same order
+    return std::max({depth0, depth1, depth2});
+}
+
 // Sorts the triangles of a geoset, farthest first.
 void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
     u32 vertexCount;
@@ -82,23 +97,11 @@ void Dx9BufferSortTriangles(const DdiDraw& draw, u32 indexCount, u16* indices) {
     GrFvfVertexDepths(depths.data(), vertices, format, vertexCount,
                       GrTransGetSortPlanes(draw.snapshotId, draw.modelId, draw.transformIndex));
 
-    struct Triangle {
-        f32 depth;
-        u16 corners[3];
-    };
     static std::vector<Triangle> triangles;
     triangles.clear();
     for (u32 i = 0; i + 3 <= indexCount; i += 3) {
         const u16* corners = indices + i;
-        const f32 depth0 = depths[corners[0]], depth1 = depths[corners[1]], depth2 = depths[corners[2]];
-        f32 depth;
-        if (draw.flags & DX_DRAW_SORT_NEAREST)
-            depth = std::min({depth0, depth1, depth2});
-        else if (draw.flags & DX_DRAW_SORT_CENTRE)
-            depth = depth0 + depth1 + depth2;     // three times that of the centre
-        else
-            depth = std::max({depth0, depth1, depth2});
-        triangles.push_back({depth, {corners[0], corners[1], corners[2]}});
+        triangles.push_back({GetSortDepth(depths, corners, draw.flags), {corners[0], corners[1], corners[2]}});
     }
     // Among triangles with the same depth, the corners decide. Otherwise, their order could change with every frame.
     std::sort(triangles.begin(), triangles.end(), [](const Triangle& a, const Triangle& b) {

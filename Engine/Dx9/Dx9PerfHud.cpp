@@ -138,21 +138,7 @@ struct DdiPerfGraph {
             values.AddQuad(std::floor(plot.right) + 1, std::floor(y) - LINE_HEIGHT / 2, GRID_LINES - 1 - i, WHITE);
         }
         titles.AddQuad(plot.left + 1, plot.upper - LINE_HEIGHT, TITLE_NAME, WHITE);
-
-        // The legend and the toggles to the right of it
-        const Box legendBox = {.left = f32(target.width) - (LEGEND_WIDTH + MARGIN),
-                               .lower = plot.upper + f32(LINE_HEIGHT * colors.size()),
-                               .right = f32(target.width) - MARGIN,
-                               .upper = plot.upper};
-        AddFrame(legendBox);
-        titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, TITLE_LEGEND, WHITE);
-        for (size_t i = 0; i < colors.size(); ++i)
-            legend.AddQuad(legendBox.left + 2, legendBox.upper + f32(LINE_HEIGHT * i), i, colors[i]);
-        if (toggleCount)
-            LayoutToggles({.left = legendBox.left,
-                           .lower = legendBox.lower + TOGGLE_HEIGHT * f32(toggleCount + 1),
-                           .right = legendBox.right,
-                           .upper = legendBox.lower + TOGGLE_HEIGHT});
+        LayoutLegend(target);
     }
 
     const f32 minimum, maximum;
@@ -169,6 +155,23 @@ struct DdiPerfGraph {
 
 private:
     enum Title { TITLE_NAME, TITLE_LEGEND, TITLE_TOGGLES };
+
+    // Adds the legend in the upper right corner, and the toggles below it.
+    void LayoutLegend(const ImgSize& target) {
+        const Box legendBox = {.left = f32(target.width) - (LEGEND_WIDTH + MARGIN),
+                               .lower = plot.upper + f32(LINE_HEIGHT * colors.size()),
+                               .right = f32(target.width) - MARGIN,
+                               .upper = plot.upper};
+        AddFrame(legendBox);
+        titles.AddQuad(legendBox.left + 1, legendBox.upper - LINE_HEIGHT, TITLE_LEGEND, WHITE);
+        for (size_t i = 0; i < colors.size(); ++i)
+            legend.AddQuad(legendBox.left + 2, legendBox.upper + f32(LINE_HEIGHT * i), i, colors[i]);
+        if (toggleCount)
+            LayoutToggles({.left = legendBox.left,
+                           .lower = legendBox.lower + TOGGLE_HEIGHT * f32(toggleCount + 1),
+                           .right = legendBox.right,
+                           .upper = legendBox.lower + TOGGLE_HEIGHT});
+    }
 
     void LayoutPlot(const ImgSize& target) {
         u32 width = std::max(target.width, SIDE_WIDTH) - SIDE_WIDTH, height = target.height * 60 / 100;

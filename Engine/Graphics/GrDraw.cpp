@@ -71,15 +71,20 @@ bool FindInView(const GrBounds& bounds, const CGrSnapshot& view, Draw& draw) {
     return true;
 }
 
+bool CanBeDrawn(const CGrModel::Part& part) {
+    if (!part.enabled || !part.geometry || part.geometry->IsEmpty())
+        return false;
+    // GrMaterialIsValid doesn't only check the material: if its file exists, it is read immediately. Otherwise, the
+    // part would appear a few frames after its model.
+    return GrMaterialIsValid(part.material.Get()) && GrMaterialIsReadyObject(part.material.Get());
+}
+
 // Adds the parts of a model that are visible and whose material is ready.
 void CollectDraws(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
     constexpr GrBounds noBounds{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
-        // GrMaterialIsValid doesn't only check the material: if its file exists, it is read immediately. Otherwise, the
-        // part would appear a few frames after its model.
-        if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
-            !GrMaterialIsReadyObject(part.material.Get()))
+        if (!CanBeDrawn(part))
             continue;
 
         Draw draw{.model = model, .part = i};

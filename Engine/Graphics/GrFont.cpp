@@ -91,12 +91,12 @@ struct TextPage {
 
 // Writes the next smaller mip level: each pixel is the mean of four.
 void HalveImage(u8* target, const u8* source, const ImgSize& size) {
-    u32 width = std::max(size.width / 2, 1u), height = std::max(size.height / 2, 1u);
+    const u32 width = std::max(size.width / 2, 1u), height = std::max(size.height / 2, 1u);
     // Offsets of the neighbouring pixels, or 0 if the image has only one column or row.
-    u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;
+    const u32 right = size.width > 1, below = size.height > 1 ? size.width : 0;
     for (u32 y = 0; y < height; ++y) {
         for (u32 x = 0; x < width; ++x) {
-            const u8* pixel = source + (below ? 2 * y : y) * size.width + (right ? 2 * x : x);
+            const u8* pixel = source + 2 * y * size.width + 2 * x;
             *target++ = u8((pixel[0] + pixel[right] + pixel[below] + pixel[below + right] + 2) / 4);
         }
     }

@@ -320,23 +320,8 @@ public:
         flags = mappedFlags | GR_MAT_PROGRAMS;
         u32 stage = 0;
         for (u32 pass = 0; pass < arrays.passCount; ++pass) {
-            for (u32 i = 0; i < arrays.stagesPerPass[pass]; ++i, ++stage) {
-                u32 stageFlags = arrays.stageFlags ? arrays.stageFlags[stage] : 0;
-                s32 texArray = arrays.texArrays ? arrays.texArrays[stage] : 0;
-                bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
-                if (texArray < 0)
-                    stageFlags |= GR_LAYER_CAMERA_SPACE;
-                // The pixel program replaces the operations and their sources, so these values have no effect.
-                m_records.push_back({.sourceMask = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA,
-                                     .colorOp = 0,
-                                     .alphaOp = GR_OP_NONE,
-                                     .flags = stageFlags,
-                                     .texture = s32(stage),
-                                     .texArray = texArray,
-                                     .transform = isTransformed ? arrays.transforms[stage] : -1,
-                                     .pixelProgram = -1,
-                                     .vertexProgram = -1});
-            }
+            for (u32 i = 0; i < arrays.stagesPerPass[pass]; ++i, ++stage)
+                m_records.push_back(MakeStage(arrays, stage));
             ASSERT(arrays.passBlends[pass] <= GR_OP_BUMP);
             s32 pixelProgram = AddProgram(arrays.pixelPrograms[pass]), vertexProgram = -1;
             if (arrays.vertexPrograms && arrays.vertexPrograms[pass])
@@ -379,6 +364,24 @@ public:
     }
 
 private:
+    static GrStageRecord MakeStage(const GrProgramArrays& arrays, u32 stage) {
+        u32 stageFlags = arrays.stageFlags ? arrays.stageFlags[stage] : 0;
+        const s32 texArray = arrays.texArrays ? arrays.texArrays[stage] : 0;
+        const bool isTransformed = (stageFlags & GR_LAYER_TRANSFORMED) && arrays.transforms;
+        if (texArray < 0)
+            stageFlags |= GR_LAYER_CAMERA_SPACE;
+        // The pixel program replaces the operations and their sources, so those values have no effect.
+        return {.sourceMask = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA,
+                .colorOp = 0,
+                .alphaOp = GR_OP_NONE,
+                .flags = stageFlags,
+                .texture = s32(stage),
+                .texArray = texArray,
+                .transform = isTransformed ? arrays.transforms[stage] : -1,
+                .pixelProgram = -1,
+                .vertexProgram = -1};
+    }
+
     // Keeps a reference to the program and returns its id.
     s32 AddProgram(HGrMaterialProgram handle) {
         CIGrMaterialProgram* program = HandleGet(handle, HandleKey("grmp"));

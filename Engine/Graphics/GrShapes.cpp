@@ -5,6 +5,15 @@
 
 static constexpr u32 MODE_0_TO_1 = 1;             // texture coordinates range from 0 to 1, not from -1 to 1
 
+// Adds a triangle of a horizontal face. Its order decides from which side it is visible: from that of the greater z, or
+// from the other one.
+static void AddHorizontalTriangle(std::vector<u16>& indices, u16 centre, u16 corner, u16 nextCorner, bool isMaxZ) {
+    if (isMaxZ)
+        indices.insert(indices.end(), {centre, corner, nextCorner});
+    else
+        indices.insert(indices.end(), {centre, nextCorner, corner});
+}
+
 // Adds the two triangles of a quad whose four vertices follow each other row by row.
 static void AddQuad(std::vector<u16>& indices, u16 firstVertex) {
     for (u32 corner : {0, 1, 2, 2, 1, 3})
@@ -13,16 +22,14 @@ static void AddQuad(std::vector<u16>& indices, u16 firstVertex) {
 
 HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z) {
     constexpr Vec3 up{0, 0, -1};                  // the z axis points down
+    // The corners are lower left, upper left, lower right and upper right.
+    const Vec2 corners[4] = {{rect.x0, rect.y0}, {rect.x0, rect.y1}, {rect.x1, rect.y0}, {rect.x1, rect.y1}};
+    constexpr Vec2 from0To1[4] = {{0, 1}, {0, 0}, {1, 1}, {1, 0}};
+    constexpr Vec2 fromMinus1To1[4] = {{-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
+    const Vec2* texCoords = mode == MODE_0_TO_1 ? from0To1 : fromMinus1To1;
     std::vector<GrLitVertex> vertices;
-    for (int i = 0; i < 4; ++i) {
-        bool isRight = i & 2, isUpper = i & 1;
-        f32 u = isRight ? 1 : 0, v = isUpper ? 0 : 1;
-        if (mode != MODE_0_TO_1) {
-            u = isRight ? 1 : -1;
-            v = isUpper ? 1 : -1;
-        }
-        vertices.push_back({{isRight ? rect.x1 : rect.x0, isUpper ? rect.y1 : rect.y0, z}, up, {u, v}});
-    }
+    for (int i = 0; i < 4; ++i)
+        vertices.push_back({{corners[i].x, corners[i].y, z}, up, texCoords[i]});
     return GrPlainSquares(vertices).release();
 }
 
@@ -62,8 +69,8 @@ void AddBoxFace(Mesh& mesh, const Box& box, bool isMaxZ) {
         mesh.vertices.push_back({{corner.x, corner.y, z}, normal, {box.GetU(i), v}});
     }
     for (int i = 0; i < 4; ++i) {
-        const u16 a = u16(centreVertex + 1 + i), b = u16(centreVertex + 1 + (i + 1) % 4);
-        mesh.indices.insert(mesh.indices.end(), {centreVertex, isMaxZ ? a : b, isMaxZ ? b : a});
+        const u16 corner = u16(centreVertex + 1 + i), nextCorner = u16(centreVertex + 1 + (i + 1) % 4);
+        AddHorizontalTriangle(mesh.indices, centreVertex, corner, nextCorner, isMaxZ);
     }
 }
 
@@ -146,8 +153,8 @@ void AddCylinderEnd(Mesh& mesh, const Cylinder& cylinder, bool isTop) {
                                  normal,
                                  {f32(i) / f32(cylinder.segments), rimV}});
     for (u32 i = 0; i < cylinder.segments; ++i) {
-        const u16 a = u16(centreVertex + 1 + i), b = u16(centreVertex + 2 + i);
-        mesh.indices.insert(mesh.indices.end(), {centreVertex, isTop ? a : b, isTop ? b : a});
+        const u16 corner = u16(centreVertex + 1 + i), nextCorner = u16(corner + 1);
+        AddHorizontalTriangle(mesh.indices, centreVertex, corner, nextCorner, isTop);
     }
 }
 

@@ -157,8 +157,11 @@ private:
             GrStageRecord& record = m_records[m_recordCount];
             record.colorOp = colorOp;
             record.alphaOp = alphaOp;
-            record.flags =
-                flags | (m_hasNewPass ? u32(GR_LAYER_NEW_PASS) : 0) | (m_hasDepthEqual ? u32(GR_LAYER_DEPTH_EQUAL) : 0);
+            record.flags = flags;
+            if (m_hasNewPass)
+                record.flags |= GR_LAYER_NEW_PASS;
+            if (m_hasDepthEqual)
+                record.flags |= GR_LAYER_DEPTH_EQUAL;
             record.texture = content & TEXTURE ? s32(m_groupStart + layer) : -1;
             record.pixelProgram = -1;
         }

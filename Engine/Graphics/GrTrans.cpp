@@ -307,30 +307,30 @@ void GrTransGetFrustum(GrFrustum& frustum) {
     GrTransUnproject(frustum.points[4], true, {-1, -1});
 }
 
+// Adds the plane through three points. `inside` is on its negative side. Returns false if `inside` is on the plane.
+static bool AddOccluderPlane(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& inside) {
+    const Vec3 normal = Vec3Normalize(Vec3Cross(b - a, c - a));
+    GrPlane plane{normal.x, normal.y, normal.z, -Vec3Dot(normal, a)};
+    const f32 side = Vec3Dot(normal, inside) + plane.d;
+    if (side > 0)
+        plane = {-plane.a, -plane.b, -plane.c, -plane.d};
+    s_occluders.push_back(plane);
+    return side != 0;
+}
+
 void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
     s_occluders.clear();
     s_occluderView = GetCurrent(GR_TRANS_VIEW);
-    Vec3 eye = GetEye(s_occluderView);
-
-    // Adds the plane through three points. `inside` is on its negative side. Returns false if `inside` is on the plane.
-    auto addPlane = [](const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& inside) {
-        Vec3 normal = Vec3Normalize(Vec3Cross(b - a, c - a));
-        GrPlane plane{normal.x, normal.y, normal.z, -Vec3Dot(normal, a)};
-        f32 side = Vec3Dot(normal, inside) + plane.d;
-        if (side > 0)
-            plane = {-plane.a, -plane.b, -plane.c, -plane.d};
-        s_occluders.push_back(plane);
-        return side != 0;
-    };
+    const Vec3 eye = GetEye(s_occluderView);
     // The area behind a quad is limited by the quad itself and by a plane through the camera and each of its edges.
     for (u32 i = 0; i < count; ++i) {
         const Vec3* corners = quads[i];
         size_t previousCount = s_occluders.size();
         Vec3 centre = (corners[0] + corners[1] + corners[2] + corners[3]) * 0.25f;
         Vec3 behind = centre * 2 - eye;
-        bool isValid = addPlane(corners[0], corners[1], corners[2], behind);
+        bool isValid = AddOccluderPlane(corners[0], corners[1], corners[2], behind);
         for (int edge = 0; edge < 4 && isValid; ++edge)
-            isValid = addPlane(eye, corners[edge], corners[(edge + 1) % 4], centre);
+            isValid = AddOccluderPlane(eye, corners[edge], corners[(edge + 1) % 4], centre);
         if (!isValid)
             s_occluders.resize(previousCount);    // no area, or seen from the side
     }
