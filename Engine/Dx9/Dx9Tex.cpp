@@ -248,19 +248,8 @@ bool CreateStaging(DdiDeviceContext& context, DdiTexture& texture) {
     return bool(texture.staging);
 }
 
-// Writes the changed part of a texture to the device.
-void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU rect) {
-    ASSERT(texture.kind == GR_TEXTURE_2D);
-    rect.right = std::min(rect.right, texture.size.width);
-    rect.bottom = std::min(rect.bottom, texture.size.height);
-    const bool isEmpty = rect.right <= rect.left || rect.bottom <= rect.top;
-    if (!texture.flat || texture.format == IMG_NONE || isEmpty)
-        return;
-
-    // Render targets can't be written directly, but only through a staging texture.
-    if (texture.IsRenderTarget() && !CreateStaging(context, texture))
-        return;
-    IDirect3DTexture9& target = texture.IsRenderTarget() ? *texture.staging.Get() : *texture.flat.Get();
+// Writes a part of the renderer's pixels to all levels of `target`: the texture itself, or its staging texture.
+void WriteRect(const DdiTexture& texture, IDirect3DTexture9& target, const GrRectU& rect) {
     u8* levels[32];
     u32 pitches[32];
     for (u32 level = 0; level < texture.levelCount; ++level) {
@@ -275,8 +264,26 @@ void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU re
         target.UnlockRect(level);
     RECT dirty = {s32(rect.left), s32(rect.top), s32(rect.right), s32(rect.bottom)};
     Dx9DevCheck(target.AddDirtyRect(&dirty));
-    if (texture.IsRenderTarget())
-        Dx9DevCheck(context.device->UpdateTexture(&target, texture.flat.Get()));
+}
+
+// Writes the changed part of a texture to the device.
+void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU rect) {
+    ASSERT(texture.kind == GR_TEXTURE_2D);
+    rect.right = std::min(rect.right, texture.size.width);
+    rect.bottom = std::min(rect.bottom, texture.size.height);
+    const bool isEmpty = rect.right <= rect.left || rect.bottom <= rect.top;
+    if (!texture.flat || texture.format == IMG_NONE || isEmpty)
+        return;
+
+    if (!texture.IsRenderTarget()) {
+        WriteRect(texture, *texture.flat.Get(), rect);
+        return;
+    }
+    // Render targets can't be written directly, but only through a staging texture.
+    if (!CreateStaging(context, texture))
+        return;
+    WriteRect(texture, *texture.staging.Get(), rect);
+    Dx9DevCheck(context.device->UpdateTexture(texture.staging.Get(), texture.flat.Get()));
 }
 
 // Returns the textures of this frame whose first mip level can change, and for which `isIncluded` returns true.

@@ -312,6 +312,17 @@ Placement GetRequestedPlacement(const DdiDeviceContext& context, const HostRect&
     return placement;
 }
 
+// Updates the settings, so that they have the window's actual position and size. The position is in pixels, but the
+// size is in units of the scale.
+void StorePlacement(DdiDeviceContext& context, const Placement& placement, f64 scale) {
+    const s32 width = s32(std::lround(placement.width / scale)), height = s32(std::lround(placement.height / scale));
+    context.window.client = {placement.x, placement.y, placement.x + width, placement.y + height};
+    Dx9DevWriteSetting(context, GR_SETTING_X, u32(placement.x));
+    Dx9DevWriteSetting(context, GR_SETTING_Y, u32(placement.y));
+    Dx9DevWriteSetting(context, GR_SETTING_WIDTH, u32(width));
+    Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, u32(height));
+}
+
 }  // namespace
 
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
@@ -333,15 +344,7 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
         PlaceBorderless(window.monitor, isOpening || isOnNewMonitor, changes, placement);
     else if (context.profile == GR_PROFILE_WINDOWED)
         PlaceFramed(window.monitor, insets.top, isOpening, isOnNewMonitor, changes, placement);
-
-    // Update the settings, so that they have the window's actual position and size. The position is in pixels, but the
-    // size is in units of the scale.
-    const s32 width = s32(std::lround(placement.width / scale)), height = s32(std::lround(placement.height / scale));
-    window.client = {placement.x, placement.y, placement.x + width, placement.y + height};
-    Dx9DevWriteSetting(context, GR_SETTING_X, u32(placement.x));
-    Dx9DevWriteSetting(context, GR_SETTING_Y, u32(placement.y));
-    Dx9DevWriteSetting(context, GR_SETTING_WIDTH, u32(width));
-    Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, u32(height));
+    StorePlacement(context, placement, scale);
 }
 
 void Dx9DevMoveWindow(DdiDeviceContext& context) {

@@ -109,10 +109,12 @@ public:
 
 private:
     void ScaleConstraints(f32 factor);
+    void UpdateScale(const GrMatrix34& modelMatrix);
     void PlaceInWorld(const GrMatrix34& modelMatrix);
     void MoveRigidly(const GrMatrix34& from, const GrMatrix34& to);
     std::optional<Vec3> FollowModel(const GrMatrix34& newMatrix);
     void Integrate(const Vec3& acceleration);
+    void SatisfyConstraints(u32 iterations, CGrModel* model, const std::vector<Vec3>& pinnedPositions);
     void ApplyConstraints();
     void ResolveCollisions(const Collider& collider, const GrMatrix34& matrix);
     void UpdateBounds();
@@ -194,6 +196,15 @@ void CGrCloth::ScaleConstraints(f32 factor) {
             constraint.length *= factor;
 }
 
+// Adapts the lengths of the constraints when the model changes its scale.
+void CGrCloth::UpdateScale(const GrMatrix34& modelMatrix) {
+    const f32 newScale = GrMatrixGetMaxScale(modelMatrix);
+    if (std::abs(newScale - scale) > TINY && newScale > TINY) {
+        ScaleConstraints(newScale / scale);
+        scale = newScale;
+    }
+}
+
 // Moves the particles from the model's space to the world.
 void CGrCloth::PlaceInWorld(const GrMatrix34& modelMatrix) {
     matrix = previousMatrix = modelMatrix;
@@ -248,28 +259,17 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
     Level& level = CurrentLevel();
     if (!movement)
         level.previousPositions = level.positions;              // no velocity
-
-    const f32 newScale = GrMatrixGetMaxScale(newMatrix);
-    if (std::abs(newScale - scale) > TINY && newScale > TINY) {
-        ScaleConstraints(newScale / scale);
-        scale = newScale;
-    }
+    UpdateScale(newMatrix);
 
     // The model's velocity drags at the cloth.
     if (movement)
         acceleration = acceleration - *movement * (1 / (STEP * inertia));
     Integrate(acceleration);
 
-    // Each iteration brings the particles closer to positions that satisfy all constraints.
     std::vector<Vec3> pinnedPositions(pinnedCount);
     for (u32 i = 0; i < pinnedCount; ++i)
         pinnedPositions[i] = getMatrix(i).TransformPoint(restPositions[i]);
-    for (u32 iteration = 0; iteration < iterations; ++iteration) {
-        ApplyConstraints();
-        for (const Collider& collider : colliders)
-            ResolveCollisions(collider, GrModelGetMatrix(model, collider.matrix));
-        std::copy(pinnedPositions.begin(), pinnedPositions.end(), level.positions.begin());
-    }
+    SatisfyConstraints(iterations, model, pinnedPositions);
     // After a jump, the constraints and collisions may have moved particles far. This must not give them a velocity,
     // either.
     if (!movement)
@@ -285,6 +285,16 @@ void CGrCloth::Integrate(const Vec3& acceleration) {
     for (u32 i = 0; i < level.particleCount; ++i)
         level.previousPositions[i] = level.positions[i] * 2 - level.previousPositions[i] + change;
     level.positions.swap(level.previousPositions);
+}
+
+// Moves the particles to positions that satisfy all constraints. Each iteration brings them closer to such positions.
+void CGrCloth::SatisfyConstraints(u32 iterations, CGrModel* model, const std::vector<Vec3>& pinnedPositions) {
+    for (u32 iteration = 0; iteration < iterations; ++iteration) {
+        ApplyConstraints();
+        for (const Collider& collider : colliders)
+            ResolveCollisions(collider, GrModelGetMatrix(model, collider.matrix));
+        std::copy(pinnedPositions.begin(), pinnedPositions.end(), CurrentLevel().positions.begin());
+    }
 }
 
 // Moves the two particles of each constraint closer together or farther apart, until their distance is almost the

@@ -102,22 +102,25 @@ void HalveImage(u8* target, const u8* source, const ImgSize& size) {
     }
 }
 
+// Draws the part of a character that is in a band. `pixels` is the image of the band, with `pitch` pixels in a row.
+void DrawCharacter(const Line::Character& character, const FntBand::Rect& band, u8* pixels, u32 pitch) {
+    const s32 columnInBand = s32(character.x) - band.left, bandWidth = band.right - band.left;
+    if (!character.glyph || columnInBand >= bandWidth)
+        return;
+    // If the column is negative, the glyph begins in the previous band. Skip the part that is there.
+    const u32 firstGlyphColumn = columnInBand < 0 ? u32(-columnInBand) : 0;
+    const u32 endGlyphColumn = u32(bandWidth - columnInBand);
+    FntGlyphBlit(character.glyph->data, pixels + std::max(columnInBand, 0), pitch,
+                 {firstGlyphColumn, band.top, endGlyphColumn, band.bottom});
+}
+
 // Draws the part of a line of text that is in one band, with all its mip levels.
 void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line, u32 cellHeight, u32 effects) {
     FntBand::Rect rect = band.Get(index);
     ImgSize size = band.ImageSize(index);
     u8* pixels = band.Clear(size);
-    const s32 bandWidth = rect.right - rect.left;
-    for (const Line::Character& character : line) {
-        const s32 columnInBand = s32(character.x) - rect.left;
-        if (!character.glyph || columnInBand >= bandWidth)
-            continue;
-        // If the column is negative, the glyph begins in the previous band. Skip the part that is there.
-        const u32 firstGlyphColumn = columnInBand < 0 ? u32(-columnInBand) : 0;
-        const u32 endGlyphColumn = u32(bandWidth - columnInBand);
-        FntGlyphBlit(character.glyph->data, pixels + std::max(columnInBand, 0), size.width,
-                     {firstGlyphColumn, rect.top, endGlyphColumn, rect.bottom});
-    }
+    for (const Line::Character& character : line)
+        DrawCharacter(character, rect, pixels, size.width);
     auto drawHorizontalLine = [&](u32 row) {
         if (row >= rect.top && row < rect.bottom)
             std::fill_n(pixels + (row - rect.top) * size.width, rect.right - rect.left, u8(255));

@@ -525,6 +525,17 @@ static bool ClipBlit(GrRectU& rect, const ImgSize& sourceSize, GrPointU& point, 
     return rect.left < rect.right && rect.top < rect.bottom;
 }
 
+static bool IsCopyPossible(ImgFormat target, ImgFormat source, u32 blitFlags, bool generatesLevels) {
+    return ImgBltHasRoute(target, source, blitFlags) && (!generatesLevels || ImgMipIsPossible(target));
+}
+
+static u32 GetBlitCost(const ImgSize& sourceSize, u32 blitFlags) {
+    if (!(blitFlags & IMG_BLT_BLEND))
+        return 0;
+    const bool isLarge = sourceSize.width > LARGE_SIDE || sourceSize.height > LARGE_SIDE;
+    return isLarge ? LARGE_BLEND_COST : 1;
+}
+
 void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     if (!m_usable)
         return;
@@ -551,7 +562,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     // If the formats don't support this copy, convert this texture to DXT5, which supports everything. If that isn't
     // enough, do the same with a copy of the source.
     const bool generatesLevels = m_levelCount > (isWhole ? sourceLevelCount : 1);
-    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (generatesLevels && !ImgMipIsPossible(m_format)))
+    if (!IsCopyPossible(m_format, source.m_format, blit.flags, generatesLevels))
         ConvertToDxt5();
     if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
         ASSERT(source.m_format != IMG_DXT5);
@@ -576,8 +587,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         AddDirtyRect({0, 0, m_size.width, m_size.height});
     else
         AddDirtyRect({point.x, point.y, point.x + rect.right - rect.left, point.y + rect.bottom - rect.top});
-    if (blit.flags & IMG_BLT_BLEND)
-        s_spentBudget += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_COST : 1;
+    s_spentBudget += GetBlitCost(source.m_size, blit.flags);
 }
 
 void CIGrTexture2dData::BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
