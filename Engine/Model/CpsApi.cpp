@@ -38,6 +38,8 @@ CICompositePlayer* FindPlayerOrDefault(HComposite composite) {
     return characterOrDefault ? &GetPlayer(characterOrDefault) : nullptr;
 }
 
+// Returns a handle to a new composite. Unless they are null, `model` receives a handle to its model, and `scale`
+// receives `modelScale`.
 HComposite CreateHandles(CIComposite* composite, HModel* model, f32* scale, f32 modelScale) {
     HComposite handle = CompositeWrap(composite);
     if (model)
@@ -94,7 +96,8 @@ HComposite CompositeCreate(u32 skeletonFileId, u32 partFileId, const Vec3& posit
         composite->model.reset(ModelCreate(skeleton, position, 0));
     }
     ModelSetLayer(composite->model.get(), GR_LAYER_CHARACTERS);
-    return CreateHandles(composite, model, scale, 1);
+    constexpr f32 normalScale = 1;
+    return CreateHandles(composite, model, scale, normalScale);
 }
 
 // ---- Characters ----
@@ -168,7 +171,8 @@ void CompositeItemChanged(u32 itemId) { CIComposite::NotifyItemChanged(itemId); 
 static u32 ChooseWearerSex(const CompositeRecord& item) {
     const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
     const u32 sex = player ? player->GetSex() : 0;
-    return item.fields[sex * COMPOSITE_PER_SEX] ? sex : 1 - sex;
+    const u32 otherSex = 1 - sex;
+    return item.GetGeometry(sex) ? sex : otherSex;
 }
 
 u32 CompositeGetGeometry(u32 compositeId) {
@@ -180,7 +184,7 @@ u32 CompositeGetGeometry(u32 compositeId) {
     }
     u32 file = record->fields[COMPOSITE_STANDALONE_GEOMETRY];
     if (!file)
-        file = record->fields[ChooseWearerSex(*record) * COMPOSITE_PER_SEX];
+        file = record->GetGeometry(ChooseWearerSex(*record));
     if (!file)
         LogPrintf(LOG_ERROR,
                   "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
@@ -188,41 +192,49 @@ u32 CompositeGetGeometry(u32 compositeId) {
     return file;
 }
 
+// Creates the model for an item that can't be shown.
+static HModel CreateEmptyItemModel(const char* reason, u32 compositeId, const Vec3& position) {
+    LogPrintf(LOG_ERROR, reason, compositeId);
+    return ModelCreateAssembled(u"", position, 0);
+}
+
+// Creates a model of the component that a character wears, without the character. This is for items that have no model
+// of their own.
+static HModel CreateWornComponentModel(const ItemInfo& info, const CompositeRecord& record, const Vec3& position,
+                                       MissingFiles& missing) {
+    const u32 sex = ChooseWearerSex(record);
+    const u32 geometry = record.GetGeometry(sex);
+    if (!geometry)
+        return CreateEmptyItemModel("CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.",
+                                    info.model, position);
+    const u32 profession = record.Profession(), chapter = ConstCharGetProfessionChapter(profession);
+    const u32 race = chapter ? chapter - 1 : 0;   // that of the campaign which introduced the profession
+    const u32 skeleton = CompositeFindSkeleton(COMPOSITE_SKELETON, race, profession, sex);
+    if (!skeleton)
+        return CreateEmptyItemModel("Composite: Failed to find skeleton for composite item %u", info.model, position);
+
+    HandlePtr<HModel> model = CompositeCreatePlayerModel(skeleton, COMPOSITE_HALF, position, MODEL_NO_OWN_TEXTURES);
+    ModelSetPartFileIds(model.get(), 1, &geometry);
+    CompositeComponent component;
+    component.Set(info.model, sex);
+    component.LoadTextures(COMPOSITE_HALF, missing);
+    if (!ConstColorIsDefault(info.color, info.flags))
+        component.dye = component.skin = ConstItemColorTransform(info.color, info.flags, info.dyeMaterial);
+    component.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record.Type()), COMPOSITE_HALF});
+    return model.release();
+}
+
 HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& missing) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
     if (!info || !(info->flags & ITEM_COMPOSITE))
         return nullptr;
     const CompositeRecord* record = CompositeDataFind(info->model);
-    // An item that can't be shown gets an empty model.
-    auto createEmptyModel = [&](const char* reason) {
-        LogPrintf(LOG_ERROR, reason, info->model);
-        return ModelCreateAssembled(u"", position, 0);
-    };
     if (!record || !record->IsItem())
-        return createEmptyModel("CICompositePlayer::CreateItemModel(): Composite id %u is not an item.");
+        return CreateEmptyItemModel("CICompositePlayer::CreateItemModel(): Composite id %u is not an item.",
+                                    info->model, position);
     if (record->fields[COMPOSITE_STANDALONE_GEOMETRY])
         return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_STANDALONE_GEOMETRY]), position);
-
-    // The item has no model of its own. Show the component that a character wears, without the character.
-    const u32 sex = ChooseWearerSex(*record);
-    const u32 geometry = record->fields[sex * COMPOSITE_PER_SEX];
-    if (!geometry)
-        return createEmptyModel("CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.");
-    const u32 profession = record->Profession(), chapter = ConstCharGetProfessionChapter(profession);
-    const u32 race = chapter ? chapter - 1 : 0;   // that of the campaign which introduced the profession
-    const u32 skeleton = CompositeFindSkeleton(COMPOSITE_SKELETON, race, profession, sex);
-    if (!skeleton)
-        return createEmptyModel("Composite: Failed to find skeleton for composite item %u");
-
-    HandlePtr<HModel> model = CompositeCreatePlayerModel(skeleton, COMPOSITE_HALF, position, MODEL_NO_OWN_TEXTURES);
-    ModelSetPartFileIds(model.get(), 1, &geometry);
-    CompositeComponent component;
-    component.Set(info->model, sex);
-    component.LoadTextures(COMPOSITE_HALF, missing);
-    if (!ConstColorIsDefault(info->color, info->flags))
-        component.dye = component.skin = ConstItemColorTransform(info->color, info->flags, info->dyeMaterial);
-    component.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});
-    return model.release();
+    return CreateWornComponentModel(*info, *record, position, missing);
 }
 
 // ---- Manifests ----
@@ -290,8 +302,8 @@ static HandlePtr<HGrTexture> TintUiImage(HGrTexture image, HGrTexture mask, cons
     return result;
 }
 
-// Returns the image of an item or model. `id` is a component if the flags contain ITEM_COMPOSITE, and else a model
-// file.
+// Returns the image of an item or model, or a default image if there is none. `id` is a component if the flags contain
+// ITEM_COMPOSITE, and else a model file.
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     constexpr u32 defaultImage = 54560, defaultMask = 54561, maskFlags = 0x2;
     constexpr GrColor white = 0xFFFFFFFF;
@@ -310,6 +322,8 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     const bool isFileMissing =
         !CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
     if (isFileMissing) {
+        // `image` is the default image. Return a copy of it. When the file has been downloaded, PendingTexture::Load
+        // draws the right image on this copy.
         PendingTexture& pending = s_pendingTextures.emplace_back(CopyUiImage(image.get()), id, flags, color, dye);
         pending.missing.Add(file, FILE_USE_REQUESTED);
         return HandleDuplicate(pending.placeholder.get());

@@ -44,6 +44,22 @@ ItemInfo GetItemInfo(u32 item) {
     return info ? *info : ItemInfo{};
 }
 
+// The parts of a body costume, in the order of the table of costumes.
+enum CostumePart : u32 { COSTUME_BOOTS, COSTUME_LEGS, COSTUME_GLOVES, COSTUME_CHEST };
+
+// A costume has different components for each profession. These functions return the one for a profession, or 0 if
+// there is no such costume. `costumeModel` is the model of the costume item.
+u32 FindBodyCostumeComponent(u32 costumeModel, CostumePart part, u32 profession) {
+    const u32 row = ConstCostumeFindA(costumeModel, 0);
+    return row ? ConstCostumeGetAModel(row, part, profession - 1) : 0;
+}
+u32 FindHeadCostumeComponent(u32 costumeModel, u32 profession) {
+    const u32 row = ConstCostumeFindRow(costumeModel, 0);
+    return row ? ConstCostumeGetBModel(row, profession - 1) : 0;
+}
+
+bool IsCostumeSlot(u32 slot) { return slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD; }
+
 // Returns the scale at which held items fit a model of this size.
 f32 GetLinkedItemScale(HModel model) {
     constexpr f32 person = 72, small = 48, large = 96;
@@ -84,9 +100,12 @@ void CIComposite::ProcessPending(CIComposite* first) {
     // An update can destroy composites, even the one that is being updated. Handles keep them alive.
     std::vector<HandlePtr<HComposite>> composites;
     for (CIComposite& composite : Lists().pending) {
-        const bool isNew = std::exchange(composite.m_isNew, false);
-        if (!isNew || !composite.IsAssembled() || !MdlAheadIsEnabled())
-            composites.emplace(&composite == first ? composites.begin() : composites.end(), CompositeWrap(&composite));
+        const bool waitsForNextFrame = composite.m_isNew && composite.IsAssembled() && MdlAheadIsEnabled();
+        composite.m_isNew = false;
+        if (waitsForNextFrame)
+            continue;
+        const auto position = &composite == first ? composites.begin() : composites.end();
+        composites.emplace(position, CompositeWrap(&composite));
     }
     for (const auto& handle : composites) {
         CIComposite* composite = CompositeGet(handle.get());
@@ -106,41 +125,49 @@ u32 CIComposite::GetProfession() const { return PROFESSION_COUNT; }
 
 // ---- Slots ----
 
-// Determines the costume component that replaces the item in a slot. Returns true if there is one, or was until now.
-bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
-    enum : u32 { COSTUME_BOOTS, COSTUME_LEGS, COSTUME_GLOVES, COSTUME_CHEST };          // parts of a body costume
+// Returns the costume component that is shown instead of the item in a slot, or 0 if there is none. `itemModel` is the
+// model of the slot's own item.
+u32 CIComposite::FindCostumeComponent(u32 slot, u32 itemModel) const {
     const u32 profession = GetProfession();
-    u32 component = 0;
-    if (profession && profession < PROFESSION_COUNT) {
-        const u32 column = profession - 1;
-        const u32 bodyCostume = m_itemIds[EQUIP_COSTUME] ? GetItemInfo(m_itemIds[EQUIP_COSTUME]).model : 0;
-        const u32 headCostume = m_itemIds[EQUIP_COSTUME_HEAD] ? GetItemInfo(m_itemIds[EQUIP_COSTUME_HEAD]).model : 0;
-        auto getBodyComponent = [&](u32 part) {
-            const u32 row = ConstCostumeFindA(bodyCostume, 0);      // A: body costumes, B: head costumes
-            return row ? ConstCostumeGetAModel(row, part, column) : 0;
-        };
-        switch (slot) {
-            case EQUIP_CHEST:  component = getBodyComponent(COSTUME_CHEST); break;
-            case EQUIP_LEGS:   component = getBodyComponent(COSTUME_LEGS); break;
-            case EQUIP_BOOTS:  component = getBodyComponent(COSTUME_BOOTS); break;
-            case EQUIP_GLOVES: component = getBodyComponent(COSTUME_GLOVES); break;
-            case EQUIP_HEAD:
-                if (const u32 row = ConstCostumeFindRow(headCostume, 0))
-                    component = ConstCostumeGetBModel(row, column);
-                break;
-            case EQUIP_COSTUME:
-            case EQUIP_COSTUME_HEAD: component = itemModel; break;
-        }
+    if (!profession || profession >= PROFESSION_COUNT)
+        return 0;                                 // only characters with a profession wear costumes
+    const u32 bodyCostume = GetItemInfo(m_itemIds[EQUIP_COSTUME]).model;
+    const u32 headCostume = GetItemInfo(m_itemIds[EQUIP_COSTUME_HEAD]).model;
+    switch (slot) {
+    case EQUIP_CHEST: return FindBodyCostumeComponent(bodyCostume, COSTUME_CHEST, profession);
+    case EQUIP_LEGS: return FindBodyCostumeComponent(bodyCostume, COSTUME_LEGS, profession);
+    case EQUIP_BOOTS: return FindBodyCostumeComponent(bodyCostume, COSTUME_BOOTS, profession);
+    case EQUIP_GLOVES: return FindBodyCostumeComponent(bodyCostume, COSTUME_GLOVES, profession);
+    case EQUIP_HEAD: return FindHeadCostumeComponent(headCostume, profession);
+    case EQUIP_COSTUME:
+    case EQUIP_COSTUME_HEAD: return itemModel;
+    default: return 0;
     }
-    const u32 previous = std::exchange(m_costumeComponents[slot], component);
-    return component || previous;
 }
 
-// A covered slot shows the costume in the costume's colour.
-void CIComposite::CopyCostumeColor(u32 slot) {
-    const ItemInfo& costume = m_shownItems[slot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
-    m_shownItems[slot].color = costume.color;
-    m_shownItems[slot].dyeMaterial = costume.dyeMaterial;
+// A slot that a costume covers shows the costume in the costume's colour.
+void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
+    const ItemInfo& costume = m_shownItems[coveredSlot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
+    shown.color = costume.color;
+    shown.dyeMaterial = costume.dyeMaterial;
+}
+
+// Returns what a slot shows if it contains this item: the item, or the costume component that covers it. A `color`
+// other than 0 replaces the colour of the item or costume.
+ItemInfo CIComposite::GetShownItem(u32 slot, u32 item, u32 color) const {
+    ItemInfo shown = GetItemInfo(item);
+    if (m_costumeComponents[slot]) {
+        shown.model = m_costumeComponents[slot];
+        shown.flags |= COMPOSITE_ITEM_FROM_COSTUME;
+        if (!IsCostumeSlot(slot))
+            CopyCostumeColor(slot, shown);
+        else if (color)
+            shown.color = u16(color);
+    } else if (color) {
+        shown.color = u16(color);
+        shown.flags |= ITEM_IS_DYED;
+    }
+    return shown;
 }
 
 // Updates the slots that a costume covers. Does nothing if the slot isn't for costumes.
@@ -165,37 +192,21 @@ void CIComposite::ClearSlot(u32 slot, bool hadCostume) {
 // `color` other than 0 replaces the colour of the item or costume.
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     ASSERT(slot < COMPOSITE_SLOTS);
-    ItemInfo info = GetItemInfo(item);
-    const bool isCostumeSlot = slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD;
-    const bool hasOrHadCostume = UpdateCostumeComponent(slot, info.model);
-    const u32 costumeComponent = m_costumeComponents[slot];
-    if (!item && !costumeComponent) {
-        if (m_itemIds[slot] || hasOrHadCostume)
-            ClearSlot(slot, hasOrHadCostume);
+    const bool hadCostume = m_costumeComponents[slot] != 0;
+    m_costumeComponents[slot] = FindCostumeComponent(slot, GetItemInfo(item).model);
+    const bool hasCostume = m_costumeComponents[slot] != 0;
+    const bool hasOrHadCostume = hasCostume || hadCostume;
+    if (!item && !hasCostume) {
+        if (m_itemIds[slot] || hadCostume)
+            ClearSlot(slot, hadCostume);
         return;
     }
 
-    // Determine what the slot shows.
-    if (costumeComponent) {
-        info.model = costumeComponent;
-        info.flags |= COMPOSITE_ITEM_FROM_COSTUME;
-        if (isCostumeSlot && color)
-            info.color = u16(color);
-    } else if (color) {
-        info.color = u16(color);
-        info.flags |= ITEM_IS_DYED;
-    }
     const ItemInfo previous = m_shownItems[slot];
-    const auto storeInfo = [&] {
-        m_shownItems[slot] = info;
-        if (costumeComponent && !isCostumeSlot)
-            CopyCostumeColor(slot);
-    };
-
+    const ItemInfo shown = GetShownItem(slot, item, color);
     // If the item is the same, only its colour can have changed.
     if (m_itemIds[slot] == item && !hasOrHadCostume) {
-        storeInfo();
-        const ItemInfo& shown = m_shownItems[slot];
+        m_shownItems[slot] = shown;
         const bool hasNewColor = (previous.flags ^ shown.flags) & ITEM_IS_DYED || previous.color != shown.color;
         if (hasNewColor && shown.model)
             RefreshSlot(slot);
@@ -204,11 +215,20 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     if (previous.model)
         RemoveItem(slot);
     m_itemIds[slot] = item;
-    storeInfo();
-    if (m_shownItems[slot].model)
+    m_shownItems[slot] = shown;
+    if (shown.model)
         ApplySlot(slot);
     if (hasOrHadCostume)
         ReapplyCoveredSlots(slot);
+}
+
+// Updates a slot that a costume may cover, after the costume's colour has changed.
+void CIComposite::RefreshCoveredSlot(u32 coveredSlot) {
+    if (!m_costumeComponents[coveredSlot])
+        return;                                   // the costume doesn't cover this slot
+    CopyCostumeColor(coveredSlot, m_shownItems[coveredSlot]);
+    if (m_shownItems[coveredSlot].model)
+        RefreshSlot(coveredSlot);
 }
 
 // Called when the properties of an item have changed, such as its colour.
@@ -216,26 +236,12 @@ void CIComposite::OnItemChanged(u32 item) {
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
         if (m_itemIds[slot] != item)
             continue;
-        m_shownItems[slot] = GetItemInfo(item);
-        if (m_costumeComponents[slot]) {
-            m_shownItems[slot].model = m_costumeComponents[slot];
-            m_shownItems[slot].flags |= COMPOSITE_ITEM_FROM_COSTUME;
-            // A costume's colour also applies to the slots that it covers.
-            auto refreshCovered = [&](u32 covered) {
-                if (!m_costumeComponents[covered])
-                    return;                       // the costume doesn't cover this slot
-                CopyCostumeColor(covered);
-                if (m_shownItems[covered].model)
-                    RefreshSlot(covered);
-            };
-            if (slot == EQUIP_COSTUME_HEAD)
-                refreshCovered(EQUIP_HEAD);
-            else if (slot == EQUIP_COSTUME)
-                for (u32 covered : BODY_SLOTS)
-                    refreshCovered(covered);
-            else
-                CopyCostumeColor(slot);
-        }
+        m_shownItems[slot] = GetShownItem(slot, item, 0);
+        if (m_costumeComponents[slot] && slot == EQUIP_COSTUME_HEAD)
+            RefreshCoveredSlot(EQUIP_HEAD);
+        if (m_costumeComponents[slot] && slot == EQUIP_COSTUME)
+            for (u32 coveredSlot : BODY_SLOTS)
+                RefreshCoveredSlot(coveredSlot);
         if (m_shownItems[slot].model)
             RefreshSlot(slot);
     }
@@ -246,12 +252,15 @@ void CIComposite::OnItemChanged(u32 item) {
 // Attaches the item of a slot to the locations for its type, or detaches it. Update then changes the models.
 void CIComposite::AssignLinks(u32 slot, bool isWorn) {
     const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
-    for (u32 i = 0; i < COMPOSITE_LINKS; ++i)
-        if (linkMask >> i & 1 && (isWorn || m_links[i].slot == slot)) {       // another item may have taken the link
-            m_links[i].slot = isWorn ? slot : COMPOSITE_SLOTS;
-            m_links[i].isDirty = true;
-            QueueUpdate();
-        }
+    for (u32 i = 0; i < COMPOSITE_LINKS; ++i) {
+        const bool isLinkForType = linkMask >> i & 1;
+        const bool isTakenByOther = !isWorn && m_links[i].slot != slot;
+        if (!isLinkForType || isTakenByOther)
+            continue;
+        m_links[i].slot = isWorn ? slot : NO_SLOT;
+        m_links[i].isDirty = true;
+        QueueUpdate();
+    }
 }
 void CIComposite::ApplySlot(u32 slot) { AssignLinks(slot, true); }
 void CIComposite::RemoveItem(u32 slot) { AssignLinks(slot, false); }
@@ -278,7 +287,8 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
     return nullptr;
 }
 
-// If files are still loading, checks again in the next frame, because nothing reports when they are loaded.
+// If files are still loading, checks again in the next frame, because nothing reports when they are loaded. Until then,
+// `m_loadingParts` refers to all of the files, so that those that are loaded already stay in the cache.
 bool CIComposite::ArePartFilesLoaded(std::span<const u32> files) {
     std::vector<MdlRef<ModelGeometry>> parts;
     for (u32 file : files)
@@ -309,7 +319,7 @@ void CIComposite::UpdateLink(u32 linkIndex) {
         ModelDetach(model.get(), LINK_KEYS[linkIndex], link.model.get());
     link.model.reset();
     link.isDirty = false;
-    if (link.slot == COMPOSITE_SLOTS || !m_shownItems[link.slot].model)
+    if (link.slot == NO_SLOT || !m_shownItems[link.slot].model)
         return;
     const ItemInfo& item = m_shownItems[link.slot];
     if (!CompositeDataHasModel(item.model)) {
@@ -329,9 +339,9 @@ void CIComposite::UpdateLink(u32 linkIndex) {
 
 // Tints the armour texture of a held item: where its mask is set, or everywhere if it has none.
 void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& item) const {
-    HGrTexture companion = nullptr;
-    const HandlePtr<HGrTexture> texture(ModelGetTexture(linked, COMPOSITE_BLIT_ARMOR, &companion));
-    const HandlePtr<HGrTexture> mask(companion);
+    HGrTexture maskHandle = nullptr;
+    const HandlePtr<HGrTexture> texture(ModelGetTexture(linked, COMPOSITE_BLIT_ARMOR, &maskHandle));
+    const HandlePtr<HGrTexture> mask(maskHandle);
     if (!texture) {
         LogPrintf(LOG_ERROR,
                   "Linked item specifies a custom color but uses a model file %x that does not define an armor "
@@ -344,7 +354,9 @@ void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& item) const {
         CompositeTextureAdjust(texture.get(), color);
         return;
     }
-    const HandlePtr<HGrTexture> tinted(GrTextureDuplicateHandle(texture.get()));        // a copy of the image
+    // Draw a tinted copy over the texture. The mask becomes the copy's alpha, so it is only visible where the mask is
+    // set.
+    const HandlePtr<HGrTexture> tinted(GrTextureDuplicateHandle(texture.get()));
     CompositeTextureAdjust(tinted.get(), color);
     GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
     GrTextureBltFull(texture.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);

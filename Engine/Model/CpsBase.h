@@ -49,17 +49,20 @@ protected:
     u32      m_costumeComponents[COMPOSITE_SLOTS] = {};         // the component of a costume that is shown instead
 
 private:
-    bool UpdateCostumeComponent(u32 slot, u32 itemModel);
+    u32  FindCostumeComponent(u32 slot, u32 itemModel) const;
+    ItemInfo GetShownItem(u32 slot, u32 item, u32 color) const;
     void ClearSlot(u32 slot, bool hadCostume);
-    void CopyCostumeColor(u32 slot);
+    void CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const;
     void ReapplyCoveredSlots(u32 costumeSlot);
+    void RefreshCoveredSlot(u32 coveredSlot);
     void AssignLinks(u32 slot, bool isWorn);
     void UpdateLink(u32 linkIndex);
     void TintLinkedModel(HModel linked, const ItemInfo& item) const;
 
+    static constexpr u32 NO_SLOT = COMPOSITE_SLOTS;
     struct Link {                                 // a location of the model, and the item that is attached there
         HandlePtr<HModel> model;
-        u32  slot = COMPOSITE_SLOTS;              // the item's slot; COMPOSITE_SLOTS: none
+        u32  slot = NO_SLOT;                      // the item's slot
         bool isDirty = false;
     } m_links[COMPOSITE_LINKS];
     bool m_isNew = true;                          // created since the last frame

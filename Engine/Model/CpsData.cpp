@@ -21,7 +21,7 @@ struct Tables {
     std::vector<CompositeRecord> records;         // the index is the id
 } s_tables;
 
-constexpr u32 FIELD_BITS = (1u << COMPOSITE_FIELDS) - 1;
+
 
 const std::vector<u16>& GetList(u32 race, u32 profession, u32 type) {
     return s_tables.lists[(race * PROFESSION_COUNT + profession) * COMPOSITE_TYPES + type];
@@ -45,9 +45,11 @@ bool CompositeDataParse(std::span<const u8> file) {
     while (in.BytesLeft() >= sizeof(u32) && !in.HasFailed()) {
         CompositeRecord& record = tables.records.emplace_back();
         record.header = in.Get<u32>();
-        for (u32 field = 0; field < COMPOSITE_FIELDS; ++field)
-            if (record.header & FIELD_BITS & 1u << field)
+        for (u32 field = 0; field < COMPOSITE_FIELDS; ++field) {
+            const bool hasField = record.header >> field & 1;   // the file leaves out fields that are 0
+            if (hasField)
                 record.fields[field] = in.Get<u32>();
+        }
     }
     if (in.HasFailed())
         return false;

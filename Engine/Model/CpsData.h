@@ -27,6 +27,7 @@ struct CompositeRecord {
     u32  Type() const { return header >> 22; }
     u32  Profession() const { return header >> 18 & 0xF; }
     bool IsItem() const;
+    u32  GetGeometry(u32 sex) const { return fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY]; }
 };
 
 const CompositeRecord* CompositeDataFind(u32 compositeId);      // null if the component doesn't exist

@@ -53,17 +53,30 @@ ColorTransform GetColorShift(u32 modelWord) {
 // Colours the skin of a creature whose appearance isn't cached yet, and caches the texture.
 void ColorSkin(const Appearance& appearance, HModel model, u32 modelWord, u32 definitionId) {
     HandlePtr<HGrTexture> texture(ModelGetTexture(model, COMPOSITE_BLIT_SKIN, nullptr));
-    if (texture && appearance.colors)
-        CompositeTextureAdjust(texture.get(), GetColorShift(modelWord));
-    else if (appearance.colors && ModelIsLoaded(model))
-        LogPrintf(LOG_ERROR,
-                  "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
-                  "FileId=%x.",
-                  definitionId, appearance.model);
+    if (appearance.colors) {
+        if (texture)
+            CompositeTextureAdjust(texture.get(), GetColorShift(modelWord));
+        else if (ModelIsLoaded(model))
+            LogPrintf(LOG_ERROR,
+                      "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
+                      "FileId=%x.",
+                      definitionId, appearance.model);
+    }
     // Remove skins that no creature uses any more.
     std::erase_if(s_skins, [](const auto& entry) { return entry.second->object->RefCount() == 1; });
     if (texture)
         s_skins[appearance] = std::move(texture);
+}
+
+// Returns the cached skin texture for an appearance, or else a new one from the definition's skin file, which isn't
+// coloured yet. Returns null if the creature has the skin of its model file.
+HandlePtr<HGrTexture> FindOrLoadSkin(const Appearance& appearance) {
+    constexpr u32 dynamicTexture = 0x40;          // the texture can be coloured
+    if (const auto cached = s_skins.find(appearance); cached != s_skins.end())
+        return HandlePtr<HGrTexture>(HandleDuplicate(cached->second.get()));
+    if (!appearance.skin)
+        return nullptr;
+    return HandlePtr<HGrTexture>(GrTextureCreateFromFile(MdlFileIdToName(appearance.skin).c_str(), dynamicTexture));
 }
 
 }  // namespace
@@ -78,20 +91,15 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
     const std::vector<u32> partFiles =
         definition.flags & CHAR_COMPOSITE ? CompositeGetAgentParts(agent, definitionId) : std::vector<u32>();
 
-    constexpr u32 dynamicTexture = 0x40;          // the texture can be coloured
-    HandlePtr<HGrTexture> skin;
     const Appearance appearance = {definition.modelFile, definition.skinFile, colors, partFiles};
-    const auto cached = s_skins.find(appearance);
-    const bool isCached = cached != s_skins.end();
-    if (isCached)
-        skin.reset(HandleDuplicate(cached->second.get()));
-    else if (definition.skinFile)
-        skin.reset(GrTextureCreateFromFile(MdlFileIdToName(definition.skinFile).c_str(), dynamicTexture));
+    const bool isSkinCached = s_skins.contains(appearance);
+    const HandlePtr<HGrTexture> skin = FindOrLoadSkin(appearance);
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;
     monster->model = MakeAgentModel(definitionId, partFiles, position, skin.get());
-    if (!isCached && (colors || definition.skinFile))
+    const bool hasOwnSkin = colors || definition.skinFile;
+    if (hasOwnSkin && !isSkinCached)
         ColorSkin(appearance, monster->model.get(), modelWord, definitionId);
     scale = f32(scalePercent) * 0.01f;
     if (scalePercent != 100)

@@ -43,9 +43,7 @@ u32 GetFieldBelow(u32 appearance, CharAppearance field, u32 limit) {
 
 u32 GetFaceType(u32 sex) { return sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0; }
 u32 GetHairType(u32 sex) { return sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0; }
-u32 GetGeometry(const CompositeRecord& record, u32 sex) {
-    return record.fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY];
-}
+
 
 // Returns what is missing for a character with these properties, or null if nothing is.
 const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
@@ -63,7 +61,7 @@ const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
         const auto list = CompositeGetList(type, race, profession);
         if (list.empty())
             return "Missing base composite";
-        if (!GetGeometry(*CompositeDataFind(list[0]), sex))
+        if (!CompositeDataFind(list[0])->GetGeometry(sex))
             return "Missing base geometry";
     }
     return nullptr;
@@ -77,25 +75,50 @@ void LogAssets(const char* message, u32 race, u32 sex, u32 profession) {
 template <typename List>
 auto GetWrapped(const List& list, u32 index) { return list[index % list.size()]; }
 
+// Returns the texture that is reflected by characters: the map's own, or else a general one.
+HandlePtr<HGrTexture> LoadReflection() {
+    constexpr u32 characterReflection = 1;
+    HandlePtr<HGrTexture> reflection(MapGetCubeMap(characterReflection));
+    if (!reflection)
+        reflection.reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
+    return reflection;
+}
+
+// The faces of all campaigns are numbered in one series. Returns the campaign that a number belongs to, and the face's
+// number within it. If the number is too high, returns it unchanged, with `defaultCampaign`.
+AppearanceOption FindFaceOption(u32 number, u32 profession, u32 sex, u32 defaultCampaign) {
+    u32 firstNumber = 0;                          // of the campaign
+    for (u32 campaign = 0; campaign < RACES; ++campaign) {
+        const u32 count = ConstCharGetAppearanceCount(CHAR_FACE, campaign, profession, sex);
+        if (number >= firstNumber && number < firstNumber + count)
+            return {campaign, number - firstNumber};
+        firstNumber += count;
+    }
+    return {defaultCampaign, number};
+}
+
 }  // namespace
 
 u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex) {
     const auto list = CompositeGetList(type, race, profession);
-    return list.empty() ? 0 : GetGeometry(*CompositeDataFind(list[0]), sex);
+    return list.empty() ? 0 : CompositeDataFind(list[0])->GetGeometry(sex);
 }
 
 HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, const Vec3& position, u32 modelFlags) {
     constexpr u32 dynamic = 0x40;                 // components are painted on these textures
-    const bool onlyArmor = modelFlags & MODEL_NO_OWN_TEXTURES;
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS];
+    const auto createTexture = [&](CompositeBlit blit) {
+        blitTextures[blit].reset(CompositeCreateBlitTexture(blit, resolution, dynamic));
+    };
     // A model that shows an item without its wearer only needs the armour texture.
-    for (u32 blit : {COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM})
-        if (blit == COMPOSITE_BLIT_ARMOR || !onlyArmor)
-            blitTextures[blit].reset(CompositeCreateBlitTexture(blit, resolution, dynamic));
-    constexpr u32 reflectionSlot = 4, characterReflection = 1;
-    blitTextures[reflectionSlot].reset(MapGetCubeMap(characterReflection));
-    if (!blitTextures[reflectionSlot])
-        blitTextures[reflectionSlot].reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
+    const bool hasWearer = !(modelFlags & MODEL_NO_OWN_TEXTURES);
+    if (hasWearer)
+        createTexture(COMPOSITE_BLIT_SKIN);
+    createTexture(COMPOSITE_BLIT_ARMOR);
+    if (hasWearer)
+        createTexture(COMPOSITE_BLIT_EMBLEM);
+    constexpr u32 reflectionSlot = 4;
+    blitTextures[reflectionSlot] = LoadReflection();
     ModelTextures textures;
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         textures[slot] = blitTextures[slot].get();
@@ -111,12 +134,14 @@ bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     id = compositeId;
     geometry = fields[COMPOSITE_GEOMETRY];
     isOverlay = record.header & COMPOSITE_OVERLAY;
+    // Skin, hair and other components that aren't items are tinted completely if they have no mask.
     tintsDye = !record.IsItem() || fields[COMPOSITE_DYE_MASK];
     tintsSkin = !record.IsItem() || fields[COMPOSITE_SKIN_MASK] || record.header & COMPOSITE_TINTS_SKIN;
     bool areLoaded = true;
     for (u32 i = 0; i < std::size(textures); ++i) {
-        if (const u32 file = fields[COMPOSITE_ARMOR + i]; textures[i].file != file)
-            textures[i] = {file, nullptr, file != 0};
+        const u32 file = fields[COMPOSITE_ARMOR + i];
+        if (textures[i].file != file)
+            textures[i] = {.file = file, .texture = nullptr, .isPending = file != 0};
         areLoaded = areLoaded && !textures[i].isPending;
     }
     return areLoaded;
@@ -133,10 +158,14 @@ bool CompositeComponent::LoadTextures(u32 resolution, MissingFiles& missing) {
             continue;
         // If the file is missing, the texture is a substitute, and stays pending.
         texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isPending);
-        for (u32 file : {texture.file, texture.file + 1})       // the next file has half the resolution
-            if (texture.isPending && !CompositeTextureExists(file))
+        if (!texture.isPending)
+            continue;
+        areLoaded = false;
+        // Also request the other resolution, because a substitute can be made from it. The next file has half the
+        // resolution.
+        for (u32 file : {texture.file, texture.file + 1})
+            if (!CompositeTextureExists(file))
                 missing.Add(file);
-        areLoaded = areLoaded && !texture.isPending;
     }
     return areLoaded;
 }
@@ -180,6 +209,7 @@ void CICompositePlayer::ChooseAssets() {
     if (!missing)
         return;
     LogAssets(missing, m_race, m_sex, m_profession);
+    // Try all combinations. The race changes first, then the sex, and the profession last.
     for (u32 i = 0; i < PROFESSION_COUNT * SEXES * RACES; ++i) {
         const u32 race = (m_race + i) % RACES, sex = (m_sex + i / RACES) % SEXES;
         const u32 profession = (m_profession + i / (RACES * SEXES)) % PROFESSION_COUNT;
@@ -210,21 +240,12 @@ void CICompositePlayer::SetBaseComponent(u32 part, u32 compositeId) {
 
 // Selects the face component and its colours.
 void CICompositePlayer::SetFace(u32 appearance) {
-    // The faces of all campaigns are numbered in one series.
-    u32 option = GetField(appearance, CHAR_FACE), race = m_race;
-    for (u32 campaign = 0, firstOption = 0; campaign < RACES; ++campaign) {
-        const u32 count = ConstCharGetAppearanceCount(CHAR_FACE, campaign, m_profession, m_sex);
-        if (option >= firstOption && option < firstOption + count) {
-            race = campaign;
-            option -= firstOption;
-            break;
-        }
-        firstOption += count;
-    }
+    const AppearanceOption option = FindFaceOption(GetField(appearance, CHAR_FACE), m_profession, m_sex, m_race);
+    const u32 race = option.campaign;             // each campaign has one race, with the same number
     auto faces = CompositeGetList(GetFaceType(m_sex), race, m_profession);
     if (faces.empty())
         faces = CompositeGetList(GetFaceType(m_sex), m_race, m_profession);
-    SetBaseComponent(PART_FACE, GetWrapped(faces, option));
+    SetBaseComponent(PART_FACE, GetWrapped(faces, option.option));
     m_base[PART_FACE].dye = GetHairColor(appearance);
     m_base[PART_FACE].skin = GetSkinColor(appearance);
 }
@@ -264,11 +285,13 @@ void CICompositePlayer::BuildBase() {
     }
 }
 
-void CICompositePlayer::MarkDirty(u32 parts, bool isGeometryDirty) {
+void CICompositePlayer::MarkTexturesDirty(u32 parts) {
     m_textureDirty |= parts;
-    if (isGeometryDirty)
-        m_geometryDirty |= parts;
     QueueUpdate();
+}
+void CICompositePlayer::MarkDirty(u32 parts) {
+    m_geometryDirty |= parts;
+    MarkTexturesDirty(parts);
 }
 
 // Applies the fields that have changed. Returns false and changes nothing if the character needs another skeleton.
@@ -288,15 +311,19 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
     if (hasChanged({CHAR_SKIN_COLOR})) {
         for (u32 type : BODY_TYPES)
             m_base[ConstCompositeGetPartNumber(type)].skin = GetSkinColor(appearance);
-        MarkDirty(ALL_PARTS, false);
+        MarkTexturesDirty(ALL_PARTS);
     }
     if (hasChanged({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
         SetFace(appearance);
-        MarkDirty(1u << PART_FACE, hasChanged({CHAR_FACE}));
+        MarkTexturesDirty(1u << PART_FACE);
+        if (hasChanged({CHAR_FACE}))
+            MarkDirty(1u << PART_FACE);
     }
     if (hasChanged({CHAR_HAIR_COLOR, CHAR_HAIR_STYLE})) {
         SetHair(appearance);
-        MarkDirty(1u << PART_HAIR, hasChanged({CHAR_HAIR_STYLE}));
+        MarkTexturesDirty(1u << PART_HAIR);
+        if (hasChanged({CHAR_HAIR_STYLE}))
+            MarkDirty(1u << PART_HAIR);
     }
     m_appearance = appearance;
     return true;
@@ -333,8 +360,8 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
     worn.dye.reset();
     if (!ConstColorIsDefault(color, itemFlags))
         worn.dye = ConstItemColorTransform(color, itemFlags, dye);
-    worn.skin = worn.dye;
-    MarkDirty(1u << part, false);
+    worn.skin = worn.dye;                         // an item has one colour, also for the skin texture that it replaces
+    MarkTexturesDirty(1u << part);
 }
 
 void CICompositePlayer::ClearItems() {
@@ -358,7 +385,8 @@ u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
     bool hidesHead = m_shownItems[EQUIP_COSTUME].model == BODY_COSTUME_HIDES_HEAD;
     bool hidesFace = Contains(HEAD_COSTUMES_HIDE_FACE, m_shownItems[EQUIP_COSTUME_HEAD].model);
     for (const CompositeComponent& worn : m_worn) {
-        const u32 bodyRow = ConstCostumeFindA(worn.id, column), headRow = ConstCostumeFindRow(worn.id, column);
+        const u32 bodyRow = ConstCostumeFindA(worn.id, column);       // searches the body costumes
+        const u32 headRow = ConstCostumeFindRow(worn.id, column);     // searches the head costumes
         hidesHead |= bodyRow == BODY_ROW_HIDES_HEAD;
         hidesFace |= Contains(HEAD_ROWS_HIDE_FACE, headRow);
     }
@@ -407,8 +435,10 @@ void CICompositePlayer::RemoveItem(u32 slot) {
         return;
     }
     // Items over the head and on the hair are removed together.
-    const u32 parts =
-        part == PART_HAIR || part == PART_OVER_HEAD ? 1u << PART_HAIR | 1u << PART_OVER_HEAD : 1u << part;
+    constexpr u32 hairParts = 1u << PART_HAIR | 1u << PART_OVER_HEAD;
+    u32 parts = 1u << part;
+    if (parts & hairParts)
+        parts = hairParts;
     for (u32 i = 0; i < COMPOSITE_PARTS; ++i)
         if (parts >> i & 1)
             m_worn[i] = {};
@@ -461,61 +491,76 @@ void CICompositePlayer::Update() {
         m_geometryDirty = ALL_PARTS;
 
     const bool areLoaded = !m_geometryDirty || AreComponentsLoaded();
-    if (areLoaded && m_geometryDirty | m_textureDirty)
+    const bool hasChanged = m_geometryDirty || m_textureDirty;
+    if (hasChanged && areLoaded)
         RebuildModel();
     for (u32 file : m_missingFiles)               // CIComposite::Update has cleared `m_missing`
         m_missing.Add(file);
 }
 
-// Loads pending textures, and marks the parts of the body that have to be painted again.
+// Loads pending textures, and marks the parts of the body that have to be painted again. A part is painted as soon as
+// it has substitutes for all missing textures, and once more when it has the real ones.
 void CICompositePlayer::LoadPendingTextures() {
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
         if (!(m_pendingTextures >> part & 1))
             continue;
-        // Components are only shown when they have all of their textures, or substitutes for them.
-        const auto hasTextures = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
-        const bool hadTextures = hasTextures();
+        const auto canBeShown = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
+        const bool couldBeShown = canBeShown();
         const bool isBaseLoaded = m_base[part].LoadTextures(m_resolution, m_missing);
         const bool isWornLoaded = m_worn[part].LoadTextures(m_resolution, m_missing);
-        const bool areLoaded = isBaseLoaded && isWornLoaded, canBeShownNow = hasTextures() != hadTextures;
-        if (areLoaded)
+        const bool hasRealTextures = isBaseLoaded && isWornLoaded;
+        if (hasRealTextures) {
             m_pendingTextures &= ~(1u << part);
-        if (areLoaded || canBeShownNow)
             m_textureDirty |= 1u << part;
-        if (canBeShownNow)
+        }
+        if (canBeShown() != couldBeShown) {
+            m_textureDirty |= 1u << part;
             m_geometryDirty |= 1u << part;
+        }
+    }
+}
+
+bool CICompositePlayer::IsBaseShown(u32 part) const {
+    return (m_visibleBase & ~m_hiddenByCostumes) >> part & 1 && m_base[part].id;
+}
+bool CICompositePlayer::IsWornShown(u32 part) const {
+    return (m_visibleWorn & ~m_hiddenByCostumes) >> part & 1 && m_worn[part].id && m_worn[part].HasAllTextures();
+}
+
+// Paints the textures of the parts of the body that have changed.
+void CICompositePlayer::PaintParts() {
+    for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
+        if (!(m_textureDirty >> part & 1))
+            continue;
+        const CompositeTextureArea area{m_profession, m_sex, part, m_resolution};
+        if (IsBaseShown(part))
+            m_base[part].Paint(model.get(), area);
+        if (IsWornShown(part))
+            m_worn[part].Paint(model.get(), area);
     }
 }
 
 // Selects the part files of the model, and paints the textures that have changed.
 void CICompositePlayer::RebuildModel() {
-    std::vector<u32> files;
+    std::vector<u32> files;                       // those that the archive has
     m_missingFiles.clear();
-    auto addFile = [&](u32 file) {
-        const bool isAvailable = CompositeDataHasModel(file);
-        (isAvailable ? files : m_missingFiles).push_back(file);
-        return isAvailable;
-    };
     std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
-        const CompositeComponent &base = m_base[part], &worn = m_worn[part];
-        const bool showsBase = (m_visibleBase & ~m_hiddenByCostumes) >> part & 1 && base.id;
-        const bool showsWorn = (m_visibleWorn & ~m_hiddenByCostumes) >> part & 1 && worn.id && worn.HasAllTextures();
+        const u32 baseFile = IsBaseShown(part) ? m_base[part].geometry : 0;
+        const u32 wornFile = IsWornShown(part) ? m_worn[part].geometry : 0;
         // A worn component replaces the base, unless it is an overlay or its file is missing.
-        const bool isBaseCovered =
-            showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
-        if (showsBase && base.geometry && !isBaseCovered)
-            addFile(base.geometry);
-        if (showsWorn && worn.geometry && addFile(worn.geometry))
-            m_wornFileIndices[part] = u8(files.size() - 1);
-        if (m_textureDirty >> part & 1) {
-            const CompositeTextureArea area{m_profession, m_sex, part, m_resolution};
-            if (showsBase)
-                base.Paint(model.get(), area);
-            if (showsWorn)
-                worn.Paint(model.get(), area);
+        const bool isWornAvailable = wornFile && CompositeDataHasModel(wornFile);
+        const bool isBaseCovered = isWornAvailable && !m_worn[part].isOverlay;
+        if (baseFile && !isBaseCovered)
+            (CompositeDataHasModel(baseFile) ? files : m_missingFiles).push_back(baseFile);
+        if (isWornAvailable) {
+            m_wornFileIndices[part] = u8(files.size());
+            files.push_back(wornFile);
+        } else if (wornFile) {
+            m_missingFiles.push_back(wornFile);
         }
     }
+    PaintParts();
     if (!files.empty() && m_geometryDirty)
         ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_fileClassFlags);
     m_geometryDirty = m_textureDirty = 0;
@@ -529,17 +574,22 @@ void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 teamC
         QueueUpdate();
 }
 
-// Draws the pending emblem. Returns false if one of its files is missing.
-bool CICompositePlayer::DrawEmblem() {
-    const Emblem emblem = *m_pendingEmblem;
-    const CompositeEmblemDesign* design = emblem.design ? &*emblem.design : nullptr;
+// Returns whether the archive has all files of an emblem. Requests those that are missing.
+bool CICompositePlayer::HasEmblemFiles(const CompositeEmblemDesign* design) {
     bool hasAllFiles = true;
     for (u32 file : CompositeGetEmblemFiles(design))
         if (!CompositeTextureExists(file)) {
             m_missing.Add(file);
             hasAllFiles = false;
         }
-    if (!hasAllFiles)
+    return hasAllFiles;
+}
+
+// Draws the pending emblem. Returns false if one of its files is missing.
+bool CICompositePlayer::DrawEmblem() {
+    const Emblem emblem = *m_pendingEmblem;
+    const CompositeEmblemDesign* design = emblem.design ? &*emblem.design : nullptr;
+    if (!HasEmblemFiles(design))
         return false;
     m_pendingEmblem.reset();
     const auto emblems = CompositeGetList(COMPOSITE_EMBLEM, m_race, m_profession);
@@ -557,9 +607,11 @@ bool CICompositePlayer::DrawEmblem() {
         const Color32 color = ConstColorGetTeamColor(emblem.teamColor);
         ModelSetEffectParam(model.get(), MODEL_PARAM_COLOR, {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 0});
     }
-    const bool isNew = m_base[PART_EMBLEM].id != emblems[0];
+    const bool isNewComponent = m_base[PART_EMBLEM].id != emblems[0];
     SetBaseComponent(PART_EMBLEM, emblems[0]);
-    MarkDirty(1u << PART_EMBLEM, isNew);
+    MarkTexturesDirty(1u << PART_EMBLEM);
+    if (isNewComponent)
+        MarkDirty(1u << PART_EMBLEM);
     return true;
 }
 

@@ -59,12 +59,17 @@ private:
     void SetBaseComponent(u32 part, u32 compositeId);
     ColorTransform GetHairColor(u32 appearance) const;
     ColorTransform GetSkinColor(u32 appearance) const;
-    void MarkDirty(u32 parts, bool isGeometryDirty = true);
+    void MarkTexturesDirty(u32 parts);
+    void MarkDirty(u32 parts);                    // the geometry and the textures
     u32 GetPartsHiddenByCostumes() const;
     void UpdateScale(u32 appearance);
     bool AreComponentsLoaded();
     void LoadPendingTextures();
+    bool IsBaseShown(u32 part) const;
+    bool IsWornShown(u32 part) const;
+    void PaintParts();
     void RebuildModel();
+    bool HasEmblemFiles(const CompositeEmblemDesign* design);
     bool DrawEmblem();                            // false if a file of it is missing
 
     const u32 m_createFlags, m_resolution;

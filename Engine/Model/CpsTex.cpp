@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Image/ImgUnpack.h"
 #include "Engine/Model/CpsData.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Game/Const/ConstGuild.h"
@@ -44,6 +45,7 @@ HandlePtr<HGrTexture> CreateEnlarged(u32 halfFileId) {
         !GrImageLoadFile(MdlFileIdToName(halfFileId).c_str(), &halfImage, nullptr, &format, &size, &levels))
         return nullptr;
     const ImgSize full{size.width * 2, size.height * 2};
+    // Only the largest level has to be scaled. The levels of the half image become the smaller levels of the new one.
     ImgMipChain fullImage = GrImageAlloc(format, full, levels + 1, nullptr);
     GrImageScale(fullImage[0], nullptr, format, full, halfImage[0], nullptr, format, size, 1);
     GrImageBlt(fullImage + 1, nullptr, format, halfImage, nullptr, format, size, levels, 0);
@@ -85,9 +87,36 @@ constexpr ColorTransform TRIMS[] = {
     {0.9f, 1.0f, 2.8f, 0.9f, 1.0f},
 };
 
+constexpr u32 BLEND_COLORS = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, BLEND_ALPHA = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
+
+// An emblem that is being drawn.
+struct EmblemTarget {
+    HGrTexture texture;
+    u32 resolution;
+};
+
 HandlePtr<HGrTexture> GetEmblemLayer(u32 fileId, u32 resolution) {
     return resolution == COMPOSITE_HALF ? CompositeTextureGetHalved(fileId)
                                         : CompositeTextureGet(fileId, COMPOSITE_FULL, false, nullptr);
+}
+
+// Draws a copy of the background in another colour, which is only visible where the pattern's mask is set.
+void DrawEmblemPattern(const EmblemTarget& target, HGrTexture background, u32 maskFile, const ColorTransform& color) {
+    const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(background));
+    GrTextureBltFull(layer.get(), {0, 0}, GetEmblemLayer(maskFile, target.resolution).get(), IMG_BLT_ALPHA_ONLY);
+    CompositeTextureAdjust(layer.get(), color);
+    GrTextureBltFull(target.texture, {0, 0}, layer.get(), BLEND_COLORS);
+}
+
+// Draws a layer that has its own image: the trim or the symbol.
+void DrawEmblemImage(const EmblemTarget& target, u32 x, u32 file, const ColorTransform& color) {
+
+    const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, target.resolution).get()));
+    // First write the alpha as it is in the image. Its lower half, 0 to 127, is the opacity of the colours.
+    GrTextureBltFull(target.texture, {x, 0}, layer.get(), BLEND_ALPHA);
+    CompositeTextureAdjust(layer.get(), color);
+    GrTextureUnpack(layer.get(), IMG_UNPACK_LOW);
+    GrTextureBltFull(target.texture, {x, 0}, layer.get(), BLEND_COLORS);
 }
 
 }  // namespace
@@ -99,12 +128,15 @@ HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySu
     const bool isHalf = resolution == COMPOSITE_HALF;
     const u32 textureFileId = isHalf ? fileId + 1 : fileId;     // the next file has half the resolution
     CachedTexture& entry = s_textures[isHalf ? fileId | HALVED : fileId];
-    const bool needsSubstitute =
-        maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(textureFileId);
-    if (entry.isSubstitute && !needsSubstitute)
-        entry = {};                               // the file has arrived
-    if (!entry.texture)
-        entry.texture = needsSubstitute ? CreateSubstitute(fileId, isHalf) : OpenTexture(textureFileId);
+    const bool hasRealTexture = entry.texture && !entry.isSubstitute;
+    const bool needsSubstitute = !hasRealTexture && maySubstitute && !CompositeTextureExists(textureFileId);
+    if (needsSubstitute) {
+        if (!entry.texture)
+            entry.texture = CreateSubstitute(fileId, isHalf);
+    } else if (!hasRealTexture) {
+        entry.texture.reset();                    // a substitute, if the file has only just arrived
+        entry.texture = OpenTexture(textureFileId);
+    }
     entry.isSubstitute = needsSubstitute;
     if (isSubstitute)
         *isSubstitute = needsSubstitute;
@@ -192,41 +224,29 @@ std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design) {
 // of the background and the pattern. Without a design, only the background is drawn.
 void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmblemDesign* design, u32 teamColor) {
     ASSERT(design || teamColor);
-    constexpr u32 blended = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, alphaOnly = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
-    constexpr u32 unpackCoverage = 1;
+    const EmblemTarget target{texture, resolution};
     const ColorTransform teamTint = teamColor ? ConstColorGetTeamTint(teamColor) : ColorTransform();
     const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
-    const HandlePtr<HGrTexture> base = GetEmblemLayer(background.baseFile, resolution);
-    GrTextureBltFull(texture, {0, 0}, base.get(), 0);
+    const HandlePtr<HGrTexture> backgroundLayer = GetEmblemLayer(background.baseFile, resolution);
+    GrTextureBltFull(texture, {0, 0}, backgroundLayer.get(), 0);
     CompositeTextureAdjust(texture, teamColor ? teamTint : ConstColorTabardByteTransform(design->backgroundColor));
     if (!design)
         return;
 
-    // The pattern is a copy of the background in another colour, which is only visible where the pattern's mask is set.
-    if (const u32 file = ConstGuildGetTabardFile(design->pattern)) {
-        const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(base.get()));
-        GrTextureBltFull(layer.get(), {0, 0}, GetEmblemLayer(file, resolution).get(), IMG_BLT_ALPHA_ONLY);
+    if (const u32 maskFile = ConstGuildGetTabardFile(design->pattern)) {
         ColorTransform color = teamColor ? teamTint : ConstColorTabardByteTransform(design->patternColor);
         if (teamColor)
-            color.brightness -= 0.25f;
-        CompositeTextureAdjust(layer.get(), color);
-        GrTextureBltFull(texture, {0, 0}, layer.get(), blended);
+            color.brightness -= 0.25f;            // darker than the background, which has the same colour
+        DrawEmblemPattern(target, backgroundLayer.get(), maskFile, color);
     }
-    // Draws a layer that has its own image. First writes its alpha, then its colours.
-    auto drawMasked = [&](u32 file, u32 x, const ColorTransform& color) {
-        const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, resolution).get()));
-        GrTextureBltFull(texture, {x, 0}, layer.get(), alphaOnly);
-        CompositeTextureAdjust(layer.get(), color);
-        GrTextureUnpack(layer.get(), unpackCoverage);
-        GrTextureBltFull(texture, {x, 0}, layer.get(), blended);
-    };
     if (design->trim && design->trim <= std::size(TRIMS))
-        drawMasked(background.trimFile, 0, TRIMS[design->trim - 1]);
-    if (const u32 file = ConstGuildGetEmblem(design->symbol)) {
+        DrawEmblemImage(target, 0, background.trimFile, TRIMS[design->trim - 1]);
+    if (const u32 symbolFile = ConstGuildGetEmblem(design->symbol)) {
         // The symbol's centre is at two thirds of the width, rounded down to blocks of 4 pixels.
         constexpr u32 halfSymbolWidth = 64;
         const u32 centre = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4;
         const u32 x = centre - halfSymbolWidth;
-        drawMasked(file, x / GetDivisor(resolution), ConstColorTabardByteTransform(design->symbolColor));
+        DrawEmblemImage(target, x / GetDivisor(resolution), symbolFile,
+                        ConstColorTabardByteTransform(design->symbolColor));
     }
 }

@@ -22,14 +22,15 @@ HostWaitable* s_thread;                           // ends when there are no more
 u32 ReadRequestedFiles(ExeThreadRecord&) {
     std::unique_lock guard(s_lock);
     while (!s_requestedFiles.empty()) {
+        // The request stays in the list while the file is read, so that the file isn't requested again.
         const u32 fileId = s_requestedFiles.front();
         guard.unlock();
         MdlFileContent content = MdlReadFile(MdlFileIdToName(fileId).c_str(), MDL_WANT_BOTH);
         guard.lock();
         if (s_isEnabled)
             s_readFiles.push_back({fileId, std::move(content)});
-        // The request may have been cancelled while the file was read.
-        if (!s_requestedFiles.empty())
+        const bool isCancelled = s_requestedFiles.empty();
+        if (!isCancelled)
             s_requestedFiles.pop_front();
     }
     s_isRunning = false;

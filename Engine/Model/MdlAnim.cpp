@@ -50,7 +50,7 @@ void RotateAndMove(const MdlRotation& rotation, const Vec3& position) {
                     {2 * (x * z + y * w), 2 * (y * z - x * w), 1 - 2 * (x * x + y * y), position.z});
 }
 
-void Multiply(const GrMatrix34& matrix) { GrTransMultiply(GR_TRANS_WORLD, matrix.m[0], matrix.m[1], matrix.m[2]); }
+void MultiplyWorld(const GrMatrix34& matrix) { GrTransMultiply(GR_TRANS_WORLD, matrix.m[0], matrix.m[1], matrix.m[2]); }
 
 // Restores the world matrix at the end of the scope. Unlike a push and a pop, this also works if the stack is full.
 class WorldMatrixScope {
@@ -58,7 +58,7 @@ public:
     WorldMatrixScope() : m_matrix(GrTransGetMatrix(GR_TRANS_WORLD)) {}
     ~WorldMatrixScope() {
         GrTransIdentity(GR_TRANS_WORLD);
-        Multiply(m_matrix);
+        MultiplyWorld(m_matrix);
     }
     WorldMatrixScope(const WorldMatrixScope&) = delete;
     WorldMatrixScope& operator=(const WorldMatrixScope&) = delete;
@@ -66,6 +66,61 @@ public:
 private:
     const GrMatrix34 m_matrix;
 };
+
+// Evaluates the tracks of a model's bones. Call Evaluate for each bone, in ascending order. `secondaryWeight` is the
+// weight of the secondary sequence.
+class PoseEvaluator {
+public:
+    PoseEvaluator(const CModel& model, f32 secondaryWeight)
+        : m_model(model), m_secondaryWeight(secondaryWeight), m_primaryKeys(GetBoneKeys(model.primary)),
+          m_secondaryKeys(secondaryWeight != 0 ? GetBoneKeys(model.secondary) : m_primaryKeys),
+          m_layer(model.layers.begin()) {}
+
+    // Returns a blend of the primary sequence with the bone's layers or, if it has none, with the secondary sequence.
+    BonePose Evaluate(u32 bone, u32 keysIndex) {
+        const auto lastLayer = m_model.layers.end();            // the layers are sorted by bone
+        BonePose pose = EvaluatePose(m_primaryKeys[keysIndex], m_model.primary.time, m_primaryHint);
+        const bool hasLayers = m_layer != lastLayer && m_layer->bone == bone;
+        if (!hasLayers && m_secondaryWeight != 0) {
+            const BonePose secondaryPose =
+                EvaluatePose(m_secondaryKeys[keysIndex], m_model.secondary.time, m_secondaryHint);
+            return Blend(pose, secondaryPose, m_secondaryWeight);
+        }
+        for (; m_layer != lastLayer && m_layer->bone == bone; ++m_layer) {
+            const BonePose layerPose = EvaluatePose(GetBoneKeys(*m_layer)[keysIndex], m_layer->time, m_layerHint);
+            pose = Blend(pose, layerPose, m_layer->weight);
+        }
+        return pose;
+    }
+    const Vec3& GetPivot(u32 keysIndex) const { return m_primaryKeys[keysIndex].pivot; }
+
+private:
+    const std::vector<MdlBoneKeys>& GetBoneKeys(const MdlSequenceState& state) const {
+        return m_model.GetSequenceDefinition(*state.sequence).file->boneKeys;
+    }
+
+    const CModel& m_model;
+    const f32 m_secondaryWeight;
+    const std::vector<MdlBoneKeys>&m_primaryKeys, &m_secondaryKeys;
+    std::vector<MdlLayer>::const_iterator m_layer;    // the next layer
+    u32 m_primaryHint = 0, m_secondaryHint = 0, m_layerHint = 0;    // see MdlFindKey
+};
+
+// Multiplies the world stack by the pose of a bone. Billboards are turned to the camera.
+void ApplyBonePose(const BonePose& pose, const Vec3& pivot, u32 boneFlags) {
+    const Vec3 bonePosition = pivot + pose.position;
+    if (pose.isRotated)
+        RotateAndMove(pose.rotation, bonePosition);
+    else
+        GrTransTranslate(GR_TRANS_WORLD, bonePosition);
+    if (boneFlags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT)) {
+        const MdlView& view = MdlCurrentView();
+        GrTransStripRotation(GR_TRANS_WORLD, GR_STRIP_ROTATION);
+        MultiplyWorld(boneFlags & MDL_BONE_BILLBOARD ? view.billboard : view.upright);
+    }
+    if (pose.isScaled)
+        GrTransScaleVec(GR_TRANS_WORLD, pose.scale);
+}
 
 // Creates the model of an effect, and attaches it to its location. If the effect's file is still missing, the model is
 // attached when the file arrives. Returns null if the effect can't be attached.
@@ -80,7 +135,8 @@ MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u3
     const MdlRef<CModel> child = MdlGet(handle.get());
     if (const u32 key = child->definition->file->attachLocation)
         model.Link(key, child.Get(), isTemporary ? u32(MODEL_LINK_UNTIL_DONE) : 0);
-    return child->flags & MDL_INST_LINKED || child->definition->pendingFileId ? child : nullptr;
+    const bool isAttached = child->flags & MDL_INST_LINKED, isFilePending = child->definition->pendingFileId != 0;
+    return isAttached || isFilePending ? child : nullptr;
 }
 
 // Starts the sounds and effects of a sequence between two times. `to` itself is not included.
@@ -103,12 +159,66 @@ bool IsVisibleAt(const MdlVisTrack& track, MdlTicks time) {
     return (keyIndex & 1) != track.hiddenParity;
 }
 
-struct ColorAnimation { u32 track, subFlags; };   // the track's number, and MdlMaterialSubFlags
+// Moves a time that is outside of a loop to the corresponding time within it. If ModelSetSequenceTime has set a time
+// before the start, continues from the end.
+MdlTicks WrapLoopTime(MdlTicks time, MdlTicks loopStart, MdlTicks end) {
+    const MdlTicks length = end - loopStart;
+    if (time > end)
+        return loopStart + (time - loopStart) % length;
+    return time < loopStart ? end - (end - time) % length : time;
+}
+
+// Returns the time at which a texture animation is evaluated.
+MdlTicks GetTexAnimTime(const MdlTexAnim& anim, const MdlTexAnimKeys& keys, MdlTicks sequenceTime) {
+    if (!(anim.flags & MDL_TEXANIM_CLOCK))
+        return sequenceTime;
+    const MdlTicks period = std::max(keys.position.LastTime(), keys.scale.LastTime());
+    return period > 0 ? MdlClock() % period : 0;
+}
+
+struct ColorAnimation { u32 trackNumber, subFlags; };           // the number from 1, or 0 for none; MdlMaterialSubFlags
 ColorAnimation GetColorAnimation(const ModelGeometry& geometry, u32 material) {
     if (material < geometry.materials.size())
         return {geometry.materials[material].colorTrack, geometry.materials[material].subFlags};
     const MdlProgram& program = geometry.programs[material - geometry.materials.size()];
     return {program.colorTrack, program.subFlags};
+}
+
+// Returns the current colour of a track, or white if the playing sequence doesn't have this track.
+Color32 GetTrackColor(const CModel& model, const ColorAnimation& animation) {
+    const auto& tracks = model.GetSequenceDefinition(*model.primary.sequence).file->colorTracks;
+    if (animation.trackNumber > tracks.size())
+        return Color32::Fill(255);
+    const MdlNamedTrack<Color32>& track = tracks[animation.trackNumber - 1];
+    const bool usesSequenceTime = animation.subFlags & MDL_MAT_SEQUENCE_TIME;
+    return MdlEvaluate(track, usesSequenceTime ? model.primary.time : MdlLoopTime(track, MdlClock()));
+}
+
+// Returns the current value of a constant that uses one of these tracks, or 0 if it has no track.
+template <typename T>
+T EvaluateConstantTrack(const MdlConstant& constant, const std::vector<MdlNamedTrack<T>>& tracks,
+                        MdlTicks sequenceTime) {
+    if (!constant.track)
+        return {};
+    const MdlNamedTrack<T>& track = tracks[constant.track - 1];
+    const bool usesSequenceTime = constant.flags & MDL_CONST_SEQUENCE_TIME;
+    return MdlEvaluate(track, usesSequenceTime ? sequenceTime : MdlLoopTime(track, MdlClock()));
+}
+
+// Returns the current value of an animated constant. It has one component or four, which are bytes or floats in the
+// file. There is a list of tracks for each of these types.
+Vec4 EvaluateConstant(const MdlConstant& constant, const MdlDefinitionFile& file, MdlTicks sequenceTime) {
+    const bool isScalar = constant.flags & MDL_CONST_SCALAR, isBytes = constant.flags & MDL_CONST_BYTES;
+    if (isScalar) {
+        const f32 scalar = isBytes ? EvaluateConstantTrack(constant, file.byteTracks, sequenceTime) / 255.0f
+                                   : EvaluateConstantTrack(constant, file.floatTracks, sequenceTime);
+        return {scalar, scalar, scalar, scalar};
+    }
+    if (isBytes) {
+        const Color32 color = EvaluateConstantTrack(constant, file.colorTracks, sequenceTime);
+        return {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, color.a / 255.0f};
+    }
+    return EvaluateConstantTrack(constant, file.vectorTracks, sequenceTime);
 }
 
 }  // namespace
@@ -144,20 +254,50 @@ bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
         FireEvents(*this, state, previousTime, end);
         return true;
     }
-    // The sequence loops. If the time is before the start of the loop, continue from the end.
-    const MdlTicks loopStart = start + state.sequence->loopStart, length = end - loopStart;
-    if (length <= 0) {
+    // The sequence loops.
+    const MdlTicks loopStart = start + state.sequence->loopStart;
+    if (loopStart >= end) {
         state.time = end;
-    } else {
-        if (state.time > end)
-            state.time = loopStart + (state.time - loopStart) % length;
-        else if (state.time < loopStart)
-            state.time = end - (end - state.time) % length;
-        FireEvents(*this, state, previousTime, end);
-        if (state.time < end)                     // otherwise, the next round hasn't begun yet
-            FireEvents(*this, state, loopStart, state.time);
+        return true;
     }
+    state.time = WrapLoopTime(state.time, loopStart, end);
+    FireEvents(*this, state, previousTime, end);  // the rest of the previous round
+    const bool hasNextRoundBegun = state.time < end;
+    if (hasNextRoundBegun)
+        FireEvents(*this, state, loopStart, state.time);
     return true;
+}
+
+// Advances a transition from the previous sequence, or a segment that is blended in. Returns the weight of the
+// secondary sequence.
+f32 CModel::AdvanceTransition(MdlTicks ticks) {
+    transitionTime += ticks;
+    if (transitionTime >= transitionLength) {
+        transitionTime = transitionLength = 0;
+        flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
+        MarkDirty();
+        return 0;
+    }
+    const f32 weight = MdlTransitionRamp(transitionTime, transitionLength, fadeIn, fadeOut) * transitionWeight;
+    if (Advance(secondary, ticks))
+        MarkDirty();
+    return weight;
+}
+
+// Near the end of a loop, blends with its start, and near the start with its end. Both have half of the weight at the
+// moment in between, so that the pose doesn't jump. Returns the weight of the secondary sequence.
+f32 CModel::BlendLoopEnds() {
+    const MdlSequence& sequence = *primary.sequence;
+    const bool canBlend = !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) && sequence.loopStart == 0 &&
+                          MdlTicks(sequence.end) - sequence.start > LOOP_BLEND_MIN_LENGTH;
+    const MdlTicks sinceStart = primary.time - sequence.start, untilEnd = sequence.end - primary.time;
+    const bool isNearStart = sinceStart < LOOP_BLEND_TIME, isNearEnd = untilEnd < LOOP_BLEND_TIME;
+    if (!canBlend || !(isNearStart || isNearEnd))
+        return 0;
+    secondary = primary;
+    secondary.time = isNearStart ? sequence.end : sequence.start;
+    transitionWeight = 0;
+    return 0.5f - 0.5f * f32(std::min(sinceStart, untilEnd)) / f32(LOOP_BLEND_TIME);
 }
 
 // Advances the sequences and layers, and returns the weight of the secondary sequence. This is either the previous
@@ -165,33 +305,8 @@ bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
 f32 CModel::AdvanceBlend(MdlTicks ticks) {
     if (Advance(primary, ticks))
         MarkDirty();
-
-    f32 weight = 0;
-    const MdlSequence& sequence = *primary.sequence;
-    const bool canBlendLoop = !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) && sequence.loopStart == 0 &&
-                              MdlTicks(sequence.end) - sequence.start > LOOP_BLEND_MIN_LENGTH;
-    if (transitionLength > 0 || flags & MDL_INST_BLENDS_SEGMENT) {
-        transitionTime += ticks;
-        if (transitionTime < transitionLength) {
-            weight = MdlTransitionRamp(transitionTime, transitionLength, fadeIn, fadeOut) * transitionWeight;
-            if (Advance(secondary, ticks))
-                MarkDirty();
-        } else {
-            transitionTime = transitionLength = 0;
-            flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
-            MarkDirty();
-        }
-    } else if (canBlendLoop) {
-        // Near the end of the loop, blend with its start, and near the start with its end. Both have half of the weight
-        // at the moment in between, so that the pose doesn't jump.
-        const MdlTicks sinceStart = primary.time - sequence.start, untilEnd = sequence.end - primary.time;
-        if (sinceStart < LOOP_BLEND_TIME || untilEnd < LOOP_BLEND_TIME) {
-            secondary = primary;
-            secondary.time = sinceStart < LOOP_BLEND_TIME ? sequence.end : sequence.start;
-            transitionWeight = 0;
-            weight = 0.5f - 0.5f * f32(std::min(sinceStart, untilEnd)) / f32(LOOP_BLEND_TIME);
-        }
-    }
+    const bool hasTransition = transitionLength > 0 || flags & MDL_INST_BLENDS_SEGMENT;
+    const f32 weight = hasTransition ? AdvanceTransition(ticks) : BlendLoopEnds();
 
     // Remove layers that have ended.
     std::erase_if(layers, [&](MdlLayer& layer) { return !Advance(layer, ticks); });
@@ -227,6 +342,20 @@ void CModel::StoreWorldMatrix(u32 slot) {
         GrModelSetTransform(overlay.get(), slot);
 }
 
+// Moves an attached model to its location. Expects the location's matrix on the world stack. `upward` is a unit vector.
+static void PoseChild(CModel& child, const MdlLocation& location, const MdlLocationState& state, const Vec3& upward) {
+    if (child.flags & MDL_INST_BY_POSITION) {
+        child.SetDirections(Vec3Normalize(state.direction), upward);
+        child.flags |= MDL_INST_ORIENTED;
+        child.SetPosition(state.position);
+        return;
+    }
+    child.StoreWorldMatrix(0);
+    // This position is relative to the bone. When UpdateChildren updates the child, it replaces the position by that of
+    // the parent.
+    child.position = location.position;
+}
+
 // Updates a location, its children, and the particles that depend on it.
 void CModel::PoseLocation(u32 index) {
     const MdlLocation& location = definition->skeleton.locations[index];
@@ -242,17 +371,8 @@ void CModel::PoseLocation(u32 index) {
     const Vec3 upward = Vec3Normalize(world.TransformVector({0, 0, -1}));
     WorldMatrixScope restoresMatrix;
     GrTransTranslate(GR_TRANS_WORLD, location.position);
-    for (CModel* child : state.children) {
-        if (child->flags & MDL_INST_BY_POSITION) {
-            child->SetDirections(Vec3Normalize(state.direction), upward);
-            child->flags |= MDL_INST_ORIENTED;
-            child->SetPosition(state.position);
-        } else {
-            child->StoreWorldMatrix(0);           // the bone's matrix, moved to the location
-            // This position is relative to the bone. UpdateChildren replaces it by the parent's.
-            child->position = location.position;
-        }
-    }
+    for (CModel* child : state.children)
+        PoseChild(*child, location, state, upward);
 }
 
 void CModel::PoseLight(u32 index) {
@@ -269,44 +389,15 @@ void CModel::PoseLight(u32 index) {
 
 void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
-    const MdlDefinitionFile& definitionFile = *definition->file;
-    auto getBoneKeys = [&](const MdlSequenceState& state) -> const std::vector<MdlBoneKeys>& {
-        return GetSequenceDefinition(*state.sequence).file->boneKeys;
-    };
-    const auto& primaryKeys = getBoneKeys(primary);
-    const auto& secondaryKeys = weight != 0 ? getBoneKeys(secondary) : primaryKeys;
-    const MdlView& view = MdlCurrentView();
-
+    PoseEvaluator evaluator(*this, weight);
     u32 stackDepth = 0, boneSlot = 0, nextLocation = 0, nextLight = 0;
-    u32 primaryHint = 0, secondaryHint = 0, layerHint = 0;
-    auto layer = layers.begin();
     for (u32 i = 0; i < skeleton.bones.size(); ++i) {
         const MdlBone& bone = skeleton.bones[i];
         // Return to the matrix of the parent, and start the bone's own matrix from there.
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
         GrTransPushPop(GR_TRANS_WORLD, unwind);
         stackDepth = stackDepth - unwind + 1;
-
-        // The pose of a bone is a blend of the primary sequence with its layers, or else with the secondary sequence.
-        BonePose pose = EvaluatePose(primaryKeys[bone.keysIndex], primary.time, primaryHint);
-        const bool hasLayers = layer != layers.end() && layer->bone == i;
-        if (!hasLayers && weight != 0)
-            pose = Blend(pose, EvaluatePose(secondaryKeys[bone.keysIndex], secondary.time, secondaryHint), weight);
-        for (; layer != layers.end() && layer->bone == i; ++layer)
-            pose =
-                Blend(pose, EvaluatePose(getBoneKeys(*layer)[bone.keysIndex], layer->time, layerHint), layer->weight);
-
-        const Vec3 bonePosition = primaryKeys[bone.keysIndex].pivot + pose.position;
-        if (pose.isRotated)
-            RotateAndMove(pose.rotation, bonePosition);
-        else
-            GrTransTranslate(GR_TRANS_WORLD, bonePosition);
-        if (bone.flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT)) {
-            GrTransStripRotation(GR_TRANS_WORLD, GR_STRIP_ROTATION);
-            Multiply(bone.flags & MDL_BONE_BILLBOARD ? view.billboard : view.upright);
-        }
-        if (pose.isScaled)
-            GrTransScaleVec(GR_TRANS_WORLD, pose.scale);
+        ApplyBonePose(evaluator.Evaluate(i, bone.keysIndex), evaluator.GetPivot(bone.keysIndex), bone.flags);
 
         if (bone.flags & MDL_BONE_LIGHT && nextLight < lights.size())
             PoseLight(nextLight++);
@@ -315,7 +406,7 @@ void CModel::Pose(f32 weight) {
             PoseLocation(nextLocation++);
 
         // Vertices are relative to the model, not to the bone's pivot.
-        GrTransTranslate(GR_TRANS_WORLD, -definitionFile.boneKeys[bone.keysIndex].pivot);
+        GrTransTranslate(GR_TRANS_WORLD, -definition->file->boneKeys[bone.keysIndex].pivot);
         if (!(bone.flags & MDL_BONE_AUXILIARY))
             StoreWorldMatrix(boneSlot++);
     }
@@ -341,14 +432,10 @@ void CModel::AnimateTextures(f32 weight) {
     for (u32 i = 0; i < skeleton.texAnims.size(); ++i) {
         const MdlTexAnim& anim = skeleton.texAnims[i];
         const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keysIndex];
-        MdlTicks time = primary.time;
-        const bool usesClock = anim.flags & MDL_TEXANIM_CLOCK;
-        if (usesClock) {
-            const MdlTicks period = std::max(keys.position.LastTime(), keys.scale.LastTime());
-            time = period > 0 ? MdlClock() % period : 0;
-        }
+        const MdlTicks time = GetTexAnimTime(anim, keys, primary.time);
         Vec3 offset = MdlEvaluate(keys.position, time), factors = MdlEvaluate(keys.scale, time);
-        if (!usesClock && weight != 0) {
+        const bool followsSequence = !(anim.flags & MDL_TEXANIM_CLOCK);
+        if (followsSequence && weight != 0) {
             offset = MdlMix(offset, MdlEvaluate(keys.position, secondary.time), weight);
             factors = MdlMix(factors, MdlEvaluate(keys.scale, secondary.time), weight);
         }
@@ -357,7 +444,7 @@ void CModel::AnimateTextures(f32 weight) {
         GrTransTranslate(GR_TRANS_TEXTURE, keys.pivot + offset);
         if (!keys.scale.IsEmpty())
             GrTransScaleVec(GR_TRANS_TEXTURE, factors);
-        GrTransTranslate(GR_TRANS_TEXTURE, {-0.5f, -0.5f, 0});
+        GrTransTranslate(GR_TRANS_TEXTURE, {-0.5f, -0.5f, 0});  // moves the texture's centre to the pivot
         if (anim.flags & MDL_TEXANIM_REMAP)
             RemapCameraVectors();
         GrModelSetTexTransform(renderModel.get(), i);
@@ -371,21 +458,16 @@ void CModel::AnimateColors() {
     const bool isDirty = flags & MDL_INST_COLORS_DIRTY;
     flags &= ~u32(MDL_INST_COLORS_DIRTY);
     if (flags & MDL_INST_TINTED)
-        return;
-    const auto& tracks = GetSequenceDefinition(*primary.sequence).file->colorTracks;
+        return;                                   // all parts have the colour of the tint
     const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());
     ForEachPart([&](u32 part, u32 material) {
         if (part >= firstStreak)
             return;                               // streaks set their colours themselves
-        const auto [track, subFlags] = GetColorAnimation(*geometry, material);
+        const ColorAnimation animation = GetColorAnimation(*geometry, material);
         // With MDL_MAT_EFFECT_COLOR, the track belongs to the particles, which apply it themselves.
-        if (track && !(subFlags & MDL_MAT_EFFECT_COLOR)) {
-            Color32 color = Color32::Fill(255);
-            if (track <= tracks.size()) {
-                const auto& colors = tracks[track - 1];
-                const bool usesSequenceTime = subFlags & MDL_MAT_SEQUENCE_TIME;
-                color = MdlEvaluate(colors, usesSequenceTime ? primary.time : MdlLoopTime(colors, MdlClock()));
-            }
+        const bool hasOwnTrack = animation.trackNumber != 0 && !(animation.subFlags & MDL_MAT_EFFECT_COLOR);
+        if (hasOwnTrack) {
+            Color32 color = GetTrackColor(*this, animation);
             color.a = u8(color.a * alpha / 255);
             GrModelSetPartColor(renderModel.get(), part, color.Argb());
         } else if (isDirty) {
@@ -398,35 +480,15 @@ void CModel::AnimateColors() {
 void CModel::AnimateConstants() {
     if (!(flags & MDL_INST_CONSTANTS) || geometry->constants.empty())
         return;
-    const MdlDefinitionFile& file = *definition->file;
-    auto evaluate = [&]<typename T>(const std::vector<MdlNamedTrack<T>>& tracks, const MdlConstant& constant) -> T {
-        if (!constant.track)
-            return {};
-        const MdlNamedTrack<T>& track = tracks[constant.track - 1];
-        return MdlEvaluate(track,
-                           constant.flags & MDL_CONST_SEQUENCE_TIME ? primary.time : MdlLoopTime(track, MdlClock()));
-    };
-    std::vector<std::array<f32, 4>> values;
-    for (const MdlConstant& constant : geometry->constants) {
-        const bool isBytes = constant.flags & MDL_CONST_BYTES;
-        if (constant.flags & MDL_CONST_SCALAR) {
-            const f32 scalar =
-                isBytes ? evaluate(file.byteTracks, constant) / 255.0f : evaluate(file.floatTracks, constant);
-            values.push_back({scalar, scalar, scalar, scalar});
-        } else if (isBytes) {
-            const Color32 color = evaluate(file.colorTracks, constant);
-            values.push_back({color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, color.a / 255.0f});
-        } else {
-            const Vec4 vector = evaluate(file.vectorTracks, constant);
-            values.push_back({vector.x, vector.y, vector.z, vector.w});
-        }
-    }
+    std::vector<Vec4> values;
+    for (const MdlConstant& constant : geometry->constants)
+        values.push_back(EvaluateConstant(constant, *definition->file, primary.time));
     const MdlMaterialSet& set = *CurrentSet();
     ForEachPart([&](u32 part, u32 material) {
         for (u32 constant : set.parts[material].constants) {
-            const std::array<f32, 4>& value = values[constant];
+            const Vec4& value = values[constant];
             GrModelSetPartConstant(renderModel.get(), part, geometry->constants[constant].id,
-                                   {value[0], value[1], value[2], value[3]});
+                                   {value.x, value.y, value.z, value.w});
         }
     });
 }

@@ -47,6 +47,17 @@ HModel CreateInstance(MdlLoaded loaded, const Vec3& position, u32 flags, const M
     return handle;
 }
 
+// Continues a sequence at the same position in another repertoire. If the repertoire doesn't have it, returns false and
+// clears the sequence.
+bool ContinueSequence(MdlSequenceState& state, const MdlRepertoire& repertoire) {
+    const MdlSequence* previous = state.sequence;
+    const MdlSequence* current = previous ? repertoire.Find(previous->id, previous->variant) : nullptr;
+    if (current)
+        state.time = std::min<MdlTicks>(state.time - previous->start + current->start, current->end);
+    state.sequence = current;
+    return current != nullptr;
+}
+
 }  // namespace
 
 CModel* MdlGet(HModel handle) {
@@ -81,27 +92,22 @@ void CModel::ApplyRepertoire() {
     const auto previousRepertoire = std::exchange(repertoire, definition->repertoire);
     if (repertoire == previousRepertoire || repertoire->sequences.empty())
         return;
-    // Finds the same sequence in the new repertoire. Returns false if it is missing there.
-    const auto continueSequence = [&](MdlSequenceState& state) {
-        const MdlSequence* previous = state.sequence;
-        const MdlSequence* current = previous ? repertoire->Find(previous->id, previous->variant) : nullptr;
-        if (current)
-            state.time = std::min<MdlTicks>(state.time - previous->start + current->start, current->end);
-        state.sequence = current;
-        return current != nullptr;
-    };
-    std::erase_if(layers, [&](MdlLayer& layer) { return !continueSequence(layer); });
+    const bool hadSequences = previousRepertoire && !previousRepertoire->sequences.empty();
+    std::erase_if(layers, [&](MdlLayer& layer) { return !ContinueSequence(layer, *repertoire); });
     const MdlSequence& first = repertoire->sequences[0];
-    if (!continueSequence(primary))
+    if (!ContinueSequence(primary, *repertoire))
         primary = {primary.flags, first.start, &first};
-    if (!continueSequence(secondary)) {
+    if (!ContinueSequence(secondary, *repertoire)) {
         transitionTime = transitionLength = 0;
         flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
     }
-    const bool isFirst = !previousRepertoire || previousRepertoire->sequences.empty();
-    if (!requestedSequences.empty() && (isFirst || FindSequence(requestedSequences)->id != primary.sequence->id))
-        Play(requestedSequences, requestedFlags);
-    if (isFirst)
+    // If the model has only just got the requested sequence, another one is playing instead of it.
+    if (!requestedSequences.empty()) {
+        const bool isOtherPlaying = !hadSequences || FindSequence(requestedSequences)->id != primary.sequence->id;
+        if (isOtherPlaying)
+            Play(requestedSequences, requestedFlags);
+    }
+    if (!hadSequences)
         transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
 }
 
@@ -149,7 +155,8 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
 }
 
 void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* classFlags) {
-    if (!(definition->flags & MDL_DEF_FOR_PARTS) && definition->HasSequences()) {
+    const bool isLoaded = definition->HasSequences();
+    if (isLoaded && !(definition->flags & MDL_DEF_FOR_PARTS)) {
         LogPrintf(LOG_ERROR, "Model: '%S' can't be assembled from parts", FileNameForLog(definition->name.c_str()));
         return;
     }
@@ -160,7 +167,8 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     if (state & MDL_STATE_FADE_PENDING)
         flags &= ~u32(MODEL_SHOW_AT_ONCE);
 
-    // Combine the parts. This creates a new skeleton, so the children and layers have to be added again.
+    // Combine the parts. This creates a new skeleton, so the children and layers, which refer to its locations and
+    // bones, have to be added again.
     const std::vector<MdlLocation> oldLocations = definition->skeleton.locations;
     std::vector<MdlLocationState> oldStates = std::move(locations);
     const std::vector<MdlLayer> oldLayers = std::exchange(layers, {});
@@ -183,18 +191,22 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     UpdatePendingFiles();
 }
 
+// Returns the first location with this key that has no children yet, or null. Several locations can have the same key.
+MdlLocationState* CModel::FindFreeLocation(u32 key) {
+    if (!key)
+        return nullptr;
+    for (u32 i = 0; i < locations.size(); ++i)
+        if (definition->skeleton.locations[i].key == key && locations[i].children.empty())
+            return &locations[i];
+    return nullptr;
+}
+
 // After the skeleton of an assembled model has changed, keeps those children attached whose location still exists.
 void CModel::KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vector<MdlLocationState> oldStates) {
-    const std::vector<MdlLocation>& newLocations = definition->skeleton.locations;
     for (u32 i = 0; i < oldStates.size(); ++i) {
-        // Several locations can have the same key. Find one that has no children yet.
-        u32 newIndex = 0;
-        while (newIndex < newLocations.size() &&
-               (newLocations[newIndex].key != oldLocations[i].key || !locations[newIndex].children.empty()))
-            ++newIndex;
-        if (newIndex < newLocations.size() && newLocations[newIndex].key) {
-            locations[newIndex] = std::move(oldStates[i]);
-            locations[newIndex].isActive = true;
+        if (MdlLocationState* location = FindFreeLocation(oldLocations[i].key)) {
+            *location = std::move(oldStates[i]);
+            location->isActive = true;
             continue;
         }
         for (CModel* child : oldStates[i].children) {
@@ -242,10 +254,25 @@ void CModel::UpdatePendingFiles() {
         s_incompleteModels.AddTail(this);
 }
 
+// Creates the renderer objects again, after a file has arrived that this model was waiting for.
+void CModel::BuildAgain() {
+    if (!parts.empty()) {
+        SetParts(std::exchange(parts, {}), nullptr);
+        return;
+    }
+    if (sharedSkeleton)
+        return;                                   // an assembled model that doesn't have its parts yet
+    DropRenderObjects();
+    Build();
+    GrModelSetLayer(renderModel.get(), drawLayer);
+    MarkDirty();
+}
+
 // Applies files that have been loaded since the previous call.
 void CModel::Complete() {
     const bool hasNewDefinition = appliedFile != GetFileDefinition().file;
     if (sharedSkeleton) {
+        // The definition of an assembled model is a copy of the shared one, and doesn't change together with it.
         if (hasNewDefinition)
             definition->CopyFrom(*sharedSkeleton);
         else
@@ -254,17 +281,9 @@ void CModel::Complete() {
     ApplyRepertoire();
     if (hasNewDefinition)
         ApplyDefinitionFile();
-    // If a file has arrived that this model was waiting for, create its renderer objects again.
-    if (CountPendingFiles() != pendingFileCount) {
-        if (!parts.empty()) {
-            SetParts(std::exchange(parts, {}), nullptr);
-        } else if (!sharedSkeleton) {
-            DropRenderObjects();
-            Build();
-            GrModelSetLayer(renderModel.get(), drawLayer);
-            MarkDirty();
-        }
-    }
+    const bool hasFileArrived = CountPendingFiles() != pendingFileCount;
+    if (hasFileArrived)
+        BuildAgain();
     if (creationEffect && !creationEffect->definition->pendingFileId)
         FireCreationEvent();
     UpdatePendingFiles();
@@ -381,39 +400,42 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
                       FileNameForLog(definition->name.c_str()), key, childName);
         return;
     }
-    // Temporary effects play their sequence once, and are then detached.
-    u32 sequenceFlags = MODEL_SEQ_NO_BLEND;
     if (linkFlags & MODEL_LINK_UNTIL_DONE) {
         if (!child->IsLoaded()) {
             LogPrintf(LOG_ERROR, "Model %S: invalid model file cannot be linked", childName);
             return;
         }
         child->flags |= MDL_INST_UNTIL_DONE;
-        sequenceFlags |= MODEL_SEQ_HOLD;
     }
     child->flags |= MDL_INST_LINKED;
     child->UpdateImpostorFlag();
     locations[size_t(found - skeletonLocations.begin())].children.push_back(child);
     child->AddRef();
     ++childCount;
+    child->InheritFrom(*this, linkFlags);
+    MarkDirty();
+}
 
+// After the model has been attached to a parent, takes over the parent's properties, as far as the flags allow it.
+void CModel::InheritFrom(CModel& parent, u32 linkFlags) {
     if (linkFlags & MODEL_LINK_ALWAYS_ACTIVE)
-        child->flags |= MDL_INST_ALWAYS_ACTIVE;
+        flags |= MDL_INST_ALWAYS_ACTIVE;
     if (!(linkFlags & MODEL_LINK_OWN_ALPHA)) {
-        child->flags |= MDL_INST_PARENT_ALPHA;
-        child->SetTargetAlpha(targetAlpha);
+        flags |= MDL_INST_PARENT_ALPHA;
+        SetTargetAlpha(parent.targetAlpha);
     }
     if (!(linkFlags & MODEL_LINK_OWN_SEQUENCES)) {
-        child->flags |= MDL_INST_PARENT_SEQUENCES;
-        if (primary.sequence)
-            child->Play({&primary.sequence->id, 1}, sequenceFlags);
+        flags |= MDL_INST_PARENT_SEQUENCES;
+        // Temporary effects play their sequence once, and are then detached.
+        const u32 holdFlag = linkFlags & MODEL_LINK_UNTIL_DONE ? u32(MODEL_SEQ_HOLD) : 0;
+        if (parent.primary.sequence)
+            Play({&parent.primary.sequence->id, 1}, MODEL_SEQ_NO_BLEND | holdFlag);
     }
     if (linkFlags & MODEL_LINK_BY_POSITION)
-        child->flags |= MDL_INST_BY_POSITION;
-    child->flags |= flags & MODEL_FULL_DETAIL;
-    if (flags & MDL_INST_ISOLATED)
-        child->Isolate();
-    MarkDirty();
+        flags |= MDL_INST_BY_POSITION;
+    flags |= parent.flags & MODEL_FULL_DETAIL;
+    if (parent.flags & MDL_INST_ISOLATED)
+        Isolate();
 }
 
 // Detaches a child from the location with this key.
@@ -428,6 +450,7 @@ void CModel::Unlink(u32 key, CModel* child) {
         children.pop_back();
         child->flags &= ~u32(MDL_INST_LINKED | MDL_INST_UNTIL_DONE | MDL_INST_BY_POSITION | MDL_INST_PARENT_SEQUENCES |
                              MDL_INST_PARENT_ALPHA);
+        // Some particles start from the surface of the parent. Without a parent, they have none.
         if (child->particles)
             child->particles->BindSurface(nullptr, 0);
         child->UpdateImpostorFlag();
@@ -460,9 +483,11 @@ void ModelGetLocationKeys(HModel model, std::vector<u32>& out) {
 
 void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions) {
     const CModel* model = MdlGet(handle);
+    if (!model->IsLoaded())
+        return;
     const auto& skeletonLocations = model->definition->skeleton.locations;
-    const bool isPosed = model->flags & MDL_INST_POSED;
-    for (u32 i = 0; model->IsLoaded() && i < skeletonLocations.size(); ++i) {
+    const bool isPosed = model->flags & MDL_INST_POSED;         // otherwise, the locations have no position yet
+    for (u32 i = 0; i < skeletonLocations.size(); ++i) {
         if (skeletonLocations[i].key != key)
             continue;
         positions.push_back(isPosed ? model->locations[i].position : model->position);
@@ -471,15 +496,18 @@ void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, st
     }
 }
 
+// Finds the area of the model that a portrait shows. A file marks its centre with a location, and contains its radius.
+// If there are several such locations, it isn't clear which one is meant.
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& radius) {
-    constexpr u32 markerKind = 2, markerLocation = 0x64B0B3FA;
+    constexpr u32 portraitMarker = 2, portraitLocation = 0x64B0B3FA, portraitVector = 2;
+    if (kind != portraitMarker)
+        return false;
     std::vector<Vec3> positions;
-    if (kind == markerKind)
-        ModelFindLocations(model, markerLocation, positions);
+    ModelFindLocations(model, portraitLocation, positions);
     if (positions.size() != 1)
         return false;
     position = positions[0];
-    radius = ModelGetFileVector(model, 2).radius;
+    radius = ModelGetFileVector(model, portraitVector).radius;
     return true;
 }
 
@@ -498,9 +526,10 @@ void CModel::SetTargetAlpha(u32 value) {
 void CModel::SetAlpha(u32 value) {
     if (!IsLoaded())
         return;
-    const u32 previousAlpha = std::exchange(alpha, value);
-    if (previousAlpha != value && (previousAlpha == 255 || value == 255))
-        ApplyMaterials();
+    const bool wasOpaque = alpha == 255, isOpaque = value == 255;
+    alpha = value;
+    if (wasOpaque != isOpaque)
+        ApplyMaterials();                         // translucent models have other materials
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ForEachChild([&](u32, CModel* child) {
         if (child->flags & MDL_INST_PARENT_ALPHA)
@@ -551,6 +580,8 @@ void CModel::ApplyEffects() {
     });
     if (flags & MDL_INST_TINTED)
         ApplyTint();
+    // With MDL_GEO_REMAP_TRANSFORM, the geometry needs the same transform, and SetFixedTransforms has already stored
+    // it.
     if (flags & MDL_INST_EFFECT_TRANSFORM && !(geometry->flags & MDL_GEO_REMAP_TRANSFORM)) {
         const GrTransScope texture(GR_TRANS_TEXTURE);
         RemapCameraVectors();

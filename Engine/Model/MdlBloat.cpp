@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr u8 COLLISION_CONTAINER = 2, CONTAINER_WITH_IMAGES = 5;
+constexpr u8 COLLISION_CONTAINER = 2;
+constexpr u32 PACKED_CONTAINER = 2, PACKED_CONTAINER_WITH_IMAGES = 5;         // versions of packed model files
 constexpr u32 RECORD_SIZE = 16;                   // size of the records in all collision chunks
 
 std::recursive_mutex s_lock;                      // recursive, because an animation file may have to be expanded first
@@ -34,22 +35,26 @@ void WriteStream(u32 fileId, u8 stream, HRiff riff) {
     WriteStream(fileId, stream, std::span<const u8>(bytes.data(), bytes.size()));
 }
 
+// Copies an image for the user interface to its own stream. Returns false if the file doesn't have it.
+bool WriteImage(u32 fileId, HRiff packed, MdlChunk chunkId, MdlStream stream) {
+    const MdlChunkData chunk(packed, chunkId);
+    if (chunk.Bytes().empty())
+        return false;
+    // The image can have a header of four values: 1, unknown, 1, and the offset of the image.
+    MsReader in(chunk.Bytes());
+    const u32 first = in.Get<u32>();
+    in.Skip(4);
+    const u32 third = in.Get<u32>(), offset = in.Get<u32>();
+    const bool hasHeader = first == 1 && third == 1 && offset >= 16 && offset <= chunk.Bytes().size();
+    WriteStream(fileId, stream, chunk.Bytes().subspan(hasHeader ? offset : 0));
+    return true;
+}
+
 // Copies the images for the user interface to their own streams. Returns false if the file has none.
 bool WriteImages(u32 fileId, HRiff packed) {
-    constexpr struct { MdlChunk chunk; MdlStream stream; } images[] = {
-        {MDL_UI_IMAGE, MDL_STREAM_UI_IMAGE}, {MDL_UI_IMAGE2, MDL_STREAM_UI_IMAGE2}};
-    for (const auto& image : images) {
-        const MdlChunkData chunk(packed, image.chunk);
-        if (chunk.Bytes().empty())
-            return image.chunk != MDL_UI_IMAGE;   // only files with the first image have the second one
-        // The image can have a header of four values: 1, unknown, 1, and the offset of the image.
-        MsReader in(chunk.Bytes());
-        const u32 first = in.Get<u32>();
-        in.Skip(4);
-        const u32 third = in.Get<u32>(), offset = in.Get<u32>();
-        const bool hasHeader = first == 1 && third == 1 && offset >= 16 && offset <= chunk.Bytes().size();
-        WriteStream(fileId, image.stream, chunk.Bytes().subspan(hasHeader ? offset : 0));
-    }
+    if (!WriteImage(fileId, packed, MDL_UI_IMAGE, MDL_STREAM_UI_IMAGE))
+        return false;
+    WriteImage(fileId, packed, MDL_UI_IMAGE2, MDL_STREAM_UI_IMAGE2);          // only some files have a second one
     return true;
 }
 
@@ -96,7 +101,7 @@ public:
 
     bool Run() {
         ReadHeaders();
-        HRiff model = m_model.get(), collision = m_collision.get();
+        const HRiff model = m_model.get();
         Expand(MDL_PACKED_GEOMETRY, model, MDL_GEOMETRY, MdlExpandGeometry, m_geometry.classFlags);
         Expand(MDL_PACKED_TEXTURES, model, MDL_TEXTURES, CopyNames);
         Expand(MDL_PACKED_SOUNDS, model, MDL_SOUNDS, CopyNames);
@@ -104,18 +109,54 @@ public:
         Expand(MDL_PACKED_EFFECTS, model, MDL_EFFECTS, CopyNames);
         Expand(MDL_PACKED_EXTRA, model, MDL_EXTRA, CopyAll);
 
+        ExpandDefinition();
+        WriteCollision();
+        WriteStream(m_fileId, MDL_STREAM_BLOATED_MODEL, model);
+        WriteStream(m_fileId, MDL_STREAM_COLLISION, m_collision.get());
+        return m_isValid;
+    }
+
+private:
+    void ReadHeaders() {
+        const MdlChunkData geometry(m_packed, MDL_PACKED_GEOMETRY), definition(m_packed, MDL_PACKED_DEFINITION);
+        MsReader geometryReader(geometry.Bytes());
+        const auto geometryHeader = geometryReader.Take(MDL_PACKED_GEOMETRY_HEADER);
+        if (!geometryReader.HasFailed())
+            std::memcpy(&m_geometry, geometryHeader.data(), geometryHeader.size());
+
+        MsReader definitionReader(definition.Bytes());
+        const auto definitionHeader = definitionReader.Take(MDL_PACKED_DEFINITION_HEADER);
+        if (definitionReader.HasFailed())
+            return;
+        std::memcpy(&m_definition, definitionHeader.data(), definitionHeader.size());
+        const auto vectors = definitionReader.Take(u64(m_definition.vectors) * RECORD_SIZE);
+        m_vectors.assign(vectors.begin(), vectors.end());
+    }
+
+    // Returns the names of the files with further animations.
+    MdlAnimationList ReadAnimationNames() const {
         MdlWriter names;
         CopyNames(MdlChunkData(m_packed, MDL_PACKED_ANIMATIONS).Bytes(), names);
-        MdlAnimationList animations = MdlReadNames(names.bytes);
+        return MdlReadNames(names.bytes);
+    }
+
+    // Also writes the list of animation files, which can change while the definition is expanded.
+    void ExpandDefinition() {
+        MdlAnimationList animations = ReadAnimationNames();
         MdlWriter pendingSounds;
-        Expand(MDL_PACKED_DEFINITION, model, MDL_DEFINITION, [&](std::span<const u8> packed, MdlWriter& out) {
+        const auto convert = [&](std::span<const u8> packed, MdlWriter& out) {
             return MdlExpandDefinition(packed, m_name, animations, out, pendingSounds);
-        }, m_definition.kindFlags);
+        };
+        Expand(MDL_PACKED_DEFINITION, m_model.get(), MDL_DEFINITION, convert, m_definition.kindFlags);
         if (!pendingSounds.bytes.empty())
-            PutChunk(model, MDL_PENDING_SOUNDS, pendingSounds);
+            PutChunk(m_model.get(), MDL_PENDING_SOUNDS, pendingSounds);
         if (!animations.empty())
             WriteAnimations(animations);
+    }
 
+    // Writes the container for the collision stream.
+    void WriteCollision() {
+        const HRiff collision = m_collision.get();
         MdlWriter header;
         for (u32 value : {1u, m_geometry.classFlags, m_definition.kindFlags})
             header.Put(value);
@@ -129,24 +170,6 @@ public:
             PutChunk(collision, MDL_BOUNDS, bounds);
         }
         Expand(MDL_PACKED_SHAPES, collision, MDL_SHAPES, CopyShapes);
-
-        WriteStream(m_fileId, MDL_STREAM_BLOATED_MODEL, model);
-        WriteStream(m_fileId, MDL_STREAM_COLLISION, collision);
-        return m_isValid;
-    }
-
-private:
-    void ReadHeaders() {
-        const MdlChunkData geometry(m_packed, MDL_PACKED_GEOMETRY), definition(m_packed, MDL_PACKED_DEFINITION);
-        if (geometry.Bytes().size() >= MDL_PACKED_GEOMETRY_HEADER)
-            std::memcpy(&m_geometry, geometry.Bytes().data(), MDL_PACKED_GEOMETRY_HEADER);
-        MsReader in(definition.Bytes());
-        const auto header = in.Take(MDL_PACKED_DEFINITION_HEADER);
-        if (in.HasFailed())
-            return;
-        std::memcpy(&m_definition, header.data(), header.size());
-        const auto vectors = in.Take(u64(m_definition.vectors) * RECORD_SIZE);
-        m_vectors.assign(vectors.begin(), vectors.end());
     }
 
     void PutChunk(HRiff riff, MdlChunk id, const MdlWriter& content) {
@@ -159,7 +182,7 @@ private:
     void Expand(MdlChunk packedId, HRiff riff, MdlChunk id, Convert convert, u32 flags = 0) {
         const MdlChunkData packed(m_packed, packedId);
         if (packed.Bytes().size() <= sizeof(u32))
-            return;
+            return;                               // an empty section: it has at most a version number
         MdlWriter out;
         if (convert(packed.Bytes(), out)) {
             PutChunk(riff, id, out);
@@ -185,7 +208,7 @@ private:
     const HandlePtr<HRiff> m_model, m_collision;
     MdlGeometryHeader m_geometry{};
     MdlDefinitionHeader m_definition{};
-    std::vector<u8> m_vectors;
+    std::vector<u8> m_vectors;                    // the model's sizes: records of RECORD_SIZE bytes
     bool m_isValid = true;
 };
 
@@ -193,7 +216,8 @@ private:
 
 bool MdlBloat(u32 fileId, u32 size, const void* data) {
     const u32 version = RiffGetVersion(size, data);
-    if ((version != 2 && version != CONTAINER_WITH_IMAGES) || !FileHasDefaultArchive())
+    const bool isPacked = version == PACKED_CONTAINER || version == PACKED_CONTAINER_WITH_IMAGES;
+    if (!isPacked || !FileHasDefaultArchive())
         return true;                              // nothing to expand, or no archive to write to
     const std::lock_guard lock(s_lock);
     constexpr size_t maxNesting = 8;
@@ -203,7 +227,7 @@ bool MdlBloat(u32 fileId, u32 size, const void* data) {
     s_filesInProgress.push_back(fileId);
     const HandlePtr<HRiff> packed(RiffOpen(RiffInPlace, size, data));
     const bool isValid = FileExpander(fileId, version, packed.get()).Run();
-    if (version == CONTAINER_WITH_IMAGES)
+    if (version == PACKED_CONTAINER_WITH_IMAGES)
         WriteImages(fileId, packed.get());
     s_filesInProgress.pop_back();
     return isValid;
@@ -218,7 +242,9 @@ bool MdlBloatUiImages(u32 fileId) {
         LogPrintf(LOG_ERROR, "IMdlDecompUnpackUiImpostor: unable to lock file %x", fileId);
         return false;
     }
-    const HandlePtr<HRiff> packed(RiffGetVersion(data.size, data.data) ? RiffOpen(RiffInPlace, data.size, data.data)
-                                                                       : nullptr);
+    const bool isContainer = RiffGetVersion(data.size, data.data) != 0;
+    if (!isContainer)
+        return false;
+    const HandlePtr<HRiff> packed(RiffOpen(RiffInPlace, data.size, data.data));
     return packed && WriteImages(fileId, packed.get());
 }

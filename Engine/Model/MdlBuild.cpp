@@ -43,6 +43,7 @@ namespace {
 bool HasValidBones(const MdlSkeleton& skeleton) {
     u32 stackDepth = 0, locationCount = 0;
     for (const MdlBone& bone : skeleton.bones) {
+        // A bone first removes this many levels from the stack, to return to its parent, and then adds its own.
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
         if (unwind > stackDepth)
             return false;
@@ -78,33 +79,43 @@ void ResolveColorTracks(ModelGeometry& geometry, const MdlDefinitionFile& file) 
         program.colorTrack = GetTrackNumber(file.colorTracks, program.colorTrackId);
 }
 
+// Returns the index of the texture animation with this id, which is also the index of its transform. Returns
+// MDL_NO_TRANSFORM if there is none.
+u32 FindTexAnim(const std::vector<MdlTexAnim>& texAnims, u32 id) {
+    for (u32 i = 0; i < texAnims.size(); ++i)
+        if (id && texAnims[i].id == id)
+            return i;
+    return MDL_NO_TRANSFORM;
+}
+
+// Assigns the transform of a texture stage. Stages with texture coordinates only need one if they are animated. Others
+// use camera vectors, which always have to be converted to texture coordinates.
+void ResolveStageTransform(MdlStage& stage, std::vector<MdlTexAnim>& texAnims, u32 remapTransform) {
+    stage.transform = FindTexAnim(texAnims, stage.texAnimId);
+    const bool usesCameraVectors = stage.texArray < 0;
+    if (!usesCameraVectors)
+        return;
+    if (!stage.texAnimId)
+        stage.transform = remapTransform;
+    else if (stage.transform != MDL_NO_TRANSFORM)
+        texAnims[stage.transform].flags |= MDL_TEXANIM_REMAP;   // the animation also converts the vectors
+}
+
 // Assigns the texture transforms of the renderer model. It has one for each texture animation. After these come an
 // identity transform and one that converts camera vectors to texture coordinates, if the geometry needs them
 // (CModel::SetFixedTransforms).
 void ResolveTextureTransforms(ModelGeometry& geometry, std::vector<MdlTexAnim>& texAnims) {
-    const u32 identityTransform = u32(texAnims.size()),
-              remapTransform = identityTransform + (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
-    auto findAnimation = [&](u32 id) {
-        for (u32 i = 0; i < texAnims.size(); ++i)
-            if (id && texAnims[i].id == id)
-                return i;
-        return MDL_NO_TRANSFORM;
-    };
-    for (MdlStage& stage : geometry.stages) {
-        const bool usesCameraVectors = stage.texArray < 0;
-        if (usesCameraVectors && !stage.texAnimId) {
-            stage.transform = remapTransform;
-            continue;
-        }
-        stage.transform = findAnimation(stage.texAnimId);
-        if (usesCameraVectors && stage.transform != MDL_NO_TRANSFORM)
-            texAnims[stage.transform].flags |= MDL_TEXANIM_REMAP;
-    }
+    const bool hasIdentity = geometry.flags & MDL_GEO_IDENTITY_TRANSFORM;
+    const bool hasRemap = geometry.flags & MDL_GEO_REMAP_TRANSFORM;
+    const u32 identityTransform = u32(texAnims.size());
+    const u32 remapTransform = hasIdentity ? identityTransform + 1 : identityTransform;
+    for (MdlStage& stage : geometry.stages)
+        ResolveStageTransform(stage, texAnims, remapTransform);
+    // The parameters of programs always have a transform.
     for (MdlProgramParam& param : geometry.params) {
-        const bool canRemap = param.remaps && geometry.flags & MDL_GEO_REMAP_TRANSFORM;
-        param.transform = findAnimation(param.texAnimId);
+        param.transform = FindTexAnim(texAnims, param.texAnimId);
         if (param.transform == MDL_NO_TRANSFORM)
-            param.transform = canRemap ? remapTransform : identityTransform;
+            param.transform = param.remaps && hasRemap ? remapTransform : identityTransform;
     }
 }
 
@@ -119,6 +130,24 @@ void ResolveConstants(ModelGeometry& geometry, const MdlDefinitionFile& file) {
                                      : GetTrackNumber(file.vectorTracks, constant.trackId);
         constant.id = GrMatConstGetId(constant.name.c_str());
     }
+}
+
+std::vector<GrClothConstraint> ToConstraints(const std::vector<MdlClothSpring>& springs) {
+    std::vector<GrClothConstraint> constraints;
+    for (const MdlClothSpring& spring : springs)
+        constraints.push_back({spring.first, spring.second, spring.length});
+    return constraints;
+}
+
+// Adds the reduced cloth, which is used at a distance.
+void AddCoarseLevel(HGrCloth cloth, const MdlCloth& record) {
+    constexpr u32 coarseLevel = 1;
+    std::vector<GrClothRefine> refines;
+    for (const MdlClothRefine& refine : record.refines)
+        refines.push_back({{refine.weights[0], refine.weights[1], refine.weights[2]},
+                           {refine.vertices[0], refine.vertices[1], refine.vertices[2]}});
+    GrClothAddCoarseLevel(cloth, record.reducedCount, record.reducedIndices, refines);
+    GrClothSetConstraints(cloth, coarseLevel, ToConstraints(record.reducedSprings));
 }
 
 HGrCloth MakeCloth(const MdlCloth& record) {
@@ -139,21 +168,10 @@ HGrCloth MakeCloth(const MdlCloth& record) {
         desc.flags |= GR_CLOTH_BLENDED;
     HGrCloth cloth = GrClothCreate(desc);
 
-    auto convertSprings = [](const std::vector<MdlClothSpring>& springs) {
-        std::vector<GrClothConstraint> constraints;
-        for (const MdlClothSpring& spring : springs)
-            constraints.push_back({spring.first, spring.second, spring.length});
-        return constraints;
-    };
-    GrClothSetConstraints(cloth, 0, convertSprings(record.springs));
-    if (!(record.flags & MDL_CLOTH_FULL_ONLY)) {
-        std::vector<GrClothRefine> refines;
-        for (const MdlClothRefine& refine : record.refines)
-            refines.push_back({{refine.weights[0], refine.weights[1], refine.weights[2]},
-                               {refine.vertices[0], refine.vertices[1], refine.vertices[2]}});
-        GrClothAddCoarseLevel(cloth, record.reducedCount, record.reducedIndices, refines);
-        GrClothSetConstraints(cloth, 1, convertSprings(record.reducedSprings));
-    }
+    constexpr u32 fullLevel = 0;
+    GrClothSetConstraints(cloth, fullLevel, ToConstraints(record.springs));
+    if (!(record.flags & MDL_CLOTH_FULL_ONLY))
+        AddCoarseLevel(cloth, record);
     for (const MdlClothCollider& collider : record.colliders)
         GrClothAddCollider(cloth, GrClothCollider(collider.kind), collider.bone, collider.point, collider.direction,
                            collider.radius);
@@ -181,28 +199,40 @@ GrColor CModel::BaseColor() const {
     return alpha << 24 | toByte(color[0]) << 16 | toByte(color[1]) << 8 | toByte(color[2]);
 }
 
+// Creates the renderer model of a file that can't be shown. If the file is missing or corrupt, this is a visible
+// placeholder. If it is still loading, or if the model is assembled but has no parts yet, it is empty.
+void CModel::BuildPlaceholder() {
+    flags &= ~u32(MDL_INST_LOADED);
+    const bool isWithoutParts = geometry->name.empty() && geometry->IsEmpty();
+    const bool isInvisible = isWithoutParts || geometry->isLoading || definition->IsLoading();
+    renderModel.reset(isInvisible ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : CreatePlaceholder());
+}
+
+// Returns whether the model has to be updated in every frame, even if it doesn't move.
+bool CModel::NeedsAnimation() const {
+    return definition->flags & MDL_DEF_ANIMATED || geometry->flags & MDL_GEO_ANIMATED || !geometry->lights.empty() ||
+           !geometry->lightAnimations.empty() || !geometry->cloths.empty() || !geometry->streakSegments.empty() ||
+           !definition->skeleton.texAnims.empty();
+}
+
 // Creates the renderer objects, once the geometry and the definition have been loaded. Otherwise, the renderer model is
 // empty or a placeholder.
 void CModel::Build() {
     ASSERT(!renderModel);
-    const bool isEmpty = geometry->IsEmpty() || !definition->HasSequences();
-    if (isEmpty || !HasMatchingSkeleton(*geometry, *definition)) {
-        if (!isEmpty)
-            LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton",
-                      FileNameForLog(definition->name.c_str()));
-        flags &= ~u32(MDL_INST_LOADED);
-        // Missing and corrupt files get a visible placeholder, but not files that are loading, or an assembled model
-        // without parts.
-        const bool isInvisible =
-            (geometry->name.empty() && geometry->IsEmpty()) || geometry->isLoading || definition->IsLoading();
-        renderModel.reset(isInvisible ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : CreatePlaceholder());
+    const bool hasContent = !geometry->IsEmpty() && definition->HasSequences();
+    if (!hasContent) {
+        BuildPlaceholder();
+        return;
+    }
+    if (!HasMatchingSkeleton(*geometry, *definition)) {
+        LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton",
+                  FileNameForLog(definition->name.c_str()));
+        BuildPlaceholder();
         return;
     }
 
     flags |= MDL_INST_LOADED;
-    if (definition->flags & MDL_DEF_ANIMATED || geometry->flags & MDL_GEO_ANIMATED || !geometry->lights.empty() ||
-        !geometry->lightAnimations.empty() || !geometry->cloths.empty() || !geometry->streakSegments.empty() ||
-        !definition->skeleton.texAnims.empty())
+    if (NeedsAnimation())
         flags |= MDL_INST_ANIMATED;
     if (!definition->file->colorTracks.empty())
         flags |= MDL_INST_COLOR_TRACKS | MDL_INST_ANIMATED;
@@ -238,6 +268,8 @@ void CModel::CreateRenderModel() {
     };
     for (u32 i = 0; i < geometry->geosets.size(); ++i)
         addPart(geometry->levels[0][i].get(), geometry->geosets[i].material);
+    // Particle clouds and lightning are null if the file has invalid values for them. They get an empty geoset, because
+    // the numbers of the following parts mustn't change.
     HandlePtr<HGrGeoset> emptyGeoset(GrGeosetCreate(0, GR_FVF_POSITION, nullptr, 0, nullptr, 0));
     auto getOrEmpty = [&](const HandlePtr<HGrGeometry>& part) { return (part ? part : emptyGeoset).get(); };
     if (!geometry->emitters.empty() || !geometry->lightning.empty() || !geometry->streaks.empty())
@@ -267,7 +299,7 @@ void CModel::CreateRenderModel() {
 // Stores the transforms that are not animated.
 void CModel::SetFixedTransforms() {
     u32 transformIndex = u32(definition->skeleton.texAnims.size());
-    const GrTransScope texture(GR_TRANS_TEXTURE);
+    const GrTransScope texture(GR_TRANS_TEXTURE); // begins with the identity
     if (geometry->flags & MDL_GEO_IDENTITY_TRANSFORM)
         GrModelSetTexTransform(renderModel.get(), transformIndex++);
     if (geometry->flags & MDL_GEO_REMAP_TRANSFORM) {
@@ -275,8 +307,8 @@ void CModel::SetFixedTransforms() {
         GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
-        // Parts without a bone use the transform slot after those of the bones. Slot 0, which is the model's own, gets
-        // the same matrix until the model is drawn.
+        // Parts without a bone are placed in the world. They use the transform slot after those of the bones, which
+        // contains the identity. Slot 0, which is the model's own, gets the same matrix until the model is drawn.
         const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);

@@ -11,23 +11,37 @@ namespace {
 
 constexpr u32 TEX_STRAIGHT_COLORS = 0x40000;
 
-// Returns whether a model is suitable for ground cover, which is drawn with a single texture that is blended by its
-// alpha.
+// Ground cover is drawn with a single texture, which is blended by its alpha. Returns whether the file asks for the
+// same.
+bool IsClusterMaterial(const MdlMaterial& material, std::span<const MdlStage> stages) {
+    const bool hasOtherFlags = material.flags & ~GR_MATERIAL_TWO_SIDED;
+    if (hasOtherFlags || material.stageCount == 0)
+        return false;
+    const MdlStage& stage = stages[material.firstStage];
+    const bool hasOtherStageFlags = stage.flags & ~u32(GR_LAYER_ALPHA_TEST);
+    return !hasOtherStageFlags && stage.op == GR_BLEND_BY_ALPHA;
+}
+
+// Returns whether a model has only one part, with a suitable material. Materials with programs aren't checked.
+bool HasClusterContent(const ModelGeometry& geometry) {
+    if (geometry.geosets.size() != 1 || geometry.MaterialCount() != 1 || geometry.hasBlitIds ||
+        geometry.textureNames.empty())
+        return false;
+    return geometry.materials.empty() || IsClusterMaterial(geometry.materials[0], geometry.stages);
+}
+
+// Returns whether a model is suitable for ground cover. Otherwise, logs an error.
 bool IsCluster(const ModelGeometry& geometry) {
-    bool isSimple = geometry.geosets.size() == 1 && geometry.MaterialCount() == 1 && !geometry.hasBlitIds &&
-                    !geometry.textureNames.empty();
-    if (isSimple && !geometry.materials.empty()) {
-        const MdlMaterial& material = geometry.materials[0];
-        isSimple = !(material.flags & ~GR_MATERIAL_TWO_SIDED) && material.stageCount > 0 &&
-                   !(geometry.stages[0].flags & ~u32(GR_LAYER_ALPHA_TEST)) &&
-                   geometry.stages[0].op == GR_BLEND_BY_ALPHA;
-        if (isSimple && !(material.flags & GR_MATERIAL_TWO_SIDED))
-            LogPrintf(LOG_PERF, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING",
-                      FileNameForLog(geometry.name.c_str()));
+    if (!HasClusterContent(geometry)) {
+        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' (undefined)",
+                  FileNameForLog(geometry.name.c_str()));
+        return false;
     }
-    if (!isSimple)
-        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' (undefined)", FileNameForLog(geometry.name.c_str()));
-    return isSimple;
+    const bool isOneSided = !geometry.materials.empty() && !(geometry.materials[0].flags & GR_MATERIAL_TWO_SIDED);
+    if (isOneSided)
+        LogPrintf(LOG_PERF, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING",
+                  FileNameForLog(geometry.name.c_str()));
+    return true;
 }
 
 }  // namespace

@@ -51,7 +51,8 @@ void Append(MsReader in, u32 version, std::vector<T>& records) {
     records.insert(records.end(), added.begin(), added.end());
 }
 
-// Geosets are created when they are first needed. Part files never need them.
+// Returns a collision mesh, or null if there is none with this number. Numbers start at 1. Geosets are created when
+// they are first needed, because part files never need them.
 HGrGeoset GetMesh(CModel& model, u32 number) {
     ModelGeometry& geometry = *model.geometry;
     while (geometry.collisionGeosets.size() < geometry.collisionMeshes.size()) {
@@ -60,8 +61,9 @@ HGrGeoset GetMesh(CModel& model, u32 number) {
                                                               mesh.positions.data(), u32(mesh.indices.size()),
                                                               mesh.indices.data(), 0));
     }
-    return number >= 1 && number <= geometry.collisionGeosets.size() ? geometry.collisionGeosets[number - 1].get()
-                                                                     : nullptr;
+    if (number == 0 || number > geometry.collisionGeosets.size())
+        return nullptr;
+    return geometry.collisionGeosets[number - 1].get();
 }
 
 }  // namespace
@@ -78,17 +80,18 @@ HFile ModelOpenCollision(const char16_t* name, u32* error) {
 }
 
 void ModelReadCollisionData(HFile file, ModelCollisionData& out) {
+    constexpr u32 headerVersion = 1, outlineVersion = 2, boundsVersion = 1;
     const auto readHeader = [&](MsReader in) {
         const u32 version = in.Get<u32>(), classFlags = in.Get<u32>(), kindFlags = in.Get<u32>();
-        if (version == 1 && !in.HasFailed()) {
+        if (version == headerVersion && !in.HasFailed()) {
             out.classFlags = classFlags;
             out.kindFlags = kindFlags;
         }
     };
     ReadChunks(file, {
         {MDL_COLLISION_HEADER, readHeader},
-        {MDL_OUTLINES, [&](MsReader in) { Append(in, 2, out.points); }},
-        {MDL_BOUNDS, [&](MsReader in) { Append(in, 1, out.bounds); }},
+        {MDL_OUTLINES, [&](MsReader in) { Append(in, outlineVersion, out.points); }},
+        {MDL_BOUNDS, [&](MsReader in) { Append(in, boundsVersion, out.bounds); }},
     });
 }
 
@@ -124,10 +127,13 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
     const Vec3 start = point - DOWN * MAX_HEIGHT_ABOVE;
     if (!GrGeosetRayHeight(geoset, start, DOWN, radius, distance))
         return false;
-    height = start.z + distance + radius;       // the lowest point of the sphere, which rests on the surface
+    // z grows downwards, and `distance` is that of the sphere's centre. The result is the sphere's lowest point, which
+    // rests on the surface.
+    height = start.z + distance + radius;
     return true;
 }
 
+// Returns whether the geoset has changed.
 bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 radius, HGrGeoset& geoset, u32& hash) {
     CModel* model = MdlGet(handle);
     const HGrGeoset source = GetMesh(*model, mesh);

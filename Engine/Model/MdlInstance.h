@@ -76,6 +76,8 @@ public:
 
     // MdlBuild.cpp
     void Build();
+    void BuildPlaceholder();
+    bool NeedsAnimation() const;
     void CreateRenderModel();
     void SetFixedTransforms();
     void CreateLights();
@@ -86,6 +88,7 @@ public:
     // Replaces the parts of an assembled model. `classFlags` receives the class flags of each part, unless it is null.
     void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);
     void KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vector<MdlLocationState> oldStates);
+    MdlLocationState* FindFreeLocation(u32 key);
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void SetPosition(const Vec3& newPosition);
@@ -105,6 +108,7 @@ public:
     u32  EffectTransform() const;                 // index of the texture transform for effects
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
+    void InheritFrom(CModel& parent, u32 linkFlags);            // ModelLinkFlags
     // Returns the number of files that are missing, loading, or loaded but not applied to this model yet. After a file
     // has been loaded, MdlCompleteModels applies it by calling Complete.
     u32 CountPendingFiles() const;
@@ -113,6 +117,7 @@ public:
     const ModelDefinition& GetFileDefinition() const { return sharedSkeleton ? *sharedSkeleton : *definition; }
     void UpdatePendingFiles();
     void Complete();                              // applies files that have been loaded since
+    void BuildAgain();
     void Isolate();
     void ApplyDefinitionFile();
     void ApplyRepertoire();
@@ -165,6 +170,8 @@ public:
         return sequence.animationFile ? *repertoire->animationFiles[sequence.animationFile - 1] : *definition;
     }
     bool Advance(MdlSequenceState& state, MdlTicks ticks);
+    f32  AdvanceTransition(MdlTicks ticks);
+    f32  BlendLoopEnds();
     f32  AdvanceBlend(MdlTicks ticks);            // returns the weight of the secondary sequence
     void LoadUnscaledMatrix();                    // sets the world stack to the model's position and direction
     void LoadWorldMatrix(bool store);             // the same with the scale; may also store the matrix
