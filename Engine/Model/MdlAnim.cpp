@@ -147,7 +147,7 @@ void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, Mdl
     auto next = std::lower_bound(events.begin(), events.end(), from,
                                  [](const MdlModelEvent& event, MdlTicks time) { return event.time < time; });
     for (; next != events.end() && next->time < to; ++next)
-        if (next->kind == 0)
+        if (next->kind == MDL_EVENT_EFFECT)
             CreateEffect(model, source, next->effect, true);
 }
 
@@ -226,7 +226,7 @@ Vec4 EvaluateConstant(const MdlConstant& constant, const MdlDefinitionFile& file
 // If the model is assembled again, it keeps the current effect.
 void CModel::FireCreationEvent() {
     const auto& events = definition->file->modelEvents;
-    if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == 0 &&
+    if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == MDL_EVENT_EFFECT &&
         !(creationEffect && creationEffect->flags & MDL_INST_LINKED))
         creationEffect = CreateEffect(*this, *definition, events.back().effect, false);
 }

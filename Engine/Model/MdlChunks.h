@@ -57,6 +57,7 @@ enum MdlGeometrySections : u32 {
     MDL_SECTION_STREAKS = 0x200,
     MDL_SECTION_SECOND_MESHES = 0x400,
 };
+constexpr u32 MDL_INVALID_COUNT = 255;            // the format excludes this number of materials and of programs
 constexpr u32 MDL_MAX_LIGHTS = 4, MDL_MAX_STAGE_COUNT = 127, MDL_MAX_BLIT_LAYOUT = 7, MDL_MAX_GEOSETS = 254;
 
 struct MdlDefinitionHeader {

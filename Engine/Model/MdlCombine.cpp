@@ -57,7 +57,8 @@ struct MaterialBatch {
         return index;
     }
 
-    // Batches with equal keys are merged.
+    // Batches with equal keys are merged. The key contains everything that affects the appearance, but not the
+    // positions in the lists of the part that the batch is from.
     auto Key() const {
         auto getStageKey = [](const MdlStage& s) {
             return std::tuple(s.blitId, s.flags, s.texArray, s.texAnimId, s.op, s.texture);
@@ -78,6 +79,24 @@ struct MaterialBatch {
                           getKeys(params, getParamKey));
     }
 };
+
+// For each element of a part, the number of its visibility group, from 1; 0: none.
+struct ElementVisGroups { std::vector<u32> geosets, emitters, cloths; };
+
+ElementVisGroups GetVisGroups(const ModelGeometry& part) {
+    ElementVisGroups out{std::vector<u32>(part.geosets.size()), std::vector<u32>(part.emitters.size()),
+                         std::vector<u32>(part.cloths.size())};
+    for (u32 group = 0; group < part.visTargets.size(); ++group)
+        for (const MdlTarget& target : part.visTargets[group]) {
+            if (target.kind == MDL_TARGET_GEOSET)
+                out.geosets[target.index] = group + 1;
+            if (target.kind == MDL_TARGET_EMITTER)
+                out.emitters[target.index] = group + 1;
+            if (target.kind == MDL_TARGET_CLOTH)
+                out.cloths[target.index] = group + 1;
+        }
+    return out;
+}
 
 struct Seam {
     Vec3     position, normal;                    // of the first vertex at this seam
@@ -105,23 +124,11 @@ public:
         m_geometry.classFlags |= part.classFlags;
         m_geometry.flags |= part.flags & ~u32(MDL_GEO_OVERRIDES_ONLY);
 
-        // The visibility group of each element, from 1; 0: none.
-        std::vector<u32> geosetGroups(part.geosets.size()), emitterGroups(part.emitters.size()),
-            clothGroups(part.cloths.size());
-        for (u32 group = 0; group < part.visTargets.size(); ++group)
-            for (const MdlTarget& target : part.visTargets[group]) {
-                if (target.kind == MDL_TARGET_GEOSET)
-                    geosetGroups[target.index] = group + 1;
-                if (target.kind == MDL_TARGET_EMITTER)
-                    emitterGroups[target.index] = group + 1;
-                if (target.kind == MDL_TARGET_CLOTH)
-                    clothGroups[target.index] = group + 1;
-            }
-
-        u32 firstPlane = 0;
+        const ElementVisGroups visGroups = GetVisGroups(part);
+        u32 firstPlane = 0;                       // the number of planes of all previous emitters
         for (u32 i = 0; i < part.emitters.size(); ++i) {
             const MdlEmitter& emitter = part.emitters[i];
-            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, emitterGroups[i], 0)) {
+            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, visGroups.emitters[i], 0)) {
                 batch->emitters.push_back({emitter, {}, &part, firstPlane});
                 for (u32 k = 0; k < part.sources.size(); ++k)
                     if (part.sourceEmitters[k] == i)
@@ -130,30 +137,20 @@ public:
             firstPlane += emitter.planeCount;
         }
         for (u32 i = 0; i < part.cloths.size(); ++i)
-            if (MaterialBatch* batch = FindOrAddBatch(part, part.cloths[i].material, clothGroups[i], 0))
+            if (MaterialBatch* batch = FindOrAddBatch(part, part.cloths[i].material, visGroups.cloths[i], 0))
                 batch->cloths.push_back(part.cloths[i]);
         for (u32 i = 0; i < part.geosets.size(); ++i)
             if (MaterialBatch* batch =
-                    FindOrAddBatch(part, part.geosets[i].material, geosetGroups[i], part.geosets[i].format))
+                    FindOrAddBatch(part, part.geosets[i].material, visGroups.geosets[i], part.geosets[i].format))
                 batch->geosets.push_back(&part.geosets[i]);
         return part.classFlags;
     }
 
     // Writes the combined model. Returns false if the bones are in an invalid order.
     bool Finish() {
+        MarkUsedBones();
         for (auto& batch : m_batches)
             MergeVertices(*batch);
-        // Mark the bones that cloths and emitters use. MergeVertices has marked those of the vertices.
-        for (auto& batch : m_batches)
-            for (const MdlCloth& cloth : batch->cloths) {
-                MarkBonesUsed(cloth.groupBones);
-                for (const MdlClothCollider& collider : cloth.colliders)
-                    MarkBoneUsed(collider.bone);
-            }
-        for (auto& batch : m_batches)
-            for (const MaterialBatch::Emitter& emitter : batch->emitters)
-                if (emitter.record.bone != MDL_NO_BONE)
-                    MarkBoneUsed(emitter.record.bone);
         WriteLocations();
         if (!ReduceBones())
             return false;
@@ -164,27 +161,36 @@ public:
     }
 
 private:
+    bool HasBones(const std::vector<u32>& bones) const {
+        return std::ranges::all_of(bones, [&](u32 bone) { return bone < m_boneUse.size(); });
+    }
+
+    bool CanMergeGeoset(const MdlGeoset& geoset) const {
+        const bool hasNeededFormat = (geoset.format & NEEDED_FORMAT) == NEEDED_FORMAT;
+        const bool hasVertexColors = geoset.format & GR_FVF_DIFFUSE;
+        if (!hasNeededFormat || hasVertexColors)
+            return false;
+        if (!HasBones(geoset.groupBones))
+            return false;
+        if (std::ranges::max(geoset.groupBoneCounts) > MAX_GROUP_BONES)
+            return false;
+        if (geoset.seams.empty())
+            return true;
+        // AddVertex compares the texture coordinates of vertices at a seam.
+        const bool hasTexCoords = geoset.format & GR_FVF_TEX_MASK;
+        const bool areSeamsSorted = std::ranges::is_sorted(geoset.seams, {}, &MdlSeam::vertex);
+        return hasTexCoords && areSeamsSorted && geoset.seams.back().vertex < geoset.vertexCount;
+    }
+
     // Returns whether the skeleton has all bones of a part, and the part has nothing that combined models don't
     // support.
     bool CanMerge(const ModelGeometry& part) const {
         const u32 boneCount = u32(m_boneUse.size());
-        auto areValidBones = [&](const std::vector<u32>& bones) {
-            return std::all_of(bones.begin(), bones.end(), [&](u32 bone) { return bone < boneCount; });
-        };
-        for (const MdlGeoset& geoset : part.geosets) {
-            const bool isSorted =
-                std::is_sorted(geoset.seams.begin(), geoset.seams.end(),
-                               [](const MdlSeam& a, const MdlSeam& b) { return a.vertex < b.vertex; });
-            if ((geoset.format & (NEEDED_FORMAT | GR_FVF_DIFFUSE)) != NEEDED_FORMAT || !isSorted ||
-                !areValidBones(geoset.groupBones) ||
-                *std::max_element(geoset.groupBoneCounts.begin(), geoset.groupBoneCounts.end()) > MAX_GROUP_BONES)
+        for (const MdlGeoset& geoset : part.geosets)
+            if (!CanMergeGeoset(geoset))
                 return false;
-            if (!geoset.seams.empty() &&
-                (geoset.seams.back().vertex >= geoset.vertexCount || !(geoset.format & GR_FVF_TEX_MASK)))
-                return false;
-        }
         for (const MdlCloth& cloth : part.cloths) {
-            if (!areValidBones(cloth.groupBones))
+            if (!HasBones(cloth.groupBones))
                 return false;
             for (const MdlClothCollider& collider : cloth.colliders)
                 if (collider.bone >= boneCount)
@@ -206,28 +212,37 @@ private:
 
     // ---- Materials ----
 
+    static void CopyMaterial(const ModelGeometry& part, u32 index, MaterialBatch& batch) {
+        batch.material = part.materials[index];
+        const auto first = part.stages.begin() + batch.material.firstStage;
+        batch.stages.assign(first, first + batch.material.stageCount);
+    }
+
+    void CopyProgram(const ModelGeometry& part, u32 index, MaterialBatch& batch) {
+        const auto copyRange = [](const auto& records, u32 start, u32 count, auto& out) {
+            out.assign(records.begin() + start, records.begin() + start + count);
+        };
+        batch.isProgram = true;
+        batch.program = part.programs[index];
+        MdlProgram& program = batch.program;
+        copyRange(part.programStages, program.firstStage, program.stageCount, batch.programStages);
+        copyRange(part.constants, program.firstConstant, program.constantCount, batch.constants);
+        copyRange(part.params, program.firstParam, program.paramCount, batch.params);
+        program.name =
+            FindOrAddName(m_geometry.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
+    }
+
     // Returns the batch for a material of a part, or null if the material uses a texture slot that has no override.
+    // Programs are numbered after the materials.
     MaterialBatch* FindOrAddBatch(const ModelGeometry& part, u32 material, u32 visGroup, FvfWord format) {
         auto batch = std::make_unique<MaterialBatch>();
         batch->visGroup = visGroup;
         batch->format = format;
-        if (material < part.materials.size()) {
-            batch->material = part.materials[material];
-            const auto first = part.stages.begin() + batch->material.firstStage;
-            batch->stages.assign(first, first + batch->material.stageCount);
-        } else {
-            batch->isProgram = true;
-            MdlProgram& program = batch->program = part.programs[material - part.materials.size()];
-            auto copyRange = [](const auto& records, u32 start, u32 count, auto& out) {
-                out.assign(records.begin() + start, records.begin() + start + count);
-            };
-            copyRange(part.programStages, program.firstStage, program.stageCount, batch->programStages);
-            copyRange(part.constants, program.firstConstant, program.constantCount, batch->constants);
-            copyRange(part.params, program.firstParam, program.paramCount, batch->params);
-            program.name =
-                FindOrAddName(m_geometry.programNames,
-                              MdlResolveName(part.name, part.programNames[program.name].c_str()));
-        }
+        const u32 materialCount = u32(part.materials.size());
+        if (material < materialCount)
+            CopyMaterial(part, material, *batch);
+        else
+            CopyProgram(part, material - materialCount, *batch);
         for (MdlStage& stage : batch->stages)
             if (!MapTexture(part, stage.blitId, stage.texture))
                 return nullptr;
@@ -243,22 +258,31 @@ private:
         return m_batches.back().get();
     }
 
+    // Adds a texture of a part to the combined model, and returns its new index. An index without a name stays the
+    // same: it belongs to a stage that has only a colour.
+    u32 AddTexture(const ModelGeometry& part, u32 index) {
+        if (index >= part.textureNames.size())
+            return index;
+        return FindOrAddName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
+    }
+
     // Replaces a texture index of the part by one of the combined model. All parts share the texture of a slot. Returns
     // false if the slot needs an override, but has none.
     bool MapTexture(const ModelGeometry& part, u32 blitId, u32& texture) {
         const u32 slot = blitId & MDL_BLIT_SLOT, index = texture & MDL_TEXTURE_INDEX;
-        const bool isSlot = slot < MODEL_TEXTURE_SLOTS;
-        if (isSlot && m_geometry.flags & MDL_GEO_OVERRIDES_ONLY && !m_hasOverride[slot])
+        const bool hasSlot = slot < MODEL_TEXTURE_SLOTS;
+        if (hasSlot && m_geometry.flags & MDL_GEO_OVERRIDES_ONLY && !m_hasOverride[slot])
             return false;
-        u32 mapped = index;
-        if (isSlot && m_slotTextures[slot] >= 0)
-            mapped = u32(m_slotTextures[slot]);
-        else if (index < part.textureNames.size())
-            mapped =
-                FindOrAddName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
-        if (isSlot)
-            m_slotTextures[slot] = s32(mapped);
-        texture = (texture & ~MDL_TEXTURE_INDEX) | std::min(mapped, MDL_TEXTURE_INDEX);
+        u32 newIndex;
+        if (hasSlot && m_slotTextures[slot] >= 0)
+            newIndex = u32(m_slotTextures[slot]);
+        else
+            newIndex = AddTexture(part, index);
+        if (hasSlot)
+            m_slotTextures[slot] = s32(newIndex);
+        // If there are more textures than an index can have, all others use the last one.
+        constexpr u32 lastIndex = MDL_TEXTURE_INDEX;
+        texture = (texture & ~MDL_TEXTURE_INDEX) | std::min(newIndex, lastIndex);
         return true;
     }
 
@@ -283,16 +307,16 @@ private:
         SeamVertices seamVertices;
         for (const MdlGeoset* geoset : batch.geosets) {
             const std::vector<u32> boneGroups = GetBoneGroups(batch, *geoset);
-            std::vector<u32>& remap = remaps.emplace_back(geoset->vertexCount);
-            auto seam = geoset->seams.begin();    // sorted by vertex
-            for (u32 i = 0; i < geoset->vertexCount; ++i) {
-                Vertex vertex{&geoset->vertices[size_t(i) * stride], 0, NO_SEAM};
-                std::memcpy(&vertex.boneGroup, vertex.bytes + GROUP_OFFSET, sizeof(u32));
-                vertex.boneGroup = boneGroups[vertex.boneGroup];
-                for (; seam != geoset->seams.end() && seam->vertex == i; ++seam)
-                    vertex.seam = FindOrAddSeam(*seam, vertex, batch.boneGroups[vertex.boneGroup]);
-                remap[i] = AddVertex(vertex, batch.format, vertices, seamVertices);
+            std::vector<Vertex> added;
+            for (u32 i = 0; i < geoset->vertexCount; ++i)
+                added.push_back(ReadVertex(&geoset->vertices[size_t(i) * stride], boneGroups));
+            for (const MdlSeam& seam : geoset->seams) {
+                Vertex& vertex = added[seam.vertex];
+                vertex.seam = FindOrAddSeam(seam, vertex, batch.boneGroups[vertex.boneGroup]);
             }
+            std::vector<u32>& newIndices = remaps.emplace_back();
+            for (const Vertex& vertex : added)
+                newIndices.push_back(AddVertex(vertex, batch.format, vertices, seamVertices));
         }
         if (vertices.size() > MAX_VERTICES) {
             LogPrintf(LOG_ERROR, "Model: too many vertices for '%S'", FileNameForLog(m_definition.name.c_str()));
@@ -301,6 +325,13 @@ private:
         }
         batch.vertices = std::move(vertices);
         batch.remaps = std::move(remaps);
+    }
+
+    // `boneGroups` contains the batch's bone group for each bone group of the geoset.
+    static Vertex ReadVertex(const u8* bytes, const std::vector<u32>& boneGroups) {
+        u32 geosetGroup;
+        std::memcpy(&geosetGroup, bytes + GROUP_OFFSET, sizeof(u32));
+        return {bytes, boneGroups[geosetGroup], NO_SEAM};
     }
 
     using SeamVertices = std::multimap<u32, u32>;               // for each seam, the indices of its vertices
@@ -329,7 +360,6 @@ private:
             BoneList bones(bone, bone + count);
             bone += count;
             std::sort(bones.begin(), bones.end());
-            MarkBonesUsed(bones);
             boneGroups.push_back(batch.FindOrAddBoneGroup(bones));
         }
         return boneGroups;
@@ -358,41 +388,55 @@ private:
     // ---- The skeleton ----
 
     void MarkBoneUsed(u32 bone) { m_boneUse[bone] = USED; }
+    void MarkBoneAuxiliary(u32 bone) {
+        if (m_boneUse[bone] == UNUSED)
+            m_boneUse[bone] = AUXILIARY;
+    }
     void MarkBonesUsed(const std::vector<u32>& bones) {
         for (u32 bone : bones)
             MarkBoneUsed(bone);
     }
 
+    // Marks all bones that move something.
+    void MarkUsedBones() {
+        for (auto& batch : m_batches) {
+            for (const MdlGeoset* geoset : batch->geosets)
+                MarkBonesUsed(geoset->groupBones);
+            for (const MdlCloth& cloth : batch->cloths) {
+                MarkBonesUsed(cloth.groupBones);
+                for (const MdlClothCollider& collider : cloth.colliders)
+                    MarkBoneUsed(collider.bone);
+            }
+            for (const MaterialBatch::Emitter& emitter : batch->emitters)
+                if (emitter.record.bone != MDL_NO_BONE)
+                    MarkBoneUsed(emitter.record.bone);
+        }
+    }
+
     // Adds a location for every source of particles, and sorts all locations by bone.
     void WriteLocations() {
-        std::vector<MdlLocation>& locations = m_definition.skeleton.locations;
-        locations.clear();
+        struct Entry {
+            MdlLocation location;
+            MdlEmitterSource* source;             // the source for which the location is added, or null
+        };
+        std::vector<Entry> entries;
         if (!(m_geometry.flags & MDL_GEO_OVERRIDES_ONLY))
-            locations = m_definition.file->skeleton.locations;
-        // Indices in `locations`, with the source for which a location was added, or null.
-        std::vector<std::pair<u32, MdlEmitterSource*>> order;
-        for (u32 i = 0; i < locations.size(); ++i)
-            order.emplace_back(i, nullptr);
+            for (const MdlLocation& location : m_definition.file->skeleton.locations)
+                entries.push_back({location, nullptr});
         for (auto& batch : m_batches)
             for (MaterialBatch::Emitter& emitter : batch->emitters)
-                for (MdlEmitterSource& source : emitter.sources) {
-                    order.emplace_back(u32(locations.size()), &source);
-                    locations.push_back({0, source.position, source.bone, 0});
-                }
-        std::erase_if(order, [&](const auto& entry) { return locations[entry.first].bone >= m_boneUse.size(); });
-        std::stable_sort(order.begin(), order.end(), [&](const auto& a, const auto& b) {
-            return locations[a.first].bone < locations[b.first].bone;
-        });
-        std::vector<MdlLocation> sorted;
-        for (const auto& [index, source] : order) {
-            const u32 bone = locations[index].bone;
-            if (source)
-                source->location = u32(sorted.size());
-            sorted.push_back(locations[index]);
-            if (m_boneUse[bone] == UNUSED)
-                m_boneUse[bone] = AUXILIARY;
+                for (MdlEmitterSource& source : emitter.sources)
+                    entries.push_back({{0, source.position, source.bone, 0}, &source});
+        std::erase_if(entries, [&](const Entry& entry) { return entry.location.bone >= m_boneUse.size(); });
+        std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.location.bone; });
+
+        std::vector<MdlLocation>& locations = m_definition.skeleton.locations;
+        locations.clear();
+        for (const Entry& entry : entries) {
+            if (entry.source)
+                entry.source->location = u32(locations.size());
+            locations.push_back(entry.location);
         }
-        locations = std::move(sorted);
     }
 
     // Removes unused bones, and gives the others their flags for the combined skeleton. In a skeleton for parts, the
@@ -400,9 +444,11 @@ private:
     // levels to remove from the transform stack. Returns false if a bone comes before its parent.
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
+        MdlSkeleton& skeleton = m_definition.skeleton;
+        for (const MdlLocation& location : skeleton.locations)
+            MarkBoneAuxiliary(location.bone);
         if (!MarkParents(fileBones))
             return false;
-        MdlSkeleton& skeleton = m_definition.skeleton;
         skeleton.bones.clear();
         skeleton.keysToBone.assign(fileBones.size(), 0);
         m_skinBoneSlots.assign(fileBones.size(), MDL_NO_BONE);
@@ -411,26 +457,40 @@ private:
             if (m_boneUse[i] == UNUSED)
                 continue;
             const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
-            u32 unwind = 0;
-            for (; !ancestors.empty() && ancestors.back() != parent; ancestors.pop_back())
-                ++unwind;
+            const u32 unwind = UnwindTo(parent, ancestors);
             if (ancestors.empty() && parent)
                 return false;
             ancestors.push_back(i + 1);
             const u32 locationCount = u32(std::ranges::count(skeleton.locations, i, &MdlLocation::bone));
             if (ancestors.size() > MDL_MAX_BONE_LEVELS || locationCount > MAX_BONE_LOCATIONS)
                 return false;
-
-            u32 flags = fileBones[i].flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT);
-            flags |= unwind | locationCount << MDL_BONE_LOCATIONS_SHIFT;
-            if (m_boneUse[i] == USED)
-                m_skinBoneSlots[i] = m_skinBoneCount++;
-            else
-                flags |= MDL_BONE_AUXILIARY;
-            skeleton.bones.push_back({flags, fileBones[i].keysIndex});
-            skeleton.keysToBone[fileBones[i].keysIndex] = u32(skeleton.bones.size());
+            AddBone(i, unwind, locationCount);
         }
         return true;
+    }
+
+    // Removes bones from the end of the list until it ends with the parent, or is empty. Returns how many were removed.
+    static u32 UnwindTo(u32 parent, std::vector<u32>& ancestors) {
+        u32 removedCount = 0;
+        while (!ancestors.empty() && ancestors.back() != parent) {
+            ancestors.pop_back();
+            ++removedCount;
+        }
+        return removedCount;
+    }
+
+    // Adds a bone of the file to the combined skeleton. If it moves vertices, it gets a transform slot.
+    void AddBone(u32 fileIndex, u32 unwind, u32 locationCount) {
+        MdlSkeleton& skeleton = m_definition.skeleton;
+        const MdlBone& fileBone = m_definition.file->skeleton.bones[fileIndex];
+        u32 flags = fileBone.flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT);
+        flags |= unwind | locationCount << MDL_BONE_LOCATIONS_SHIFT;
+        if (m_boneUse[fileIndex] == USED)
+            m_skinBoneSlots[fileIndex] = m_skinBoneCount++;
+        else
+            flags |= MDL_BONE_AUXILIARY;
+        skeleton.bones.push_back({flags, fileBone.keysIndex});
+        skeleton.keysToBone[fileBone.keysIndex] = u32(skeleton.bones.size());
     }
 
     // The parents of used bones are needed, too. Returns false if a bone comes before its parent.
@@ -439,8 +499,8 @@ private:
             const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
             if (parent > i)
                 return false;
-            if (m_boneUse[i] != UNUSED && parent && m_boneUse[parent - 1] == UNUSED)
-                m_boneUse[parent - 1] = AUXILIARY;
+            if (m_boneUse[i] != UNUSED && parent)
+                MarkBoneAuxiliary(parent - 1);
         }
         return true;
     }
@@ -468,7 +528,11 @@ private:
             }
         }
         m_geometry.hasBlitIds = true;
-        // Remove texture animations that no material uses.
+        RemoveUnusedTexAnims();
+    }
+
+    // Removes texture animations that no material uses.
+    void RemoveUnusedTexAnims() {
         std::erase_if(m_definition.skeleton.texAnims, [&](const MdlTexAnim& anim) {
             auto usesAnimation = [&](const auto& record) { return record.texAnimId == anim.id; };
             return std::none_of(m_geometry.stages.begin(), m_geometry.stages.end(), usesAnimation) &&
@@ -480,8 +544,11 @@ private:
     void WriteParts() {
         for (u32 material = 0; material < m_batches.size(); ++material) {
             MaterialBatch& batch = *m_batches[material];
-            if (!batch.geosets.empty())
-                FillGeoset(batch, m_geometry.geosets.emplace_back()).material = material;
+            if (!batch.geosets.empty()) {
+                MdlGeoset& geoset = m_geometry.geosets.emplace_back();
+                geoset.material = material;
+                FillGeoset(batch, geoset);
+            }
             for (MdlCloth& cloth : batch.cloths) {
                 cloth.material = material;
                 MapBones(cloth.groupBones);
@@ -501,7 +568,7 @@ private:
     void WriteEmitter(MaterialBatch::Emitter& emitter) {
         if (emitter.record.bone != MDL_NO_BONE)
             emitter.record.bone = m_skinBoneSlots[emitter.record.bone];
-        if (emitter.record.bone == MDL_NO_BONE)
+        else
             m_geometry.flags |= MDL_GEO_ROOT_SLOT;
         for (u32 i = 0; i < emitter.sources.size(); ++i)
             m_sources.push_back({emitter.sources[i], u32(m_geometry.emitters.size()), i});
@@ -522,49 +589,62 @@ private:
     }
 
     // Writes the vertices and triangles of a batch to a geoset.
-    MdlGeoset& FillGeoset(MaterialBatch& batch, MdlGeoset& out) {
-        const u32 stride = GrFvfGetVertexSize(batch.format);
-        const std::vector<Vertex>& vertices = batch.vertices;
+    void FillGeoset(MaterialBatch& batch, MdlGeoset& out) {
         out.format = batch.format;
-        out.vertexCount = u32(vertices.size());
-        out.vertices.resize(vertices.size() * stride);
-        std::map<u32, u32> groupNumbers;          // new numbers for the bone groups that are in use
-        for (u32 i = 0; i < vertices.size(); ++i) {
-            const Vertex& vertex = vertices[i];
+        out.vertexCount = u32(batch.vertices.size());
+        WriteVertices(batch, out);
+        JoinTriangles(batch, out);
+    }
+
+    // Writes the vertices, and the bone groups that they use.
+    void WriteVertices(MaterialBatch& batch, MdlGeoset& out) {
+        const u32 stride = GrFvfGetVertexSize(batch.format);
+        out.vertices.resize(batch.vertices.size() * stride);
+        std::map<u32, u32> groupNumbers;          // for each bone group of the batch that is used: its new number
+        for (u32 i = 0; i < batch.vertices.size(); ++i) {
+            const Vertex& vertex = batch.vertices[i];
             u8* bytes = &out.vertices[size_t(i) * stride];
             std::memcpy(bytes, vertex.bytes, stride);
             u32 boneGroup = vertex.boneGroup;
             if (vertex.seam != NO_SEAM) {
-                // All vertices at a seam get the same position, normal and bones, so that no gap appears.
-                const Seam& seam = m_seams[vertex.seam];
-                std::memcpy(bytes, &seam.position, sizeof(Vec3));
-                std::memcpy(bytes + NORMAL_OFFSET, &seam.normal, sizeof(Vec3));
-                boneGroup = batch.FindOrAddBoneGroup(seam.bones);
+                CloseSeam(m_seams[vertex.seam], bytes);
+                boneGroup = batch.FindOrAddBoneGroup(m_seams[vertex.seam].bones);
             }
             const auto [entry, isNew] = groupNumbers.try_emplace(boneGroup, u32(groupNumbers.size()));
-            if (isNew) {
-                const BoneList& bones = batch.boneGroups[boneGroup];
-                out.groupBoneCounts.push_back(u32(bones.size()));
-                for (u32 bone : bones)
-                    out.groupBones.push_back(m_skinBoneSlots[bone]);
-            }
+            if (isNew)
+                WriteBoneGroup(batch.boneGroups[boneGroup], out);
             std::memcpy(bytes + GROUP_OFFSET, &entry->second, sizeof(u32));
         }
         if (groupNumbers.size() > MAX_BONE_GROUPS)
             LogPrintf(LOG_ERROR, "Too many groups for '%S'", FileNameForLog(m_definition.name.c_str()));
+    }
 
-        // Join the triangles of all geosets, for each level of detail.
+    // All vertices at a seam get the same position and normal, and also the same bones, so that no gap appears.
+    static void CloseSeam(const Seam& seam, u8* vertexBytes) {
+        std::memcpy(vertexBytes, &seam.position, sizeof(Vec3));
+        std::memcpy(vertexBytes + NORMAL_OFFSET, &seam.normal, sizeof(Vec3));
+    }
+
+    void WriteBoneGroup(const BoneList& bones, MdlGeoset& out) const {
+        out.groupBoneCounts.push_back(u32(bones.size()));
+        for (u32 bone : bones)
+            out.groupBones.push_back(m_skinBoneSlots[bone]);
+    }
+
+    // Joins the triangles of all geosets of a batch, for each level of detail.
+    static void JoinTriangles(const MaterialBatch& batch, MdlGeoset& out) {
         const auto addLevel = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < batch.geosets.size(); ++i)
                 for (u16 index : batch.geosets[i]->LevelIndices(level))
                     indices.push_back(u16(batch.remaps[i][index]));
         };
         addLevel(0, out.indices);
-        for (u32 level = 1; level < 3; ++level)
-            if (std::ranges::any_of(batch.geosets,
-                                    [&](const MdlGeoset* geoset) { return geoset->reduced[level - 1].has_value(); }))
+        for (u32 level = 1; level < 3; ++level) {
+            const bool hasLevel = std::ranges::any_of(
+                batch.geosets, [&](const MdlGeoset* geoset) { return geoset->reduced[level - 1].has_value(); });
+            if (hasLevel)
                 addLevel(level, out.reduced[level - 1].emplace());
-        return out;
+        }
     }
 
     void MapBones(std::vector<u32>& bones) const {
@@ -582,6 +662,7 @@ private:
         const std::vector<MdlLocation>& locations = m_definition.skeleton.locations;
         for (u32 i = 0; i < locations.size(); ++i)
             addTarget(locations[i].visGroup, MDL_TARGET_LOCATION, i);
+        // Count the elements in the order in which WriteParts has written them.
         u32 geoset = 0, cloth = 0, emitter = 0;
         for (const auto& batch : m_batches) {
             if (!batch->geosets.empty())

@@ -374,6 +374,7 @@ struct MdlSoundEvent {
 };
 struct MdlSound { u32 sound, unused, event; };
 constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event that happens when the model is created
+constexpr u32 MDL_EVENT_EFFECT = 0;               // creates an effect; other kinds of model events have no meaning
 struct MdlModelEvent { s32 time; u32 kind, effect; };
 // When a visibility group is shown. Each key toggles it: the first key hides it if `hiddenParity` is 0, and shows it if
 // `hiddenParity` is 1. A group without keys is always hidden, and so is a group whose parent is hidden.

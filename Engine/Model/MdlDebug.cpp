@@ -58,6 +58,11 @@ struct OverlayPart {
     void AddQuad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
         corners.insert(corners.end(), {a, b, c, d});
     }
+    void AddTriangle(const Vec3& a, const Vec3& b, const Vec3& c) { AddQuad(a, b, c, c); }
+    void AddSquare(const Vec3& centre) {
+        AddQuad(centre + Vec3{-20, -20, 0}, centre + Vec3{20, -20, 0}, centre + Vec3{20, 20, 0},
+                centre + Vec3{-20, 20, 0});
+    }
 };
 HandlePtr<HGrMaterial> ShareBuiltin(MdlBuiltinMaterial material) {
     return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(material)));
@@ -117,7 +122,7 @@ void AddShapes(const CModel& model, std::vector<OverlayPart>& parts) {
         for (u32 i = 0; i < planes.size(); ++i) {
             const std::vector<Vec3> face = MakeFace(planes, i);
             for (size_t corner = 2; corner < face.size(); ++corner)
-                part.AddQuad(face[0], face[corner - 1], face[corner], face[corner]);
+                part.AddTriangle(face[0], face[corner - 1], face[corner]);
         }
     }
 }
@@ -133,7 +138,8 @@ void AddRibbon(OverlayPart& part, const Vec3& start, const Vec3& end, bool isLin
     part.AddQuad(start - across, start + across, end + across, end - across);
 }
 
-// Shows outlines as walls, or as ribbons on the ground.
+// Shows outlines as walls, or as ribbons on the ground. Their points form chains, in which each point is connected to
+// the next one. There are also single points, which have no wall.
 void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& parts) {
     constexpr u8 singlePoint = 1, chainEnd = 2;   // flags of points
     ModelCollisionData data;
@@ -145,18 +151,19 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& pa
         const Vec3& position = point.position;
         if (point.flags & singlePoint) {
             if (!asWalls)
-                singlePoints.AddQuad(position + Vec3{-20, -20, 0}, position + Vec3{20, -20, 0},
-                                     position + Vec3{20, 20, 0}, position + Vec3{-20, 20, 0});
+                singlePoints.AddSquare(position);
             continue;
         }
-        if (point.flags & chainEnd || i + 1 == data.points.size())
+        const bool isLastOfChain = point.flags & chainEnd || i + 1 == data.points.size();
+        if (isLastOfChain)
             continue;
+        const Vec3& nextPosition = data.points[i + 1].position;
         const bool isLink = point.link != 0;
         OverlayPart& part = isLink ? links : outlines;
         if (asWalls)
-            AddWall(part, position, data.points[i + 1].position, isLink);
+            AddWall(part, position, nextPosition, isLink);
         else
-            AddRibbon(part, position, data.points[i + 1].position, isLink);
+            AddRibbon(part, position, nextPosition, isLink);
     }
     const auto addPart = [&](OverlayPart& part, MdlBuiltinMaterial material) {
         if (part.corners.empty())
@@ -171,6 +178,8 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& pa
 
 // Returns null if there are no parts.
 HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
+    if (parts.empty())
+        return nullptr;
     std::vector<HandlePtr<HGrGeoset>> geosets;
     std::vector<HGrGeometry> geometries;
     std::vector<HGrMaterial> materials;
@@ -188,8 +197,6 @@ HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
         materials.push_back(part.material.get());
         colors.push_back(part.color);
     }
-    if (parts.empty())
-        return nullptr;
     return GrModelCreate(u32(parts.size()), geometries.data(), materials.data(), nullptr, colors.data());
 }
 
@@ -210,13 +217,16 @@ void ModelSetMaterialMode(HModel handle, u32 mode) {
             geometry.mipTextures.emplace_back(MakeLevelTexture(MdlResolveName(geometry.name, name.c_str())));
     model->materialMode = mode;
     model->AcquireMainSet();
-    if (mode == MODEL_MATERIALS_PART_COUNT) {
+    const bool showsPartCount = mode == MODEL_MATERIALS_PART_COUNT;
+    if (showsPartCount) {
         model->flags |= MDL_INST_TINTED;          // keep the colours
         const GrColor color = GetPartCountColor(geometry.PartCount());
         model->ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model->renderModel.get(), part, color); });
     }
     model->ApplyMaterials();
-    model->flags |= MDL_INST_DIRTY | (mode == MODEL_MATERIALS_PART_COUNT ? 0 : u32(MDL_INST_COLORS_DIRTY));
+    model->flags |= MDL_INST_DIRTY;
+    if (!showsPartCount)
+        model->flags |= MDL_INST_COLORS_DIRTY;
 }
 
 bool ModelSetDebugOverlay(HModel handle, u32 overlay) {
@@ -228,8 +238,10 @@ bool ModelSetDebugOverlay(HModel handle, u32 overlay) {
 
 void CModel::MakeDebugOverlay() {
     constexpr GrColor grey = 0x80808080, yellow = 0xA8FFFF00;
+    constexpr ModelExtent originMarker{.radius = 100, .top = 1, .bottom = 0};
     overlay.reset();
     MarkDirty();
+    // Shapes and outlines are collected in `parts`, and then become the overlay. Cylinders are models of their own.
     std::vector<OverlayPart> parts;
     switch (overlayKind) {
     case MODEL_OVERLAY_SHAPES: AddShapes(*this, parts); break;
@@ -241,7 +253,7 @@ void CModel::MakeDebugOverlay() {
     case MODEL_OVERLAY_OUTLINES: AddOutlines(*this, false, parts); break;
     case MODEL_OVERLAY_SIZE: overlay.reset(MakeCylinder(definition->file->vectors[0], grey)); break;
     case MODEL_OVERLAY_SECOND_SIZE: overlay.reset(MakeCylinder(definition->file->vectors[1], grey)); break;
-    case MODEL_OVERLAY_ORIGIN: overlay.reset(MakeCylinder({100, 1, 0}, yellow)); break;
+    case MODEL_OVERLAY_ORIGIN: overlay.reset(MakeCylinder(originMarker, yellow)); break;
     default: return;
     }
     if (!overlay)

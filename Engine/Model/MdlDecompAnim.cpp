@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 namespace {
 
@@ -57,6 +58,7 @@ public:
         m_header.sounds = u32(m_sounds.size() / SOUND_RECORD_SIZE);
         out.Put(m_header);
         out.PutBytes(vectors);
+        // The expanded chunk has the sequences and sounds between the sections that are copied.
         for (u32 i = 0; i < SECTIONS; ++i) {
             out.PutBytes(m_sections[i].bytes);
             if (i == VIS_TRACKS)
@@ -132,14 +134,13 @@ private:
         MdlWriter keys;
         for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
             CopyBytes(BONES, sizeof(Vec3) + sizeof(u32));       // pivot and flags
-            u16 counts[3];
-            for (u16& keyCount : counts)
-                keyCount = m_in.Get<u16>();
-            keys.Put(counts);
-            CopyVectors(keys, counts[0]);
-            keys.PutMany(MdlReadPackedTimes(m_in, counts[1]));
-            keys.PutMany(MdlReadPackedRotations(m_in, counts[1]));
-            CopyVectors(keys, counts[2]);
+            const u16 positions = m_in.Get<u16>(), rotations = m_in.Get<u16>(), scales = m_in.Get<u16>();
+            for (u16 keyCount : {positions, rotations, scales})
+                keys.Put(keyCount);
+            CopyVectors(keys, positions);
+            keys.PutMany(MdlReadPackedTimes(m_in, rotations));
+            keys.PutMany(MdlReadPackedRotations(m_in, rotations));
+            CopyVectors(keys, scales);
         }
         m_sections[BONES].PutBytes(keys.bytes);
     }
@@ -218,12 +219,15 @@ private:
     }
 
     void ReadSounds() {
-        constexpr u32 hasWideVariants = 0x10000;
+        // The first number contains the number of events, and whether their variants have 16 bits instead of 8.
+        constexpr u32 eventCountMask = 0xFFFF, wideVariantsFlag = 0x10000;
         const u32 header = m_in.Get<u32>(), soundCount = m_in.Get<u32>();
-        for (u32 remaining = header & 0xFFFF; remaining > 0 && !m_in.HasFailed(); --remaining) {
+        const u32 eventCount = header & eventCountMask;
+        const bool hasWideVariants = header & wideVariantsFlag;
+        for (u32 i = 0; i < eventCount && !m_in.HasFailed(); ++i) {
             SoundEvent event{};
             event.time = m_in.Get<s32>();
-            const u32 sequence = m_in.Get<u32>(), variant = header & hasWideVariants ? m_in.Get<u16>() : m_in.Get<u8>();
+            const u32 sequence = m_in.Get<u32>(), variant = hasWideVariants ? m_in.Get<u16>() : m_in.Get<u8>();
             event.sound = m_in.Get<u8>();
             event.param = m_in.Get<s32>();
             for (s16& coordinate : event.position)
@@ -239,55 +243,66 @@ private:
 
     // Adds the sequences of the animation files to those of the model, with their events.
     void AddAnimationFiles() {
-        const MdlAnimationList listedNames = std::exchange(m_animations, {});
+        const MdlAnimationList listedNames = m_animations;
+        m_animations.clear();                     // AddAnimationFile adds the files that can be used
         std::vector<SequenceList> fileSequences;
         for (const std::u16string& name : listedNames)
             AddAnimationFile(name, fileSequences);
         if (fileSequences.empty())
             return;
+        fileSequences.insert(fileSequences.begin(), m_sequences);       // the model itself has number 0
+        m_sequences = JoinFiles(fileSequences);
+    }
 
-        // The model itself has number 0.
-        fileSequences.insert(fileSequences.begin(), std::exchange(m_sequences, {}));
+    // Returns the sequences and events of all files.
+    SequenceList JoinFiles(const std::vector<SequenceList>& files) const {
         std::vector<const std::vector<MdlSequence>*> sequenceLists;
-        for (const SequenceList& sequences : fileSequences)
+        for (const SequenceList& sequences : files)
             sequenceLists.push_back(&sequences.list);
-        std::vector<TimedEvent>& events = m_sequences.events;
+        SequenceList joined;
         for (MdlSequence sequence : MdlJoinSequences(sequenceLists)) {
-            const auto firstEvent = fileSequences[sequence.animationFile].events.begin() + sequence.firstEvent;
-            if (events.size() + sequence.eventCount > MAX_EVENTS) {
+            const auto firstEvent = files[sequence.animationFile].events.begin() + sequence.firstEvent;
+            if (joined.events.size() + sequence.eventCount > MAX_EVENTS) {
                 LogPrintf(LOG_ERROR, "Model (%S): too many events; those of sequence %#x are left out",
                           FileNameForLog(m_name.c_str()), sequence.id);
                 sequence.eventCount = 0;
             }
-            sequence.firstEvent = u32(events.size());
-            events.insert(events.end(), firstEvent, firstEvent + sequence.eventCount);
-            m_sequences.list.push_back(sequence);
+            sequence.firstEvent = u32(joined.events.size());
+            joined.events.insert(joined.events.end(), firstEvent, firstEvent + sequence.eventCount);
+            joined.list.push_back(sequence);
         }
+        return joined;
+    }
+
+    // Returns why an animation file can't be used, or null if it can. A missing file is no problem, because it may
+    // still arrive.
+    const char* FindProblem(const MdlFileContent& content, size_t addedFileCount) const {
+        if (addedFileCount == MAX_FILES)
+            return "Too many animation files";
+        if (content.isMissing)
+            return nullptr;
+        const MdlDefinitionFile* file = content.definition.get();
+        if (!file || (file->sequences.empty() && file->animationNames.empty()))
+            return "Parse error";
+        return MdlFindMismatch(*file, m_name, m_header.signature, m_header.bones, m_header.visSignature);
     }
 
     // Adds an animation file, and then those that it lists. Missing files are included, but have no sequences yet.
     void AddAnimationFile(const std::u16string& name, std::vector<SequenceList>& fileSequences) {
         if (name == m_name || std::ranges::find(m_animations, name) != m_animations.end())
             return;
-        static const MdlDefinitionFile emptyFile;
         const MdlFileContent content =
             FileNameToId(name.c_str()) ? MdlReadFile(name.c_str(), MDL_WANT_DEFINITION) : MdlFileContent();
-        const MdlDefinitionFile& file = content.definition ? *content.definition : emptyFile;
-        const char* problem = nullptr;
-        if (fileSequences.size() == MAX_FILES)
-            problem = "Too many animation files";
-        else if (content.isMissing)
-            m_isIncomplete = true;
-        else if (file.sequences.empty() && file.animationNames.empty())
-            problem = "Parse error";
-        else
-            problem = MdlFindMismatch(file, m_name, m_header.signature, m_header.bones, m_header.visSignature);
-        if (problem) {
+        if (const char* problem = FindProblem(content, fileSequences.size())) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", FileNameForLog(name.c_str()));
             return;
         }
+        if (content.isMissing)
+            m_isIncomplete = true;
 
+        static const MdlDefinitionFile emptyFile;
+        const MdlDefinitionFile& file = content.definition ? *content.definition : emptyFile;
         m_animations.push_back(name);
         SequenceList& added = fileSequences.emplace_back();
         added.list = file.sequences;
@@ -316,6 +331,16 @@ private:
         }
     }
 
+    // Returns the number of a sequence, or nothing if neither the model nor its animation files have it.
+    std::optional<u32> FindSequenceNumber(u32 id, u32 variant) const {
+        const auto& sequences = m_sequences.list;
+        const auto firstVariant = std::ranges::lower_bound(sequences, id, {}, &MdlSequence::id);
+        const size_t number = size_t(firstVariant - sequences.begin()) + variant;
+        if (number < sequences.size() && sequences[number].id == id)
+            return u32(number);
+        return std::nullopt;
+    }
+
     // Packed files identify the sequence of a sound by its id, and by its index among the sequences with this id.
     // Expanded files use the sequence's number.
     void AssignSounds() {
@@ -323,11 +348,8 @@ private:
         for (u32 i = 0; i < m_soundEvents.size(); ++i) {
             SoundEvent event = m_soundEvents[i];
             const auto [id, variant] = m_soundKeys[i];
-            const auto& sequences = m_sequences.list;
-            const size_t index =
-                size_t(std::ranges::lower_bound(sequences, id, {}, &MdlSequence::id) - sequences.begin()) + variant;
-            if (index < sequences.size() && sequences[index].id == id) {
-                event.sequence = u32(index);
+            if (const auto number = FindSequenceNumber(id, variant)) {
+                event.sequence = *number;
             } else if (id == MODEL_LIFETIME_ID) {
                 event.sequence = NO_SEQUENCE_NUMBER;
                 event.time = 0;
@@ -380,8 +402,10 @@ private:
 
 }  // namespace
 
+// The result is sorted by id. For each id, it has all variants of the first file that has the id, and none of the other
+// files.
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files) {
-    std::vector<MdlSequence> sequences, merged;
+    std::vector<MdlSequence> sequences;           // of all files
     for (u32 number = 0; number < files.size(); ++number)
         for (MdlSequence sequence : *files[number])
             if (sequence.animationFile == 0) {    // others are added with their own file
@@ -389,11 +413,12 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
                 sequences.push_back(sequence);
             }
     std::ranges::stable_sort(sequences, {}, &MdlSequence::id);
+    std::vector<MdlSequence> merged;
     for (MdlSequence& sequence : sequences) {
-        const MdlSequence* previous = merged.empty() || merged.back().id != sequence.id ? nullptr : &merged.back();
-        if (previous && previous->animationFile != sequence.animationFile)
-            continue;                             // all variants are from the first file that has the id
-        sequence.variant = previous ? previous->variant + 1 : 0;
+        const bool isFirstVariant = merged.empty() || merged.back().id != sequence.id;
+        if (!isFirstVariant && merged.back().animationFile != sequence.animationFile)
+            continue;
+        sequence.variant = isFirstVariant ? 0 : merged.back().variant + 1;
         merged.push_back(sequence);
     }
     if (merged.size() > MAX_SEQUENCES) {

@@ -34,6 +34,29 @@ private:
     std::unordered_set<u32> m_edgeKeys;
 };
 
+// Groups of connected vertices. Each vertex refers to another one of its group, and the last one of these is the root.
+class VertexGroups {
+public:
+    explicit VertexGroups(u32 vertexCount) : m_parents(vertexCount) {
+        std::iota(m_parents.begin(), m_parents.end(), u16(0));
+    }
+    // Returns the same vertex for all members of a group.
+    u16 FindRoot(u16 vertex) {
+        while (m_parents[vertex] != vertex) {
+            m_parents[vertex] = m_parents[m_parents[vertex]];   // shortens the path for later calls
+            vertex = m_parents[vertex];
+        }
+        return vertex;
+    }
+    void Join(u16 a, u16 b) {
+        const u16 rootA = FindRoot(a), rootB = FindRoot(b);
+        m_parents[rootA] = rootB;
+    }
+
+private:
+    std::vector<u16> m_parents;
+};
+
 class ClothExpander {
 public:
     explicit ClothExpander(MsReader& in) : m_in(in) {}
@@ -83,18 +106,23 @@ private:
         m_vertices = m_in.GetMany<u8>(u64(m_vertexCount) * m_stride);
         m_indices = m_in.GetMany<u16>(indexCount);
         m_colliders = m_in.GetMany<MdlClothCollider>(colliderCount);
-        // Vertices that aren't listed have the weight 0.
+        return ReadWeights(weightCount) && !m_in.HasFailed() &&
+               std::ranges::all_of(m_indices, [&](u16 index) { return index < m_vertexCount; }) &&
+               std::ranges::all_of(m_colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
+    }
+
+    // Reads the weights of vertices. Those that aren't listed have the weight 0. Returns false if a vertex is invalid.
+    bool ReadWeights(u32 count) {
         struct Weight { u8 vertex[2], weight; };  // three bytes without padding
-        if (weightCount || m_flags & MDL_CLOTH_BLENDED)
+        if (count || m_flags & MDL_CLOTH_BLENDED)
             m_weights.resize(m_vertexCount - m_lockedCount);
-        for (const Weight& weight : m_in.GetMany<Weight>(weightCount)) {
+        for (const Weight& weight : m_in.GetMany<Weight>(count)) {
             const u32 vertex = u32(weight.vertex[0] | weight.vertex[1] << 8);
             if (vertex < m_lockedCount || vertex >= m_vertexCount)
                 return false;
             m_weights[vertex - m_lockedCount] = f32(weight.weight) / 255;
         }
-        return !m_in.HasFailed() && std::ranges::all_of(m_indices, [&](u16 index) { return index < m_vertexCount; }) &&
-               std::ranges::all_of(m_colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
+        return true;
     }
 
     MeshView GetMesh(const std::vector<u16>& indices) const {
@@ -122,11 +150,14 @@ private:
         m_reducedCount = u16(*std::ranges::max_element(m_reducedIndices) + 1);
         const u64 comparisonCount =
             u64(m_vertexCount - m_reducedCount) * m_reducedIndices.size();      // in CreateRefines
-        return comparisonCount <= MAX_COMPARISONS && AreVerticesHeld() && CreateRefines();
+        if (comparisonCount > MAX_COMPARISONS)
+            return false;
+        return AreVerticesHeld() && CreateRefines();
     }
 
-    // Sorts the vertices so that those of the coarser mesh come first.
+    // Sorts the vertices so that those of the coarser mesh come first. The locked vertices stay at the beginning.
     void SortVertices() {
+        // Determine the new order.
         constexpr u32 unassigned = ~0u;
         std::vector<u32> newIndices(m_vertexCount, unassigned);
         std::vector<u16> oldIndices;
@@ -143,6 +174,7 @@ private:
         for (u32 i = 0; i < m_vertexCount; ++i)
             addVertex(u16(i));
 
+        // Apply it to the triangles, and then to the vertices.
         for (std::vector<u16>* indices : {&m_reducedIndices, &m_indices})
             for (u16& index : *indices)
                 index = u16(newIndices[index]);
@@ -161,33 +193,25 @@ private:
     // Returns whether the coarser mesh includes all locked vertices, which follow the model, and whether all other
     // vertices are connected to one of them.
     bool AreVerticesHeld() const {
-        // Union-find: connected vertices have the same root.
-        std::vector<u16> parents(m_reducedCount);
-        std::iota(parents.begin(), parents.end(), u16(0));
-        auto findRoot = [&](u16 vertex) {
-            while (parents[vertex] != vertex) {
-                parents[vertex] = parents[parents[vertex]];     // shortens the path for later calls
-                vertex = parents[vertex];
-            }
-            return vertex;
-        };
         EdgeSet edgeSet;
         for (size_t i = 0; i < m_reducedIndices.size(); i += 3)
             for (u32 k = 0; k < 3; ++k)
                 edgeSet.Add(m_reducedIndices[i + k], m_reducedIndices[i + (k + 1) % 3]);
+        VertexGroups groups(m_reducedCount);
         for (const Edge& edge : edgeSet.edges)
-            parents[findRoot(edge.first)] = findRoot(edge.second);
+            groups.Join(edge.first, edge.second);
 
-        std::vector<bool> isUsed(m_reducedCount), isHeld(m_reducedCount);
+        std::vector<bool> isUsed(m_reducedCount);
+        std::vector<bool> isHeld(m_reducedCount); // for the root of each group: whether the group has a locked vertex
         for (u16 index : m_reducedIndices)
             isUsed[index] = true;
         for (u32 i = 0; i < m_lockedCount; ++i) {
             if (i >= m_reducedCount || !isUsed[i])
                 return false;
-            isHeld[findRoot(u16(i))] = true;
+            isHeld[groups.FindRoot(u16(i))] = true;
         }
         for (const Edge& edge : edgeSet.edges)
-            if (!isHeld[findRoot(edge.first)]) {
+            if (!isHeld[groups.FindRoot(edge.first)]) {
                 LogPrintf(LOG_ERROR, "Cloth edge (%u, %u) is not connected to a locked vertex.", edge.first,
                           edge.second);
                 return false;
@@ -195,35 +219,70 @@ private:
         return true;
     }
 
-    // Finds the nearest triangle of the coarser mesh for each removed vertex.
+    struct Projection {
+        f32 weights[3];                           // of the triangle's corners; their sum is 1
+        f32 distanceSq;                           // from the position; NaN if the triangle has no area
+    };
+    // Returns a point on the triangle that is close to the position. The weight of each corner is the area between the
+    // position and the opposite edge, as a fraction of all three areas.
+    Projection ProjectOnTriangle(const Vec3& position, const u16* triangle) const {
+        const Vec3 a = GetPosition(triangle[0]), b = GetPosition(triangle[1]), c = GetPosition(triangle[2]);
+        const f32 areas[] = {MeshTriangleArea(position, b, c), MeshTriangleArea(position, c, a),
+                             MeshTriangleArea(position, a, b)};
+        const f32 sum = areas[0] + areas[1] + areas[2];
+        const f32 weights[] = {areas[0] / sum, areas[1] / sum, areas[2] / sum};
+        const f32 distanceSq = Vec3LengthSq(a * weights[0] + b * weights[1] + c * weights[2] - position);
+        return {{weights[0], weights[1], weights[2]}, distanceSq};
+    }
+
+    // Finds the nearest triangle of the coarser mesh for each removed vertex. Returns false if there is none, because
+    // no triangle has an area.
     bool CreateRefines() {
         for (u32 vertex = m_reducedCount; vertex < m_vertexCount; ++vertex) {
             const Vec3 position = GetPosition(vertex);
-            f32 nearest = std::numeric_limits<f32>::infinity();
-            MdlClothRefine best{};
+            f32 nearestSq = std::numeric_limits<f32>::infinity();
+            MdlClothRefine nearest{};
             for (size_t i = 0; i < m_reducedIndices.size(); i += 3) {
                 const u16* triangle = &m_reducedIndices[i];
-                // The weight of each corner is the area between the vertex and the opposite edge, as a fraction of all
-                // three areas. The weighted average of the corners is close to the triangle's nearest point.
-                const Vec3 a = GetPosition(triangle[0]), b = GetPosition(triangle[1]), c = GetPosition(triangle[2]);
-                const f32 areas[] = {MeshTriangleArea(position, b, c), MeshTriangleArea(position, c, a),
-                                     MeshTriangleArea(position, a, b)};
-                const f32 sum = areas[0] + areas[1] + areas[2];
-                const f32 weights[] = {areas[0] / sum, areas[1] / sum, areas[2] / sum};
-                const f32 distance = Vec3LengthSq(a * weights[0] + b * weights[1] + c * weights[2] - position);
-                if (distance < nearest) {
-                    nearest = distance;
-                    best = {{weights[0], weights[1], weights[2]}, {triangle[0], triangle[1], triangle[2]}};
+                const auto [weights, distanceSq] = ProjectOnTriangle(position, triangle);
+                if (distanceSq < nearestSq) {
+                    nearestSq = distanceSq;
+                    nearest = {{weights[0], weights[1], weights[2]}, {triangle[0], triangle[1], triangle[2]}};
                 }
             }
-            if (std::isinf(nearest))
+            if (std::isinf(nearestSq))
                 return false;
-            m_refines.push_back(best);
+            m_refines.push_back(nearest);
         }
         return true;
     }
 
     // ---- Springs ----
+
+    // Returns the corner of a triangle that isn't on one of its edges.
+    static u16 FindOppositeCorner(const u16* triangle, u16 edgeStart, u16 edgeEnd) {
+        for (u32 i = 0; i < 2; ++i)
+            if (triangle[i] != edgeStart && triangle[i] != edgeEnd)
+                return triangle[i];
+        return triangle[2];
+    }
+
+    // Adds a spring across each edge of a triangle, between the far corners of this triangle and its neighbour. It
+    // keeps the two triangles from folding.
+    static void AddBendSprings(const std::vector<u16>& indices, size_t firstIndex, const MeshAdjacency& adjacency,
+                               EdgeSet& springs) {
+        const u16* triangle = &indices[firstIndex];
+        for (u32 k = 0; k < 3; ++k) {
+            const u16 edgeStart = triangle[k], edgeEnd = triangle[(k + 1) % 3], farCorner = triangle[(k + 2) % 3];
+            const s32 neighbour = adjacency.neighbours[firstIndex + k];
+            if (neighbour == MeshAdjacency::NONE)
+                continue;
+            const u16 oppositeCorner = FindOppositeCorner(&indices[size_t(neighbour) * 3], edgeStart, edgeEnd);
+            // The front and back of the same surface have the same three corners.
+            if (oppositeCorner != farCorner)
+                springs.Add(oppositeCorner, farCorner);
+        }
+    }
 
     // Returns the edges of all triangles. If the cloth resists bending, also connects the far corners of neighbours.
     std::vector<Edge> CreateSprings(const std::vector<u16>& indices) const {
@@ -231,23 +290,10 @@ private:
         const MeshAdjacency adjacency =
             m_bendSprings ? MeshReduceAdjBuild(GetMesh(indices), WELD_DISTANCE) : MeshAdjacency();
         for (size_t i = 0; i < indices.size(); i += 3) {
-            const u16* triangle = &indices[i];
             for (u32 k = 0; k < 3; ++k)
-                edgeSet.Add(triangle[k], triangle[(k + 1) % 3]);
-            // A spring across each edge keeps its two triangles from folding.
-            for (u32 k = 0; k < 3 && m_bendSprings; ++k) {
-                const u16 edgeStart = triangle[k], edgeEnd = triangle[(k + 1) % 3], farCorner = triangle[(k + 2) % 3];
-                const s32 neighbour = adjacency.neighbours[i + k];
-                if (neighbour == MeshAdjacency::NONE)
-                    continue;
-                // If the first two corners of the neighbour are on the edge, the third one is opposite.
-                const u16* corners = &indices[size_t(neighbour) * 3];
-                const u16 oppositeCorner = *std::find_if(corners, corners + 2, [&](u16 vertex) {
-                    return vertex != edgeStart && vertex != edgeEnd;
-                });
-                if (oppositeCorner != farCorner)
-                    edgeSet.Add(oppositeCorner, farCorner);
-            }
+                edgeSet.Add(indices[i + k], indices[i + (k + 1) % 3]);
+            if (m_bendSprings)
+                AddBendSprings(indices, i, adjacency, edgeSet);
         }
         std::erase_if(edgeSet.edges, [&](const Edge& edge) {
             const bool areBothLocked = edge.second < m_lockedCount;     // EdgeSet stores the lower index first

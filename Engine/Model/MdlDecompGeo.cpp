@@ -40,6 +40,18 @@ std::vector<Vec3> Unpack(const std::vector<PackedVector>& packed) {
     return vectors;
 }
 
+// A geoset as it is stored in the packed file.
+struct GeosetContent {
+    PackedGeoset header;
+    std::vector<u16>  indices;
+    std::vector<Vec3> positions;
+    std::vector<PackedVector> normals, tangents, binormals;
+    std::vector<Vec2> texCoords;
+    std::vector<u16>  groupRuns;                  // for each bone group: how many of the next vertices belong to it
+    std::vector<u8>   boneCounts, bones;
+    std::vector<MdlSeam> seams;
+};
+
 // Decodes texture coordinates. Each one is the sum of a whole number and a fraction. Whole numbers are stored once for
 // a run of coordinates.
 class RunLengthValues {
@@ -71,8 +83,8 @@ public:
         if (m_in.HasFailed())
             return false;
         std::memcpy(&m_header, header.data(), header.size());
-        const size_t start = m_out.Size();
-        m_out.Put(m_header);
+        const size_t headerOffset = m_out.Size();
+        m_out.Put(m_header);                      // replaced below, because the sections add their counts to it
 
         constexpr struct { u32 flag; bool (GeometryExpander::*expand)(); } sections[] = {
             {MDL_SECTION_LIGHTS, &GeometryExpander::ExpandLights},
@@ -93,7 +105,7 @@ public:
             if (!section.flag || m_header.sections & section.flag)
                 if (!(this->*section.expand)() || m_in.HasFailed())
                     return false;
-        m_out.Replace(start, m_header);
+        m_out.Replace(headerOffset, m_header);
         return m_in.BytesLeft() == 0;
     }
 
@@ -130,7 +142,7 @@ private:
     }
 
     bool ExpandMaterials() {
-        if (m_header.materials == 255 || m_header.stages > MDL_MAX_STAGE_COUNT ||
+        if (m_header.materials == MDL_INVALID_COUNT || m_header.stages > MDL_MAX_STAGE_COUNT ||
             m_header.blitLayout > MDL_MAX_BLIT_LAYOUT)
             return false;
         constexpr u32 materialSize = 8;
@@ -140,7 +152,8 @@ private:
     }
 
     bool ExpandPrograms() {
-        if (m_header.programs == 255 || m_header.constants > 255 || m_header.params > 255)
+        constexpr u32 maxConstants = 255, maxParams = 255;
+        if (m_header.programs == MDL_INVALID_COUNT || m_header.constants > maxConstants || m_header.params > maxParams)
             return false;
         constexpr u32 programSize = 9, constantSize = 8, paramSize = 8;
         const u32 stageSize = m_header.blitLayout ? 4 : 3;
@@ -220,55 +233,71 @@ private:
     }
 
     bool ExpandGeoset() {
-        const auto header = m_in.Get<PackedGeoset>();
+        GeosetContent geoset;
+        if (!ReadGeoset(geoset))
+            return false;
+        const PackedGeoset& header = geoset.header;
+        const bool hasGroups = m_header.sections & MDL_SECTION_GROUPS || header.groups > 1;
+        const MdlFvfWord format = MdlFvfBuild(true, header.flags & GEOSET_TANGENTS, header.flags & GEOSET_BINORMALS,
+                                              hasGroups, header.texSets);
+        WriteGeoset(geoset, format, BuildVertices(geoset, MdlFvfToRenderer(format)));
+        return true;
+    }
+
+    // Returns false if the geoset is corrupt.
+    bool ReadGeoset(GeosetContent& geoset) {
+        geoset.header = m_in.Get<PackedGeoset>();
+        const PackedGeoset& header = geoset.header;
         if (!header.indices || !header.vertices || header.vertices > MAX_VERTICES || header.texSets > MAX_TEX_SETS ||
             header.indices % 3)
             return false;
-        const std::vector<u16> indices = m_in.GetMany<u16>(header.indices);
-        const std::vector<Vec3> positions = m_in.GetMany<Vec3>(header.vertices);
-        const auto packedNormals = m_in.GetMany<PackedVector>(header.vertices);
-        const auto packedTangents = m_in.GetMany<PackedVector>(header.flags & GEOSET_TANGENTS ? header.vertices : 0);
-        const auto packedBinormals = m_in.GetMany<PackedVector>(header.flags & GEOSET_BINORMALS ? header.vertices : 0);
-        std::vector<Vec2> texCoords;
-        if (!ReadTexCoords(header.vertices * header.texSets, texCoords))
+        geoset.indices = m_in.GetMany<u16>(header.indices);
+        geoset.positions = m_in.GetMany<Vec3>(header.vertices);
+        geoset.normals = m_in.GetMany<PackedVector>(header.vertices);
+        geoset.tangents = m_in.GetMany<PackedVector>(header.flags & GEOSET_TANGENTS ? header.vertices : 0);
+        geoset.binormals = m_in.GetMany<PackedVector>(header.flags & GEOSET_BINORMALS ? header.vertices : 0);
+        if (!ReadTexCoords(header.vertices * header.texSets, geoset.texCoords))
             return false;
-        const std::vector<u16> groupRuns = m_in.GetMany<u16>(header.groups);
-        const std::vector<u8> boneCounts = m_in.GetMany<u8>(header.groups), bones = m_in.GetMany<u8>(header.groupBones);
-        const auto seams = m_in.GetMany<MdlSeam>(header.seams);
-        auto isVertex = [&](u32 index) { return index < header.vertices; };
-        if (m_in.HasFailed() || !std::ranges::all_of(indices, isVertex) ||
-            !std::ranges::all_of(seams, isVertex, &MdlSeam::vertex))
-            return false;
+        geoset.groupRuns = m_in.GetMany<u16>(header.groups);
+        geoset.boneCounts = m_in.GetMany<u8>(header.groups);
+        geoset.bones = m_in.GetMany<u8>(header.groupBones);
+        geoset.seams = m_in.GetMany<MdlSeam>(header.seams);
+        const auto isVertex = [&](u32 index) { return index < header.vertices; };
+        return !m_in.HasFailed() && std::ranges::all_of(geoset.indices, isVertex) &&
+               std::ranges::all_of(geoset.seams, isVertex, &MdlSeam::vertex);
+    }
 
-        const MdlFvfWord fileFormat =
-            MdlFvfBuild(true, header.flags & GEOSET_TANGENTS, header.flags & GEOSET_BINORMALS,
-                        m_header.sections & MDL_SECTION_GROUPS || header.groups > 1, header.texSets);
-        const FvfWord format = MdlFvfToRenderer(fileFormat);
-        const std::vector<Vec3> normals = Unpack(packedNormals), tangents = Unpack(packedTangents),
-                                binormals = Unpack(packedBinormals);
-        std::vector<u8> vertices(size_t(header.vertices) * GrFvfGetVertexSize(format));
-        MdlFvfWriteVertices(vertices.data(), format, header.vertices,
-                            {positions, normals, tangents, binormals, texCoords, groupRuns});
+    // Returns the vertices in the renderer's format.
+    static std::vector<u8> BuildVertices(const GeosetContent& geoset, FvfWord format) {
+        const std::vector<Vec3> normals = Unpack(geoset.normals), tangents = Unpack(geoset.tangents),
+                                binormals = Unpack(geoset.binormals);
+        std::vector<u8> vertices(size_t(geoset.header.vertices) * GrFvfGetVertexSize(format));
+        MdlFvfWriteVertices(vertices.data(), format, geoset.header.vertices,
+                            {geoset.positions, normals, tangents, binormals, geoset.texCoords, geoset.groupRuns});
+        return vertices;
+    }
 
+    // Writes the expanded geoset, with its coarser levels of detail.
+    void WriteGeoset(const GeosetContent& geoset, MdlFvfWord format, const std::vector<u8>& vertices) {
+        const PackedGeoset& header = geoset.header;
         std::optional<std::vector<u16>> levels[2];               // none: the same as the previous level
-        Reduce({format, vertices, indices}, seams, header.flags, levels);
+        Reduce({MdlFvfToRenderer(format), vertices, geoset.indices}, geoset.seams, header.flags, levels);
         const u32 secondCount = levels[0] ? u32(levels[0]->size()) : header.indices;
         const u32 thirdCount = levels[1] ? u32(levels[1]->size()) : secondCount;
         m_out.Put(header.material);
         m_out.Put(u16(header.flags & GEOSET_DETAIL ? 1 : 0));
-        for (u32 value : {header.indices, secondCount, thirdCount, header.vertices, fileFormat, header.groups,
+        for (u32 value : {header.indices, secondCount, thirdCount, header.vertices, format, header.groups,
                           header.groupBones, header.seams})
             m_out.Put(value);
-        m_out.PutMany(indices);
+        m_out.PutMany(geoset.indices);
         if (secondCount != header.indices)
             m_out.PutMany(*levels[0]);
         if (thirdCount != secondCount)
             m_out.PutMany(*levels[1]);
         m_out.PutMany(vertices);
-        m_out.PutMany(std::vector<u32>(boneCounts.begin(), boneCounts.end()));
-        m_out.PutMany(std::vector<u32>(bones.begin(), bones.end()));
-        m_out.PutMany(seams);
-        return true;
+        m_out.PutMany(std::vector<u32>(geoset.boneCounts.begin(), geoset.boneCounts.end()));
+        m_out.PutMany(std::vector<u32>(geoset.bones.begin(), geoset.bones.end()));
+        m_out.PutMany(geoset.seams);
     }
 
     // Reads the runs of whole numbers for u and v, and then the fraction of each coordinate.
@@ -281,12 +310,15 @@ private:
         RunLengthValues uValues(std::move(uLengths), std::move(uBases));
         RunLengthValues vValues(std::move(vLengths), std::move(vBases));
         struct Fractions { u16 u, v; };
-        for (const Fractions& fractions : m_in.GetMany<Fractions>(count)) {
+        const auto allFractions = m_in.GetMany<Fractions>(count);
+        if (m_in.HasFailed())
+            return false;
+        for (const Fractions& fractions : allFractions) {
             if (uValues.IsOver() || vValues.IsOver())
                 return false;
             texCoords.push_back({uValues.Next(fractions.u), vValues.Next(fractions.v)});
         }
-        return texCoords.size() == count;
+        return true;
     }
 
     // Creates the coarser levels of detail. Vertices on seams are kept, because other parts are attached there.

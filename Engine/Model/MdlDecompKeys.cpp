@@ -25,22 +25,29 @@ void Fail(MsReader& in, const Encoding& encoding, s32 errorLevel) {
     in.Fail();
 }
 
+// Reads one byte of a difference. `index` is its position, from 0.
+u8 ReadDeltaByte(MsReader& in, const Encoding& encoding, u32 index) {
+    const u8 byte = in.Get<u8>();
+    if (in.HasFailed())
+        Fail(in, encoding, encoding.firstErrorLevel + s32(index));
+    else if (index == encoding.lastByte && byte > encoding.lastByteMaximum)
+        Fail(in, encoding, encoding.firstErrorLevel + s32(index) + 1);
+    return byte;
+}
+
 struct Delta { u32 magnitude; bool hasSignBit; };
 // Reads the difference from the expected value. The format is described at the top of this file.
 Delta ReadDelta(MsReader& in, const Encoding& encoding) {
-    Delta delta{};
-    for (u32 i = 0; !in.HasFailed(); ++i) {
-        const u8 byte = in.Get<u8>();
-        if (in.HasFailed())
-            Fail(in, encoding, encoding.firstErrorLevel + s32(i));
-        else if (i == encoding.lastByte && byte > encoding.lastByteMaximum)
-            Fail(in, encoding, encoding.firstErrorLevel + s32(i) + 1);
-        else if (i == 0)
-            delta = {byte & 0x3Fu, (byte & 0x40) != 0};
-        else
-            delta.magnitude |= u32(byte & 0x7F) << (7 * i - 1);
-        if (!(byte & 0x80))
-            break;
+    constexpr u8 signBit = 0x40, continuesBit = 0x80;
+    if (in.HasFailed())
+        return {};
+    u8 byte = ReadDeltaByte(in, encoding, 0);
+    Delta delta{byte & 0x3Fu, (byte & signBit) != 0};
+    u32 shift = 6;                                // the number of bits that have been read
+    for (u32 index = 1; byte & continuesBit && !in.HasFailed(); ++index) {
+        byte = ReadDeltaByte(in, encoding, index);
+        delta.magnitude |= u32(byte & 0x7F) << shift;
+        shift += 7;
     }
     return delta;
 }
@@ -69,7 +76,8 @@ std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
         if (value < previous) {
             LogPrintf(LOG_ERROR, "ExpandUnsignedDeltaDeltaVLEToDword() decomp error %u %u %u %u", value, previous,
                       beforePrevious, delta.magnitude);
-            Fail(in, TIMES, 5);
+            constexpr s32 decreasingTimeLevel = 5;
+            Fail(in, TIMES, decreasingTimeLevel);
             return {};
         }
         beforePrevious = previous;

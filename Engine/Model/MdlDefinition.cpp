@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
+
 
 // Chunk 4001 contains everything that animates a model: MdlDefinitionHeader, and then the sections in the order in
 // which MdlReadDefinition reads them, without gaps. Any bytes after the last section are ignored.
@@ -44,23 +44,9 @@ public:
 
     MdlResult Run() {
         if (m_in.BytesLeft() == 0)
-            return MDL_OK;
-        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader)) {
-            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
-            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
-        }
-        m_header = m_in.Get<MdlDefinitionHeader>();
-        if (m_header.version != MDL_FORMAT_VERSION)
-            return MDL_BAD_VERSION;
-        m_out.signature = m_header.signature;
-        m_out.visSignature = m_header.visSignature;
-        m_out.kindFlags = m_header.kindFlags;
-        m_out.attachLocation = m_header.attachLocation;
-        m_out.fileScale = m_header.fileScale;
-        if (m_header.flags & MDL_SECTION_FOR_PARTS)
-            m_out.flags |= MDL_DEF_FOR_PARTS;
-        if (m_header.flags & MDL_SECTION_IMPOSTOR)
-            m_out.flags |= MDL_DEF_IMPOSTOR;
+            return MDL_OK;                        // the file has no definition
+        if (const MdlResult result = ReadHeader(); result != MDL_OK)
+            return result;
 
         // The sections in the order of the file, and the error if one of them is corrupt.
         constexpr struct { bool (DefinitionReader::*read)(); MdlResult failure; } sections[] = {
@@ -92,16 +78,39 @@ public:
     }
 
 private:
+    MdlResult ReadHeader() {
+        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader)) {
+            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
+            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
+        }
+        m_header = m_in.Get<MdlDefinitionHeader>();
+        if (m_header.version != MDL_FORMAT_VERSION)
+            return MDL_BAD_VERSION;
+        m_out.signature = m_header.signature;
+        m_out.visSignature = m_header.visSignature;
+        m_out.kindFlags = m_header.kindFlags;
+        m_out.attachLocation = m_header.attachLocation;
+        m_out.fileScale = m_header.fileScale;
+        if (m_header.flags & MDL_SECTION_FOR_PARTS)
+            m_out.flags |= MDL_DEF_FOR_PARTS;
+        if (m_header.flags & MDL_SECTION_IMPOSTOR)
+            m_out.flags |= MDL_DEF_IMPOSTOR;
+        return MDL_OK;
+    }
+
     // Reads the sizes of the model. Those without a record get the values of the first record.
     bool ReadVectors() {
         struct Record { u32 index; ModelExtent value; };
         const auto records = m_in.GetMany<Record>(m_header.vectors);
-        size_t next = 0;
-        for (u32 i = 0; i < std::size(m_out.vectors) && !records.empty(); ++i) {
-            const bool hasRecord = next < records.size() && records[next].index == i;
-            m_out.vectors[i] = records[hasRecord ? next : 0].value;
-            if (hasRecord)
-                ++next;
+        if (records.empty())
+            return true;                          // keep the default sizes
+        auto record = records.begin();            // the next one; records are sorted by index
+        for (u32 i = 0; i < std::size(m_out.vectors); ++i) {
+            m_out.vectors[i] = records[0].value;
+            if (record != records.end() && record->index == i) {
+                m_out.vectors[i] = record->value;
+                ++record;
+            }
         }
         return true;
     }
@@ -139,6 +148,15 @@ private:
         return true;
     }
 
+    // Reads which events belong to a sequence. `previousEnd` is the end of the previous sequence's events. Positions
+    // are stored in a byte. If there are more than 255 events, the higher bits are missing, but each sequence usually
+    // begins where the previous one ends.
+    void ReadEventRange(MdlSequence& sequence, u32 previousEnd) {
+        const u8 firstEvent = m_in.Get<u8>(), endEvent = m_in.Get<u8>();
+        sequence.firstEvent = firstEvent == u8(previousEnd) ? previousEnd : firstEvent;
+        sequence.eventCount = u8(endEvent - firstEvent);
+    }
+
     // Reads the sequences, which are sorted by id. Those with the same id are variants.
     bool ReadSequences() {
         u32 nextEvent = 0;
@@ -148,13 +166,7 @@ private:
             sequence.id = m_in.Get<u32>();
             sequence.start = m_in.Get<s32>();
             sequence.end = m_in.Get<s32>();
-            // The positions of events are stored in a byte. If there are more than 255 events, the higher bits are
-            // missing, but each sequence usually begins where the previous one ends.
-            sequence.firstEvent = m_in.Get<u8>();
-            const u8 endEvent = m_in.Get<u8>();
-            sequence.eventCount = u8(endEvent - sequence.firstEvent);
-            if (sequence.firstEvent == u8(nextEvent))
-                sequence.firstEvent = nextEvent;
+            ReadEventRange(sequence, nextEvent);
             nextEvent = sequence.firstEvent + sequence.eventCount;
             sequence.loopStart = std::max(m_in.Get<s32>(), 0);
             sequence.data = m_in.Get<u32>();
@@ -178,22 +190,23 @@ private:
         return true;
     }
 
-    // Reads the sounds of sequences, and those that play as long as the model exists.
+    // Reads the sounds of sequences. If the number of a sequence is too high, the sound plays as long as the model
+    // exists.
     bool ReadSounds() {
         const auto sequenceNumbers = m_in.GetMany<u32>(m_header.soundEvents);
         const size_t nameCount = m_out.soundNames.size();
-        std::pair<u32, s32> previousKey{0, std::numeric_limits<s32>::min()};    // they are sorted by sequence and time
+        std::vector<std::pair<u32, s32>> order;   // the sequence's number and the time of each event
         for (u32 number : sequenceNumbers) {
             const bool hasSequence = number < m_out.sequences.size();
-            const MdlSoundEvent event =
-                ReadSoundEvent(m_in, hasSequence ? m_out.sequences[number].id : MDL_MODEL_LIFETIME,
-                               hasSequence ? m_out.sequences[number].variant : 0);
-            const std::pair key(number, event.time);
-            if (event.sound >= nameCount || previousKey > key)
+            const u32 id = hasSequence ? m_out.sequences[number].id : MDL_MODEL_LIFETIME;
+            const u32 variant = hasSequence ? m_out.sequences[number].variant : 0;
+            const MdlSoundEvent& event = m_out.soundEvents.emplace_back(ReadSoundEvent(m_in, id, variant));
+            order.emplace_back(number, event.time);
+            if (event.sound >= nameCount)
                 return false;
-            previousKey = key;
-            m_out.soundEvents.push_back(event);
         }
+        if (!std::ranges::is_sorted(order))
+            return false;
         m_out.sounds = m_in.GetMany<MdlSound>(m_header.sounds);
         return std::all_of(m_out.sounds.begin(), m_out.sounds.end(),
                            [&](const MdlSound& sound) { return sound.sound < nameCount; });
@@ -222,7 +235,7 @@ private:
         const auto times = m_in.GetMany<s32>(m_header.modelEvents);
         const auto records = m_in.GetMany<Record>(m_header.modelEvents);
         for (u32 i = 0; i < records.size(); ++i) {
-            if (records[i].kind == 0 && records[i].effect >= m_out.effectNames.size())
+            if (records[i].kind == MDL_EVENT_EFFECT && records[i].effect >= m_out.effectNames.size())
                 return false;
             m_out.modelEvents.push_back({times[i], records[i].kind, records[i].effect});
         }

@@ -25,19 +25,48 @@ std::vector<MdlView> s_views{{{}, IDENTITY, IDENTITY}};
 Vec3 s_wind;
 s32  s_impostorSuppressions, s_fullDetailRequests;
 
-// Returns whether all materials of a model are loaded, so that it can be shown.
-bool IsReady(const MdlMaterialSet& set) {
-    const auto finishLoading = [](const auto& textures) {
+// Waits for textures that are being loaded, but not for missing files.
+void FinishLoading(const MdlMaterialSet& set) {
+    const auto finishAll = [](const auto& textures) {
         for (const auto& texture : textures)
             if (texture)
                 GrTextureFlushOps(texture.get());
     };
-    // Wait for textures that are being loaded, but not for missing files.
-    if (MdlAreMaterialsImmediate()) {
-        finishLoading(set.geometry->textures);
-        finishLoading(set.textures);
-    }
+    finishAll(set.geometry->textures);
+    finishAll(set.textures);
+}
+
+// Returns whether all materials of a model are loaded, so that it can be shown. If ModelForceImmediateMaterials is in
+// effect, finishes loading them first.
+bool TryFinishMaterials(const MdlMaterialSet& set) {
+    if (MdlAreMaterialsImmediate())
+        FinishLoading(set);
     return std::ranges::none_of(set.materials, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
+}
+
+void SetColumns(GrMatrix34& matrix, const Vec3& x, const Vec3& y, const Vec3& z) {
+    GrMatrixSetRows(matrix, {x.x, y.x, z.x, 0}, {x.y, y.y, z.y, 0}, {x.z, y.z, z.z, 0});
+}
+
+// Returns the level of detail for a model: 0 is the highest, and 2 the lowest. Large models keep their detail for
+// longer.
+u32 ChooseLevel(const CModel& model) {
+    if (s_fullDetailRequests != 0 || model.flags & MODEL_FULL_DETAIL)
+        return 0;
+    const ModelExtent& size = model.definition->file->vectors[0];
+    const f32 scaledDistanceSq = Vec3LengthSq(MdlCurrentView().camera - model.position) * REFERENCE_SIZE /
+                                 std::max(2 * size.radius, size.top - size.bottom);
+    if (scaledDistanceSq >= FULL_DETAIL_DISTANCE_SQ)
+        return scaledDistanceSq < HALF_DETAIL_DISTANCE_SQ ? 1 : 2;
+    return 0;
+}
+
+// Returns whether a child is updated together with its parent. Models that are attached by position have a matrix of
+// their own, so usually they aren't.
+bool IsUpdatedWithParent(const CModel& child, const MdlLocationState& location) {
+    const bool isAlwaysUpdated =
+        child.flags & MDL_INST_ALWAYS_ACTIVE || child.definition->file->kindFlags & MDL_KIND_ALWAYS_UPDATED;
+    return isAlwaysUpdated || (location.isActive && !(child.flags & MDL_INST_BY_POSITION));
 }
 
 }  // namespace
@@ -66,13 +95,14 @@ void ModelViewChanged(const Vec3& camera, const Vec3& direction) {
     const Vec3 backward = -direction;
     if (backward.x == 0 && backward.y == 0)
         return;                                   // straight up or down: keep the previous orientation
-    // Calculate rotations that turn the front of a model, which is (0, 1, 0), to the camera.
+    // Calculate rotations that turn the front of a model, which is (0, 1, 0), to the camera. The columns of a matrix
+    // are the directions of the model's axes.
     const Vec2 right = Vec2Normalize({backward.y, -backward.x});
     const Vec3 toCamera = Vec3Normalize(backward);
-    GrMatrixSetRows(view.billboard, {right.x, toCamera.x, toCamera.z * right.y, 0},
-                    {right.y, toCamera.y, -toCamera.z * right.x, 0},
-                    {0, toCamera.z, right.x * toCamera.y - right.y * toCamera.x, 0});
-    GrMatrixSetRows(view.upright, {right.x, -right.y, 0, 0}, {right.y, right.x, 0, 0}, {0, 0, 1, 0});
+    const Vec3 rightCrossToCamera{toCamera.z * right.y, -toCamera.z * right.x,
+                                  right.x * toCamera.y - right.y * toCamera.x};
+    SetColumns(view.billboard, {right.x, right.y, 0}, toCamera, rightCrossToCamera);
+    SetColumns(view.upright, {right.x, right.y, 0}, {-right.y, right.x, 0}, {0, 0, 1});
 }
 void ModelPushView() {
     ASSERT(s_views.size() < MAX_VIEWS);
@@ -91,7 +121,8 @@ void ModelForceFullDetail(bool isForced) { s_fullDetailRequests += isForced ? 1 
 bool CModel::DrawAsImpostor(std::vector<HGrModel>* list, u32 drawFlags) {
     if (!(flags & MDL_INST_IMPOSTOR) || !IsLoaded())
         return false;
-    if (ImpostorsAvailable() && s_impostorSuppressions == 0 && (state & MDL_STATE_READY || IsReady(*CurrentSet())))
+    const bool canUseImpostors = ImpostorsAvailable() && s_impostorSuppressions == 0;
+    if (canUseImpostors && (state & MDL_STATE_READY || TryFinishMaterials(*CurrentSet())))
         return impostor->Draw(*this, list, drawFlags);
     RestoreAlpha();
     return false;
@@ -107,14 +138,7 @@ void CModel::SelectDetail(u32 drawFlags) {
         return;
     const u32 previousState = state;
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
-        const ModelExtent& size = definition->file->vectors[0];
-        const f32 scaledDistanceSq = Vec3LengthSq(MdlCurrentView().camera - position) * REFERENCE_SIZE /
-                                     std::max(2 * size.radius, size.top - size.bottom);
-        const bool needsFullDetail = s_fullDetailRequests != 0 || flags & MODEL_FULL_DETAIL;
-        u32 level = 0;
-        if (!needsFullDetail && scaledDistanceSq >= FULL_DETAIL_DISTANCE_SQ)
-            level = scaledDistanceSq < HALF_DETAIL_DISTANCE_SQ ? 1 : 2;
-        const u32 levelBit = 1u << level;
+        const u32 level = ChooseLevel(*this), levelBit = 1u << level;
         if (!(state & levelBit)) {
             state = (state & ~u32(MDL_STATE_LEVELS)) | levelBit;
             for (u32 i = 0; i < geometry->geosets.size(); ++i)
@@ -163,7 +187,8 @@ void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
         });
 }
 
-// Expects the model's matrix on the world stack.
+// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. In the result, the parent
+// of the model checks MDL_INST_DIRTY, without which a temporary effect has ended, and MDL_INST_CHANGING.
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     const bool canChange = IsLoaded() && flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED);
@@ -186,34 +211,45 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
             return flags;                         // without MDL_INST_DIRTY, the parent detaches the model
         MarkDirty();
     }
-    if (!list) {
+    if (list)
+        UpdateVisible(ticks, weight, *list, drawFlags);
+    else
         AdvanceHidden(ticks);
-        return flags;
-    }
+    return flags;
+}
 
+// Poses the model, with its materials, particles, cloths, lights and children, and adds it to the list. `weight` is
+// that of the secondary sequence.
+void CModel::UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& list, u32 drawFlags) {
     ShowWhenReady();
     if (state & MDL_STATE_MATERIAL_PENDING)
         ApplyMaterials();
     if (!(drawFlags & MODEL_DRAW_HIDDEN) && state & MDL_STATE_READY)
-        Append(*list);
+        Append(list);
     Pose(weight);
     AnimateColors();
     AnimateConstants();
     AnimateVisibility();
-    if (particles)
-        flags = (flags & ~u32(MDL_INST_PARTICLES)) | (particles->Step(ticks) ? u32(MDL_INST_PARTICLES) : 0);
+    if (particles) {
+        flags &= ~u32(MDL_INST_PARTICLES);
+        if (particles->Step(ticks))
+            flags |= MDL_INST_PARTICLES;
+    }
     StepCloths(ticks, drawFlags);
     AnimateLights();
 
-    if (UpdateChildren(ticks, *list, drawFlags) & MDL_INST_CHANGING)
+    if (UpdateChildren(ticks, list, drawFlags) & MDL_INST_CHANGING)
         MarkDirty();
-    return flags;
 }
 
-// If all textures are ready when the model is first drawn, it appears immediately. Otherwise, it fades in.
+// If all textures are ready when the model is first drawn, it appears immediately. Otherwise, it goes through these
+// phases:
+//   waiting for textures   MDL_STATE_FADE_PENDING is set
+//   fading in              MDL_STATE_FADE_PENDING and MDL_STATE_READY are set
+//   visible                MDL_STATE_READY is set
 void CModel::ShowWhenReady() {
     if (!(state & MDL_STATE_READY)) {
-        if (IsReady(*CurrentSet())) {
+        if (TryFinishMaterials(*CurrentSet())) {
             state |= MDL_STATE_READY;
             visibleSince = s_clock;
         } else {
@@ -254,36 +290,55 @@ void CModel::LoadChildMatrix(const CModel& child) {
 u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags) {
     u32 changes = 0;
     ForEachChild([&](u32 location, CModel* child) {
-        const u32 kindFlags = child->definition->file->kindFlags;
-        // Models that are attached by position have a matrix of their own, so they aren't updated with the parent.
-        const bool isInactive = child->flags & MDL_INST_BY_POSITION || !locations[location].isActive;
-        const bool isAlwaysUpdated = child->flags & MDL_INST_ALWAYS_ACTIVE || kindFlags & MDL_KIND_ALWAYS_UPDATED;
-        if (isInactive && !isAlwaysUpdated)
-            return;
-
-        const bool isHiddenEffect = drawFlags & MODEL_DRAW_NO_EFFECTS && kindFlags & MDL_KIND_EFFECTS;
-        bool isParentPending = false;
-        if (child->flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING) {
-            // Children appear together with their parent. Otherwise, a sword could float in the air.
-            isParentPending = !(state & MDL_STATE_READY);
-            child->state |= MDL_STATE_FADE_PENDING;
-            child->visibleSince = visibleSince;
-        }
-        const u32 childFlags = drawFlags | (isHiddenEffect || isParentPending ? u32(MODEL_DRAW_HIDDEN) : 0);
-
-        LoadChildMatrix(*child);
-        child->position = position;
-        if (child->particles)
-            child->particles->BindSurface(renderModel.get(), u32(geometry->geosets.size()));
-        child->SelectDetail(childFlags);
-        const u32 result = child->Update(ticks, &list, childFlags);
-        const bool isDone = child->flags & MDL_INST_UNTIL_DONE && !(result & MDL_INST_DIRTY);
-        if (isDone)
-            Unlink(definition->skeleton.locations[location].key, child);
-        else
-            changes |= result;
+        if (IsUpdatedWithParent(*child, locations[location]))
+            changes |= UpdateChild(location, *child, ticks, list, drawFlags);
     });
     return changes;
+}
+
+// Updates a child, and detaches it if it has ended. Returns its flags if it is still attached, and otherwise 0.
+u32 CModel::UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags) {
+    // Children fade in together with their parent. Otherwise, a sword could float in the air.
+    const bool isFadingTogether = child.flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING;
+    if (isFadingTogether) {
+        child.state |= MDL_STATE_FADE_PENDING;
+        child.visibleSince = visibleSince;
+    }
+    const bool isParentWaiting = isFadingTogether && !(state & MDL_STATE_READY);
+    const bool isHiddenEffect =
+        drawFlags & MODEL_DRAW_NO_EFFECTS && child.definition->file->kindFlags & MDL_KIND_EFFECTS;
+    if (isHiddenEffect || isParentWaiting)
+        drawFlags |= MODEL_DRAW_HIDDEN;
+
+    LoadChildMatrix(child);
+    child.position = position;
+    if (child.particles)
+        child.particles->BindSurface(renderModel.get(), u32(geometry->geosets.size()));
+    child.SelectDetail(drawFlags);
+    const u32 childFlags = child.Update(ticks, &list, drawFlags);
+    const bool hasEnded = child.flags & MDL_INST_UNTIL_DONE && !(childFlags & MDL_INST_DIRTY);
+    if (!hasEnded)
+        return childFlags;
+    Unlink(definition->skeleton.locations[location].key, &child);
+    return 0;
+}
+
+// Moves everything that depends on the skeleton, because the model has moved without being posed.
+void CModel::MoveLocationsAndLights(const Vec3& offset) {
+    for (MdlLocationState& location : locations)
+        location.position += offset;
+    for (const auto& light : lights) {
+        const CGrLight* lightObject = HandleGet(light.get(), HandleKey("grlt"));
+        if (lightObject->kind == GR_LIGHT_POINT)
+            GrLightSetPosition(light.get(), lightObject->vector + offset, false);
+    }
+}
+
+// Advances the sequences of a temporary effect. Returns false if they have ended.
+bool CModel::AdvanceTemporary(MdlTicks ticks) {
+    flags &= ~u32(MDL_INST_DIRTY);
+    AdvanceBlend(ticks);                          // sets MDL_INST_DIRTY again unless the effect has ended
+    return flags & MDL_INST_DIRTY;
 }
 
 // The skeleton isn't posed, but positions that depend on it move along. Temporary effects continue and end, because
@@ -291,25 +346,14 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
 void CModel::AdvanceHidden(MdlTicks ticks) {
     const Vec3 offset = position - posedPosition;
     posedPosition = position;
-    if (offset != Vec3{}) {
-        for (MdlLocationState& location : locations)
-            location.position += offset;
-        for (const auto& light : lights) {
-            const CGrLight* lightObject = HandleGet(light.get(), HandleKey("grlt"));
-            if (lightObject->kind == GR_LIGHT_POINT)
-                GrLightSetPosition(light.get(), lightObject->vector + offset, false);
-        }
-    }
+    if (offset != Vec3{})
+        MoveLocationsAndLights(offset);
     ForEachChild([&](u32 location, CModel* child) {
         child->position = position;
         child->MoveSounds();
         child->AdvanceHidden(ticks);
-        if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())
-            return;
-        // AdvanceBlend sets MDL_INST_DIRTY again unless the effect has ended.
-        child->flags &= ~u32(MDL_INST_DIRTY);
-        child->AdvanceBlend(ticks);
-        if (!(child->flags & MDL_INST_DIRTY))
+        const bool isTemporary = child->flags & MDL_INST_UNTIL_DONE && child->IsLoaded();
+        if (isTemporary && !child->AdvanceTemporary(ticks))
             Unlink(definition->skeleton.locations[location].key, child);
     });
 }
@@ -372,6 +416,7 @@ f32 ModelGetEffectTimeLeft(HModel model, bool stop) {
     return MdlGet(model)->GetTimeLeft();
 }
 
+// `list` is null if the model isn't visible. Its time advances nevertheless.
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);
     if (model->DrawAsImpostor(list, drawFlags)) {

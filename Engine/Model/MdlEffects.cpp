@@ -40,7 +40,7 @@ namespace {
 
 constexpr u32 VERSION = 1;
 constexpr u32 OFFSET_SIZE = 4, MATERIAL_SIZE = 32;
-constexpr u32 SOURCE_NONE = 2;                    // for stages without a texture
+enum StageSource : u32 { SOURCE_COLOR = 0, SOURCE_TEXTURE = 1, SOURCE_NONE = 2 };       // of a stage's texture
 
 // Positions of the fields in the header.
 enum HeaderField : u32 {
@@ -134,7 +134,9 @@ public:
         for (u64 effect = 0; effect < effectCount && m_file.IsValid(); ++effect)
             m_out.effects.push_back(ReadEffect(m_file.FindElement(FIELD_EFFECT_STAGES, effect)));
         ReadMaterialNames(materialCount);
-        for (u64 effect = 0; effect < effectCount && materialCount && m_file.IsValid(); ++effect)
+        if (materialCount == 0)
+            return m_file.IsValid();
+        for (u64 effect = 0; effect < effectCount && m_file.IsValid(); ++effect)
             ReadReplacements(effect, materialCount);
         return m_file.IsValid();
     }
@@ -183,6 +185,20 @@ private:
         return path;
     }
 
+    // Finds the texture of a stage, which is null for SOURCE_NONE. Returns false if the file doesn't have the texture.
+    bool FindStageTexture(u32 source, u32 index, HGrTexture& texture) const {
+        texture = nullptr;
+        if (source == SOURCE_NONE)
+            return true;
+        if (source > SOURCE_NONE)
+            return false;
+        const auto& textures = source == SOURCE_TEXTURE ? m_out.textures : m_out.colors;
+        if (index >= textures.size())
+            return false;
+        texture = textures[index].get();
+        return true;
+    }
+
     MdlEffect ReadEffect(u64 offset) {
         // The record consists of flags, a count, and the offsets of the lists. Each list has a value for each stage.
         MdlEffect effect;
@@ -195,19 +211,30 @@ private:
         for (u64 i = 0; i < FIELDS; ++i)
             fields[i] = m_file.ReadMany<u32>(m_file.ResolveOffset(lists + OFFSET_SIZE * i), count);
         for (u32 i = 0; i < count && m_file.IsValid(); ++i) {
-            const u32 source = fields[SOURCE][i], index = fields[INDEX][i];
+            HGrTexture texture;
+            const bool isValidTexture = FindStageTexture(fields[SOURCE][i], fields[INDEX][i], texture);
             const s32 texArray = s32(fields[TEX_ARRAY][i]);
-            const auto& textures = source == MDL_EFFECT_TEXTURE ? m_out.textures : m_out.colors;
-            const bool isValidTexture = source == SOURCE_NONE || (source < SOURCE_NONE && index < textures.size());
             if (!isValidTexture || texArray < GR_TEXARRAY_CAMERA_REFLECTION || texArray > maxTexArray) {
                 m_file.Fail();
                 break;
             }
-            effect.stages.push_back({source == SOURCE_NONE ? nullptr : textures[index].get(),
-                                     MdlTranslateOp(fields[OPERATION][i]), MdlTranslateStageFlags(fields[FLAGS][i]),
-                                     texArray});
+            effect.stages.push_back(
+                {texture, MdlTranslateOp(fields[OPERATION][i]), MdlTranslateStageFlags(fields[FLAGS][i]), texArray});
         }
         return effect;
+    }
+
+    // For MDL_EFFECT_CONSTANT, the indices refer to the file's lists of names and values. Otherwise, `valueIndex` is
+    // the index of a constant of the material that is replaced.
+    MdlEffectConstant ReadConstant(u32 source, u32 nameIndex, u32 valueIndex) {
+        MdlEffectConstant constant{source, valueIndex, {}, {}};
+        if (source != MDL_EFFECT_CONSTANT)
+            return constant;
+        constant.name = m_file.ReadString<std::string>(m_file.FindElement(FIELD_CONSTANT_NAMES, nameIndex));
+        const u64 values = m_file.ResolveOffset(FIELD_CONSTANT_VALUES);
+        const auto value = m_file.ReadMany<f32>(values + sizeof(constant.value) * u64(valueIndex), 4);
+        std::copy(value.begin(), value.end(), constant.value);
+        return constant;
     }
 
     // Reads a record that replaces a material. It has lists with a value for each texture or constant.
@@ -229,17 +256,8 @@ private:
         const auto constantNames = m_file.ReadMany<u32>(m_file.ResolveOffset(constantNameList), constantCount);
         const auto constantSources = m_file.ReadMany<u32>(m_file.ResolveOffset(constantSourceList), constantCount);
         const auto valueIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(valueIndexList), constantCount);
-        for (u32 i = 0; i < constantCount && m_file.IsValid(); ++i) {
-            MdlEffectConstant constant{constantSources[i], valueIndices[i], {}, {}};
-            if (constant.source == MDL_EFFECT_CONSTANT) {
-                constant.name =
-                    m_file.ReadString<std::string>(m_file.FindElement(FIELD_CONSTANT_NAMES, constantNames[i]));
-                const u64 values = m_file.ResolveOffset(FIELD_CONSTANT_VALUES);
-                const auto value = m_file.ReadMany<f32>(values + sizeof(constant.value) * u64(valueIndices[i]), 4);
-                std::copy(value.begin(), value.end(), constant.value);
-            }
-            material.constants.push_back(std::move(constant));
-        }
+        for (u32 i = 0; i < constantCount && m_file.IsValid(); ++i)
+            material.constants.push_back(ReadConstant(constantSources[i], constantNames[i], valueIndices[i]));
         return material;
     }
 

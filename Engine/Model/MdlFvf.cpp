@@ -66,6 +66,7 @@ void MdlFvfWriteVertices(u8* out, FvfWord format, u32 vertexCount, const MdlFvfS
 bool MdlFvfTexCoordsEqual(FvfWord format, const u8* a, const u8* b) {
     ASSERT(format & GR_FVF_TEX_MASK);
     constexpr f32 tolerance = 1 / 256.f;
+    // The texture coordinates are at the end of a vertex.
     const u32 vertexSize = GrFvfGetVertexSize(format);
     for (u32 offset = GetComponentOffset(format, GR_FVF_TEX0); offset < vertexSize; offset += sizeof(f32)) {
         f32 x, y;

@@ -43,18 +43,9 @@ public:
 
     MdlResult Run() {
         if (m_in.BytesLeft() == 0)
-            return MDL_OK;
-        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader)) {
-            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
-            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
-        }
-        m_header = m_in.Get<MdlGeometryHeader>();
-        if (m_header.version != MDL_FORMAT_VERSION)
-            return MDL_BAD_VERSION;
-        m_out.signature = m_header.signature;
-        m_out.visSignature = m_header.visSignature;
-        m_out.classFlags = m_header.classFlags;
-        m_out.hasBlitIds = m_header.blitLayout != 0;
+            return MDL_OK;                        // the file has no geometry
+        if (const MdlResult result = ReadHeader(); result != MDL_OK)
+            return result;
 
         // The sections in the order of the file, and the error if one of them is corrupt.
         constexpr struct { bool (GeometryReader::*read)(); MdlResult failure; } sections[] = {
@@ -78,7 +69,28 @@ public:
             return MDL_BAD_PARTICLES;             // for all types of references, not only those of particles
         if (m_in.BytesLeft())
             return MDL_BAD_END;
+        SetFlags();
+        return MDL_OK;
+    }
 
+private:
+    MdlResult ReadHeader() {
+        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader)) {
+            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
+            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
+        }
+        m_header = m_in.Get<MdlGeometryHeader>();
+        if (m_header.version != MDL_FORMAT_VERSION)
+            return MDL_BAD_VERSION;
+        m_out.signature = m_header.signature;
+        m_out.visSignature = m_header.visSignature;
+        m_out.classFlags = m_header.classFlags;
+        m_out.hasBlitIds = m_header.blitLayout != 0;
+        return MDL_OK;
+    }
+
+    // Sets the flags that follow from the sections and the class flags.
+    void SetFlags() {
         if (!m_out.emitters.empty() || !m_out.cloths.empty() || !m_out.lightning.empty())
             m_out.flags |= MDL_GEO_ANIMATED;
         if (m_out.classFlags & CLASS_SWAYS)
@@ -87,10 +99,7 @@ public:
             m_out.flags |= MDL_GEO_IDENTITY_TRANSFORM;
         if (m_out.classFlags & CLASS_REMAP_TRANSFORM)
             m_out.flags |= MDL_GEO_REMAP_TRANSFORM;
-        return MDL_OK;
     }
-
-private:
     bool ReadLights() {
         m_out.lights = m_in.GetMany<MdlLight>(m_header.lights);
         return m_header.lights <= MDL_MAX_LIGHTS;
@@ -114,7 +123,7 @@ private:
     }
 
     bool ReadMaterials() {
-        if (m_header.materials == 255 || m_header.stages > MDL_MAX_STAGE_COUNT ||
+        if (m_header.materials == MDL_INVALID_COUNT || m_header.stages > MDL_MAX_STAGE_COUNT ||
             m_header.blitLayout > MDL_MAX_BLIT_LAYOUT)
             return false;
         u32 stageCount = 0;
@@ -154,26 +163,39 @@ private:
             stage.op = MdlTranslateOp(ops[i]);
             stage.texture = textures[i];
             stage.blitId = GetBlitId(blits[i], textures[i]);
-            if ((stage.texture & MDL_TEXTURE_INDEX) >= m_out.textureNames.size() &&
-                !(stage.flags & GR_LAYER_COLOR_ONLY))
+            if (!IsValidStage(stage))
                 return false;
-            if (stage.texArray < GR_TEXARRAY_CAMERA_REFLECTION)
-                return false;
-            // Camera vectors range from -1 to 1. They need a transform to texture coordinates: an animated one, or the
-            // default remapping.
-            if (stage.texArray < 0 && stage.texAnimId && !(stage.flags & GR_LAYER_TRANSFORMED))
-                return false;
-            if (stage.texArray < 0 && !stage.texAnimId) {
+            // Camera vectors range from -1 to 1. Without an animation, they get the default transform to texture
+            // coordinates.
+            if (UsesCameraVectors(stage) && !stage.texAnimId) {
                 stage.flags |= GR_LAYER_TRANSFORMED;
                 m_out.flags |= MDL_GEO_REMAP_TRANSFORM;
             }
         }
-        // With vertex colours, the colour track runs over the life of each particle.
+        MarkEffectColors();
+        return true;
+    }
+
+    // Negative values in place of a set of texture coordinates select a camera vector.
+    static bool UsesCameraVectors(const MdlStage& stage) { return stage.texArray < 0; }
+
+    bool IsValidStage(const MdlStage& stage) const {
+        const bool hasTexture = (stage.texture & MDL_TEXTURE_INDEX) < m_out.textureNames.size();
+        if (!hasTexture && !(stage.flags & GR_LAYER_COLOR_ONLY))
+            return false;
+        if (stage.texArray < GR_TEXARRAY_CAMERA_REFLECTION)
+            return false;                         // the last one of the camera vectors
+        // If the transform of camera vectors is animated, the stage has to use it.
+        const bool hasAnimatedVectors = UsesCameraVectors(stage) && stage.texAnimId;
+        return !hasAnimatedVectors || stage.flags & GR_LAYER_TRANSFORMED;
+    }
+
+    // With vertex colours, the colour track runs over the life of each particle.
+    void MarkEffectColors() {
         for (MdlMaterial& material : m_out.materials)
             for (u32 i = 0; i < material.stageCount; ++i)
                 if (m_out.stages[material.firstStage + i].flags & (GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA))
                     material.subFlags |= MDL_MAT_EFFECT_COLOR;
-        return true;
     }
 
     std::vector<u8> ReadBlits(u32 stageCount) {
@@ -229,7 +251,8 @@ private:
         const auto constantFlags = m_in.GetMany<u32>(constantCount);
         const auto trackIds = m_in.GetMany<u32>(constantCount);
         for (u32 i = 0; i < constantCount && !m_in.HasFailed(); ++i)
-            m_out.constants.push_back({constantFlags[i], trackIds[i], 0, m_in.GetText(), 0});
+            m_out.constants.push_back({.flags = constantFlags[i], .trackId = trackIds[i], .track = 0,
+                                       .name = m_in.GetText(), .id = 0});     // ResolveConstants sets `track` and `id`
 
         const u32 paramCount = m_header.params;
         const auto texAnims = m_in.GetMany<u32>(paramCount);
@@ -270,7 +293,7 @@ private:
         cloth.reducedCount = m_in.Get<u16>();
         const u32 reducedIndexCount = m_in.Get<u32>();
 
-        const bool isBlended = cloth.flags & MDL_CLOTH_BLENDED, hasReduced = !(cloth.flags & MDL_CLOTH_FULL_ONLY);
+        const bool isBlended = cloth.flags & MDL_CLOTH_BLENDED;
         cloth.groupBoneCounts = m_in.GetMany<u32>(groupCount);
         cloth.groupBones = m_in.GetMany<u32>(groupBoneCount);
         cloth.matrices = m_in.GetMany<u32>(isBlended ? cloth.vertexCount : cloth.lockedCount);
@@ -278,11 +301,14 @@ private:
         cloth.indices = m_in.GetMany<u16>(indexCount);
         cloth.colliders = m_in.GetMany<MdlClothCollider>(colliderCount);
         cloth.weights = m_in.GetMany<f32>(weightCount);
-        const bool hasValidSprings = ReadSprings(cloth.springs, springCount, cloth.vertexCount);
-        const bool hasValidReducedSprings = ReadSprings(cloth.reducedSprings, reducedSpringCount, cloth.reducedCount);
+        if (!ReadSprings(cloth.springs, springCount, cloth.vertexCount) ||
+            !ReadSprings(cloth.reducedSprings, reducedSpringCount, cloth.reducedCount))
+            return false;
         cloth.reducedIndices = m_in.GetMany<u16>(reducedIndexCount);
-        const bool hasValidRefines = !hasReduced || ReadRefines(cloth);
-        if (m_in.HasFailed() || !hasValidSprings || !hasValidReducedSprings || !hasValidRefines)
+        const bool hasReducedLevel = !(cloth.flags & MDL_CLOTH_FULL_ONLY);
+        if (hasReducedLevel && !ReadRefines(cloth))
+            return false;
+        if (m_in.HasFailed())
             return false;
 
         if (!(cloth.mass > 0))
@@ -293,23 +319,34 @@ private:
         return IsValidCloth(cloth);
     }
 
-    static bool IsValidCloth(const MdlCloth& cloth) {
+    // Returns whether the cloth has valid matrix groups, and each vertex belongs to one of them.
+    static bool HasValidGroups(const MdlCloth& cloth) {
         const size_t groupCount = cloth.groupBoneCounts.size();
-        const bool hasValidGroups =
-            groupCount > 0 && Sum(cloth.groupBoneCounts) == cloth.groupBones.size() &&
-            std::ranges::count(cloth.groupBoneCounts, 0u) == 0 && !cloth.matrices.empty() &&
-            std::ranges::all_of(cloth.matrices, [&](u32 group) { return group < groupCount; });
+        if (groupCount == 0 || cloth.matrices.empty())
+            return false;
+        if (Sum(cloth.groupBoneCounts) != cloth.groupBones.size() || std::ranges::count(cloth.groupBoneCounts, 0u) != 0)
+            return false;
+        return std::ranges::all_of(cloth.matrices, [&](u32 group) { return group < groupCount; });
+    }
 
-        const bool isBlended = cloth.flags & MDL_CLOTH_BLENDED, hasReduced = !(cloth.flags & MDL_CLOTH_FULL_ONLY);
-        const bool isTooLargeForTwoSides =
-            cloth.flags & MDL_CLOTH_DOUBLE_SIDED && cloth.vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES;
-        const bool hasValidCounts =
-            cloth.texSets >= 1 && cloth.texSets <= 4 && cloth.iterations >= 1 && cloth.iterations <= 31 &&
-            cloth.lockedCount <= cloth.vertexCount && cloth.reducedCount <= cloth.vertexCount &&
-            (!hasReduced || cloth.lockedCount <= cloth.reducedCount) && !isTooLargeForTwoSides &&
-            (!isBlended || cloth.weights.size() == cloth.vertexCount - cloth.lockedCount);
-
-        return hasValidGroups && hasValidCounts && AreValidTriangles(cloth.indices, cloth.vertexCount) &&
+    static bool IsValidCloth(const MdlCloth& cloth) {
+        if (!HasValidGroups(cloth))
+            return false;
+        if (cloth.texSets < 1 || cloth.texSets > 4)
+            return false;
+        if (cloth.iterations < 1 || cloth.iterations > 31)
+            return false;
+        if (cloth.flags & MDL_CLOTH_DOUBLE_SIDED && cloth.vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES)
+            return false;
+        if (cloth.lockedCount > cloth.vertexCount || cloth.reducedCount > cloth.vertexCount)
+            return false;
+        const bool hasReducedLevel = !(cloth.flags & MDL_CLOTH_FULL_ONLY);
+        if (hasReducedLevel && cloth.lockedCount > cloth.reducedCount)
+            return false;
+        const bool isBlended = cloth.flags & MDL_CLOTH_BLENDED;
+        if (isBlended && cloth.weights.size() != cloth.vertexCount - cloth.lockedCount)
+            return false;
+        return AreValidTriangles(cloth.indices, cloth.vertexCount) &&
                AreValidTriangles(cloth.reducedIndices, cloth.reducedCount) &&
                std::ranges::all_of(cloth.colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
     }
@@ -317,7 +354,9 @@ private:
     // Reads the positions of the vertices that the reduced cloth doesn't have. Each is a weighted average of three
     // vertices that it has.
     bool ReadRefines(MdlCloth& cloth) {
-        const u32 count = std::max(cloth.vertexCount, cloth.reducedCount) - cloth.reducedCount;
+        if (cloth.reducedCount > cloth.vertexCount)
+            return false;
+        const u32 count = cloth.vertexCount - cloth.reducedCount;
         const auto weights = m_in.GetMany<f32>(u64(count) * 3);
         const auto vertices = m_in.GetMany<u16>(u64(count) * 3);
         bool areValid = true;
@@ -355,7 +394,7 @@ private:
         }
         m_out.lightningSources = m_in.GetMany<MdlLightningSource>(sourceCount);
         m_out.lightningTargets = m_in.GetMany<MdlLightningTarget>(targetCount);
-        m_out.flags |= MDL_GEO_ROOT_SLOT;
+        m_out.flags |= MDL_GEO_ROOT_SLOT;         // bolts run through the world, and not with a bone
         return sourceCount && targetCount;
     }
 
@@ -394,18 +433,26 @@ private:
             return false;
 
         RequireBones(geoset.groupBones);
-        if (geoset.format & GR_FVF_BLEND_INDEX)
-            for (u32 i = 0; i < geoset.vertexCount; ++i) {
-                u32 group;
-                std::memcpy(&group, &geoset.vertices[size_t(i) * stride + sizeof(Vec3)], sizeof(group));
-                if (group >= groupCount)
-                    return false;
-            }
-        return Sum(geoset.groupBoneCounts) == groupBoneCount && geoset.material < m_out.MaterialCount() &&
+        return HasValidVertexGroups(geoset) && Sum(geoset.groupBoneCounts) == groupBoneCount &&
+               geoset.material < m_out.MaterialCount() &&
                std::count(geoset.groupBoneCounts.begin(), geoset.groupBoneCounts.end(), 0u) == 0 &&
                AreValidTriangles(geoset.indices, geoset.vertexCount) &&
                AreValidTriangles(geoset.LevelIndices(1), geoset.vertexCount) &&
                AreValidTriangles(geoset.LevelIndices(2), geoset.vertexCount);
+    }
+
+    // Returns whether the bone group of each vertex exists. In a vertex, it follows the position.
+    static bool HasValidVertexGroups(const MdlGeoset& geoset) {
+        if (!(geoset.format & GR_FVF_BLEND_INDEX))
+            return true;                          // all vertices belong to the first group
+        const u32 stride = GrFvfGetVertexSize(geoset.format);
+        for (u32 i = 0; i < geoset.vertexCount; ++i) {
+            u32 group;
+            std::memcpy(&group, &geoset.vertices[size_t(i) * stride + sizeof(Vec3)], sizeof(group));
+            if (group >= geoset.groupBoneCounts.size())
+                return false;
+        }
+        return true;
     }
 
     // Update the number of bones that a skeleton must have for this geometry.
@@ -449,6 +496,7 @@ private:
         m_out.streakSegments = m_in.GetMany<MdlStreakSegment>(m_header.streakSegments);
         for (MdlStreak& streak : m_out.streaks) {
             RequireBone(streak.bone);
+            // Unlike other parts, a streak with an invalid material doesn't make the file invalid.
             if (streak.material >= m_out.MaterialCount())
                 streak.material = 0;
         }
@@ -478,15 +526,10 @@ private:
         m_out.emitters = m_in.GetMany<MdlEmitter>(m_header.emitters);
         auto sources = m_in.GetMany<MdlEmitterSource>(m_header.sources);
         for (MdlEmitterSource& source : sources)
-            source.location &= 0xFF;
-        const auto planes = m_in.GetMany<Plane>(m_header.planes);
-        const auto responses = m_in.GetMany<u32>(m_header.planes);
-        const auto dampings = m_in.GetMany<f32>(m_in.BytesLeft() ? m_header.planes : 0);    // only in some files
+            source.location &= 0xFF;              // the other bits have no meaning
+        ReadPlanes();
         if (m_in.HasFailed() || m_in.BytesLeft() || m_out.emitters.empty() || sources.empty())
             return false;
-        for (u32 i = 0; i < planes.size(); ++i)
-            m_out.planes.push_back({planes[i].normal, planes[i].distance, responses[i] <= 3 ? responses[i] : 0,
-                                    dampings.empty() ? 0 : dampings[i]});
 
         u64 sourceCount = 0, planeCount = 0;
         for (const MdlEmitter& emitter : m_out.emitters) {
@@ -503,13 +546,30 @@ private:
         return true;
     }
 
+    // Reads the planes that particles bounce off. They are the last list, and only some files have the dampings.
+    void ReadPlanes() {
+        const u32 count = m_header.planes;
+        constexpr u32 lastResponse = 3;
+        const auto planes = m_in.GetMany<Plane>(count);
+        const auto responses = m_in.GetMany<u32>(count);
+        const auto dampings = m_in.GetMany<f32>(m_in.BytesLeft() ? count : 0);
+        if (m_in.HasFailed())
+            return;
+        for (u32 i = 0; i < count; ++i) {
+            const u32 response = responses[i] <= lastResponse ? responses[i] : 0;
+            const f32 damping = dampings.empty() ? 0 : dampings[i];
+            m_out.planes.push_back({planes[i].normal, planes[i].distance, response, damping});
+        }
+    }
+
     // Stores the sources of all emitters, sorted by location.
     void StoreSources(const std::vector<MdlEmitterSource>& sources) {
         struct Entry { const MdlEmitterSource* source; u32 emitter, indexInEmitter; };
         std::vector<Entry> entries;
+        const MdlEmitterSource* nextSource = sources.data();    // the file has the sources of one emitter after another
         for (u32 emitter = 0; emitter < m_out.emitters.size(); ++emitter)
             for (u32 i = 0; i < m_out.emitters[emitter].sourceCount; ++i)
-                entries.push_back({&sources[entries.size()], emitter, i});
+                entries.push_back({nextSource++, emitter, i});
         std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.source->location; });
         for (const Entry& entry : entries) {
             m_out.sources.push_back(*entry.source);
@@ -518,7 +578,8 @@ private:
         }
     }
 
-    // Returns false if there is no such material.
+    // Marks a material that particles use. By default, they are drawn after everything else. Returns false if there is
+    // no such material.
     bool MarkEmitterMaterial(u32 index) {
         constexpr u32 automatic = 0, translucent = 11, last = 15;       // sort orders
         if (index < m_out.materials.size()) {
@@ -534,7 +595,19 @@ private:
         return index < m_out.programs.size();
     }
 
-    // Locations are part of the definition, so they are only checked when a model is built.
+    // Returns how many targets of this type exist. Locations are part of the definition, so they are only checked when
+    // a model is built.
+    size_t GetTargetCount(u32 kind) const {
+        constexpr size_t unchecked = SIZE_MAX;
+        switch (kind) {
+        case MDL_TARGET_GEOSET: return m_out.geosets.size();
+        case MDL_TARGET_LIGHT: return m_out.lights.size();
+        case MDL_TARGET_EMITTER: return m_out.emitters.size();
+        case MDL_TARGET_CLOTH: return m_out.cloths.size();
+        case MDL_TARGET_PART: return m_out.PartCount();
+        default: return unchecked;
+        }
+    }
     bool HasValidReferences() const {
         const u32 materialCount = m_out.MaterialCount();
         for (const MdlCloth& cloth : m_out.cloths)
@@ -544,13 +617,9 @@ private:
             if (lightning.material >= materialCount)
                 return false;
         for (const auto& group : m_out.visTargets)
-            for (const MdlTarget& target : group) {
-                // The number of targets of each type. Locations aren't checked here.
-                const size_t counts[] = {m_out.geosets.size(), m_out.lights.size(), m_out.emitters.size(), SIZE_MAX,
-                                         m_out.cloths.size(), m_out.PartCount()};
-                if (target.kind < std::size(counts) && target.index >= counts[target.kind])
+            for (const MdlTarget& target : group)
+                if (target.index >= GetTargetCount(target.kind))
                     return false;
-            }
         return true;
     }
 

@@ -11,6 +11,7 @@
 #include "Engine/Model/MdlSeq.h"
 #include "Engine/Model/MdlTrack.h"
 
+#include <array>
 #include <map>
 #include <numbers>
 
@@ -71,8 +72,9 @@ Daylight GetCurrentDaylight() {
     return sum;
 }
 
-// Divides the circle into eight sectors, and returns the one that contains the direction. A camera that looks in this
-// direction sees the side of a model with the same number.
+// Divides the circle into eight sectors, and returns the one that contains the direction. They are counted from the
+// negative x axis, over the positive y axis. A camera that looks in this direction sees the side of a model with the
+// same number.
 u32 GetSector(const Vec2& direction) {
     const Vec2 d = direction.x == 0 && direction.y == 0 ? Vec2{0, 1} : direction;
     const bool isMostlyX = std::fabs(d.x) > std::fabs(d.y);
@@ -123,6 +125,25 @@ private:
     const u32 m_debugMode;
 };
 
+// Returns the corners of the box around a model. z grows downwards.
+std::array<Vec3, 8> GetBoxCorners(const ModelExtent& size) {
+    std::array<Vec3, 8> corners;
+    u32 count = 0;
+    for (f32 z : {-size.bottom, -size.top})
+        for (f32 y : {-size.radius, size.radius})
+            for (f32 x : {-size.radius, size.radius})
+                corners[count++] = {x, y, z};
+    return corners;
+}
+
+// Returns a handle to a material of the model that is still loading, or null.
+HandlePtr<HGrMaterial> FindLoadingMaterial(const CModel& model) {
+    for (const auto& material : model.CurrentSet()->materials)
+        if (GrMaterialIsLoading(material.get()))
+            return HandlePtr<HGrMaterial>(HandleDuplicate(material.get()));
+    return nullptr;
+}
+
 bool HasSpace(const ImgSize& size) {
     return std::ranges::any_of(s_sheets, [&](const auto& sheet) { return GrTextureSheetCanFit(sheet.get(), size); });
 }
@@ -165,6 +186,9 @@ public:
     }
     // Replaces images that aren't needed in this frame by images that are.
     static void Balance();
+    struct PrioritizedSide;
+    static std::vector<PrioritizedSide> ListByPriority();
+    static bool ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32 priority);
     static void ReleaseAll();                     // visible images are then drawn again
 
     const ModelExtent& GetModelSize() const { return m_key.definition->file->vectors[0]; }
@@ -202,14 +226,10 @@ private:
 
 // Calculates how much the camera has to see so that the whole model is in the image.
 void ImpostorImages::CalculateView() {
-    const ModelExtent& size = GetModelSize();
     const GrTransScope view(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {GetHorizontalDistance(), 0, -CAMERA_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
-    Vec3 corners[8];
-    for (u32 i = 0; i < 8; ++i)
-        corners[i] = {i & 1 ? size.radius : -size.radius, i & 2 ? size.radius : -size.radius,
-                      i & 4 ? -size.top : -size.bottom};
-    GrTransTransformPoints(GR_TRANS_VIEW, false, 8, corners);
+    std::array<Vec3, 8> corners = GetBoxCorners(GetModelSize());
+    GrTransTransformPoints(GR_TRANS_VIEW, false, u32(corners.size()), corners.data());
 
     // Project the corners to a plane at the distance of the farthest one.
     for (const Vec3& corner : corners)
@@ -300,19 +320,20 @@ void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
 }
 
 // Draws the colours of the model, and then its alpha: the model's own materials don't write their coverage to the alpha
-// channel, so a second pass with ALPHA_EFFECT does. If all materials have programs, that pass draws both.
+// channel, so a second pass with ALPHA_EFFECT does.
 void ImpostorImages::DrawToCell(SideImage& image, HModel model, const std::vector<HGrModel>& list) const {
     const CellTargetScope target(image);
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
+    // The programs that replace others for ALPHA_EFFECT draw both colours and alpha. They need shaders. If the model
+    // has only such materials, one of the passes is therefore enough.
     const bool hasOnlyPrograms = m_key.geometry->materials.empty();
-    if (!hasOnlyPrograms || !hasShaders)
+    const bool needsColorPass = !hasOnlyPrograms || !hasShaders, needsAlphaPass = !hasOnlyPrograms || hasShaders;
+    if (needsColorPass)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-    if (!hasOnlyPrograms || hasShaders) {
+    if (needsAlphaPass) {
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);  // because surfaces behind glass also need their alpha
         ModelAddEffect(model, ALPHA_EFFECT);
-        const auto& materials = MdlGet(model)->CurrentSet()->materials;
-        const auto missing = std::ranges::find_if(materials, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
-        image.missingMaterial.reset(missing == materials.end() ? nullptr : HandleDuplicate(missing->get()));
+        image.missingMaterial = FindLoadingMaterial(*MdlGet(model));
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }
 }
@@ -326,38 +347,50 @@ void ImpostorImages::Release(u32 side) {
     m_sides[side] = {};
 }
 
+// A side of a model, which may have an image, and how often the image is needed in this frame.
+struct ImpostorImages::PrioritizedSide {
+    ImpostorImages* images;
+    u32 side, priority;
+
+    bool HasImage() const { return images->m_sides[side].cell != nullptr; }
+};
+
+// Returns the sides of all models, the highest priority first.
+std::vector<ImpostorImages::PrioritizedSide> ImpostorImages::ListByPriority() {
+    std::vector<PrioritizedSide> list;
+    for (const auto& [key, images] : GetAll())
+        for (u32 side = 0; side < SIDES; ++side)
+            list.push_back({images.get(), side, images->m_sides[side].GetPriority()});
+    std::ranges::stable_sort(list, std::greater(), &PrioritizedSide::priority);
+    return list;
+}
+
+// Releases the last image in the list, if its priority is lower than the given one. Otherwise, returns false. Removes
+// the image from the list, and all sides after it, which have no image.
+bool ImpostorImages::ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32 priority) {
+    while (!candidates.empty() && candidates.back().priority < priority) {
+        const PrioritizedSide lowest = candidates.back();
+        candidates.pop_back();
+        if (lowest.HasImage()) {
+            lowest.images->Release(lowest.side);
+            return true;
+        }
+    }
+    return false;
+}
+
 // If there was no space for an image, releases images with a lower priority, and creates the missing ones.
 void ImpostorImages::Balance() {
     if (!s_lacksSpace)
         return;
     s_lacksSpace = false;
-    struct Entry {
-        ImpostorImages* images;
-        u32 side, priority;
-        bool HasImage() const { return images->m_sides[side].cell != nullptr; }
-    };
-    std::vector<Entry> entries;                   // the highest priority first
-    for (const auto& [key, images] : GetAll())
-        for (u32 side = 0; side < SIDES; ++side)
-            entries.push_back({images.get(), side, images->m_sides[side].GetPriority()});
-    std::ranges::stable_sort(entries, std::greater(), &Entry::priority);
-
-    size_t releaseFrom = entries.size();          // all images from here on have been released
-    // Releases the image with the lowest priority. Returns false if none has a lower priority than this one.
-    const auto releaseImageFor = [&](const Entry& requested) {
-        do {
-            --releaseFrom;
-            if (entries[releaseFrom].priority >= requested.priority)
-                return false;
-        } while (!entries[releaseFrom].HasImage());
-        entries[releaseFrom].images->Release(entries[releaseFrom].side);
-        return true;
-    };
-    for (const Entry& requested : entries) {
+    const std::vector<PrioritizedSide> sides = ListByPriority();
+    std::vector<PrioritizedSide> candidates = sides;            // for being released
+    for (const PrioritizedSide& requested : sides) {
         if (requested.priority == 0)
             return;                               // neither this image nor the following ones are needed
         while (!requested.HasImage() && !requested.images->Create(requested.side))
-            if (!releaseImageFor(requested))
+            if (!ReleaseLowest(candidates, requested.priority))
                 return;
     }
 }
@@ -401,29 +434,34 @@ void MdlImpostor::Leave() {
     m_images = nullptr;
 }
 
+// Returns a quaternion that rotates in the plane of the quad, so that only y and w aren't 0. `tilt` is the square of
+// the horizontal part of the model's `up` vector, with its sign: 0 if the model is upright, and 1 or -1 if it lies on
+// its side. The rotation is 2 * atan(tilt), which is exact in these cases, and close to the model's real angle in
+// between. If the model is upside down, the rotation is 180 degrees minus this angle.
+static MdlRotation MakeTiltRotation(f32 tilt, bool isUpsideDown) {
+    const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
+    return {0, y / length, 0, w / length};
+}
+
 // Images show upright models. If the model is tilted, its quad is rotated instead, by an angle that depends on the
 // direction of the camera.
 void MdlImpostor::OnModelMoved(const CModel& model) {
     const Vec3 &forward = model.forward, &up = model.up;
     Join(model, GetSector({forward.x, forward.y}));
-    // How far the model leans to its side (`across`) and forward (`along`). These are the squares of the horizontal
-    // parts of `up`, with their sign.
-    const auto square = [](f32 value) { return value * std::fabs(value); };
-    const f32 across = square(up.x * forward.y - up.y * forward.x), along = square(up.x * forward.x + up.y * forward.y);
+    const auto square = [](f32 value) { return value * std::fabs(value); };       // keeps the sign
+    const f32 tiltToSide = square(up.x * forward.y - up.y * forward.x);
+    const f32 tiltForward = square(up.x * forward.x + up.y * forward.y);
     const bool isUpsideDown = up.z > 0;
-    // A quaternion with only y and w rotates in the plane of the quad.
-    const auto makeRotation = [&](f32 tilt) {
-        const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
-        return MdlRotation{0, y / length, 0, w / length};
-    };
-    m_tiltAcross = makeRotation(across);
-    m_tiltAlong = makeRotation(along);
+    m_tiltAcross = MakeTiltRotation(tiltToSide, isUpsideDown);
+    m_tiltAlong = MakeTiltRotation(tiltForward, isUpsideDown);
 }
 
 // Creates the quad that shows the images. It is as large as the area that they show.
 void MdlImpostor::MakeQuad(const CModel& model) {
     const ModelExtent& size = m_images->GetModelSize();
     const GrRect& view = m_images->m_viewRect;
+    // The size of the view is measured at `m_viewDepth`, but the quad stands at the model's own distance. The model's
+    // middle is at the centre of the quad.
     const f32 factor = m_images->GetHorizontalDistance() / m_images->m_viewDepth;
     const f32 middle = -(size.top + size.bottom) / 2, halfHeight = factor * (view.y1 - view.y0) / 2;
     const f32 x0 = factor * view.x0, x1 = factor * view.x1, z0 = middle - halfHeight, z1 = middle + halfHeight;
@@ -433,6 +471,19 @@ void MdlImpostor::MakeQuad(const CModel& model) {
     GrModelSetDebugId(m_quad.get(), FileNameToId(model.definition->name.c_str()) | DEBUG_ID);
 }
 
+// Shows an image's cell of the texture sheet on a quad.
+static void ShowImage(HGrModel quad, const SideImage& image) {
+    GrModelSetMaterial(quad, image.material.get());
+    constexpr f32 sheetSize = SHEET_SIZE;
+    const f32 x0 = f32(image.rect.left) / sheetSize + INSET, x1 = f32(image.rect.right) / sheetSize - INSET;
+    const f32 y0 = f32(image.rect.top) / sheetSize + INSET, y1 = f32(image.rect.bottom) / sheetSize - INSET;
+    const GrTransScope texture(GR_TRANS_TEXTURE);
+    // Texture coordinates run upwards, and the pixels of the sheet downwards.
+    GrTransTranslate(GR_TRANS_TEXTURE, {x0, 1 - y0, 0});
+    GrTransScaleVec(GR_TRANS_TEXTURE, {x1 - x0, y0 - y1, 1});
+    GrModelSetTexTransform(quad, 0);
+}
+
 // Shows the image of a side on the quad. If necessary, the image is created or drawn again.
 bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
     if (!m_images->GetSide(side).cell && !m_images->Create(side))
@@ -440,21 +491,21 @@ bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
     m_images->Update(side);
     if (!m_quad)
         MakeQuad(model);
-    if (m_shownSide == s32(side))
-        return true;
-
-    // Show the image's cell of the texture sheet.
-    m_shownSide = s32(side);
-    const SideImage& image = m_images->GetSide(side);
-    GrModelSetMaterial(m_quad.get(), image.material.get());
-    constexpr f32 sheetSize = SHEET_SIZE;
-    const f32 x0 = f32(image.rect.left) / sheetSize + INSET, x1 = f32(image.rect.right) / sheetSize - INSET;
-    const f32 y0 = f32(image.rect.top) / sheetSize + INSET, y1 = f32(image.rect.bottom) / sheetSize - INSET;
-    const GrTransScope texture(GR_TRANS_TEXTURE);
-    GrTransTranslate(GR_TRANS_TEXTURE, {x0, 1 - y0, 0});
-    GrTransScaleVec(GR_TRANS_TEXTURE, {x1 - x0, y0 - y1, 1});
-    GrModelSetTexTransform(m_quad.get(), 0);
+    if (m_shownSide != s32(side)) {
+        m_shownSide = s32(side);
+        ShowImage(m_quad.get(), m_images->GetSide(side));
+    }
     return true;
+}
+
+// Returns the angle by which the quad is rotated in its plane, because the model is tilted. Blends the rotations for
+// the two main directions: their weights are the squares of the direction's components, whose sum is 1.
+f32 MdlImpostor::GetTilt(const Vec2& direction) const {
+    MdlRotation across = m_tiltAcross;
+    if (direction.y > 0)
+        across.y = -across.y;                     // seen from the other side
+    const MdlRotation tilt = MdlMix(m_tiltAlong, across, direction.y * direction.y);
+    return -2 * std::atan2(tilt.y, tilt.w);
 }
 
 // Turns the quad to the camera. `direction` is the horizontal direction from the camera to the model.
@@ -463,12 +514,7 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
     GrTransIdentity(GR_TRANS_WORLD);
     GrTransTranslate(GR_TRANS_WORLD, model.position);
     GrTransMultiply(GR_TRANS_WORLD, billboard.m[0], billboard.m[1], billboard.m[2]);
-    // If the model is tilted, rotate the quad. Interpolate between the angles for the main directions.
-    MdlRotation across = m_tiltAcross;
-    if (direction.y > 0)
-        across.y = -across.y;
-    const MdlRotation tilt = MdlMix(m_tiltAlong, across, direction.y * direction.y);
-    GrTransRotate(GR_TRANS_WORLD, {0, 1, 0}, -2 * std::atan2(tilt.y, tilt.w));
+    GrTransRotate(GR_TRANS_WORLD, {0, 1, 0}, GetTilt(direction));
     if (model.scale != 1)
         GrTransScale(GR_TRANS_WORLD, model.scale);
     GrModelSetTransform(m_quad.get(), 0);
@@ -512,13 +558,16 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     UpdateWeight(isFar && canShow, keepsDetail);
     if (drawsOnlyImpostor && !isFar)
         return false;
-    if (!keepsDetail && (isFar || m_weight))
+    const bool needsImage = isFar || m_weight != 0;             // also while the image fades out
+    if (needsImage && !keepsDetail)
         m_images->Request(side);
-    if (canShow && m_weight && !list)
-        return true;                              // off-screen: nothing to draw
-    s_lacksSpace |= isFar && !canShow;
-    const bool isImageShown = canShow && m_weight && ShowSide(model, side);
-    if (!isImageShown) {
+    if (isFar && !canShow)
+        s_lacksSpace = true;
+
+    const bool isImageVisible = canShow && m_weight != 0, isOffScreen = !list;
+    if (isImageVisible && isOffScreen)
+        return true;
+    if (!isImageVisible || !ShowSide(model, side)) {
         model.RestoreAlpha();
         return false;
     }
@@ -558,25 +607,35 @@ void ImpostorSystemShutdown() {
 
 bool ImpostorsAvailable() { return !s_sheets.empty(); }
 
-void ImpostorTick() {
-    if (s_sheets.empty())
-        return;
+// If the device has been reset, the textures have lost their contents, and the images have to be drawn again.
+static void CheckDeviceReset() {
     const u32 deviceResetCount = GrDevGetFrameCount(nullptr);   // despite its name, counts resets and not frames
-    if (s_deviceResetCount != deviceResetCount) { // the textures have lost their contents
-        s_deviceResetCount = deviceResetCount;
-        if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
-            ImpostorImages::ReleaseAll();
-        else
-            ImpostorSystemShutdown();
-    }
-    // Keep the previous daylight until all visible images show it. Otherwise, some images would never be updated while
-    // the light changes in every frame.
+    if (s_deviceResetCount == deviceResetCount)
+        return;
+    s_deviceResetCount = deviceResetCount;
+    if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
+        ImpostorImages::ReleaseAll();
+    else
+        ImpostorSystemShutdown();
+}
+
+// Keeps the previous daylight until all visible images show it. Otherwise, some images would never be updated while the
+// light changes in every frame.
+static void UpdateDaylight() {
     if (!s_hasRedrawn) {
         const Daylight daylight = GetCurrentDaylight();
-        s_daylightVersion += daylight != s_daylight;
+        if (daylight != s_daylight)
+            ++s_daylightVersion;
         s_daylight = daylight;
     }
     s_hasRedrawn = false;
+}
+
+void ImpostorTick() {
+    if (s_sheets.empty())
+        return;
+    CheckDeviceReset();
+    UpdateDaylight();
     if (MdlClock() - s_balancedAt > BALANCE_INTERVAL) {
         s_balancedAt = MdlClock();
         ImpostorImages::Balance();

@@ -23,6 +23,7 @@ private:
     void MakeQuad(const CModel& model);
     bool ShowSide(const CModel& model, u32 side);    // returns false if there is no space for the image
     void PlaceQuad(const CModel& model, const Vec2& direction);
+    f32  GetTilt(const Vec2& direction) const;
     void UpdateWeight(bool isFadingIn, bool keepsDetail);
     void DivideAlpha(CModel& model);
 

@@ -161,7 +161,9 @@ public:
     void Play(std::span<const u32> ids, u32 sequenceFlags);
     void StartSequence(const MdlSequence& sequence, u32 sequenceFlags);
     const MdlSequence* FindSequence(std::span<const u32> ids) const;    // or a fallback, or the model's first sequence
+    void FadeOutCurrentSequence(f32 secondaryWeight);
     void PropagateSequence(u32 id);
+    void FollowSequence(u32 id, u32 locationKey);
     void AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags);
 
     // MdlAnim.cpp
@@ -206,10 +208,14 @@ public:
     // Advances the model. If `list` isn't null, also poses the model, and adds it to the list. Returns the model's
     // flags: the next frame has to update it again if one of MDL_INST_CHANGING is set.
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
+    void UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
+    u32  UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
     void LoadChildMatrix(const CModel& child);
     // Advances a model that isn't posed in this frame, because it is off-screen or drawn as an impostor.
     void AdvanceHidden(MdlTicks ticks);
+    bool AdvanceTemporary(MdlTicks ticks);
+    void MoveLocationsAndLights(const Vec3& offset);
     void Append(std::vector<HGrModel>& list) const;
     void AppendWithChildren(std::vector<HGrModel>& list);
     void ShowWhenReady();

@@ -29,7 +29,8 @@ TList<MdlShared, &MdlShared::expiryLink> s_unused;              // in the order 
 constexpr u32 CACHE_TIME_MS = 1000;
 MissingFiles& GetMissingFiles();
 
-// Returns a record from the cache, or a new one. `needsContents` receives whether its file has to be read now.
+// Returns a record from the cache, or a new one. `needsContents` receives whether its file has to be read now: this is
+// the case for new records, and for those whose missing file has arrived.
 template <typename T>
 T* FindOrCreateRecord(Cache& cache, const char16_t* name, bool& needsContents) {
     if (MdlShared* found = cache.Find(name)) {
@@ -171,6 +172,15 @@ MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
     return result;
 }
 
+MdlResult ReadGeometryFile(HRiff riff, bool isFromDisk, MdlGeometryContent& out) {
+    out.textureNames = MdlReadNames(MdlChunkData(riff, MDL_TEXTURES).Bytes());
+    out.programNames = MdlReadNames(MdlChunkData(riff, MDL_PROGRAMS).Bytes());
+    const MdlResult result = MdlReadGeometry(MdlChunkData(riff, MDL_GEOMETRY).Bytes(), out);
+    if (isFromDisk)
+        out.flags |= MDL_GEO_FROM_DISK;
+    return result;
+}
+
 // Expands the file's packed stream into its other streams. Returns false if there is nothing to expand.
 bool ExpandFile(u32 fileId) {
     const HandlePtr<HFile> packed(fileId ? FileOpenInArchive(nullptr, fileId, MDL_STREAM_PACKED, ExeFileLoad)
@@ -188,14 +198,14 @@ class ExpandedFile {
 public:
     explicit ExpandedFile(const char16_t* name) {
         const u32 id = FileNameToId(name);
-        m_isMissing = id && !MdlIsInArchive(id);  // checked first, because the file may arrive while it is opened
+        const bool wasMissing = id && !MdlIsInArchive(id);      // the file may arrive while it is opened
         u32 error = 0;
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
+            m_isMissing = wasMissing;
             LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", FileNameForLog(name), error);
             return;
         }
-        m_isMissing = false;
         m_data.emplace(m_file.get());
         constexpr u8 plainContainer = 2, containerWithImages = 5;
         const u8 version = RiffGetVersion(m_data->size, m_data->data);
@@ -242,12 +252,8 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
         }
     }
     if (wanted & MDL_WANT_GEOMETRY) {
-        MdlGeometryContent& geometry = out.geometry.emplace();
-        geometry.textureNames = MdlReadNames(MdlChunkData(file.GetRiff(), MDL_TEXTURES).Bytes());
-        geometry.programNames = MdlReadNames(MdlChunkData(file.GetRiff(), MDL_PROGRAMS).Bytes());
-        geometryResult = MdlReadGeometry(MdlChunkData(file.GetRiff(), MDL_GEOMETRY).Bytes(), geometry);
-        if (!FileNameToId(name))
-            geometry.flags |= MDL_GEO_FROM_DISK;
+        const bool isFromDisk = !FileNameToId(name);
+        geometryResult = ReadGeometryFile(file.GetRiff(), isFromDisk, out.geometry.emplace());
         if (geometryResult != MDL_OK) {
             LogFailure(name, geometryResult);
             out.geometry.reset();
@@ -260,29 +266,41 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
 struct FileReadAhead { u32 id; MdlFileContent content; };
 std::optional<FileReadAhead> s_readAhead;
 
+// Returns the contents of a file if they have been read in the background, or else reads them now. With MDL_WANT_ASYNC,
+// requests that the file is read in the background instead, if possible. `isLoading` is set then.
+MdlFileContent GetContent(const char16_t* name, u32 wanted, bool& isLoading) {
+    const u32 id = FileNameToId(name);
+    isLoading = false;
+    if (s_readAhead && s_readAhead->id == id) {
+        MdlFileContent content = std::move(s_readAhead->content);
+        s_readAhead.reset();
+        return content;
+    }
+    if (id && wanted & MDL_WANT_ASYNC && MdlAheadIsEnabled() && MdlIsInArchive(id)) {
+        isLoading = true;
+        MdlAheadRequestFile(id);
+        return {};
+    }
+    return MdlReadFile(name, wanted & MDL_WANT_BOTH);
+}
+
 // Reads a file into empty records. Each of them may be null. If `asyncFlag` is MDL_WANT_ASYNC instead of 0, the file
 // may be read in the background. The records are then filled later.
 void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 asyncFlag) {
     if (!geometry && !definition)
         return;
+    const u32 wanted = (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u) | asyncFlag;
+    bool isLoading;
+    MdlFileContent content = GetContent(name, wanted, isLoading);
     const u32 id = FileNameToId(name);
-    MdlFileContent content;
-    bool isLoading = false;
-    // Use the contents if they have been read in the background. Otherwise, request or read them now.
-    if (s_readAhead && s_readAhead->id == id) {
-        content = std::move(s_readAhead->content);
-        s_readAhead.reset();
-    } else if (id && asyncFlag && MdlAheadIsEnabled() && MdlIsInArchive(id)) {
-        isLoading = true;
-        MdlAheadRequestFile(id);
-    } else {
-        content = MdlReadFile(name, (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u));
-    }
-    for (MdlShared* record : {static_cast<MdlShared*>(geometry), static_cast<MdlShared*>(definition)})
-        if (record) {
-            record->pendingFileId = isLoading || content.isMissing ? id : 0;
-            record->isLoading = isLoading;
-        }
+    const auto setPending = [&](MdlShared& record) {
+        record.pendingFileId = isLoading || content.isMissing ? id : 0;
+        record.isLoading = isLoading;
+    };
+    if (geometry)
+        setPending(*geometry);
+    if (definition)
+        setPending(*definition);
     if (content.isMissing)
         GetMissingFiles().Add(id);
 
@@ -299,14 +317,14 @@ void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition*
 
 // Returns the requested records of a file, without the sequences of its animation files.
 MdlLoaded LoadRecords(const char16_t* name, u32 wanted) {
-    bool needsGeometry = false, needsDefinition = false;
+    bool mustReadGeometry = false, mustReadDefinition = false;
     MdlLoaded out;
     if (wanted & MDL_WANT_GEOMETRY)
-        out.geometry = FindOrCreateRecord<ModelGeometry>(s_geometries, name, needsGeometry);
+        out.geometry = FindOrCreateRecord<ModelGeometry>(s_geometries, name, mustReadGeometry);
     if (wanted & MDL_WANT_DEFINITION)
-        out.definition = FindOrCreateRecord<ModelDefinition>(s_definitions, name, needsDefinition);
-    FillRecords(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
-                wanted & MDL_WANT_ASYNC);
+        out.definition = FindOrCreateRecord<ModelDefinition>(s_definitions, name, mustReadDefinition);
+    FillRecords(name, mustReadGeometry ? out.geometry.Get() : nullptr,
+                mustReadDefinition ? out.definition.Get() : nullptr, wanted & MDL_WANT_ASYNC);
     return out;
 }
 
@@ -335,13 +353,24 @@ void AddAnimationFiles(const ModelDefinition& model, const ModelDefinition& list
     }
 }
 
+// Copies the events of all sequences to the list of the repertoire.
+void CopyEvents(const ModelDefinition& definition, MdlRepertoire& repertoire) {
+    for (MdlSequence& sequence : repertoire.sequences) {
+        const ModelDefinition& source =
+            sequence.animationFile ? *repertoire.animationFiles[sequence.animationFile - 1] : definition;
+        const auto events = std::span(source.file->events).subspan(sequence.firstEvent, sequence.eventCount);
+        sequence.firstEvent = u32(repertoire.events.size());
+        repertoire.events.insert(repertoire.events.end(), events.begin(), events.end());
+    }
+}
+
 // Collects all sequences that a model can play. A model without sequences only gets them after all animation files that
 // exist have been loaded.
 void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     static u32 s_lastId;
     auto repertoire = std::make_shared<MdlRepertoire>();
     repertoire->id = ++s_lastId;
-    AddAnimationFiles(definition, definition, asyncFlag, *repertoire);
+    AddAnimationFiles(definition, definition, asyncFlag, *repertoire);        // begins with those that the model lists
     std::vector<const std::vector<MdlSequence>*> sequenceLists = {&definition.file->sequences};
     for (const auto& animationFile : repertoire->animationFiles) {
         sequenceLists.push_back(&animationFile->file->sequences);
@@ -350,15 +379,21 @@ void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     }
     if (definition.HasSequences() || !repertoire->isLoading)
         repertoire->sequences = MdlJoinSequences(sequenceLists);
-    // Copy the events of all sequences to the list of the repertoire.
-    for (MdlSequence& sequence : repertoire->sequences) {
-        const ModelDefinition& source =
-            sequence.animationFile ? *repertoire->animationFiles[sequence.animationFile - 1] : definition;
-        const auto events = std::span(source.file->events).subspan(sequence.firstEvent, sequence.eventCount);
-        sequence.firstEvent = u32(repertoire->events.size());
-        repertoire->events.insert(repertoire->events.end(), events.begin(), events.end());
-    }
+    CopyEvents(definition, *repertoire);
     definition.repertoire = std::move(repertoire);
+}
+
+// Returns the definition itself, and those of all models that use it as an animation file.
+std::vector<MdlRef<ModelDefinition>> FindUsers(const MdlShared& definition) {
+    std::vector<MdlRef<ModelDefinition>> users;
+    for (MdlShared& record : s_definitions) {
+        auto& model = static_cast<ModelDefinition&>(record);
+        const bool usesFile = std::ranges::any_of(model.repertoire->animationFiles,
+                                                  [&](const auto& file) { return file.Get() == &definition; });
+        if (&record == &definition || usesFile)
+            users.emplace_back(&model);
+    }
+    return users;
 }
 
 // Fills the records that are waiting for the file, and updates all models that use them.
@@ -372,17 +407,12 @@ void OnFileArrived(u32 fileId) {
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(findPending(s_definitions)));
     FillRecords(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_ASYNC);
 
-    // Update the repertoires of the file itself and of all models that use it as an animation file.
+    // Update the repertoires that contain the file's sequences. Its record may have been filled before this call, if
+    // the file was requested again after its arrival, so look for it even if it wasn't pending.
     const MdlShared* arrived = s_definitions.Find(name.c_str());
     std::vector<MdlRef<ModelDefinition>> outdated;
     if (arrived && !arrived->isLoading)
-        for (MdlShared& record : s_definitions) {
-            auto& model = static_cast<ModelDefinition&>(record);
-            const bool usesFile = std::ranges::any_of(model.repertoire->animationFiles,
-                                                      [&](const auto& file) { return file.Get() == arrived; });
-            if (&record == arrived || usesFile)
-                outdated.emplace_back(&model);
-        }
+        outdated = FindUsers(*arrived);
     for (const auto& model : outdated)
         UpdateRepertoire(*model, MDL_WANT_ASYNC);
     MdlCompleteModels();
@@ -407,7 +437,7 @@ void ModelFinishLoading() {
     u32 fileId;
     MdlFileContent content;
     while (TimeGetRealMs() - startMs < maxMs && MdlAheadTakeFile(fileId, content)) {
-        s_readAhead = {fileId, std::move(content)};
+        s_readAhead = {fileId, std::move(content)};             // GetContent takes it from there
         OnFileArrived(fileId);
         s_readAhead.reset();
     }

@@ -50,9 +50,9 @@ void LogError(const CModel& model, const char* message) {
 }  // namespace
 
 MdlParticles::MdlParticles(CModel& model)
-    : m_model(model), m_geometry(*model.geometry), m_bones(model.definition->skeleton.locations.size()),
+    : m_model(model), m_geometry(*model.geometry), m_locationBones(model.definition->skeleton.locations.size()),
       m_isEmitting(m_geometry.emitters.size(), true) {
-    for (GrMatrix34& bone : m_bones)
+    for (GrMatrix34& bone : m_locationBones)
         GrMatrixIdentity(bone);
     MakeClouds();
     MakeLightning();
@@ -70,36 +70,39 @@ GrMatrix34 MdlParticles::GetWorldToBone(u32 bone) const {
     return matrix;
 }
 
-// Creates a particle cloud for each emitter. Invalid clouds are left out.
+// Creates a particle cloud for each emitter. Invalid clouds are null.
 void MdlParticles::MakeClouds() {
-    constexpr u32 quads = 0x1, flat = 0x2;        // flags of emitters
-    const auto& sizeTracks = m_model.definition->file->sizeTracks;
     u32 firstPlane = 0;
     for (u32 index = 0; index < m_geometry.emitters.size(); ++index) {
-        const MdlEmitter& emitter = m_geometry.emitters[index];
-        const std::span planes = std::span(m_geometry.planes).subspan(firstPlane, emitter.planeCount);
-        firstPlane += emitter.planeCount;
-        const HGrCloud cloud =
-            GrCloudCreate({GetTransformSlot(emitter.bone), emitter.gravity, emitter.push, emitter.drag, emitter.size,
-                           ToGrRange(emitter.lifetime), (emitter.flags & quads) != 0, (emitter.flags & flat) != 0});
-        clouds.emplace_back(cloud);
-        const GrCloudSheet sheet{emitter.sheetColumns, emitter.sheetRows, emitter.sheetFirst, emitter.sheetCount,
-                                 emitter.sheetRate};
-        if (!cloud || (emitter.sheetColumns && !GrCloudSetTextureSheet(cloud, sheet))) {
-            LogError(m_model, "invalid particle cloud");
-            clouds.back().reset();
-            continue;
-        }
-        if (const auto* sizes = MdlFindTrack(sizeTracks, emitter.sizeTrackId))
-            GrCloudSetSizes(cloud, TrackToKeys<f32>(*sizes));
-        else if (emitter.sizeTrackId)
-            LogError(m_model, "missing cloud scale anim");
-        if (const auto* colors = FindEffectColors(m_model, emitter.material))
-            GrCloudSetColors(cloud, TrackToKeys<GrColor>(*colors));
-        for (const MdlEmitterPlane& plane : planes)
-            GrCloudAddPlane(cloud, {{plane.normal, plane.distance}, GrPlaneResponse(plane.response), plane.damping});
-        AddSources(cloud, index);
+        const u32 planeCount = m_geometry.emitters[index].planeCount;
+        clouds.push_back(MakeCloud(index, std::span(m_geometry.planes).subspan(firstPlane, planeCount)));
+        firstPlane += planeCount;
     }
+}
+
+HandlePtr<HGrCloud> MdlParticles::MakeCloud(u32 emitterIndex, std::span<const MdlEmitterPlane> planes) {
+    constexpr u32 quads = 0x1, flat = 0x2;        // flags of emitters
+    const MdlEmitter& emitter = m_geometry.emitters[emitterIndex];
+    HandlePtr<HGrCloud> cloud(
+        GrCloudCreate({GetTransformSlot(emitter.bone), emitter.gravity, emitter.push, emitter.drag, emitter.size,
+                       ToGrRange(emitter.lifetime), (emitter.flags & quads) != 0, (emitter.flags & flat) != 0}));
+    const GrCloudSheet sheet{emitter.sheetColumns, emitter.sheetRows, emitter.sheetFirst, emitter.sheetCount,
+                             emitter.sheetRate};
+    const bool hasSheet = emitter.sheetColumns != 0;
+    if (!cloud || (hasSheet && !GrCloudSetTextureSheet(cloud.get(), sheet))) {
+        LogError(m_model, "invalid particle cloud");
+        return nullptr;
+    }
+    if (const auto* sizes = MdlFindTrack(m_model.definition->file->sizeTracks, emitter.sizeTrackId))
+        GrCloudSetSizes(cloud.get(), TrackToKeys<f32>(*sizes));
+    else if (emitter.sizeTrackId)
+        LogError(m_model, "missing cloud scale anim");
+    if (const auto* colors = FindEffectColors(m_model, emitter.material))
+        GrCloudSetColors(cloud.get(), TrackToKeys<GrColor>(*colors));
+    for (const MdlEmitterPlane& plane : planes)
+        GrCloudAddPlane(cloud.get(), {{plane.normal, plane.distance}, GrPlaneResponse(plane.response), plane.damping});
+    AddSources(cloud.get(), emitterIndex);
+    return cloud;
 }
 
 // Adds the emitters of a cloud.
@@ -113,9 +116,15 @@ void MdlParticles::AddSources(HGrCloud cloud, u32 emitterIndex) {
         const MdlEmitterSource& source = m_geometry.sources[i];
         if (m_geometry.sourceEmitters[i] == emitterIndex && HasLocation(source.location))
             descriptions[m_geometry.sourceIndices[i]] = {
-                source.shape < std::size(shapes) ? shapes[source.shape] : Ball, source.interval,
-                ToGrRange(source.radius), source.velocity, ToGrRange(source.pathSpeed), ToGrRange(source.outwardSpeed),
-                ToGrRange(source.randomSpeed), ToGrRange(source.mass)};
+                .shape = source.shape < std::size(shapes) ? shapes[source.shape] : Ball,
+                .interval = source.interval,
+                .radius = ToGrRange(source.radius),
+                .velocity = source.velocity,
+                .pathSpeed = ToGrRange(source.pathSpeed),
+                .outwardSpeed = ToGrRange(source.outwardSpeed),
+                .randomSpeed = ToGrRange(source.randomSpeed),
+                .mass = ToGrRange(source.mass),
+            };
     }
     for (const GrEmitterDesc& description : descriptions)
         if (!GrCloudAddEmitter(cloud, description))
@@ -176,7 +185,7 @@ void MdlParticles::MakeStreaks() {
     }
 }
 
-void MdlParticles::PoseLocation(u32 location, const GrMatrix34& bone) { m_bones[location] = bone; }
+void MdlParticles::PoseLocation(u32 location, const GrMatrix34& bone) { m_locationBones[location] = bone; }
 
 void MdlParticles::BindSurface(HGrModel parent, u32 partCount) {
     constexpr u32 surfaceShape = 2;
@@ -189,7 +198,8 @@ void MdlParticles::BindSurface(HGrModel parent, u32 partCount) {
 
 void MdlParticles::EnableCloud(u32 index, bool isEnabled) { m_isEmitting[index] = isEnabled; }
 
-// Clouds advance by at least 5 ms at a time, and the other effects in every frame.
+// Clouds advance by at least 5 ms at a time, and the other effects in every frame. Returns whether the next frame has
+// to update the particles, too.
 bool MdlParticles::Step(MdlTicks ticks) {
     constexpr MdlTicks minCloudTicks = 500;
     if (ticks > 0) {
@@ -212,7 +222,7 @@ bool MdlParticles::StepClouds(f32 seconds) {
         if (!clouds[emitter] || !HasLocation(location))
             continue;
         GrMatrix34 sourceToWorld, sourceToCloud;
-        GrMatrixTranslate(sourceToWorld, m_bones[location],
+        GrMatrixTranslate(sourceToWorld, m_locationBones[location],
                           m_model.definition->skeleton.locations[location].position);
         GrMatrixMultiply(sourceToCloud, GetWorldToBone(m_geometry.emitters[emitter].bone), sourceToWorld);
         GrCloudSetEmitterTransform(clouds[emitter].get(), m_geometry.sourceIndices[i], sourceToCloud);
@@ -225,45 +235,59 @@ bool MdlParticles::StepClouds(f32 seconds) {
     return isActive;
 }
 
-// Bolts run between locations of the model. Some files let the model's owner choose both ends instead
-// (ModelSetEffectParam), or only the height of the target.
 void MdlParticles::StepLightning(f32 seconds) {
-    constexpr u32 customHeight = 0x1, customEnds = 0x2;
-    const auto getParam = [&](u32 param) {
-        return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]};
-    };
-    const Vec3 customSource = getParam(MODEL_PARAM_LIGHTNING_FROM), customTarget = getParam(MODEL_PARAM_LIGHTNING_TO);
-    auto sources = m_geometry.lightningSources.begin();
-    auto targets = m_geometry.lightningTargets.begin();
+    const MdlLightningSource* sources = m_geometry.lightningSources.data();
+    const MdlLightningTarget* targets = m_geometry.lightningTargets.data();
     for (size_t index = 0; index < lightning.size(); ++index) {
         const MdlLightning& record = m_geometry.lightning[index];
-        if (const HGrLightning handle = lightning[index].get()) {
-            u32 sourceMask = 0, targetMask = 0;
-            for (u32 i = 0; i < record.sourceCount; ++i) {
-                const MdlLocationState& location = m_model.locations[sources[i].location];
-                GrLightningSetSource(handle, i, record.flags & customEnds ? customSource : location.position);
-                sourceMask |= u32(location.isActive) << i;
-            }
-            for (u32 i = 0; i < record.targetCount; ++i) {
-                const MdlLocationState& location = m_model.locations[targets[i].location];
-                Vec3 position = location.position;
-                if (record.flags & customEnds)
-                    position = customTarget;
-                else if (record.flags & customHeight)
-                    position.z = customTarget.z;
-                GrLightningSetTarget(handle, i, position);
-                targetMask |= u32(location.isActive) << i;
-            }
-            GrLightningUpdate(handle, sourceMask, seconds, targetMask);
-        }
+        if (lightning[index])
+            StepBolts(lightning[index].get(), record, sources, targets, seconds);
         sources += record.sourceCount;
         targets += record.targetCount;
     }
 }
 
+// Bolts run between locations of the model. Some files let the model's owner choose both ends instead
+// (ModelSetEffectParam), or only the height of the target.
+void MdlParticles::StepBolts(HGrLightning bolts, const MdlLightning& record, const MdlLightningSource* sources,
+                             const MdlLightningTarget* targets, f32 seconds) const {
+    constexpr u32 customHeight = 0x1, customEnds = 0x2;
+    const auto getParam = [&](u32 param) {
+        return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]};
+    };
+    const Vec3 customSource = getParam(MODEL_PARAM_LIGHTNING_FROM), customTarget = getParam(MODEL_PARAM_LIGHTNING_TO);
+    u32 activeSources = 0, activeTargets = 0;     // one bit for each
+    for (u32 i = 0; i < record.sourceCount; ++i) {
+        const MdlLocationState& location = m_model.locations[sources[i].location];
+        GrLightningSetSource(bolts, i, record.flags & customEnds ? customSource : location.position);
+        activeSources |= u32(location.isActive) << i;
+    }
+    for (u32 i = 0; i < record.targetCount; ++i) {
+        const MdlLocationState& location = m_model.locations[targets[i].location];
+        Vec3 position = location.position;
+        if (record.flags & customEnds)
+            position = customTarget;
+        else if (record.flags & customHeight)
+            position.z = customTarget.z;
+        GrLightningSetTarget(bolts, i, position);
+        activeTargets |= u32(location.isActive) << i;
+    }
+    GrLightningUpdate(bolts, activeSources, seconds, activeTargets);
+}
+
+// Returns the current colour of a ribbon, with the model's alpha.
+static GrColor GetRibbonColor(const CModel& model, const MdlStreakSegment& segment,
+                              const MdlNamedTrack<Color32>& track) {
+    constexpr u32 followsSequence = 0x8;          // otherwise, the colours follow the clock
+    const MdlTicks time = segment.flags & followsSequence ? model.primary.time : MdlLoopTime(track, MdlClock());
+    Color32 color = MdlEvaluate(track, time);
+    color.a = u8(color.a * model.alpha / 255);
+    return color.Argb();
+}
+
 // Moves the edges of each ribbon along with two locations of the model.
 void MdlParticles::StepStreaks(f32 seconds) {
-    constexpr u32 sequenceTime = 0x8;             // the colours follow the sequence, not the clock
+
     for (size_t i = 0; i < m_ribbons.size(); ++i) {
         if (m_ribbons[i] < 0)
             continue;
@@ -271,19 +295,14 @@ void MdlParticles::StepStreaks(f32 seconds) {
         const MdlStreakSegment& segment = m_geometry.streakSegments[i];
         const HGrStreak streak = streaks[segment.streak].get();
         const GrMatrix34 worldToStreak = GetWorldToBone(m_geometry.streaks[segment.streak].bone);
-        const GrMatrix34& bone = m_bones[segment.locations[0]];
+        const GrMatrix34& bone = m_locationBones[segment.locations[0]];
         const auto getEdge = [&](u32 side) {
             return GrRibbonEdge{worldToStreak.TransformPoint(m_model.locations[segment.locations[side]].position),
                                 worldToStreak.TransformVector(bone.TransformVector(segment.directions[side]))};
         };
         GrStreakUpdateRibbon(streak, ribbon, seconds, getEdge(0), getEdge(1), segment.acceleration);
-        if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, segment.colorTrackId)) {
-            const MdlTicks time =
-                segment.flags & sequenceTime ? m_model.primary.time : MdlLoopTime(*track, MdlClock());
-            Color32 color = MdlEvaluate(*track, time);
-            color.a = u8(color.a * m_model.alpha / 255);
-            GrStreakSetColor(streak, ribbon, color.Argb());
-        }
+        if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, segment.colorTrackId))
+            GrStreakSetColor(streak, ribbon, GetRibbonColor(m_model, segment, *track));
     }
     for (const auto& streak : streaks)
         GrStreakUpdateBounds(streak.get());

@@ -25,6 +25,7 @@ public:
 
 private:
     void MakeClouds();
+    HandlePtr<HGrGeometry> MakeCloud(u32 emitterIndex, std::span<const MdlEmitterPlane> planes);
     void AddSources(HGrGeometry cloud, u32 emitterIndex);
     void MakeLightning();
     HandlePtr<HGrGeometry> MakeBolts(const MdlLightning& record, std::span<const MdlLightningSource> sources,
@@ -32,14 +33,16 @@ private:
     void MakeStreaks();
     bool StepClouds(f32 seconds);
     void StepLightning(f32 seconds);
+    void StepBolts(HGrGeometry bolts, const MdlLightning& record, const MdlLightningSource* sources,
+                   const MdlLightningTarget* targets, f32 seconds) const;
     void StepStreaks(f32 seconds);
-    bool HasLocation(u32 index) const { return index < m_bones.size(); }
+    bool HasLocation(u32 index) const { return index < m_locationBones.size(); }
     u32  GetTransformSlot(u32 bone) const;
     GrMatrix34 GetWorldToBone(u32 bone) const;
 
     CModel& m_model;
     const ModelGeometry& m_geometry;
-    std::vector<GrMatrix34> m_bones;              // world matrix of the bone that each location is attached to
+    std::vector<GrMatrix34> m_locationBones;      // for each location: the world matrix of its bone
     std::vector<bool> m_isEmitting;               // for each cloud
     std::vector<s32> m_ribbons;                   // for each streak segment; -1: none
     MdlTicks m_cloudTicks = 0;

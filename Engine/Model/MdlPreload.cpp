@@ -27,6 +27,8 @@ std::list<Entry> s_entries;                       // the most recently requested
 
 }  // namespace
 
+// Returns true if there is nothing to wait for. The requested model moves to the end of the list, so that it is kept
+// for the longest time.
 bool ModelPreload(const char16_t* name) {
     const u32 id = FileNameToId(name);
     if (!id)

@@ -78,6 +78,16 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     requestedFlags = sequenceFlags;
 }
 
+// Makes the current sequence the secondary one, and fades it out. `secondaryWeight` is the weight that the previous
+// secondary sequence has now.
+void CModel::FadeOutCurrentSequence(f32 secondaryWeight) {
+    secondary = primary;
+    // The current sequence has less than the full weight if a segment is blended with it.
+    transitionWeight = flags & MDL_INST_BLENDS_SEGMENT ? 1 - secondaryWeight : 1;
+    transitionLength = fadeOut = MdlTicks(transitionWeight * f32(TRANSITION_TIME));
+    fadeIn = transitionTime = 0;
+}
+
 // Unless the flags forbid it, the model blends from the current sequence to the new one.
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
     requestedSequences = {sequence.id};
@@ -87,20 +97,16 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
         MarkDirty();
         return;
     }
-    // Either the secondary sequence or the current one fades out, depending on which has more weight.
     const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
     if (sequenceFlags & MODEL_SEQ_NO_BLEND) {
         transitionTime = transitionLength = 0;
         transitionWeight = 0;
         flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
     } else if (secondaryWeight < 0.5f) {
-        // Fade out the current sequence, starting at the weight that it has now. This is less than 1 if a segment is
-        // blended with the sequence.
-        secondary = primary;
-        transitionWeight = flags & MDL_INST_BLENDS_SEGMENT ? 1 - secondaryWeight : 1;
-        transitionLength = fadeOut = MdlTicks(transitionWeight * f32(TRANSITION_TIME));
-        fadeIn = transitionTime = 0;
+        FadeOutCurrentSequence(secondaryWeight);
     }
+    // Otherwise, the secondary sequence has more weight than the current one. It continues to fade out, and the current
+    // one is replaced immediately.
     primary = {sequenceFlags, sequenceFlags & MODEL_SEQ_AT_END ? sequence.end : sequence.start, &sequence};
     MarkDirty();
     PropagateSequence(sequence.id);
@@ -109,21 +115,24 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
 // Plays the sequence on attached models that follow this one.
 void CModel::PropagateSequence(u32 id) {
     ForEachChild([&](u32 location, CModel* child) {
-        if (!(child->flags & MDL_INST_PARENT_SEQUENCES))
-            return;
-        // If the child doesn't have the sequence, it continues its own loop, such as an icon that spins.
-        const MdlSequence* sequence = child->FindSequence({&id, 1});
-        const bool isOwnLoop = sequence && sequence->id != id && sequence == &GetSequences(*child)[0];
-        if (isOwnLoop && child->primary.sequence == sequence) {
-            child->requestedSequences = {id};
-            return;
-        }
-        // Models at the middle, such as auras, and temporary effects don't start again if they already play the
-        // sequence.
-        const bool keepsTime =
-            definition->skeleton.locations[location].key == MODEL_AT_MIDDLE || child->flags & MDL_INST_UNTIL_DONE;
-        child->Play({&id, 1}, child->requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
+        if (child->flags & MDL_INST_PARENT_SEQUENCES)
+            child->FollowSequence(id, definition->skeleton.locations[location].key);
     });
+}
+
+// Plays a sequence of the parent. `locationKey` is the location to which this model is attached.
+void CModel::FollowSequence(u32 id, u32 locationKey) {
+    // FindSequence returns the first sequence if the model has neither this one nor a fallback. The first sequence is
+    // the model's own loop, such as an icon that spins. It doesn't start again.
+    const MdlSequence* sequence = FindSequence({&id, 1});
+    const bool isOwnLoop = sequence && sequence->id != id && sequence == &GetSequences(*this)[0];
+    if (isOwnLoop && primary.sequence == sequence) {
+        requestedSequences = {id};
+        return;
+    }
+    // Models at the middle, such as auras, and temporary effects don't start again if they already play the sequence.
+    const bool keepsTime = locationKey == MODEL_AT_MIDDLE || flags & MDL_INST_UNTIL_DONE;
+    Play({&id, 1}, requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
 }
 
 void ModelFindSequence(HModel model, u32 id, u32& count, u32& first) {
@@ -216,9 +225,11 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
         return;
     }
     for (u32 fileBone : deformer->bones) {
-        const u32 bone = FileBoneToSkeletonBone(definition->skeleton, fileBone);
-        if (bone && bone <= definition->skeleton.bones.size())
-            layers.push_back({{sequenceFlags, sequence.start, &sequence}, bone - 1, std::clamp(weight, 0.0f, 1.0f)});
+        // Bones have numbers from 1. The number is 0 if the skeleton has left out the bone.
+        const u32 boneNumber = FileBoneToSkeletonBone(definition->skeleton, fileBone);
+        if (boneNumber && boneNumber <= definition->skeleton.bones.size())
+            layers.push_back(
+                {{sequenceFlags, sequence.start, &sequence}, boneNumber - 1, std::clamp(weight, 0.0f, 1.0f)});
     }
     std::stable_sort(layers.begin(), layers.end(),
                      [](const MdlLayer& a, const MdlLayer& b) { return a.bone < b.bone; });

@@ -63,10 +63,11 @@ void ModelSetSoundVariable(HModel handle, u32 key, s32 value) {
     CModel* model = MdlGet(handle);
     auto& variables = model->soundVariables;
     const auto variable = std::ranges::lower_bound(variables, key, {}, &CModel::SoundVariable::key);
-    if (variable == variables.end() || variable->key != key)
-        variables.insert(variable, {key, value});
-    else if (variable->value == value)
+    const bool isNew = variable == variables.end() || variable->key != key;
+    if (!isNew && variable->value == value)
         return;
+    if (isNew)
+        variables.insert(variable, {key, value});
     else
         variable->value = value;
     for (const CModel::PlayingSound& sound : model->sounds)

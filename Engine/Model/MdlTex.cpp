@@ -7,6 +7,7 @@
 #include "Engine/Model/MdlLoad.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -18,7 +19,7 @@ enum : u32 {
     MATERIAL_COMPOSITE = 0x800,
     MATERIAL_PLAIN_LIGHT = 0x1000,
     MATERIAL_BRIGHT = 0x2000,
-    MATERIAL_DIM = 0x4000,
+    MATERIAL_DIM = 0x4000,                        // halves the light, which the programs of materials double
 };
 // Blend modes that GrBlend doesn't have.
 enum : u32 {
@@ -41,6 +42,12 @@ bool s_altMaterials;
 s32  s_immediateCount;                            // calls of ModelForceImmediateMaterials that are still in effect
 MdlTicks s_clock;
 TList<MdlMaterialSet, &MdlMaterialSet::idleLink> s_idleSets;    // in the order in which they became idle
+
+// Returns whether a texture with this blend mode doesn't cover everything behind it.
+bool HasHoles(u32 op) {
+    return op == BLEND_CUT_OUT || op == BLEND_CUT_OUT_INVERTED || op == GR_BLEND_BY_ALPHA ||
+           op == BLEND_BY_INVERTED_ALPHA;
+}
 
 bool IsLit(u32 layerFlags) { return (layerFlags & LAYER_LIT) == LAYER_LIT; }
 
@@ -127,11 +134,37 @@ struct Layers {
         return true;
     }
 
+    // Returns whether the numbers of the used texture coordinate sets have gaps.
+    bool HasTexSetGaps() const {
+        u32 usedSets = 0;                         // one bit for each
+        s32 highestSet = -1;
+        for (u32 i = 0; i < count; ++i) {
+            if (texArrays[i] >= 0)
+                usedSets |= 1u << texArrays[i];
+            highestSet = std::max(highestSet, texArrays[i]);
+        }
+        return usedSets != (1u << (highestSet + 1)) - 1;
+    }
+
     HandlePtr<HGrMaterial> CreateMaterial(u32 materialFlags, u32 sortOrder) const {
         if (!IsValid())
             return nullptr;
         return HandlePtr<HGrMaterial>(
             GrMaterialCreate(count, textures, ops, flags, texArrays, transforms, materialFlags, sortOrder));
+    }
+};
+
+// The texture stages of a pass that draws all layers of a material.
+struct PassStages {
+    static constexpr u32 MAX_FOR_LAYERS = 6, MAX_COUNT = MAX_FOR_LAYERS + MAX_LAYERS;
+    u32 count = 0;
+    GrStageRecord records[MAX_COUNT];
+
+    // Adds a stage without a texture.
+    void Add(u32 sourceMask, u32 colorOp, u32 alphaOp) {
+        ASSERT(count < MAX_COUNT);
+        records[count++] = {.sourceMask = sourceMask, .colorOp = colorOp, .alphaOp = alphaOp, .flags = 0,
+                            .texture = -1, .texArray = 0, .transform = -1, .pixelProgram = -1, .vertexProgram = -1};
     }
 };
 
@@ -186,7 +219,8 @@ private:
 
     // Returns null if the material can't be built. The same applies to the other functions that build materials.
     HandlePtr<HGrMaterial> BuildPlain(const MdlMaterial& material) {
-        if (material.stageCount > MDL_MAX_STAGES || material.kind > 2)
+        constexpr u32 lastKind = 2;
+        if (material.stageCount > MDL_MAX_STAGES || material.kind > lastKind)
             return nullptr;
         Layers layers = MakeLayers(material);
         if (!layers.IsValid())
@@ -233,8 +267,9 @@ private:
         }
     }
 
-    // Returns the keys of this set's effects in the effects file. The file may have a single key for the combination of
-    // these effects. Otherwise, each has its own. Effects that the file doesn't have are left out.
+    // Returns the keys of this set's effects in the effects file. The key of the set has one byte for each effect. The
+    // file may have the same key for this combination of effects. Otherwise, each effect has its own. Effects that the
+    // file doesn't have are left out.
     std::vector<u32> GetEffectKeys() const {
         const auto hasEffect = [&](u32 key) { return MdlEffectFind(m_set.effects.get(), key) != nullptr; };
         const u32 combinedKey = u32(m_set.key);
@@ -249,110 +284,123 @@ private:
 
     static bool IsModulated(u32 op) { return op == GR_BLEND_MODULATE || op == GR_BLEND_MODULATE_2X; }
 
-    // Returns a material for a model that fades. It is blended by the alpha of the model's parts, and looks as similar
-    // to the opaque material as the device allows.
-    HandlePtr<HGrMaterial> BuildTranslucent(const MdlMaterial& material, Layers& layers) {
+    // Returns whether BuildOnePass can be tried. It combines an opaque texture, or one with holes, with other layers.
+    static bool MayFitInOnePass(const MdlMaterial& material, const Layers& layers) {
         const u32 firstOp = layers.ops[0];
-        const bool hasHoles = firstOp == BLEND_CUT_OUT || firstOp == BLEND_CUT_OUT_INVERTED ||
-                              firstOp == GR_BLEND_BY_ALPHA || firstOp == BLEND_BY_INVERTED_ALPHA;
-        const u32 sortOrder = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
-        const u32 flags = m_set.buildFlags | material.flags;
-
-        // If possible, combine all layers in one pass.
+        if (firstOp != GR_BLEND_REPLACE && !HasHoles(firstOp))
+            return false;
         const bool isShaderMaterial = material.kind != MDL_MATERIAL_PLAIN;
         const bool isModulated =
             layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated);
         const bool hasReflection = layers.count == 2 && firstOp == GR_BLEND_REPLACE &&
                                    layers.ops[1] == BLEND_ADD_TO_DIMMED && IsLit(layers.flags[1]);
-        if ((firstOp == GR_BLEND_REPLACE || hasHoles) && (isShaderMaterial || isModulated || hasReflection))
+        return isShaderMaterial || isModulated || hasReflection;
+    }
+
+    // Returns a material for a model that fades. It is blended by the alpha of the model's parts, and looks as similar
+    // to the opaque material as the device allows.
+    HandlePtr<HGrMaterial> BuildTranslucent(const MdlMaterial& material, Layers& layers) {
+        // Materials with holes are drawn last, so that the rest of the model is visible behind them.
+        const bool isDrawnLast = material.sortOrder == SORT_TRANSLUCENT || HasHoles(layers.ops[0]);
+        const u32 sortOrder = isDrawnLast ? SORT_LAST : SORT_TRANSLUCENT;
+        const u32 flags = m_set.buildFlags | material.flags;
+        if (MayFitInOnePass(material, layers)) {
+            const bool isShaderMaterial = material.kind != MDL_MATERIAL_PLAIN;
             if (auto built = BuildOnePass(layers, flags, isShaderMaterial ? SORT_LAST : sortOrder))
                 return built;
-
-        // Materials that only add light are dimmed by the model's alpha.
-        if (layers.IsGlow()) {
-            for (u32 i = 0; i < layers.count; ++i) {
-                layers.ops[i] = GR_BLEND_ADD_BY_ALPHA;
-                layers.flags[i] |= GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
-            }
-            return layers.CreateMaterial(flags, sortOrder);
         }
+        if (layers.IsGlow())
+            return BuildFadingGlow(layers, flags, sortOrder);
         return BuildLayers(material, layers);
+    }
+
+    // Materials that only add light are dimmed by the model's alpha.
+    static HandlePtr<HGrMaterial> BuildFadingGlow(Layers& layers, u32 flags, u32 sortOrder) {
+        for (u32 i = 0; i < layers.count; ++i) {
+            layers.ops[i] = GR_BLEND_ADD_BY_ALPHA;
+            layers.flags[i] |= GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
+        }
+        return layers.CreateMaterial(flags, sortOrder);
     }
 
     // Combines all layers in one pass. It is blended by the model's alpha. If the first texture has holes, its alpha is
     // used as well.
     HandlePtr<HGrMaterial> BuildOnePass(Layers layers, u32 flags, u32 sortOrder) const {
-        u32 usedTexSets = 0;
-        s32 highestTexSet = -1;
-        for (u32 i = 0; i < layers.count; ++i) {
+        if (layers.HasTexSetGaps())
+            return nullptr;                       // GrMaterialCreateFromStages doesn't support them
+        for (u32 i = 0; i < layers.count; ++i)
             layers.flags[i] &=
                 ~u32(GR_LAYER_NEW_PASS | GR_LAYER_ALPHA_TEST | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA);
-            if (layers.texArrays[i] >= 0)
-                usedTexSets |= 1u << layers.texArrays[i];
-            highestTexSet = std::max(highestTexSet, layers.texArrays[i]);
-        }
-        // GrMaterialCreateFromStages requires texture sets without gaps.
-        if (usedTexSets != (1u << (highestTexSet + 1)) - 1)
-            return nullptr;
-
         if (auto built = BuildPass(layers, 0, flags, sortOrder))
             return built;
         return BuildWithCommonLight(layers, flags, sortOrder);
     }
 
-    // Called if the layers and their light don't fit in one pass. If all layers are lit in the same way, applies the
-    // light to the result instead: a sum can only be lit afterwards if everything in it is lit equally often.
-    // Otherwise, only lights the first layer.
-    HandlePtr<HGrMaterial> BuildWithCommonLight(Layers layers, u32 flags, u32 sortOrder) const {
-        u32 lightCount = IsLit(layers.flags[0]);  // how many times the result is multiplied by the light
-        bool isEvenlyLit = true;
+    // Returns how many times all parts of the result are multiplied by the light, or nothing if this isn't the same
+    // number for all of them. For example, a lit texture with an unlit reflection has no common number: the texture is
+    // lit once, and the reflection isn't.
+    static std::optional<u32> GetCommonLightCount(const Layers& layers) {
+        u32 lightCount = IsLit(layers.flags[0]);  // of the layers up to the current one
         for (u32 i = 1; i < layers.count; ++i) {
-            const u32 isLit = IsLit(layers.flags[i]);
-            if (IsModulated(layers.ops[i]))
-                lightCount += isLit;
-            else                                  // this layer is added to the others, or blended with them
-                isEvenlyLit = isEvenlyLit && isLit == lightCount;
-            layers.flags[i] &= ~LAYER_LIT;
+            const u32 layerLightCount = IsLit(layers.flags[i]);
+            if (IsModulated(layers.ops[i]))       // the previous layers are multiplied by this one, and by its light
+                lightCount += layerLightCount;
+            else if (layerLightCount != lightCount)    // this layer is added to the others, or blended with them
+                return std::nullopt;
         }
-        if (isEvenlyLit)
-            layers.flags[0] &= ~LAYER_LIT;
-        return BuildPass(layers, isEvenlyLit ? lightCount : 0, flags, sortOrder);
+        return lightCount;
+    }
+
+    // Called if the layers and their light don't fit in one pass. If all layers are lit in the same way, applies the
+    // light to the result instead. Otherwise, only lights the first layer.
+    static HandlePtr<HGrMaterial> BuildWithCommonLight(Layers layers, u32 flags, u32 sortOrder) {
+        const std::optional<u32> commonLightCount = GetCommonLightCount(layers);
+        for (u32 i = commonLightCount ? 0 : 1; i < layers.count; ++i)
+            layers.flags[i] &= ~LAYER_LIT;
+        return BuildPass(layers, commonLightCount.value_or(0), flags, sortOrder);
     }
 
     // Combines the layers, and then multiplies the result by the light `lightCount` times. Returns null if the device
     // needs more than one pass for this.
-    HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lightCount, u32 flags, u32 sortOrder) const {
-        constexpr u32 maxLayerRecords = 6, maxRecords = maxLayerRecords + MAX_LAYERS;
-        GrStageRecord records[maxRecords];
-        u32 count = maxLayerRecords;
+    static HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lightCount, u32 flags, u32 sortOrder) {
+        PassStages stages;
+        stages.count = PassStages::MAX_FOR_LAYERS;
         bool hasAllLayers = false;
-        GrStagePack(layers.count, layers.ops, layers.flags, 0, &count, records, hasAllLayers);
-        // The last record ends the pass, and contains its blend mode.
-        const u32 blend = records[count - 1].colorOp;
+        GrStagePack(layers.count, layers.ops, layers.flags, 0, &stages.count, stages.records, hasAllLayers);
+        // The last record ends the pass, and contains its blend mode. If this isn't the mode of the first layer, the
+        // pass can't replace the opaque material.
+        const u32 blend = stages.records[stages.count - 1].colorOp;
         if (!hasAllLayers || blend != layers.ops[0])
             return nullptr;
-        GrMaterialCompleteRecords(count, records, {layers.texArrays, layers.transforms, nullptr, layers.count});
+        GrMaterialCompleteRecords(stages.count, stages.records,
+                                  {layers.texArrays, layers.transforms, nullptr, layers.count});
+        --stages.count;                           // the pass now ends with the light and the alpha
+        AddLightAndAlpha(stages, lightCount, blend);
+        return CreateFromStages(stages, layers, flags, sortOrder);
+    }
 
-        // Replace the last record, which ends the pass, by stages for the light and the alpha.
-        const auto addStage = [&](u32 sourceMask, u32 colorOp, u32 alphaOp) {
-            records[count++] = {.sourceMask = sourceMask, .colorOp = colorOp, .alphaOp = alphaOp, .flags = 0,
-                                .texture = -1, .texArray = 0, .transform = -1, .pixelProgram = -1, .vertexProgram = -1};
-        };
-        --count;
+    // `blend` is the blend mode of the opaque material.
+    static void AddLightAndAlpha(PassStages& stages, u32 lightCount, u32 blend) {
         for (u32 i = 0; i < lightCount; ++i)
-            addStage(GR_SOURCE_VERTEX_COLOR, GR_BLEND_MODULATE, GR_OP_NONE);
+            stages.Add(GR_SOURCE_VERTEX_COLOR, GR_BLEND_MODULATE, GR_OP_NONE);
         // The alpha is the model's, multiplied by the texture's if the texture has holes.
         constexpr u32 keepColor = 16, invertTextureAlpha = 0x2000;
         const bool isInverted = blend == BLEND_CUT_OUT_INVERTED || blend == BLEND_BY_INVERTED_ALPHA;
-        addStage(GR_SOURCE_CONSTANT_ALPHA | (isInverted ? invertTextureAlpha : 0), keepColor,
-                 blend ? GR_BLEND_MODULATE : GR_BLEND_REPLACE);
+        const bool hasHoles = blend != GR_BLEND_REPLACE;
+        stages.Add(GR_SOURCE_CONSTANT_ALPHA | (isInverted ? invertTextureAlpha : 0), keepColor,
+                   hasHoles ? GR_BLEND_MODULATE : GR_BLEND_REPLACE);
+    }
 
-        // The renderer expects an array for each field of the records.
-        u32 sources[maxRecords], colorOps[maxRecords], alphaOps[maxRecords], stageFlags[maxRecords];
-        HGrTexture textures[maxRecords];
-        s32 texArrays[maxRecords], transforms[maxRecords];
-        for (u32 i = 0; i < count; ++i) {
-            const GrStageRecord& record = records[i];
+    // Returns null if the device doesn't support this combination of stages. The renderer expects an array for each
+    // field of the records.
+    static HandlePtr<HGrMaterial> CreateFromStages(const PassStages& stages, const Layers& layers, u32 flags,
+                                                   u32 sortOrder) {
+        constexpr u32 maxCount = PassStages::MAX_COUNT;
+        u32 sources[maxCount], colorOps[maxCount], alphaOps[maxCount], stageFlags[maxCount];
+        HGrTexture textures[maxCount];
+        s32 texArrays[maxCount], transforms[maxCount];
+        for (u32 i = 0; i < stages.count; ++i) {
+            const GrStageRecord& record = stages.records[i];
             const bool hasTexture = record.texture >= 0;
             sources[i] = record.sourceMask;
             colorOps[i] = record.colorOp;
@@ -363,33 +411,46 @@ private:
             transforms[i] = record.transform;
         }
         constexpr u32 passBlend = GR_BLEND_BY_ALPHA;
-        const GrStageArrays stages{.passCount = 1, .passBlends = &passBlend, .stagesPerPass = &count,
-                                   .stageCount = count, .sourceMasks = sources, .textures = textures,
+        const GrStageArrays arrays{.passCount = 1, .passBlends = &passBlend, .stagesPerPass = &stages.count,
+                                   .stageCount = stages.count, .sourceMasks = sources, .textures = textures,
                                    .colorOps = colorOps, .alphaOps = alphaOps, .stageFlags = stageFlags,
                                    .texArrays = texArrays, .transforms = transforms};
-        HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, sortOrder));
+        HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(arrays, flags, sortOrder));
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
     }
 
-    // Returns a material that writes the model's coverage to the alpha channel of its impostor's image. Translucent
-    // surfaces are drawn last, and add to the alpha of what is behind them. A glow covers nothing, but gets a minimal
-    // alpha, because pixels with alpha 0 are not drawn at all.
+    // Returns a material that writes the model's coverage to the alpha channel of its impostor's image.
     HandlePtr<HGrMaterial> BuildImpostorAlpha(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 sortBeforeSolids = 1, sortAfterSolids = 14;
         const u32 flags = m_set.buildFlags | material.flags | MATERIAL_ALPHA_ONLY;
-        if (MdlIsGlow(m_geometry, material)) {
-            layers = {};
-            layers.Add(GetBuiltinTexture(TEX_ALMOST_TRANSPARENT), BLEND_CUT_OUT_INVERTED, 0,
-                       GR_TEXARRAY_CAMERA_POSITION, 0);
-            return layers.CreateMaterial(flags | MATERIAL_NO_DEPTH, sortBeforeSolids);
-        }
-        if (layers.ops[0] == GR_BLEND_REPLACE) {
-            layers.count = 1;
-            layers.textures[0] = GetBuiltinTexture(TEX_WHITE);
-            return layers.CreateMaterial(flags, 0);
-        }
+        if (MdlIsGlow(m_geometry, material))
+            return BuildGlowAlpha(flags);
+        if (layers.ops[0] == GR_BLEND_REPLACE)
+            return BuildSolidAlpha(layers, flags);
+        return BuildTranslucentAlpha(layers, flags);
+    }
+
+    // A glow covers nothing, but gets a minimal alpha, because pixels with alpha 0 are not drawn at all.
+    static HandlePtr<HGrMaterial> BuildGlowAlpha(u32 flags) {
+        constexpr u32 sortBeforeSolids = 1;
+        Layers layers;
+        layers.Add(GetBuiltinTexture(TEX_ALMOST_TRANSPARENT), BLEND_CUT_OUT_INVERTED, 0, GR_TEXARRAY_CAMERA_POSITION,
+                   0);
+        return layers.CreateMaterial(flags | MATERIAL_NO_DEPTH, sortBeforeSolids);
+    }
+
+    // A solid surface covers everything behind it, whatever its texture looks like.
+    static HandlePtr<HGrMaterial> BuildSolidAlpha(Layers& layers, u32 flags) {
+        layers.count = 1;
+        layers.textures[0] = GetBuiltinTexture(TEX_WHITE);
+        return layers.CreateMaterial(flags, 0);
+    }
+
+    // Translucent surfaces are drawn last, and add to the alpha of what is behind them.
+    static HandlePtr<HGrMaterial> BuildTranslucentAlpha(Layers& layers, u32 flags) {
+        constexpr u32 sortAfterSolids = 14;
         std::replace(layers.ops, layers.ops + layers.count, u32(GR_BLEND_BY_ALPHA), u32(BLEND_PREMULTIPLIED));
-        layers.Add(GetBuiltinTexture(TEX_TRANSPARENT), BLEND_CUT_OUT, 0, GR_TEXARRAY_CAMERA_POSITION, 0);   // invisible
+        // The last layer is invisible. Because of its blend mode, the renderer treats the material as an opaque one.
+        layers.Add(GetBuiltinTexture(TEX_TRANSPARENT), BLEND_CUT_OUT, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
         return layers.CreateMaterial(flags, sortAfterSolids);
     }
 
@@ -410,7 +471,7 @@ private:
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
         std::u16string name;
         std::vector<HGrTexture> textures;
-        if (FindReplacement(program, part, textures)) {
+        if (UseReplacement(program, part, textures)) {
             name = part.effect->program;
         } else {
             name = MdlResolveName(m_geometry.name, m_geometry.programNames[program.name].c_str());
@@ -423,6 +484,7 @@ private:
         std::vector<s32> transforms;
         for (u32 i = 0; i < program.paramCount; ++i)
             transforms.push_back(s32(m_geometry.params[program.firstParam + i].transform));
+        // Without MATERIAL_DIM, the light is twice as bright.
         const u32 flags = m_set.buildFlags | program.flags | (s_altMaterials ? 0u : u32(MATERIAL_DIM));
         return HandlePtr<HGrMaterial>(GrMaterialCreateFromFile(name.c_str(), u32(textures.size()), textures.data(),
                                                                u32(transforms.size()), transforms.data(), flags));
@@ -431,21 +493,23 @@ private:
     // Returns false for MDL_SET_TRANSLUCENT and MDL_SET_IMPOSTOR, which the effects file can also have materials for.
     static bool IsVisibleEffect(u32 key) { return key > MDL_SET_IMPOSTOR; }
 
-    // Finds the material that replaces a program because of an effect, with its textures. Returns false if there is
-    // none.
-    bool FindReplacement(const MdlProgram& program, MdlMaterialSet::Part& part, std::vector<HGrTexture>& textures) {
+    // If one of the set's effects replaces a program, `part` and `textures` receive what the new material needs.
+    // Returns false if there is no such effect.
+    bool UseReplacement(const MdlProgram& program, MdlMaterialSet::Part& part, std::vector<HGrTexture>& textures) {
         if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
             return false;
         const std::u16string& programName = m_geometry.programNames[program.name];
         for (u32 key : GetEffectKeys()) {
-            part.effect = MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, programName.c_str());
-            if (!part.effect)
+            const MdlEffectMaterial* replacement =
+                MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, programName.c_str());
+            if (!replacement)
                 continue;
-            for (const MdlEffectTexture& texture : part.effect->textures)
+            part.effect = replacement;
+            for (const MdlEffectTexture& texture : replacement->textures)
                 textures.push_back(texture.source == MDL_EFFECT_TEXTURE
                                        ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
                                        : GetProgramTexture(program, texture.index));
-            for (const MdlEffectConstant& constant : part.effect->constants)
+            for (const MdlEffectConstant& constant : replacement->constants)
                 if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + constant.index);
             const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);

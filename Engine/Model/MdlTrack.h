@@ -6,22 +6,27 @@
 
 // Evaluates tracks: interpolates between two keys, and uses the first or last key outside of them.
 
-struct MdlKey { u32 index; f32 fraction; };
+struct MdlKey { u32 index; f32 fraction; };       // a key, and how far the time is between it and the next one
+
+// Returns how far the time is between a key and the next one, from 0 to 1. The keys of a corrupt file may be out of
+// order, so the time can also be outside of them.
+inline f32 MdlGetFraction(const std::vector<s32>& times, u32 index, MdlTicks time) {
+    const MdlTicks length = MdlTicks(times[index + 1]) - times[index];
+    return length > 0 ? std::clamp(f32(time - times[index]) / f32(length), 0.0f, 1.0f) : 0;
+}
 // Finds the keys before and after a time. `keyHint` is the result of the previous search with the same time in another
 // track. Most tracks of a file have their keys at the same times, and searching hundreds of keys for each bone is slow.
 inline MdlKey MdlFindKey(const std::vector<s32>& times, MdlTicks time, u32& keyHint) {
-    if (keyHint + 1 < times.size() && times[keyHint] < time && time < times[keyHint + 1])
-        return {keyHint, f32(time - times[keyHint]) / f32(MdlTicks(times[keyHint + 1]) - times[keyHint])};
+    const bool isHintValid = keyHint + 1 < times.size() && times[keyHint] < time && time < times[keyHint + 1];
+    if (isHintValid)
+        return {keyHint, MdlGetFraction(times, keyHint, time)};
     if (times.size() < 2 || time <= times.front())
         return {0, 0};
     if (time >= times.back())
         return {u32(times.size() - 2), 1};
     const u32 next = u32(std::upper_bound(times.begin(), times.end(), time) - times.begin());
-    const u32 index = std::clamp(next, 1u, u32(times.size() - 1)) - 1;
-    keyHint = index;
-    const MdlTicks length = MdlTicks(times[index + 1]) - times[index];
-    // Keys in files may be out of order.
-    return {index, length > 0 ? std::clamp(f32(time - times[index]) / f32(length), 0.0f, 1.0f) : 0};
+    keyHint = std::clamp(next, 1u, u32(times.size() - 1)) - 1;      // if the keys are out of order, `next` can be any
+    return {keyHint, MdlGetFraction(times, keyHint, time)};
 }
 
 inline f32 MdlMix(f32 a, f32 b, f32 fraction) { return a + fraction * (b - a); }

@@ -11,12 +11,14 @@ u32 MdlTranslateMaterialFlags(u32 flags) {
         out |= GR_MATERIAL_TWO_SIDED;
     if (flags & 0x8)
         out |= GR_MATERIAL_NO_DEPTH_WRITE;
-    // The renderer ignores the following bits unless the layers are blended in different ways.
-    if (flags & 0x2)
+    // These two bits only matter if the layers are blended in different ways. The renderer has a bit for each of them,
+    // and a third one for their combination.
+    constexpr u32 mixedBlend1 = 0x2, mixedBlend2 = 0x4, bothMixedBlends = mixedBlend1 | mixedBlend2;
+    if (flags & mixedBlend1)
         out |= 0x20000;
-    if (flags & 0x4)
+    if (flags & mixedBlend2)
         out |= 0x80000;
-    if ((flags & 0x6) == 0x6)
+    if ((flags & bothMixedBlends) == bothMixedBlends)
         out |= 0x40000;
     return out;
 }
@@ -36,6 +38,24 @@ u32 MdlTranslateOp(u32 op) {
     return op < std::size(ops) ? ops[op] : 0;
 }
 
+// Removes combinations of flags that have no effect in the renderer's layers.
+static u32 RemoveUselessFlags(u32 flags) {
+    // If two flags exclude each other, ignore both.
+    for (u32 pair : {GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR,
+                     GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA})
+        if ((flags & pair) == pair)
+            flags &= ~pair;
+    // An operation without a colour or alpha has no effect, and neither has a colour or alpha without an operation.
+    constexpr u32 operations = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
+    constexpr u32 sources =
+        GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
+    if (!(flags & operations))
+        flags &= ~sources;
+    if (!(flags & sources))
+        flags &= ~operations;
+    return flags;
+}
+
 u32 MdlTranslateStageFlags(u32 flags) {
     constexpr u32 bits[17] = {
         GR_LAYER_ADD_COLOR,   GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR, GR_LAYER_VERTEX_COLOR,
@@ -48,21 +68,7 @@ u32 MdlTranslateStageFlags(u32 flags) {
     for (u32 bit = 0; bit < std::size(bits); ++bit)
         if (flags >> bit & 1)
             out |= bits[bit];
-
-    // If two flags exclude each other, ignore both.
-    for (u32 pair : {GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR,
-                     GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA})
-        if ((out & pair) == pair)
-            out &= ~pair;
-    // An operation without a colour or alpha has no effect, and neither has a colour or alpha without an operation.
-    constexpr u32 operations = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
-    constexpr u32 sources =
-        GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
-    if (!(out & operations))
-        out &= ~sources;
-    if (!(out & sources))
-        out &= ~operations;
-    return out;
+    return RemoveUselessFlags(out);
 }
 
 u32 MdlTranslateBlit(u32 blit) {

@@ -18,6 +18,8 @@ constexpr f32 TINY = 0.001f;
 struct Quadric {
     f32 aa = 0, ab = 0, ac = 0, ad = 0, bb = 0, bc = 0, bd = 0, cc = 0, cd = 0, dd = 0, weight = 0;
 
+    // Points on the plane have dot(n, p) + d = 0. `factor` multiplies the square of a point's distance from the plane,
+    // and `area` is the plane's weight in the average.
     void AddPlane(const Vec3& n, f32 d, f32 factor, f32 area) {
         aa += factor * n.x * n.x, ab += factor * n.x * n.y, ac += factor * n.x * n.z, ad += factor * n.x * d;
         bb += factor * n.y * n.y, bc += factor * n.y * n.z, bd += factor * n.y * d;
@@ -98,6 +100,7 @@ private:
     f32  GetCollapseCost(const Edge& edge);
     void SetEdge(EdgeKey key, const Edge& edge);
     void MergePoints(u32 removedPoint, u32 keptPoint);
+    void MoveTriangles(u16 vertex, u16 replacement, u32 keptPoint);
 
     const bool m_hasTexture;
     std::vector<Vertex> m_vertices;
@@ -169,8 +172,10 @@ void MeshReducer::AddTriangles(const MeshView& mesh) {
 void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
     for (u32 t = 0; t < m_triangles.size(); ++t)
         for (u32 k = 0; k < 3 && !m_triangles[t].isRemoved; ++k) {
-            const s32 welded = adjacency.weldedNeighbours[t * 3 + k];
-            const bool isBorder = welded == MeshAdjacency::NONE, isSeam = welded != adjacency.neighbours[t * 3 + k];
+            // At a seam, there is a triangle on the other side, but it uses other vertices with the same positions.
+            const s32 neighbour = adjacency.neighbours[t * 3 + k],
+                      weldedNeighbour = adjacency.weldedNeighbours[t * 3 + k];
+            const bool isBorder = weldedNeighbour == MeshAdjacency::NONE, isSeam = weldedNeighbour != neighbour;
             const f32 factor = (isBorder ? BORDER_WEIGHT : 0) + (isSeam ? SEAM_WEIGHT : 0);
             if (factor == 0)
                 continue;
@@ -178,10 +183,11 @@ void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
             const u16 edgeStart = corners[k], edgeEnd = corners[(k + 1) % 3];
             const Vec3 &a = GetPosition(corners[0]), &b = GetPosition(corners[1]), &c = GetPosition(corners[2]);
             const Vec3& start = GetPosition(edgeStart);
-            const Vec3 normal = Vec3Normalize(Vec3Cross(Vec3Cross(c - b, a - b), GetPosition(edgeEnd) - start));
+            const Vec3 surfaceNormal = Vec3Cross(c - b, a - b), edgeDirection = GetPosition(edgeEnd) - start;
+            const Vec3 planeNormal = Vec3Normalize(Vec3Cross(surfaceNormal, edgeDirection));
             const f32 area = MeshTriangleArea(a, b, c);
             for (u16 vertex : {edgeStart, edgeEnd})
-                GetPoint(vertex).quadric.AddPlane(normal, -Vec3Dot(normal, start), area * factor, area);
+                GetPoint(vertex).quadric.AddPlane(planeNormal, -Vec3Dot(planeNormal, start), area * factor, area);
         }
 }
 
@@ -212,26 +218,28 @@ f32 MeshReducer::CalculateTextureArea(const u16 (&corners)[3]) const {
     return std::fabs(b.x * c.y - b.y * c.x) / 2;
 }
 
+// Returns whether a triangle has been turned over, or has become too thin. The lengths of the normals are proportional
+// to the area.
+bool IsFlippedOrThin(const Vec3& oldNormal, const Vec3& newNormal) {
+    return Vec3Length(newNormal) < TINY || Vec3Dot(newNormal, oldNormal) < TINY;
+}
+
 // Returns true if moving the vertex would turn a triangle over, make it too thin, or lose much of the texture.
 bool MeshReducer::IsFolding(u16 removedVertex, u16 keptVertex) const {
     const auto getNormal = [&](const u16 (&corners)[3]) {
         const Vec3& origin = GetPosition(corners[0]);
         return Vec3Cross(GetPosition(corners[1]) - origin, GetPosition(corners[2]) - origin);
     };
-    // `oldSizeSum` only includes the triangles up to the current one. Their order doesn't matter, because triangles
-    // that had no area before fail the comparison of the normals anyway.
-    f32 oldSizeSum = 0, oldTextureArea = 0, newTextureArea = 0;
+    f32 oldTextureArea = 0, newTextureArea = 0;
     for (u32 t : m_vertices[removedVertex].triangles) {
         u16 corners[3];
         std::ranges::copy(m_triangles[t].corners, corners);
         const Vec3 oldNormal = getNormal(corners);
-        oldSizeSum += Vec3Length(oldNormal);
         oldTextureArea += CalculateTextureArea(corners);
         if (m_triangles[t].HasCorner(keptVertex))
             continue;                             // removed together with the edge
         std::ranges::replace(corners, removedVertex, keptVertex);
-        const Vec3 newNormal = getNormal(corners);
-        if ((Vec3Length(newNormal) < TINY && oldSizeSum >= TINY) || Vec3Dot(newNormal, oldNormal) < TINY)
+        if (IsFlippedOrThin(oldNormal, getNormal(corners)))
             return true;
         newTextureArea += CalculateTextureArea(corners);
     }
@@ -277,6 +285,8 @@ f32 MeshReducer::GetCollapseCost(const Edge& edge) {
     return highestCost;
 }
 
+// Merges the two points of the cheapest edge. The queue contains the cost of each edge alone, but GetCollapseCost can
+// be higher, because other edges are collapsed together with it.
 bool MeshReducer::Collapse(f32 maxCost) {
     while (!m_queue.empty() && m_queue.begin()->first < maxCost) {
         const EdgeKey key = m_queue.begin()->second;
@@ -288,7 +298,7 @@ bool MeshReducer::Collapse(f32 maxCost) {
         }
         const f32 collapseCost = GetCollapseCost(edge);
         if (collapseCost > edge.cost) {
-            // Put the edge back into the queue with this cost, because others may be cheaper now.
+            // Put the edge back into the queue with this cost, because others may be cheaper.
             SetEdge(key, {collapseCost, edge.removedVertex, edge.keptVertex});
             continue;
         }
@@ -296,6 +306,25 @@ bool MeshReducer::Collapse(f32 maxCost) {
         return true;
     }
     return false;
+}
+
+// Replaces a vertex in all of its triangles. The replacement belongs to `keptPoint`. Triangles that already have a
+// corner there are removed, because they have no area any more.
+void MeshReducer::MoveTriangles(u16 vertex, u16 replacement, u32 keptPoint) {
+    const std::vector<u32> triangles = std::exchange(m_vertices[vertex].triangles, {});
+    for (u32 t : triangles) {
+        Triangle& triangle = m_triangles[t];
+        const bool hasKeptPoint =
+            std::ranges::any_of(triangle.corners, [&](u16 corner) { return m_vertices[corner].point == keptPoint; });
+        if (hasKeptPoint) {
+            triangle.isRemoved = true;
+            for (u16 corner : triangle.corners)
+                std::erase(m_vertices[corner].triangles, t);
+            continue;
+        }
+        std::ranges::replace(triangle.corners, vertex, replacement);
+        m_vertices[replacement].triangles.push_back(t);
+    }
 }
 
 // Moves all vertices of a point to another one. Triangles that have both points disappear.
@@ -310,23 +339,8 @@ void MeshReducer::MergePoints(u32 removedPoint, u32 keptPoint) {
         };
         replacements.push_back(*std::ranges::min_element(kept.vertices, {}, getDistance));
     }
-    for (u32 i = 0; i < replacements.size(); ++i) {
-        const u16 vertex = removed.vertices[i], replacement = replacements[i];
-        const std::vector<u32> triangles = std::exchange(m_vertices[vertex].triangles, {});
-        for (u32 t : triangles) {
-            Triangle& triangle = m_triangles[t];
-            const bool isOnEdge = std::ranges::any_of(
-                triangle.corners, [&](u16 corner) { return m_vertices[corner].point == keptPoint; });
-            if (isOnEdge) {
-                triangle.isRemoved = true;
-                for (u16 corner : triangle.corners)
-                    std::erase(m_vertices[corner].triangles, t);
-                continue;
-            }
-            std::ranges::replace(triangle.corners, vertex, replacement);
-            m_vertices[replacement].triangles.push_back(t);
-        }
-    }
+    for (u32 i = 0; i < replacements.size(); ++i)
+        MoveTriangles(removed.vertices[i], replacements[i], keptPoint);
     kept.quadric += removed.quadric;
     kept.texCoords += removed.texCoords;
     for (u16 vertex : kept.vertices)

@@ -2,28 +2,26 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <unordered_map>
 
 namespace {
 
 // Finds vertices with the same position. To speed up the search, positions are grouped into cells by the sum of their
-// coordinates. Each cell is ten times as wide as the tolerance, so only the next cells have to be searched as well.
+// coordinates: positions that are close to each other have similar sums. Each cell is ten times as wide as the
+// tolerance, so only three cells have to be searched.
 class Welder {
 public:
     explicit Welder(f32 tolerance) : m_tolerance(tolerance) {}
 
     // Returns the index of the vertex's position. Vertices with the same position get the same index.
     u32 Add(u16 vertex, const Vec3& position) {
-        constexpr f32 maxSum = 1e9f;
-        const f32 sum = (position.z + position.y + position.x) / (10 * m_tolerance);
-        const s32 vertexCell = sum > -maxSum ? s32(std::min(sum, maxSum)) : 0;
+        const s32 vertexCell = GetCell(position);
         for (s32 cell = vertexCell - 1; cell <= vertexCell + 1; ++cell)
-            if (const auto found = m_cells.find(cell); found != m_cells.end())
-                for (u32 index : found->second)
-                    if (Vec3LengthSq(m_positions[index] - position) <= m_tolerance * m_tolerance) {
-                        vertices[index].push_back(vertex);
-                        return index;
-                    }
+            if (const auto index = Find(position, cell)) {
+                vertices[*index].push_back(vertex);
+                return *index;
+            }
         const u32 index = u32(m_positions.size());
         m_positions.push_back(position);
         vertices.push_back({vertex});
@@ -34,6 +32,23 @@ public:
     std::vector<std::vector<u16>> vertices;       // for each position
 
 private:
+    s32 GetCell(const Vec3& position) const {
+        constexpr f32 maxSum = 1e9f;
+        const f32 sum = (position.z + position.y + position.x) / (10 * m_tolerance);
+        return sum > -maxSum ? s32(std::min(sum, maxSum)) : 0;
+    }
+
+    // Returns the index of the same position in a cell, if the cell has it.
+    std::optional<u32> Find(const Vec3& position, s32 cell) const {
+        const auto found = m_cells.find(cell);
+        if (found == m_cells.end())
+            return std::nullopt;
+        for (u32 index : found->second)
+            if (Vec3LengthSq(m_positions[index] - position) <= m_tolerance * m_tolerance)
+                return index;
+        return std::nullopt;
+    }
+
     const f32 m_tolerance;
     std::vector<Vec3> m_positions;
     std::unordered_map<s32, std::vector<u32>> m_cells;          // indices in m_positions
