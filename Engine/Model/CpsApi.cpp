@@ -18,12 +18,16 @@ namespace {
 constexpr u32 COMPOSITE_KEY = HandleKey("comp");
 HandlePtr<HComposite> s_default;
 
+// The image of an item or model for the user interface. `id` is a component if the flags contain ITEM_COMPOSITE, and
+// else a model file.
+struct UiImage { u32 id, flags, color, dye; };
+
 // A texture for the user interface whose file is missing. Until it arrives, the texture shows a placeholder.
 struct PendingTexture {
     void Load();
 
     HandlePtr<HGrTexture> placeholder;
-    u32 id, flags, color, dye;
+    UiImage image;
     MissingFiles missing{[this](u32) { Load(); }};
 };
 std::list<PendingTexture> s_pendingTextures;
@@ -268,10 +272,10 @@ void CompositeAddAllToManifest(std::vector<u32>& fileIds) {
 
 // ---- Textures for the user interface ----
 
-static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye);
+static HGrTexture LoadUiTexture(UiImage wanted);
 
 void PendingTexture::Load() {
-    const HandlePtr<HGrTexture> loaded(LoadUiTexture(id, flags, color, dye));
+    const HandlePtr<HGrTexture> loaded(LoadUiTexture(image));
     const HandlePtr<HGrTexture> target = std::exchange(placeholder, nullptr);       // it is no longer pending
     GrTextureBltFull(target.get(), {0, 0}, loaded.get(), 0);
 }
@@ -302,14 +306,22 @@ static HandlePtr<HGrTexture> TintUiImage(HGrTexture image, HGrTexture mask, cons
     return result;
 }
 
-// Returns the image of an item or model, or a default image if there is none. `id` is a component if the flags contain
-// ITEM_COMPOSITE, and else a model file.
-static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
+// Returns a texture that shows the default image. As soon as the missing file has been downloaded, it shows the wanted
+// image.
+static HGrTexture CreatePendingTexture(HGrTexture defaultImage, const UiImage& wanted, u32 missingFile) {
+    PendingTexture& pending = s_pendingTextures.emplace_back(CopyUiImage(defaultImage), wanted);
+    pending.missing.Add(missingFile, FILE_USE_REQUESTED);
+    return HandleDuplicate(pending.placeholder.get());
+}
+
+// Returns a default image if there is none.
+static HGrTexture LoadUiTexture(UiImage wanted) {
     constexpr u32 defaultImage = 54560, defaultMask = 54561, maskFlags = 0x2;
     constexpr GrColor white = 0xFFFFFFFF;
-    const u32 file = id && flags & ITEM_COMPOSITE ? CompositeGetGeometry(id) : id;
+    const bool isComposite = wanted.id && wanted.flags & ITEM_COMPOSITE;
+    const u32 file = isComposite ? CompositeGetGeometry(wanted.id) : wanted.id;
     if (!file) {
-        LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", id);
+        LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", wanted.id);
         return GrTextureCreateSolidDefault(white);
     }
     HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, UI_IMAGE_FLAGS));
@@ -321,23 +333,19 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     }
     const bool isFileMissing =
         !CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
-    if (isFileMissing) {
-        // `image` is the default image. Return a copy of it. When the file has been downloaded, PendingTexture::Load
-        // draws the right image on this copy.
-        PendingTexture& pending = s_pendingTextures.emplace_back(CopyUiImage(image.get()), id, flags, color, dye);
-        pending.missing.Add(file, FILE_USE_REQUESTED);
-        return HandleDuplicate(pending.placeholder.get());
-    }
-    if (!mask || ConstColorIsDefault(color, flags))
+    if (isFileMissing)
+        return CreatePendingTexture(image.get(), wanted, file);
+    if (!mask || ConstColorIsDefault(wanted.color, wanted.flags))
         return image.release();
-    return TintUiImage(image.get(), mask.get(), ConstItemColorTransform(color, flags, dye)).release();
+    const ColorTransform color = ConstItemColorTransform(wanted.color, wanted.flags, wanted.dye);
+    return TintUiImage(image.get(), mask.get(), color).release();
 }
 HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
-    return LoadUiTexture(id, flags | ITEM_IS_DYED, color, dye);
+    return LoadUiTexture({id, flags | ITEM_IS_DYED, color, dye});
 }
 HGrTexture CompositeLoadUiTexture(u32 modelFileId) { return CompositeLoadModelUiTexture(modelFileId, 0); }
 HGrTexture CompositeLoadItemUiTexture(u32 itemId) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
-    return info ? LoadUiTexture(info->model, info->flags, info->color, info->dyeMaterial)
+    return info ? LoadUiTexture({info->model, info->flags, info->color, info->dyeMaterial})
                 : GrTextureCreateSolidDefault(0xFFFFFFFF);
 }

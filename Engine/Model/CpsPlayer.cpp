@@ -294,62 +294,72 @@ void CICompositePlayer::MarkDirty(u32 parts) {
     MarkTexturesDirty(parts);
 }
 
-// Applies the fields that have changed. Returns false and changes nothing if the character needs another skeleton.
-bool CICompositePlayer::SetAppearance(u32 appearance) {
+// Returns one bit for each field in which two appearances differ.
+static u32 GetChangedFields(u32 oldAppearance, u32 newAppearance) {
     u32 changed = 0;
     for (u32 field = 0; field < CHAR_APPEARANCE_FIELDS; ++field)
-        if (GetField(appearance, CharAppearance(field)) != GetField(m_appearance, CharAppearance(field)))
+        if (GetField(oldAppearance, CharAppearance(field)) != GetField(newAppearance, CharAppearance(field)))
             changed |= 1u << field;
-    constexpr u32 skeletonFields = 1u << CHAR_PROFESSION | 1u << CHAR_CAMPAIGN | 1u << CHAR_SEX;
-    if (changed & skeletonFields)
+    return changed;
+}
+
+// Applies the fields that have changed. Returns false and changes nothing if the character needs another skeleton.
+bool CICompositePlayer::SetAppearance(u32 appearance) {
+    const u32 changedFields = GetChangedFields(m_appearance, appearance);
+    const auto hasChanged = [&](CharAppearance field) { return (changedFields >> field & 1) != 0; };
+    if (hasChanged(CHAR_PROFESSION) || hasChanged(CHAR_CAMPAIGN) || hasChanged(CHAR_SEX))
         return false;
-    auto hasChanged = [&](std::initializer_list<CharAppearance> fields) {
-        return std::any_of(fields.begin(), fields.end(), [&](CharAppearance field) { return changed >> field & 1; });
-    };
-    if (hasChanged({CHAR_SIZE}))
+    if (hasChanged(CHAR_SIZE))
         UpdateScale(appearance);
-    if (hasChanged({CHAR_SKIN_COLOR})) {
+    if (hasChanged(CHAR_SKIN_COLOR)) {
         for (u32 type : BODY_TYPES)
             m_base[ConstCompositeGetPartNumber(type)].skin = GetSkinColor(appearance);
         MarkTexturesDirty(ALL_PARTS);
     }
-    if (hasChanged({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
+    if (hasChanged(CHAR_FACE) || hasChanged(CHAR_HAIR_COLOR) || hasChanged(CHAR_SKIN_COLOR)) {
         SetFace(appearance);
         MarkTexturesDirty(1u << PART_FACE);
-        if (hasChanged({CHAR_FACE}))
-            MarkDirty(1u << PART_FACE);
     }
-    if (hasChanged({CHAR_HAIR_COLOR, CHAR_HAIR_STYLE})) {
+    if (hasChanged(CHAR_FACE))
+        MarkDirty(1u << PART_FACE);
+    if (hasChanged(CHAR_HAIR_COLOR) || hasChanged(CHAR_HAIR_STYLE)) {
         SetHair(appearance);
         MarkTexturesDirty(1u << PART_HAIR);
-        if (hasChanged({CHAR_HAIR_STYLE}))
-            MarkDirty(1u << PART_HAIR);
     }
+    if (hasChanged(CHAR_HAIR_STYLE))
+        MarkDirty(1u << PART_HAIR);
     m_appearance = appearance;
     return true;
 }
 
 // ---- Items ----
 
-// Puts on a component. Ignores components that the character can't wear.
-void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 dye) {
+// Returns the part of the body on which a component is worn. If the character can't wear it, returns COMPOSITE_NO_PART,
+// and logs the reason.
+u32 CICompositePlayer::FindWornPart(u32 compositeId) const {
     const CompositeRecord* record = CompositeDataFind(compositeId);
     if (!record || record->Profession() != m_profession) {
         LogPrintf(LOG_ERROR, "Composite item %u is not compatible with character profession %u", compositeId,
                   m_profession);
-        return;
+        return COMPOSITE_NO_PART;
     }
     if (record->header & COMPOSITE_DEVELOPMENT) {
         LogPrintf(LOG_ERROR,
                   "Composite::ValidateComposite(): Composite item %u marked with DEV flag used in LIVE build",
                   compositeId);
-        return;
+        return COMPOSITE_NO_PART;
     }
     const u32 part = ConstCompositeGetPartNumber(record->Type());
-    if (part == COMPOSITE_NO_PART) {
+    if (part == COMPOSITE_NO_PART)
         LogPrintf(LOG_ERROR, "CICompositePlayer::SetItem(): Undefined component for composite item %u.", compositeId);
+    return part;
+}
+
+// Puts on a component. Ignores components that the character can't wear.
+void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 dye) {
+    const u32 part = FindWornPart(compositeId);
+    if (part == COMPOSITE_NO_PART)
         return;
-    }
     CompositeComponent& worn = m_worn[part];
     if (worn.id != compositeId) {
         worn = {};

@@ -57,6 +57,7 @@ private:
     void SetFace(u32 appearance);
     void SetHair(u32 appearance);
     void SetBaseComponent(u32 part, u32 compositeId);
+    u32 FindWornPart(u32 compositeId) const;
     ColorTransform GetHairColor(u32 appearance) const;
     ColorTransform GetSkinColor(u32 appearance) const;
     void MarkTexturesDirty(u32 parts);

@@ -119,6 +119,14 @@ void DrawEmblemImage(const EmblemTarget& target, u32 x, u32 file, const ColorTra
     GrTextureBltFull(target.texture, {x, 0}, layer.get(), BLEND_COLORS);
 }
 
+// Returns the left edge of an emblem's symbol. Its centre is at two thirds of the emblem's width, rounded down to
+// blocks of 4 pixels.
+u32 GetSymbolLeft(u32 resolution) {
+    constexpr u32 halfSymbolWidth = 64;
+    const u32 centre = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4;
+    return (centre - halfSymbolWidth) / GetDivisor(resolution);
+}
+
 }  // namespace
 
 bool CompositeTextureExists(u32 fileId) { return FileArchiveHasName(nullptr, MdlFileIdToName(fileId).c_str()); }
@@ -225,28 +233,26 @@ std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design) {
 void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmblemDesign* design, u32 teamColor) {
     ASSERT(design || teamColor);
     const EmblemTarget target{texture, resolution};
-    const ColorTransform teamTint = teamColor ? ConstColorGetTeamTint(teamColor) : ColorTransform();
     const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
+    const ColorTransform backgroundColor =
+        teamColor ? ConstColorGetTeamTint(teamColor) : ConstColorTabardByteTransform(design->backgroundColor);
     const HandlePtr<HGrTexture> backgroundLayer = GetEmblemLayer(background.baseFile, resolution);
     GrTextureBltFull(texture, {0, 0}, backgroundLayer.get(), 0);
-    CompositeTextureAdjust(texture, teamColor ? teamTint : ConstColorTabardByteTransform(design->backgroundColor));
+    CompositeTextureAdjust(texture, backgroundColor);
     if (!design)
         return;
 
     if (const u32 maskFile = ConstGuildGetTabardFile(design->pattern)) {
-        ColorTransform color = teamColor ? teamTint : ConstColorTabardByteTransform(design->patternColor);
+        ColorTransform patternColor = backgroundColor;
         if (teamColor)
-            color.brightness -= 0.25f;            // darker than the background, which has the same colour
-        DrawEmblemPattern(target, backgroundLayer.get(), maskFile, color);
+            patternColor.brightness -= 0.25f;     // darker than the background, which has the same colour
+        else
+            patternColor = ConstColorTabardByteTransform(design->patternColor);
+        DrawEmblemPattern(target, backgroundLayer.get(), maskFile, patternColor);
     }
     if (design->trim && design->trim <= std::size(TRIMS))
         DrawEmblemImage(target, 0, background.trimFile, TRIMS[design->trim - 1]);
-    if (const u32 symbolFile = ConstGuildGetEmblem(design->symbol)) {
-        // The symbol's centre is at two thirds of the width, rounded down to blocks of 4 pixels.
-        constexpr u32 halfSymbolWidth = 64;
-        const u32 centre = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4;
-        const u32 x = centre - halfSymbolWidth;
-        DrawEmblemImage(target, x / GetDivisor(resolution), symbolFile,
+    if (const u32 symbolFile = ConstGuildGetEmblem(design->symbol))
+        DrawEmblemImage(target, GetSymbolLeft(resolution), symbolFile,
                         ConstColorTabardByteTransform(design->symbolColor));
-    }
 }

@@ -154,6 +154,20 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
     return handle;
 }
 
+// Combines the parts with the skeleton. This creates a new skeleton, so the children, which refer to its locations,
+// have to be added again.
+void CModel::CombineParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* classFlags) {
+    const std::vector<MdlLocation> oldLocations = definition->skeleton.locations;
+    std::vector<MdlLocationState> oldStates = std::move(locations);
+    definition->ResetSkeleton();
+    bool hasOverride[MODEL_TEXTURE_SLOTS];
+    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+        hasOverride[slot] = overrides[slot] != nullptr;
+    MdlCombineModel(*geometry, newParts, *definition, hasOverride, classFlags);
+    MakeLocations();
+    KeepChildren(oldLocations, std::move(oldStates));
+}
+
 void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* classFlags) {
     const bool isLoaded = definition->HasSequences();
     if (isLoaded && !(definition->flags & MDL_DEF_FOR_PARTS)) {
@@ -167,18 +181,9 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     if (state & MDL_STATE_FADE_PENDING)
         flags &= ~u32(MODEL_SHOW_AT_ONCE);
 
-    // Combine the parts. This creates a new skeleton, so the children and layers, which refer to its locations and
-    // bones, have to be added again.
-    const std::vector<MdlLocation> oldLocations = definition->skeleton.locations;
-    std::vector<MdlLocationState> oldStates = std::move(locations);
+    // Layers refer to the bones of the skeleton, so they are added again to the new one.
     const std::vector<MdlLayer> oldLayers = std::exchange(layers, {});
-    definition->ResetSkeleton();
-    bool hasOverride[MODEL_TEXTURE_SLOTS];
-    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
-        hasOverride[slot] = overrides[slot] != nullptr;
-    MdlCombineModel(*geometry, newParts, *definition, hasOverride, classFlags);
-    MakeLocations();
-    KeepChildren(oldLocations, std::move(oldStates));
+    CombineParts(newParts, classFlags);
     Build();
     drawLayer = GR_LAYER_CHARACTERS;
     GrModelSetLayer(renderModel.get(), drawLayer);

@@ -150,7 +150,8 @@ void AddCoarseLevel(HGrCloth cloth, const MdlCloth& record) {
     GrClothSetConstraints(cloth, coarseLevel, ToConstraints(record.reducedSprings));
 }
 
-HGrCloth MakeCloth(const MdlCloth& record) {
+// The description refers to the lists of the record.
+GrClothDesc DescribeCloth(const MdlCloth& record) {
     GrClothDesc desc{};
     desc.texSetCount = record.texSets;
     desc.vertexCount = record.vertexCount;
@@ -166,7 +167,11 @@ HGrCloth MakeCloth(const MdlCloth& record) {
         desc.flags |= GR_CLOTH_DOUBLE_SIDED;
     if (record.flags & MDL_CLOTH_BLENDED)
         desc.flags |= GR_CLOTH_BLENDED;
-    HGrCloth cloth = GrClothCreate(desc);
+    return desc;
+}
+
+HGrCloth MakeCloth(const MdlCloth& record) {
+    HGrCloth cloth = GrClothCreate(DescribeCloth(record));
 
     constexpr u32 fullLevel = 0;
     GrClothSetConstraints(cloth, fullLevel, ToConstraints(record.springs));
@@ -258,33 +263,36 @@ void CModel::Build() {
     FireCreationEvent();
 }
 
-// Creates the parts in this order: geosets, emitters, cloths, lightning, streaks.
-void CModel::CreateRenderModel() {
-    std::vector<HGrGeometry> geometries;
-    std::vector<HGrMaterial> materials;
-    auto addPart = [&](HGrGeometry part, u32 material) {
-        geometries.push_back(part);
-        materials.push_back(mainSet->materials[material].get());
+// Creates the parts of the renderer model, in the order of ForEachPart. Particle clouds and lightning are null if the
+// file has invalid values for them. They get the empty geoset, because the numbers of the following parts mustn't
+// change.
+std::vector<HGrGeometry> CModel::CreatePartGeometries(HGrGeometry emptyGeoset) {
+    std::vector<HGrGeometry> parts;
+    const auto addOrReplace = [&](const HandlePtr<HGrGeometry>& part) {
+        parts.push_back(part ? part.get() : emptyGeoset);
     };
     for (u32 i = 0; i < geometry->geosets.size(); ++i)
-        addPart(geometry->levels[0][i].get(), geometry->geosets[i].material);
-    // Particle clouds and lightning are null if the file has invalid values for them. They get an empty geoset, because
-    // the numbers of the following parts mustn't change.
-    HandlePtr<HGrGeoset> emptyGeoset(GrGeosetCreate(0, GR_FVF_POSITION, nullptr, 0, nullptr, 0));
-    auto getOrEmpty = [&](const HandlePtr<HGrGeometry>& part) { return (part ? part : emptyGeoset).get(); };
+        parts.push_back(geometry->levels[0][i].get());
     if (!geometry->emitters.empty() || !geometry->lightning.empty() || !geometry->streaks.empty())
         particles = std::make_unique<MdlParticles>(*this);
     for (u32 i = 0; i < geometry->emitters.size(); ++i)
-        addPart(getOrEmpty(particles->clouds[i]), geometry->emitters[i].material);
+        addOrReplace(particles->clouds[i]);
     for (const MdlCloth& cloth : geometry->cloths) {
         cloths.emplace_back(MakeCloth(cloth));
-        addPart(cloths.back().get(), cloth.material);
+        parts.push_back(cloths.back().get());
     }
     for (u32 i = 0; i < geometry->lightning.size(); ++i)
-        addPart(getOrEmpty(particles->lightning[i]), geometry->lightning[i].material);
+        addOrReplace(particles->lightning[i]);
     for (u32 i = 0; i < geometry->streaks.size(); ++i)
-        addPart(particles->streaks[i].get(), geometry->streaks[i].material);
+        parts.push_back(particles->streaks[i].get());
+    return parts;
+}
 
+void CModel::CreateRenderModel() {
+    const HandlePtr<HGrGeoset> emptyGeoset(GrGeosetCreate(0, GR_FVF_POSITION, nullptr, 0, nullptr, 0));
+    const std::vector<HGrGeometry> geometries = CreatePartGeometries(emptyGeoset.get());
+    std::vector<HGrMaterial> materials;
+    ForEachPart([&](u32, u32 material) { materials.push_back(mainSet->materials[material].get()); });
     const std::vector<GrColor> colors(geometries.size(), BaseColor());
     renderModel.reset(
         GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));

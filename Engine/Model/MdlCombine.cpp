@@ -125,17 +125,7 @@ public:
         m_geometry.flags |= part.flags & ~u32(MDL_GEO_OVERRIDES_ONLY);
 
         const ElementVisGroups visGroups = GetVisGroups(part);
-        u32 firstPlane = 0;                       // the number of planes of all previous emitters
-        for (u32 i = 0; i < part.emitters.size(); ++i) {
-            const MdlEmitter& emitter = part.emitters[i];
-            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, visGroups.emitters[i], 0)) {
-                batch->emitters.push_back({emitter, {}, &part, firstPlane});
-                for (u32 k = 0; k < part.sources.size(); ++k)
-                    if (part.sourceEmitters[k] == i)
-                        batch->emitters.back().sources.push_back(part.sources[k]);
-            }
-            firstPlane += emitter.planeCount;
-        }
+        AddEmitters(part, visGroups.emitters);
         for (u32 i = 0; i < part.cloths.size(); ++i)
             if (MaterialBatch* batch = FindOrAddBatch(part, part.cloths[i].material, visGroups.cloths[i], 0))
                 batch->cloths.push_back(part.cloths[i]);
@@ -161,6 +151,22 @@ public:
     }
 
 private:
+    // Adds the emitters of a part, with their sources, to the batches of their materials.
+    void AddEmitters(const ModelGeometry& part, const std::vector<u32>& visGroups) {
+        u32 firstPlane = 0;                       // the number of planes of all previous emitters
+        for (u32 i = 0; i < part.emitters.size(); ++i) {
+            const MdlEmitter& emitter = part.emitters[i];
+            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, visGroups[i], 0)) {
+                std::vector<MdlEmitterSource> sources;
+                for (u32 k = 0; k < part.sources.size(); ++k)
+                    if (part.sourceEmitters[k] == i)
+                        sources.push_back(part.sources[k]);
+                batch->emitters.push_back({emitter, std::move(sources), &part, firstPlane});
+            }
+            firstPlane += emitter.planeCount;
+        }
+    }
+
     bool HasBones(const std::vector<u32>& bones) const {
         return std::ranges::all_of(bones, [&](u32 bone) { return bone < m_boneUse.size(); });
     }

@@ -150,8 +150,7 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& pa
         const ModelCollisionPoint& point = data.points[i];
         const Vec3& position = point.position;
         if (point.flags & singlePoint) {
-            if (!asWalls)
-                singlePoints.AddSquare(position);
+            singlePoints.AddSquare(position);
             continue;
         }
         const bool isLastOfChain = point.flags & chainEnd || i + 1 == data.points.size();
@@ -171,9 +170,14 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& pa
         part.material = ShareBuiltin(material);
         parts.push_back(std::move(part));
     };
-    addPart(outlines, asWalls ? MDL_BUILTIN_TRANSLUCENT_RED : MDL_BUILTIN_RED);
-    addPart(links, asWalls ? MDL_BUILTIN_TRANSLUCENT_GREEN : MDL_BUILTIN_GREEN);
-    addPart(singlePoints, MDL_BUILTIN_WHITE);
+    if (asWalls) {
+        addPart(outlines, MDL_BUILTIN_TRANSLUCENT_RED);
+        addPart(links, MDL_BUILTIN_TRANSLUCENT_GREEN);
+    } else {
+        addPart(outlines, MDL_BUILTIN_RED);
+        addPart(links, MDL_BUILTIN_GREEN);
+        addPart(singlePoints, MDL_BUILTIN_WHITE);
+    }
 }
 
 // Returns null if there are no parts.

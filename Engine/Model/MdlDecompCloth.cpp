@@ -155,17 +155,15 @@ private:
         return AreVerticesHeld() && CreateRefines();
     }
 
-    // Sorts the vertices so that those of the coarser mesh come first. The locked vertices stay at the beginning.
-    void SortVertices() {
-        // Determine the new order.
-        constexpr u32 unassigned = ~0u;
-        std::vector<u32> newIndices(m_vertexCount, unassigned);
-        std::vector<u16> oldIndices;
-        auto addVertex = [&](u16 vertex) {
-            if (newIndices[vertex] == unassigned) {
-                newIndices[vertex] = u32(oldIndices.size());
-                oldIndices.push_back(vertex);
-            }
+    // Returns all vertices in their new order: first the locked ones, then the others of the coarser mesh, and then the
+    // rest.
+    std::vector<u16> ChooseVertexOrder() const {
+        std::vector<u16> order;
+        std::vector<bool> isAdded(m_vertexCount);
+        const auto addVertex = [&](u16 vertex) {
+            if (!isAdded[vertex])
+                order.push_back(vertex);
+            isAdded[vertex] = true;
         };
         for (u32 i = 0; i < m_lockedCount; ++i)
             addVertex(u16(i));
@@ -173,11 +171,18 @@ private:
         std::ranges::for_each(m_indices, addVertex);
         for (u32 i = 0; i < m_vertexCount; ++i)
             addVertex(u16(i));
+        return order;
+    }
 
-        // Apply it to the triangles, and then to the vertices.
+    // Sorts the vertices so that those of the coarser mesh come first.
+    void SortVertices() {
+        const std::vector<u16> oldIndices = ChooseVertexOrder();
+        std::vector<u16> newIndices(m_vertexCount);
+        for (u32 i = 0; i < m_vertexCount; ++i)
+            newIndices[oldIndices[i]] = u16(i);
         for (std::vector<u16>* indices : {&m_reducedIndices, &m_indices})
             for (u16& index : *indices)
-                index = u16(newIndices[index]);
+                index = newIndices[index];
         const std::vector<u8> vertices = m_vertices;
         const std::vector<u32> matrices = m_matrices;
         const std::vector<f32> weights = m_weights;

@@ -187,8 +187,9 @@ void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
         });
 }
 
-// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. In the result, the parent
-// of the model checks MDL_INST_DIRTY, without which a temporary effect has ended, and MDL_INST_CHANGING.
+// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. The parent of the model
+// checks two things in the result: without MDL_INST_DIRTY, a temporary effect has ended. With one of MDL_INST_CHANGING,
+// the next frame has to update the model again.
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     const bool canChange = IsLoaded() && flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED);

@@ -237,27 +237,38 @@ private:
         return constant;
     }
 
-    // Reads a record that replaces a material. It has lists with a value for each texture or constant.
-    MdlEffectMaterial ReadMaterial(u64 offset) {
-        const u64 program = offset, textureCountField = offset + 4, textureSourceList = offset + 8,
-                  textureIndexList = offset + 12, constantCountField = offset + 16, constantNameList = offset + 20,
-                  constantSourceList = offset + 24, valueIndexList = offset + 28;
-        MdlEffectMaterial material;
-        material.program = ReadFileName(program);
-        const u32 textureCount = m_file.ReadWord(textureCountField),
-                  constantCount = m_file.ReadWord(constantCountField);
-        const auto textureSources = m_file.ReadMany<u32>(m_file.ResolveOffset(textureSourceList), textureCount);
-        const auto textureIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(textureIndexList), textureCount);
-        for (u32 i = 0; i < textureCount && m_file.IsValid(); ++i) {
-            if (textureSources[i] == MDL_EFFECT_TEXTURE && textureIndices[i] >= m_out.textures.size())
+    // Reads a list of constants: their number, and the offsets of their names, sources and values.
+    std::vector<MdlEffectConstant> ReadConstants(u64 offset) {
+        const u32 count = m_file.ReadWord(offset);
+        const auto names = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 4), count);
+        const auto sources = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 8), count);
+        const auto values = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 12), count);
+        std::vector<MdlEffectConstant> constants;
+        for (u32 i = 0; i < count && m_file.IsValid(); ++i)
+            constants.push_back(ReadConstant(sources[i], names[i], values[i]));
+        return constants;
+    }
+
+    // Reads a list of textures: their number, and the offsets of their sources and indices.
+    std::vector<MdlEffectTexture> ReadTextures(u64 offset) {
+        const u32 count = m_file.ReadWord(offset);
+        const auto sources = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 4), count);
+        const auto indices = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 8), count);
+        std::vector<MdlEffectTexture> textures;
+        for (u32 i = 0; i < count && m_file.IsValid(); ++i) {
+            if (sources[i] == MDL_EFFECT_TEXTURE && indices[i] >= m_out.textures.size())
                 m_file.Fail();
-            material.textures.push_back({textureSources[i], textureIndices[i]});
+            textures.push_back({sources[i], indices[i]});
         }
-        const auto constantNames = m_file.ReadMany<u32>(m_file.ResolveOffset(constantNameList), constantCount);
-        const auto constantSources = m_file.ReadMany<u32>(m_file.ResolveOffset(constantSourceList), constantCount);
-        const auto valueIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(valueIndexList), constantCount);
-        for (u32 i = 0; i < constantCount && m_file.IsValid(); ++i)
-            material.constants.push_back(ReadConstant(constantSources[i], constantNames[i], valueIndices[i]));
+        return textures;
+    }
+
+    // Reads a record that replaces a material: its program, textures and constants.
+    MdlEffectMaterial ReadMaterial(u64 offset) {
+        MdlEffectMaterial material;
+        material.program = ReadFileName(offset);
+        material.textures = ReadTextures(offset + 4);
+        material.constants = ReadConstants(offset + 16);
         return material;
     }
 

@@ -276,9 +276,16 @@ private:
         return count != 0;
     }
 
-    // Reads the counts and settings of a cloth, and then its lists.
-    bool ReadCloth(MdlCloth& cloth) {
-        const u32 groupCount = m_in.Get<u32>(), groupBoneCount = m_in.Get<u32>();
+    // How many entries the lists of a cloth have.
+    struct ClothCounts {
+        u32 groups, groupBones, indices, colliders, weights, springs, reducedSprings, reducedIndices;
+    };
+
+    // Reads the settings of a cloth, and the lengths of the lists that follow.
+    ClothCounts ReadClothHeader(MdlCloth& cloth) {
+        ClothCounts counts;
+        counts.groups = m_in.Get<u32>();
+        counts.groupBones = m_in.Get<u32>();
         cloth.material = m_in.Get<u32>();
         cloth.flags = m_in.Get<u8>();
         cloth.mass = m_in.Get<f32>();
@@ -286,25 +293,33 @@ private:
         cloth.bendSprings = m_in.Get<u8>();
         cloth.texSets = m_in.Get<u8>();
         cloth.vertexCount = m_in.Get<u16>();
-        const u32 indexCount = m_in.Get<u32>();
+        counts.indices = m_in.Get<u32>();
         cloth.lockedCount = m_in.Get<u32>();
-        const u32 colliderCount = m_in.Get<u32>(), weightCount = m_in.Get<u16>();
-        const u32 springCount = m_in.Get<u16>(), reducedSpringCount = m_in.Get<u16>();
+        counts.colliders = m_in.Get<u32>();
+        counts.weights = m_in.Get<u16>();
+        counts.springs = m_in.Get<u16>();
+        counts.reducedSprings = m_in.Get<u16>();
         cloth.reducedCount = m_in.Get<u16>();
-        const u32 reducedIndexCount = m_in.Get<u32>();
+        counts.reducedIndices = m_in.Get<u32>();
+        return counts;
+    }
 
+    // Returns false if the cloth is corrupt.
+    bool ReadCloth(MdlCloth& cloth) {
+        const ClothCounts counts = ReadClothHeader(cloth);
         const bool isBlended = cloth.flags & MDL_CLOTH_BLENDED;
-        cloth.groupBoneCounts = m_in.GetMany<u32>(groupCount);
-        cloth.groupBones = m_in.GetMany<u32>(groupBoneCount);
+        const u64 vertexSize = sizeof(Vec3) + cloth.texSets * sizeof(Vec2);
+        cloth.groupBoneCounts = m_in.GetMany<u32>(counts.groups);
+        cloth.groupBones = m_in.GetMany<u32>(counts.groupBones);
         cloth.matrices = m_in.GetMany<u32>(isBlended ? cloth.vertexCount : cloth.lockedCount);
-        cloth.vertices = m_in.GetMany<u8>(u64(cloth.vertexCount) * (sizeof(Vec3) + cloth.texSets * sizeof(Vec2)));
-        cloth.indices = m_in.GetMany<u16>(indexCount);
-        cloth.colliders = m_in.GetMany<MdlClothCollider>(colliderCount);
-        cloth.weights = m_in.GetMany<f32>(weightCount);
-        if (!ReadSprings(cloth.springs, springCount, cloth.vertexCount) ||
-            !ReadSprings(cloth.reducedSprings, reducedSpringCount, cloth.reducedCount))
+        cloth.vertices = m_in.GetMany<u8>(cloth.vertexCount * vertexSize);
+        cloth.indices = m_in.GetMany<u16>(counts.indices);
+        cloth.colliders = m_in.GetMany<MdlClothCollider>(counts.colliders);
+        cloth.weights = m_in.GetMany<f32>(counts.weights);
+        if (!ReadSprings(cloth.springs, counts.springs, cloth.vertexCount) ||
+            !ReadSprings(cloth.reducedSprings, counts.reducedSprings, cloth.reducedCount))
             return false;
-        cloth.reducedIndices = m_in.GetMany<u16>(reducedIndexCount);
+        cloth.reducedIndices = m_in.GetMany<u16>(counts.reducedIndices);
         const bool hasReducedLevel = !(cloth.flags & MDL_CLOTH_FULL_ONLY);
         if (hasReducedLevel && !ReadRefines(cloth))
             return false;
@@ -424,8 +439,7 @@ private:
         for (u32 level = 1; level < 3; ++level)
             if (indexCounts[level] != indexCounts[level - 1])
                 geoset.reduced[level - 1] = m_in.GetMany<u16>(indexCounts[level]);
-        const u32 stride = GrFvfGetVertexSize(geoset.format);
-        geoset.vertices = m_in.GetMany<u8>(u64(geoset.vertexCount) * stride);
+        geoset.vertices = m_in.GetMany<u8>(u64(geoset.vertexCount) * GrFvfGetVertexSize(geoset.format));
         geoset.groupBoneCounts = m_in.GetMany<u32>(groupCount);
         geoset.groupBones = m_in.GetMany<u32>(groupBoneCount);
         geoset.seams = m_in.GetMany<MdlSeam>(seamCount);
@@ -433,12 +447,20 @@ private:
             return false;
 
         RequireBones(geoset.groupBones);
-        return HasValidVertexGroups(geoset) && Sum(geoset.groupBoneCounts) == groupBoneCount &&
-               geoset.material < m_out.MaterialCount() &&
-               std::count(geoset.groupBoneCounts.begin(), geoset.groupBoneCounts.end(), 0u) == 0 &&
-               AreValidTriangles(geoset.indices, geoset.vertexCount) &&
-               AreValidTriangles(geoset.LevelIndices(1), geoset.vertexCount) &&
-               AreValidTriangles(geoset.LevelIndices(2), geoset.vertexCount);
+        return IsValidGeoset(geoset);
+    }
+
+    // Checks the references within a geoset, and its material.
+    bool IsValidGeoset(const MdlGeoset& geoset) const {
+        if (geoset.material >= m_out.MaterialCount())
+            return false;
+        const bool hasEmptyGroup = std::ranges::count(geoset.groupBoneCounts, 0u) != 0;
+        if (hasEmptyGroup || Sum(geoset.groupBoneCounts) != geoset.groupBones.size())
+            return false;
+        for (u32 level = 0; level < 3; ++level)
+            if (!AreValidTriangles(geoset.LevelIndices(level), geoset.vertexCount))
+                return false;
+        return HasValidVertexGroups(geoset);
     }
 
     // Returns whether the bone group of each vertex exists. In a vertex, it follows the position.

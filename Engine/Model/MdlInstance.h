@@ -79,6 +79,7 @@ public:
     void BuildPlaceholder();
     bool NeedsAnimation() const;
     void CreateRenderModel();
+    std::vector<HGrGeometry> CreatePartGeometries(HGrGeometry emptyGeoset);
     void SetFixedTransforms();
     void CreateLights();
     void DropRenderObjects();
@@ -87,6 +88,7 @@ public:
     // MdlApi.cpp
     // Replaces the parts of an assembled model. `classFlags` receives the class flags of each part, unless it is null.
     void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);
+    void CombineParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* classFlags);
     void KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vector<MdlLocationState> oldStates);
     MdlLocationState* FindFreeLocation(u32 key);
     void MakeLocations();

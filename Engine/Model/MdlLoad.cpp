@@ -289,7 +289,11 @@ MdlFileContent GetContent(const char16_t* name, u32 wanted, bool& isLoading) {
 void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 asyncFlag) {
     if (!geometry && !definition)
         return;
-    const u32 wanted = (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u) | asyncFlag;
+    u32 wanted = asyncFlag;
+    if (geometry)
+        wanted |= MDL_WANT_GEOMETRY;
+    if (definition)
+        wanted |= MDL_WANT_DEFINITION;
     bool isLoading;
     MdlFileContent content = GetContent(name, wanted, isLoading);
     const u32 id = FileNameToId(name);
