@@ -64,14 +64,16 @@ private:
 }  // namespace
 
 void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds) {
+    const Vec3 up{0, 0, -1};                    // z points down
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    GrTransLookAt(GR_TRANS_VIEW, camera.position, {0, 0, 0}, {0, 0, -1});
+    GrTransLookAt(GR_TRANS_VIEW, camera.position, {0, 0, 0}, up);
     FrameSetPerspective(frame, 0, camera.fieldOfView, camera.farDistance);
     ModelPushView();
     ModelViewChanged(camera.position, Vec3Normalize(-camera.position));
 
+    constexpr u32 drawFlags = 0;
     std::vector<HGrModel> models;
-    ModelRender(model, &models, seconds, 0);
+    ModelRender(model, &models, seconds, drawFlags);
     const u32 count = u32(models.size());
     GrModelsSetLightZone(count, models.data(), lights);
     GrModelsCaptureView(count, models.data());

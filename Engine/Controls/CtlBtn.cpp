@@ -89,6 +89,7 @@ private:
             SetChecked(!m_isChecked);
             FrameNotifyParent(m_frame, m_isChecked ? CTL_BTN_NOTIFY_CHECKED : CTL_BTN_NOTIFY_UNCHECKED);
         }
+        // The owner may have destroyed the button in response to the change of its check mark.
         if (FrameIsValid(m_frame))
             FrameNotifyParent(m_frame, CTL_BTN_NOTIFY_CLICK);
     }
@@ -140,23 +141,27 @@ private:
         *measure.size = {mark.width + mark.gap + labelSize.width, std::max(mark.height, labelSize.height)};
     }
 
+    // Draws the check mark at the left and the label beside it. Without a mark, the label is centred.
     void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
+        const bool isMarkLayerBuilt = content.layers & 1u << MARK_LAYER;
+        const bool isTextLayerBuilt = content.layers & 1u << FrameTextLayer;
         FrameRect labelRect = content.client;
         u32 alignment = FRAME_TEXT_MIDDLE;
         if (HasMark()) {
             const CtlBtnMark mark = GetMark();
             const f32 bottom = (content.height - mark.height) / 2;
-            if (content.layers & 1u << MARK_LAYER)
+            if (isMarkLayerBuilt)
                 FrameDrawPart(m_frame, CTL_BTN_PART_MARK, 0, {0, bottom, mark.width, bottom + mark.height}, MARK_LAYER,
                               0);
             labelRect.left = std::min(mark.width + mark.gap, labelRect.right);
         } else {
             alignment |= FRAME_TEXT_CENTRE;
         }
-        if (!(m_style & CTL_BTN_NO_LABEL) && content.layers & 1u << FrameTextLayer)
+        const bool hasLabel = !(m_style & CTL_BTN_NO_LABEL);
+        if (hasLabel && isTextLayerBuilt)
             CtlSendLabel(msg, CTL_BTN_LABEL, m_caption.Text(), labelRect, alignment, 0,
                          FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
-        if (content.layers & 1u << MARK_LAYER && FrameHasFocus(m_frame))
+        if (isMarkLayerBuilt && FrameHasFocus(m_frame))
             CtlDrawFocusArt(m_frame, content.client, MARK_LAYER);
     }
 

@@ -19,11 +19,7 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_CREATE: FrameSetDoubleClicks(m_frame, FRAME_DOUBLE_CLICKS_IGNORE); break;
-        case FRAME_MSG_LANGUAGE:
-            // Use a copy: if a text is decoded immediately, the items are sorted during this loop.
-            for (Item& item : std::vector(m_items))
-                item.text.Refresh(m_frame);
-            break;
+        case FRAME_MSG_LANGUAGE: RequestTexts(); break;
         case FRAME_MSG_TEXT:
             for (Item& item : m_items) {
                 if (item.text.OnMessage(msg, a)) {
@@ -45,12 +41,7 @@ public:
                 OnRelease(a.Ref<FrameMouseMsg>().Point());
             break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure(); return 0;
-        case FRAME_MSG_CONTENT_BUILT:
-            if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer && m_selected >= 0)
-                CtlSendLabel(msg, CTL_DROP_LIST_LABEL, m_items[size_t(m_selected)].text.Text(),
-                             a.Ref<FrameContentMsg>().client, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
-                             FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
-            break;
+        case FRAME_MSG_CONTENT_BUILT: DrawSelected(msg, a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_CHILD_NOTIFY: OnPopupNotify(a.Ref<FrameNotify>()); return 0;
         case CTL_DROP_LIST_ADD: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), false));
         case CTL_DROP_LIST_ADD_DISABLED: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), true));
@@ -61,6 +52,7 @@ public:
             UpdateContent();
             return 0;
         case CTL_DROP_LIST_CLOSE:
+            // If this is the owner's response to the notification that the list opens, the list stays closed.
             m_mayOpen = false;
             Close();
             return 0;
@@ -105,6 +97,22 @@ private:
     Item& GetItem(s32 index) {
         ASSERT(index >= 0 && size_t(index) < m_items.size());
         return m_items[size_t(index)];
+    }
+
+    // Requests the items' texts in the current language. Each text arrives with FRAME_MSG_TEXT and has the key of its
+    // item, so it reaches the real items although the requests are sent from copies. Copies are needed because a text
+    // may arrive immediately, which sorts the items during this loop.
+    void RequestTexts() {
+        for (Item& item : std::vector(m_items))
+            item.text.Refresh(m_frame);
+    }
+
+    void DrawSelected(const FrameMsg& msg, const FrameContentMsg& content) const {
+        const bool isTextLayerBuilt = content.layers & 1u << FrameTextLayer;
+        if (!isTextLayerBuilt || m_selected < 0)
+            return;
+        CtlSendLabel(msg, CTL_DROP_LIST_LABEL, m_items[size_t(m_selected)].text.Text(), content.client,
+                     FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0, FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
     }
 
     void UpdateContent() {
@@ -220,10 +228,12 @@ private:
         const f32 neededWidth = FrameGetDesiredSize(m_popup, {}).width + barWidth;
         const FrameSize size{std::max(m_width > 0 ? m_width : controlSize.width, neededWidth),
                              rows * metrics.entryHeight + popupInsets.bottom + popupInsets.top};
-        FramePoint position{-insets.left, -insets.bottom - size.height};
-        if (FrameMapPoint(m_frame, position, 0).y < 0)
-            position.y = controlSize.height - insets.bottom;
-        FrameSetRect(m_popup, position, size);
+        // Positions of the pop-up's lower left corner. They are relative to the control's client area, which begins
+        // inside its border, so the control's own corner is at (-insets.left, -insets.bottom). y points up.
+        const FramePoint below{-insets.left, -insets.bottom - size.height};
+        const FramePoint above{-insets.left, controlSize.height - insets.bottom};
+        const bool isBelowScreen = FrameMapPoint(m_frame, below, 0).y < 0;
+        FrameSetRect(m_popup, isBelowScreen ? above : below, size);
     }
 
     void Close() {

@@ -58,13 +58,15 @@ size_t PreviousWord(u16string_view text, size_t index) {
 class CtlEdit {
 public:
     explicit CtlEdit(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {
-        // Reserve enough memory that the text isn't moved while it grows, which would leave copies of the secret.
-        constexpr size_t maxSecretLength = 1024;
         if (!IsSecret())
             return;
+        // Reserve enough memory that the text isn't moved while it grows, which would leave copies of the secret.
+        constexpr size_t maxSecretLength = 1024;
         m_text.reserve(maxSecretLength);
         s_secrets.AddTail(this);
-        EdErrorAddWipe([] {                         // the same function each time, which is only added once
+        // Overwrite the secrets of all boxes before an error report is written. The function is the same each time, and
+        // is only added once.
+        EdErrorAddWipe([] {
             for (CtlEdit& edit : s_secrets)
                 EdErrorWipe(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
         });
@@ -111,6 +113,9 @@ private:
 
     // Keyboard
     void OnChar(const FrameKeyMsg& key);
+    size_t GetStepTarget(bool isForward, bool isWholeWord) const;
+    void EraseStep(bool isForward, bool isWholeWord);
+    void MoveStep(bool isForward, bool isWholeWord, bool isSelecting);
     bool OnKeyDown(const FrameKeyMsg& key);
     bool HandleShortcut(const FrameKeyMsg& key);
     void MoveCaret(CaretPosition position, bool isSelecting);
@@ -139,9 +144,12 @@ private:
     static CaretPosition GetLineEnd(const u16string& shown, const std::vector<Line>& lines, size_t line);
     size_t FindIndexAt(u16string_view text, f32 x) const;
     CaretPosition FindCaretPosition(FramePoint point) const;
+    size_t ToTextIndex(size_t shownIndex) const;
     CaretPosition FindPositionBelow(s32 lineCount) const;
     void MoveToLineEdge(bool isEnd, bool isSelecting);
     void ScrollToCaret();
+    // Converts a point of the text to the client area. Scrolling moves the text to the left and up, and y points up.
+    FramePoint ScrollPoint(FramePoint point) const { return {point.x - m_scroll.x, point.y + m_scroll.y}; }
     void RedrawText();
 
     // Drawing
@@ -149,6 +157,8 @@ private:
     void DrawText(const FrameMsg& msg, const FrameContentMsg& content, const u16string& shown,
                   const std::vector<Line>& lines) const;
     void DrawMarksAndSelection(const u16string& shown, const std::vector<Line>& lines) const;
+    void DrawInputMode(const FrameContentMsg& content) const;
+    void DrawCaret(const u16string& shown, const std::vector<Line>& lines) const;
     void DrawRange(const u16string& shown, const std::vector<Line>& lines, Range range, s32 part) const;
     void UpdateCapsTip();
     void EnableInputMethod(bool enable) const;
@@ -213,7 +223,10 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_isPressed)
             MoveCaret(FindCaretPosition(a.Ref<FrameMouseMsg>().Point()), true);
         break;
-    case FRAME_MSG_MOUSE_UP: m_isPressed &= a.Ref<FrameMouseMsg>().button != EvtButtonLeft; break;
+    case FRAME_MSG_MOUSE_UP:
+        if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+            m_isPressed = false;
+        break;
     case FRAME_MSG_ENABLE:
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
     case FRAME_MSG_FONT:
@@ -291,18 +304,22 @@ void CtlEdit::Wipe(u16string& text) const {
     text.clear();
 }
 
-// Replaces a part of the text, and moves the caret after the new part. Cuts off what exceeds the maximum length,
-// without splitting a surrogate pair. Returns false if there is nothing to change.
+// Cuts off what exceeds the maximum length, without splitting a surrogate pair.
+u16string_view Truncate(u16string_view text, size_t maxLength) {
+    if (text.size() <= maxLength)
+        return text;
+    const bool splitsPair = maxLength > 0 && IsLowSurrogate(text[maxLength]);
+    return text.substr(0, splitsPair ? maxLength - 1 : maxLength);
+}
+
+// Replaces a part of the text, and moves the caret after the new part. Cuts off what exceeds the maximum length.
+// Returns false if there is nothing to change.
 bool CtlEdit::Replace(Range range, u16string_view replacement) {
-    const size_t remainingLength = m_text.size() - (range.end - range.start);
-    size_t freeLength = replacement.size();
     if (m_maxLength > 0) {
-        const size_t maxLength = std::max<size_t>(m_maxLength - 1, remainingLength);    // without the terminator
-        freeLength = maxLength - remainingLength;
-    }
-    if (freeLength < replacement.size()) {
-        const bool splitsPair = IsLowSurrogate(replacement[freeLength]) && freeLength > 0;
-        replacement = replacement.substr(0, splitsPair ? freeLength - 1 : freeLength);
+        const size_t maxLength = m_maxLength - 1;       // without the terminator
+        const size_t remainingLength = m_text.size() - (range.end - range.start);
+        const bool isFull = remainingLength >= maxLength;
+        replacement = Truncate(replacement, isFull ? 0 : maxLength - remainingLength);
     }
     if (replacement.empty() && range.start == range.end)
         return false;
@@ -355,7 +372,8 @@ void CtlEdit::Complete() {
     m_caret = m_text.size();
 }
 
-// Replaces the completion with the next or previous one for the typed part.
+// Replaces the completion with the next or previous one for the typed part. A completion is always selected, so what
+// the player has typed is the text before the selection.
 void CtlEdit::ChangeCompletion(bool isForward) {
     const u16string typed = m_text.substr(0, GetSelection().start);
     std::vector<u16string> matches;
@@ -374,35 +392,57 @@ void CtlEdit::ChangeCompletion(bool isForward) {
     FrameNotifyParent(m_frame, CTL_EDIT_NOTIFY_CHANGED);
 }
 
-// Inserts a character that the player has typed. Characters beyond 0xFFFF arrive as two units.
+// Inserts a character that the player has typed. Characters beyond 0xFFFF arrive as two units, a surrogate pair.
 void CtlEdit::OnChar(const FrameKeyMsg& key) {
     constexpr char16_t deleteCharacter = 127;
     const char16_t character = char16_t(key.code);
-    const char16_t pair[] = {m_highSurrogate, character};
+    const char16_t previousHighSurrogate = m_highSurrogate;
     m_highSurrogate = 0;
-    if (IsHighSurrogate(character))
-        m_highSurrogate = character;
-    else if (IsLowSurrogate(character) && pair[0])
-        Insert({pair, 2});
-    else if (character >= u' ' && character != deleteCharacter && !IsLowSurrogate(character))
+    if (IsHighSurrogate(character)) {
+        m_highSurrogate = character;            // wait for the second unit
+    } else if (IsLowSurrogate(character)) {
+        const char16_t pair[] = {previousHighSurrogate, character};
+        if (previousHighSurrogate)
+            Insert({pair, 2});
+    } else if (character >= u' ' && character != deleteCharacter) {
         Insert({&character, 1});
+    }
+}
+
+// Returns where a step by one character or word leads from the caret.
+size_t CtlEdit::GetStepTarget(bool isForward, bool isWholeWord) const {
+    if (isWholeWord)
+        return isForward ? NextWord(m_text, m_caret) : PreviousWord(m_text, m_caret);
+    return isForward ? NextCharacter(m_text, m_caret) : PreviousCharacter(m_text, m_caret);
+}
+
+// Erases the selection or, without one, what a step would skip.
+void CtlEdit::EraseStep(bool isForward, bool isWholeWord) {
+    const size_t target = GetStepTarget(isForward, isWholeWord);
+    Erase(HasSelection() ? GetSelection() : Range{std::min(m_caret, target), std::max(m_caret, target)});
+}
+
+// Moves the caret by a step. If the step would only end the selection, moves it to that end of the selection.
+void CtlEdit::MoveStep(bool isForward, bool isWholeWord, bool isSelecting) {
+    const bool endsSelection = HasSelection() && !isSelecting && !isWholeWord;
+    size_t target = GetStepTarget(isForward, isWholeWord);
+    if (endsSelection)
+        target = isForward ? GetSelection().end : GetSelection().start;
+    MoveCaret({target}, isSelecting);
 }
 
 // Returns false if the box has no use for the key.
 bool CtlEdit::OnKeyDown(const FrameKeyMsg& key) {
+    // `modifiers` doesn't include the right Control key, since the player can assign a command to it. Here, it acts
+    // like the left one.
     const bool isControlHeld = key.modifiers & EvtModControl || EvtIsKeyDown(KEY_RIGHT_CONTROL);
     const bool isSelecting = key.modifiers & EvtModShift;
-    // Without Shift, the left and right keys move the caret to that end of the selection.
-    const bool endsSelection = HasSelection() && !isSelecting && !isControlHeld;
-    const Range selection = GetSelection();
-    const size_t previous = isControlHeld ? PreviousWord(m_text, m_caret) : PreviousCharacter(m_text, m_caret);
-    const size_t next = isControlHeld ? NextWord(m_text, m_caret) : NextCharacter(m_text, m_caret);
     UpdateCapsTip();
     switch (key.code) {
-    case EvtKeyBackspace: Erase(HasSelection() ? selection : Range{previous, m_caret}); return true;
-    case EvtKeyDelete: Erase(HasSelection() ? selection : Range{m_caret, next}); return true;
-    case EvtKeyLeft: MoveCaret({endsSelection ? selection.start : previous}, isSelecting); return true;
-    case EvtKeyRight: MoveCaret({endsSelection ? selection.end : next}, isSelecting); return true;
+    case EvtKeyBackspace:
+    case EvtKeyDelete: EraseStep(key.code == EvtKeyDelete, isControlHeld); return true;
+    case EvtKeyLeft:
+    case EvtKeyRight: MoveStep(key.code == EvtKeyRight, isControlHeld, isSelecting); return true;
     case EvtKeyHome:
     case EvtKeyEnd: MoveToLineEdge(key.code == EvtKeyEnd, isSelecting); return true;
     case EvtKeyUp:
@@ -465,21 +505,28 @@ void CtlEdit::SelectAll() {
     m_isAtLineEnd = false;
 }
 
+// Returns the frame that handles keys for which the edit box has no use, or 0 if there is none: the dialog that
+// contains the box. In a window without a dialog, the window itself handles Tab, which moves to the next edit box.
+HFrame FindKeyHandler(HFrame edit, u32 key) {
+    for (HFrame frame = FrameGetParent(edit); frame; frame = FrameGetParent(frame)) {
+        if (FrameHasProc(frame, CtlDefProc))
+            return frame;
+    }
+    if (key != EvtKeyTab)
+        return 0;
+    HFrame window = edit;
+    while (window && !FrameTestStyle(window, FRAME_STYLE_WINDOW))
+        window = FrameGetParent(window);
+    return window;
+}
+
 // Notifies the owner of a key, then passes it on to the dialog. If neither handles Escape, the box gives up the focus,
 // so that the next Escape reaches the window.
 void CtlEdit::PassOnKey(u32 notification, const FrameKeyMsg& key) {
     if (FrameNotifyParent(m_frame, notification) || !FrameIsValid(m_frame) || !FrameHasFocus(m_frame))
         return;
-    HFrame dialog = FrameGetParent(m_frame);
-    while (dialog && !FrameHasProc(dialog, CtlDefProc))
-        dialog = FrameGetParent(dialog);
-    if (!dialog && key.code == EvtKeyTab) {
-        // Tab moves to the next edit box even in windows that aren't dialogs.
-        dialog = m_frame;
-        while (dialog && !FrameTestStyle(dialog, FRAME_STYLE_WINDOW))
-            dialog = FrameGetParent(dialog);
-    }
-    const bool isHandled = dialog && CtlDefHandleKey(dialog, key.code, key.modifiers);
+    const HFrame handler = FindKeyHandler(m_frame, key.code);
+    const bool isHandled = handler && CtlDefHandleKey(handler, key.code, key.modifiers);
     if (!isHandled && key.code == EvtKeyEscape)
         FrameSetFocus(0);
 }
@@ -613,11 +660,21 @@ size_t CtlEdit::FindIndexAt(u16string_view text, f32 x) const {
         else
             high = middle - 1;
     }
-    const size_t next = NextCharacter(text, low);
-    const bool isNextNearer = next > low && GetWidth(text.substr(0, next)) - x < x - GetWidth(text.substr(0, low));
-    const size_t index = isNextNearer ? next : low;
-    const bool isInPair = index < text.size() && IsLowSurrogate(text[index]);
-    return isInPair ? index - 1 : index;
+    const size_t left = low, right = NextCharacter(text, low);
+    const f32 leftDistance = x - GetWidth(text.substr(0, left));
+    const f32 rightDistance = GetWidth(text.substr(0, right)) - x;
+    const size_t nearest = rightDistance < leftDistance ? right : left;
+    // The search ignores surrogate pairs, so `left` can be in the middle of one. The caret goes before that character.
+    const bool isInPair = nearest < text.size() && IsLowSurrogate(text[nearest]);
+    return isInPair ? nearest - 1 : nearest;
+}
+
+// Converts an index of the shown text, which includes the composition at the caret, to one of m_text.
+size_t CtlEdit::ToTextIndex(size_t shownIndex) const {
+    const size_t compositionEnd = m_caret + m_composition.size();
+    if (shownIndex <= m_caret)
+        return shownIndex;
+    return shownIndex <= compositionEnd ? m_caret : shownIndex - m_composition.size();
 }
 
 // Returns the position that is nearest to a point.
@@ -633,9 +690,7 @@ CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
         index == text.size() ? GetLineEnd(shown, lines, lineIndex) : CaretPosition{line.start + index};
     if (position.index <= m_caret || m_composition.empty())
         return position;
-    // The shown text includes the composition, which isn't part of m_text.
-    const size_t compositionEnd = m_caret + m_composition.size();
-    return {position.index <= compositionEnd ? m_caret : position.index - m_composition.size()};
+    return {ToTextIndex(position.index)};
 }
 
 // Returns the position that is `lineCount` lines below the caret.
@@ -677,32 +732,34 @@ void CtlEdit::ScrollToCaret() {
         const f32 top = m_size.height - caret.y - height;
         m_scroll.y = GetScrollToShow(m_scroll.y, top, top + height, m_size.height);
     }
-    PlaceCandidates({caret.x - m_scroll.x, caret.y + m_scroll.y});
+    PlaceCandidates(ScrollPoint(caret));
     RedrawText();
 }
 
+// Draws a skin's part, such as the selection, behind a range of the text: one rectangle for each line.
 void CtlEdit::DrawRange(const u16string& shown, const std::vector<Line>& lines, Range range, s32 part) const {
     for (const Line& line : lines) {
         const size_t first = std::max(range.start, line.start), end = std::min(range.end, line.start + line.length);
         if (first >= end)
             continue;
-        const FramePoint corner = GetPoint(shown, lines, first);
-        const f32 x = corner.x - m_scroll.x, y = corner.y + m_scroll.y;
+        const FramePoint corner = ScrollPoint(GetPoint(shown, lines, first));
         const f32 width = GetWidth(u16string_view(shown).substr(first, end - first));
-        FrameDrawPart(m_frame, part, 0, {x, y, x + width, y + FrameGetFontHeight(m_frame)}, MARK_LAYER, 0);
+        FrameDrawPart(m_frame, part, 0, {corner.x, corner.y, corner.x + width, corner.y + FrameGetFontHeight(m_frame)},
+                      MARK_LAYER, 0);
     }
 }
 
 void CtlEdit::DrawMarksAndSelection(const u16string& shown, const std::vector<Line>& lines) const {
     // Draw each series of marked characters as one range.
     const size_t count = std::min(m_marks.size(), m_text.size());
-    for (size_t start = 0; start < count; ++start) {
+    size_t start = 0;
+    while (start < count) {
         size_t end = start;
         while (end < count && m_marks[end])
             ++end;
         if (end > start)
             DrawRange(shown, lines, {start, end}, CTL_EDIT_PART_MARK);
-        start = end;
+        start = end + 1;                        // the character at `end` isn't marked
     }
     DrawRange(shown, lines, GetVisibleSelection(), CTL_EDIT_PART_SELECTION);
 }
@@ -711,26 +768,33 @@ CtlEdit::Range CtlEdit::GetVisibleSelection() const {
     return m_composition.empty() && FrameHasFocus(m_frame) ? GetSelection() : Range{};
 }
 
+// Draws the icon that shows the state of the input method, at the right end of the box.
+void CtlEdit::DrawInputMode(const FrameContentMsg& content) const {
+    constexpr f32 iconSize = 17;
+    const f32 bottom = (content.height - iconSize) / 2;
+    FrameDrawPart(m_frame, CTL_EDIT_PART_MODE, 0, {content.width - iconSize, bottom, content.width, bottom + iconSize},
+                  MARK_LAYER, 0);
+}
+
+void CtlEdit::DrawCaret(const u16string& shown, const std::vector<Line>& lines) const {
+    const FramePoint corner = ScrollPoint(GetCaretPoint(shown, lines));
+    CtlFillRect(m_frame,
+                {corner.x, corner.y, corner.x + FrameGetPixelSize(), corner.y + FrameGetFontHeight(m_frame)},
+                TEXT_COLOR, FrameCaretLayer);
+}
+
 void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
     const SecretString shown = GetShownText();
     const std::vector<Line> lines = GetLines(shown);
     if (content.layers & 1u << MARK_LAYER) {
         DrawMarksAndSelection(shown, lines);
-        if (HasStyle(CTL_EDIT_INPUT_METHODS)) {
-            constexpr f32 iconSize = 17;
-            const f32 bottom = (content.height - iconSize) / 2;
-            FrameDrawPart(m_frame, CTL_EDIT_PART_MODE, 0,
-                          {content.width - iconSize, bottom, content.width, bottom + iconSize}, MARK_LAYER, 0);
-        }
+        if (HasStyle(CTL_EDIT_INPUT_METHODS))
+            DrawInputMode(content);
     }
     if (content.layers & 1u << FrameTextLayer)
         DrawText(msg, content, shown, lines);
-    if (content.layers & 1u << FrameCaretLayer) {
-        const FramePoint caret = GetCaretPoint(shown, lines);
-        const f32 x = caret.x - m_scroll.x, y = caret.y + m_scroll.y;
-        CtlFillRect(m_frame, {x, y, x + FrameGetPixelSize(), y + FrameGetFontHeight(m_frame)}, TEXT_COLOR,
-                    FrameCaretLayer);
-    }
+    if (content.layers & 1u << FrameCaretLayer)
+        DrawCaret(shown, lines);
 }
 
 // Draws the text line by line, with the selected part in another state, then the hint and the line below the
@@ -766,13 +830,10 @@ void CtlEdit::DrawText(const FrameMsg& msg, const FrameContentMsg& content, cons
         CtlSendLabel(msg, CTL_EDIT_LABEL, m_hint.Text(), content.client,
                      FRAME_TEXT_MIDDLE | (IsSingleLine() ? u32(FRAME_TEXT_SINGLE_LINE) : 0), 0, CTL_LABEL_GREY);
     // Underline the composition.
-    const FramePoint start = GetPoint(shown, lines, m_caret);
-    const FramePoint end = GetPoint(shown, lines, m_caret + m_composition.size());
+    const FramePoint start = ScrollPoint(GetPoint(shown, lines, m_caret));
+    const FramePoint end = ScrollPoint(GetPoint(shown, lines, m_caret + m_composition.size()));
     if (end.x > start.x)
-        CtlFillRect(m_frame,
-                    {start.x - m_scroll.x, start.y + m_scroll.y, end.x - m_scroll.x,
-                     start.y + m_scroll.y + FrameGetPixelSize()},
-                    TEXT_COLOR, FrameTextLayer);
+        CtlFillRect(m_frame, {start.x, start.y, end.x, start.y + FrameGetPixelSize()}, TEXT_COLOR, FrameTextLayer);
 }
 
 // The tooltip of a masked box while Caps Lock is on: a text control, to which the skin's procedure is added.

@@ -145,12 +145,13 @@ private:
         UpdateLayout();
     }
 
+    // Finds the item next to the one with the id `query.reference`. Several items can have that id. If `query.frame`
+    // contains one of them, that one is meant. `query.frame` then receives the item that was found.
     bool GetAdjacent(const CtlFrameListAdjacent& query, bool onlyShown) const {
-        // Several items can have the same id. `query.frame` can say which of them is the reference.
         HFrame reference = query.frame ? *query.frame : 0;
-        const bool isReference =
+        const bool isFrameGiven =
             std::ranges::find(m_items, reference) != m_items.end() && FrameGetChildId(reference) == query.reference;
-        if (!isReference)
+        if (!isFrameGiven)
             reference = FindItem(query.reference);
         const HFrame item = FindAdjacent(query.mode, reference, onlyShown);
         if (item && query.frame)

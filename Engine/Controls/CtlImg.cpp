@@ -16,7 +16,7 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_CREATE:
-            FrameSetMouseFlags(m_frame, 0, ~0u);
+            FrameSetMouseFlags(m_frame, 0, ~0u);        // the mouse goes through the image to the frame behind it
             if (const auto* image = a.Ref<FrameArg>().Ptr<CtlImage>())
                 Set(*image);
             break;

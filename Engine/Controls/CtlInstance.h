@@ -10,6 +10,7 @@ struct CtlObject {
     u32  runningCalls = 0;
     bool isDestroyed = false;
 
+    // Creates the object for a new frame. `args` are the arguments of its constructor.
     template <typename... Args>
     static void Make(const FrameMsg& msg, const Args&... args) {
         ASSERT(!*msg.instance);
@@ -19,7 +20,8 @@ struct CtlObject {
         ASSERT(msg.instance && *msg.instance);
         return *msg.Instance<CtlObject>();
     }
-    // Returns the result of handle(CtlObject&).
+    // Returns the result of handle(CtlObject&). A message can destroy the frame while the object is still handling an
+    // earlier one. The running calls are counted so that the object stays until the last of them has returned.
     template <typename Handle>
     static intptr_t Call(const FrameMsg& msg, Handle handle) {
         CtlObject& state = Get(msg);
@@ -58,7 +60,7 @@ public:
             if constexpr (requires { T::OnClassMessage(msg, a); })
                 T::OnClassMessage(msg, a);
             return 0;
-        case FRAME_MSG_CREATE: CtlObject<T>::Make(msg, msg); break;
+        case FRAME_MSG_CREATE: CtlObject<T>::Make(msg, msg); break;    // the message is also the constructor's argument
         }
         return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) { return state.object.OnMessage(msg, a, b); });
     }

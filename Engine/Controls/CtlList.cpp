@@ -260,23 +260,32 @@ private:
         FrameInvalidate(m_frame);
     }
 
+    // Scrolls as little as needed to make the selected entry completely visible.
     void ShowSelected() {
         FrameInvalidate(m_frame);
         if (m_selected < 0)
             return;
-        const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height;
-        // The entry is completely visible at all scroll positions between these two.
-        const f32 minScroll = top + height - m_size.height, maxScroll = std::max(top, minScroll);
-        ScrollTo(std::clamp(m_scroll, std::max(minScroll, 0.0f), maxScroll));
-        // If the list is the content of a view, the view has to scroll. It is the parent of the list's parent.
+        const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height, bottom = top + height;
+        // The entry is completely visible at all scroll positions between these two. If the list isn't high enough for
+        // an entry, minScroll exceeds `top`, and the lower edge of the entry is shown.
+        const f32 minScroll = std::max(bottom - m_size.height, 0.0f);
+        const f32 maxScroll = std::max(top, minScroll);
+        ScrollTo(std::clamp(m_scroll, minScroll, maxScroll));
+        ScrollView(top, bottom);
+    }
+
+    // If the list is the content of a view, it has its full height, and the view has to scroll instead. `top` and
+    // `bottom` are the edges of the part that must become visible, measured from the top of the list.
+    void ScrollView(f32 top, f32 bottom) const {
+        // The view is the parent of the list's parent.
         const HFrame clip = FrameGetParent(m_frame), view = clip ? FrameGetParent(clip) : 0;
         if (!view || !FrameHasProc(view, CtlViewProc))
             return;
         const CtlViewScroll scroll = CtlViewGetVertScroll(view);
         if (f32(scroll.position) > top)
             CtlViewSetVertScrollPos(view, s32(top));
-        else if (f32(scroll.position + scroll.page) < top + height)
-            CtlViewSetVertScrollPos(view, s32(std::ceil(top + height)) - scroll.page);
+        else if (f32(scroll.position + scroll.page) < bottom)
+            CtlViewSetVertScrollPos(view, s32(std::ceil(bottom)) - scroll.page);
     }
 
     FrameSize Measure() const {
@@ -293,21 +302,25 @@ private:
             const f32 top = content.height + m_scroll - f32(i) * metrics.entryHeight;
             const FrameRect row{metrics.leftMargin, top - metrics.entryHeight, content.width - metrics.rightMargin,
                                 top};
-            if (row.bottom > content.height || row.top < 0 || row.right < row.left)
-                continue;
-            const Entry& entry = m_entries[size_t(i)];
-            const bool isSelected = i == m_selected;
-            if (content.layers & 1u << HIGHLIGHT_LAYER && (isSelected || (i == m_hovered && !entry.isDisabled)))
-                FrameDrawPart(m_frame, CTL_LIST_PART_HIGHLIGHT, isSelected, row, HIGHLIGHT_LAYER, 0);
-            if (!(content.layers & 1u << FrameTextLayer))
-                continue;
-            const u32 alignment = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
-            if (entry.isDisabled)
-                CtlSendLabel(msg, CTL_LIST_LABEL_GREY, entry.text.Text(), row, alignment, 0, CTL_LABEL_GREY);
-            else
-                CtlSendLabel(msg, isSelected ? CTL_LIST_LABEL_SELECTED : CTL_LIST_LABEL, entry.text.Text(), row,
-                             alignment);
+            const bool isVisible = row.bottom <= content.height && row.top >= 0 && row.right >= row.left;
+            if (isVisible)
+                DrawEntry(msg, content.layers, i, row);
         }
+    }
+
+    void DrawEntry(const FrameMsg& msg, u32 layers, s32 index, const FrameRect& row) const {
+        const Entry& entry = m_entries[size_t(index)];
+        const bool isSelected = index == m_selected;
+        const bool isHighlighted = isSelected || (index == m_hovered && !entry.isDisabled);
+        if (layers & 1u << HIGHLIGHT_LAYER && isHighlighted)
+            FrameDrawPart(m_frame, CTL_LIST_PART_HIGHLIGHT, isSelected, row, HIGHLIGHT_LAYER, 0);
+        if (!(layers & 1u << FrameTextLayer))
+            return;
+        constexpr u32 alignment = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
+        if (entry.isDisabled)
+            CtlSendLabel(msg, CTL_LIST_LABEL_GREY, entry.text.Text(), row, alignment, 0, CTL_LABEL_GREY);
+        else
+            CtlSendLabel(msg, isSelected ? CTL_LIST_LABEL_SELECTED : CTL_LIST_LABEL, entry.text.Text(), row, alignment);
     }
 
     HFrame             m_frame;
@@ -320,21 +333,27 @@ private:
 
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
-// Returns the value of the digits at the start of the text, and skips them.
-u64 ParseNumber(const char16_t*& text) {
+// Both functions return the value at the start of the text, and move `text` behind it.
+u64 ReadNumber(const char16_t*& text) {
     u64 number = 0;
     for (; IsDigit(*text); ++text)
         number = number * 10 + u64(*text - u'0');
     return number;
 }
+u64 ReadLowerCaseLetter(const char16_t*& text) {
+    const char16_t letter = *text;
+    ++text;
+    return StrCharToLowerW(letter);
+}
 
 } // namespace
 
+// Numbers within the texts are compared by their value, so "a2" comes before "a10".
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b) {
     while (*a && *b) {
         const bool areNumbers = IsDigit(*a) && IsDigit(*b);
-        const u64 valueA = areNumbers ? ParseNumber(a) : StrCharToLowerW(*a++);
-        const u64 valueB = areNumbers ? ParseNumber(b) : StrCharToLowerW(*b++);
+        const u64 valueA = areNumbers ? ReadNumber(a) : ReadLowerCaseLetter(a);
+        const u64 valueB = areNumbers ? ReadNumber(b) : ReadLowerCaseLetter(b);
         if (valueA != valueB)
             return valueA > valueB ? 1 : -1;
     }

@@ -52,6 +52,7 @@ public:
             }
             const u16string_view tag = text.substr(1, tagEnd - 1);
             text.remove_prefix(tagEnd + 1);
+            // The text after a quote tag is taken as it is, even if it contains tags.
             const size_t quotedLength = GetQuotedLength(tag, text.size());
             if (quotedLength > 0) {
                 AddText(text.substr(0, quotedLength));
@@ -66,7 +67,8 @@ public:
 private:
     static bool IsLetter(char16_t c) { return (c | 0x20) >= u'a' && (c | 0x20) <= u'z'; }
 
-    // Returns how many of the following characters are plain text because of this tag, or 0 if it isn't a quote tag.
+    // Returns how many of the following characters are plain text because of this tag: 5 for <quote=5>, and all that
+    // remain for <quote>. Returns 0 for other tags.
     static size_t GetQuotedLength(u16string_view tag, size_t remainingLength) {
         const size_t equals = std::min(tag.find(u'='), tag.size());
         if (!IsSameText(tag.substr(0, equals), u"quote"))
@@ -74,6 +76,16 @@ private:
         if (equals == tag.size())
             return remainingLength;
         return std::min<size_t>(StrParseUintW(u16string(tag.substr(equals + 1)).c_str()), remainingLength);
+    }
+
+    // Starts a link. `value` is the part of the tag after "a=": the link's number and an optional colour, such as
+    // "12 color=#ff0000".
+    void BeginLink(u16string_view value) {
+        constexpr u16string_view colorKey = u"color=";
+        const size_t colorStart = value.find(colorKey);
+        m_isLink = true;
+        m_link = StrParseUintW(u16string(value).c_str());
+        m_linkColor = colorStart == value.npos ? 0 : ParseColor(value.substr(colorStart + colorKey.size()));
     }
 
     void ApplyTag(u16string_view tag) {
@@ -86,11 +98,7 @@ private:
             if (!m_colors.empty())
                 m_colors.pop_back();
         } else if (IsSameText(name, u"a")) {
-            constexpr u16string_view colorKey = u"color=";
-            const size_t colorStart = value.find(colorKey);
-            m_isLink = true;
-            m_link = StrParseUintW(u16string(value).c_str());
-            m_linkColor = colorStart == value.npos ? 0 : ParseColor(value.substr(colorStart + colorKey.size()));
+            BeginLink(value);
         } else if (IsSameText(name, u"/a")) {
             m_isLink = false;
         } else if (IsSameText(name, u"p")) {

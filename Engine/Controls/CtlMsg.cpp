@@ -62,7 +62,8 @@ void CtlSetFrameArt(HGrTexture texture) {
 
 void CtlClearFrameArt() { s_frameArt.reset(); }
 
-// Draws the texture's border, which is 3 of its 16 texels wide, along the edges of the rectangle.
+// Draws a border along the edges of the rectangle. The texture contains a frame whose border is 3 of its 16 texels
+// wide. The texture and the rectangle are divided into 3 x 3 parts, of which the middle one isn't drawn.
 void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer) {
     constexpr f32 border = 3, texels = 16;
     if (!s_frameArt)

@@ -93,6 +93,20 @@ private:
 
     void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
+    // Creates the button that selects a page. If the page has no procedure, it is only a disabled tab.
+    HFrame CreateTab(const CtlPageEntry& entry, FrameProc skin, bool isSelected) {
+        u32 style = CTL_BTN_RADIO | CTL_BTN_BACKGROUND;
+        if (isSelected)
+            style |= CTL_BTN_CHECKED;
+        if (!entry.procedure)
+            style |= FRAME_STYLE_DISABLED;
+        const HFrame tab = FrameCreate(m_frame, style, entry.key, CtlBtnProc, entry.label);
+        if (skin)
+            FrameAddProc(tab, skin);
+        return tab;
+    }
+
+    // Adds a page and its tab. The first page is selected; the others are hidden.
     HFrame Add(const CtlPageEntry& entry) {
         ASSERT(!FindPage(entry.key));
         CtlPageProcs procs{nullptr, nullptr};
@@ -103,18 +117,16 @@ private:
                 FrameAddProc(m_area, procs.area);
         }
         const bool isFirst = m_pages.empty();
-        const u32 tabStyle = CTL_BTN_RADIO | CTL_BTN_BACKGROUND | (isFirst ? u32(CTL_BTN_CHECKED) : 0) |
-                             (entry.procedure ? 0 : u32(FRAME_STYLE_DISABLED));
-        const HFrame tab = FrameCreate(m_frame, tabStyle, entry.key, CtlBtnProc, entry.label);
-        if (procs.tab)
-            FrameAddProc(tab, procs.tab);
+        const HFrame tab = CreateTab(entry, procs.tab, isFirst);
         m_pages.push_back({entry.key, tab, 0});
         if (isFirst)
             m_current = entry.key;
         HFrame page = 0;
-        if (entry.procedure)
-            page = FrameCreate(m_area, entry.style | FRAME_STYLE_FILL | (isFirst ? 0 : u32(FRAME_STYLE_HIDDEN)),
-                               entry.key, entry.procedure, entry.param);
+        if (entry.procedure) {
+            const u32 visibility = isFirst ? 0 : u32(FRAME_STYLE_HIDDEN);
+            page = FrameCreate(m_area, entry.style | FRAME_STYLE_FILL | visibility, entry.key, entry.procedure,
+                               entry.param);
+        }
         // Find the entry again, because the page's procedure may have added other pages.
         std::ranges::find(m_pages, entry.key, &Page::key)->frame = page;
         UpdateLayout();
@@ -146,40 +158,56 @@ private:
 
     bool HasTabs() const { return !m_hidesSingleTab || m_pages.size() > 1; }
 
-    // Places the tabs next to each other from the top left, in as many rows as they need. Returns the size of the tab
-    // area.
-    FrameSize ArrangeTabs(FrameSize available, bool isMeasuring) const {
-        FrameSize tabArea;
+    struct TabPlace {
+        FramePoint corner;                      // the lower left one, from the top left of the window, so y is negative
+        f32        width;
+    };
+    struct TabArea {
+        std::vector<TabPlace> tabs;             // in the order of m_pages
+        f32       rowHeight = 0;
+        FrameSize size;
+    };
+
+    // Arranges the tabs next to each other from the top left, in as many rows as they need.
+    TabArea ArrangeTabs(f32 availableWidth) const {
+        TabArea area;
         for (const Page& page : m_pages)
-            tabArea.height = std::max(tabArea.height, FrameGetDesiredSize(page.tab, {0, 0}).height);
-        const f32 rowHeight = tabArea.height;
+            area.rowHeight = std::max(area.rowHeight, FrameGetDesiredSize(page.tab, {0, 0}).height);
+        area.size.height = area.rowHeight;
         constexpr f32 tolerance = 0.5f;
         f32 left = 0;
         for (const Page& page : m_pages) {
             const f32 width = FrameGetDesiredSize(page.tab, {0, 0}).width;
-            if (left > 0 && left + width > available.width + tolerance) {
+            const bool isRowFull = left > 0 && left + width > availableWidth + tolerance;
+            if (isRowFull) {
                 left = 0;
-                tabArea.height += rowHeight;
+                area.size.height += area.rowHeight;
             }
-            if (!isMeasuring) {
-                FrameShow(page.tab, HasTabs());
-                FrameSetRect(page.tab, {left, available.height - tabArea.height}, {width, rowHeight});
-            }
+            area.tabs.push_back({{left, -area.size.height}, width});
             left += width;
-            tabArea.width = std::max(tabArea.width, left);
+            area.size.width = std::max(area.size.width, left);
         }
-        return HasTabs() ? tabArea : FrameSize{};
+        return area;
     }
 
+    // Places the tabs at the top and the pages below them.
     void Layout(FrameSize size) {
-        if (m_area)
-            FrameSetRect(m_area, {0, 0}, {size.width, std::max(size.height - ArrangeTabs(size, false).height, 0.f)});
+        if (!m_area)
+            return;
+        const TabArea tabArea = ArrangeTabs(size.width);
+        for (size_t i = 0; i < tabArea.tabs.size(); ++i) {
+            const auto& [corner, width] = tabArea.tabs[i];
+            FrameShow(m_pages[i].tab, HasTabs());
+            FrameSetRect(m_pages[i].tab, {corner.x, size.height + corner.y}, {width, tabArea.rowHeight});
+        }
+        const f32 tabHeight = HasTabs() ? tabArea.size.height : 0;
+        FrameSetRect(m_area, {0, 0}, {size.width, std::max(size.height - tabHeight, 0.f)});
     }
 
     FrameSize Measure(FrameSize available) const {
-        const FrameSize tabArea = ArrangeTabs(available, true);
+        const FrameSize tabs = HasTabs() ? ArrangeTabs(available.width).size : FrameSize{};
         const FrameSize pageArea = m_area ? FrameGetDesiredSize(m_area, available) : FrameSize{};
-        return {std::max(tabArea.width, pageArea.width), tabArea.height + pageArea.height};
+        return {std::max(tabs.width, pageArea.width), tabs.height + pageArea.height};
     }
 
     HFrame            m_frame;

@@ -5,23 +5,22 @@
 // pointer left the frame in between.
 class CtlPress {
 public:
-    enum Change { NONE, CHANGED, CLICKED };             // CHANGED: IsPressed() has changed
+    enum Change { NONE, CHANGED, CLICKED };    // CHANGED: IsPressed() has changed, so the frame looks different
 
     Change OnMessage(const FrameMsg& msg, FrameArg a) {
+        const bool isDown = msg.message == FRAME_MSG_MOUSE_DOWN, isUp = msg.message == FRAME_MSG_MOUSE_UP;
+        if (!isDown && !isUp && msg.message != FRAME_MSG_MOUSE_MOVE)
+            return NONE;
+        const auto& mouse = a.Ref<FrameMouseMsg>();
+        if (isUp && mouse.button != EvtButtonLeft)
+            return NONE;
         const bool wasPressed = IsPressed();
-        bool isClick = false;
-        switch (msg.message) {
-        case FRAME_MSG_MOUSE_DOWN: m_isHeld |= a.Ref<FrameMouseMsg>().button == EvtButtonLeft; break;
-        case FRAME_MSG_MOUSE_MOVE: break;
-        case FRAME_MSG_MOUSE_UP:
-            if (a.Ref<FrameMouseMsg>().button != EvtButtonLeft)
-                return NONE;
-            isClick = m_isHeld && a.Ref<FrameMouseMsg>().inside;
+        const bool isClick = isUp && m_isHeld && mouse.inside;
+        if (isDown && mouse.button == EvtButtonLeft)
+            m_isHeld = true;
+        if (isUp)
             m_isHeld = false;
-            break;
-        default: return NONE;
-        }
-        m_isInside = a.Ref<FrameMouseMsg>().inside;
+        m_isInside = mouse.inside;
         if (isClick)
             return CLICKED;
         return IsPressed() != wasPressed ? CHANGED : NONE;

@@ -80,14 +80,18 @@ private:
             FrameNotifyParent(m_frame, CTL_PROGRESS_NOTIFY_END);
     }
 
+    // An upright bar is drawn like a horizontal one and then rotated by 90 degrees: its left end goes to the bottom,
+    // and its lower edge to the right.
     void Draw(const FrameContentMsg& content) const {
         const std::u16string& caption = m_caption.Text();
         const bool isUpright = content.height > content.width;
         FrameRotateContent(m_frame, isUpright);
-        // The content is rotated after it has been drawn horizontally.
+        // Returns where a rectangle of the frame is before the rotation.
         const auto toHorizontal = [&](const FrameRect& rect) {
-            return isUpright ? FrameRect{rect.bottom, content.width - rect.right, rect.top, content.width - rect.left}
-                             : rect;
+            if (!isUpright)
+                return rect;
+            return FrameRect{.left = rect.bottom, .bottom = content.width - rect.right,
+                             .right = rect.top, .top = content.width - rect.left};
         };
         const CtlProgressDraw draw{content.layers, toHorizontal(content.client), toHorizontal(content.frame), isUpright,
                                    m_value, m_maximum, caption.empty() ? nullptr : caption.c_str()};

@@ -107,11 +107,13 @@ private:
     s32 FindPart(FramePoint point) const {
         const Track track = GetTrack();
         const f32 offset = GetOffset(point);
-        const f32 thumbStart = GetThumbStart(track);
-        if (offset < track.start || (m_isSpinner && offset < (track.start + track.end) / 2))
+        if (m_isSpinner)
+            return offset < (track.start + track.end) / 2 ? CTL_SCROLL_PART_BACK : CTL_SCROLL_PART_FORWARD;
+        if (offset < track.start)
             return CTL_SCROLL_PART_BACK;
-        if (offset >= track.end || m_isSpinner)
+        if (offset >= track.end)
             return CTL_SCROLL_PART_FORWARD;
+        const f32 thumbStart = GetThumbStart(track);
         const bool isOnThumb = offset >= thumbStart && offset < thumbStart + THUMB_LENGTH;
         return isOnThumb ? CTL_SCROLL_PART_THUMB : CTL_SCROLL_PART_TRACK;
     }
@@ -270,23 +272,30 @@ private:
     }
     f32 GetOffset(const FrameMouseMsg& mouse) const { return m_isVertical ? m_size.height - mouse.y : mouse.x; }
 
+    // The track runs along the middle of the slider.
+    FrameRect GetTrackRect(f32 thickness) const {
+        const f32 middle = (m_isVertical ? m_size.width : m_size.height) / 2;
+        const f32 low = middle - thickness / 2, high = middle + thickness / 2;
+        return m_isVertical ? FrameRect{low, 0, high, m_size.height} : FrameRect{0, low, m_size.width, high};
+    }
+
+    // The thumb's offset starts at the left or top end of the track.
+    FrameRect GetThumbRect(FrameSize thumb) const {
+        const f32 offset = PositionToOffset(m_position, m_range, GetThumbTravel());
+        FramePoint corner{offset, m_size.height / 2 - thumb.height / 2};
+        if (m_isVertical)
+            corner = {m_size.width / 2 - thumb.width / 2, m_size.height - offset - thumb.height};
+        return {corner.x, corner.y, corner.x + thumb.width, corner.y + thumb.height};
+    }
+
     void Draw(const FrameContentMsg& content) {
         m_size = {content.width, content.height};
         if (!(content.layers & 1u << PART_LAYER))
             return;
         const CtlSliderMetrics metrics = GetMetrics();
-        const f32 thumbStart = PositionToOffset(m_position, m_range, GetThumbTravel());
-        const f32 middle = (m_isVertical ? m_size.width : m_size.height) / 2;
-        const f32 halfTrack = metrics.track / 2;
-        const FrameRect track = m_isVertical ? FrameRect{middle - halfTrack, 0, middle + halfTrack, m_size.height}
-                                             : FrameRect{0, middle - halfTrack, m_size.width, middle + halfTrack};
-        const FramePoint corner =
-            m_isVertical ? FramePoint{middle - metrics.thumbWidth / 2, m_size.height - thumbStart - metrics.thumbHeight}
-                         : FramePoint{thumbStart, middle - metrics.thumbHeight / 2};
-        FrameDrawPart(m_frame, CTL_SLIDER_PART_TRACK, 0, track, PART_LAYER, 0);
-        FrameDrawPart(m_frame, CTL_SLIDER_PART_THUMB, m_isHeld,
-                      {corner.x, corner.y, corner.x + metrics.thumbWidth, corner.y + metrics.thumbHeight}, PART_LAYER,
-                      0);
+        const FrameRect thumb = GetThumbRect({metrics.thumbWidth, metrics.thumbHeight});
+        FrameDrawPart(m_frame, CTL_SLIDER_PART_TRACK, 0, GetTrackRect(metrics.track), PART_LAYER, 0);
+        FrameDrawPart(m_frame, CTL_SLIDER_PART_THUMB, m_isHeld, thumb, PART_LAYER, 0);
     }
 
     void SetPosition(s32 position) {

@@ -63,9 +63,10 @@ public:
                           IsMouseOver() && IsActive() ? m_hoverColor : m_piece.color);
             break;
         }
-        if (m_press.OnMessage(msg, a) == CtlPress::CLICKED && IsActive())
-            FrameSendMessage(FrameGetParent(m_frame), LINK_CLICKED, m_piece.link,
-                             m_isDoubleClick || a.Ref<FrameMouseMsg>().modifiers != 0);
+        if (m_press.OnMessage(msg, a) == CtlPress::CLICKED && IsActive()) {
+            const bool isSpecialClick = m_isDoubleClick || a.Ref<FrameMouseMsg>().modifiers != 0;
+            FrameSendMessage(FrameGetParent(m_frame), LINK_CLICKED, m_piece.link, isSpecialClick);
+        }
         return FrameDefaultProc(msg, a, b);
     }
 
@@ -213,35 +214,54 @@ private:
             FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_LINKS, &report);
     }
 
-    // Lays out the lines from the top and splits them into pieces. `size` receives the size of the text.
+    // Returns the alignment for the text functions. The style has bits of this control and of CtlText.
+    u32 GetAlignment() const {
+        u32 alignment = 0;
+        if (m_style & CTL_TEXT_ML_CENTRE)
+            alignment |= FRAME_TEXT_CENTRE;
+        if (m_style & CTL_TEXT_RIGHT)
+            alignment |= FRAME_TEXT_RIGHT;
+        if (m_style & (CTL_TEXT_ML_SINGLE_LINE | u32(CTL_TEXT_SINGLE_LINE)))
+            alignment |= FRAME_TEXT_SINGLE_LINE;
+        return alignment;
+    }
+
+    struct BlockLayout {
+        std::vector<FrameTextLine> lines;
+        FrameRect bounds;
+    };
+    // Divides a block into lines, of which the first one begins at `top`.
+    BlockLayout LayoutBlock(const CtlMarkupBlock& block, f32 top, f32 width) const {
+        BlockLayout layout;
+        FrameTextOut out;
+        out.lines = &layout.lines;
+        out.bounds = &layout.bounds;
+        FrameTextParams params;
+        params.text = block.text.c_str();
+        params.rect = {0, top - UNLIMITED, width, top};
+        params.flags = GetAlignment();
+        params.style = block.style;
+        params.effects = m_effects;
+        params.out = &out;
+        FrameLayoutText(m_frame, params);
+        return layout;
+    }
+
+    // Lays out the blocks below each other and splits their lines into pieces. `size` receives the size of the text. y
+    // is 0 at the top of the text and negative below it.
     std::vector<Piece> Arrange(f32 width, FrameSize& size) const {
         std::vector<Piece> pieces;
-        constexpr u32 centred = CTL_TEXT_ML_CENTRE, right = CTL_TEXT_RIGHT;
-        constexpr u32 singleLine = CTL_TEXT_ML_SINGLE_LINE | u32(CTL_TEXT_SINGLE_LINE);
-        const u32 alignment = (m_style & centred ? FRAME_TEXT_CENTRE : 0u) | (m_style & right ? FRAME_TEXT_RIGHT : 0u) |
-                              (m_style & singleLine ? FRAME_TEXT_SINGLE_LINE : 0u);
         f32 top = 0;
         size = {};
         for (const CtlMarkupBlock& block : m_blocks) {
-            std::vector<FrameTextLine> lines;
-            FrameRect bounds;
-            FrameTextOut out;
-            out.lines = &lines;
-            out.bounds = &bounds;
-            FrameTextParams params;
-            params.text = block.text.c_str();
-            params.rect = {0, top - UNLIMITED, width, top};
-            params.flags = alignment;
-            params.style = block.style;
-            params.effects = m_effects;
-            params.out = &out;
-            FrameLayoutText(m_frame, params);
-            for (const FrameTextLine& line : lines)
-                SplitLine(block, line, pieces);
-            if (lines.empty())
+            const BlockLayout layout = LayoutBlock(block, top, width);
+            if (layout.lines.empty())
                 continue;
-            size = {std::max(size.width, bounds.Width()), -lines.back().rect.bottom};
-            top = lines.back().rect.bottom - LINE_GAP * FrameGetPixelSize();
+            for (const FrameTextLine& line : layout.lines)
+                SplitLine(block, line, pieces);
+            const f32 bottom = layout.lines.back().rect.bottom;
+            size = {std::max(size.width, layout.bounds.Width()), -bottom};
+            top = bottom - LINE_GAP * FrameGetPixelSize();
         }
         return pieces;
     }

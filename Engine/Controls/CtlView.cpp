@@ -90,8 +90,9 @@ public:
         case CTL_VIEW_IS_ACTIVE: return CtlAnswer(b, m_isActive);
         case CTL_VIEW_QUERY_BAR: return 0;
         }
-        // All other messages are for the content.
-        if (msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL && m_content) {
+        const bool isForContent = msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL;
+        if (isForContent && m_content) {
+            // A new text is shown from its beginning.
             if (msg.message == CTL_TEXT_ML_SET && IsNewText(a.Ptr<char16_t>()))
                 m_axes[VERT].position = m_axes[HORZ].position = 0;
             return FrameSendMessage(m_content, msg.message, a, b);
@@ -116,7 +117,7 @@ private:
 
     void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
-    // Returns true if the content is a text and `coded` is another one. The view then scrolls back to the beginning.
+    // Returns true if the content is a text and `coded` is another one.
     bool IsNewText(const char16_t* coded) const {
         if (!FrameHasProc(m_content, CtlTextMlProc))
             return false;
@@ -153,7 +154,8 @@ private:
         return m_axes[axis].bar;
     }
 
-    // Divides the view between the content, the extra frame above it, and the scroll bars.
+    // Divides the view between the content, the extra frame above it, and the scroll bars. A chat has its vertical bar
+    // at the left, in a margin that is there even without the bar, so that the text doesn't move when the bar appears.
     void Layout(FrameSize size) {
         if (!m_content)
             return;
@@ -192,8 +194,8 @@ private:
         m_axes[VERT].contentSize = canScrollVert ? std::max(desired.height, view.height) : view.height;
     }
 
-    // Adds the bar of this axis if the content needs it and doesn't have it yet. Returns true if so; `available` is
-    // then smaller.
+    // Adds the bar of this axis if the content needs it and doesn't have it yet. Returns true if so. `available` is
+    // then smaller, except for the vertical bar of a chat, whose margin is already reserved.
     bool AddBarIfNeeded(u32 axis, FrameRect& available) {
         if (!m_isActive || m_axes[axis].hasBar || m_axes[axis].GetMaxPosition() == 0)
             return false;
@@ -243,8 +245,23 @@ private:
             PlaceContent();
     }
 
-    // Scrolls as little as needed. Called when the view is drawn, because the followed frame has its final position by
-    // then.
+    void ScrollBy(u32 axis, f32 distance) { ScrollTo(axis, m_axes[axis].position + s32(std::round(distance))); }
+
+    // Returns how far to scroll so that an item is visible, or fills the page if it is larger than the page. `start` is
+    // the item's distance from the start of the page, which is the left or upper edge of the view.
+    static f32 GetDistanceToShow(f32 start, f32 size, f32 pageSize) {
+        const f32 toStart = start;                      // then the item begins where the page begins
+        const f32 toEnd = start + size - pageSize;      // then the item ends where the page ends
+        const f32 minDistance = std::min(toStart, toEnd), maxDistance = std::max(toStart, toEnd);
+        if (minDistance > 0)
+            return minDistance;                         // the item is further on
+        if (maxDistance < 0)
+            return maxDistance;                         // the item is further back
+        return 0;
+    }
+
+    // Scrolls as little as needed to show the followed frame. Called when the view is drawn, because the frame has its
+    // final position by then.
     void ShowFollowed() {
         FrameUnregisterMessage(m_frame, FRAME_MSG_DRAW);
         if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed))
@@ -255,16 +272,9 @@ private:
         }
         const FrameGeometry item = FrameGetGeometry(m_followed);
         const Vec2 corner = FrameMapPoint(FrameGetParent(m_followed), item.position, m_clip);
-        const f32 starts[] = {m_axes[VERT].pageSize - corner.y - item.size.height, corner.x};
-        const f32 sizes[] = {item.size.height, item.size.width};
-        for (u32 axis : {VERT, HORZ}) {
-            // The distances to scroll until the frame is at the near and at the far edge of the view. It is visible at
-            // any distance between them.
-            const f32 toNearEdge = starts[axis], toFarEdge = starts[axis] + sizes[axis] - m_axes[axis].pageSize;
-            const f32 distance =
-                std::clamp(0.0f, std::min(toNearEdge, toFarEdge), std::max(toNearEdge, toFarEdge));
-            ScrollTo(axis, m_axes[axis].position + s32(std::round(distance)));
-        }
+        const f32 distanceFromTop = m_axes[VERT].pageSize - corner.y - item.size.height;
+        ScrollBy(VERT, GetDistanceToShow(distanceFromTop, item.size.height, m_axes[VERT].pageSize));
+        ScrollBy(HORZ, GetDistanceToShow(corner.x, item.size.width, m_axes[HORZ].pageSize));
     }
 
     f32 GetLineHeight() const { return FrameGetFontHeight(m_frame) + 2; }
@@ -274,9 +284,10 @@ private:
     }
 
     void OnBarNotify(const FrameNotify& notify) {
-        const u32 axis = notify.childId - CHILD_VERT_BAR;
-        if (axis > HORZ || notify.code < FRAME_NOTIFY_USER || !m_isActive)
+        const bool isBar = notify.childId == CHILD_VERT_BAR || notify.childId == CHILD_HORZ_BAR;
+        if (!isBar || notify.code < FRAME_NOTIFY_USER || !m_isActive)
             return;
+        const u32 axis = notify.childId == CHILD_VERT_BAR ? VERT : HORZ;
         const s32 pageStep = std::max(s32(m_axes[axis].pageSize - GetLineHeight()), 1);
         const s64 position = m_axes[axis].position;
         m_followed = 0;

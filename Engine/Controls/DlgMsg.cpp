@@ -85,18 +85,27 @@ private:
 
     HFrame FindChild(u32 id) const { return FrameGetChild(m_frame, id); }
 
+    // Creates the icon that the style chooses, if any.
+    void CreateIcon() {
+        constexpr u32 iconCount = 3;
+        if (!s_icons)
+            return;
+        for (u32 cell = 0; cell < iconCount; ++cell) {
+            const u32 iconStyle = DLG_MSG_ICON_0 << cell;
+            if (m_style & iconStyle) {
+                const CtlImageCell icon{s_icons.get(), cell};
+                FrameCreate(m_frame, 0, DLG_MSG_ICON, CtlImageListProc, &icon);
+                return;
+            }
+        }
+    }
+
     // Called for FRAME_MSG_CREATED, not FRAME_MSG_CREATE: the skin chooses the procedures, and it isn't ready until
     // then.
     void CreateChildren() {
         if (FindChild(DLG_MSG_TEXT))
             return;
-        for (u32 cell = 0; cell < 3; ++cell) {
-            if (m_style & DLG_MSG_ICON_0 << cell && s_icons) {
-                const CtlImageCell icon{s_icons.get(), cell};
-                FrameCreate(m_frame, 0, DLG_MSG_ICON, CtlImageListProc, &icon);
-                break;
-            }
-        }
+        CreateIcon();
         const CtlContent text{m_style & DLG_MSG_ALIGN_LEFT ? 0 : u32(CTL_TEXT_ML_CENTRE), CtlTextMlProc,
                               m_text.c_str()};
         FrameCreate(m_frame, CTL_VIEW_VERTICAL, DLG_MSG_TEXT, GetProcs().view, &text);
@@ -207,34 +216,51 @@ private:
             right -= GAP;
             height = std::max(height, size.height + GAP);
         }
+        // There is no gap left of the first button. Without buttons, the width is negative, and Arrange ignores it.
         return {availableWidth - right - GAP, height};
     }
 
-    // Arranges the icon next to the text, the check box below them, and the buttons below that. Returns the size that
-    // the box needs.
+    // Arranges the check box above `bottom`, if there is one. Returns its size, including the gap above it.
+    FrameSize ArrangeCheckBox(f32 bottom, ArrangeMode mode) const {
+        const HFrame check = FindChild(DLG_MSG_CHECK);
+        if (!check)
+            return {};
+        const FrameSize size = FrameGetDesiredSize(check, {0, 0});
+        PlaceChild(check, {0, bottom}, size, mode);
+        return {size.width, size.height + GAP};
+    }
+
+    // Arranges the icon and the text next to it in the space above `bottom`. Returns the size that they need.
+    FrameSize ArrangeIconAndText(FrameSize available, f32 bottom, ArrangeMode mode) const {
+        const HFrame icon = FindChild(DLG_MSG_ICON), text = FindChild(DLG_MSG_TEXT);
+        FrameSize textSize;
+        if (text)
+            textSize = FrameGetDesiredSize(text, {MAX_TEXT_WIDTH, 0});
+        textSize = {std::min(textSize.width, MAX_TEXT_WIDTH), std::min(textSize.height, MAX_TEXT_HEIGHT)};
+        f32 left = 0, topMargin = 0, minHeight = 0;
+        if (icon) {
+            PlaceChild(icon, {0, available.height - ICON_SIZE}, {ICON_SIZE, ICON_SIZE}, mode);
+            left = ICON_SIZE + GAP;
+            // The text begins at the top of its area. If the icon is higher than the text, the area begins below the
+            // top of the box, so that the text is centred on the icon.
+            topMargin = std::max(ICON_SIZE - textSize.height, 0.0f) / 2;
+            minHeight = ICON_SIZE;
+        }
+        const FrameSize textArea{std::max(available.width - left, 0.0f),
+                                 std::max(available.height - bottom - topMargin, 0.0f)};
+        if (text)
+            PlaceChild(text, {left, bottom}, textArea, mode);
+        return {left + textSize.width, std::max(textSize.height, minHeight)};
+    }
+
+    // Arranges the buttons at the bottom, the check box above them, and the icon and the text at the top. Returns the
+    // size that the box needs. y points up.
     FrameSize Arrange(FrameSize available, ArrangeMode mode) const {
         const FrameSize buttons = ArrangeButtons(available.width, mode);
-        f32 bottom = buttons.height, checkWidth = 0;
-        if (const HFrame check = FindChild(DLG_MSG_CHECK)) {
-            const FrameSize size = FrameGetDesiredSize(check, {0, 0});
-            PlaceChild(check, {0, bottom}, size, mode);
-            bottom += size.height + GAP;
-            checkWidth = size.width;
-        }
-        const HFrame icon = FindChild(DLG_MSG_ICON), text = FindChild(DLG_MSG_TEXT);
-        const f32 left = icon ? ICON_SIZE + GAP : 0;
-        FrameSize textSize = text ? FrameGetDesiredSize(text, {MAX_TEXT_WIDTH, 0}) : FrameSize{};
-        textSize = {std::min(textSize.width, MAX_TEXT_WIDTH), std::min(textSize.height, MAX_TEXT_HEIGHT)};
-        if (icon)
-            PlaceChild(icon, {0, available.height - ICON_SIZE}, {ICON_SIZE, ICON_SIZE}, mode);
-        // Centre a short text vertically on the icon.
-        const f32 textMargin = icon ? std::max(ICON_SIZE - textSize.height, 0.0f) / 2 : 0;
-        const FrameSize textSpace{std::max(available.width - left, 0.0f),
-                                  std::max(available.height - bottom - textMargin, 0.0f)};
-        if (text)
-            PlaceChild(text, {left, bottom}, textSpace, mode);
-        return {std::max({left + textSize.width, buttons.width, checkWidth}),
-                bottom + std::max(textSize.height, icon ? ICON_SIZE : 0)};
+        const FrameSize checkBox = ArrangeCheckBox(buttons.height, mode);
+        const f32 bottom = buttons.height + checkBox.height;
+        const FrameSize content = ArrangeIconAndText(available, bottom, mode);
+        return {std::max({content.width, buttons.width, checkBox.width}), bottom + content.height};
     }
 
     HFrame         m_frame;

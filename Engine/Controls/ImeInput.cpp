@@ -11,7 +11,7 @@ namespace {
 // Messages for records that are posted again, from OsInputMsgImeFirst to OsInputMsgImeLast
 enum : u32 {
     MSG_RECORD = OsInputMsgImeFirst,            // extra: an OsInputRecord, the complete record
-    MSG_COMPOSITION, MSG_LIST_OPENED, MSG_LIST_CHANGED, MSG_LIST_CLOSED, MSG_READING, MSG_NOTICE,
+    MSG_COMPOSITION, MSG_LIST_OPENED, MSG_LIST_CHANGED, MSG_LIST_CLOSED, MSG_READING, MSG_INPUT_ENDED,
 };
 
 struct State {
@@ -95,13 +95,19 @@ bool ImeTranslateMessage(const HostMessage& message, OsInputRecord* record) {
     return false;
 }
 
-// Restores the record of a message that was posted. Returns false if the message doesn't contain one.
+// Restores the record of a message that was posted. Returns false if the message doesn't contain one. If the record has
+// an `extra` block, its reader frees that block.
 bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record) {
     ASSERT(record);
-    auto fillRecord = [&](u32 type) {
+    const auto fillRecord = [&](u32 type) {
         record->type = type;
         record->extra = message.extra;
         return message.extra != nullptr;
+    };
+    const auto fillEmptyRecord = [&](u32 type) {
+        record->type = type;
+        record->value = record->flags = 0;
+        return true;
     };
     switch (message.kind) {
     case MSG_RECORD:
@@ -114,11 +120,8 @@ bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record) {
     case MSG_LIST_OPENED: return fillRecord(OsInputImeOpened);
     case MSG_LIST_CHANGED: return fillRecord(OsInputImeChanged);
     case MSG_READING: return fillRecord(OsInputImeReading);
-    case MSG_LIST_CLOSED:
-    case MSG_NOTICE:
-        record->type = message.kind == MSG_LIST_CLOSED ? OsInputImeClosed : OsInputImeEnd;
-        record->value = record->flags = 0;
-        return true;
+    case MSG_LIST_CLOSED: return fillEmptyRecord(OsInputImeClosed);
+    case MSG_INPUT_ENDED: return fillEmptyRecord(OsInputImeEnd);
     }
     return false;
 }

@@ -4,44 +4,50 @@
 
 namespace {
 
+// MarginsSize::flags for one axis. The flags for the height follow those for the width.
+enum : u32 {
+    LIMIT_EXACT = MARGINS_WIDTH_EXACT, LIMIT_MAX = MARGINS_WIDTH_MAX, LIMIT_MIN = MARGINS_WIDTH_MIN,
+};
+constexpr u32 HEIGHT_SHIFT = 3;                 // from MARGINS_WIDTH_... to MARGINS_HEIGHT_...
+
 struct Axis {
-    bool isFull;
-    u32  sizeFlags;                             // MARGINS_WIDTH_..., also for the height
+    bool isFull;                                // the child fills the available length
+    u32  limitFlags;
     f32  available;
 };
 
-f32 GetLimitedSize(const Axis& axis, f32 desired, f32 limit) {
-    f32 size = desired;
+// Returns the length of a child that is placed.
+f32 GetPlacedLength(const Axis& axis, f32 desired, f32 limit) {
+    f32 length = desired;
     if (axis.isFull)
-        size = axis.available;
-    else if (axis.sizeFlags & MARGINS_WIDTH_EXACT)
-        size = limit;
-    if (axis.sizeFlags & MARGINS_WIDTH_MAX)
-        size = std::min(size, limit);
-    if (axis.sizeFlags & MARGINS_WIDTH_MIN)
-        size = std::max(size, limit);
-    return std::min(size, axis.available);
+        length = axis.available;
+    else if (axis.limitFlags & LIMIT_EXACT)
+        length = limit;
+    if (axis.limitFlags & LIMIT_MAX)
+        length = std::min(length, limit);
+    if (axis.limitFlags & LIMIT_MIN)
+        length = std::max(length, limit);
+    return std::min(length, axis.available);
+}
+
+// Returns the length with which a child counts when the window is measured. A child that fills the available length
+// counts with what it needs, and its limits only apply when it is placed.
+f32 GetMeasuredLength(const Axis& axis, f32 desired, f32 limit) {
+    return axis.isFull ? std::min(desired, axis.available) : GetPlacedLength(axis, desired, limit);
 }
 
 // Returns the size of a child in the remaining area. If the width is limited, the child is measured with that width, so
-// that wrapped text has the right height. With `isMeasuring`, a child that fills the area only counts with the size it
-// needs.
+// that wrapped text has the right height.
 FrameSize MeasureChild(HFrame frame, u32 flags, const FrameRect& remaining, const MarginsSize* size, bool isMeasuring) {
-    constexpr u32 heightShift = 3;              // from MARGINS_WIDTH_... to MARGINS_HEIGHT_...
     const MarginsSize limits = size ? *size : MarginsSize{};
     // The remaining area can have a negative size if the window is smaller than its content.
     const Axis width{!!(flags & MARGINS_FULL_WIDTH), limits.flags, std::max(remaining.Width(), 0.f)};
-    const Axis height{!!(flags & MARGINS_FULL_HEIGHT), limits.flags >> heightShift, std::max(remaining.Height(), 0.f)};
-    const bool isWidthLimited = width.sizeFlags & (MARGINS_WIDTH_EXACT | MARGINS_WIDTH_MAX);
+    const Axis height{!!(flags & MARGINS_FULL_HEIGHT), limits.flags >> HEIGHT_SHIFT, std::max(remaining.Height(), 0.f)};
+    const bool isWidthLimited = width.limitFlags & (LIMIT_EXACT | LIMIT_MAX);
     const f32 maxWidth = isWidthLimited ? std::min(limits.width, width.available) : width.available;
     const FrameSize desired = FrameGetDesiredSize(frame, {maxWidth, height.available});
-    FrameSize result = {GetLimitedSize(width, desired.width, limits.width),
-                        GetLimitedSize(height, desired.height, limits.height)};
-    if (isMeasuring && width.isFull)
-        result.width = std::min(desired.width, width.available);
-    if (isMeasuring && height.isFull)
-        result.height = std::min(desired.height, height.available);
-    return result;
+    const auto getLength = isMeasuring ? GetMeasuredLength : GetPlacedLength;
+    return {getLength(width, desired.width, limits.width), getLength(height, desired.height, limits.height)};
 }
 
 void SubtractChild(u32 flags, FrameRect& remaining, FrameSize size) {
