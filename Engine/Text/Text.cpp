@@ -109,15 +109,18 @@ static void AddCharacters(TArray<char16_t>& result, const char16_t* text) {
     }
 }
 
+static bool IsPlainText(u32 kind) { return kind >= TextStr1 && kind <= TextStr3; }
+static bool IsText(u32 kind) { return IsPlainText(kind) || (kind >= TextCoded1 && kind <= TextCoded3); }
+
 static void AddArgs(TArray<char16_t>& result, TextArgs args) {
     for (const TextArg& arg : args) {
         result.Add(char16_t(WORD_VALUE_BASE + arg.kind));
         if (!arg.text) {
-            ASSERT(arg.kind < TextStr1 || arg.kind > TextCoded3);
+            ASSERT(!IsText(arg.kind));
             AddNumber(result, arg.number);
             continue;
         }
-        if (arg.kind < TextCoded1)
+        if (IsPlainText(arg.kind))
             AddCharacters(result, arg.text);
         else
             AddWords(result, TextCheckCoded(arg.text));
@@ -198,19 +201,21 @@ const char16_t* TextConcat(const char16_t* first, const char16_t* second) {
     return TextAppendCodedTo(result, second);
 }
 
+// Copies the coded string and replaces the numbers from `first` to `last` with the texts that `map` returns for them.
 const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map) {
     ASSERT(first <= last && last - first <= TextCoded3 - TextCoded1);
     TArray<char16_t>& result = GetTempBuffer();
     TextReader reader(TextCheckCoded(coded));
-    // Copy everything except the numbers in this range.
     for (TextReader::Part part = reader.Next(); part != TextReader::End; part = reader.Next()) {
-        if (part != TextReader::Number || reader.kind < first || reader.kind > last) {
+        const bool isReplaced = part == TextReader::Number && reader.kind >= first && reader.kind <= last;
+        if (!isReplaced) {
             AddWords(result, reader.Words());
             continue;
         }
+        const u32 index = reader.kind - first;
         const char16_t* mapped = map(reader.number);
-        const u32 firstKind = mapped ? u32(TextCoded1) : u32(TextStr1);     // without a text, insert an empty one
-        result.Add(char16_t(WORD_VALUE_BASE + firstKind + reader.kind - first));
+        const u32 newKind = mapped ? TextCoded1 + index : TextStr1 + index;     // without a text, insert an empty one
+        result.Add(char16_t(WORD_VALUE_BASE + newKind));
         if (mapped)
             AddWords(result, mapped);
         result.Add(TERM_NESTED);

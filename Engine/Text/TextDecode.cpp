@@ -35,17 +35,23 @@ private:
     // Where a value of a text is in m_text. The values stay there until the text is complete.
     struct Value { u32 begin = 0, end = 0; };
 
-    void Add(const char16_t* text, size_t count) {
-        m_written += count;
+    void Add(std::u16string_view text) {
+        m_written += text.size();
         if (m_written <= MAX_WRITTEN)
-            m_text.AddMany(text, count);
+            m_text.AddMany(text.data(), text.size());
     }
 
     void AddItem(TextReader::Part part, TextReader& reader) {
         if (part == TextReader::Literal)
-            Add(reader.characters.data(), reader.characters.size());
+            Add(reader.characters);
         else
             AddText(reader);
+    }
+
+    // A text can be passed as plain or coded text, but has the same placeholder, and therefore the same index.
+    static u32 GetValueIndex(u32 kind) {
+        const bool isCodedText = kind >= TextCoded1;
+        return isCodedText ? kind - TextCoded1 + TextStr1 : kind;
     }
 
     // Adds a text from the string files. Its values are converted first, and removed after they have been inserted.
@@ -58,11 +64,11 @@ private:
             const TextReader::Part part = reader.Next();
             if (part == TextReader::EndText)
                 break;
-            // A text can be passed as plain or coded text, but has the same placeholder. The first value counts.
-            const u32 index = reader.kind >= TextCoded1 ? reader.kind - TextCoded1 + TextStr1 : reader.kind;
+            const u32 index = GetValueIndex(reader.kind);
             const u32 begin = m_text.Count();
             AddValue(part, reader);
-            if (index < VALUE_COUNT && values[index].end == 0)
+            const bool isFirst = index < VALUE_COUNT && values[index].end == 0;     // only the first value counts
+            if (isFirst)
                 values[index] = {begin, m_text.Count()};
         }
         // The values are in m_text before the text that contains them.
@@ -75,7 +81,7 @@ private:
         if (part == TextReader::Number) {
             AddNumber(reader.number);
         } else if (part == TextReader::String) {
-            Add(reader.characters.data(), reader.characters.size());
+            Add(reader.characters);
         } else {
             for (TextReader::Part item = reader.Next(); item != TextReader::EndNested; item = reader.Next())
                 AddItem(item, reader);
@@ -86,15 +92,13 @@ private:
     void AddNumber(u32 value) {
         const std::string digits = std::to_string(value);
         for (size_t i = 0; i < digits.size(); ++i) {
-            if (i > 0 && (digits.size() - i) % 3 == 0)
-                Add(u"[sep]", 5);
+            const size_t remainingCount = digits.size() - i;
+            if (i > 0 && remainingCount % 3 == 0)
+                Add(u"[sep]");
             const char16_t digit = char16_t(digits[i]);
-            Add(&digit, 1);
+            Add({&digit, 1});
         }
-        if (value == 1)
-            Add(u"[sing]", 6);
-        else
-            Add(u"[plur]", 6);
+        Add(value == 1 ? u"[sing]" : u"[plur]");
     }
 
     std::u16string_view LoadText(u32 id, u64 key) {
@@ -114,13 +118,13 @@ private:
     void AddFilledText(std::u16string_view text, const Value (&values)[VALUE_COUNT]) {
         while (!text.empty()) {
             const size_t plainLength = std::min(text.find(u'%'), text.size());
-            Add(text.data(), plainLength);
+            Add(text.substr(0, plainLength));
             text.remove_prefix(plainLength);
             const size_t end = text.find(u'%', 1);
             if (end == text.npos)
                 return;
             if (end == 1) {
-                Add(text.data(), 1);
+                Add(u"%");
             } else {
                 const Value value = values[FindValue(text.substr(1, end - 1))];
                 if (value.end > value.begin)
@@ -145,7 +149,7 @@ private:
     // Copies a part of m_text to its end. Reserves the memory first, so that the source doesn't move.
     void AddCopy(Value value) {
         m_text.Reserve(m_text.Count() + value.end - value.begin);
-        Add(m_text.Data() + value.begin, value.end - value.begin);
+        Add({m_text.Data() + value.begin, value.end - value.begin});
     }
 
     TextContext&      m_context;
@@ -178,9 +182,10 @@ static bool IsDisplayable(char16_t c) {
     return c >= u' ' || c == u'\n';
 }
 
-// Decodes a string whose files are loaded, and calls the callback.
+// Decodes a string whose files are loaded, and calls the callback. `text` borrows the memory of `context.display` and
+// returns it at the end. The callback may decode another text, which then gets memory of its own.
 static void Decode(TextContext& context, const TextRequest& request, const char16_t* coded) {
-    TArray<char16_t> text = std::move(context.display);     // the callback may decode another text
+    TArray<char16_t> text = std::move(context.display);
     text.Clear();
     if (Resolver(context, request.language).Run(coded)) {
         TextFixupRender(context.resolved.Data(), text, request.language, request.gender);
@@ -188,6 +193,7 @@ static void Decode(TextContext& context, const TextRequest& request, const char1
         LogPrintf(LOG_ERROR, "Text: A coded string becomes too long when its values are inserted");
         text.Add(0);
     }
+    // The last character is the terminator.
     if (!std::all_of(text.begin(), text.end() - 1, IsDisplayable)) {
         LogInvalid({text.Data(), text.Count() - 1});
         text[0] = 0;
@@ -207,7 +213,7 @@ void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* param
     }
     request.coded = coded;
     context.waiting.push_back(std::move(request));
-    TextTick(0);
+    TextTick(0);                        // begins to load the files
 }
 
 void TextCancelDecode(TextDecodeProc callback, void* parameter) {

@@ -39,7 +39,8 @@ static void Decrypt(std::span<const u8> codes, u64 key, TArray<u8>& plain) {
     HandleClose(cipher);
 }
 
-// Bits after the end of the codes count as 0, so the terminator doesn't need to be stored.
+// Codes below 32 are the characters of TextFixedChars, and higher ones are relative to the base character. Code 0 ends
+// the text. Bits after the end of the codes count as 0, so the terminator doesn't need to be stored.
 static void UnpackCodes(std::span<const u8> codes, u32 bitsPerCode, u32 baseCharacter, TArray<char16_t>& text) {
     constexpr u32 firstRelativeCode = 32;
     const size_t count = codes.size() * 8 / bitsPerCode + 1;
@@ -54,8 +55,8 @@ static void UnpackCodes(std::span<const u8> codes, u32 bitsPerCode, u32 baseChar
         bufferedBits -= bitsPerCode;
         if (code == 0)
             return;
-        text.Add(code < firstRelativeCode ? TextFixedChars[code - 1]
-                                          : char16_t(baseCharacter + code - firstRelativeCode));
+        const bool isRelative = code >= firstRelativeCode;
+        text.Add(isRelative ? char16_t(baseCharacter + code - firstRelativeCode) : TextFixedChars[code - 1]);
     }
 }
 

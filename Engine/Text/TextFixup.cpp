@@ -373,8 +373,10 @@ NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
         if (run.Has(Singular))
             isPlural = false;
     }
+    // The plural forms follow the singular ones in the same order of genders.
     const u32 form = genderTag ? genderTag->value : u32(Neuter);
-    return NounProperty(isPlural && form < MasculinePlural ? form + MasculinePlural : form);
+    const bool isSingularForm = form < MasculinePlural;
+    return NounProperty(isPlural && isSingularForm ? form + MasculinePlural : form);
 }
 
 // Returns true if the noun before this tag is in the plural, or a number other than 1 is before it.

@@ -13,6 +13,7 @@ TextReader::Part TextReader::Next() {
     return EndText;
 }
 
+// Reads the start of an item or the end of the string. An item is literal text, or a text from the string files.
 TextReader::Part TextReader::NextItem() {
     switch (*m_position) {
     case TERM_FINAL:
@@ -27,16 +28,19 @@ TextReader::Part TextReader::NextItem() {
     case CONCAT_LITERAL:
         ++m_position;
         return ReadCharacters() ? Literal : Malformed;
-    case CONCAT_CODED:
+    case CONCAT_CODED:                  // separates a text from the previous item
         ++m_position;
         break;
     }
+    // A text begins with its id. If it is encrypted, its key follows, and then its parameters.
     u64 value;
     if (!ReadNumber(value))
         return Malformed;
     id = u32(value);
     key = 0;
-    if (*m_position & WORD_BIT_MORE && !ReadNumber(key))
+    // The first word of a key always has this bit, and a parameter never has.
+    const bool hasKey = *m_position & WORD_BIT_MORE;
+    if (hasKey && !ReadNumber(key))
         return Malformed;
     m_isInText = true;
     return Text;
