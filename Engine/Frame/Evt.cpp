@@ -8,6 +8,8 @@
 #include "Host/HostClock.h"
 #include "Host/HostFault.h"
 
+#include <optional>
+
 namespace {
 
 bool ContextBefore(const EvtContext& a, const EvtContext& b) {
@@ -29,6 +31,9 @@ constinit std::atomic<u32> s_frameInterval = 0;         // ms between two runs o
 
 constexpr u32 RECORDING_LIMIT = 5242880;    // bytes
 constexpr u32 MAX_SLEEP_MS = 16;            // events for other contexts may have to wait that long
+
+// The second argument of EvtDeliverQueue
+constexpr bool NEW_EVENTS = false, RECORDED_EVENTS = true;
 
 // The caller holds the scheduler's lock.
 void Reschedule(EvtContext& context, u32 realMs) {
@@ -56,11 +61,12 @@ bool IsAwaitingSignal(const EvtContext& context) {
 
 // Returns the real time at which the context has to run again, even if no events arrive. Events wake it earlier.
 u32 GetNextRunMs(const EvtContext& context) {
-    u32 timerDue;
     if (context.flags & EvtContextMain)
         return context.runStartMs + s_frameInterval;
     if (s_scheduler.quitting)
         return context.runStartMs;
+
+    // A replay continues immediately, unless it has to wait.
     if (context.flags & EvtContextReplayWaits)
         return context.runStartMs + context.maxWaitMs;      // until the real time reaches the recorded one
     if (IsAwaitingSignal(context))
@@ -69,42 +75,52 @@ u32 GetNextRunMs(const EvtContext& context) {
         return context.runStartMs;
     if (context.player)
         return context.runStartMs + EvtMaxWaitMs;           // the player wakes the context when it adds recorded events
+
+    // A context without a replay waits for new events and for its next timer.
     if (!EvtQueueIsEmpty(context.input))
         return context.runStartMs;
+    u32 waitMs = context.maxWaitMs;
+    u32 timerDue;
     if (EvtTimersNextDue(context.timers, timerDue)) {
-        s32 waitMs = std::max(s32(timerDue - context.clock), 0);
-        if (u32(waitMs) < context.maxWaitMs)
-            return context.runStartMs + u32(waitMs);
+        const s32 timerMs = std::max(s32(timerDue - context.clock), 0);
+        waitMs = std::min(waitMs, u32(timerMs));
     }
-    return context.runStartMs + context.maxWaitMs;
+    return context.runStartMs + waitMs;
 }
 
-void DeliverStart(EvtContext& context) {
-    u64 fileTime = ExeTimeGetFileTime();
-    EvtStart start{{u32(fileTime), u32(fileTime >> 32)}, context.runStartMs, 0};
-    EvtDeliver(context, EvtTypeStart, sizeof start, &start, 0);
+EvtStart MakeStart(u32 clock, u32 recordSize) {
+    const u64 fileTime = ExeTimeGetFileTime();
+    return {{u32(fileTime), u32(fileTime >> 32)}, clock, recordSize};
+}
+
+// Called when the replay has no more events, so that the context continues with new ones. Only the first call has an
+// effect.
+void FinishReplay(EvtContext& context) {
+    if (!(context.flags & EvtContextStarted)) {     // the recording had no start event
+        const EvtStart start = MakeStart(context.runStartMs, 0);
+        EvtDeliver(context, EvtTypeStart, sizeof start, &start, 0);
+    }
+    if (!(context.flags & EvtContextReplayEnded))
+        EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, 0);
 }
 
 // Runs one frame with new events. A context continues here after its replay.
 void RunLive(EvtContext& context, u32 elapsedMs) {
-    bool isLive = !(context.flags & EvtContextReplay);
-    if (!isLive) {
-        if (context.flags & EvtContextEndWithReplay) {
-            EvtDeliver(context, EvtTypeShutdown, 0, nullptr, 0);
-            return;
-        }
-        if (!(context.flags & EvtContextStarted))
-            DeliverStart(context);
-        if (!(context.flags & EvtContextReplayEnded))
-            EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, 0);
+    const bool isLive = !(context.flags & EvtContextReplay);
+    if (!isLive && context.flags & EvtContextEndWithReplay) {
+        EvtDeliver(context, EvtTypeShutdown, 0, nullptr, 0);
+        return;
     }
+    if (!isLive)
+        FinishReplay(context);
     if (!(context.flags & EvtContextStarted)) {
-        EvtDeliverQueue(context, false);        // begins with the start event
+        // This is the first run of a new context. Its queue begins with the start event.
+        EvtDeliverQueue(context, NEW_EVENTS);
         return;
     }
     const u32 origin = isLive ? u32(EvtLive) : 0;
     EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, origin);
-    EvtDeliverQueue(context, false);
+    EvtDeliverQueue(context, NEW_EVENTS);
     if (context.flags & EvtContextEnded)
         return;
     EvtDeliver(context, EvtTypeDraw, sizeof elapsedMs, &elapsedMs, origin);
@@ -115,37 +131,47 @@ void RunLive(EvtContext& context, u32 elapsedMs) {
 void RunChildren(EvtContext& context) {
     for (EvtContext& child : context.children) {
         PropSetThreadTable(child.table);
-        EvtDeliverQueue(child, true);
+        EvtDeliverQueue(child, RECORDED_EVENTS);
     }
     PropSetThreadTable(context.table);
 }
 
-// Runs a context once: delivers its events and, if it isn't ended by one of them, a draw event. Returns false if the
-// context has ended and was destroyed.
-bool Run(EvtContext& context, u32 nowMs) {
-    // Measure the time that the runs take, separately for each minute.
-    if (s32(nowMs - context.minuteStartMs) > 60000) {
-        context.costLastMinute = context.costThisMinute;
-        context.costThisMinute = 0;
-        context.minuteStartMs = nowMs;
-    }
-    u64 startCounter = HostClockCounter();
-    u32 elapsedMs = u32(std::clamp(s32(nowMs - context.runStartMs), 0, s32(EvtMaxWaitMs)));
-    context.runStartMs = nowMs;
-    PropSetThreadTable(context.table);
-    if (context.flags & EvtContextMain)
-        EvtOsPump(context.input);
+// The time that the runs take is measured separately for each minute.
+void StartMinuteIfDue(EvtContext& context, u32 nowMs) {
+    constexpr s32 minuteMs = 60000;
+    if (s32(nowMs - context.minuteStartMs) <= minuteMs)
+        return;
+    context.costLastMinute = context.costThisMinute;
+    context.costThisMinute = 0;
+    context.minuteStartMs = nowMs;
+}
 
-    // A replay continues until its player has no more records.
+// Delivers the events of one run: a shutdown event, recorded events, or new ones.
+void RunFrame(EvtContext& context, u32 elapsedMs) {
+    const bool isReplaying = context.player || !EvtQueueIsEmpty(context.replay);
     if (s_scheduler.quitting) {
         EvtDeliver(context, EvtTypeShutdown, 0, nullptr, context.flags & EvtContextReplay ? 0 : u32(EvtLive));
-    } else if (context.player || !EvtQueueIsEmpty(context.replay)) {
+    } else if (isReplaying) {
         EvtReplayFrame(context);
+        // A replay continues until its player has no more records.
         if (context.player && !context.player->Refill(EvtQueueBytes(context.replay)))
             context.player.reset();
     } else {
         RunLive(context, elapsedMs);
     }
+}
+
+// Runs a context once: delivers its events and, if it isn't ended by one of them, a draw event. Returns false if the
+// context has ended and was destroyed.
+bool Run(EvtContext& context, u32 nowMs) {
+    StartMinuteIfDue(context, nowMs);
+    const u64 startCounter = HostClockCounter();
+    const u32 elapsedMs = u32(std::clamp(s32(nowMs - context.runStartMs), 0, s32(EvtMaxWaitMs)));
+    context.runStartMs = nowMs;
+    PropSetThreadTable(context.table);
+    if (context.flags & EvtContextMain)
+        EvtOsPump(context.input);
+    RunFrame(context, elapsedMs);
     if (context.streamWriter)
         EvtRecorderFlush(context.streamRecorder, *context.streamWriter);
     RunChildren(context);
@@ -203,6 +229,29 @@ void* EvtContextCreate() {
     return new EvtContext;
 }
 
+// When the main context ends, all others end, too.
+void QuitAllContexts(const EvtContext& mainContext) {
+    std::lock_guard guard(s_scheduler.lock);
+    if (s_scheduler.quitting)
+        return;
+    s_scheduler.quitting = true;
+    RescheduleAll(mainContext.runStartMs);
+}
+
+// Deletes a context, which leaves the scheduler's queue. The program ends with the last one.
+void DeleteContext(EvtContext* context) {
+    std::lock_guard guard(s_scheduler.lock);
+    delete context;
+    ASSERT(s_scheduler.contexts > 0);
+    --s_scheduler.contexts;
+    if (s_scheduler.contexts > 0)
+        return;
+    s_scheduler.quitting = false;
+    ExePollRemove(EvtSchedulerRun);
+    TimeUseRealClock();
+    ExeQuit();
+}
+
 // Called when a property table is destroyed. Not every table has a context.
 void EvtContextDestroy(void* slot) {
     auto* context = static_cast<EvtContext*>(slot);
@@ -211,12 +260,7 @@ void EvtContextDestroy(void* slot) {
     if (context->flags & EvtContextMain) {
         if (auto hook = std::exchange(s_scheduler.destroyHook, nullptr))
             hook();
-        // When the main context ends, all others end, too.
-        std::lock_guard guard(s_scheduler.lock);
-        if (!s_scheduler.quitting) {
-            s_scheduler.quitting = true;
-            RescheduleAll(context->runStartMs);
-        }
+        QuitAllContexts(*context);
     }
     // Destroying a child's table also destroys the child, which leaves the list. A deleted timer leaves the queue.
     while (EvtContext* child = context->children.Head())
@@ -228,16 +272,7 @@ void EvtContextDestroy(void* slot) {
     while (EvtTimer* timer = context->timers.Top())
         delete timer;
     EvtHandlersClear(context->handlers);
-
-    std::lock_guard guard(s_scheduler.lock);
-    delete context;
-    ASSERT(s_scheduler.contexts > 0);
-    if (!--s_scheduler.contexts) {
-        s_scheduler.quitting = false;
-        ExePollRemove(EvtSchedulerRun);
-        TimeUseRealClock();
-        ExeQuit();
-    }
+    DeleteContext(context);
 }
 
 const bool s_registered = [] {
@@ -260,11 +295,35 @@ EvtContext& EvtCurrent() {
     return *context;
 }
 
+// Connects the context with the recording that it replays, and with those to which it is recorded.
+static void AttachRecordings(EvtContext& context, const EvtContextSetup& setup) {
+    if (setup.recordPath) {
+        StrCopyW(context.recordPath, setup.recordPath, std::size(context.recordPath));
+        context.fileRecorder.sizeLimit = RECORDING_LIMIT;
+    }
+    if (setup.player) {
+        context.player.reset(setup.player);
+        setup.player->Attach(&context);
+    }
+    if (setup.streamWriter) {
+        context.streamWriter.reset(setup.streamWriter);
+        setup.streamWriter->Attach(&context);
+    }
+}
+
+// Queues the first event of a context. A recording has its own start event.
+static void AppendStartEvent(EvtContext& context, const EvtContextSetup& setup) {
+    if (setup.flags & EvtContextReplay)
+        return;
+    const EvtStart start = MakeStart(context.createdMs, setup.startSize);
+    EvtQueueAppend(context.input, EvtTypeStart, sizeof start, &start, setup.startSize, setup.startRecord);
+}
+
 // PropTableCreate creates the context as a part of its table. The context is the current one until this function
 // returns, because its procedures may already run.
 EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropTable* previous = PropGetThreadTable();
-    s_tableNeedsContext = true;
+    s_tableNeedsContext = true;             // makes PropTableCreate call EvtContextCreate for a new context
     PropTable* table = PropTableCreate(setup.flags & EvtContextMain ? u32(PropInteractive) : 0);
     PropSetThreadTable(table);
     EvtContext& context = EvtCurrent();
@@ -281,18 +340,7 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
         std::lock_guard guard(s_scheduler.lock);
         Reschedule(context, nowMs);
     }
-    if (setup.recordPath) {
-        StrCopyW(context.recordPath, setup.recordPath, std::size(context.recordPath));
-        context.fileRecorder.sizeLimit = RECORDING_LIMIT;
-    }
-    if (setup.player) {
-        context.player.reset(setup.player);
-        setup.player->Attach(&context);
-    }
-    if (setup.streamWriter) {
-        context.streamWriter.reset(setup.streamWriter);
-        setup.streamWriter->Attach(&context);
-    }
+    AttachRecordings(context, setup);
     if (setup.initialised) {
         EvtSetHandler(EvtTypeInitialised, setup.initialised, 0);
         EvtDeliver(context, EvtTypeInitialised, sizeof setup.argument, &setup.argument,
@@ -300,11 +348,7 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     }
     if (setup.mainProcedure)
         EvtSetHandler(EvtTypeStart, setup.mainProcedure, 0);
-    if (!(setup.flags & EvtContextReplay)) {    // a recording has its own start event
-        u64 fileTime = ExeTimeGetFileTime();
-        EvtStart start{{u32(fileTime), u32(fileTime >> 32)}, nowMs, setup.startSize};
-        EvtQueueAppend(context.input, EvtTypeStart, sizeof start, &start, setup.startSize, setup.startRecord);
-    }
+    AppendStartEvent(context, setup);
     PropSetThreadTable(previous);
     return &context;
 }
@@ -338,12 +382,17 @@ void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath) {
              .player = new EvtFile(recordingPath)});
 }
 
-// Handles one event of a context: updates the context's own state, records the event, passes it to the child contexts,
-// and finally calls the handlers.
-void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 origin) {
-    const bool fromRecording = origin & EvtFromRecording, live = origin & EvtLive;
-    void* extra = nullptr;
-    EvtOsTrackDelivered(type, data);
+// Compares what was drawn with the recording. The two are the same unless a replay goes wrong.
+static void CheckDraw(EvtContext& context, const EvtDrawCheck& recorded, u32 origin) {
+    const EvtDrawCheck current = context.drawCheck;
+    if (recorded.a == current.a && recorded.b == current.b)
+        return;
+    const EvtDrawCheck mismatch[] = {recorded, current};
+    EvtDispatch(context.handlers, origin, EvtTypeReplayMismatch, sizeof mismatch, mismatch, nullptr);
+}
+
+// Updates the context's own state before the handlers get the event.
+static void UpdateState(EvtContext& context, u32 type, const void* data, u32 origin) {
     switch (type) {
     case EvtTypeTick:
         context.clock = TimeAdvanceSimulated(*static_cast<const u32*>(data));
@@ -352,7 +401,6 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 o
         EvtTimersRun(context.timers, context.clock);
         context.maxWaitMs = EvtMaxWaitMs;
         context.drawCheck = {};
-        extra = &context.drawCheck;
         break;
     case EvtTypeStart: {
         auto* start = static_cast<const EvtStart*>(data);
@@ -367,38 +415,51 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 o
     case EvtTypeReplayEnd:
         context.flags |= EvtContextReplayEnded;
         break;
-    case EvtTypeDrawCheck: {
-        // Recorded, then current. They are the same unless this is a replay.
-        const EvtDrawCheck checks[2] = {*static_cast<const EvtDrawCheck*>(data), context.drawCheck};
-        if (checks[0].a != checks[1].a || checks[0].b != checks[1].b)
-            EvtDispatch(context.handlers, origin, EvtTypeReplayMismatch, sizeof checks, checks, nullptr);
+    case EvtTypeDrawCheck:
+        CheckDraw(context, *static_cast<const EvtDrawCheck*>(data), origin);
         break;
     }
-    }
+}
 
-    // A recording that becomes too large is discarded.
-    if (context.recordPath[0] && !EvtRecorderAppend(context.fileRecorder, type, size, data, live)) {
+// Adds an event to the context's recordings: the file and the stream, if it has them.
+static void Record(EvtContext& context, u32 type, u32 size, const void* data, bool isLive) {
+    // A file that becomes too large is discarded.
+    if (context.recordPath[0] && !EvtRecorderAppend(context.fileRecorder, type, size, data, isLive)) {
         EvtRecorderClear(context.fileRecorder);
         context.recordPath[0] = 0;
     }
     if (context.streamWriter)
-        EvtRecorderAppend(context.streamRecorder, type, size, data, live);
+        EvtRecorderAppend(context.streamRecorder, type, size, data, isLive);
+}
+
+// Handles one event of a context: updates the context's own state, records the event, passes it to the child contexts,
+// and finally calls the handlers.
+void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 origin) {
+    const bool isLive = origin & EvtLive;
+    EvtOsTrackDelivered(type, data);
+    UpdateState(context, type, data, origin);
+    Record(context, type, size, data, isLive);
     for (EvtContext& child : context.children)
-        EvtQueueAppend(child.input, type, size, data, 0, nullptr, live);
+        EvtQueueAppend(child.input, type, size, data, 0, nullptr, isLive);
     if (type >= EvtTypeSignal)    // these are only recorded
         return;
 
     context.flags &= ~(EvtContextEventFromRecording | EvtContextEventLive);
-    context.flags |= fromRecording * EvtContextEventFromRecording | live * EvtContextEventLive;
+    if (origin & EvtFromRecording)
+        context.flags |= EvtContextEventFromRecording;
+    if (isLive)
+        context.flags |= EvtContextEventLive;
+    void* extra = type == EvtTypeDraw ? &context.drawCheck : nullptr;
     EvtDispatch(context.handlers, origin, type, size, data, extra);
 }
 
 void EvtDeliverQueue(EvtContext& context, bool fromRecording) {
     EvtQueueReader reader(context.input);
+    const u32 recordingFlag = fromRecording ? u32(EvtFromRecording) : 0;
     u32 type, size;
-    bool live;
-    while (const void* data = reader.EvtQueueReaderNext(type, size, live))
-        EvtDeliver(context, type, size, data, fromRecording * EvtFromRecording | live * EvtLive);
+    bool isLive;
+    while (const void* data = reader.EvtQueueReaderNext(type, size, isLive))
+        EvtDeliver(context, type, size, data, recordingFlag | (isLive ? u32(EvtLive) : 0));
 }
 
 bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size) {
@@ -410,7 +471,10 @@ bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPi
     ASSERT(context);
     if (context->flags & EvtContextRefusePosts)
         return false;
-    if (context->flags & EvtContextReplay && !key)    // the recording has this post
+    // A replay gets the posts with key 0 from its recording, and drops new ones. It accepts posts with a key, which
+    // identifies a connection.
+    const bool comesFromRecording = !key;
+    if (context->flags & EvtContextReplay && comesFromRecording)
         return true;
     if (!EvtQueueAppendGather(context->input, key, code, pieces))
         return false;
@@ -501,44 +565,64 @@ void EvtRescheduleAll(u32 realMs) {
     ExePollWake();
 }
 
+// A worker's pass over the queue of contexts.
+struct SchedulerPass {
+    u32 worker;
+    u32 pollMs;                             // the worker's precise clock
+    u32 sequence;                           // contexts that were scheduled later than this wait for the next pass
+    u32 nowMs = 0;                          // the time for the context that was taken last
+    bool runsMain = false;                  // this worker is the one that runs the main context
+    u32 waitMs = ExePollIdle;               // until the next pass
+    std::optional<u32> nextDueMs;           // of the first context that has to wait
+};
+
+// Takes the first context out of the queue if it is due. Otherwise, returns null and sets how long the worker can wait.
+// The caller holds the scheduler's lock.
+static EvtContext* TakeDueContext(SchedulerPass& pass) {
+    EvtContext* context = s_scheduler.queue.Top();
+    if (!context)
+        return nullptr;
+    const bool isMain = context->flags & EvtContextMain;
+    if (isMain) {
+        // The first worker that finds the main context is the only one that runs it from then on.
+        if (context->worker && context->worker != pass.worker) {
+            pass.waitMs = 1;
+            return nullptr;
+        }
+        context->worker = pass.worker;
+        pass.runsMain = true;
+    }
+    // The main context draws the frames, so it uses the precise clock.
+    pass.nowMs = isMain ? pass.pollMs : TimeGetRealMs();
+    const bool isDue = !TimeBefore(pass.nowMs, context->dueMs);
+    const bool isForThisPass = TimeBefore(context->sequence, pass.sequence);
+    if (!isDue || !isForThisPass) {
+        pass.waitMs = isDue ? 0 : context->dueMs - pass.nowMs;
+        pass.nextDueMs = context->dueMs;
+        return nullptr;
+    }
+    s_scheduler.queue.Pop();
+    return context;
+}
+
+static void SleepUntil(u32 realMs) {
+    const s32 remainingMs = s32(realMs - TimeGetRealMs());
+    if (remainingMs > 0)
+        ExeSleep(std::min(u32(remainingMs), MAX_SLEEP_MS));
+}
+
 // Runs all contexts that are due, in the order of their due times. Other threads may do the same at the same time, so
 // each context is out of the queue while it runs.
 u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     ASSERT(worker);
-    u32 pass = ++s_sequence;
-    u32 waitMs = ExePollIdle;
-    bool runsMain = false;
-    bool hasNext = false;
-    u32 nextDueMs = 0;                      // of the context that is due first
-
+    SchedulerPass pass{.worker = worker, .pollMs = pollMs, .sequence = ++s_sequence};
     std::unique_lock lock(s_scheduler.lock);
-    while (EvtContext* context = s_scheduler.queue.Top()) {
-        u32 nowMs;
-        // The first worker that finds the main context is the only one that runs it from then on.
-        if (context->flags & EvtContextMain) {
-            if (context->worker && context->worker != worker) {
-                waitMs = 1;
-                break;
-            }
-            context->worker = worker;
-            runsMain = true;
-            nowMs = pollMs;
-        } else {
-            nowMs = TimeGetRealMs();
-        }
-        // Contexts that were scheduled after this pass began wait for the next one.
-        if (!TimeBefore(context->sequence, pass) || TimeBefore(nowMs, context->dueMs)) {
-            waitMs = TimeBefore(nowMs, context->dueMs) ? context->dueMs - nowMs : 0;
-            hasNext = true;
-            nextDueMs = context->dueMs;
-            break;
-        }
-        s_scheduler.queue.Pop();
+    while (EvtContext* context = TakeDueContext(pass)) {
         lock.unlock();
-        bool isAlive = RunGuarded(*context, nowMs);
+        const bool isAlive = RunGuarded(*context, pass.nowMs);
         lock.lock();
         if (isAlive) {
-            u32 nextRunMs = GetNextRunMs(*context);
+            const u32 nextRunMs = GetNextRunMs(*context);
             context->dueMs = nextRunMs;
             context->sequence = ++s_sequence;
             s_scheduler.queue.Push(context);
@@ -546,12 +630,11 @@ u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     }
     lock.unlock();
     PropSetThreadTable(nullptr);
-    if (!runsMain)
-        return waitMs;
+    if (!pass.runsMain)
+        return pass.waitMs;
     // Only this worker may run the main context, so it sleeps here until the next frame is due, and no other worker
-    // polls. Running the contexts took some time, so use the current time.
-    const s32 remainingMs = s32(nextDueMs - TimeGetRealMs());
-    if (hasNext && remainingMs > 0)
-        ExeSleep(std::min(u32(remainingMs), MAX_SLEEP_MS));
+    // polls.
+    if (pass.nextDueMs)
+        SleepUntil(*pass.nextDueMs);
     return 0;
 }

@@ -27,6 +27,7 @@ void EvtHandlersClear(EvtHandlerList* lists) {
 
 // Handlers may be added and removed while they run, so a cursor in the list marks the position after the running
 // handler. If a handler causes another event of the same type, the inner dispatch ends at the cursor of the outer one.
+// The handlers after that cursor never get the inner event. They would get it before the outer event, which caused it.
 void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const void* data, void* extra) {
     ASSERT(type <= EvtTypeTimer);
     EvtHandlerList& list = lists[type];

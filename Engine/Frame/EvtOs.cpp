@@ -33,15 +33,29 @@ void UpdatePosition(const OsInputRecord& record) {
     s_input.y = s_input.screen.height ? 1 - Fraction(record.y, s_input.screen.height) : 0;
 }
 
+// The values of EvtTypeCursor. Hiding is counted, so the pointer has to be shown as often as it was hidden.
+constexpr u32 HIDE_CURSOR = 0, SHOW_CURSOR = 1;
+
 void AppendMouseEvent(EvtQueue& queue, u32 type, u32 button, u32 pressFlags = 0) {
     Append(queue, type, EvtMouse{button, u16(pressFlags), u16(pressFlags >> HostPressAgeShift), s_input.x, s_input.y,
                                  s_input.held, s_input.modifiers});
 }
 
+// Updates `modifiers` if the key is a modifier key. The first three keys are, in the order of their bits.
+void SetModifier(u32 key, bool isDown) {
+    static_assert(EvtModAlt == 1 << EvtKeyAlt && EvtModControl == 1 << EvtKeyControl &&
+                  EvtModShift == 1 << EvtKeyShift);
+    if (key > EvtKeyShift)
+        return;
+    if (isDown)
+        s_input.modifiers |= 1 << key;
+    else
+        s_input.modifiers &= ~(1 << key);
+}
+
 void OnKeyDown(u32 key, u32 flags, EvtQueue& queue) {
     s_input.keys.Set(key);
-    if (key <= EvtKeyShift)
-        s_input.modifiers |= 1 << key;
+    SetModifier(key, true);
     Append(queue, EvtTypeKeyDown, EvtKey{key, flags, s_input.modifiers});
 }
 
@@ -55,8 +69,7 @@ void OnKeyUp(u32 key, u32 flags, EvtQueue& queue) {
     if (key == EvtKeyShift && OsInputIsShiftDown(key))
         return;                             // there are two Shift keys, and the other one is still held
     s_input.keys.Set(key, false);
-    if (key <= EvtKeyShift)
-        s_input.modifiers &= ~(1 << key);
+    SetModifier(key, false);
     Append(queue, EvtTypeKeyUp, EvtKey{key, flags, s_input.modifiers});
 }
 
@@ -68,12 +81,15 @@ void ReleaseKeys(EvtQueue& queue) {
     s_input.modifiers = 0;
 }
 
+// Makes the next move cause an event, wherever the pointer is then: no position is equal to this one.
+void ForgetPosition() { s_input.x = std::numeric_limits<f32>::infinity(); }
+
 void OnMouseDown(const OsInputRecord& record, EvtQueue& queue) {
     u32 bit = 1 << record.value;
     if (s_input.held & bit)
         return;
     if (s_input.captured)
-        s_input.x = std::numeric_limits<f32>::infinity();   // so that the first move after the capture causes an event
+        ForgetPosition();                   // from before the capture
     else
         UpdatePosition(record);
     s_input.held |= bit;
@@ -87,7 +103,7 @@ void OnMouseUp(const OsInputRecord& record, EvtQueue& queue) {
     if (s_input.captured & bit) {
         s_input.captured &= ~bit;
         if (s_input.captured)
-            Append(queue, EvtTypeCursor, u32(1));   // shown once for each captured button
+            Append(queue, EvtTypeCursor, SHOW_CURSOR);      // it was hidden for each captured button
         else
             EvtOsEndCapture(queue);
     } else {
@@ -101,7 +117,7 @@ void OnMouseUp(const OsInputRecord& record, EvtQueue& queue) {
 // for the last button.
 void ReleaseButtons(EvtQueue& queue) {
     for (s32 i = 1; i < std::popcount(s_input.captured); ++i)
-        Append(queue, EvtTypeCursor, u32(1));
+        Append(queue, EvtTypeCursor, SHOW_CURSOR);
     if (s_input.captured)
         EvtOsEndCapture(queue);
     u32 held = std::exchange(s_input.held, 0);
@@ -249,13 +265,13 @@ void EvtOsBeginCapture(u32 button, EvtQueue& input) {
     if (!(s_input.held & bit) || s_input.captured & bit || !OsInputBeginRelativeMouse())
         return;
     s_input.captured |= bit;
-    Append(input, EvtTypeCursor, u32(0));
+    Append(input, EvtTypeCursor, HIDE_CURSOR);
 }
 
 void EvtOsEndCapture(EvtQueue& input) {
     OsInputEndRelativeMouse();
     s_input.captured = 0;
-    Append(input, EvtTypeCursor, u32(1));
+    Append(input, EvtTypeCursor, SHOW_CURSOR);
 }
 
 bool EvtIsKeyDown(u32 key) {

@@ -102,14 +102,14 @@ bool EvtQueueAppendRecords(EvtQueue& queue, const void* buffer, u32& size) {
     const u8* end = begin + size;
     bool isAccepted = true;
     for (;;) {
-        const u8* record = cursor;
+        const u8* recordStart = cursor;     // EvtRecordParse moves the cursor to the next record
         u32 type, payloadSize;
         bool live;
         const void* payload = EvtRecordParse(cursor, end, type, payloadSize, live);
         if (!payload)
             break;
         if (!EvtQueueAppend(queue, type, payloadSize, payload, 0, nullptr, live)) {    // the queue is closed
-            cursor = record;
+            cursor = recordStart;
             isAccepted = false;
             break;
         }

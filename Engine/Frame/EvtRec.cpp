@@ -149,6 +149,17 @@ EvtFile::~EvtFile() {
     HandleCloseSafe(m_data->file);
 }
 
+// Ends the program with a message that says what is wrong: the file isn't a recording, or is from another build.
+[[noreturn]] static void ReportInvalidHeader(const char16_t* path, const u8* bytes, u32 size, u32 build) {
+    u32 magic = 0;
+    if (size >= HEADER_BYTES)
+        std::memcpy(&magic, bytes, sizeof magic);
+    if (magic != MAGIC)
+        FATAL(StrFormat("Invalid playback file '%S'", path).c_str());
+    FATAL(StrFormat("Incorrect build id for playback file '%S': found %u, expected %u", path, build,
+                    ProductGetBuildId()).c_str());
+}
+
 void EvtFile::Attach(EvtContext* context) {
     ASSERT(context && !m_context && !m_data->file);
     m_context = context;
@@ -162,16 +173,8 @@ void EvtFile::Attach(EvtContext* context) {
     data.end = data.cursor + size;
     u32 build = 0;
     const u8* begin = data.cursor;
-    if (!EvtRecordParseHeader(data.cursor, data.end, build)) {
-        // The file isn't a recording, or is from another build.
-        u32 magic = 0;
-        if (size >= HEADER_BYTES)
-            std::memcpy(&magic, begin, sizeof magic);
-        if (magic != MAGIC)
-            FATAL(StrFormat("Invalid playback file '%S'", m_path).c_str());
-        FATAL(StrFormat("Incorrect build id for playback file '%S': found %u, expected %u", m_path, build,
-                        ProductGetBuildId()).c_str());
-    }
+    if (!EvtRecordParseHeader(data.cursor, data.end, build))
+        ReportInvalidHeader(m_path, begin, size, build);
     EvtSetFastReplay(*context);
 }
 
@@ -180,25 +183,29 @@ bool EvtFile::Refill(u32) {
     Data& data = *m_data;
     if (data.cursor == data.end)
         return false;
-    u32 consumed = u32(data.end - data.cursor);
-    EvtPostRecords(m_context, data.cursor, consumed);
-    data.cursor += consumed;
+    u32 size = u32(data.end - data.cursor);
+    EvtPostRecords(m_context, data.cursor, size);   // `size` receives the number of bytes that were accepted
+    data.cursor += size;
     ASSERT(data.cursor <= data.end);
-    return consumed != 0;
+    return size != 0;
+}
+
+// Returns how many ms a recorded tick has to wait until as much real time has passed as in the recording, or 0.
+static u32 GetRemainingMs(const EvtContext& context, u32 tickMs) {
+    const u32 realMs = context.runStartMs - context.createdMs;
+    const u32 recordedMs = context.clock + tickMs - context.startClock;
+    return TimeBefore(realMs, recordedMs) ? recordedMs - realMs : 0;
 }
 
 // Delivers a recorded event, if the replay has reached it. Returns false if the event has to wait for a later run.
 static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* data, bool live) {
     switch (type) {
     case EvtTypeTick: {
-        // Unless the replay is fast, each tick waits until as much real time has passed as in the recording.
         context.flags &= ~EvtContextReplayWaits;
-        if (context.flags & EvtContextFastReplay)
-            break;
-        u32 realMs = context.runStartMs - context.createdMs;
-        u32 recordedMs = context.clock + *static_cast<const u32*>(data) - context.startClock;
-        if (TimeBefore(realMs, recordedMs)) {
-            context.maxWaitMs = recordedMs - realMs;
+        const bool isFast = context.flags & EvtContextFastReplay;
+        const u32 remainingMs = isFast ? 0 : GetRemainingMs(context, *static_cast<const u32*>(data));
+        if (remainingMs > 0) {
+            context.maxWaitMs = remainingMs;
             context.flags |= EvtContextReplayWaits;
             return false;
         }
